@@ -15,7 +15,7 @@ namespace zolt {
 #undef FAMILY
 
 ActionFunction AskToSetParm, ServerInfo, ServerVersion, SetParm, Terminate;  // of administration.cpp
-ActionFunction AddRankTempTable, AskIfReplica, PullTable, TableSize;         // of children/actions.cpp
+ActionFunction AddRankTempTable, AskIfReplica, PullTable, TableSize;         // of replicas/actions.cpp
 
 namespace {
 

@@ -15,10 +15,10 @@ namespace zolt {
 
 class Admission {
  public:
-  // Permission to run, until this object is destroyed. Null if the client has gone while it was waiting.
   struct Releaser {
     void operator()(Admission* admission) const { admission->Release(); }
   };
+  // Permission to run until this object is destroyed. Null if the client has gone while it was waiting.
   using Place = std::unique_ptr<Admission, Releaser>;
 
   // `limit` may change at any time, which affects the next admission.
@@ -26,12 +26,13 @@ class Admission {
 
   Place Enter(const RequestContext& ccx);
 
-  // While a request waits for its client, others can run in its place. It continues as soon as the client
-  // does, even if the limit is exceeded, because other requests may wait for what it holds.
+  // While a request waits for its client, another request can run in its place. It continues as soon as the
+  // client does, even if the limit is exceeded, because other requests may wait for what it holds.
   void Lend() { Release(); }
   void TakeBack();
 
  private:
+  // A request that waits for its admission.
   struct Waiter {
     std::condition_variable_any called;
     bool isAdmitted = false;

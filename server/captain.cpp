@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-// How long a process that is told to end waits for the others. Then it aborts them.
+// How long a process that is told to end waits until the General ends the grid. Then it aborts all processes.
 constexpr Milliseconds kEndPatience{5000};
 
 }  // namespace
@@ -23,9 +23,9 @@ constexpr Milliseconds kEndPatience{5000};
 // A thread that runs the requests of one communicator, one after the other.
 class Captain::RequestThread {
  public:
-  RequestThread(InstanceState& process, std::shared_ptr<Communicator> line)
+  RequestThread(InstanceState& process, std::shared_ptr<Communicator> itsMembers)
       : instance(process),
-        members(std::move(line)),
+        members(std::move(itsMembers)),
         thread(instance.host.CreateThread("socketThread", [this] { return Serve(); })) {}
   ~RequestThread() {
     {
@@ -38,10 +38,10 @@ class Captain::RequestThread {
   bool HasThread() const { return thread != nullptr; }
 
   // The previous request may not have ended here yet.
-  void Take(const CaptainCommand& call, std::vector<std::byte> heard) {
+  void Take(const CaptainCommand& call, std::vector<std::byte> clientData) {
     {
       const std::lock_guard guard(lock);
-      requests.emplace_back(call, instance.end).client.Replay(std::move(heard));
+      requests.emplace_back(call, instance.end).client.Replay(std::move(clientData));
     }
     called.notify_one();
   }
@@ -97,7 +97,8 @@ Captain::~Captain() {
 
 void Captain::Stop() {
   if (Ended().Wait(kEndPatience) == QJ_E_WAIT_TIMEOUT) {
-    instance.grid.World().Abort("Told to end, but the others go on.", Communicator::Outcome::Success);
+    instance.grid.World().Abort("This process was told to end, but the grid is still running.",
+                                Communicator::Outcome::Success);
   }
 }
 
@@ -127,9 +128,11 @@ Status Captain::Listen() {
       case CaptainCommand::kServe:
       case CaptainCommand::kSendRows:
       case CaptainCommand::kReceiveTable:
-        requestThreads[static_cast<std::size_t>(call.line)]->Take(call, std::move(message));
+        requestThreads[static_cast<std::size_t>(call.communicator)]->Take(call, std::move(message));
         break;
-      case CaptainCommand::kCancel: requestThreads[static_cast<std::size_t>(call.line)]->Abandon(); break;
+      case CaptainCommand::kCancel:
+        requestThreads[static_cast<std::size_t>(call.communicator)]->Abandon();
+        break;
       case CaptainCommand::kAddCommunicator: AddCommunicator(); break;
       case CaptainCommand::kDropCommunicator: requestThreads.pop_back(); break;
       case CaptainCommand::kRelease: instance.ReleaseUnused(); break;
@@ -141,12 +144,12 @@ Status Captain::Listen() {
 // Called in step with CommunicatorPool::AddCommunicator.
 void Captain::AddCommunicator() {
   const std::shared_ptr<Communicator> members = instance.grid.World().Duplicate();
-  std::unique_ptr<RequestThread> line;
+  std::unique_ptr<RequestThread> added;
   const Status status = Agreed(instance.grid.World(), [&] {
-    line = std::make_unique<RequestThread>(instance, members);
-    return line->HasThread() ? Status() : ZOLT_E_THREAD_START;
+    added = std::make_unique<RequestThread>(instance, members);
+    return added->HasThread() ? Status() : ZOLT_E_THREAD_START;
   });
-  if (status.Ok()) requestThreads.push_back(std::move(line));
+  if (status.Ok()) requestThreads.push_back(std::move(added));
 }
 
 }  // namespace zolt

@@ -21,7 +21,7 @@ struct CaptainCommand {
   };
 
   Order order;
-  std::int32_t line = 0;
+  std::int32_t communicator = 0;  // index in the pool
   QJPLIM_ACTION header{};
 };
 

@@ -24,31 +24,31 @@ Status CompleteStart(InstanceState& instance, Status mine) {
 
 CommunicatorPool::~CommunicatorPool() { Tell({.order = CaptainCommand::kEnd}); }
 
-Status CommunicatorPool::Open(CaptainCommand call, std::span<const std::byte> heard,
+Status CommunicatorPool::Open(CaptainCommand call, std::span<const std::byte> clientData,
                               std::function<bool()> isWanted, std::shared_ptr<Communicator>& members) {
   const auto place = std::make_shared<Place>(*this);
   const std::lock_guard guard(lock);
   if (free.empty()) RETURN_IF_FAILED(AddCommunicator());
-  const std::int32_t line = *free.begin();
-  Communicator& communicator = *communicators[static_cast<std::size_t>(line)];
-  communicator.onLongWait = [this, line, isWanted = std::move(isWanted), isOver = false]() mutable {
+  const std::int32_t index = *free.begin();
+  Communicator& communicator = *communicators[static_cast<std::size_t>(index)];
+  communicator.onLongWait = [this, index, isWanted = std::move(isWanted), isOver = false]() mutable {
     if (isOver || isWanted()) return;
     isOver = true;
-    Abandon(line);
+    Abandon(index);
   };
-  place->line = free.extract(free.begin());
+  place->index = free.extract(free.begin());
   mostUsed = std::max(mostUsed, communicators.size() - free.size());
   members = std::shared_ptr<Communicator>(place, &communicator);
-  call.line = line;
-  Tell(call, heard);
+  call.communicator = index;
+  Tell(call, clientData);
   return {};
 }
 
 CommunicatorPool::Place::~Place() {
-  if (line.empty()) return;
-  const std::lock_guard guard(lines.lock);
-  lines.communicators[static_cast<std::size_t>(line.value())]->onLongWait = nullptr;
-  lines.free.insert(std::move(line));
+  if (index.empty()) return;
+  const std::lock_guard guard(pool.lock);
+  pool.communicators[static_cast<std::size_t>(index.value())]->onLongWait = nullptr;
+  pool.free.insert(std::move(index));
 }
 
 // Releases communicators that only a burst of requests has needed, even if no request follows. One always
@@ -72,23 +72,23 @@ Status CommunicatorPool::AddCommunicator() {
   std::set<std::int32_t> added{static_cast<std::int32_t>(communicators.size())};
   communicators.reserve(communicators.size() + 1);
   Tell({.order = CaptainCommand::kAddCommunicator});
-  auto line = grid.World().Duplicate();
+  auto communicator = grid.World().Duplicate();
   RETURN_IF_FAILED(ReconcileStatus(grid.World(), {}));  // a Captain may be unable to start a thread
   free.merge(added);
-  communicators.push_back(std::move(line));
+  communicators.push_back(std::move(communicator));
   return {};
 }
 
-void CommunicatorPool::Abandon(std::int32_t line) {
+void CommunicatorPool::Abandon(std::int32_t index) {
   const std::lock_guard guard(lock);
-  Tell({.order = CaptainCommand::kCancel, .line = line});
+  Tell({.order = CaptainCommand::kCancel, .communicator = index});
 }
 
-void CommunicatorPool::Tell(const CaptainCommand& call, std::span<const std::byte> heard) {
+void CommunicatorPool::Tell(const CaptainCommand& call, std::span<const std::byte> clientData) {
   Communicator& world = grid.World();
   const auto* const record = reinterpret_cast<const std::byte*>(&call);
   std::vector<std::byte> message(record, record + sizeof call);
-  message.insert(message.end(), heard.begin(), heard.end());
+  message.insert(message.end(), clientData.begin(), clientData.end());
   for (int captain = 0; captain < world.Size() - 1; ++captain)
     world.Send(message, captain, CaptainCommand::kTag);
 }

@@ -32,27 +32,27 @@ class CommunicatorPool final : public InstanceData {
   // Starts a request in the Captains and returns its communicator, which returns to the pool when it is
   // released. While the General waits for the Captains it calls `isWanted` from time to time, and cancels the
   // request when that returns false.
-  Status Open(CaptainCommand call, std::span<const std::byte> heard, std::function<bool()> isWanted,
+  Status Open(CaptainCommand call, std::span<const std::byte> clientData, std::function<bool()> isWanted,
               std::shared_ptr<Communicator>& members);
 
  private:
-  // Ownership of a communicator.
+  // Returns a communicator to the pool when it is destroyed.
   struct Place {
-    explicit Place(CommunicatorPool& owner) : lines(owner) {}
+    explicit Place(CommunicatorPool& owner) : pool(owner) {}
     ~Place();
     Place(const Place&) = delete;
     Place& operator=(const Place&) = delete;
 
-    CommunicatorPool& lines;
-    std::set<std::int32_t>::node_type line;
+    CommunicatorPool& pool;
+    std::set<std::int32_t>::node_type index;
   };
 
   Status AddCommunicator();
-  void Abandon(std::int32_t line);
-  void Tell(const CaptainCommand& call, std::span<const std::byte> heard = {});
+  void Abandon(std::int32_t index);
+  void Tell(const CaptainCommand& call, std::span<const std::byte> clientData = {});
 
   QJGrid& grid;
-  std::mutex lock;  // so that all processes add lines in the same order
+  std::mutex lock;  // so that all processes add communicators in the same order
   std::vector<std::unique_ptr<Communicator>> communicators;
   std::set<std::int32_t> free;  // the first one is used first, so that the last ones can be released
   std::size_t mostUsed = 0;     // since the last Housekeep

@@ -10,6 +10,7 @@
 
 namespace zolt {
 
+// What must be equal in all processes, and the name of the machine for the error message.
 struct Machine {
   char name[128];
   // The following must be equal in all processes.

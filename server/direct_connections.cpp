@@ -50,10 +50,10 @@ std::unique_ptr<QJSocket> AcceptFrom(QJListener& listener, const std::string& ad
 Status AcceptClient(const RequestContext& ccx, QJListener& listener, const std::string& addresses,
                     std::shared_ptr<QJSocket>& client) {
   const bool hasToken = ccx.header.flags2 & flag2::processesAskForToken;
-  SecretListener door(listener, std::as_bytes(std::span(&ccx.header.value1, 1)));
+  SecretListener secretListener(listener, std::as_bytes(std::span(&ccx.header.value1, 1)));
   const auto end = std::chrono::steady_clock::now() + kConnectPatience;
   while (!ccx.client.IsAbandoned() && std::chrono::steady_clock::now() < end) {
-    client = hasToken ? door.AcceptExpected(kLook) : AcceptFrom(listener, addresses);
+    client = hasToken ? secretListener.AcceptExpected(kLook) : AcceptFrom(listener, addresses);
     if (client) return {};
   }
   return ZOLT_E_CLIENT_IO;

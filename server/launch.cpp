@@ -61,11 +61,11 @@ Launch::~Launch() { server.reset(); }
 void Launch::HangUp::operator()() const noexcept { ::shutdown(descriptor, SHUT_RD); }
 
 Status Launch::Connect(const std::string& socket) {
-  line = fd_client_connect(socket);
+  launcher = fd_client_connect(socket);
   // Nothing else should connect there, even if the other program is killed.
   if (std::error_code error; std::filesystem::is_socket(socket, error)) unlink(socket.c_str());
-  if (!line || PeerUser(line) != geteuid()) return ZOLT_E_CONNECT_FAILED;
-  channel = SocketOf(line);
+  if (!launcher || PeerUser(launcher) != geteuid()) return ZOLT_E_CONNECT_FAILED;
+  channel = SocketOf(launcher);
   return {};
 }
 
@@ -80,9 +80,9 @@ bool Launch::ManageInformation(const std::string& socket) {
     if (command.empty()) return false;
     std::int32_t code;
     std::memcpy(&code, command.data(), sizeof code);
-    const Setting* const setting = FindSetting(terms, code);
+    const Setting* const setting = FindSetting(settings, code);
     if (!setting) return true;
-    Apply(*setting, std::string_view(command).substr(sizeof code), terms);
+    Apply(*setting, std::string_view(command).substr(sizeof code), settings);
     if (IsGeneral()) Acknowledge(code);
   }
 }
@@ -93,7 +93,7 @@ bool Launch::ManageInformation(const std::string& socket) {
 std::string Launch::ReadCommand() {
   while (Read(pending)) {
     std::string command(reinterpret_cast<const char*>(&pending), sizeof pending);
-    if (const Setting* const setting = FindSetting(terms, pending)) {
+    if (const Setting* const setting = FindSetting(settings, pending)) {
       return ReadValues(*setting, command) ? command : "";
     }
     const Query* const query = FindQuery(pending);
@@ -104,19 +104,19 @@ std::string Launch::ReadCommand() {
   return "";
 }
 
-bool Launch::ReadValues(const Setting& setting, std::string& said) {
+bool Launch::ReadValues(const Setting& setting, std::string& sent) {
   constexpr std::int32_t kMost = 1 << 20;  // bytes, characters or names
   const auto take = [&](std::size_t bytes) {
-    const std::size_t have = said.size();
-    said.resize(have + bytes);
-    return Read(std::as_writable_bytes(std::span(said).subspan(have)));
+    const std::size_t have = sent.size();
+    sent.resize(have + bytes);
+    return Read(std::as_writable_bytes(std::span(sent).subspan(have)));
   };
   for (const char kind : setting.values) {
     std::size_t width = kind == 'l' ? 8 : 4;
     std::int32_t count = kind == 'p' ? grid.World().Size() : 1;
     if (kind == 't' || kind == 'u' || kind == 'n') {
       if (!take(sizeof count)) return false;
-      std::memcpy(&count, said.data() + said.size() - sizeof count, sizeof count);
+      std::memcpy(&count, sent.data() + sent.size() - sizeof count, sizeof count);
       if (count < 0 || count > kMost) return false;
       width = kind == 't' ? 1 : kind == 'u' ? sizeof(QJChar) : sizeof(KeyFileName);
     }
@@ -132,7 +132,7 @@ void Launch::Acknowledge(std::int32_t code) {
     status = ZOLT_E_ACTION_NOT_APPLICABLE;  // the program is connected to this server already
   } else if (code != launch::logFolder) {
     return;
-  } else if (const std::string folder = ToUtf8(terms.options.log.directory);
+  } else if (const std::string folder = ToUtf8(settings.options.log.directory);
              access(folder.c_str(), W_OK | X_OK) != 0) {
     status = ZOLT_E_LOG_FOLDER;
   }
@@ -143,17 +143,17 @@ Status Launch::Start() {
   if (connectStatus.Failed())
     return IsGeneral() ? host.Journal().Report(StatusLevel::Error, connectStatus) : connectStatus;
   if (!IsGeneral()) {
-    server = std::make_unique<Captain>(host, grid, terms.options);
+    server = std::make_unique<Captain>(host, grid, settings.options);
     return server->Start();
   }
-  auto mine = std::make_unique<Server>(host, grid, terms.options);
+  auto mine = std::make_unique<Server>(host, grid, settings.options);
   general = mine.get();
   server = std::move(mine);
   if (const Status status = server->Start(); status.Failed()) {
     Write(status.Code());  // instead of the reply for which the server was started
     return status;
   }
-  hangUp.emplace(general->Instance().end.reading.get_token(), HangUp{line.Number()});
+  hangUp.emplace(general->Instance().end.reading.get_token(), HangUp{launcher.Number()});
   return general->AddClientSource([this] { return NextClient(); })
              ? Status()
              : host.Journal().Report(ZOLT_E_THREAD_START);
@@ -165,7 +165,7 @@ std::shared_ptr<QJSocket> Launch::NextClient() {
   bool isToServe = false;
   for (std::int32_t code = std::exchange(pending, 0); code != 0 || Read(code); code = 0) {
     if (code == launch::action) {
-      if (auto guest = TakeAction()) return guest;
+      if (auto connection = TakeAction()) return connection;
       continue;  // if the other program has gone the next read fails
     }
     isToServe = code == launch::serve && isStarted;
@@ -178,10 +178,10 @@ std::shared_ptr<QJSocket> Launch::NextClient() {
 }
 
 bool Launch::Answer(std::int32_t code) {
-  if (const Setting* const setting = FindSetting(terms, code)) {
-    std::string said;
-    if (!ReadValues(*setting, said)) return false;
-    Apply(*setting, said, terms);
+  if (const Setting* const setting = FindSetting(settings, code)) {
+    std::string sent;
+    if (!ReadValues(*setting, sent)) return false;
+    Apply(*setting, sent, settings);
     if (!setting->isForTables) {
       host.Journal().Message(StatusLevel::Warning,
                              U"What the server should be like comes too late: it has started.");
@@ -225,18 +225,18 @@ void Launch::SendVersion() { Write(kServerVersion); }
 
 // Loads the file like any other client.
 void Launch::Load() {
-  if (terms.mode != LaunchSettings::kLoadsFile) {
+  if (settings.mode != LaunchSettings::kLoadsFile) {
     // With kHandsOver the launching program provides the table, which isn't supported here.
-    return Write(terms.mode == LaunchSettings::kHandsOver ? ZOLT_E_ACTION_NOT_APPLICABLE.Code() : 0u);
+    return Write(settings.mode == LaunchSettings::kHandsOver ? ZOLT_E_ACTION_NOT_APPLICABLE.Code() : 0u);
   }
-  const LoadOptions options{.where = terms.where,
-                            .withLevels = terms.withLevels,
-                            .compress = terms.compress,
-                            .label = terms.label,
-                            .access = terms.options.access};
+  const LoadOptions options{.where = settings.where,
+                            .withLevels = settings.withLevels,
+                            .compress = settings.compress,
+                            .label = settings.label,
+                            .access = settings.options.access};
   Status status;
   try {
-    if (!terms.tableFile.empty()) loaded = AskLoad({.port = Port()}, terms.tableFile, {}, options);
+    if (!settings.tableFile.empty()) loaded = AskLoad({.port = Port()}, settings.tableFile, {}, options);
   } catch (const RequestFailed& failure) {
     status = failure.reply.status;
     host.Journal().Message(failure.reply.level, failure.reply.message);
@@ -282,8 +282,8 @@ std::shared_ptr<QJSocket> Launch::TakeAction() {
     return nullptr;
   }
   const Descriptor client(ends[0]);
-  auto guest = std::make_shared<QJSocket>(ends[1]);
-  return send_fd(line, client) ? std::move(guest) : nullptr;
+  auto connection = std::make_shared<QJSocket>(ends[1]);
+  return send_fd(launcher, client) ? std::move(connection) : nullptr;
 }
 
 }  // namespace zolt

@@ -20,7 +20,7 @@ namespace zolt {
 class Launch final : public ServerExtension {
  public:
   Launch(QJHandle& theHost, QJGrid& theGrid, const ServerOptions& options) : host(theHost), grid(theGrid) {
-    terms.options = options;
+    settings.options = options;
   }
   ~Launch() override;
 
@@ -58,7 +58,7 @@ class Launch final : public ServerExtension {
   void Acknowledge(std::int32_t code);
 
   bool Read(std::span<std::byte> words) { return channel->ReadExactly(words).status.Ok(); }
-  bool ReadValues(const Setting& setting, std::string& said);
+  bool ReadValues(const Setting& setting, std::string& sent);
   template <typename Word>
   bool Read(Word& word) {
     return Read(std::as_writable_bytes(std::span(&word, 1)));
@@ -90,14 +90,14 @@ class Launch final : public ServerExtension {
 
   QJHandle& host;
   QJGrid& grid;
-  LaunchSettings terms;
+  LaunchSettings settings;
   Status connectStatus;  // of the connection to the launching program
   std::vector<MachineName> machines;
   StatusLevel highest = StatusLevel::Plain;  // highest level of the messages that have been reported
   std::int32_t pending = 0;                  // the code of the query for which the server was started
   bool isStarted = false;
   std::string loaded;                 // name of the last table that was loaded
-  Descriptor line;                    // connection of the General to the launching program
+  Descriptor launcher;                // connection of the General to the launching program
   std::unique_ptr<QJSocket> channel;  // the same connection as a socket
   std::unique_ptr<ServerExtension> server;
   Server* general = nullptr;  // the same server, in the General

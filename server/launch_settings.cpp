@@ -15,7 +15,7 @@ namespace zolt {
 // enough.
 class SettingReader {
  public:
-  explicit SettingReader(std::string_view said) : rest(said) {}
+  explicit SettingReader(std::string_view sent) : rest(sent) {}
 
   template <typename Number>
   Number Take() {
@@ -50,29 +50,29 @@ class SettingReader {
 
 namespace {
 
-Text Decode(const LaunchSettings& terms, const std::string& bytes) {
-  return CreateTranscoder(terms.options.encoding)->Decode(bytes);
+Text Decode(const LaunchSettings& settings, const std::string& bytes) {
+  return CreateTranscoder(settings.options.encoding)->Decode(bytes);
 }
 
-void SetFolder(LaunchSettings& terms, SettingReader& values) {
+void SetFolder(LaunchSettings& settings, SettingReader& values) {
   const std::string folder = values.Bytes();
   if (folder.starts_with('!')) {
-    const Text locale = Decode(terms, folder.substr(1));
-    if (CreateLocale(locale)) terms.options.locale = locale;
+    const Text locale = Decode(settings, folder.substr(1));
+    if (CreateLocale(locale)) settings.options.locale = locale;
   } else if (!folder.empty()) {
-    terms.options.directory =
-        folder == "." ? std::filesystem::current_path().u32string() : Decode(terms, folder);
+    settings.options.directory =
+        folder == "." ? std::filesystem::current_path().u32string() : Decode(settings, folder);
   }
 }
 
-void SetFlags(LaunchSettings& terms, SettingReader& values) {
+void SetFlags(LaunchSettings& settings, SettingReader& values) {
   const auto flags = values.Take<std::uint32_t>();
-  if (flags & ServerHello::kLogs && terms.options.log.form == ActionLogOptions::Form::None) {
-    terms.options.log.form = ActionLogOptions::Form::Standard;
+  if (flags & ServerHello::kLogs && settings.options.log.form == ActionLogOptions::Form::None) {
+    settings.options.log.form = ActionLogOptions::Form::Standard;
   }
-  terms.options.log.keep |= (flags & ServerHello::kKeepsLog) != 0;
-  terms.options.pinThreads |= (flags & ServerHello::kPinsThreads) != 0;
-  terms.withLevels = !(flags & upload::plainTexts);
+  settings.options.log.keep |= (flags & ServerHello::kKeepsLog) != 0;
+  settings.options.pinThreads |= (flags & ServerHello::kPinsThreads) != 0;
+  settings.withLevels = !(flags & upload::plainTexts);
 }
 
 // The octal mode is sent as decimal digits, for example 750.
@@ -94,81 +94,85 @@ constexpr Setting kSettings[] = {
     {launch::attach, "n", false, Forget},
     {launch::folder, "t", false, SetFolder},
     {launch::mode, "i", true,
-     [](LaunchSettings& terms, SettingReader& values) { terms.mode = values.Int(); }},
+     [](LaunchSettings& settings, SettingReader& values) { settings.mode = values.Int(); }},
     {launch::flags, "i", true, SetFlags},
     {launch::ports, "p", false,
-     [](LaunchSettings& terms, SettingReader& values) {
-       terms.options.port = static_cast<std::uint16_t>(values.Last());
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.options.port = static_cast<std::uint16_t>(values.Last());
      }},
     {launch::threads, "i", false,
-     [](LaunchSettings& terms, SettingReader& values) {
+     [](LaunchSettings& settings, SettingReader& values) {
        const auto processors = static_cast<std::int32_t>(std::thread::hardware_concurrency());
-       terms.options.threads = std::clamp(values.Int(), 0, processors);
+       settings.options.threads = std::clamp(values.Int(), 0, processors);
      }},
     {26, "l", false, Forget},
     {launch::where, "t", true,
-     [](LaunchSettings& terms, SettingReader& values) { terms.where = Decode(terms, values.Bytes()); }},
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.where = Decode(settings, values.Bytes());
+     }},
     {launch::tableFile, "tti", true,
-     [](LaunchSettings& terms, SettingReader& values) { terms.tableFile = values.Bytes(); }},
+     [](LaunchSettings& settings, SettingReader& values) { settings.tableFile = values.Bytes(); }},
     {33, "l", false, Forget},
     {launch::label, "u", true,
-     [](LaunchSettings& terms, SettingReader& values) { terms.label = values.Characters(); }},
+     [](LaunchSettings& settings, SettingReader& values) { settings.label = values.Characters(); }},
     {launch::logFolder, "t", false,
-     [](LaunchSettings& terms, SettingReader& values) {
-       terms.options.log.directory = Decode(terms, values.Bytes());
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.options.log.directory = Decode(settings, values.Bytes());
      }},
     {launch::logSize, "l", false,
-     [](LaunchSettings& terms, SettingReader& values) {
-       if (const std::int64_t bytes = values.Long(); bytes > 0) terms.options.log.largestFile = bytes;
+     [](LaunchSettings& settings, SettingReader& values) {
+       if (const std::int64_t bytes = values.Long(); bytes > 0) settings.options.log.largestFile = bytes;
      }},
     {launch::oldLogs, "i", false,
-     [](LaunchSettings& terms, SettingReader& values) {
-       if (const std::int32_t files = values.Int(); files > 0) terms.options.log.oldFiles = files;
+     [](LaunchSettings& settings, SettingReader& values) {
+       if (const std::int32_t files = values.Int(); files > 0) settings.options.log.oldFiles = files;
      }},
     {launch::port, "i", false,
-     [](LaunchSettings& terms, SettingReader& values) {
-       terms.options.port = static_cast<std::uint16_t>(values.Int());
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.options.port = static_cast<std::uint16_t>(values.Int());
      }},
     {39, "l", false, Forget},
     {launch::access, "l", false,
-     [](LaunchSettings& terms, SettingReader& values) { terms.options.access = ReadMode(values.Int()); }},
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.options.access = ReadMode(values.Int());
+     }},
     {launch::maxConcurrent, "i", false,
-     [](LaunchSettings& terms, SettingReader& values) {
-       terms.options.maxConcurrent = std::max(values.Int(), 1);
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.options.maxConcurrent = std::max(values.Int(), 1);
      }},
     {44, "i", false, Forget},
     {launch::memoryPercents, "ll", false,
-     [](LaunchSettings& terms, SettingReader& values) {
-       SetPercent(terms.options.memoryPercent, values.Take<double>());
-       SetPercent(terms.options.streamPercent, values.Take<double>());
+     [](LaunchSettings& settings, SettingReader& values) {
+       SetPercent(settings.options.memoryPercent, values.Take<double>());
+       SetPercent(settings.options.streamPercent, values.Take<double>());
      }},
     {launch::tableOptions, "i", true,
-     [](LaunchSettings& terms, SettingReader& values) {
-       terms.compress = (values.Take<std::uint32_t>() & upload::compress) != 0;
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.compress = (values.Take<std::uint32_t>() & upload::compress) != 0;
      }},
     {launch::addresses, "l", false,
-     [](LaunchSettings& terms, SettingReader& values) {
-       terms.options.virtualBytes = std::max(static_cast<double>(values.Long()), 0.0) * 1024 * 1024;
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.options.virtualBytes = std::max(static_cast<double>(values.Long()), 0.0) * 1024 * 1024;
      }},
     {51, "it", false, Forget},
     {launch::children, "i", false,
-     [](LaunchSettings& terms, SettingReader& values) {
-       terms.options.children = std::max(values.Int(), 0);
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.options.children = std::max(values.Int(), 0);
      }},
     {53, "t", false, Forget},
 };
 
 }  // namespace
 
-const Setting* FindSetting(const LaunchSettings& terms, std::int32_t code) {
+const Setting* FindSetting(const LaunchSettings& settings, std::int32_t code) {
   const auto* const found = std::ranges::find(kSettings, code, &Setting::code);
-  const bool isQuery = code == launch::ports && terms.ReportsPorts();
+  const bool isQuery = code == launch::ports && settings.ReportsPorts();
   return found == std::end(kSettings) || isQuery ? nullptr : found;
 }
 
-void Apply(const Setting& setting, std::string_view said, LaunchSettings& terms) {
-  SettingReader values(said);
-  setting.apply(terms, values);
+void Apply(const Setting& setting, std::string_view sent, LaunchSettings& settings) {
+  SettingReader values(sent);
+  setting.apply(settings, values);
 }
 
 }  // namespace zolt

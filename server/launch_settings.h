@@ -29,17 +29,18 @@ struct LaunchSettings {
 
 class SettingReader;
 
+// A setting that the launching program can send.
 struct Setting {
   std::int32_t code;
   // Format of the values: i and l are numbers of 4 and 8 bytes; t, u and n are bytes, characters and
   // KeyFileNames after their number; p is an i for each process.
   std::string_view values;
   bool isForTables;  // false: the setting has no effect once the server has started
-  void (*apply)(LaunchSettings& terms, SettingReader& values);
+  void (*apply)(LaunchSettings& settings, SettingReader& values);
 };
 
 // Null if the code is no setting.
-const Setting* FindSetting(const LaunchSettings& terms, std::int32_t code);
-void Apply(const Setting& setting, std::string_view said, LaunchSettings& terms);
+const Setting* FindSetting(const LaunchSettings& settings, std::int32_t code);
+void Apply(const Setting& setting, std::string_view sent, LaunchSettings& settings);
 
 }  // namespace zolt

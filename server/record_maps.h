@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// A type of fields: its letter in record_maps.def, and its code in a map.
 struct FieldKind {
   char letter;
   std::uint32_t word;  // for one element

@@ -76,14 +76,15 @@ Status ReadAndAuthenticate(RequestContext& ccx) {
   return action.ask ? action.ask(ccx) : Status();
 }
 
-Status Gather(RequestContext& ccx, const CaptainCommand& call) {
-  const std::vector<std::byte> heard = ccx.client.TakeRecord();
+// Starts the request in the other processes.
+Status StartInAllProcesses(RequestContext& ccx, const CaptainCommand& call) {
+  const std::vector<std::byte> clientData = ccx.client.TakeRecord();
   std::shared_ptr<Communicator> members;
   if (ccx.instance.role == Role::Soloist) {
     members = ccx.instance.alone->World().Duplicate();
   } else {
     RETURN_IF_FAILED(ccx.instance.Data<CommunicatorPool>().Open(
-        call, heard, [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
+        call, clientData, [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
   }
   ccx.Join(std::move(members));
   ShareGrant(ccx, MutableStateOf(ccx).visible.grant);
@@ -121,20 +122,20 @@ Status RunWithinLimit(RequestContext& ccx) {
 }
 
 // Runs in all processes of the request.
-Status RunAction(RequestContext& ccx, const OnAccepted& welcome = {}) {
+Status RunAction(RequestContext& ccx, const OnAccepted& onAccepted = {}) {
   const Action& action = *ccx.action;
-  Status heard;
+  Status readStatus;
   if (ccx.isPreauthenticated) {
     const ClientLink::LocalReads alone(ccx.client);
-    if (!ccx.instance.TalksToClients()) heard = Attempt([&] { return ReceiveWhereAndStuff(ccx); });
+    if (!ccx.instance.TalksToClients()) readStatus = Attempt([&] { return ReceiveWhereAndStuff(ccx); });
   } else {
     RETURN_IF_FAILED(ConnectCaptains(ccx));
     RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   }
   ccx.started = std::chrono::steady_clock::now();
-  RETURN_IF_FAILED(CheckAccess(ccx, action.use, action.result, heard));
-  if (welcome) {
-    welcome(ccx.client);
+  RETURN_IF_FAILED(CheckAccess(ccx, action.use, action.result, readStatus));
+  if (onAccepted) {
+    onAccepted(ccx.client);
     ccx.client.Write(std::int32_t{0});
   }
   if (!ccx.isPreauthenticated && action.ask) RETURN_IF_FAILED(Agreed(ccx, [&] { return action.ask(ccx); }));
@@ -148,7 +149,7 @@ Status RunAction(RequestContext& ccx, const OnAccepted& welcome = {}) {
 }
 
 Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, ClientSocket* connection,
-           const OnAccepted& welcome = {}) {
+           const OnAccepted& onAccepted = {}) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
   const bool isCounted = IsCounted(ccx);
   const bool isForProcesses = IsForProcesses(ccx);
@@ -167,8 +168,9 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, C
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(ReadAndAuthenticate(ccx));
     if (IsProtected(ccx)) ccx.client.SetAuthenticated(TablesOf(ccx).Limit());
-    if (!welcome) localTable = FindLocalTable(ccx, wantsCopy);  // in a replica the client isn't connected yet
-    if (connection && !localTable && !wantsCopy) {              // null in a replica
+    // In a replica the client isn't connected yet, so `onAccepted` is set and `connection` is null.
+    if (!onAccepted) localTable = FindLocalTable(ccx, wantsCopy);
+    if (connection && !localTable && !wantsCopy) {
       if (const auto answered = AnswerByReplica(ccx, call.header, *connection, readAhead)) return *answered;
     }
   }
@@ -191,10 +193,10 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, C
     // A client that has closed its sending side may still wait for a reply, but it can't send data to the
     // processes.
     if (!ccx.isPreauthenticated && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;
-    RETURN_IF_FAILED(Gather(ccx, call));
+    RETURN_IF_FAILED(StartInAllProcesses(ccx, call));
     if (!readAhead.empty()) ccx.client.Replay(std::move(readAhead));
   }
-  return RunAction(ccx, welcome);
+  return RunAction(ccx, onAccepted);
 }
 
 ServerHello HelloOf(const InstanceState& instance) {
@@ -245,19 +247,19 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
     if (instance.log) instance.log(ccx, status);
   }
   if (connection.isOver) return;
-  // The memory of the request is free again, so a slow client doesn't affect others.
+  // The memory of the request is free again, so a slow client doesn't affect other clients.
   client.CountAsUnauthenticated(instance.unauthenticated);
   client.Finish(kClientPatience);
 }
 
-Status ServeForwarded(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
-                      const OnAccepted& welcome) {
+Status ServeForwarded(InstanceState& instance, Admission& admission, std::vector<std::byte> received,
+                      const OnAccepted& onAccepted) {
   ClientLink client(nullptr, instance.end);
-  client.Replay(std::move(said));
+  client.Replay(std::move(received));
   Admission::Place place;
   RequestContext ccx(instance, client);
   client.ObserveLimit(TablesOf(ccx).Limit());
-  const Status status = RunAndReply(ccx, [&] { return Run(ccx, admission, place, nullptr, welcome); });
+  const Status status = RunAndReply(ccx, [&] { return Run(ccx, admission, place, nullptr, onAccepted); });
   if (instance.log) instance.log(ccx, status);
   return status;
 }
@@ -286,7 +288,7 @@ void ServeInternal(InstanceState& instance, const QJPLIM_ACTION& header) {
     TakeHeader(ccx, header);
     ccx.isPreauthenticated = true;
     const CaptainCommand call{.order = CaptainCommand::kServe, .header = header};
-    RETURN_IF_FAILED(Gather(ccx, call));
+    RETURN_IF_FAILED(StartInAllProcesses(ccx, call));
     return RunAction(ccx);
   });
 }

@@ -12,16 +12,16 @@ namespace zolt {
 
 struct CaptainCommand;
 
-// Serves a client. Guests are clients that don't connect through the port; after the reply they get the
-// status of the request.
+// Serves a client. A local client hasn't connected through the port; after the reply it gets the status of
+// the request.
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket,
            bool isLocalClient);
 
-// In a read replica: serves a client that the grid has forwarded after reading its request. `said` is what
-// the client has sent so far. The client receives nothing until `welcome` is called, when the request may use
-// its table.
-Status ServeForwarded(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
-                      const std::function<void(ClientLink& client)>& welcome);
+// In a read replica: serves a client that the grid has forwarded after reading its request. `received` is
+// what the client has sent so far. The client receives nothing until `onAccepted` is called, when the request
+// may use its table.
+Status ServeForwarded(InstanceState& instance, Admission& admission, std::vector<std::byte> received,
+                      const std::function<void(ClientLink& client)>& onAccepted);
 
 // Takes part in a request whose client is connected to the General.
 void ServeInCaptain(InstanceState& instance, ClientLink& client, const CaptainCommand& call,

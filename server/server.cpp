@@ -243,9 +243,9 @@ void Server::ServeOne(std::shared_ptr<QJSocket> client, bool isLocalClient) {
 // Serves clients that the grid has forwarded to this replica.
 void Server::ServeForwardedClients() {
   forwardedClients = std::make_unique<ForwardedClients>(instance);
-  const auto serve = [this](std::vector<std::byte> said, const ForwardedClients::OnAccepted& welcome) {
+  const auto serve = [this](std::vector<std::byte> received, const ForwardedClients::OnAccepted& onAccepted) {
     const CountedRequest counted(figures);
-    return ServeForwarded(instance, admission, std::move(said), welcome);
+    return ServeForwarded(instance, admission, std::move(received), onAccepted);
   };
   if (!*forwardedClients) return;  // they connect through the port
   (void)AddClientSource(

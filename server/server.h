@@ -1,6 +1,6 @@
 // The process that talks to clients: the only process, or the General of a grid. One of its threads waits for
-// the next client, the others serve clients or wait for their turn. So each client is accepted by a thread
-// that is awake, and there are as many threads as there were concurrent clients.
+// the next client, the other threads serve clients or wait for their turn. So each client is accepted by a
+// thread that is awake, and there are as many threads as there were concurrent clients.
 #pragma once
 
 #include <atomic>
@@ -38,8 +38,8 @@ class Server final : public ServerExtension {
   // Returns the next client. Null if none has come for some time, or none can come any more.
   using NextClient = std::function<std::shared_ptr<QJSocket>()>;
   using ServeClient = std::function<void(std::shared_ptr<QJSocket> client)>;
-  // Serves clients from a second source besides the port, by default as guests; see Serve. Lasts until the
-  // server ends or CloseClientSource is called.
+  // Serves clients from a second source besides the port, by default as local clients; see Serve. Lasts until
+  // the server ends or CloseClientSource is called.
   bool AddClientSource(NextClient next, ServeClient serve = {});
   void CloseClientSource() { otherClients.isClosed = true; }
 

@@ -63,8 +63,9 @@ bool DependsOnDistribution(const ClusterParms& clusters) {
          clusters.groupResolutionLevel > 0;
 }
 
-// Some clients request that in the first record of their parameters: a stored model, for example, is kept
-// beside its row, in the process that has the row. `record` receives the data that was read.
+// Whether the first record of the parameters requests something that needs all processes: a stored model, for
+// example, belongs to a row and is stored in the process that has the row. `record` receives the data that
+// was read.
 Status NeedsAllProcesses(RequestContext& ccx, std::vector<std::byte>& record, bool& needs) {
   if (ccx.header.action == action::fitModel) {
     QJPLIM_FITMODEL_PARMS fit;
@@ -114,7 +115,7 @@ std::optional<Status> AnswerLocally(RequestContext& ccx, const SharedTable& tabl
                                     std::vector<std::byte>& readAhead) {
   std::vector<VisibleTable> further;
   if (!FindFurtherTables(ccx, further)) return {};
-  LocalTables& lone = ccx.instance.Data<LocalTables>();
+  LocalTables& localTables = ccx.instance.Data<LocalTables>();
   const RequestState original = MutableStateOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
   // The copy has no keys for tables that are derived from it.
@@ -127,7 +128,7 @@ std::optional<Status> AnswerLocally(RequestContext& ccx, const SharedTable& tabl
   ccx.client.Write(std::int32_t{0});
   bool needsAllProcesses = false;
   RETURN_IF_FAILED(NeedsAllProcesses(ccx, readAhead, needsAllProcesses));
-  if (needsAllProcesses || (IsDrop(ccx) && !lone.Drop(*table))) {
+  if (needsAllProcesses || (IsDrop(ccx) && !localTables.Drop(*table))) {
     MutableStateOf(ccx) = original;
     MutableStateOf(ccx).mayContinue = true;
     return {};
@@ -138,14 +139,14 @@ std::optional<Status> AnswerLocally(RequestContext& ccx, const SharedTable& tabl
   for (const VisibleTable& each : further) ccx.sources.push_back(KeysToRead(*each.table));
   ccx.furtherTables = std::move(further);
   const Status status = ccx.action->run(ccx);
-  if (lone.AreMany()) PublishLocalTables(ccx);
+  if (localTables.AreMany()) PublishLocalTables(ccx);
   return status;
 }
 
 SharedTable CopySmallTable(RequestContext& ccx) {
   std::vector<std::byte> rows;
   if (FetchRows(ccx, rows).Failed()) return nullptr;
-  return ccx.instance.Data<TableCopies>().Keep(ccx.visible.table, rows);
+  return ccx.instance.Data<TableCopies>().Add(ccx.visible.table, rows);
 }
 
 }  // namespace zolt

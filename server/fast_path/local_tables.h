@@ -26,7 +26,7 @@ class LocalTables final : public InstanceData, public LocalTableStore {
   std::size_t DropAll() override;
   std::int64_t LargestCopy() const override { return copies.mostBytes; }
   void AddCopy(const SharedTable& table, std::span<const std::byte> rows) override {
-    (void)copies.Keep(table, rows);
+    (void)copies.Add(table, rows);
   }
 
   void Housekeep() override;  // drops tables whose lifetime is over
@@ -41,6 +41,7 @@ class LocalTables final : public InstanceData, public LocalTableStore {
   void HandOverAll(const Publish& publish);
 
  private:
+  // A table and the reservation of its name in the list of all tables.
   struct Entry {
     TableList::Reservation name;
     SharedTable table;

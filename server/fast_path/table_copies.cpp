@@ -49,7 +49,7 @@ SharedTable TableCopies::Find(const SharedTable& table, bool isMuchWork, bool& i
   return entry.copy;
 }
 
-SharedTable TableCopies::Keep(const SharedTable& table, std::span<const std::byte> rows) {
+SharedTable TableCopies::Add(const SharedTable& table, std::span<const std::byte> rows) {
   SharedTable copy;
   (void)Attempt([&] { return copy = MakeCopy(*table, rows), Status(); });
   if (!copy) return nullptr;

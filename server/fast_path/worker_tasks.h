@@ -15,9 +15,9 @@ namespace zolt {
 // being changed.
 Status FetchRows(RequestContext& ccx, std::vector<std::byte>& rows);
 
-// Publishes tables of server/fast_path/local_tables.h in all processes: the first function those that the
-// request needs, the second one as many others as there is memory for.
+// Publishes the local tables that the request names in all processes; see server/fast_path/local_tables.h.
 Status PublishNamedTables(RequestContext& ccx);
+// The same for all local tables, until memory runs out.
 void PublishLocalTables(RequestContext& ccx);
 
 // Executes either task in a Captain.

@@ -40,8 +40,8 @@ class Message {
     if (header.flags2 & flag2::representationFollows) Add(ccx.body.representation);
     if (header.flags2 & flag2::comment) AddCounted(ccx.body.comment);
     if (header.flags & flag::isSigned) AddCounted(ccx.body.signature);
-    const std::span heard = ccx.client.Recorded();
-    AddBytes(heard.first(heard.size() - sizeof key));
+    const std::span recorded = ccx.client.Recorded();
+    AddBytes(recorded.first(recorded.size() - sizeof key));
     Add(key);
   }
 
@@ -70,9 +70,9 @@ struct Decision {
 // Connection to a replica, up to its decision whether the request may continue.
 class ReplicaConnection {
  public:
-  bool Begin(const ReadReplicas::Replica& child) {
+  bool Begin(const ReadReplicas::Replica& replica) {
     constexpr Milliseconds kPatience{5000};
-    socket = ConnectToGridProcess(child.host, child.port, kPatience);
+    socket = ConnectToGridProcess(replica.host, replica.port, kPatience);
     return socket != nullptr;
   }
 
@@ -89,8 +89,9 @@ class ReplicaConnection {
     constexpr std::int32_t kLongestName = 1023;  // of a key file
     if (decision.length < 0 || decision.length > kLongestName) return false;
     QJChar name[kLongestName];  // ignored, as the key has been sent already
-    const std::span room = std::as_writable_bytes(std::span(name, static_cast<std::size_t>(decision.length)));
-    if (socket->ReadExactly(room).status.Failed() || !Read(client, decision.status)) return false;
+    const std::span target =
+        std::as_writable_bytes(std::span(name, static_cast<std::size_t>(decision.length)));
+    if (socket->ReadExactly(target).status.Failed() || !Read(client, decision.status)) return false;
     return decision.status == 0 || Read(client, decision.length);
   }
 
@@ -110,12 +111,12 @@ class ReplicaConnection {
 };
 
 // Each server greets new connections.
-bool IsAlive(const ReadReplicas::Replica& child) {
-  return Attempt([&] { return Connection({.host = child.host, .port = child.port}), Status(); }).Ok();
+bool IsAlive(const ReadReplicas::Replica& replica) {
+  return Attempt([&] { return Connection({.host = replica.host, .port = replica.port}), Status(); }).Ok();
 }
 
 // Returns nothing if the replica has ended before it replied.
-std::optional<Status> Relay(RequestContext& ccx, const QJSocket& client, const ReadReplicas::Replica& child,
+std::optional<Status> Relay(RequestContext& ccx, const QJSocket& client, const ReadReplicas::Replica& replica,
                             QJSocket& socket, const Decision& decision, std::vector<std::byte>& readAhead) {
   ccx.answered = true;
   ccx.client.Write(decision.status);
@@ -129,16 +130,16 @@ std::optional<Status> Relay(RequestContext& ccx, const QJSocket& client, const R
     readAhead = std::move(relayed.unanswered);
     return {};
   }
-  if (!IsLocalClient(client) || IsAlive(child)) return Status();
+  if (!IsLocalClient(client) || IsAlive(replica)) return Status();
   ccx.client.GiveUp();  // otherwise the client would take the status after an incomplete reply for its end
   return ReportLostReplica(ccx);
 }
 
 // The client has its reply already.
-void MeasureNewTables(const ReadReplicas::ReplicaUse& visit) {
-  const ServerAddress child{.host = visit.At().host, .port = visit.At().port};
-  for (const std::string& table : visit.NotMeasured()) {
-    (void)Attempt([&] { return visit.Measure(table, AskTableSize(child, table).bytes), Status(); });
+void MeasureNewTables(const ReadReplicas::ReplicaUse& replicaUse) {
+  const ServerAddress replica{.host = replicaUse.At().host, .port = replicaUse.At().port};
+  for (const std::string& table : replicaUse.NotMeasured()) {
+    (void)Attempt([&] { return replicaUse.Measure(table, AskTableSize(replica, table).bytes), Status(); });
   }
 }
 
@@ -148,27 +149,28 @@ std::optional<Status> AnswerByReplica(RequestContext& ccx, const QJPLIM_ACTION& 
                                       ClientSocket& connection, std::vector<std::byte>& readAhead) {
   if (ccx.instance.role != Role::General || !IsForReplica(ccx)) return {};
   const ServerTable& table = *ccx.visible.table;
-  while (const auto visit = ccx.instance.Data<ReadReplicas>().Find(table)) {
-    const Message message(ccx, header, visit->keys[0]);
+  while (const auto replicaUse = ccx.instance.Data<ReadReplicas>().Find(table)) {
+    const Message message(ccx, header, replicaUse->keys[0]);
     // If only the replica has the table, the client must get the reason for a refusal.
-    const bool isNear = visit->At().host == ServerAddress().host && !table.isInReplica;
+    const bool isNear = replicaUse->At().host == ServerAddress().host && !table.isInReplica;
     Status status;
     ForwardingResult result = ForwardingResult::Nowhere;
     if (isNear)
-      result = ForwardToReplica(ccx, visit->At().port, connection.socket, message.Bytes(), readAhead, status);
+      result =
+          ForwardToReplica(ccx, replicaUse->At().port, connection.socket, message.Bytes(), readAhead, status);
     if (result == ForwardingResult::Refused || result == ForwardingResult::Lost) return {};
     if (result == ForwardingResult::Broken) return ReportLostReplica(ccx);
     connection.isOver = result == ForwardingResult::Ended;
     if (result == ForwardingResult::Answered || result == ForwardingResult::Ended) {
       table.life->lastUsed = SteadyTime();
       ccx.answered = true;
-      MeasureNewTables(*visit);
+      MeasureNewTables(*replicaUse);
       return status;
     }
     ReplicaConnection replica;
     Decision decision;
-    if (!replica.Begin(visit->At())) {
-      visit->MarkLost();
+    if (!replica.Begin(replicaUse->At())) {
+      replicaUse->MarkLost();
       continue;
     }
     if (!replica.ReadDecision(ccx.client, message, decision)) break;
@@ -176,9 +178,9 @@ std::optional<Status> AnswerByReplica(RequestContext& ccx, const QJPLIM_ACTION& 
     if (decision.status != 0 && !table.isInReplica) return {};
     table.life->lastUsed = SteadyTime();
     const std::optional<Status> relayed =
-        Relay(ccx, connection.socket, visit->At(), replica.Socket(), decision, readAhead);
+        Relay(ccx, connection.socket, replicaUse->At(), replica.Socket(), decision, readAhead);
     if (!relayed) break;
-    MeasureNewTables(*visit);
+    MeasureNewTables(*replicaUse);
     return relayed;
   }
   return table.isInReplica ? std::optional(ReportLostReplica(ccx)) : std::nullopt;

@@ -22,7 +22,7 @@ namespace zolt {
 namespace {
 
 // An abstract socket name: there is no file that would remain if the replica is killed.
-std::string NameOfChild(std::uint16_t port) { return '\0' + ("zolt child " + std::to_string(port)); }
+std::string SocketNameOf(std::uint16_t port) { return '\0' + ("zolt child " + std::to_string(port)); }
 
 // Fields of the log record for a request that a replica has answered.
 constexpr Text ZoltLogRecord::*kNotes[] = {&ZoltLogRecord::varNames, &ZoltLogRecord::formatNames,
@@ -75,11 +75,11 @@ void SendRequest(QJSocket& grid, std::span<const std::byte> request) {
   (void)grid.WriteAll(message);
 }
 
-std::optional<Report> ReceiveReport(QJSocket& child, RequestContext& ccx, std::vector<std::byte>& request) {
+std::optional<Report> ReceiveReport(QJSocket& replica, RequestContext& ccx, std::vector<std::byte>& request) {
   Report report;
   std::byte room[sizeof report + kMaxAttachedBytes];
   do {
-    const std::size_t length = child.Read(room).moved;
+    const std::size_t length = replica.Read(room).moved;
     if (length < sizeof report) return {};
     std::memcpy(&report, room, sizeof report);
     if (report.outcome == ForwardingResult::Asked) request.assign(room + sizeof report, room + length);
@@ -89,7 +89,7 @@ std::optional<Report> ReceiveReport(QJSocket& child, RequestContext& ccx, std::v
   if (length == 0) return report;
   if (length * sizeof(QJChar) > kMaxAttachedBytes) return {};
   Text texts(length, QJChar());
-  if (child.ReadExactly(std::as_writable_bytes(std::span(texts))).status.Failed()) return {};
+  if (replica.ReadExactly(std::as_writable_bytes(std::span(texts))).status.Failed()) return {};
   Notes notes;
   std::size_t first = 0;
   for (std::size_t i = 0; i < notes.size(); ++i) {
@@ -116,22 +116,22 @@ std::optional<TrafficCount> CountTraffic(const QJSocket& connection) {
 }  // namespace
 
 ForwardingResult ForwardToReplica(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
-                                  std::span<const std::byte> said, std::vector<std::byte>& request,
+                                  std::span<const std::byte> received, std::vector<std::byte>& request,
                                   Status& status) {
-  if (said.size() > kMaxAttachedBytes || ccx.client.Flush().Failed()) return ForwardingResult::Nowhere;
+  if (received.size() > kMaxAttachedBytes || ccx.client.Flush().Failed()) return ForwardingResult::Nowhere;
   const std::optional<TrafficCount> before = CountTraffic(client);
   if (!before) return ForwardingResult::Nowhere;
-  ReplicaChannels& ways = ccx.instance.Data<ReplicaChannels>();
-  std::unique_ptr<QJSocket> way = ways.Take(port);
-  if (!way) return ForwardingResult::Nowhere;
+  ReplicaChannels& channels = ccx.instance.Data<ReplicaChannels>();
+  std::unique_ptr<QJSocket> channel = channels.Take(port);
+  if (!channel) return ForwardingResult::Nowhere;
   std::optional<Report> report;
   {
-    const std::stop_callback hangUp(ccx.client.Over(), [&way] { way->Shutdown(); });
-    if (SendConnection(*way, client, said)) report = ReceiveReport(*way, ccx, request);
+    const std::stop_callback hangUp(ccx.client.Over(), [&channel] { channel->Shutdown(); });
+    if (SendConnection(*channel, client, received)) report = ReceiveReport(*channel, ccx, request);
   }
   if (report) {
     request.clear();
-    ways.Keep(port, std::move(way));
+    channels.Keep(port, std::move(channel));
     status = Status(report->status);
     return report->outcome;
   }
@@ -141,7 +141,8 @@ ForwardingResult ForwardToReplica(RequestContext& ccx, std::uint16_t port, const
   constexpr std::size_t kContinue = sizeof(std::int32_t);
   const std::uint64_t sent = after.sent - before->sent;
   if (sent > kContinue) return ForwardingResult::Answered;
-  if (after.received > said.size() + request.size() + unheard + kEndOfData) return ForwardingResult::Broken;
+  if (after.received > received.size() + request.size() + unheard + kEndOfData)
+    return ForwardingResult::Broken;
   MutableStateOf(ccx).mayContinue = sent > 0;
   return ForwardingResult::Lost;
 }
@@ -155,8 +156,9 @@ bool IsLocalClient(const QJSocket& client) {
 void ReplicaChannels::Housekeep() {
   const std::lock_guard guard(lock);
   for (auto& [port, idle] : all) {
-    idle.ways.erase(idle.ways.begin(), idle.ways.begin() + static_cast<std::ptrdiff_t>(idle.unused));
-    idle.unused = idle.ways.size();
+    idle.channels.erase(idle.channels.begin(),
+                        idle.channels.begin() + static_cast<std::ptrdiff_t>(idle.unused));
+    idle.unused = idle.channels.size();
   }
 }
 
@@ -164,52 +166,53 @@ std::unique_ptr<QJSocket> ReplicaChannels::Take(std::uint16_t port) {
   {
     const std::lock_guard guard(lock);
     Idle& idle = all[port];
-    if (!idle.ways.empty()) {
-      std::unique_ptr<QJSocket> way = std::move(idle.ways.back());
-      idle.ways.pop_back();
-      idle.unused = std::min(idle.unused, idle.ways.size());
-      return way;
+    if (!idle.channels.empty()) {
+      std::unique_ptr<QJSocket> channel = std::move(idle.channels.back());
+      idle.channels.pop_back();
+      idle.unused = std::min(idle.unused, idle.channels.size());
+      return channel;
     }
   }
-  const Descriptor way = fd_client_connect(NameOfChild(port), true);
+  const Descriptor channel = fd_client_connect(SocketNameOf(port), true);
   // Other users may have taken the name.
-  return way && PeerUser(way) == geteuid() ? SocketOf(way) : nullptr;
+  return channel && PeerUser(channel) == geteuid() ? SocketOf(channel) : nullptr;
 }
 
-void ReplicaChannels::Keep(std::uint16_t port, std::unique_ptr<QJSocket> way) {
+void ReplicaChannels::Keep(std::uint16_t port, std::unique_ptr<QJSocket> channel) {
   const std::lock_guard guard(lock);
-  all[port].ways.push_back(std::move(way));
+  all[port].channels.push_back(std::move(channel));
 }
 
 ForwardedClients::ForwardedClients(InstanceState& instance)
     : server(instance),
-      listener(fd_server_setup(NameOfChild(instance.port), true)),
+      listener(fd_server_setup(SocketNameOf(instance.port), true)),
       end(instance.end.reading.get_token(), [this] { ::shutdown(listener.Number(), SHUT_RDWR); }) {
   if (!std::getenv(kReportsLog)) return;
   instance.log = Note;
 }
 
 std::shared_ptr<QJSocket> ForwardedClients::NextChannel() const {
-  const Descriptor way = fd_server_accept(listener);
-  return way && PeerUser(way) == geteuid() ? SocketOf(way) : nullptr;
+  const Descriptor channel = fd_server_accept(listener);
+  return channel && PeerUser(channel) == geteuid() ? SocketOf(channel) : nullptr;
 }
 
-void ForwardedClients::ServeAll(QJSocket& way, const Serve& serve) const {
-  const std::stop_callback last(server.end.reading.get_token(), [&way] { way.Shutdown(); });
-  std::vector<std::byte> said;
-  while (std::shared_ptr<QJSocket> visitor = ReceiveConnection(way, said)) {
-    const int connection = visitor->Descriptor();
+void ForwardedClients::ServeAll(QJSocket& channel, const Serve& serve) const {
+  const std::stop_callback last(server.end.reading.get_token(), [&channel] { channel.Shutdown(); });
+  std::vector<std::byte> received;
+  while (std::shared_ptr<QJSocket> clientSocket = ReceiveConnection(channel, received)) {
+    const int connection = clientSocket->Descriptor();
     const std::stop_callback hangUp(server.end.writing.get_token(),
                                     [connection] { ::shutdown(connection, SHUT_RDWR); });
     ForwardingResult outcome = ForwardingResult::Refused;
-    const Status status = serve(std::move(said), [&](ClientLink& client) {
-      client.Connect(visitor);
-      client.OnRequestComplete([&way](std::span<const std::byte> request) { SendRequest(way, request); });
+    const Status status = serve(std::move(received), [&](ClientLink& client) {
+      client.Connect(clientSocket);
+      client.OnRequestComplete(
+          [&channel](std::span<const std::byte> request) { SendRequest(channel, request); });
       outcome = ForwardingResult::Answered;
     });
     // A client whose request was refused may still be sending.
     if (outcome == ForwardingResult::Answered && status.Ok()) outcome = ForwardingResult::Ended;
-    SendReport(way, {outcome, status.Code()});
+    SendReport(channel, {outcome, status.Code()});
   }
 }
 

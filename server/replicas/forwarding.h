@@ -23,6 +23,7 @@
 
 namespace zolt {
 
+// What has become of a client that was forwarded.
 enum class ForwardingResult : std::uint32_t {
   Nowhere,  // there is no connection to the replica, or the client's data is too long
   Lost,     // the replica has ended before it could reply
@@ -35,27 +36,28 @@ enum class ForwardingResult : std::uint32_t {
 };
 
 // Forwards a client to a replica. Returns when the replica has finished with the client. `status` is that of
-// the request, if there is one. `query` contains the parameters that a lost replica has read from the
+// the request, if there is one. `request` contains the parameters that a lost replica has read from the
 // client.
 ForwardingResult ForwardToReplica(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
-                                  std::span<const std::byte> said, std::vector<std::byte>& query,
+                                  std::span<const std::byte> received, std::vector<std::byte>& request,
                                   Status& status);
 
-// Whether a client is connected by a local socket. Such guests of the server get the status after the reply.
+// Whether a client is connected by a local socket. Such clients get the status after the reply.
 bool IsLocalClient(const QJSocket& client);
 
+// The local sockets to replicas. They are reused: each request takes one and returns it.
 class ReplicaChannels final : public InstanceData {
  public:
   explicit ReplicaChannels(InstanceState& /*instance*/) {}
   void Housekeep() override;  // closes connections that haven't been used since the last call
 
   std::unique_ptr<QJSocket> Take(std::uint16_t port);  // null if no replica of this user listens there
-  void Keep(std::uint16_t port, std::unique_ptr<QJSocket> way);
+  void Keep(std::uint16_t port, std::unique_ptr<QJSocket> channel);
 
  private:
   // Idle connections to one replica.
   struct Idle {
-    std::vector<std::unique_ptr<QJSocket>> ways;  // the last one is used first
+    std::vector<std::unique_ptr<QJSocket>> channels;  // the last one is used first
     std::size_t unused = 0;
   };
 
@@ -68,14 +70,14 @@ class ForwardedClients {
  public:
   // Called when the client may receive data: connects it to the request.
   using OnAccepted = std::function<void(ClientLink& client)>;
-  // Runs a request, of which `said` has been read already, to its end.
-  using Serve = std::function<Status(std::vector<std::byte> said, const OnAccepted& welcome)>;
+  // Runs a request, of which `received` has been read already, to its end.
+  using Serve = std::function<Status(std::vector<std::byte> received, const OnAccepted& onAccepted)>;
 
   explicit ForwardedClients(InstanceState& instance);
   explicit operator bool() const { return static_cast<bool>(listener); }
 
   std::shared_ptr<QJSocket> NextChannel() const;  // null if there was none for some time
-  void ServeAll(QJSocket& way, const Serve& serve) const;
+  void ServeAll(QJSocket& channel, const Serve& serve) const;
 
  private:
   InstanceState& server;

@@ -57,10 +57,10 @@ bool IsResponsive(QJSocket& stream) {
   constexpr int kSilences = 2;  // during the first one this process may have been suspended, too
   std::array<std::byte, 64> signs;
   for (int silences = 0; silences < kSilences;) {
-    const Transfer heard = stream.Read(signs, kPatience);
-    if (heard.moved > 0) {
+    const Transfer transfer = stream.Read(signs, kPatience);
+    if (transfer.moved > 0) {
       silences = 0;
-    } else if (heard.status == QJ_E_WAIT_TIMEOUT) {
+    } else if (transfer.status == QJ_E_WAIT_TIMEOUT) {
       ++silences;
     } else {
       return true;
@@ -143,6 +143,7 @@ void LocalReplica::End() {
 
 namespace {
 
+// What a process tells the General about its replica.
 struct ReplicaAddress {
   char host[128];
   std::uint64_t key;

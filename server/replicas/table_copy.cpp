@@ -36,8 +36,8 @@ qjVarList StoredColumns(const ServerTable& table) {
 
 }  // namespace
 
-TableCopy::TableCopy(const ServerAddress& child, const ProtectionEntry& right, const ServerTable& original)
-    : server(child), table(original), connection(child) {
+TableCopy::TableCopy(const ServerAddress& replica, const ProtectionEntry& right, const ServerTable& original)
+    : server(replica), table(original), connection(replica) {
   QJPLIM_ACTION header = MakeHeader(action::addTable, table.name);
   if (!HasLevels(table)) header.flags |= upload::plainTexts;
   header.value1 = table.created;

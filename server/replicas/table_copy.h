@@ -16,9 +16,9 @@ class TableCopy {
   static constexpr int kTag = 1;  // for messages by which the processes collect the rows
 
   // `right` is the right to add tables in the replica.
-  TableCopy(const ServerAddress& child, const ProtectionEntry& right, const ServerTable& original);
+  TableCopy(const ServerAddress& replica, const ProtectionEntry& right, const ServerTable& original);
 
-  // Sends whole rows. Small pieces are combined, so that the replica gets fewer and larger blocks.
+  // Sends whole rows, which are combined to larger blocks.
   void Write(std::span<const std::byte> rows);
   ReadReplicas::Keys Finish();  // returns the keys of the copy
 

@@ -5,8 +5,8 @@
 
 namespace zolt {
 
-ReplicaTableSize AskTableSize(const ServerAddress& child, std::string_view name) {
-  Connection connection(child);
+ReplicaTableSize AskTableSize(const ServerAddress& replica, std::string_view name) {
+  Connection connection(replica);
   connection.Write(MakeHeader(action::tableSize, name));
   connection.Expect();
   return connection.Read<ReplicaTableSize>();

@@ -14,6 +14,6 @@ struct ReplicaTableSize {
 };
 
 // Throws if it fails, like Connection.
-ReplicaTableSize AskTableSize(const ServerAddress& child, std::string_view name);
+ReplicaTableSize AskTableSize(const ServerAddress& replica, std::string_view name);
 
 }  // namespace zolt

@@ -47,13 +47,13 @@ bool NeedsCopy(InstanceState& instance, const ServerTable& table) {
 // Returns when the replica has replied or the time limit is over.
 void DropCopy(const ReadReplicas::StaleCopy& copy) {
   constexpr Milliseconds kPatience{5000};
-  const auto child = ConnectToGridProcess(copy.host, copy.port, kPatience);
-  if (!child) return;  // then no client can reach the copy
+  const auto replica = ConnectToGridProcess(copy.host, copy.port, kPatience);
+  if (!replica) return;  // then no client can reach the copy
   const QJPLIM_ACTION header = MakeHeader(action::dropTable, copy.table);
-  (void)child->WriteAll(std::as_bytes(std::span(&header, 1)));
-  (void)child->WriteAll(std::as_bytes(std::span(&copy.key, 1)));
+  (void)replica->WriteAll(std::as_bytes(std::span(&header, 1)));
+  (void)replica->WriteAll(std::as_bytes(std::span(&copy.key, 1)));
   std::array<std::byte, 512> answer;
-  while (child->Read(answer, kPatience).moved > 0) {
+  while (replica->Read(answer, kPatience).moved > 0) {
   }
 }
 
@@ -78,9 +78,9 @@ std::string TakeOutdated(InstanceState& instance, const std::shared_ptr<const vo
 class OwnCopy {
  public:
   OwnCopy(RequestContext& ccx, const ServerTable& table) {
-    const LocalReplica& child = ccx.instance.Data<LocalReplica>();
+    const LocalReplica& replica = ccx.instance.Data<LocalReplica>();
     Try([&] {
-      copy.emplace(ServerAddress{.port = child.Port()}, child.Rights()[InstanceState::kAddTables], table);
+      copy.emplace(ServerAddress{.port = replica.Port()}, replica.Rights()[InstanceState::kAddTables], table);
     });
   }
 
