@@ -26,6 +26,7 @@ struct Representatives {
   }
 };
 
+// Finds the clusters of the representatives of all processes.
 Status SearchTogether(const ClusterTask& task, const TaskGroup& taskGroup, Representatives& mine,
                       std::size_t& count, std::vector<ClusterExtent>& extents) {
   const LocalPoints& points = mine.points;
@@ -159,8 +160,8 @@ Status Describe(const ClusterTask& task, const Representatives& mine, const Cent
 
 // Assigns the members of a group to the clusters of their nearest representatives. Their clusters must be
 // kLeftOut before.
-void TakeClusters(const LocalPoints& points, const RowGroups& groups, std::size_t group, Distance kind,
-                  std::span<const std::int32_t> ofRepresentatives, std::vector<std::int32_t>& clusterOf) {
+void AssignMembers(const LocalPoints& points, const RowGroups& groups, std::size_t group, Distance kind,
+                   std::span<const std::int32_t> ofRepresentatives, std::vector<std::int32_t>& clusterOf) {
   const std::span<const std::uint32_t> representatives = groups.Representatives(group);
   const std::int32_t* const clusters = &ofRepresentatives[groups.representativeBegins[group]];
   for (std::size_t i = 0; i < representatives.size(); ++i) clusterOf[representatives[i]] = clusters[i];
@@ -202,7 +203,7 @@ Status ClusterByDensity(const ClusterTask& task) {
   RETURN_IF_FAILED(task.Run([&] {
     clusterOf.resize(points.Size(), MemberFinder::kLeftOut);
     return RunJobs(ccx.Threads(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t group) {
-      TakeClusters(points, groups, group, task.query.Kind(), mine.clusters, clusterOf);
+      AssignMembers(points, groups, group, task.query.Kind(), mine.clusters, clusterOf);
       return Status();
     });
   }));

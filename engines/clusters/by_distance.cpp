@@ -19,9 +19,9 @@ Status FindRadius(const ClusterTask& task, const LocalPoints& points, double& ra
     if (points.Size() < 2) return {};
     PointTree tree;
     std::vector<ClusterExtent> extents;
-    const std::vector<std::int32_t> isOne(points.Size());
+    const std::vector<std::int32_t> ofPoints(points.Size());
     RETURN_IF_FAILED(tree.Build(ccx.Threads(), points.dimension, points.numbers, task.query.Kind()));
-    RETURN_IF_FAILED(MeasureClusters(ccx.Threads(), tree, isOne, 1, extents));
+    RETURN_IF_FAILED(MeasureClusters(ccx.Threads(), tree, ofPoints, 1, extents));
     smallest = extents[0].smallest;
     return {};
   };
@@ -31,6 +31,7 @@ Status FindRadius(const ClusterTask& task, const LocalPoints& points, double& ra
   return {};
 }
 
+// Describes groups of rows as clusters.
 class GroupDescriber {
  public:
   GroupDescriber(const LocalPoints& itsPoints, const RowGroups& itsGroups, Distance itsKind,
@@ -77,7 +78,7 @@ class GroupDescriber {
       near.Offer(sum, copy);
       far.Offer(sum, copy);
     }
-    const auto tell = [&](std::vector<Sample> chosen, auto choose) {
+    const auto replaceDistances = [&](std::vector<Sample> chosen, auto choose) {
       for (Sample& sample : chosen) {
         sample.distance = kMissing;
         for (const std::uint32_t other : representatives) {
@@ -86,8 +87,8 @@ class GroupDescriber {
       }
       return chosen;
     };
-    cluster.near = tell(near.Take(), [](double a, double b) { return std::fmin(a, b); });
-    cluster.far = tell(far.Take(), [](double a, double b) { return std::fmax(a, b); });
+    cluster.near = replaceDistances(near.Take(), [](double a, double b) { return std::fmin(a, b); });
+    cluster.far = replaceDistances(far.Take(), [](double a, double b) { return std::fmax(a, b); });
   }
 
   const LocalPoints& points;
@@ -156,8 +157,8 @@ Status GroupedPoints::Form() {
 
 Status GroupedPoints::ToRows(std::vector<std::int32_t>& clusters) const {
   if (areMoved) {
-    const auto giveBack = [&] { return distributed.ReturnToOrigin(clusters); };
-    RETURN_IF_FAILED(task.Run([&] { return taskGroup.Do(giveBack); }));
+    const auto returnClusters = [&] { return distributed.ReturnToOrigin(clusters); };
+    RETURN_IF_FAILED(task.Run([&] { return taskGroup.Do(returnClusters); }));
   }
   return task.Run([&] {
     ReserveMemory(clusters, task.RowCount());

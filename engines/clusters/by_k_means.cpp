@@ -12,6 +12,7 @@ struct RowCounter {
   void Merge(const RowCounter& other) { rows += other.rows; }
 };
 
+// Collects the points of all rows in sparse form.
 struct SparseCollector {
   const PointColumns& columns;
   PerThread<PointReader>& readers;

@@ -53,7 +53,7 @@ class DensitySearch {
   DensitySearch(const DistributedPoints& distributedPoints, const PointTree& ofPoints,
                 std::span<const double> furtherRows, const DensityRules& itsRules)
       : distributed(distributedPoints),
-        taskGroup(distributed.Others()),
+        taskGroup(distributed.OwnerGroup()),
         tree(ofPoints),
         boxes(tree.Cut(kJobs)),
         rules{tree.Bound(itsRules.radius), itsRules.leastRows},
@@ -61,7 +61,7 @@ class DensitySearch {
         isDense(tree.Size()),
         denseBefore(tree.Size() + 1),
         joined(tree.Size()),
-        areOne(tree.NodeCount()) {
+        hasSingleSet(tree.NodeCount()) {
     for (std::size_t place = 0; place < tree.Size(); ++place) {
       const double further = furtherRows.empty() ? 0 : furtherRows[tree.PointAt(place)];
       rowsBefore[place + 1] = rowsBefore[place] + further + 1;
@@ -76,15 +76,15 @@ class DensitySearch {
       if (isDense[place]) dense.push_back(static_cast<std::uint32_t>(place));
     }
     RETURN_IF_FAILED(ForEachBox([&](Node box) { JoinWithin(box); }));
-    RETURN_IF_FAILED(ForEachOwn([&](const QueryPoint& seeker) {
-      if (isDense[seeker.place]) JoinNeighbours(tree.Root(), seeker);
+    RETURN_IF_FAILED(ForEachOwn([&](const QueryPoint& query) {
+      if (isDense[query.place]) JoinNeighbours(tree.Root(), query);
     }));
     RETURN_IF_FAILED(NumberClusters(found.count));
     found.clusters.resize(tree.Size());
-    RETURN_IF_FAILED(ForEachOwn([&](const QueryPoint& seeker) {
-      std::int32_t cluster = isDense[seeker.place] ? ClusterOf(seeker.place) : kNone;
-      if (!isDense[seeker.place]) FindFirstCluster(tree.Root(), seeker, cluster);
-      found.clusters[tree.PointAt(seeker.place)] = cluster == kNone ? found.kNoise : cluster;
+    RETURN_IF_FAILED(ForEachOwn([&](const QueryPoint& query) {
+      std::int32_t cluster = isDense[query.place] ? ClusterOf(query.place) : kNone;
+      if (!isDense[query.place]) FindFirstCluster(tree.Root(), query, cluster);
+      found.clusters[tree.PointAt(query.place)] = cluster == kNone ? found.kNoise : cluster;
     }));
     return distributed.UpdateCopies(found.clusters);
   }
@@ -108,8 +108,8 @@ class DensitySearch {
   template <typename Visit>
   Status ForEachOwn(Visit visit) {
     return ForEachBox([&](Node box) {
-      tree.ForEachPoint(box, [&](const QueryPoint& seeker) {
-        if (distributed.IsLocal(tree.PointAt(seeker.place))) visit(seeker);
+      tree.ForEachPoint(box, [&](const QueryPoint& query) {
+        if (distributed.IsLocal(tree.PointAt(query.place))) visit(query);
       });
     });
   }
@@ -126,38 +126,39 @@ class DensitySearch {
   bool IsEnough(const Neighbourhood& found) const {
     return found.points > 1 && found.rows - 1 >= rules.leastRows;
   }
-  Neighbourhood AllOf(Node node) const {
+  Neighbourhood CountAll(Node node) const {
     const std::size_t begin = tree.Begin(node), end = tree.End(node);
     return {rowsBefore[end] - rowsBefore[begin], end - begin};
   }
 
   // If all points of a box are neighbours of each other, none needs a search of its own.
   void MarkDense(Node box) {
-    if (tree.Width(box) <= rules.radius && IsEnough(AllOf(box))) {
-      std::fill(&isDense[tree.Begin(box)], &isDense[tree.Begin(box)] + AllOf(box).points, true);
+    if (tree.Width(box) <= rules.radius && IsEnough(CountAll(box))) {
+      std::fill(&isDense[tree.Begin(box)], &isDense[tree.Begin(box)] + CountAll(box).points, true);
     } else if (!box.IsLeaf()) {
       MarkDense(box.Left());
       MarkDense(box.Right());
     } else {
-      tree.ForEachPoint(box, [&](const QueryPoint& seeker) {
-        if (!distributed.IsLocal(tree.PointAt(seeker.place))) return;
+      tree.ForEachPoint(box, [&](const QueryPoint& query) {
+        if (!distributed.IsLocal(tree.PointAt(query.place))) return;
         Neighbourhood found;
-        isDense[seeker.place] = FindsEnough(tree.Root(), seeker, found);
+        isDense[query.place] = HasEnoughNeighbours(tree.Root(), query, found);
       });
     }
   }
-  bool FindsEnough(Node node, const QueryPoint& seeker, Neighbourhood& found) const {
-    if (tree.Nearest(node, seeker.point) > rules.radius) return false;
-    if (tree.Farthest(node, seeker.point) <= rules.radius) {
-      const Neighbourhood all = AllOf(node);
+  bool HasEnoughNeighbours(Node node, const QueryPoint& query, Neighbourhood& found) const {
+    if (tree.Nearest(node, query.point) > rules.radius) return false;
+    if (tree.Farthest(node, query.point) <= rules.radius) {
+      const Neighbourhood all = CountAll(node);
       found.rows += all.rows;
       found.points += all.points;
       return IsEnough(found);
     }
     if (!node.IsLeaf()) {
-      return FindsEnough(node.Left(), seeker, found) || FindsEnough(node.Right(), seeker, found);
+      return HasEnoughNeighbours(node.Left(), query, found) ||
+             HasEnoughNeighbours(node.Right(), query, found);
     }
-    tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
+    tree.ForEachDistance(node, query.point, [&](std::uint32_t place, double distance) {
       if (!(distance <= rules.radius) || IsEnough(found))
         return;  // an infinite distance is no distance from itself
       found.rows += rowsBefore[place + 1] - rowsBefore[place];
@@ -171,14 +172,14 @@ class DensitySearch {
     const std::size_t begin = denseBefore[tree.Begin(node)];
     return {dense.data() + begin, denseBefore[tree.End(node)] - begin};
   }
-  bool AreOne(Node node) const { return areOne[node.number].load(std::memory_order_acquire); }
+  bool HasSingleSet(Node node) const { return hasSingleSet[node.number].load(std::memory_order_acquire); }
   // Records that all dense points of the node are in one set, which never changes again.
-  void SetOne(Node node) { areOne[node.number].store(true, std::memory_order_release); }
+  void MarkSingleSet(Node node) { hasSingleSet[node.number].store(true, std::memory_order_release); }
   void JoinAll(Node node) {
     const std::span<const std::uint32_t> places = DenseOf(node);
     for (const std::uint32_t place : places) joined.Join(places[0], place);
     for (std::uint32_t i = node.number; i < node.EndNumber(); ++i) {
-      areOne[i].store(true, std::memory_order_release);
+      hasSingleSet[i].store(true, std::memory_order_release);
     }
   }
   void JoinWithin(Node box) {
@@ -188,29 +189,29 @@ class DensitySearch {
     JoinWithin(box.Right());
   }
 
-  void JoinNeighbours(Node node, const QueryPoint& seeker) {
+  void JoinNeighbours(Node node, const QueryPoint& query) {
     const std::span<const std::uint32_t> places = DenseOf(node);
     if (places.empty()) return;
-    const bool isOne = AreOne(node);
-    if (isOne && joined.Find(places[0]) == joined.Find(seeker.place)) return;
-    if (tree.Nearest(node, seeker.point) > rules.radius) return;
-    if (tree.Farthest(node, seeker.point) <= rules.radius) {
-      if (!isOne) JoinAll(node);
-      joined.Join(places[0], seeker.place);
+    const bool isSingleSet = HasSingleSet(node);
+    if (isSingleSet && joined.Find(places[0]) == joined.Find(query.place)) return;
+    if (tree.Nearest(node, query.point) > rules.radius) return;
+    if (tree.Farthest(node, query.point) <= rules.radius) {
+      if (!isSingleSet) JoinAll(node);
+      joined.Join(places[0], query.place);
       return;
     }
     if (node.IsLeaf()) {
-      tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
-        if (distance <= rules.radius && isDense[place]) joined.Join(place, seeker.place);
+      tree.ForEachDistance(node, query.point, [&](std::uint32_t place, double distance) {
+        if (distance <= rules.radius && isDense[place]) joined.Join(place, query.place);
       });
-      if (!isOne && IsOneSet(places)) SetOne(node);
+      if (!isSingleSet && IsOneSet(places)) MarkSingleSet(node);
       return;
     }
-    JoinNeighbours(node.Left(), seeker);
-    JoinNeighbours(node.Right(), seeker);
-    const auto isDone = [&](Node half) { return DenseOf(half).empty() || AreOne(half); };
-    if (isOne || !isDone(node.Left()) || !isDone(node.Right())) return;
-    if (joined.Find(places.front()) == joined.Find(places.back())) SetOne(node);
+    JoinNeighbours(node.Left(), query);
+    JoinNeighbours(node.Right(), query);
+    const auto isDone = [&](Node half) { return DenseOf(half).empty() || HasSingleSet(half); };
+    if (isSingleSet || !isDone(node.Left()) || !isDone(node.Right())) return;
+    if (joined.Find(places.front()) == joined.Find(places.back())) MarkSingleSet(node);
   }
   bool IsOneSet(std::span<const std::uint32_t> places) {
     return std::ranges::all_of(
@@ -306,22 +307,22 @@ class DensitySearch {
   }
   std::int32_t ClusterOf(std::uint32_t densePlace) { return numbers[joined.Find(densePlace)]; }
 
-  void FindFirstCluster(Node node, const QueryPoint& seeker, std::int32_t& first) {
+  void FindFirstCluster(Node node, const QueryPoint& query, std::int32_t& first) {
     const std::span<const std::uint32_t> places = DenseOf(node);
-    if (places.empty() || (AreOne(node) && ClusterOf(places[0]) >= first)) return;
-    if (tree.Nearest(node, seeker.point) > rules.radius) return;
-    if (AreOne(node) && tree.Farthest(node, seeker.point) <= rules.radius) {
+    if (places.empty() || (HasSingleSet(node) && ClusterOf(places[0]) >= first)) return;
+    if (tree.Nearest(node, query.point) > rules.radius) return;
+    if (HasSingleSet(node) && tree.Farthest(node, query.point) <= rules.radius) {
       first = ClusterOf(places[0]);
       return;
     }
     if (node.IsLeaf()) {
-      tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
+      tree.ForEachDistance(node, query.point, [&](std::uint32_t place, double distance) {
         if (distance <= rules.radius && isDense[place]) first = std::min(first, ClusterOf(place));
       });
       return;
     }
-    FindFirstCluster(node.Left(), seeker, first);
-    FindFirstCluster(node.Right(), seeker, first);
+    FindFirstCluster(node.Left(), query, first);
+    FindFirstCluster(node.Right(), query, first);
   }
 
   const DistributedPoints& distributed;
@@ -334,8 +335,8 @@ class DensitySearch {
   std::vector<std::uint8_t> isDense;
   std::vector<std::uint32_t> denseBefore, dense;
   DisjointSets joined;
-  std::vector<std::int32_t> numbers;      // of the sets' clusters, by representative
-  std::vector<std::atomic<bool>> areOne;  // by node
+  std::vector<std::int32_t> numbers;            // of the sets' clusters, by representative
+  std::vector<std::atomic<bool>> hasSingleSet;  // by node
 };
 
 }  // namespace

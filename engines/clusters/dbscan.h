@@ -10,11 +10,13 @@
 
 namespace zolt {
 
+// The parameters of DBSCAN.
 struct DensityRules {
   double radius;
   double leastRows;  // minimum number of neighbours, without the point itself, that makes it dense
 };
 
+// The clusters found by DBSCAN.
 struct DenseClusters {
   static constexpr std::int32_t kNoise = -1;
 

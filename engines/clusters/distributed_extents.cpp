@@ -11,6 +11,7 @@
 namespace zolt {
 namespace {
 
+// Exchanges points between the processes until no distance can improve.
 class DistributedMeasurement {
  public:
   DistributedMeasurement(const TaskGroup& itsTaskGroup, ExtentSearch& itsPoints)
@@ -38,10 +39,12 @@ class DistributedMeasurement {
   static constexpr std::int32_t kNone = Extremes::kNone;
   static constexpr std::size_t kNoPlace = Extremes::kNoPlace;
 
+  // The upper levels of another process's tree, with its clusters.
   struct Outline {
     PointTree tree;
     std::optional<ClusterBoxes> boxes;  // empty for this process and for those without points
   };
+  // Points that another process compares with its own.
   struct PointBatch {
     std::vector<std::int32_t> clusters;
     std::vector<double> points;

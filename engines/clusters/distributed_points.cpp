@@ -108,11 +108,11 @@ Status DistributedPoints::Distribute(const BoxDistances& distances, double radiu
   if (taskGroup.IsAlone()) return {};
   const std::size_t width = distances.Dimension(), mine = points.size() / width;
   RETURN_IF_FAILED(taskGroup.Agree());
-  brought = GatherOverGrid(*taskGroup.Grid(), mine);
-  const std::size_t all = std::accumulate(brought.begin(), brought.end(), std::size_t{0});
+  originalCounts = GatherOverGrid(*taskGroup.Grid(), mine);
+  const std::size_t all = std::accumulate(originalCounts.begin(), originalCounts.end(), std::size_t{0});
   isDistributed = all > kFew;
   if (isDistributed) RETURN_IF_FAILED(ChooseOwners(distances, radius, points));
-  own = isDistributed ? std::accumulate(received.begin(), received.end(), std::size_t{0}) : all;
+  own = isDistributed ? std::accumulate(movedFrom.begin(), movedFrom.end(), std::size_t{0}) : all;
   RETURN_IF_FAILED(MoveToOwners(points, width));
   if (!isDistributed) return {};
   RETURN_IF_FAILED(ChooseCopies(distances, radius, points));
@@ -125,14 +125,14 @@ Status DistributedPoints::Distribute(const RandomDraws& draws, std::vector<doubl
   if (taskGroup.IsAlone()) return {};
   const auto others = static_cast<double>(taskGroup.Size() - 1);
   isDistributed = true;
-  sent.resize(static_cast<std::size_t>(taskGroup.Size()));
+  movedTo.resize(static_cast<std::size_t>(taskGroup.Size()));
   owners.reserve(points.size() / draws.Dimension());
   for (std::size_t i = 0; i < points.size(); i += draws.Dimension()) {
     owners.push_back(static_cast<std::uint16_t>(draws.Draw(&points[i]) * others));
-    ++sent[owners.back()];
+    ++movedTo[owners.back()];
   }
-  RETURN_IF_FAILED(ExchangeCounts(sent, received));
-  own = std::accumulate(received.begin(), received.end(), std::size_t{0});
+  RETURN_IF_FAILED(ExchangeCounts(movedTo, movedFrom));
+  own = std::accumulate(movedFrom.begin(), movedFrom.end(), std::size_t{0});
   haveAll = false;
   return MoveToOwners(points, draws.Dimension());
 }
@@ -141,7 +141,7 @@ Status DistributedPoints::ChooseOwners(const BoxDistances& distances, double rad
                                        std::span<const double> points) {
   constexpr std::size_t kSample = 16'384;
   const std::size_t width = distances.Dimension(),
-                    all = std::accumulate(brought.begin(), brought.end(), std::size_t{0});
+                    all = std::accumulate(originalCounts.begin(), originalCounts.end(), std::size_t{0});
   // One point out of each `step`, at a random position, since rows may be periodic.
   const std::size_t step = all / kSample + 1;
   std::vector<double> sample;
@@ -152,18 +152,18 @@ Status DistributedPoints::ChooseOwners(const BoxDistances& distances, double rad
   RETURN_IF_FAILED(taskGroup.Gather(sample));
   const auto size = static_cast<std::size_t>(taskGroup.Size());
   const SpaceDivision cuts(size, width, distances.Reach(radius), sample);
-  sent.resize(size);
+  movedTo.resize(size);
   owners.reserve(points.size() / width);
   for (std::size_t i = 0; i < points.size(); i += width) {
     owners.push_back(cuts.OwnerOf(&points[i]));
-    ++sent[owners.back()];
+    ++movedTo[owners.back()];
   }
-  return ExchangeCounts(sent, received);
+  return ExchangeCounts(movedTo, movedFrom);
 }
 
 Status DistributedPoints::ChooseCopies(const BoxDistances& distances, double radius,
                                        std::span<const double> points) {
-  const std::size_t width = distances.Dimension(), size = sent.size();
+  const std::size_t width = distances.Dimension(), size = movedTo.size();
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   std::vector<double> corners(2 * width,
                               kInfinity);  // bounding box of the owned points: lower, then upper corner
@@ -174,7 +174,7 @@ Status DistributedPoints::ChooseCopies(const BoxDistances& distances, double rad
     high = std::max(high, points[i]);
   }
   RETURN_IF_FAILED(taskGroup.Gather(corners));
-  lent.resize(size);
+  copiedTo.resize(size);
   Counts counts;
   const double bound = distances.Bound(radius);
   for (std::size_t i = 0; i < size; ++i) {
@@ -182,12 +182,12 @@ Status DistributedPoints::ChooseCopies(const BoxDistances& distances, double rad
     for (std::size_t point = 0; std::cmp_not_equal(i, taskGroup.Rank()) && point < own; ++point) {
       const double* const its = &points[point * width];
       if (distances.Nearest({low, low + width}, {its, its}) <= bound) {
-        lent[i].push_back(static_cast<std::uint32_t>(point));
+        copiedTo[i].push_back(static_cast<std::uint32_t>(point));
       }
     }
-    counts.push_back(lent[i].size());
+    counts.push_back(copiedTo[i].size());
   }
-  return ExchangeCounts(counts, borrowed);
+  return ExchangeCounts(counts, copiesFrom);
 }
 
 Status DistributedPoints::ExchangeCounts(const Counts& mine, Counts& others) const {

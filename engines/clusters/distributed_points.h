@@ -27,11 +27,12 @@
 
 namespace zolt {
 
+// The distribution, with which further values of the points are exchanged.
 class DistributedPoints {
  public:
   // Until Distribute is called, this process works by itself on its own points.
   explicit DistributedPoints(const TaskGroup& itsTaskGroup)
-      : taskGroup(itsTaskGroup), alone(itsTaskGroup.Threads()) {}
+      : taskGroup(itsTaskGroup), thisProcess(itsTaskGroup.Threads()) {}
 
   // All following functions are collective.
   Status Distribute(const BoxDistances& distances, double radius, std::vector<double>& points);
@@ -49,9 +50,9 @@ class DistributedPoints {
   template <typename Value>
   Status ReturnToOrigin(std::vector<Value>& values) const;
 
-  // The processes that own other points. Few points are copied to all processes, and each computes everything
-  // by itself, which is faster than communication.
-  const TaskGroup& Others() const { return isDistributed ? taskGroup : alone; }
+  // The processes that share the work. If there are few points, this is only the calling one: all points are
+  // copied to each process, which computes everything by itself. That is faster than communication.
+  const TaskGroup& OwnerGroup() const { return isDistributed ? taskGroup : thisProcess; }
   bool IsLocal(std::size_t point) const { return point < own; }
   std::size_t Own() const { return own; }
   bool HaveAll() const { return haveAll; }  // each process has all points, owned or copied
@@ -69,13 +70,13 @@ class DistributedPoints {
   Status Exchange(const std::vector<List>& out, const Counts& counts, std::size_t width, Value* in) const;
 
   const TaskGroup& taskGroup;
-  const TaskGroup alone;
+  const TaskGroup thisProcess;
   std::size_t own = std::numeric_limits<std::size_t>::max();
   bool isDistributed = false, haveAll = true;
   std::vector<std::uint16_t> owners;  // of the original points of this process
-  Counts brought, sent, received, borrowed;
-  std::vector<std::vector<std::uint32_t>>
-      lent;  // owned points that other processes have copies of, by process
+  // By process: the numbers of points read there, moved there, moved here and copied here.
+  Counts originalCounts, movedTo, movedFrom, copiesFrom;
+  std::vector<std::vector<std::uint32_t>> copiedTo;  // owned points of which that process has copies
 };
 
 template <typename List, typename Value>
@@ -94,10 +95,10 @@ Status DistributedPoints::Exchange(const std::vector<List>& out, const Counts& c
 template <typename Value>
 Status DistributedPoints::MoveToOwners(std::vector<Value>& values, std::size_t width) const {
   if (!isDistributed) return taskGroup.Gather(values);
-  std::vector<std::vector<Value>> out(sent.size());
+  std::vector<std::vector<Value>> out(movedTo.size());
   for (std::size_t i = 0; i < out.size(); ++i) {
-    ReserveMemory(out[i], sent[i] * width);
-    out[i].reserve(sent[i] * width);
+    ReserveMemory(out[i], movedTo[i] * width);
+    out[i].reserve(movedTo[i] * width);
   }
   auto next = values.begin();
   for (const std::uint16_t owner : owners) {
@@ -108,27 +109,27 @@ Status DistributedPoints::MoveToOwners(std::vector<Value>& values, std::size_t w
   FreeMemory(values);
   ReserveMemory(values, own * width);
   values.resize(own * width);
-  return Exchange(out, received, width, values.data());
+  return Exchange(out, movedFrom, width, values.data());
 }
 
 template <typename Value>
 Status DistributedPoints::UpdateCopies(std::vector<Value>& values, std::size_t width) const {
   if (!isDistributed) return {};
-  std::vector<std::vector<Value>> out(lent.size());
+  std::vector<std::vector<Value>> out(copiedTo.size());
   for (std::size_t i = 0; i < out.size(); ++i) {
-    ReserveMemory(out[i], lent[i].size() * width);
-    out[i].reserve(lent[i].size() * width);
-    for (const std::uint32_t point : lent[i]) {
+    ReserveMemory(out[i], copiedTo[i].size() * width);
+    out[i].reserve(copiedTo[i].size() * width);
+    for (const std::uint32_t point : copiedTo[i]) {
       const auto its = values.begin() + static_cast<std::ptrdiff_t>(point * width);
       out[i].insert(out[i].end(), its, its + static_cast<std::ptrdiff_t>(width));
     }
   }
   std::size_t count = own;
-  for (const std::size_t its : borrowed) count += its;
+  for (const std::size_t its : copiesFrom) count += its;
   ReserveMemory(values, count * width);
   values.reserve(count * width);
   values.resize(count * width);
-  return Exchange(out, borrowed, width, values.data() + own * width);
+  return Exchange(out, copiesFrom, width, values.data() + own * width);
 }
 
 template <typename Value>
@@ -137,23 +138,23 @@ Status DistributedPoints::ReturnToOrigin(std::vector<Value>& values) const {
   if (!isDistributed) {
     if (taskGroup.IsAlone()) return {};
     std::size_t first = 0;
-    for (std::size_t i = 0; i < rank; ++i) first += brought[i];
+    for (std::size_t i = 0; i < rank; ++i) first += originalCounts[i];
     values = std::vector<Value>(values.begin() + static_cast<std::ptrdiff_t>(first),
-                                values.begin() + static_cast<std::ptrdiff_t>(first + brought[rank]));
+                                values.begin() + static_cast<std::ptrdiff_t>(first + originalCounts[rank]));
     return {};
   }
   std::vector<std::span<const Value>> out;
   std::size_t begin = 0;
-  for (const std::size_t count : received) {
+  for (const std::size_t count : movedFrom) {
     out.push_back(std::span(values).subspan(begin, count));
     begin += count;
   }
-  std::vector<Value> come(owners.size());
-  RETURN_IF_FAILED(Exchange(out, sent, 1, come.data()));
+  std::vector<Value> returned(owners.size());
+  RETURN_IF_FAILED(Exchange(out, movedTo, 1, returned.data()));
   Counts next{0};  // of each owner
-  for (const std::size_t count : sent) next.push_back(next.back() + count);
+  for (const std::size_t count : movedTo) next.push_back(next.back() + count);
   values.resize(owners.size());
-  for (std::size_t i = 0; i < owners.size(); ++i) values[i] = come[next[owners[i]]++];
+  for (std::size_t i = 0; i < owners.size(); ++i) values[i] = returned[next[owners[i]]++];
   return {};
 }
 

@@ -76,6 +76,7 @@ std::span<const TermWeight> DocumentReader::Read(const SelectedRows& rows, std::
   return weights;
 }
 
+// Counts the documents that contain each word.
 struct DocumentCounts {
   PerThread<DocumentReader>& readers;
   const std::shared_ptr<const DocumentTerms>& terms;

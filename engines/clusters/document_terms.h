@@ -14,6 +14,7 @@
 
 namespace zolt {
 
+// Which terms are counted, and how.
 struct TermRules {
   std::vector<std::string> terms;
   std::vector<std::string>
@@ -28,6 +29,7 @@ struct TermWeight {
   double weight;
 };
 
+// The terms with their inverse document frequencies.
 class DocumentTerms {
  public:
   // Counts the documents of `visible` that contain each term. Fails with ZOLT_E_INVALID_OPTION if there are
@@ -50,7 +52,7 @@ class DocumentTerms {
   std::vector<double> factors;                     // inverse document frequencies, by word
 };
 
-// Not thread-safe.
+// Computes the weights of the terms in each document. Not thread-safe.
 class DocumentReader {
  public:
   explicit DocumentReader(std::shared_ptr<const DocumentTerms> itsTerms);

@@ -97,6 +97,7 @@ class ClusterBoxes {
   const std::vector<ClusterRange>& ranges;
 };
 
+// Searches the extreme distances of all clusters, from the points that this process owns.
 class ExtentSearch {
  public:
   using Node = PointTree::Node;
@@ -154,9 +155,9 @@ class ExtentSearch {
 
   // Measures from a point of another process.
   void MeasureRemotePoint(const double* point, std::int32_t cluster, Extremes& known) const {
-    const QueryPoint seeker{kNoPlace, cluster, point, known};
-    FindOther(tree.Root(), seeker);
-    FindLargest(tree.Root(), seeker);
+    const QueryPoint query{kNoPlace, cluster, point, known};
+    FindOther(tree.Root(), query);
+    FindLargest(tree.Root(), query);
   }
 
  private:
@@ -204,10 +205,10 @@ class ExtentSearch {
     if (!IsLocal(place)) return;
     CheckInterruption();
     const std::vector<double> point = tree.Copy(place);
-    const QueryPoint seeker{place, clusterAt[place], point.data(), found[clusterAt[place]]};
-    FindOther(tree.Root(), seeker);
-    FindSmallest(tree.Root(), seeker);
-    FindLargest(tree.Root(), seeker);
+    const QueryPoint query{place, clusterAt[place], point.data(), found[clusterAt[place]]};
+    FindOther(tree.Root(), query);
+    FindSmallest(tree.Root(), query);
+    FindLargest(tree.Root(), query);
   }
 
   // For a box that contains a single cluster.
@@ -240,45 +241,45 @@ class ExtentSearch {
     visit(isLeftFirst ? node.Right() : node.Left());
   }
   template <typename Visit>
-  void VisitNearerFirst(Node node, const QueryPoint& seeker, Visit visit) const {
-    VisitHalves(node, tree.Nearest(node.Left(), seeker.point) <= tree.Nearest(node.Right(), seeker.point),
+  void VisitNearerFirst(Node node, const QueryPoint& query, Visit visit) const {
+    VisitHalves(node, tree.Nearest(node.Left(), query.point) <= tree.Nearest(node.Right(), query.point),
                 visit);
   }
-  void FindOther(Node node, const QueryPoint& seeker) const {
-    if (!boxes.HasOther(node, seeker.cluster)) return;
-    if (!boxes.MayBeOther(node, tree.Nearest(node, seeker.point), seeker.found)) return;
-    if (!node.IsLeaf()) return VisitNearerFirst(node, seeker, [&](Node half) { FindOther(half, seeker); });
-    tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
+  void FindOther(Node node, const QueryPoint& query) const {
+    if (!boxes.HasOther(node, query.cluster)) return;
+    if (!boxes.MayBeOther(node, tree.Nearest(node, query.point), query.found)) return;
+    if (!node.IsLeaf()) return VisitNearerFirst(node, query, [&](Node half) { FindOther(half, query); });
+    tree.ForEachDistance(node, query.point, [&](std::uint32_t place, double distance) {
       const std::int32_t cluster = clusterAt[place];
-      if (cluster != kNone && cluster != seeker.cluster) seeker.found.TakeOther(distance, cluster, place);
+      if (cluster != kNone && cluster != query.cluster) query.found.TakeOther(distance, cluster, place);
     });
   }
-  void FindSmallest(Node node, const QueryPoint& seeker) const {
-    if (!boxes.HasSame(node, seeker.cluster)) return;
-    if (tree.Nearest(node, seeker.point) >= seeker.found.smallest) return;
-    if (!node.IsLeaf()) return VisitNearerFirst(node, seeker, [&](Node half) { FindSmallest(half, seeker); });
-    tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
-      if (clusterAt[place] != seeker.cluster || place == seeker.place) return;
-      seeker.found.smallest = std::min(seeker.found.smallest, distance);
+  void FindSmallest(Node node, const QueryPoint& query) const {
+    if (!boxes.HasSame(node, query.cluster)) return;
+    if (tree.Nearest(node, query.point) >= query.found.smallest) return;
+    if (!node.IsLeaf()) return VisitNearerFirst(node, query, [&](Node half) { FindSmallest(half, query); });
+    tree.ForEachDistance(node, query.point, [&](std::uint32_t place, double distance) {
+      if (clusterAt[place] != query.cluster || place == query.place) return;
+      query.found.smallest = std::min(query.found.smallest, distance);
     });
   }
-  void FindLargest(Node node, const QueryPoint& seeker) const {
-    if (!boxes.HasSame(node, seeker.cluster)) return;
-    if (tree.Farthest(node, seeker.point) <= seeker.found.largest) return;
+  void FindLargest(Node node, const QueryPoint& query) const {
+    if (!boxes.HasSame(node, query.cluster)) return;
+    if (tree.Farthest(node, query.point) <= query.found.largest) return;
     if (!node.IsLeaf()) {
       const bool isLeftFirst =
-          tree.Farthest(node.Left(), seeker.point) >= tree.Farthest(node.Right(), seeker.point);
-      return VisitHalves(node, isLeftFirst, [&](Node half) { FindLargest(half, seeker); });
+          tree.Farthest(node.Left(), query.point) >= tree.Farthest(node.Right(), query.point);
+      return VisitHalves(node, isLeftFirst, [&](Node half) { FindLargest(half, query); });
     }
-    tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
-      if (clusterAt[place] != seeker.cluster || IsItself(seeker, place)) return;
-      seeker.found.TakeLargest(distance, place);
+    tree.ForEachDistance(node, query.point, [&](std::uint32_t place, double distance) {
+      if (clusterAt[place] != query.cluster || IsItself(query, place)) return;
+      query.found.TakeLargest(distance, place);
     });
   }
 
   // Points of other processes have no position here, but may have a copy, which isn't owned.
-  bool IsItself(const QueryPoint& seeker, std::size_t place) const {
-    return seeker.place == kNoPlace ? !IsLocal(place) : place == seeker.place;
+  bool IsItself(const QueryPoint& query, std::size_t place) const {
+    return query.place == kNoPlace ? !IsLocal(place) : place == query.place;
   }
 
   const DistributedPoints& distributed;

@@ -20,7 +20,7 @@ Status MeasureClusters(const DistributedPoints& distributed, const PointTree& tr
                        std::span<const std::int32_t> clusters, std::size_t count,
                        std::vector<ClusterExtent>& extents) {
   CheckInterruption(tree.Size() * 16 + count * (2 * sizeof(Extremes) + 16 * tree.Dimension()));
-  const TaskGroup& taskGroup = distributed.Others();
+  const TaskGroup& taskGroup = distributed.OwnerGroup();
   ExtentSearch measuring(distributed, tree, clusters, count);
   const ExtentSearch::Found guess = measuring.Guess();
   std::vector<Extremes> all(count);
@@ -39,7 +39,9 @@ Status MeasureClusters(const DistributedPoints& distributed, const PointTree& tr
   } else {
     RETURN_IF_FAILED(MeasureOverGrid(taskGroup, measuring, all));
   }
-  const auto known = [&](double told) { return std::isinf(told) ? kMissing : tree.DistanceOf(told); };
+  const auto known = [&](double measured) {
+    return std::isinf(measured) ? kMissing : tree.DistanceOf(measured);
+  };
   for (const Extremes& each : all) {
     extents.push_back({known(each.largest), known(each.smallest), known(each.toOther), each.other});
   }

@@ -9,7 +9,8 @@
 
 namespace zolt {
 
-// Distances between points; missing if there are no two such points.
+// The extreme distances between the points of a cluster and to other clusters; missing if there are no two
+// such points.
 struct ClusterExtent {
   double largest, smallest;  // within the cluster
   double toOther;

@@ -18,6 +18,7 @@ namespace zolt {
 
 class TimingObject;
 
+// The result of all methods.
 struct ClusterResult {
   PointColumns columns;
   std::vector<ClusterDescription> clusters;  // only on the coordinator

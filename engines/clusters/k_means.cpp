@@ -209,6 +209,7 @@ struct ClusterShapes {
   }
 };
 
+// Lloyd's iterations, and the description of the resulting clusters.
 template <typename Points>
 class KMeansSearch {
  public:

@@ -10,6 +10,7 @@
 
 namespace zolt {
 
+// The parameters of k-means.
 struct KMeansRules {
   // Initial centres: distant rows (k-means++), means of random clusters, means of consecutive rows, or the
   // origin.
@@ -25,6 +26,7 @@ struct KMeansRules {
       0;  // of this process, including rows that aren't points; determines the length of runs
 };
 
+// The result of k-means.
 struct KMeansClusters {
   Centres choice{0, 0};   // used to assign rows
   Centres centres{0, 0};  // means of these rows

@@ -46,6 +46,7 @@ struct MemberColumns {
   bool hasWeights, hasCentres;
 };
 
+// Writes the rows of the member table.
 class MemberWriter {
  public:
   explicit MemberWriter(const MemberColumns& itsColumns)
@@ -174,6 +175,7 @@ std::size_t ClusterLevels::Count() const {
 
 namespace {
 
+// Counts the rows of each cluster with each level.
 struct LevelCounter {
   struct Reader {
     explicit Reader(const Membership& membership, const ClusterLevels& counted) : points(membership.columns) {

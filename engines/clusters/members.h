@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-// Thread-safe.
+// Finds the clusters of rows. Thread-safe.
 class MemberFinder {
  public:
   static constexpr std::int32_t kNoCluster = -1;
@@ -43,6 +43,7 @@ class ListedMembers final : public MemberFinder {
   const std::vector<std::int32_t> all;
 };
 
+// The clusters of all rows, as they are reported to the client.
 struct Membership {
   const PointColumns& columns;
   const MemberFinder& finder;

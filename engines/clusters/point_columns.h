@@ -15,6 +15,7 @@
 
 namespace zolt {
 
+// The columns that the coordinates are read from.
 class PointColumns {
  public:
   struct Column {
@@ -40,7 +41,7 @@ class PointColumns {
   std::vector<ValueLocation> documents;  // text columns without a coordinate of their own
 };
 
-// Not thread-safe.
+// Reads the points of rows. Not thread-safe.
 class PointReader {
  public:
   explicit PointReader(const PointColumns& itsColumns);

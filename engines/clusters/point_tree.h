@@ -48,7 +48,7 @@ class BoxDistances {
   // Functions return squares of Euclidean distances. Points are within the radius exactly if that number
   // isn't larger than Bound(radius).
   double Bound(double radius) const;
-  double DistanceOf(double told) const { return isEuclidean ? std::sqrt(told) : told; }
+  double DistanceOf(double measured) const { return isEuclidean ? std::sqrt(measured) : measured; }
   // The largest difference in any coordinate between points within a radius.
   double Reach(double radius) const { return kind == Distance::Squared ? std::sqrt(Bound(radius)) : radius; }
 
@@ -65,6 +65,7 @@ class BoxDistances {
   double Add(Gap gap) const;
 };
 
+// The tree. Its leaves are blocks of points.
 class PointTree : public BoxDistances {
  public:
   // A node with its range of blocks. A leaf has one block of points. Nodes are numbered in preorder.
@@ -108,7 +109,7 @@ class PointTree : public BoxDistances {
     std::uint32_t place;
     const double* point;
   };
-  // Calls visit(seeker) for each point of a node.
+  // Calls visit(queryPoint) for each point of a node.
   template <typename Visit>
   void ForEachPoint(Node node, Visit visit) const {
     std::vector<double> point(dimension);

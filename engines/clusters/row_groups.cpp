@@ -14,6 +14,7 @@ namespace {
 constexpr std::uint32_t kUnknown = 0xFFFFFFFF;
 constexpr std::size_t kRowsPerJob = 64;
 
+// Reads the points of all rows.
 struct PointCollector {
   const PointColumns& columns;
   PerThread<PointReader>& readers;
@@ -90,10 +91,10 @@ class NeighbourCounts {
       return;
     }
     if (counts.size() >= most)
-      most = std::max(most, 2 * GroupedStates().size());  // most points have few groups
+      most = std::max(most, 2 * CountsByGroup().size());  // most points have few groups
     counts.emplace_back(group, 1);
   }
-  const std::vector<Count>& GroupedStates() {
+  const std::vector<Count>& CountsByGroup() {
     std::ranges::sort(counts, {}, &Count::first);
     std::size_t size = 0;
     for (const Count& count : counts) {
@@ -134,7 +135,7 @@ class Grouping {
 
   // Returns the groups, each in the order in which its members were added.
   Status Run(std::vector<std::vector<std::uint32_t>>& found) {
-    RETURN_IF_FAILED(rules.share > 0 ? JoinMostOfGroup() : JoinFounder());
+    RETURN_IF_FAILED(rules.share > 0 ? JoinMostOfGroup() : JoinNearLeader());
     for (std::size_t i = 0; i < order.size(); ++i) {
       if (groups[i] == found.size()) found.emplace_back();
       found[groups[i]].push_back(order[i]);
@@ -164,7 +165,7 @@ class Grouping {
   }
 
   // Adds each point to the first group whose leader is within the radius.
-  Status JoinFounder() {
+  Status JoinNearLeader() {
     const auto find = [&](std::size_t i, std::size_t begin) {
       known.Compare(Point(i), rules.distance, begin, known.Size(), [&](std::size_t group, double distance) {
         if (distance > rules.radius) return false;
@@ -201,7 +202,7 @@ class Grouping {
     return ForEach(kTogether, first, [&](std::size_t i, std::size_t before) {
       compare(i, before);
       double best = rules.share;
-      for (const auto& [group, count] : near[i % kTogether].GroupedStates()) {
+      for (const auto& [group, count] : near[i % kTogether].CountsByGroup()) {
         if (count / sizes[group] > best) best = count / sizes[group], groups[i] = group;
       }
       if (groups[i] == kUnknown) {
@@ -231,13 +232,13 @@ void Divide(const LocalPoints& points, const GroupRules& rules, std::vector<std:
   };
   while (rules.mostRows > 0 && group.size() > rules.mostRows && !std::ranges::all_of(group, isSame)) {
     CheckInterruption();
-    const std::uint32_t founder = group.back();
+    const std::uint32_t leader = group.back();
     group.pop_back();
     const auto isFar = [&](std::uint32_t point) {
-      return ComputeDist(points.dimension, points[founder], points[point], rules.distance) >= radius / 2;
+      return ComputeDist(points.dimension, points[leader], points[point], rules.distance) >= radius / 2;
     };
     const auto near = std::stable_partition(group.begin(), group.end(), isFar);
-    std::vector<std::uint32_t> its{founder};
+    std::vector<std::uint32_t> its{leader};
     its.insert(its.end(), near, group.end());
     group.erase(near, group.end());
     if (group.empty()) {
@@ -280,7 +281,7 @@ void ChooseRepresentatives(const LocalPoints& points, const GroupRules& rules,
 }  // namespace
 
 Status ReadPoints(RequestContext& ccx, const VisibleTable& visible, const PointColumns& columns,
-                  LocalPoints& held) {
+                  LocalPoints& points) {
   PerThread<PointReader> readers(ccx.Threads());
   PointCollector collector{columns, readers};
   RETURN_IF_FAILED(RowScan(ccx, visible).Run(collector));
@@ -289,12 +290,12 @@ Status ReadPoints(RequestContext& ccx, const VisibleTable& visible, const PointC
     for (const LocalPoints& chunk : collector.chunks) count += chunk.rows.size();
     if (count >= kUnknown) return ZOLT_E_NO_MEMORY;
     CheckInterruption(count * (columns.Dimension() + 1) * sizeof(double));
-    held.dimension = columns.Dimension();
-    held.numbers.reserve(count * columns.Dimension());
-    held.rows.reserve(count);
+    points.dimension = columns.Dimension();
+    points.numbers.reserve(count * columns.Dimension());
+    points.rows.reserve(count);
     for (LocalPoints& chunk : collector.chunks) {
-      held.numbers.insert(held.numbers.end(), chunk.numbers.begin(), chunk.numbers.end());
-      held.rows.insert(held.rows.end(), chunk.rows.begin(), chunk.rows.end());
+      points.numbers.insert(points.numbers.end(), chunk.numbers.begin(), chunk.numbers.end());
+      points.rows.insert(points.rows.end(), chunk.rows.begin(), chunk.rows.end());
       chunk = {};
     }
     return {};

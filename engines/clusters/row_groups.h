@@ -24,8 +24,9 @@ struct LocalPoints {
 
 // Reads the rows that have all coordinates. Collective.
 Status ReadPoints(RequestContext& ccx, const VisibleTable& visible, const PointColumns& columns,
-                  LocalPoints& held);
+                  LocalPoints& points);
 
+// The parameters of leader clustering.
 struct GroupRules {
   Distance distance = Distance::Euclidean;
   double radius = 0;  // 0: each row is a group of its own
@@ -37,6 +38,7 @@ struct GroupRules {
   std::uint64_t seed = 1;
 };
 
+// The groups with their members and representatives.
 struct RowGroups {
   std::vector<std::uint32_t> members;  // points, group by group, each starting with its leader
   std::vector<std::size_t> begins;     // of the groups, then the end

@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// A batch of sparse points.
 class SparseRows {
  public:
   static constexpr std::size_t kMost = 256;
@@ -33,12 +34,12 @@ class SparseRows {
   }
 
   std::size_t Size() const { return ends.size() - 1; }
-  std::span<const std::uint32_t> Columns(std::size_t point) const { return Part(columns, point); }
-  std::span<const double> Values(std::size_t point) const { return Part(values, point); }
+  std::span<const std::uint32_t> Columns(std::size_t point) const { return ElementsOf(columns, point); }
+  std::span<const double> Values(std::size_t point) const { return ElementsOf(values, point); }
 
  private:
   template <typename Element>
-  std::span<const Element> Part(const std::vector<Element>& all, std::size_t point) const {
+  std::span<const Element> ElementsOf(const std::vector<Element>& all, std::size_t point) const {
     return {all.data() + ends[point], ends[point + 1] - ends[point]};
   }
 

@@ -447,10 +447,12 @@ struct RatedItem {
 // Approximate predictions (see ApproximateRatings) for methods based on pairs of items: processes a few items
 // for all users, so that their pair values stay in the cache. Each thread has its own copy of `original`:
 //
-//   double ValueOf(const Profile& user, std::size_t i) const;  // of a rating; missing: ignore it
-//   void SelectItems(std::size_t first, std::span<const std::uint32_t> others);  // kLanes items from `first`
-//   on void Predict(const Profile& user, std::span<const RatedItem> ratedItems, float* predicted);  // for
-//   these
+//   // Returns the value of a user's i-th rating, or missing to ignore it.
+//   double ValueOf(const Profile& user, std::size_t i) const;
+//   // Selects the kLanes items from `first` on.
+//   void SelectItems(std::size_t first, std::span<const std::uint32_t> others);
+//   // Writes the predictions for these items.
+//   void Predict(const Profile& user, std::span<const RatedItem> ratedItems, float* predicted);
 template <typename Predictor>
 Status ApproximateByPairs(ThreadPool& pool, const Ratings& ratings, std::span<const Profile> users,
                           const LocalItems& mine, const Predictor& original,
