@@ -54,6 +54,7 @@ class CodeFinder {
   std::vector<IntervalLookup> dividers;  // of columns with ranges
 };
 
+// Reads the rows and stores their codes.
 class RowCoder : ScanBase {
  public:
   RowCoder(RequestContext& request, const TreeDesign& itsDesign, CodedRows& itsCoded)
@@ -81,10 +82,10 @@ class RowCoder : ScanBase {
 
  private:
   template <typename Code>
-  Status Read(PoolThread& thread, const RowChunk& share, CodedChunk& chunk) {
+  Status Read(PoolThread& thread, const RowChunk& rowChunk, CodedChunk& chunk) {
     const std::size_t width = coded.columns;
     std::int64_t rows = 0;
-    for (const BlockRowRange& run : share) rows += run.end - run.begin;
+    for (const BlockRowRange& run : rowChunk) rows += run.end - run.begin;
     const double bytes =
         static_cast<double>(rows) * static_cast<double>(width * sizeof(Code) + 2 * sizeof(double));
     RETURN_IF_FAILED(limit.CheckTemporaryMemory(bytes * static_cast<double>(chunks.size())));
@@ -93,7 +94,7 @@ class RowCoder : ScanBase {
     CodeFinder& finder = finders.Of(thread, source, design);
     std::vector<std::uint32_t> found(width * SelectedRows::kMost);
     double values[SelectedRows::kMost];
-    for (const BlockRowRange& run : share) {
+    for (const BlockRowRange& run : rowChunk) {
       RETURN_IF_FAILED(finder.reader.Open(run));
       while (const SelectedRows* batch = finder.reader.Next()) {
         if (thread.MustStop()) return {};

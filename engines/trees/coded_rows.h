@@ -24,6 +24,7 @@ struct RowNumber {
   std::uint32_t chunk, row;
 };
 
+// The training rows of this process.
 struct CodedRows {
   std::vector<CodedChunk> chunks;
   std::size_t columns = 0;

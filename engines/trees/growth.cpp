@@ -37,6 +37,7 @@ class Growth {
   }
 
  private:
+  // A column that may split an open node of a tree.
   struct Candidate {
     std::size_t tree;
     TreeGrower::Candidate its;
@@ -58,7 +59,7 @@ class Growth {
       growing[tree]->Choose(counts[tree], std::span(qualities).subspan(first));
       while (first < candidates.size() && candidates[first].tree == tree) ++first;
     }
-    RETURN_IF_FAILED(TellOthers(evaluators));
+    RETURN_IF_FAILED(ShareSplits(evaluators));
     return RunJobs(ccx.Threads(), growing.size(), growing.size(), [this](std::size_t tree) {
       growing[tree]->Split();
       return Status();
@@ -100,7 +101,7 @@ class Growth {
   Status AddUpOverGrid(const TaskGroup& evaluators) {
     std::vector<double> own;
     for (std::size_t tree = 0; !evaluators.IsAlone() && tree < growing.size(); ++tree) {
-      const std::span<double> its = counts[tree].first(growing[tree]->OwnCounts());
+      const std::span<double> its = counts[tree].first(growing[tree]->NodeCounts());
       own.insert(own.end(), its.begin(), its.end());
     }
     RETURN_IF_FAILED(taskGroup.Agree());
@@ -108,7 +109,7 @@ class Growth {
     AddOverGrid(ccx.Grid(), own);
     evaluators.ReduceScatter(sums, firstCounts);
     for (std::size_t tree = 0, first = 0; tree < growing.size(); ++tree) {
-      const std::size_t size = growing[tree]->OwnCounts();
+      const std::size_t size = growing[tree]->NodeCounts();
       std::ranges::copy(std::span(own).subspan(first, size), counts[tree].begin());
       first += size;
     }
@@ -126,7 +127,7 @@ class Growth {
   }
 
   // Broadcasts how the best columns split their nodes.
-  Status TellOthers(const TaskGroup& evaluators) {
+  Status ShareSplits(const TaskGroup& evaluators) {
     std::vector<std::byte> message;
     const auto rank = static_cast<std::size_t>(evaluators.Rank());
     for (std::size_t i = firstCandidates[rank]; i < firstCandidates[rank + 1]; ++i) {

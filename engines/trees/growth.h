@@ -36,6 +36,7 @@ struct ForestOptions {
   std::vector<double> weights{};  // of rows, by the level of the target; empty: all are 1
 };
 
+// A node with its statistics and, if it has children, its split.
 struct GrownNode {
   std::int32_t parent = -1;
   std::int32_t depth = 0;

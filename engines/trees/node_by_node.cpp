@@ -30,9 +30,9 @@ class TreeGrower::NodeByNode {
   void Run() {
     while (!next.empty()) {
       while (!next.empty()) {
-        const Part part = std::move(next.back());
+        const PendingNode pending = std::move(next.back());
         next.pop_back();
-        Grow(part);
+        Grow(pending);
       }
       TryAgain();
     }
@@ -51,7 +51,7 @@ class TreeGrower::NodeByNode {
   };
 
   // An open node with its rows.
-  struct Part {
+  struct PendingNode {
     OpenNode node;
     std::int32_t level;
     std::size_t begin, end;
@@ -63,7 +63,7 @@ class TreeGrower::NodeByNode {
     grower.MoveRows();
     std::vector<std::size_t> begins(grower.open.size() + 1);
     for (const OpenRows& chunk : grower.chunks) {
-      for (const std::int32_t place : chunk.places) ++begins[static_cast<std::size_t>(place) + 1];
+      for (const std::int32_t openNode : chunk.places) ++begins[static_cast<std::size_t>(openNode) + 1];
     }
     std::partial_sum(begins.begin(), begins.end(), begins.begin());
     rows.resize(begins.back());
@@ -81,34 +81,34 @@ class TreeGrower::NodeByNode {
     }
   }
 
-  void Grow(const Part& part) {
-    grower.level = part.level;
-    grower.open.assign(1, part.node);
-    OpenNode& place = grower.open.front();
+  void Grow(const PendingNode& pending) {
+    grower.level = pending.level;
+    grower.open.assign(1, pending.node);
+    OpenNode& openNode = grower.open.front();
     grower.ChooseColumns();
-    effort.Spend((part.end - part.begin) * (1 + place.tried.size()));
-    ReadRows(std::span(rows).subspan(part.begin, part.end - part.begin));
-    Choose(place);
+    effort.Spend((pending.end - pending.begin) * (1 + openNode.tried.size()));
+    ReadRows(std::span(rows).subspan(pending.begin, pending.end - pending.begin));
+    Choose(openNode);
     const std::size_t nodes = grower.tree.nodes.size();
     grower.SplitNodes();
     if (grower.open.empty()) return;
     if (grower.tree.nodes.size() == nodes) {
-      again.push_back({std::move(grower.open.front()), part.level + 1, part.begin, part.end});
+      retried.push_back({std::move(grower.open.front()), pending.level + 1, pending.begin, pending.end});
       return;
     }
-    splitLevels.insert(part.level);
-    MoveRows(part);
+    splitLevels.insert(pending.level);
+    MoveRows(pending);
   }
 
   // Nodes that no column could split try other columns on the next level, if any node was split on this one.
   void TryAgain() {
     std::int32_t level = std::numeric_limits<std::int32_t>::max();
-    for (const Part& part : again) level = std::min(level, part.level);
+    for (const PendingNode& pending : retried) level = std::min(level, pending.level);
     if (!splitLevels.contains(level - 1)) return;
-    const auto first =
-        std::partition(again.begin(), again.end(), [&](const Part& part) { return part.level != level; });
-    std::move(first, again.end(), std::back_inserter(next));
-    again.erase(first, again.end());
+    const auto first = std::partition(retried.begin(), retried.end(),
+                                      [&](const PendingNode& pending) { return pending.level != level; });
+    std::move(first, retried.end(), std::back_inserter(next));
+    retried.erase(first, retried.end());
   }
 
   void ReadRows(std::span<const Row> ofNode) {
@@ -134,23 +134,23 @@ class TreeGrower::NodeByNode {
     design.isRegression ? AddNumber(row.number, row.weight, cell) : void(cell[row.target] += row.weight);
   }
 
-  void Choose(OpenNode& place) {
-    place.counts = 0;
+  void Choose(OpenNode& openNode) {
+    openNode.counts = 0;
     qualities.clear();
-    for (Tried& tried : place.tried) {
-      qualities.push_back(design.HasRanges(tried.column) ? JudgeRanges(place, tried)
-                                                         : JudgeLevels(place, tried));
+    for (TriedColumn& tried : openNode.tried) {
+      qualities.push_back(design.HasRanges(tried.column) ? EvaluateRanges(openNode, tried)
+                                                         : EvaluateLevels(openNode, tried));
     }
-    grower.ChooseBest(place, own, qualities);
-    if (place.best != kNone) {
-      Tried& best = place.tried[place.best];
-      grower.TakeBest(place, grower.BranchesOf(best), std::move(best.binOf), best.bins);
+    grower.ChooseBest(openNode, own, qualities);
+    if (openNode.best != kNoColumn) {
+      TriedColumn& best = openNode.tried[openNode.best];
+      grower.ApplyBestSplit(openNode, grower.BranchesOf(best), std::move(best.binOf), best.bins);
     }
-    std::erase_if(place.tried, [](const Tried& tried) { return !tried.found; });
+    std::erase_if(openNode.tried, [](const TriedColumn& tried) { return !tried.found; });
   }
 
   // Reads and clears only bins with rows, because small nodes have few of them.
-  SplitQuality JudgeRanges(const OpenNode& place, Tried& tried) {
+  SplitQuality EvaluateRanges(const OpenNode& openNode, TriedColumn& tried) {
     for (const CountedRow& row : counted) {
       const std::size_t bin = row.codes[tried.column];
       marks[bin / MarkedBins::kBins] |= std::uint64_t{1} << bin % MarkedBins::kBins;
@@ -164,9 +164,9 @@ class TreeGrower::NodeByNode {
         for (std::size_t i = 0; i < width; ++i) found.push_back(std::exchange(cells[bin * width + i], 0));
       }
     }
-    return grower.Evaluate(place, tried, found);
+    return grower.Evaluate(openNode, tried, found);
   }
-  SplitQuality JudgeLevels(const OpenNode& place, Tried& tried) {
+  SplitQuality EvaluateLevels(const OpenNode& openNode, TriedColumn& tried) {
     tried.cells = 0;
     found.assign(grower.CellsOf(tried), 0);
     for (const CountedRow& row : counted) {
@@ -175,24 +175,24 @@ class TreeGrower::NodeByNode {
     if (grower.HasManyLevels(tried.column)) {
       tried.found = std::make_shared<const SomeLevels>(grower.FindPresent(tried, found));
     }
-    return grower.Evaluate(place, tried, found);
+    return grower.Evaluate(openNode, tried, found);
   }
 
   // Makes the rows of each child contiguous.
-  void MoveRows(const Part& part) {
-    const Way& way = grower.ways.front();
+  void MoveRows(const PendingNode& pending) {
+    const RowRouting& routing = grower.routings.front();
     std::vector<std::size_t> begins(grower.open.size() + 1);
-    moved.assign(rows.begin() + static_cast<std::ptrdiff_t>(part.begin),
-                 rows.begin() + static_cast<std::ptrdiff_t>(part.end));
+    moved.assign(rows.begin() + static_cast<std::ptrdiff_t>(pending.begin),
+                 rows.begin() + static_cast<std::ptrdiff_t>(pending.end));
     places.clear();
     for (const Row& row : moved) {
-      places.push_back(way.places[CodesOf(row)[way.column]]);
+      places.push_back(routing.places[CodesOf(row)[routing.column]]);
       if (places.back() >= 0) ++begins[static_cast<std::size_t>(places.back()) + 1];
     }
-    begins.front() = part.begin;
+    begins.front() = pending.begin;
     std::partial_sum(begins.begin(), begins.end(), begins.begin());
     for (std::size_t i = 0; i < grower.open.size(); ++i) {
-      next.push_back({std::move(grower.open[i]), part.level + 1, begins[i], begins[i + 1]});
+      next.push_back({std::move(grower.open[i]), pending.level + 1, begins[i], begins[i + 1]});
     }
     for (std::size_t i = 0; i < moved.size(); ++i) {
       if (places[i] >= 0) rows[begins[static_cast<std::size_t>(places[i])]++] = moved[i];
@@ -204,7 +204,7 @@ class TreeGrower::NodeByNode {
   const std::size_t width;
   std::vector<const Code*> codes;  // by chunk
   std::vector<Row> rows;
-  std::vector<Part> next, again;
+  std::vector<PendingNode> next, retried;
   std::set<std::int32_t> splitLevels;
   Effort effort;
 

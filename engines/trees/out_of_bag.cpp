@@ -37,34 +37,34 @@ class CodedTree {
           std::fill(begin + there.levels.front(), begin + there.levels.back(), child);
         }
       }
-      const std::span<std::int32_t> ways = std::span(next).subspan(first);
-      if (!design.columns[column].isNominal) FillEnds(ways);
-      std::ranges::replace(ways, -1, largest);
+      const std::span<std::int32_t> branches = std::span(next).subspan(first);
+      if (!design.columns[column].isNominal) FillEnds(branches);
+      std::ranges::replace(branches, -1, largest);
     }
   }
 
   // Finds the leaves of many rows, level by level, so that memory accesses overlap.
   template <typename Code>
-  void Walk(const Code* codes, std::size_t width, std::span<const std::uint32_t> rows,
-            std::vector<std::int32_t>& leaves, std::vector<std::uint32_t>& walking) const {
+  void FindLeaves(const Code* codes, std::size_t width, std::span<const std::uint32_t> rows,
+                  std::vector<std::int32_t>& leaves, std::vector<std::uint32_t>& active) const {
     leaves.assign(rows.size(), 0);
-    walking.resize(steps.front().kind == Step::Kind::Leaf ? 0 : rows.size());
-    std::iota(walking.begin(), walking.end(), 0);
-    while (!walking.empty()) {
+    active.resize(steps.front().kind == Step::Kind::Leaf ? 0 : rows.size());
+    std::iota(active.begin(), active.end(), 0);
+    while (!active.empty()) {
       std::size_t left = 0;
-      for (const std::uint32_t i : walking) {
+      for (const std::uint32_t i : active) {
         const Step& step = steps[static_cast<std::size_t>(leaves[i])];
         const std::uint32_t code = codes[rows[i] * width + step.column];
         leaves[i] = step.kind == Step::Kind::Lists
                         ? next[step.next + code]
                         : static_cast<std::int32_t>(step.next + ((code >= step.cut) != step.isSwapped));
-        walking[left] = i;
+        active[left] = i;
         left += steps[static_cast<std::size_t>(leaves[i])].kind != Step::Kind::Leaf;
       }
-      walking.resize(left);
+      active.resize(left);
     }
   }
-  double Answer(std::int32_t leaf) const { return results[static_cast<std::size_t>(leaf)]; }
+  double PredictionOf(std::int32_t leaf) const { return results[static_cast<std::size_t>(leaf)]; }
 
  private:
   struct Step {
@@ -87,14 +87,14 @@ class CodedTree {
   }
 
   // Values beyond the known bins follow the nearest one.
-  static void FillEnds(std::span<std::int32_t> ways) {
+  static void FillEnds(std::span<std::int32_t> branches) {
     const auto isKnown = [](std::int32_t child) { return child >= 0; };
-    const auto first = std::ranges::find_if(ways, isKnown);
-    if (first == ways.end()) return;
-    std::fill(ways.begin(), first, *first);
-    auto last = ways.end() - 1;
+    const auto first = std::ranges::find_if(branches, isKnown);
+    if (first == branches.end()) return;
+    std::fill(branches.begin(), first, *first);
+    auto last = branches.end() - 1;
     while (*last < 0) --last;
-    std::fill(last + 1, ways.end(), *last);
+    std::fill(last + 1, branches.end(), *last);
   }
 
   std::vector<double> results;  // of the nodes
@@ -107,9 +107,10 @@ struct Votes {
   double sum = 0;
   double count = 0;
   std::int32_t winner = 0;
-  double worth = 0;  // 1 if correct, or the squared error
+  double score = 0;  // 1 if correct, or the squared error
 };
 
+// Evaluates the predictions of growing forests: of the first tree, the first two trees and so on.
 class OutOfBagEvaluation {
  public:
   OutOfBagEvaluation(const TreeDesign& itsDesign, std::span<const CodedTree> itsTrees,
@@ -136,7 +137,7 @@ class OutOfBagEvaluation {
         std::clamp(kMostCounts / std::max(classes, std::size_t{1}), std::size_t{1}, kAtOnce);
     std::vector<std::uint32_t> unknown(atOnce);  // rows that aren't in the tree's sample
     std::vector<std::int32_t> leaves;
-    std::vector<std::uint32_t> walking;
+    std::vector<std::uint32_t> active;
     std::vector<std::int32_t> counts(design.isRegression ? 0 : atOnce * classes);
     std::vector<std::size_t> counted;  // indices of nonzero counts
     for (std::size_t begin = 0; begin < chunk.rows; begin += atOnce) {
@@ -152,11 +153,11 @@ class OutOfBagEvaluation {
           unknown[count] = static_cast<std::uint32_t>(row);
           count += ~known[row / 64] >> row % 64 & 1;
         }
-        trees[tree].Walk(codes, width, std::span(unknown).first(count), leaves, walking);
+        trees[tree].FindLeaves(codes, width, std::span(unknown).first(count), leaves, active);
         for (std::size_t i = 0; i < count; ++i) {
           const std::size_t row = unknown[i], place = row - begin;
           const double truth = TruthOf(chunk, row, codes + row * width),
-                       result = trees[tree].Answer(leaves[i]);
+                       result = trees[tree].PredictionOf(leaves[i]);
           if (IsMissing(truth) || IsMissing(result)) continue;
           Votes& vote = votes[place];
           evaluated += vote.count == 0;
@@ -167,10 +168,10 @@ class OutOfBagEvaluation {
             counted.push_back(place * classes + static_cast<std::size_t>(result));
           }
           const double error = vote.sum / vote.count - truth;
-          const double worth =
+          const double score =
               design.isRegression ? error * error : vote.winner == static_cast<std::int32_t>(truth);
-          sum += worth - vote.worth;
-          vote.worth = worth;
+          sum += score - vote.score;
+          vote.score = score;
         }
         sums[2 * tree] += evaluated;
         sums[2 * tree + 1] += sum;
@@ -200,7 +201,7 @@ Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const C
                           std::span<const GrownTree> trees, std::span<const SampledRows> drawn,
                           std::vector<double>& errors) {
   std::vector<double> sums(2 * trees.size());
-  const auto judge = [&]() -> Status {
+  const auto evaluate = [&]() -> Status {
     if (drawn.empty() || rows.Size() == 0) return {};
     std::vector<CodedTree> coded;
     for (const GrownTree& tree : trees) coded.emplace_back(design, tree);
@@ -214,7 +215,7 @@ Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const C
       std::ranges::transform(sums, part.Sums(), sums.begin(), std::plus());
     return {};
   };
-  RETURN_IF_FAILED(Agreed(ccx, judge));
+  RETURN_IF_FAILED(Agreed(ccx, evaluate));
   AddOverGrid(ccx.Grid(), sums);
   errors.clear();
   for (std::size_t i = 0; i < sums.size(); i += 2) {

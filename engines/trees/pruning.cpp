@@ -75,7 +75,7 @@ class TreePruner {
   }
 
   // Turns the nodes into leaves whose subtrees reduce the error least, relative to the number of leaves.
-  // Returns false if even that reduction is at least the price.
+  // Returns false if even that reduction is at least `minReduction`.
   bool DropWeakest(double minReduction) {
     std::vector<Subtree> subtrees(nodes.size());
     std::vector<double> strengths(nodes.size(), kLargest);
@@ -105,15 +105,15 @@ class TreePruner {
   // Nodes with only one remaining branch become leaves.
   void DropSmallBranches() {
     for (GrownNode& node : nodes) {
-      std::vector<std::int32_t> kept;
+      std::vector<std::int32_t> remaining;
       for (const std::int32_t child : node.children) {
         if (At(child).rows >= rules.split.leastRows || rules.keepsSmallBranches) {
-          kept.push_back(child);
+          remaining.push_back(child);
         } else {
           Drop(child);
         }
       }
-      node.children = std::move(kept);
+      node.children = std::move(remaining);
       if (node.children.size() < 2) MakeLeaf(node);
     }
   }

@@ -111,7 +111,7 @@ class RowNumberer {
     }));
     RETURN_IF_FAILED(queries.Exchange(grid, kRanges));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      for (std::size_t i = 0; i < kRanges; ++i) Answer(i, queries.in[i], results);
+      for (std::size_t i = 0; i < kRanges; ++i) NumberKeys(i, queries.in[i], results);
       return Status();
     }));
     RETURN_IF_FAILED(results.Exchange(grid, kRanges));
@@ -125,27 +125,27 @@ class RowNumberer {
       return Status();
     });
   }
-  static void Answer(std::size_t range, std::span<std::span<const std::byte>> queries,
-                     PartitionExchange& results) {
+  static void NumberKeys(std::size_t range, std::span<std::span<const std::byte>> queries,
+                         PartitionExchange& results) {
     // Rows of a process with the same key, and where their first number is written.
-    struct Asked {
+    struct KeyRequest {
       KeyCount count;
       std::uint64_t* place;
     };
     std::vector<std::vector<std::uint64_t>> found(queries.size());
-    std::vector<int> askers(queries.size());
-    std::vector<Asked> requested;
+    std::vector<int> ranks(queries.size());
+    std::vector<KeyRequest> requested;
     for (std::size_t i = 0; i < queries.size(); ++i) {
       std::vector<KeyCount> counts;
-      (void)(TakeValue(queries[i], askers[i]) && TakeValue(queries[i], counts));  // always valid
+      (void)(TakeValue(queries[i], ranks[i]) && TakeValue(queries[i], counts));  // always valid
       found[i].resize(counts.size());
       for (std::size_t k = 0; k < counts.size(); ++k) requested.push_back({counts[k], &found[i][k]});
     }
-    std::ranges::stable_sort(requested, {}, [](const Asked& each) { return each.count.key; });
+    std::ranges::stable_sort(requested, {}, [](const KeyRequest& each) { return each.count.key; });
     std::uint64_t next = 0;
-    for (const Asked& each : requested) *each.place = std::exchange(next, next + each.count.rows);
+    for (const KeyRequest& each : requested) *each.place = std::exchange(next, next + each.count.rows);
     for (std::size_t i = 0; i < queries.size(); ++i) {
-      Append(results.out[static_cast<std::size_t>(askers[i])]
+      Append(results.out[static_cast<std::size_t>(ranks[i])]
                  .emplace_back(PartitionExchange::PartitionMessage{range, {}})
                  .bytes,
              found[i]);

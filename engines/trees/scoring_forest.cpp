@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kNotAsked = -2;
+constexpr std::int32_t kNotCached = -2;
 // Cached levels of a node. Forests have many nodes and columns may have many levels, so not all are cached.
 constexpr std::uint32_t kMostRoutes = 4096;
 
@@ -36,11 +36,11 @@ Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& 
 }
 
 ScoringForest::ScoringForest(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
-                             std::size_t itsTarget, bool leavesMissing)
+                             std::size_t itsTarget, bool itsSkipsMissing)
     : forest(itsForest),
       columns(std::move(itsColumns)),
       target(itsTarget),
-      skipsMissing(leavesMissing),
+      skipsMissing(itsSkipsMissing),
       isNominal(columns.size()),
       isRead(columns.size()),
       targetLevels(HasTarget() && columns[target].place.isText) {
@@ -90,31 +90,31 @@ std::int32_t ScoringForest::ByNumber(const Step& step, double value) const {
 }
 
 LeafFinder::LeafFinder(const ScoringForest& shared)
-    : walks(shared), levels(shared.columns.size()), found(levels.size()), numbers(levels.size()) {
+    : scoringForest(shared), levels(shared.columns.size()), found(levels.size()), numbers(levels.size()) {
   for (std::size_t i = 0; i < levels.size(); ++i) {
-    if (walks.isNominal[i]) levels[i].emplace(walks.columns[i]);
+    if (scoringForest.isNominal[i]) levels[i].emplace(scoringForest.columns[i]);
   }
-  for (const auto& tree : walks.trees) routes.emplace_back(tree.size());
-  if (walks.HasTarget()) return;
+  for (const auto& tree : scoringForest.trees) routes.emplace_back(tree.size());
+  if (scoringForest.HasTarget()) return;
   isMissing.fill(true);
-  targetLevels.fill(walks.forest.HasClasses() ? kUnknown : 0);
+  targetLevels.fill(scoringForest.forest.HasClasses() ? kUnknown : 0);
 }
 
 void LeafFinder::Read(const SelectedRows& rows) {
   for (std::size_t i = 0; i < levels.size(); ++i) {
     if (levels[i]) levels[i]->Find(rows, found[i].data());
-    if (walks.isRead[i] && !walks.columns[i].place.isText)
-      rows.Gather(walks.columns[i].place, numbers[i].data());
+    if (scoringForest.isRead[i] && !scoringForest.columns[i].place.isText)
+      rows.Gather(scoringForest.columns[i].place, numbers[i].data());
   }
-  if (walks.HasTarget()) ReadTarget(rows);
+  if (scoringForest.HasTarget()) ReadTarget(rows);
 }
 
 void LeafFinder::ReadTarget(const SelectedRows& rows) {
-  const std::size_t column = walks.target;
-  if (!levels[column] || !walks.forest.HasClasses()) {
+  const std::size_t column = scoringForest.target;
+  if (!levels[column] || !scoringForest.forest.HasClasses()) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       isMissing[i] = IsMissing(numbers[column][i]);
-      const std::size_t bin = isMissing[i] ? 0 : walks.targetBins.Find(numbers[column][i]);
+      const std::size_t bin = isMissing[i] ? 0 : scoringForest.targetBins.Find(numbers[column][i]);
       targetLevels[i] = static_cast<std::int32_t>(bin);
     }
     return;
@@ -123,7 +123,7 @@ void LeafFinder::ReadTarget(const SelectedRows& rows) {
     const std::uint32_t level = found[column][i];
     while (levelOfTarget.size() <= level) {
       const auto next = static_cast<std::uint32_t>(levelOfTarget.size());
-      levelOfTarget.push_back(Find(walks.targetLevels, column, next, kUnknown));
+      levelOfTarget.push_back(Find(scoringForest.targetLevels, column, next, kUnknown));
     }
     targetLevels[i] = levelOfTarget[level];
     isMissing[i] = IsMissingLevel(column, level);
@@ -131,51 +131,53 @@ void LeafFinder::ReadTarget(const SelectedRows& rows) {
 }
 
 bool LeafFinder::IsMissingLevel(std::size_t column, std::uint32_t level) const {
-  if (walks.columns[column].place.isText) return TrimBlanks(levels[column]->Raw(level)).empty();
+  if (scoringForest.columns[column].place.isText) return TrimBlanks(levels[column]->Raw(level)).empty();
   return IsMissing(levels[column]->Number(level));
 }
 
 std::int32_t LeafFinder::Find(const LevelMap& byLevel, std::size_t column, std::uint32_t level,
                               std::int32_t otherwise) const {
   std::optional<double> number;
-  if (!walks.columns[column].place.isText) number = levels[column]->Number(level);
+  if (!scoringForest.columns[column].place.isText) number = levels[column]->Number(level);
   return byLevel.Find(levels[column]->Text(level), number, otherwise);
 }
 
 std::int32_t LeafFinder::ByText(std::size_t tree, std::size_t node, std::uint32_t level) {
-  const ScoringForest::Step& step = walks.trees[tree][node];
+  const ScoringForest::Step& step = scoringForest.trees[tree][node];
   const auto find = [&] {
     return Find(step.byLevel, static_cast<std::size_t>(step.column), level, step.largest);
   };
   if (level >= kMostRoutes) return find();
   std::vector<std::int32_t>& known = routes[tree][node];
-  if (level >= known.size()) known.resize(level + 1, kNotAsked);
-  if (known[level] == kNotAsked) known[level] = find();
+  if (level >= known.size()) known.resize(level + 1, kNotCached);
+  if (known[level] == kNotCached) known[level] = find();
   return known[level];
 }
 
 LeafFinder::End LeafFinder::Walk(std::size_t tree, std::size_t row) {
-  const std::vector<ScoringForest::Step>& steps = walks.trees[tree];
+  const std::vector<ScoringForest::Step>& steps = scoringForest.trees[tree];
   for (End end;;) {
     const auto node = static_cast<std::size_t>(end.node);
     const ScoringForest::Step& step = steps[node];
     if (step.column < 0) {
       end.isLeaf = true;
-      if (walks.skipsMissing && walks.HasTarget() && isMissing[row]) end.isEvaluated = false;
+      if (scoringForest.skipsMissing && scoringForest.HasTarget() && isMissing[row]) end.isEvaluated = false;
       return end;
     }
     const auto column = static_cast<std::size_t>(step.column);
     std::int32_t next;
     if (step.isNominal) {
       const std::uint32_t level = found[column][row];
-      const bool isLost = walks.skipsMissing && IsMissingLevel(column, level);
-      next = isLost ? step.largest : ByText(tree, node, level);
-      end.isEvaluated &= !isLost;
+      const bool isMissingValue = scoringForest.skipsMissing && IsMissingLevel(column, level);
+      next = isMissingValue ? step.largest : ByText(tree, node, level);
+      end.isEvaluated &= !isMissingValue;
     } else {
       const double value = numbers[column][row];
-      const bool isLost = IsMissing(value);
-      next = isLost && walks.skipsMissing ? step.largest : walks.ByNumber(step, isLost ? -kLargest : value);
-      end.isEvaluated &= !(isLost && walks.skipsMissing);
+      const bool isMissingValue = IsMissing(value);
+      next = isMissingValue && scoringForest.skipsMissing
+                 ? step.largest
+                 : scoringForest.ByNumber(step, isMissingValue ? -kLargest : value);
+      end.isEvaluated &= !(isMissingValue && scoringForest.skipsMissing);
     }
     if (next < 0) return end;
     end.node = next;

@@ -24,7 +24,7 @@ Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& 
 class ScoringForest {
  public:
   ScoringForest(const Forest& itsForest, std::vector<KeyColumn> itsColumns, std::size_t itsTarget,
-                bool leavesMissing);
+                bool itsSkipsMissing);
 
   const Forest& forest;
   const std::vector<KeyColumn> columns;
@@ -40,6 +40,7 @@ class ScoringForest {
     double lower, upper;
     std::int32_t child;
   };
+  // A node, with its branches arranged for lookups.
   struct Step {
     std::int32_t column = -1;  // -1: a leaf
     bool isNominal = false;
@@ -64,6 +65,7 @@ class LeafFinder {
  public:
   explicit LeafFinder(const ScoringForest& shared);
 
+  // The node where the path of a row ends.
   struct End {
     std::int32_t node = 0;
     bool isLeaf = false;
@@ -75,13 +77,15 @@ class LeafFinder {
 
   // The value of the target in the row.
   bool HasTarget(std::size_t row) const { return !isMissing[row]; }
-  double Target(std::size_t row) const { return walks.HasTarget() ? numbers[walks.target][row] : kMissing; }
+  double Target(std::size_t row) const {
+    return scoringForest.HasTarget() ? numbers[scoringForest.target][row] : kMissing;
+  }
   // Index in the levels that the trees predict; kUnknown for any other value.
   static constexpr std::int32_t kUnknown = -4;
   std::int32_t TargetLevel(std::size_t row) const { return targetLevels[row]; }
-  const BinEdges& TargetBins() const { return walks.targetBins; }
+  const BinEdges& TargetBins() const { return scoringForest.targetBins; }
   std::string_view TargetText(std::size_t row) const {
-    return levels[walks.target]->Text(found[walks.target][row]);
+    return levels[scoringForest.target]->Text(found[scoringForest.target][row]);
   }
 
  private:
@@ -94,7 +98,7 @@ class LeafFinder {
                     std::int32_t otherwise) const;
   bool IsMissingLevel(std::size_t column, std::uint32_t level) const;
 
-  const ScoringForest& walks;
+  const ScoringForest& scoringForest;
   std::vector<std::optional<Levels>> levels;
   std::vector<Places> found;
   std::vector<Numbers> numbers;

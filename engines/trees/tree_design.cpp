@@ -53,10 +53,10 @@ Status FindTexts(RequestContext& ccx, const VisibleTable& rows, TreeColumn& colu
     return Status();
   };
   RETURN_IF_FAILED(Agreed(ccx, list));
-  const int general = ccx.Grid().Size() - 1;
-  BroadcastWhole(ccx.Grid(), general, texts);
-  BroadcastWhole(ccx.Grid(), general, means);
-  BroadcastWhole(ccx.Grid(), general, squares);
+  const int coordinator = ccx.Grid().Size() - 1;
+  BroadcastWhole(ccx.Grid(), coordinator, texts);
+  BroadcastWhole(ccx.Grid(), coordinator, means);
+  BroadcastWhole(ccx.Grid(), coordinator, squares);
   for (std::size_t i = 0; i < texts.size(); i += width) column.texts.push_back(texts.substr(i, width));
   return {};
 }

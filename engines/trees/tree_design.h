@@ -36,6 +36,7 @@ inline bool IsInInterval(double value, double lower, double upper) {
   return !IsBelowEdge(value, lower) && IsBelowEdge(value, upper);
 }
 
+// A column of the training data, with its levels or bins.
 struct TreeColumn {
   FormattedColumn source;
   KeyColumn key{};  // of a nominal column
@@ -49,6 +50,7 @@ struct TreeColumn {
   std::size_t Levels() const { return isNominal ? texts.size() : bins->lower.size(); }
 };
 
+// The training data, its columns, and what the tree predicts.
 struct TreeDesign {
   VisibleTable rows;                // training data
   std::vector<TreeColumn> columns;  // including the target

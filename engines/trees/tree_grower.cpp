@@ -56,9 +56,9 @@ void TreeGrower::DrawRows(const ForestOptions& rulesOfForest, std::uint64_t seed
   }
 }
 
-void TreeGrower::ChooseColumns(OpenNode& place) {
+void TreeGrower::ChooseColumns(OpenNode& openNode) {
   const auto isUsedAbove = [&](std::uint32_t column) {
-    std::int32_t above = tree.At(place.node).parent;
+    std::int32_t above = tree.At(openNode.node).parent;
     while (above >= 0 && std::cmp_not_equal(tree.At(above).column, column)) above = tree.At(above).parent;
     return above >= 0;
   };
@@ -66,27 +66,27 @@ void TreeGrower::ChooseColumns(OpenNode& place) {
   for (std::uint32_t i = 0; i < design.columns.size(); ++i) {
     if (i != design.target && (rules.reusesColumns || !isUsedAbove(i))) columns.push_back(i);
   }
-  if (forest) DrawSubset(KeyedRandom(place.key), static_cast<std::size_t>(forest->columnsPerNode), columns);
+  if (forest) DrawSubset(KeyedRandom(openNode.key), static_cast<std::size_t>(forest->columnsPerNode), columns);
   for (const std::uint32_t column : columns) {
-    const auto present = place.present.find(column);
-    place.tried.push_back({column, 0, present == place.present.end() ? nullptr : present->second.get()});
+    const auto present = openNode.present.find(column);
+    openNode.tried.push_back({column, 0, present == openNode.present.end() ? nullptr : present->second.get()});
   }
 }
 
 void TreeGrower::ChooseColumns() {
   if (IsLastLevel() && !rules.keepsLastGains) return;
-  for (OpenNode& place : open) ChooseColumns(place);
+  for (OpenNode& openNode : open) ChooseColumns(openNode);
 }
 
 std::size_t TreeGrower::LayOutMarks() {
   constexpr std::size_t kFewCells = std::size_t{1} << 16;
   std::size_t words = 0, cells = 0;
   marks.clear();
-  for (OpenNode& place : open) {
-    const std::int32_t parent = tree.At(place.node).parent;
+  for (OpenNode& openNode : open) {
+    const std::int32_t parent = tree.At(openNode.node).parent;
     if (parent < 0) continue;
     const double rows = tree.At(parent).rows / static_cast<double>(tree.At(parent).children.size());
-    for (Tried& tried : place.tried) {
+    for (TriedColumn& tried : openNode.tried) {
       const std::size_t levels = design.columns[tried.column].Levels();
       if (!design.HasRanges(tried.column) || rows > static_cast<double>(levels)) continue;
       tried.marks = words;
@@ -95,15 +95,15 @@ std::size_t TreeGrower::LayOutMarks() {
     }
   }
   if (cells > kFewCells) return words;
-  for (OpenNode& place : open) {
-    for (Tried& tried : place.tried) tried.marks = kUnmarked;
+  for (OpenNode& openNode : open) {
+    for (TriedColumn& tried : openNode.tried) tried.marks = kUnmarked;
   }
   return 0;
 }
 
 void TreeGrower::Mark(std::size_t chunk, std::span<MarkedBins> all) {
   MoveRows(chunk, [&](const auto* code, std::size_t i) {
-    for (const Tried& tried : open[static_cast<std::size_t>(chunks[chunk].places[i])].tried) {
+    for (const TriedColumn& tried : open[static_cast<std::size_t>(chunks[chunk].places[i])].tried) {
       if (tried.marks == kUnmarked) continue;
       const std::size_t bin = code[tried.column];
       const std::uint64_t bit = std::uint64_t{1} << bin % MarkedBins::kBins;
@@ -114,11 +114,11 @@ void TreeGrower::Mark(std::size_t chunk, std::span<MarkedBins> all) {
 }
 
 void TreeGrower::TakeMarks(std::span<const MarkedBins> all) {
-  ways.clear();  // all rows have moved
+  routings.clear();  // all rows have moved
   marks.assign(all.begin(), all.end());
   markedBefore.resize(marks.size());
-  for (OpenNode& place : open) {
-    for (Tried& tried : place.tried) {
+  for (OpenNode& openNode : open) {
+    for (TriedColumn& tried : openNode.tried) {
       if (tried.marks == kUnmarked) continue;
       const std::size_t end = tried.marks + WordsFor(design.columns[tried.column].Levels());
       for (std::size_t word = tried.marks; word < end; ++word) {
@@ -131,10 +131,10 @@ void TreeGrower::TakeMarks(std::span<const MarkedBins> all) {
 
 std::size_t TreeGrower::LayOut() {
   const std::size_t size = 1 + design.TargetLevels() + kSums;
-  std::size_t next = ownCounts = open.size() * size;
-  for (OpenNode& place : open) {
-    place.counts = static_cast<std::size_t>(&place - open.data()) * size;
-    for (Tried& tried : place.tried) {
+  std::size_t next = nodeCounts = open.size() * size;
+  for (OpenNode& openNode : open) {
+    openNode.counts = static_cast<std::size_t>(&openNode - open.data()) * size;
+    for (TriedColumn& tried : openNode.tried) {
       tried.cells = next;
       next += CellsOf(tried);
     }
@@ -146,33 +146,33 @@ std::size_t TreeGrower::LayOut() {
 template <typename Use>
 void TreeGrower::MoveRows(std::size_t chunk, Use use) {
   OpenRows& rows = chunks[chunk];
-  std::size_t kept = 0;
+  std::size_t remaining = 0;
   const auto move = [&, width = coded.columns, count = rows.rows.size()](const auto& codes) {
     for (std::size_t i = 0; i < count; ++i) {
       if (i + kRowsAhead < count) __builtin_prefetch(&codes[rows.rows[i + kRowsAhead] * width]);
       const auto* const code = &codes[rows.rows[i] * width];
       std::int32_t place = rows.places[i];
-      if (!ways.empty()) {
-        const Way& way = ways[static_cast<std::size_t>(place)];
-        place = way.places[way.column < 0 ? 0 : code[way.column]];
+      if (!routings.empty()) {
+        const RowRouting& routing = routings[static_cast<std::size_t>(place)];
+        place = routing.places[routing.column < 0 ? 0 : code[routing.column]];
         if (place < 0) continue;
       }
-      rows.rows[kept] = rows.rows[i];
-      rows.places[kept] = place;
-      rows.drawn[kept] = rows.drawn[i];
-      use(code, kept++);
+      rows.rows[remaining] = rows.rows[i];
+      rows.places[remaining] = place;
+      rows.drawn[remaining] = rows.drawn[i];
+      use(code, remaining++);
     }
   };
   std::visit(move, coded.chunks[chunk].codes);
-  rows.rows.resize(kept);
-  rows.places.resize(kept);
-  rows.drawn.resize(kept);
+  rows.rows.resize(remaining);
+  rows.places.resize(remaining);
+  rows.drawn.resize(remaining);
 }
 
 void TreeGrower::MoveRows() {
   for (std::size_t chunk = 0; chunk < chunks.size(); ++chunk)
     MoveRows(chunk, [](const auto*, std::size_t) {});
-  ways.clear();
+  routings.clear();
 }
 
 template <typename Code>
@@ -189,13 +189,13 @@ template <typename Code>
   own[1 + target] += weight;
   if (!numbers.empty() && !IsMissing(numbers[row])) AddNumber(numbers[row], weight, own + 1 + targetLevels);
   if (!design.isRegression) {
-    for (const Tried& tried : node.tried)
+    for (const TriedColumn& tried : node.tried)
       counts[CellOf(tried, code[tried.column], targetLevels) + target] += weight;
     return;
   }
   const double number = numbers.empty() ? static_cast<double>(target) : numbers[row];
   if (IsMissing(number)) return;
-  for (const Tried& tried : node.tried) {
+  for (const TriedColumn& tried : node.tried) {
     AddNumber(number, weight, &counts[CellOf(tried, code[tried.column], kSums)]);
   }
 }
@@ -236,11 +236,11 @@ void TreeGrower::Count(std::size_t begin, std::size_t end, std::span<double> cou
   }
 }
 
-void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts) {
-  GrownNode& node = tree.At(place.node);
+void TreeGrower::Describe(const OpenNode& openNode, std::span<const double> counts) {
+  GrownNode& node = tree.At(openNode.node);
   const TreeColumn& target = design.Target();
-  const std::span<const double> classes = counts.subspan(place.counts + 1, design.TargetLevels());
-  node.distinctRows = counts[place.counts];
+  const std::span<const double> classes = counts.subspan(openNode.counts + 1, design.TargetLevels());
+  node.distinctRows = counts[openNode.counts];
   node.rows = std::accumulate(classes.begin(), classes.end(), 0.0);
   node.shares.assign(classes.begin(), classes.end());
   if (node.rows > 0) {
@@ -248,7 +248,7 @@ void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts)
   }
   if (target.isNominal && target.key.place.isText && !design.isRegression) return;
 
-  const double* const found = &counts[place.counts + 1 + classes.size()];
+  const double* const found = &counts[openNode.counts + 1 + classes.size()];
   double n = found[0], sum = found[1], squares = found[2];
   for (std::size_t i = 0; target.isNominal && i < classes.size(); ++i) {
     const bool isText = target.key.place.isText;
@@ -308,7 +308,7 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
 }
 
 // Returns the bins of a column that have rows in a node, with their cells.
-TreeGrower::SomeLevels TreeGrower::BinsWithRows(const Tried& tried, std::span<const double> cells,
+TreeGrower::SomeLevels TreeGrower::BinsWithRows(const TriedColumn& tried, std::span<const double> cells,
                                                 std::vector<double>& ofThese) const {
   const std::size_t width = design.CellWidth();
   SomeLevels found;
@@ -333,7 +333,7 @@ TreeGrower::SomeLevels TreeGrower::BinsWithRows(const Tried& tried, std::span<co
 }
 
 // Assigns empty bins between two branches to the nearer one.
-TreeGrower::SomeLevels TreeGrower::SpreadBranches(const Tried& tried) const {
+TreeGrower::SomeLevels TreeGrower::SpreadBranches(const TriedColumn& tried) const {
   const BinEdges& edges = *design.columns[tried.column].bins;
   const SomeLevels &bins = tried.withRows, &branchOf = tried.branchOf;
   SomeLevels all(edges.lower.size(), branchOf.back());
@@ -353,17 +353,17 @@ TreeGrower::SomeLevels TreeGrower::SpreadBranches(const Tried& tried) const {
 }
 
 TreeGrower::SplitQuality TreeGrower::Evaluate(Candidate candidate, std::span<const double> counts) {
-  OpenNode& place = open[candidate.place];
-  Tried& tried = place.tried[candidate.tried];
+  OpenNode& openNode = open[candidate.place];
+  TriedColumn& tried = openNode.tried[candidate.tried];
   const std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
-  if (!design.HasRanges(tried.column)) return Evaluate(place, tried, cells);
+  if (!design.HasRanges(tried.column)) return Evaluate(openNode, tried, cells);
   std::vector<double> merged;
   tried.withRows = BinsWithRows(tried, cells, merged);
-  return Evaluate(place, tried, merged);
+  return Evaluate(openNode, tried, merged);
 }
 
 // For columns with ranges, `cells` contains only the bins with rows.
-TreeGrower::SplitQuality TreeGrower::Evaluate(const OpenNode& place, Tried& tried,
+TreeGrower::SplitQuality TreeGrower::Evaluate(const OpenNode& openNode, TriedColumn& tried,
                                               std::span<const double> cells) const {
   if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) return {};
   const TreeColumn& column = design.columns[tried.column];
@@ -374,7 +374,7 @@ TreeGrower::SplitQuality TreeGrower::Evaluate(const OpenNode& place, Tried& trie
   SplitColumn split{.rows = {design.CellWidth(), cells},
                     .isOrdered = !column.isNominal,
                     .hasRanges = design.HasRanges(tried.column)};
-  KeyedRandom random(KeyedRandom::KeyOf(place.key, tried.column));
+  KeyedRandom random(KeyedRandom::KeyOf(openNode.key, tried.column));
   if (column.isNominal) {
     split.text = [&](std::size_t i) { return std::string_view(column.texts[LevelOf(tried, i)]); };
     if (forest) split.random = [&] { return random.Next(); };
@@ -395,21 +395,21 @@ TreeGrower::SplitQuality TreeGrower::Evaluate(const OpenNode& place, Tried& trie
 }
 
 void TreeGrower::Choose(std::span<const double> counts, std::span<const SplitQuality> qualities) {
-  for (OpenNode& place : open) {
-    ChooseBest(place, counts, qualities.first(place.tried.size()));
-    qualities = qualities.subspan(place.tried.size());
+  for (OpenNode& openNode : open) {
+    ChooseBest(openNode, counts, qualities.first(openNode.tried.size()));
+    qualities = qualities.subspan(openNode.tried.size());
   }
 }
 
-void TreeGrower::ChooseBest(OpenNode& place, std::span<const double> counts,
+void TreeGrower::ChooseBest(OpenNode& openNode, std::span<const double> counts,
                             std::span<const SplitQuality> qualities) {
-  Describe(place, counts);
-  GrownNode& node = tree.At(place.node);
+  Describe(openNode, counts);
+  GrownNode& node = tree.At(openNode.node);
   if (rules.keepsStatistics) node.statistics.assign(design.columns.size(), SplitStats());
   SplitQuality best{.merit = {0, 1}};
-  for (std::uint32_t i = 0; i < place.tried.size(); ++i) {
+  for (std::uint32_t i = 0; i < openNode.tried.size(); ++i) {
     const SplitQuality& its = qualities[i];
-    if (rules.keepsStatistics) node.statistics[place.tried[i].column] = its.statistics;
+    if (rules.keepsStatistics) node.statistics[openNode.tried[i].column] = its.statistics;
     // Among columns with the same gain, prefer the one with the simplest split.
     const bool isSame = std::abs(its.merit.gain - best.merit.gain) <= its.merit.noise &&
                         std::abs(its.merit.tie - best.merit.tie) < kRounding && node.column >= 0;
@@ -417,55 +417,56 @@ void TreeGrower::ChooseBest(OpenNode& place, std::span<const double> counts,
         isSame && std::pair(its.branches, its.levels) < std::pair(best.branches, best.levels);
     if (its.merit.gain <= 0 || !(its.merit.IsBetterThan(best.merit) || isSimpler)) continue;
     best = its;
-    place.best = i;
-    node.column = static_cast<std::int32_t>(place.tried[i].column);
+    openNode.best = i;
+    node.column = static_cast<std::int32_t>(openNode.tried[i].column);
     node.gain = best.merit.gain;
   }
 }
 
 // Sets the split by the best column: the branch of each level and, if the node has its own bins, these and
 // the bin of each fine bin.
-void TreeGrower::TakeBest(OpenNode& place, SomeLevels branchOf, SomeLevels binOf,
-                          std::shared_ptr<const BinEdges> bins) {
-  const Tried& tried = place.tried[place.best];
+void TreeGrower::ApplyBestSplit(OpenNode& openNode, SomeLevels branchOf, SomeLevels binOf,
+                                std::shared_ptr<const BinEdges> bins) {
+  const TriedColumn& tried = openNode.tried[openNode.best];
   const TreeColumn& column = design.columns[tried.column];
-  place.binOf = std::move(binOf);
-  tree.At(place.node).bins = place.binOf.empty() ? column.bins : std::move(bins);
+  openNode.binOf = std::move(binOf);
+  tree.At(openNode.node).bins = openNode.binOf.empty() ? column.bins : std::move(bins);
   if (tried.present) {
-    place.branchOf.assign(column.Levels(), -1);
-    for (std::size_t i = 0; i < branchOf.size(); ++i) place.branchOf[LevelOf(tried, i)] = branchOf[i];
+    openNode.branchOf.assign(column.Levels(), -1);
+    for (std::size_t i = 0; i < branchOf.size(); ++i) openNode.branchOf[LevelOf(tried, i)] = branchOf[i];
   } else {
-    place.branchOf = std::move(branchOf);
+    openNode.branchOf = std::move(branchOf);
   }
 }
 
 void TreeGrower::SerializeSplit(Candidate candidate, std::span<const double> counts,
                                 std::vector<std::byte>& message) const {
-  const OpenNode& place = open[candidate.place];
-  const Tried& tried = place.tried[candidate.tried];
-  if (place.best == kNone) return;
+  const OpenNode& openNode = open[candidate.place];
+  const TriedColumn& tried = openNode.tried[candidate.tried];
+  if (openNode.best == kNoColumn) return;
   if (HasManyLevels(tried.column)) Append(message, FindPresent(tried, counts));
-  if (place.best != candidate.tried) return;
+  if (openNode.best != candidate.tried) return;
   Append(message, BranchesOf(tried));
   Append(message, tried.binOf);
   if (tried.bins) Append(message, tried.bins->lower), Append(message, tried.bins->upper);
 }
 
 bool TreeGrower::DeserializeSplit(Candidate candidate, std::span<const std::byte>& message) {
-  OpenNode& place = open[candidate.place];
-  Tried& tried = place.tried[candidate.tried];
-  if (place.best == kNone) return true;
+  OpenNode& openNode = open[candidate.place];
+  TriedColumn& tried = openNode.tried[candidate.tried];
+  if (openNode.best == kNoColumn) return true;
   if (HasManyLevels(tried.column)) {
     SomeLevels found;
     if (!TakeValue(message, found)) return false;
     tried.found = std::make_shared<const SomeLevels>(std::move(found));
   }
-  if (place.best != candidate.tried) return true;
+  if (openNode.best != candidate.tried) return true;
   SomeLevels branchOf, binOf;
   BinEdges bins;
   if (!TakeValue(message, branchOf) || !TakeValue(message, binOf)) return false;
   if (!binOf.empty() && !(TakeValue(message, bins.lower) && TakeValue(message, bins.upper))) return false;
-  TakeBest(place, std::move(branchOf), std::move(binOf), std::make_shared<const BinEdges>(std::move(bins)));
+  ApplyBestSplit(openNode, std::move(branchOf), std::move(binOf),
+                 std::make_shared<const BinEdges>(std::move(bins)));
   return true;
 }
 
@@ -489,7 +490,8 @@ bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
   return !(ofChildren - mine > rules.confidence * ofChildren);
 }
 
-TreeGrower::SomeLevels TreeGrower::FindPresent(const Tried& tried, std::span<const double> counts) const {
+TreeGrower::SomeLevels TreeGrower::FindPresent(const TriedColumn& tried,
+                                               std::span<const double> counts) const {
   const std::size_t width = design.CellWidth();
   const std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
   SomeLevels found;
@@ -502,31 +504,31 @@ TreeGrower::SomeLevels TreeGrower::FindPresent(const Tried& tried, std::span<con
   return found;
 }
 
-void TreeGrower::AddChildren(const OpenNode& place, std::vector<OpenNode>& next) {
-  auto present = place.present;
-  for (const Tried& tried : place.tried) {
+void TreeGrower::AddChildren(const OpenNode& openNode, std::vector<OpenNode>& next) {
+  auto present = openNode.present;
+  for (const TriedColumn& tried : openNode.tried) {
     if (HasManyLevels(tried.column)) present[tried.column] = tried.found;
   }
-  const std::int32_t count = *std::ranges::max_element(place.branchOf) + 1;
+  const std::int32_t count = *std::ranges::max_element(openNode.branchOf) + 1;
   for (std::int32_t branch = 0; branch < count; ++branch) {
     const auto number = static_cast<std::int32_t>(tree.nodes.size());
     next.push_back({.node = number,
-                    .key = KeyedRandom::KeyOf(~place.key, static_cast<std::uint64_t>(branch)),
+                    .key = KeyedRandom::KeyOf(~openNode.key, static_cast<std::uint64_t>(branch)),
                     .present = present});
     GrownNode& child = tree.nodes.emplace_back();
-    GrownNode& node = tree.At(place.node);
+    GrownNode& node = tree.At(openNode.node);
     node.children.push_back(number);
-    child.parent = place.node;
+    child.parent = openNode.node;
     child.depth = node.depth + 1;
     const auto column = static_cast<std::uint32_t>(node.column);
     if (design.HasRanges(column)) {
-      const auto first = std::ranges::find(place.branchOf, branch);
-      const auto last = std::find(place.branchOf.rbegin(), place.branchOf.rend(), branch).base() - 1;
-      child.levels.push_back(static_cast<std::int32_t>(first - place.branchOf.begin()));
-      if (last != first) child.levels.push_back(static_cast<std::int32_t>(last - place.branchOf.begin()));
+      const auto first = std::ranges::find(openNode.branchOf, branch);
+      const auto last = std::find(openNode.branchOf.rbegin(), openNode.branchOf.rend(), branch).base() - 1;
+      child.levels.push_back(static_cast<std::int32_t>(first - openNode.branchOf.begin()));
+      if (last != first) child.levels.push_back(static_cast<std::int32_t>(last - openNode.branchOf.begin()));
     }
-    for (std::size_t i = 0; !design.HasRanges(column) && i < place.branchOf.size(); ++i) {
-      if (place.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
+    for (std::size_t i = 0; !design.HasRanges(column) && i < openNode.branchOf.size(); ++i) {
+      if (openNode.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
     }
     if (HasManyLevels(column)) next.back().present[column] = std::make_shared<SomeLevels>(child.levels);
   }
@@ -543,29 +545,29 @@ void TreeGrower::SplitNodes() {
   const bool checksParents = rules.pruning == Pruning::WhileGrowing && !design.isRegression && level > 1 &&
                              rules.confidence > 0 && rules.confidence < 1;
   std::vector<OpenNode> next;
-  ways.clear();
-  for (const OpenNode& place : open) {
-    Way& way = ways.emplace_back();
+  routings.clear();
+  for (const OpenNode& openNode : open) {
+    RowRouting& routing = routings.emplace_back();
     const auto first = static_cast<std::int32_t>(next.size());
-    const GrownNode& node = tree.At(place.node);
+    const GrownNode& node = tree.At(openNode.node);
     if ((checksParents && !IsWorthIt(tree.At(node.parent))) || !MaySplit(node)) {
       // Next time other columns may be drawn for it.
       const bool continues = forest && design.isRegression && node.column < 0 && IsDivisible(node);
-      way.places = {continues ? first : -1};
+      routing.places = {continues ? first : -1};
       if (continues) {
         next.push_back(
-            {.node = place.node, .key = KeyedRandom::KeyOf(~place.key, 0), .present = place.present});
+            {.node = openNode.node, .key = KeyedRandom::KeyOf(~openNode.key, 0), .present = openNode.present});
       }
       continue;
     }
-    way.column = node.column;
-    way.places = place.branchOf;
-    if (!place.binOf.empty()) {  // rows only contain the fine bins
-      way.places = place.binOf;
-      for (std::int32_t& bin : way.places) bin = place.branchOf[static_cast<std::size_t>(bin)];
+    routing.column = node.column;
+    routing.places = openNode.branchOf;
+    if (!openNode.binOf.empty()) {  // rows only contain the fine bins
+      routing.places = openNode.binOf;
+      for (std::int32_t& bin : routing.places) bin = openNode.branchOf[static_cast<std::size_t>(bin)];
     }
-    for (std::int32_t& branch : way.places) branch = branch < 0 ? -1 : first + branch;
-    AddChildren(place, next);
+    for (std::int32_t& branch : routing.places) branch = branch < 0 ? -1 : first + branch;
+    AddChildren(openNode, next);
   }
   open = std::move(next);
 }

@@ -31,6 +31,7 @@ struct MarkedBins {
   void Merge(const MarkedBins& other) { bits |= other.bits; }
 };
 
+// Grows a tree in steps that processes perform together, see Growth.
 class TreeGrower {
  public:
   TreeGrower(const TreeDesign& itsDesign, const TreeOptions& itsRules, const CodedRows& itsRows)
@@ -56,7 +57,7 @@ class TreeGrower {
 
   // Assigns cells to each open node and returns their number. The counts of the nodes themselves come first.
   std::size_t LayOut();
-  std::size_t OwnCounts() const { return ownCounts; }
+  std::size_t NodeCounts() const { return nodeCounts; }
   // Moves the rows of some chunks to the current open nodes and adds them to the counts.
   void Count(std::size_t begin, std::size_t end, std::span<double> counts);
   std::size_t OpenNodes() const { return open.size(); }
@@ -64,7 +65,7 @@ class TreeGrower {
   // Calls visit(candidate, cells) for each column that may split an open node, with the index of its first
   // cell.
   struct Candidate {
-    std::uint32_t place, tried;
+    std::uint32_t place, tried;  // indices of the open node and of its tried column
   };
   template <typename Visit>
   void ForEachCandidate(Visit visit) const {
@@ -94,11 +95,12 @@ class TreeGrower {
 
  private:
   using SomeLevels = std::vector<std::int32_t>;  // ascending
-  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  static constexpr std::uint32_t kNoColumn = 0xFFFFFFFF;
   static constexpr std::size_t kRowsAhead = 12;  // prefetch distance
   static constexpr std::size_t kUnmarked = ~std::size_t{0};
 
-  struct Tried {
+  // A column that may split a node, and the node's rows by its levels.
+  struct TriedColumn {
     std::uint32_t column;
     std::size_t cells = 0;                // index of the first one
     const SomeLevels* present = nullptr;  // levels with cells; null: all, or the marked ones
@@ -115,15 +117,15 @@ class TreeGrower {
     std::uint64_t key = 0;  // of its random numbers
     // Index of its own counts: distinct rows, then the levels of the target, then its sums.
     std::size_t counts = 0;
-    std::vector<Tried> tried{};
-    std::uint32_t best = kNone;  // of `tried`
+    std::vector<TriedColumn> tried{};
+    std::uint32_t best = kNoColumn;  // of `tried`
     // By columns with many levels: the levels that rows of this node can have, usually few of them.
     std::map<std::uint32_t, std::shared_ptr<const SomeLevels>> present{};
     std::vector<std::int32_t> branchOf{};  // of each level of the best column
     std::vector<std::int32_t> binOf{};     // of its fine bins, if the node has its own bins
   };
   // The open nodes to which the rows of a node on the previous level move.
-  struct Way {
+  struct RowRouting {
     std::int32_t column = -1;  // -1: all rows move to the same node
     std::vector<std::int32_t> places{};
   };
@@ -139,13 +141,13 @@ class TreeGrower {
   bool HasManyLevels(std::size_t column) const {
     return design.columns[column].isNominal && design.columns[column].Levels() >= kManyLevels;
   }
-  std::size_t CellsOf(const Tried& tried) const {
+  std::size_t CellsOf(const TriedColumn& tried) const {
     const std::size_t levels = tried.present      ? tried.present->size()
                                : tried.marked > 0 ? tried.marked
                                                   : design.columns[tried.column].Levels();
     return levels * design.CellWidth();
   }
-  std::size_t CellOf(const Tried& tried, std::size_t code, std::size_t width) const {
+  std::size_t CellOf(const TriedColumn& tried, std::size_t code, std::size_t width) const {
     if (tried.present) {
       const auto place = std::ranges::lower_bound(*tried.present, static_cast<std::int32_t>(code));
       code = static_cast<std::size_t>(place - tried.present->begin());
@@ -156,37 +158,39 @@ class TreeGrower {
     }
     return tried.cells + code * width;
   }
-  static std::size_t LevelOf(const Tried& tried, std::size_t i) {
+  static std::size_t LevelOf(const TriedColumn& tried, std::size_t i) {
     return tried.present ? static_cast<std::size_t>((*tried.present)[i]) : i;
   }
   static std::size_t WordsFor(std::size_t bins) { return (bins - 1) / MarkedBins::kBins + 1; }
 
   bool IsLastLevel() const { return level >= rules.mostLevels; }
   void ChooseColumns(OpenNode& node);
-  SomeLevels BinsWithRows(const Tried& tried, std::span<const double> cells,
+  SomeLevels BinsWithRows(const TriedColumn& tried, std::span<const double> cells,
                           std::vector<double>& ofThese) const;
-  SomeLevels SpreadBranches(const Tried& tried) const;
-  SomeLevels BranchesOf(const Tried& tried) const {
+  SomeLevels SpreadBranches(const TriedColumn& tried) const;
+  SomeLevels BranchesOf(const TriedColumn& tried) const {
     return design.HasRanges(tried.column) ? SpreadBranches(tried) : tried.branchOf;
   }
-  SplitQuality Evaluate(const OpenNode& place, Tried& tried, std::span<const double> cells) const;
-  void ChooseBest(OpenNode& place, std::span<const double> counts, std::span<const SplitQuality> qualities);
-  void TakeBest(OpenNode& place, SomeLevels branchOf, SomeLevels binOf, std::shared_ptr<const BinEdges> bins);
+  SplitQuality Evaluate(const OpenNode& openNode, TriedColumn& tried, std::span<const double> cells) const;
+  void ChooseBest(OpenNode& openNode, std::span<const double> counts,
+                  std::span<const SplitQuality> qualities);
+  void ApplyBestSplit(OpenNode& openNode, SomeLevels branchOf, SomeLevels binOf,
+                      std::shared_ptr<const BinEdges> bins);
   void MoveRows();
   template <typename Use>
   void MoveRows(std::size_t chunk, Use use);
   void AddRows(std::size_t chunk, std::size_t begin, std::size_t end, std::span<double> counts) const;
   template <typename Code>
   void AddRow(const Code* code, std::size_t chunk, std::size_t i, std::span<double> counts) const;
-  void Describe(const OpenNode& place, std::span<const double> counts);
+  void Describe(const OpenNode& openNode, std::span<const double> counts);
   std::vector<double> NodeBins(std::size_t column, std::span<const double> cells,
                                std::shared_ptr<const BinEdges>& bins, std::vector<std::int32_t>& binOf) const;
   bool IsDivisible(const GrownNode& node) const;
   bool MaySplit(const GrownNode& node) const;
   bool IsWorthIt(const GrownNode& parent) const;
-  SomeLevels FindPresent(const Tried& tried, std::span<const double> counts) const;
+  SomeLevels FindPresent(const TriedColumn& tried, std::span<const double> counts) const;
   void SplitNodes();
-  void AddChildren(const OpenNode& place, std::vector<OpenNode>& next);
+  void AddChildren(const OpenNode& openNode, std::vector<OpenNode>& next);
 
   template <typename Code>
   class NodeByNode;
@@ -198,10 +202,10 @@ class TreeGrower {
   const ForestOptions* forest = nullptr;
   std::vector<OpenRows> chunks;
   std::vector<OpenNode> open;
-  std::size_t ownCounts = 0;
+  std::size_t nodeCounts = 0;
   std::vector<MarkedBins> marks;            // of the columns of open nodes
   std::vector<std::uint32_t> markedBefore;  // number of marked bins of the same column before each word
-  std::vector<Way> ways;                    // empty on the first level
+  std::vector<RowRouting> routings;         // empty on the first level
   std::int32_t level = 1;
 };
 

@@ -21,6 +21,7 @@ struct TargetLevels {
   bool operator==(const TargetLevels&) const = default;
 };
 
+// A node of a finished tree.
 struct TreeNode {
   std::int32_t level = 0;
   std::int32_t parent = -1;
@@ -70,6 +71,7 @@ struct TreeModel {
   std::vector<std::int32_t> PathTo(std::int32_t node) const;
 };
 
+// One or more trees for the same target.
 struct Forest {
   std::vector<TreeModel> trees;
 
