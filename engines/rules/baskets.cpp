@@ -20,8 +20,8 @@ Weight WeightOf(double frequency, double value) {
 constexpr auto kKeepBoth = [](auto&, const auto&) { return false; };
 
 template <typename Value>
-Status ReadInOrder(Communicator& grid, ThreadPool& pool, const RowSource& rows, Baskets& found,
-                   SparseMatrix<Value>& made) {
+Status ReadByName(Communicator& grid, ThreadPool& pool, const RowSource& rows, Baskets& found,
+                  SparseMatrix<Value>& made) {
   const BasketColumns& columns = found.columns;
   KeyPairs<Value> pairs(pool);
   if constexpr (!std::is_empty_v<Value>) {
@@ -98,8 +98,8 @@ void BasketColumns::Read(const SelectedRows& rows, Purchase* purchases, std::uin
 Status Baskets::Read(Communicator& grid, const RowSource& rows, const BasketColumns& places,
                      bool wantsNames) {
   columns = places;
-  const auto inOrder = [&](auto& its) {
-    RETURN_IF_FAILED(ReadInOrder(grid, pool, rows, *this, its));
+  const auto byName = [&](auto& its) {
+    RETURN_IF_FAILED(ReadByName(grid, pool, rows, *this, its));
     return Measure(grid, its);
   };
   const auto byHash = [&](auto& its) {
@@ -109,21 +109,21 @@ Status Baskets::Read(Communicator& grid, const RowSource& rows, const BasketColu
     return Measure(grid, its);
   };
   if (columns.HasWeights() || (wantsNames && columns.time))
-    return inOrder(matrix.emplace<SparseMatrix<Purchase>>());
+    return byName(matrix.emplace<SparseMatrix<Purchase>>());
   if (columns.time) return byHash(matrix.emplace<SparseMatrix<PurchaseTime>>());
   SparseMatrix<NoValue>& plain = matrix.emplace<SparseMatrix<NoValue>>();
-  return wantsNames ? inOrder(plain) : byHash(plain);
+  return wantsNames ? byName(plain) : byHash(plain);
 }
 
 template <typename Value>
 Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
-  struct OfItem {
+  struct ItemCounts {
     std::uint32_t rows = 0, baskets = 0;
   };
   struct Sizes {
-    PerThread<std::vector<OfItem>>* all;
+    PerThread<std::vector<ItemCounts>>* all;
     std::uint32_t items;
-    std::vector<OfItem>* found = nullptr;
+    std::vector<ItemCounts>* found = nullptr;
     std::int64_t count = 0, longest = 0;
 
     void Begin(PoolThread& thread) {
@@ -132,7 +132,7 @@ Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
     }
     void Add(std::uint32_t, const SparseRow<Value>& row) {
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
-        OfItem& item = (*found)[row.columns[i]];
+        ItemCounts& item = (*found)[row.columns[i]];
         ++item.rows;
         item.baskets += i == 0 || row.columns[i] != row.columns[i - 1];
       }
@@ -144,13 +144,13 @@ Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
       longest = std::max(longest, other.longest);
     }
   };
-  PerThread<std::vector<OfItem>> found(pool);
+  PerThread<std::vector<ItemCounts>> found(pool);
   Sizes sizes{&found, its.Columns()};
   const Status status = Agreed(grid, [&] {
     RETURN_IF_FAILED(its.Run(pool, sizes));
     countsWith.assign(its.Columns(), 0);
     rowsWith.assign(its.Columns(), 0);
-    found.ForEach([&](const std::vector<OfItem>& some) {
+    found.ForEach([&](const std::vector<ItemCounts>& some) {
       for (std::size_t i = 0; i < some.size(); ++i) {
         countsWith[i] += some[i].baskets;
         rowsWith[i] += some[i].rows;

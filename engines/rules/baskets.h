@@ -23,6 +23,7 @@ double JustAbove(double value);
 // Missing bounds don't restrict anything; a missing value is outside all others.
 bool IsWithin(double value, double least, double below);
 
+// How weights are aggregated.
 enum class Combining : std::int32_t { Sum = 8, Mean = 16, Least = 32768, Most = 65536 };
 
 // If one value is missing, returns the other one. Means are sums until they are divided.
@@ -50,10 +51,12 @@ struct WeightColumns {
 struct PurchaseTime {
   double time = kMissing;
 };
+// The time and the weights of a row.
 struct Purchase : PurchaseTime {
   Weights weights{};
 };
 
+// The columns that baskets are read from.
 struct BasketColumns {
   KeyColumn basket, item;
   std::optional<ValueLocation> time{};

@@ -36,7 +36,7 @@ class DistributedBaskets {
     processes = static_cast<std::size_t>(grid.Size());
     rank = static_cast<std::size_t>(grid.Rank());
     const std::vector<std::uint32_t> rows = matrix.Cut();
-    Entry* const first = Take<Entry>(room, matrix.Entries()).data();
+    Entry* const first = Allocate<Entry>(entriesMemory, matrix.Entries()).data();
     std::vector<std::span<const Entry>> chunks(rows.size() - 1);
     std::atomic<std::size_t> next = 0;
     std::atomic<std::int64_t> filled = 0;
@@ -72,7 +72,7 @@ class DistributedBaskets {
     Sizes sent, received;
     RETURN_IF_FAILED(Agreed(grid, [&] {
       for (std::size_t i = 0; i < items; ++i) owners.push_back(static_cast<std::uint32_t>(i % processes));
-      if (processes > 1) received = sent = CountWanted();
+      if (processes > 1) received = sent = CountEntriesToSend();
       return Status();
     }));
     return processes == 1 ? Status() : Exchange(grid, sent, received);
@@ -88,7 +88,7 @@ class DistributedBaskets {
       if (owners[i] == rank) count += static_cast<std::size_t>(most[items[i]]);
     }
     ends = begins;
-    places = Take<std::uint32_t>(roomOfPlaces, count);
+    places = Allocate<std::uint32_t>(placesMemory, count);
     constexpr std::size_t kAtOnce = 1024;
     for (std::size_t begin = 0; begin < all.size(); begin += kAtOnce) {
       std::uint32_t its[kAtOnce];
@@ -115,28 +115,28 @@ class DistributedBaskets {
   // If this takes fresh memory although the allocator has cached memory in areas that are too small, these
   // are returned to the system. In a grid, where memory is short, so is whatever else reading has left.
   template <typename Record>
-  std::span<Record> Take(RowMemory& memory, std::size_t count) const {
+  std::span<Record> Allocate(RowMemory& memory, std::size_t count) const {
     constexpr std::size_t kMany = std::size_t{1} << 20;
     const std::size_t bytes = count * sizeof(Record);
     CheckInterruption(bytes);
-    const double atHand = CachedMemory();
+    const double cachedBefore = CachedMemory();
     memory = RowMemory(bytes);
-    const bool isFresh = count >= kMany && CachedMemory() >= atHand;
-    if (isFresh && (processes > 1 || atHand >= static_cast<double>(bytes))) ReleaseCachedMemory();
+    const bool isFresh = count >= kMany && CachedMemory() >= cachedBefore;
+    if (isFresh && (processes > 1 || cachedBefore >= static_cast<double>(bytes))) ReleaseCachedMemory();
     return {reinterpret_cast<Record*>(memory.data()), count};
   }
 
   Status Exchange(Communicator& grid, const Sizes& sent, Sizes& received) {
     RETURN_IF_FAILED(ExchangeLists(grid, received));
-    const RowMemory ofMine = room;  // until it has been sent
-    RowMemory mail;                 // reused by all turns
-    RETURN_IF_FAILED(Agreed(grid, [&] { return MakeRoom(sent, received, mail); }));
+    const RowMemory ofMine = entriesMemory;  // until it has been sent
+    RowMemory sendBuffer;                    // reused by all turns
+    RETURN_IF_FAILED(Agreed(grid, [&] { return MakeRoom(sent, received, sendBuffer); }));
     std::vector<Communicator::Bytes> out(processes);
     std::vector<Communicator::Room> in(processes);
     for (std::size_t turn = 0; turn < kTurns; ++turn) {
       RETURN_IF_FAILED(Agreed(grid, [&] {
         std::vector<std::span<Entry>> messages(processes);
-        Entry* next = reinterpret_cast<Entry*>(mail.data());
+        Entry* next = reinterpret_cast<Entry*>(sendBuffer.data());
         for (std::size_t i = 0; i < processes; ++i) {
           messages[i] = all.subspan(PlaceOf(i, turn, received), received[i][turn]);
           if (i == rank) continue;
@@ -159,11 +159,11 @@ class DistributedBaskets {
     return place;
   }
 
-  Sizes CountWanted() const {
+  Sizes CountEntriesToSend() const {
     Sizes sizes(processes);
     for (std::size_t turn = 0; turn < kTurns; ++turn) {
       std::vector<std::size_t> counts(processes);
-      ForWanted(turn, [its = counts.data()](std::size_t process, std::size_t, std::size_t size) {
+      ForEachRangeToSend(turn, [its = counts.data()](std::size_t process, std::size_t, std::size_t size) {
         its[process] += size;
       });
       for (std::size_t i = 0; i < processes; ++i) sizes[i].push_back(counts[i]);
@@ -171,39 +171,40 @@ class DistributedBaskets {
     return sizes;
   }
 
-  Status MakeRoom(const Sizes& sent, const Sizes& received, RowMemory& mail) {
+  Status MakeRoom(const Sizes& sent, const Sizes& received, RowMemory& sendBuffer) {
     const std::size_t count = PlaceOf(processes, 0, received);
     if (count > kMostEntries) return ZOLT_E_NO_MEMORY;
-    all = Take<Entry>(room, count);
+    all = Allocate<Entry>(entriesMemory, count);
     std::size_t most = 0;
     for (std::size_t i = 0; i < processes; ++i) most += i == rank ? 0 : std::ranges::max(sent[i]);
-    Take<Entry>(mail, most);
+    Allocate<Entry>(sendBuffer, most);
     return {};
   }
 
-  // Fills letters from their ends. Sizes are unpredictable, so most ranges are copied with a fixed width.
+  // Fills messages from their ends. Sizes are unpredictable, so most ranges are copied with a fixed width.
   // This includes some entries before the range, which the next copy overwrites.
   void Write(std::size_t turn, std::span<std::span<Entry>> messages) const {
     constexpr std::size_t kWide = 32 / sizeof(Entry);
-    ForWanted(turn, [messages, own = mine.data()](std::size_t process, std::size_t begin, std::size_t size) {
-      const std::span<Entry> blank = messages[process];
-      messages[process] = blank.first(blank.size() - size);
-      if (size <= kWide && std::min(begin, blank.size()) >= kWide) {
-        std::memcpy(blank.last(kWide).data(), own + begin + size - kWide, kWide * sizeof(Entry));
-      } else {
-        std::copy_n(own + begin, size, blank.last(size).data());
-      }
-    });
+    ForEachRangeToSend(
+        turn, [messages, own = mine.data()](std::size_t process, std::size_t begin, std::size_t size) {
+          const std::span<Entry> unused = messages[process];
+          messages[process] = unused.first(unused.size() - size);
+          if (size <= kWide && std::min(begin, unused.size()) >= kWide) {
+            std::memcpy(unused.last(kWide).data(), own + begin + size - kWide, kWide * sizeof(Entry));
+          } else {
+            std::copy_n(own + begin, size, unused.last(size).data());
+          }
+        });
   }
 
   // Calls use(process, place, size) for the entries of a turn, the last one first. The owner of an entry's
-  // item needs the entry and the rest of its basket, as far as it hasn't got that yet. Long baskets are sent
-  // whole to all processes, which would need nearly all of them anyway.
+  // item needs the entry and the rest of its basket, unless these have been sent already. Long baskets are
+  // sent whole to all processes, which would need nearly all of them anyway.
   template <typename Use>
-  void ForWanted(std::size_t turn, Use use) const {
+  void ForEachRangeToSend(std::size_t turn, Use use) const {
     constexpr std::size_t kAtOnce = 256;
-    std::vector<std::size_t> got(processes, mine.size());  // first entry that each process has got
-    std::size_t* const gotOf = got.data();
+    std::vector<std::size_t> sentFrom(processes, mine.size());  // first entry sent to each process
+    std::size_t* const sentFromOf = sentFrom.data();
     const std::size_t first = cuts[(cuts.size() - 1) * turn / kTurns];
     const std::size_t end = cuts[(cuts.size() - 1) * (turn + 1) / kTurns];
     if (meanLength >= kLongBaskets * static_cast<double>(processes)) {
@@ -220,8 +221,8 @@ class DistributedBaskets {
         rests[i] = left = left * !entry.isLast + 1;
       }
       for (std::size_t i = 0; i < count; ++i) {
-        const std::size_t owner = ownersOfEntries[i], rest = rests[i], toNext = gotOf[owner] - --at;
-        gotOf[owner] = at;
+        const std::size_t owner = ownersOfEntries[i], rest = rests[i], toNext = sentFromOf[owner] - --at;
+        sentFromOf[owner] = at;
         use(owner, at, toNext < rest ? toNext : rest);
       }
     }
@@ -229,7 +230,7 @@ class DistributedBaskets {
 
   std::size_t processes = 1, rank = 0;
   std::vector<std::uint32_t> owners;  // of the items
-  RowMemory room, roomOfPlaces;
+  RowMemory entriesMemory, placesMemory;
   std::span<Entry> mine;             // before they are distributed
   std::int64_t baskets = 0;          // in `mine`
   std::vector<std::size_t> cuts{0};  // chunk boundaries in `mine`

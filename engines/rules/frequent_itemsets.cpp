@@ -133,22 +133,22 @@ Status WriteTableChunks(RequestContext& ccx, const RowLayout* layout, Chunks who
   std::atomic<std::int64_t> rows = 0;
   const Status status = Agreed(ccx, [&]() -> Status {
     const bool areDistributed = whose == Chunks::SameForAll;
-    const auto holders = areDistributed ? static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)) : 1,
+    const auto processes = areDistributed ? static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)) : 1,
                mine = areDistributed ? static_cast<std::size_t>(ccx.Grid().Rank()) : 0;
-    for (std::size_t first = mine; mine < holders && first < chunks; first += kAtOnce * holders) {
-      const std::size_t some = std::min(kAtOnce, (chunks - first + holders - 1) / holders);
+    for (std::size_t first = mine; mine < processes && first < chunks; first += kAtOnce * processes) {
+      const std::size_t some = std::min(kAtOnce, (chunks - first + processes - 1) / processes);
       std::vector<std::vector<std::byte>> written(some);
       RETURN_IF_FAILED(RunJobs(ccx.Threads(), some, some, [&](std::size_t i) {
         std::optional<RowWriter> writer;
         if (layout) writer.emplace(*layout);
-        rows += write(first + i * holders, writer ? &*writer : nullptr);
+        rows += write(first + i * processes, writer ? &*writer : nullptr);
         if (writer) written[i] = writer->Take();
         return Status();
       }));
       for (std::size_t i = 0; i < some; ++i) {
         constexpr std::size_t kMostRows = std::size_t{1} << 32;  // of a chunk
         const std::int64_t number =
-            areDistributed ? static_cast<std::int64_t>((first + i * holders) * kMostRows) : -1;
+            areDistributed ? static_cast<std::int64_t>((first + i * processes) * kMostRows) : -1;
         if (!written[i].empty()) RETURN_IF_FAILED(newTable.table->file->AddBufToFile(written[i], number));
       }
     }

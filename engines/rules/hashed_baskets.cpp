@@ -59,42 +59,42 @@ class BasketKeys {
 template <typename Value>
 struct BufferedPurchase {
   static constexpr std::size_t kOfValue = std::is_empty_v<Value> ? 0 : sizeof(Value);
-  static constexpr std::size_t kHead = sizeof(std::uint32_t) + kOfValue + 1;
-  static constexpr std::uint8_t kAsBefore = 254;  // instead of a length: same key as the row before
-  static constexpr std::uint8_t kLongKey = 255;   // four more bytes with the length follow
+  static constexpr std::size_t kHeader = sizeof(std::uint32_t) + kOfValue + 1;
+  static constexpr std::uint8_t kSameKey = 254;  // instead of a length: same key as the row before
+  static constexpr std::uint8_t kLongKey = 255;  // four more bytes with the length follow
 
   std::uint32_t item;
   [[no_unique_address]] Value value;
-  bool isAsBefore;
+  bool hasSameKey;
   std::string_view key;
 
   std::size_t Size() const {
-    return kHead + (isAsBefore ? 0 : key.size() + (key.size() < kAsBefore ? 0 : sizeof(std::uint32_t)));
+    return kHeader + (hasSameKey ? 0 : key.size() + (key.size() < kSameKey ? 0 : sizeof(std::uint32_t)));
   }
   void Write(std::byte* to) const {
     std::memcpy(to, &item, sizeof item);
     std::memcpy(to + sizeof item, &value, kOfValue);
     const auto length = static_cast<std::uint32_t>(key.size());
-    to[kHead - 1] = static_cast<std::byte>(isAsBefore ? kAsBefore : length < kAsBefore ? length : kLongKey);
-    if (isAsBefore) return;
-    to += kHead;
-    if (length >= kAsBefore) std::memcpy(std::exchange(to, to + sizeof length), &length, sizeof length);
+    to[kHeader - 1] = static_cast<std::byte>(hasSameKey ? kSameKey : length < kSameKey ? length : kLongKey);
+    if (hasSameKey) return;
+    to += kHeader;
+    if (length >= kSameKey) std::memcpy(std::exchange(to, to + sizeof length), &length, sizeof length);
     std::ranges::copy(std::as_bytes(std::span(key)), to);
   }
   static BufferedPurchase At(const std::byte* from) {
     BufferedPurchase row{};
     std::memcpy(&row.item, from, sizeof row.item);
     if constexpr (kOfValue > 0) std::memcpy(&row.value, from + sizeof row.item, kOfValue);
-    auto length = static_cast<std::uint32_t>(from[kHead - 1]);
-    row.isAsBefore = length == kAsBefore;
-    from += kHead;
+    auto length = static_cast<std::uint32_t>(from[kHeader - 1]);
+    row.hasSameKey = length == kSameKey;
+    from += kHeader;
     if (length == kLongKey) std::memcpy(&length, std::exchange(from, from + sizeof length), sizeof length);
-    if (!row.isAsBefore) row.key = {reinterpret_cast<const char*>(from), length};
+    if (!row.hasSameKey) row.key = {reinterpret_cast<const char*>(from), length};
     return row;
   }
 };
 
-// Buffered rows of one thread: for each partition strips that never move. They are allocated from sheets of
+// Buffered rows of one thread: for each partition strips that never move. They are allocated from regions of
 // huge pages, which the search reuses later.
 class BufferedPurchases {
  public:
@@ -125,20 +125,21 @@ class BufferedPurchases {
 
  private:
   void AddStrip(List& list, std::size_t length) {
-    constexpr std::size_t kFirst = 256, kLargest = std::size_t{8} << 10, kLargestSheet = std::size_t{2} << 20;
+    constexpr std::size_t kFirst = 256, kLargest = std::size_t{8} << 10,
+                          kLargestRegion = std::size_t{2} << 20;
     list.End();
     list.left = std::max(std::clamp(bytes / lists.size() / 2, kFirst, kLargest), length);
     if (list.left > blank.size()) {
-      const std::size_t size = std::max(std::clamp(8 * bytes, kLargest, kLargestSheet), list.left);
-      if (size >= kLargestSheet) CheckInterruption(size);  // smaller ones needn't check
-      blank = {sheets.emplace_back(size).data(), size};
+      const std::size_t size = std::max(std::clamp(8 * bytes, kLargest, kLargestRegion), list.left);
+      if (size >= kLargestRegion) CheckInterruption(size);  // smaller ones needn't check
+      blank = {regions.emplace_back(size).data(), size};
     }
     list.strips.push_back(blank.first(list.left));
     list.next = std::exchange(blank, blank.subspan(list.left)).data();
     bytes += list.left;
   }
 
-  std::vector<RowMemory> sheets;
+  std::vector<RowMemory> regions;
   Strip blank;  // the rest of the last one
 };
 
@@ -180,7 +181,7 @@ class BasketPacker {
       effort.Spend(message.size() / 4);
       for (std::size_t at = 0; at < message.size();) {
         const auto row = BufferedPurchase<Value>::At(&message[at]);
-        if (!row.isAsBefore) basket = known.FindOrAdd({row.key});
+        if (!row.hasSameKey) basket = known.FindOrAdd({row.key});
         found.push_back({basket, row.item, row.value});
         at += row.Size();
       }
@@ -196,6 +197,7 @@ class BasketPacker {
 };
 
 template <typename Value>
+// Reads the rows, exchanges the partitions, and groups the rows of each into baskets.
 class HashedBaskets {
  public:
   HashedBaskets(Communicator& itsGrid, ThreadPool& threads, const BasketColumns& itsColumns,
@@ -209,7 +211,7 @@ class HashedBaskets {
     RETURN_IF_FAILED(Agreed(grid, [&] { return MakeRoom(made); }));
     const std::size_t step = PartitionsAtOnce();
     for (std::size_t first = 0; first < partitions; first += step) {
-      RETURN_IF_FAILED(Bring(first, std::min(step, partitions - first)));
+      RETURN_IF_FAILED(ExchangePartitions(first, std::min(step, partitions - first)));
     }
     return Agreed(grid, [&] { return made.Shape(std::move(ends), items.All().Size()), Status(); });
   }
@@ -223,43 +225,45 @@ class HashedBaskets {
     BasketKeys baskets;
     ColumnKeys items;
   };
-  struct Pass {
-    HashedBaskets* whole;
+  struct BufferingScan {
+    HashedBaskets* baskets;
     PerThread<Finder>* finders;
     const PoolThread* thread = nullptr;
 
     void Begin(const PoolThread& reader) { thread = &reader; }
-    void Add(const SelectedRows& rows) { whole->Keep(rows, finders->Of(*thread, whole->columns), *thread); }
-    void Merge(const Pass&) {}
+    void Add(const SelectedRows& rows) {
+      baskets->BufferRows(rows, finders->Of(*thread, baskets->columns), *thread);
+    }
+    void Merge(const BufferingScan&) {}
   };
 
   Status Scan(const RowSource& rows) {
-    waiting.assign(pool.Size(), BufferedPurchases(partitions));
+    buffered.assign(pool.Size(), BufferedPurchases(partitions));
     PerThread<Finder> finders(pool);  // large, and not needed after the scan
-    Pass pass{this, &finders};
-    RETURN_IF_FAILED(RowScan(pool, rows).Run(pass));
+    BufferingScan scan{this, &finders};
+    RETURN_IF_FAILED(RowScan(pool, rows).Run(scan));
     counts.resize(partitions);
-    for (const BufferedPurchases& its : waiting) {
+    for (const BufferedPurchases& its : buffered) {
       for (std::size_t i = 0; i < partitions; ++i) counts[i] += static_cast<double>(its.lists[i].rows);
       bytes += its.bytes;
     }
     return {};
   }
 
-  void Keep(const SelectedRows& rows, Finder& finder, const PoolThread& thread) {
+  void BufferRows(const SelectedRows& rows, Finder& finder, const PoolThread& thread) {
     std::string_view keys[SelectedRows::kMost];
     std::uint32_t numbers[SelectedRows::kMost];
     Value values[SelectedRows::kMost];
     finder.items.Find(rows, items.Of(thread), numbers);
     finder.baskets.Find(rows, keys, numbers);
     if constexpr (!std::is_empty_v<Value>) columns.Read(rows, values, numbers);
-    BufferedPurchases& mine = waiting[thread.Index()];
+    BufferedPurchases& mine = buffered[thread.Index()];
     BufferedPurchases::List* list = nullptr;  // of the row before
     std::string_view before;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (numbers[i] == TextKeys::kNone) continue;
       const Row row{numbers[i], values[i], list && keys[i] == before, keys[i]};
-      if (!row.isAsBefore) list = &mine.lists[(HashOfKey(keys[i], 0) >> 32) * partitions >> 32];
+      if (!row.hasSameKey) list = &mine.lists[(HashOfKey(keys[i], 0) >> 32) * partitions >> 32];
       row.Write(mine.Add(*list, row.Size()));
       before = keys[i];
     }
@@ -284,17 +288,18 @@ class HashedBaskets {
     return std::max(partitions / processes / (most / threads / kAtOnce + 1), threads) * processes;
   }
 
-  Status Bring(std::size_t first, std::size_t count) {
-    PartitionExchange mail;
-    RETURN_IF_FAILED(Agreed(grid, [&] { return Post(first, count, mail); }));
-    RETURN_IF_FAILED(mail.Exchange(grid, partitions));
+  Status ExchangePartitions(std::size_t first, std::size_t count) {
+    PartitionExchange exchange;
+    RETURN_IF_FAILED(Agreed(grid, [&] { return AddMessages(first, count, exchange); }));
+    RETURN_IF_FAILED(exchange.Exchange(grid, partitions));
     return Agreed(grid, [&] {
       std::vector<std::vector<std::uint32_t>> sizes(count);  // of the baskets of each partition
       std::atomic<std::size_t> next = first;
       RETURN_IF_FAILED(pool.Run(ThreadsFor(begins[first + count] - begins[first]), [&](PoolThread& thread) {
         for (std::size_t i; (i = next++) < first + count && !thread.MustStop();) {
-          if (mail.in[i].empty()) continue;
-          sizes[i - first] = packers.Of(thread).Pack(mail.in[i], begins[i + 1] - begins[i], room, begins[i]);
+          if (exchange.in[i].empty()) continue;
+          sizes[i - first] =
+              packers.Of(thread).Pack(exchange.in[i], begins[i + 1] - begins[i], room, begins[i]);
         }
         return Status();
       }));
@@ -306,33 +311,33 @@ class HashedBaskets {
     return std::min(rows / kWorthAThread + 1, pool.Size());
   }
 
-  // Puts all rows of a partition into one letter, with the item numbers that all processes share.
-  Status Post(std::size_t first, std::size_t count, PartitionExchange& mail) {
+  // Puts all rows of a partition into one message, with the item numbers that all processes share.
+  Status AddMessages(std::size_t first, std::size_t count, PartitionExchange& exchange) {
     std::vector<std::vector<std::byte>> messages(count);
-    RETURN_IF_FAILED(RunJobs(pool, count, ThreadsFor(bytes / Row::kHead), [&](std::size_t i) {
+    RETURN_IF_FAILED(RunJobs(pool, count, ThreadsFor(bytes / Row::kHeader), [&](std::size_t i) {
       std::vector<std::byte>& message = messages[i];
       std::size_t size = 0;
-      for (BufferedPurchases& its : waiting) {
+      for (BufferedPurchases& its : buffered) {
         for (const BufferedPurchases::Strip some : its.lists[first + i].End()) size += some.size();
       }
       ReserveMemory(message, size);
       message.reserve(size);
-      for (std::size_t thread = 0; thread < waiting.size(); ++thread) {
-        for (const BufferedPurchases::Strip some : waiting[thread].lists[first + i].strips) {
+      for (std::size_t thread = 0; thread < buffered.size(); ++thread) {
+        for (const BufferedPurchases::Strip some : buffered[thread].lists[first + i].strips) {
           message.insert(message.end(), some.begin(), some.end());
-          Rename(std::span(message).last(some.size()), items.NumbersOf(thread));
+          ReplaceItemNumbers(std::span(message).last(some.size()), items.NumbersOf(thread));
         }
       }
       return Status();
     }));
-    mail.out.resize(processes);
+    exchange.out.resize(processes);
     for (std::size_t i = 0; i < count; ++i) {
       if (messages[i].empty()) continue;
-      mail.out[(first + i) % processes].push_back({first + i, std::move(messages[i])});
+      exchange.out[(first + i) % processes].push_back({first + i, std::move(messages[i])});
     }
     return {};
   }
-  static void Rename(std::span<std::byte> message, std::span<const std::uint32_t> numbers) {
+  static void ReplaceItemNumbers(std::span<std::byte> message, std::span<const std::uint32_t> numbers) {
     for (std::size_t at = 0; at < message.size();) {
       const Row row = Row::At(&message[at]);
       std::memcpy(&message[at], &numbers[row.item], sizeof row.item);
@@ -364,10 +369,10 @@ class HashedBaskets {
   const std::size_t partitions = (kPartitions + processes - 1) / processes *
                                  processes;  // process i owns each partition p with p % processes == i
 
-  std::vector<BufferedPurchases> waiting;  // by thread
-  std::size_t bytes = 0;                   // of these
-  std::vector<double> counts;              // number of rows of each partition
-  std::vector<std::size_t> begins;         // of the partitions of this process, in its matrix
+  std::vector<BufferedPurchases> buffered;  // by thread
+  std::size_t bytes = 0;                    // of these
+  std::vector<double> counts;               // number of rows of each partition
+  std::vector<std::size_t> begins;          // of the partitions of this process, in its matrix
   typename SparseMatrix<Value>::Room room;
   AreaVector<std::size_t> ends{0};  // of its baskets there
   PerThread<BasketPacker<Value>> packers{pool};

@@ -42,10 +42,10 @@ struct FrequentBaskets {
 // it, with the position in each where later items begin. These yield the sets with one more item. So it never
 // visits a basket without the current set, and never tries a set that no basket has.
 template <typename Value>
-class Search {
+class ProjectedSearch {
  public:
-  Search(const FrequentBaskets<Value>& itsBaskets, const BasketColumns& itsColumns, std::uint32_t itsLeast,
-         std::uint32_t itsMost)
+  ProjectedSearch(const FrequentBaskets<Value>& itsBaskets, const BasketColumns& itsColumns,
+                  std::uint32_t itsLeast, std::uint32_t itsMost)
       : baskets(itsBaskets),
         entries(baskets.distributed.All()),
         columns(itsColumns),
@@ -253,7 +253,7 @@ class BasketBits {
   using Word = std::uint64_t;
 
   template <typename Value>
-  static bool AreWorthIt(const FrequentBaskets<Value>& baskets) {
+  static bool AreSuitable(const FrequentBaskets<Value>& baskets) {
     constexpr double kLeastShare =
         1 / 16.0;  // of the items; with this density bitmaps take no more memory than the baskets
     return baskets.distributed.meanLength >= kLeastShare * static_cast<double>(baskets.items.size());
@@ -289,7 +289,7 @@ ZOLT_CLONES std::uint32_t CountBoth(const BasketBits::Word* a, const BasketBits:
   return static_cast<std::uint32_t>(count);
 }
 
-// Does the same as Search, with bitmaps. Not thread-safe.
+// Does the same as ProjectedSearch, with bitmaps. Not thread-safe.
 class BitSearch {
  public:
   BitSearch(const BasketBits& itsBits, std::span<const std::uint32_t> itsItems, std::uint32_t itsLeast,
@@ -344,15 +344,15 @@ class BitSearch {
 
 // Finds the sets that begin with the items of this process. Its threads take one item after the other.
 template <typename Value>
-Status FindMine(Communicator& grid, ThreadPool& pool, FrequentBaskets<Value>& frequent,
-                const Baskets& baskets, std::uint32_t least, std::uint32_t most,
-                std::vector<FrequentPatterns>& found) {
+Status FindOwnSets(Communicator& grid, ThreadPool& pool, FrequentBaskets<Value>& frequent,
+                   const Baskets& baskets, std::uint32_t least, std::uint32_t most,
+                   std::vector<FrequentPatterns>& found) {
   const auto step = static_cast<std::size_t>(grid.Size());
   const auto first = static_cast<std::size_t>(grid.Rank());
   found.resize(frequent.items.size());
   std::atomic<std::size_t> next = first;
   if constexpr (std::is_empty_v<Value>) {
-    if (BasketBits::AreWorthIt(frequent)) {
+    if (BasketBits::AreSuitable(frequent)) {
       const BasketBits bits(frequent);
       return pool.Run([&](PoolThread& thread) -> Status {
         BitSearch search(bits, frequent.items, least, most);
@@ -364,9 +364,9 @@ Status FindMine(Communicator& grid, ThreadPool& pool, FrequentBaskets<Value>& fr
     }
   }
   frequent.distributed.FindPlaces(frequent.items, baskets.countsWith);
-  PerThread<Search<Value>> searches(pool);
+  PerThread<ProjectedSearch<Value>> searches(pool);
   return pool.Run([&](PoolThread& thread) -> Status {
-    Search<Value>& search = searches.Of(thread, frequent, baskets.columns, least, most);
+    ProjectedSearch<Value>& search = searches.Of(thread, frequent, baskets.columns, least, most);
     for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !thread.MustStop();) {
       search.Run(static_cast<std::uint32_t>(i), found[i]);
     }
@@ -382,7 +382,8 @@ Status FindSets(Communicator& grid, ThreadPool& pool, const Baskets& baskets, co
   RETURN_IF_FAILED(FindFrequent(grid, pool, baskets, matrix, least, frequent));
   std::vector<FrequentPatterns> found;
   const auto most = static_cast<std::uint32_t>(std::max(options.mostItems, 1));
-  RETURN_IF_FAILED(Agreed(grid, [&] { return FindMine(grid, pool, frequent, baskets, least, most, found); }));
+  RETURN_IF_FAILED(
+      Agreed(grid, [&] { return FindOwnSets(grid, pool, frequent, baskets, least, most, found); }));
   frequent.distributed = {};  // releases its memory
   RETURN_IF_FAILED(SharePatterns(grid, found));
   return Agreed(grid, [&] { return ItemsetTree::Make(found, sets); });

@@ -17,8 +17,8 @@ bool RuleFinder::HasWantedSides(std::size_t left, std::size_t right) const {
 bool RuleFinder::HasShorter(const Rule& rule) const {
   Effort effort;
   std::vector<std::uint32_t> some, all;
-  const Places whole = (Places{1} << rule.left.size()) - 1;
-  for (Places part = 1; part < whole; ++part) {
+  const ItemBits whole = (ItemBits{1} << rule.left.size()) - 1;
+  for (ItemBits part = 1; part < whole; ++part) {
     effort.Spend(10 * items.size());
     some.clear();
     for (std::size_t i = 0; i < rule.left.size(); ++i) {
@@ -34,7 +34,7 @@ bool RuleFinder::HasShorter(const Rule& rule) const {
 }
 
 // Returns false if the confidence is too low. It would be even lower with more items on the right.
-bool RuleFinder::Try(Itemset set, Places right) {
+bool RuleFinder::Try(Itemset set, ItemBits right) {
   Rule rule;
   for (std::size_t i = 0; i < items.size(); ++i) {
     (right >> (items.size() - 1 - i) & 1 ? rule.right : rule.left).push_back(items[i]);
@@ -62,18 +62,18 @@ const std::vector<Rule>& RuleFinder::Of(Itemset set) {
   }
   // All subsets of a frequent set are frequent, too, and in memory: so it can't have 64 items.
   Effort effort;
-  std::vector<Places> sure{0};
-  for (std::size_t size = 1; size < items.size() && !sure.empty(); ++size) {
-    std::vector<Places> next;
-    for (const Places right : sure) {
+  std::vector<ItemBits> accepted{0};
+  for (std::size_t size = 1; size < items.size() && !accepted.empty(); ++size) {
+    std::vector<ItemBits> next;
+    for (const ItemBits right : accepted) {
       const int last = right == 0 ? static_cast<int>(items.size()) : std::countr_zero(right);
       for (int place = last - 1; place >= 0; --place) {
         effort.Spend(10 * items.size());
-        const Places more = right | Places{1} << place;
+        const ItemBits more = right | ItemBits{1} << place;
         if (Try(set, more)) next.push_back(more);
       }
     }
-    sure = std::move(next);
+    accepted = std::move(next);
   }
   return rules;
 }

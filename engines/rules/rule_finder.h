@@ -1,6 +1,5 @@
 // Association rules from frequent itemsets, with their confidence and lift.
 //
-//
 //   RuleFinder finder(frequent, baskets.count, {.leastConfidence = 0.5});
 //   for (const Rule& rule : finder.Of(set)) ...
 #pragma once
@@ -25,7 +24,7 @@ struct Rule {
   double confidence = 1, expected = kMissing, lift = kMissing;
 };
 
-// Not thread-safe.
+// Finds the rules from frequent itemsets. Not thread-safe.
 class RuleFinder {
  public:
   RuleFinder(const Itemsets& itsSets, double baskets, const RuleOptions& itsRequest)
@@ -36,9 +35,9 @@ class RuleFinder {
   const std::vector<Rule>& Of(Itemset set);
 
  private:
-  using Places = std::uint64_t;  // bitmap of the items on the right, the first one highest
+  using ItemBits = std::uint64_t;  // bitmap of the items on the right, the first one highest
 
-  bool Try(Itemset set, Places right);
+  bool Try(Itemset set, ItemBits right);
   bool HasWantedSides(std::size_t left, std::size_t right) const;
   bool HasShorter(const Rule& rule) const;
 

@@ -33,8 +33,8 @@ void PutInOrder(std::int32_t& least, std::int32_t& below) {
 }
 
 // Selects the first of `known` that `code` contains, or the default if `code` is 0.
-Status SettleAggregate(std::int32_t& code, std::int32_t defaultValue,
-                       std::initializer_list<std::int32_t> known) {
+Status NormalizeAggregate(std::int32_t& code, std::int32_t defaultValue,
+                          std::initializer_list<std::int32_t> known) {
   if (code == 0) return code = defaultValue, Status();
   for (const std::int32_t each : known) {
     if (code & each) return code = each, Status();
@@ -127,8 +127,8 @@ Status RuleQuery::Normalize(RequestContext& ccx, const VisibleTable& visible) {
   RETURN_IF_FAILED(FindTime(ccx, visible));
   RETURN_IF_FAILED(FindWeights(ccx, visible, kItemsetWeight, FieldText(freqName), FieldText(weightName),
                                weightItemAgg, weightAgg));
-  SettleBounds();
-  return SettleTimes();
+  NormalizeBounds();
+  return NormalizeTimes();
 }
 
 SequenceRules RuleQuery::RulesOfSequences() const {
@@ -178,8 +178,8 @@ Status RuleQuery::FindWeights(RequestContext& ccx, const VisibleTable& visible, 
   RETURN_IF_FAILED(find(weight, ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, its.value));
   if (its.frequency && !its.value) return ccx.journal->Report(ZOLT_E_ARM_WEIGHT_MISSING, {frequency});
   if (!its.value) return {};
-  RETURN_IF_FAILED(SettleAggregate(ofItems, kSum, {kSum, kMean, kLeast, kMost}));
-  RETURN_IF_FAILED(SettleAggregate(ofBaskets, kSum, {kSum, kMean, kLeast, kMost}));
+  RETURN_IF_FAILED(NormalizeAggregate(ofItems, kSum, {kSum, kMean, kLeast, kMost}));
+  RETURN_IF_FAILED(NormalizeAggregate(ofBaskets, kSum, {kSum, kMean, kLeast, kMost}));
   its.ofItems = static_cast<Combining>(ofItems);
   its.ofBaskets = static_cast<Combining>(ofBaskets);
   return {};
@@ -199,7 +199,7 @@ Status RuleQuery::FindTime(RequestContext& ccx, const VisibleTable& visible) {
   return {};
 }
 
-void RuleQuery::SettleBounds() {
+void RuleQuery::NormalizeBounds() {
   maxNumItems = std::max(maxNumItems, 1);
   minNumItems = std::max(minNumItems, 0);
   if (maxNumItems < minNumItems) std::swap(minNumItems, maxNumItems);
@@ -220,17 +220,17 @@ void RuleQuery::SettleBounds() {
   PutInOrder(ruleMinNumLHS, ruleMaxNumLHS);
   PutInOrder(ruleMinNumRHS, ruleMaxNumRHS);
 
-  const auto settleScores = [&](WeightSet set, double& least, double& below) {
+  const auto normalizeScores = [&](WeightSet set, double& least, double& below) {
     if (!columns.weights[set].value) least = below = kMissing;
     PutInOrder(least, below);
   };
-  settleScores(kItemsetWeight, minScore, maxScore);
-  settleScores(kRuleWeight, ruleMinScore, ruleMaxScore);
-  settleScores(kSequenceWeight, sequMinScore, sequMaxScore);
+  normalizeScores(kItemsetWeight, minScore, maxScore);
+  normalizeScores(kRuleWeight, ruleMinScore, ruleMaxScore);
+  normalizeScores(kSequenceWeight, sequMinScore, sequMaxScore);
   if (nBatchNodes <= 0) nBatchNodes = std::numeric_limits<std::int32_t>::max();
 }
 
-Status RuleQuery::SettleTimes() {
+Status RuleQuery::NormalizeTimes() {
   if (FieldText(timeName).empty()) {
     sequMinDuration = sequMaxDuration = sequMinWindow = sequMaxWindow = kMissing;
     sequTimeAgg = 0;
@@ -245,7 +245,7 @@ Status RuleQuery::SettleTimes() {
     return ZOLT_E_UNKNOWN_STATISTIC;
   }
   if (!IsMissing(sequMinWindow) || !IsMissing(sequMaxWindow)) {
-    RETURN_IF_FAILED(SettleAggregate(sequWindowAgg, kMean, {kMean, kLeast, kMost}));
+    RETURN_IF_FAILED(NormalizeAggregate(sequWindowAgg, kMean, {kMean, kLeast, kMost}));
   }
   sequMinNumItems = std::max(sequMinNumItems, 1);
   if (sequMaxNumItems <= 0) sequMaxNumItems = maxNumItems;

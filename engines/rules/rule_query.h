@@ -43,8 +43,8 @@ struct RuleQuery : ARMParms {
   Status FindWeights(RequestContext& ccx, const VisibleTable& visible, WeightSet set, TextView frequency,
                      TextView weight, std::int32_t& ofItems, std::int32_t& ofBaskets);
   Status FindTime(RequestContext& ccx, const VisibleTable& visible);
-  void SettleBounds();
-  Status SettleTimes();
+  void NormalizeBounds();
+  Status NormalizeTimes();
 };
 
 }  // namespace zolt

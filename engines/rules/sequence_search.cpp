@@ -16,6 +16,7 @@ struct Event {
   std::uint32_t endsSet : 1, isLast : 1;
 };
 
+// The frequent items of all baskets.
 struct Events {
   std::vector<std::uint32_t> items;  // numbers of the frequent items in other code
   DistributedBaskets<Event> distributed{};
@@ -27,11 +28,11 @@ Status CollectEvents(const Communicator& grid, ThreadPool& pool, const Baskets& 
   const FrequentItems frequent(baskets, LeastCount(options.leastCount), options.items);
   if (frequent.items.size() >> 30) return ZOLT_E_NO_MEMORY;
   events.items = frequent.items;
-  PerThread<SequenceEnumerator> walks(pool);
+  PerThread<SequenceEnumerator> enumerators(pool);
   const auto write = [&](const PoolThread& thread, const auto& row, Event* end) {
     double before = kMissing;
     for (const SequenceEnumerator::Event& event :
-         walks.Of(thread, options.rules, baskets.columns).Read(row)) {
+         enumerators.Of(thread, options.rules, baskets.columns).Read(row)) {
       if (IsMissing(event.time) && !hasMissingTimes) hasMissingTimes = true;
       const std::uint32_t place = frequent.places[event.item];
       if (place == frequent.kNone) continue;
@@ -105,16 +106,16 @@ class OrderSearch {
       constexpr std::size_t kAhead = 16;  // baskets are far apart in memory
       if (i + kAhead < sequence.end) __builtin_prefetch(&events[ends[i + kAhead]]);
       ++visit;
-      const auto meet = [&](std::uint32_t next, std::uint32_t at) {
+      const auto addNext = [&](std::uint32_t next, std::uint32_t at) {
         const bool isAgain = std::exchange(nexts[next].visit, visit) == visit;
         if (!isAgain || hasSets) use(next, at, isAgain);
       };
       std::uint32_t last = ends[i];
       while (!events[last].endsSet) ++last;
-      while (!events[last].isLast) ++last, meet(events[last].item, last);
+      while (!events[last].isLast) ++last, addNext(events[last].item, last);
       effort.Spend(1 + (last - ends[i]) / 4);
       for (; i < sequence.end && ends[i] <= last; ++i) {
-        for (std::uint32_t at = ends[i]; !events[at++].endsSet;) meet(all + events[at].item, at);
+        for (std::uint32_t at = ends[i]; !events[at++].endsSet;) addNext(all + events[at].item, at);
       }
     }
   }

@@ -74,7 +74,7 @@ void SequenceEnumerator::JoinNeighbours() {
 }
 
 // Returns whether an event can extend a sequence, whatever follows.
-bool SequenceEnumerator::GoOn(Place& place, const Place& from, bool& isJoined) const {
+bool SequenceEnumerator::ContinueSequence(Place& place, const Place& from, bool& isJoined) const {
   const Event& event = events[place.event];
   if (from.size == 0) {
     place.first = place.event;
@@ -128,10 +128,10 @@ namespace {
 // Counts the sequences of one length whose beginnings are frequent.
 struct Counter {
   struct Tally {
-    std::uint32_t count = 0;      // of baskets
-    std::uint32_t beginning = 0;  // baskets that have the sequence or could have a longer one
-    std::uint32_t last = 0;       // number of the last counted basket, from 1 on
-    std::uint32_t lastBeginning = 0;
+    std::uint32_t count = 0;       // of baskets
+    std::uint32_t candidates = 0;  // baskets that have the sequence or could have a longer one
+    std::uint32_t last = 0;        // number of the last counted basket, from 1 on
+    std::uint32_t lastCandidate = 0;
     Weight weight{};
   };
 
@@ -162,7 +162,7 @@ struct Counter {
   void Merge(std::uint64_t key, const Tally& its) {
     Tally& tally = Of(key);
     tally.count += its.count;
-    tally.beginning += its.beginning;
+    tally.candidates += its.candidates;
     tally.weight.Merge(ofBaskets, its.weight);
   }
 
@@ -192,19 +192,19 @@ Status CountSize(ThreadPool& pool, const Baskets& baskets, const SparseMatrix<Va
   constexpr std::size_t kMostChunks = 32, kWorthAChunk = 4096;  // each has a hash table of its own
   const std::size_t chunks = std::clamp(matrix.Entries() / kWorthAChunk, std::size_t{1}, kMostChunks);
   return RunChunks(pool, chunks, total, [&](PoolThread& thread, std::size_t chunk, Counter& part) -> Status {
-    SequenceEnumerator walk(options.rules, baskets.columns);
+    SequenceEnumerator enumerator(options.rules, baskets.columns);
     const std::size_t rows = matrix.Rows();
     for (std::size_t basket = rows * chunk / chunks; basket < rows * (chunk + 1) / chunks; ++basket) {
       if (thread.MustStop()) return {};
       const auto number = static_cast<std::uint32_t>(basket) + 1;
-      walk.Run(matrix[number - 1], [&](const SequenceEnumerator::Step& step) {
+      enumerator.Run(matrix[number - 1], [&](const SequenceEnumerator::Step& step) {
         if (!options.items.empty() && !options.items[step.next.Item()]) return SequenceTree::kNone;
         if (step.size + 1 < size) return tree.Find(step.size, step.number, step.next);
         Counter::Tally& tally = part.Of(SequenceTree::KeyOf(step.number, step.next));
-        if (std::exchange(tally.lastBeginning, number) != number) ++tally.beginning;
+        if (std::exchange(tally.lastCandidate, number) != number) ++tally.candidates;
         if (step.counts) {
           if (std::exchange(tally.last, number) != number) ++tally.count;
-          tally.weight.Merge(part.ofBaskets, walk.Weigh(step.weight));
+          tally.weight.Merge(part.ofBaskets, enumerator.Weigh(step.weight));
         }
         return SequenceTree::kNone;
       });
@@ -240,7 +240,7 @@ Status FindSequences(Communicator& grid, ThreadPool& pool, const Baskets& basket
     const auto take = [&] {
       std::vector<std::uint32_t> order;
       for (std::uint32_t i = 0; i < counter.tallies.size(); ++i) {
-        if (!IsBelow(counter.tallies[i].beginning, options.leastCount)) order.push_back(i);
+        if (!IsBelow(counter.tallies[i].candidates, options.leastCount)) order.push_back(i);
       }
       std::ranges::sort(order, {}, [&](std::uint32_t i) { return counter.KeyAt(i); });
       Sequences::Level& level = found.levels.emplace_back();

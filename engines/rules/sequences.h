@@ -132,7 +132,7 @@ class SequenceEnumerator {
       place.event = from.next++;
       place.next = place.event + 1;
       bool isJoined = false;
-      if (!GoOn(place, from, isJoined)) continue;
+      if (!ContinueSequence(place, from, isJoined)) continue;
       const Step step{
           from.size, from.number, {events[place.event].item, isJoined}, Counts(place), place.weight};
       place.number = visit(step);
@@ -177,7 +177,7 @@ class SequenceEnumerator {
   }
   void PutInOrder();
   void JoinNeighbours();
-  bool GoOn(Place& place, const Place& from, bool& isJoined) const;
+  bool ContinueSequence(Place& place, const Place& from, bool& isJoined) const;
   bool Join(Place& place, double before, double now, bool& isJoined) const;
   bool Counts(const Place& place) const;
 
@@ -195,6 +195,7 @@ struct SequenceOptions {
   std::vector<bool> items{};  // items that sequences may contain, by number; if empty, all
 };
 
+// The frequent sequences with their counts and scores.
 struct Sequences {
   struct Tally {
     std::uint32_t count;  // of baskets

@@ -31,11 +31,11 @@ class CheckedAppender {
  public:
   template <typename List>
   void Add(List& list, const typename List::value_type& record) {
-    constexpr std::size_t kWorthAsking = std::size_t{4} << 20;
+    constexpr std::size_t kCheckInterval = std::size_t{4} << 20;
     ReserveMemory(list, list.size() + 1);
     list.push_back(record);
     written += sizeof record;
-    if (written >= kWorthAsking) [[unlikely]]
+    if (written >= kCheckInterval) [[unlikely]]
       CheckInterruption(std::exchange(written, 0));
   }
 
