@@ -20,15 +20,15 @@ BarnesHutForces<kDimensions>::BarnesHutForces(std::span<const std::uint32_t> wei
 }
 
 template <std::size_t kDimensions>
-auto BarnesHutForces<kDimensions>::PointsOf(const Branch& branch) -> std::span<Pushing> {
+auto BarnesHutForces<kDimensions>::PointsOf(const Branch& branch) -> std::span<WeightedPoint> {
   return {points.data() + FirstPointOf(branch.leaf), points.data() + FirstPointOf(branch.End())};
 }
 
 template <std::size_t kDimensions>
 void BarnesHutForces<kDimensions>::Halve(const Branch& branch) {
-  const std::span<Pushing> its = PointsOf(branch);
+  const std::span<WeightedPoint> its = PointsOf(branch);
   Place least = its.front().place, most = least;
-  for (const Pushing& point : its) {
+  for (const WeightedPoint& point : its) {
     for (std::size_t k = 0; k < kDimensions; ++k) {
       least[k] = std::min(least[k], point.place[k]);
       most[k] = std::max(most[k], point.place[k]);
@@ -43,7 +43,7 @@ void BarnesHutForces<kDimensions>::Halve(const Branch& branch) {
   GroupOf(branch).reach = farAway * farAway * square;
   if (branch.height == 0) return;
   std::nth_element(its.begin(), its.begin() + std::ssize(PointsOf(branch.Left())), its.end(),
-                   [=](const Pushing& a, const Pushing& b) {
+                   [=](const WeightedPoint& a, const WeightedPoint& b) {
                      return a.place[widest] != b.place[widest] ? a.place[widest] < b.place[widest]
                                                                : a.number < b.number;
                    });
@@ -60,7 +60,7 @@ void BarnesHutForces<kDimensions>::Sum(const Branch& branch) {
     for (const Branch& half : {branch.Left(), branch.Right()})
       add(GroupOf(half).middle, GroupOf(half).weight);
   } else {
-    for (const Pushing& point : PointsOf(branch)) add(point.place, point.weight);
+    for (const WeightedPoint& point : PointsOf(branch)) add(point.place, point.weight);
   }
   for (double& part : sum.middle) part /= sum.weight;
   GroupOf(branch) = sum;
@@ -82,7 +82,7 @@ Status BarnesHutForces<kDimensions>::Read(const TaskGroup& taskGroup, std::span<
   const std::size_t count = std::size_t{1} << (levels - low), threads = points.size() / kWorthAThread;
   const std::size_t begin = taskGroup.BeginOf(taskGroup.Rank(), count) << low,
                     end = taskGroup.BeginOf(taskGroup.Rank() + 1, count) << low;  // leaves
-  for (Pushing& point : points) point.place = places[point.number];
+  for (WeightedPoint& point : points) point.place = places[point.number];
   for (int height = levels; height > low && begin < end; --height) {
     const std::size_t first = begin >> height, last = (end - 1) >> height;
     RETURN_IF_FAILED(RunJobs(taskGroup.Threads(), last - first + 1, threads, [&](std::size_t i) {
@@ -113,14 +113,14 @@ Status BarnesHutForces<kDimensions>::Find(ThreadPool& pool, std::size_t first,
     const std::size_t end = points.size() * (job + 1) / jobs;
     for (std::size_t i = points.size() * job / jobs; i < end; ++i) {
       const std::size_t own = points[i].number - first;
-      if (own < forces.size()) forces[own] = On(points[i].place);
+      if (own < forces.size()) forces[own] = ForceOn(points[i].place);
     }
     return Status();
   });
 }
 
 template <std::size_t kDimensions>
-auto BarnesHutForces<kDimensions>::On(const Place& place) const -> Place {
+auto BarnesHutForces<kDimensions>::ForceOn(const Place& place) const -> Place {
   Place force{};
   const auto squareTo = [&](const Place& other) {
     double square = (place[0] - other[0]) * (place[0] - other[0]);

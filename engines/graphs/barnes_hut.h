@@ -35,7 +35,8 @@ class BarnesHutForces {
     double weight;  // total
     double reach;   // squared distance from which the group acts as one point
   };
-  struct Pushing {
+  // A point that exerts a force, with its original number.
+  struct WeightedPoint {
     Place place;
     std::uint32_t weight, number;
   };
@@ -50,7 +51,7 @@ class BarnesHutForces {
   };
 
   std::size_t FirstPointOf(std::size_t leaf) const { return points.size() * leaf >> levels; }
-  std::span<Pushing> PointsOf(const Branch& branch);
+  std::span<WeightedPoint> PointsOf(const Branch& branch);
   Branch HighestAt(std::size_t leaf) const {
     return {leaf, std::countr_zero(leaf | std::size_t{1} << levels)};
   }
@@ -63,11 +64,11 @@ class BarnesHutForces {
   void Halve(const Branch& branch);
   void Sum(const Branch& branch);
   void Arrange(const Branch& branch);
-  Place On(const Place& place) const;
+  Place ForceOn(const Place& place) const;
 
   const double farAway;
   int levels = 0;
-  std::vector<Pushing> points;
+  std::vector<WeightedPoint> points;
   std::vector<Group> groups;  // in preorder
 };
 

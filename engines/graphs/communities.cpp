@@ -84,7 +84,7 @@ class UpdateSchedule {
     taskGroup.BroadcastPlain(count);
     taskGroup.BroadcastPlain(shared);
     ends.resize(ListOf(count, 0) + 2);
-    const auto listOf = [&](std::uint32_t vertex) { return ListOf(turnOf[vertex], KeyOwners(vertex)); };
+    const auto listOf = [&](std::uint32_t vertex) { return ListOf(turnOf[vertex], OwnerIfShared(vertex)); };
     for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) ++ends[listOf(vertex) + 2];
     std::partial_sum(ends.begin(), ends.end(), ends.begin());
     vertices.resize(graph.size);
@@ -94,7 +94,7 @@ class UpdateSchedule {
   }
 
   std::size_t OwnerOf(std::uint32_t vertex) const {
-    return turnOf[vertex] < shared ? KeyOwners(vertex) : members - 1;
+    return turnOf[vertex] < shared ? OwnerIfShared(vertex) : members - 1;
   }
   // The first vertex of each process that takes part in a turn, then the end.
   std::span<const std::size_t> BeginsOf(std::uint32_t turn) const {
@@ -118,7 +118,7 @@ class UpdateSchedule {
     while (shared < count && work[shared] >= kWorthOthers) ++shared;
   }
   // Distributes vertices in small blocks, since colours aren't evenly distributed over vertex numbers.
-  std::size_t KeyOwners(std::uint32_t vertex) const {
+  std::size_t OwnerIfShared(std::uint32_t vertex) const {
     return vertex / 64 % static_cast<std::uint32_t>(members);
   }
   std::size_t ListOf(std::uint32_t turn, std::size_t process) const {
@@ -280,13 +280,13 @@ Status PropagateLabels(const TaskGroup& taskGroup, GraphView graph, const Commun
   Adjacency own;
   RETURN_IF_FAILED(DistributeVertices(
       taskGroup, [&](std::uint32_t vertex) { return turns.OwnerOf(vertex); }, graph, own));
-  LabelPropagation spreading(taskGroup, graph, turns, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
+  LabelPropagation propagation(taskGroup, graph, turns, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
   for (std::int32_t round = 0; round < options.mostRounds; ++round) {
-    RETURN_IF_FAILED(options.way == options.OneByOne ? spreading.RunOneByOne() : spreading.RunTurns());
+    RETURN_IF_FAILED(options.way == options.OneByOne ? propagation.RunOneByOne() : propagation.RunTurns());
     RETURN_IF_FAILED(taskGroup.Agree());
-    if (!spreading.HasChanged()) break;
+    if (!propagation.HasChanged()) break;
   }
-  labels = std::move(spreading.labels);
+  labels = std::move(propagation.labels);
   return {};
 }
 

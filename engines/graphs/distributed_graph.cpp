@@ -74,16 +74,16 @@ struct Members {
     std::vector<std::vector<std::uint32_t>> lists(jobs);
     Fill(made.begins, std::size_t{count} + 1);
     RETURN_IF_FAILED(RunJobs(pool, jobs, jobs, [&](std::size_t job) {
-      std::vector<std::uint32_t> met;
+      std::vector<std::uint32_t> adjacent;
       std::vector<std::uint64_t> bits;
       for (std::size_t i = own * job / jobs; i < own * (job + 1) / jobs; ++i) {
-        met.clear();
+        adjacent.clear();
         for (std::size_t member = ends[i]; member < ends[i + 1]; ++member) {
-          for (const std::uint32_t other : neighbours[member]) met.push_back(groups[other]);
+          for (const std::uint32_t other : neighbours[member]) adjacent.push_back(groups[other]);
         }
-        std::erase(met, first + i);
+        std::erase(adjacent, first + i);
         const std::size_t before = lists[job].size();
-        AppendDistinct(met, count, bits, lists[job]);
+        AppendDistinct(adjacent, count, bits, lists[job]);
         made.begins[first + i + 1] = lists[job].size() - before;
       }
       lists[job].shrink_to_fit();
@@ -163,19 +163,19 @@ Status DistributedGraph::PairUp(const TaskGroup& taskGroup, std::span<const std:
 
 // Sends the neighbours of vertices to the owners of their groups, if these are other processes.
 Status DistributedGraph::SendToGroups(const TaskGroup& taskGroup, std::span<const std::uint32_t> groups,
-                                      const DistributedGraph& coarse, Lists& come) const {
+                                      const DistributedGraph& coarse, Lists& received) const {
   if (taskGroup.IsAlone()) return {};
   const auto rank = static_cast<std::size_t>(taskGroup.Rank());
   const auto ownerOf = [&](std::uint32_t vertex) { return OwnerAmong(coarse.firsts, groups[vertex]); };
-  come = ListNeighbours(taskGroup, graph, firsts[rank], firsts[rank + 1], ownerOf);
+  received = ListNeighbours(taskGroup, graph, firsts[rank], firsts[rank + 1], ownerOf);
   RETURN_IF_FAILED(taskGroup.Agree());
-  return ExchangeLists(*taskGroup.Grid(), come);
+  return ExchangeLists(*taskGroup.Grid(), received);
 }
 
 Status DistributedGraph::Link(const TaskGroup& taskGroup, std::span<const std::uint32_t> degrees,
                               std::span<const std::uint32_t> groups, DistributedGraph& coarse) const {
-  Lists come;
-  RETURN_IF_FAILED(SendToGroups(taskGroup, groups, coarse, come));
+  Lists received;
+  RETURN_IF_FAILED(SendToGroups(taskGroup, groups, coarse, received));
   const auto rank = static_cast<std::size_t>(taskGroup.Rank());
   const std::size_t first = coarse.firsts[rank], count = coarse.firsts[rank + 1] - first;
   Members members{first, std::vector<std::uint32_t>(count + 2)};
@@ -190,7 +190,7 @@ Status DistributedGraph::Link(const TaskGroup& taskGroup, std::span<const std::u
     for (auto i = static_cast<std::uint32_t>(firsts[from]); i < firsts[from + 1]; ++i) {
       if (groups[i] - first >= count) continue;
       members.neighbours[members.ends[groups[i] - first + 1]++] =
-          from == rank ? graph[i] : std::span(come[from]).subspan(taken, degrees[i]);
+          from == rank ? graph[i] : std::span(received[from]).subspan(taken, degrees[i]);
       taken += degrees[i];
     }
   }

@@ -38,7 +38,7 @@ class DistributedGraph {
   Status PairUp(const TaskGroup& taskGroup, std::span<const std::uint32_t> degrees,
                 std::vector<std::uint32_t>& groups, std::uint32_t& count) const;
   Status SendToGroups(const TaskGroup& taskGroup, std::span<const std::uint32_t> groups,
-                      const DistributedGraph& coarse, Lists& come) const;
+                      const DistributedGraph& coarse, Lists& received) const;
   Status Link(const TaskGroup& taskGroup, std::span<const std::uint32_t> degrees,
               std::span<const std::uint32_t> groups, DistributedGraph& coarse) const;
 

@@ -32,8 +32,8 @@ class Neighbours {
     const auto ownerOf = [&](const GraphEdge& edge) { return edge.row * owners / vertices; };
     RETURN_IF_FAILED(MoveRecords(grid, ownerOf, edges));
     const auto rank = static_cast<std::uint64_t>(grid.Rank());
-    RETURN_IF_FAILED(
-        Agreed(grid, [&] { return FindThose(pool, edges, beginOf(rank), beginOf(rank + 1), vertices); }));
+    RETURN_IF_FAILED(Agreed(
+        grid, [&] { return ListNeighboursOf(pool, edges, beginOf(rank), beginOf(rank + 1), vertices); }));
     RETURN_IF_FAILED(MoveToLast(grid, counts));
     RETURN_IF_FAILED(MoveToLast(grid, all));
     return Agreed(grid, [&] {
@@ -63,8 +63,8 @@ class Neighbours {
     });
   }
   // Builds the lists of the vertices from `begin` to `end`.
-  Status FindThose(ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t begin,
-                   std::uint32_t end, std::uint32_t vertices) {
+  Status ListNeighboursOf(ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t begin,
+                          std::uint32_t end, std::uint32_t vertices) {
     for (std::vector<GraphEdge>& list : edges) {
       for (GraphEdge& edge : list) edge.row -= begin;
     }

@@ -37,7 +37,7 @@ struct VertexCollector {
     Chunk& chunk = chunks.back();
     if (chunk.end == 0) chunk.begin = static_cast<std::size_t>(rows.Number(0));
     chunk.end = static_cast<std::size_t>(rows.Number(rows.Size() - 1)) + 1;
-    reader->waiting = &chunk.vertices;
+    reader->newVertices = &chunk.vertices;
     reader->Read(rows);
   }
   void Merge(VertexCollector& other) { std::ranges::move(other.chunks, std::back_inserter(chunks)); }
@@ -64,19 +64,19 @@ void RowVertices::Read(const SelectedRows& rows) {
   std::iota(numberOf, numberOf + rows.Size(), std::uint16_t{0});
   if (groupKeys) {
     groupKeys->Find(chosen, groups.data());
-    Keep([&](std::size_t row) { return groups[row] < graph->groups->Size(); }, places[0]);
+    FilterRows([&](std::size_t row) { return groups[row] < graph->groups->Size(); }, places[0]);
   }
   for (std::uint32_t column = 0; column < levels.size(); ++column) {
-    if (waiting) AddToWaiting(column);
+    if (newVertices) AddNewVertices(column);
     if (column == 0 && graph->areEnds) {
-      Keep([&](std::size_t row) { return At(row)[0] != VertexOfRow::kNone; }, places[1]);
+      FilterRows([&](std::size_t row) { return At(row)[0] != VertexOfRow::kNone; }, places[1]);
     }
-    if (!waiting) FindTexts(column);
+    if (!newVertices) FindTexts(column);
   }
 }
 
 template <typename IsWanted>
-void RowVertices::Keep(IsWanted isWanted, std::uint16_t* room) {
+void RowVertices::FilterRows(IsWanted isWanted, std::uint16_t* room) {
   std::uint16_t these[SelectedRows::kMost], count = 0;
   for (std::uint16_t i = 0; i < chosen.Size(); ++i) {
     if (!isWanted(i)) continue;
@@ -128,7 +128,7 @@ std::string_view RowVertices::ValueOf(std::size_t row, std::uint32_t column) con
   return TrimRight({value, static_cast<std::size_t>(place.length)});
 }
 
-void RowVertices::AddToWaiting(std::uint32_t column) {
+void RowVertices::AddNewVertices(std::uint32_t column) {
   FindTexts(column);
   for (std::size_t i = 0; i < chosen.Size(); ++i) {
     std::string_view value = ValueOf(i, column);
@@ -138,7 +138,7 @@ void RowVertices::AddToWaiting(std::uint32_t column) {
       for (int shift = 24; shift >= 0; shift -= 8) grouped += static_cast<char>(groups[i] >> shift);
       value = grouped += value;
     }
-    At(i)[column] = waiting->Add({value, graph->columns[column].space});
+    At(i)[column] = newVertices->Add({value, graph->columns[column].space});
   }
 }
 

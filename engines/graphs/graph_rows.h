@@ -31,11 +31,13 @@
 
 namespace zolt {
 
+// A column whose values are vertices, and the number of its namespace.
 struct VertexColumn {
   KeyColumn key;
   std::uint32_t space = 0;
 };
 
+// The columns that define a graph.
 struct GraphColumns {
   std::vector<VertexColumn> columns{};
   // The columns are source and target: a row without a source is ignored, and one without a target has no
@@ -45,6 +47,7 @@ struct GraphColumns {
       groups{};  // each group has its own graph; rows of other groups are ignored
 };
 
+// A vertex of a row, and the column that contains it.
 struct VertexOfRow {
   static constexpr std::uint32_t kNone = TextKeys::kNone;
 
@@ -60,7 +63,7 @@ class RowVertices {
 
   // Set while vertices have no numbers yet: new vertices are added here, and their positions are returned
   // instead.
-  BufferedKeys* waiting = nullptr;
+  BufferedKeys* newVertices = nullptr;
 
   static constexpr std::uint16_t kNone = 0xFFFF;
 
@@ -104,10 +107,10 @@ class RowVertices {
   std::string_view ValueOf(std::size_t row, std::uint32_t column) const;
   void FindTexts(std::uint32_t column);
   void WriteNumbers(std::uint32_t column);
-  void AddToWaiting(std::uint32_t column);
+  void AddNewVertices(std::uint32_t column);
   // Removes the other rows from the batch.
   template <typename IsWanted>
-  void Keep(IsWanted isWanted, std::uint16_t* room);
+  void FilterRows(IsWanted isWanted, std::uint16_t* room);
 
   const GraphColumns* graph;
   std::uint32_t* numbers;
@@ -123,6 +126,7 @@ class RowVertices {
   std::string grouped;  // a value, preceded by its group number
 };
 
+// The vertices of all rows of this process.
 class GraphRows {
  public:
   GraphRows(ThreadPool& threads, GraphColumns itsColumns)

@@ -21,11 +21,12 @@ Measure Next(Measure measure, std::size_t steps) {
 
 // The first measures for coordinates, path measures and polar coordinates.
 struct Targets {
-  Measure places, paths, seen;
+  Measure places, paths, polar;
 };
 constexpr Targets kOfHypergroups{Measure::X, Measure::Reach, Measure::Distance};
 constexpr Targets kOfCommunities{Measure::CommunityX, Measure::CommunityReach, Measure::CommunityDistance};
 
+// Computes the requested measures, hypergroup by hypergroup.
 class GraphMeasurement {
  public:
   GraphMeasurement(Communicator& processes, ThreadPool& threads, const GraphQuery& itsRequests,
@@ -106,7 +107,7 @@ class GraphMeasurement {
     if (grid.Size() > 1) CombineOverGrid(grid, std::as_writable_bytes(std::span(values)));
   }
 
-  std::vector<double>& Fresh(Measure measure) {
+  std::vector<double>& ResetValues(Measure measure) {
     std::vector<double>& values = found.values[measure];
     ReserveMemory(values, firstVertices.back());
     values.assign(firstVertices.back(), 0);
@@ -135,7 +136,7 @@ class GraphMeasurement {
   // hypergroup is large and `areShared` is set.
   template <typename Find>
   Status Label(Measure measure, Labels& labels, bool areShared, Find find) {
-    const auto begin = [&] { labels.resize(Fresh(measure).size()); };
+    const auto begin = [&] { labels.resize(ResetValues(measure).size()); };
     const auto label = [&](const TaskGroup& taskGroup, std::size_t part) {
       const std::span<const std::uint32_t> vertices = hypergroups.Vertices(part);
       Labels here(vertices.size());
@@ -179,9 +180,9 @@ class GraphMeasurement {
     };
     if (withPlaces) want(targets.places, dimensions);
     if (withPaths) want(targets.paths, 4);
-    if (withPlaces && withPaths) want(targets.seen, dimensions);
+    if (withPlaces && withPaths) want(targets.polar, dimensions);
     const auto begin = [&] {
-      for (const Measure each : wanted) Fresh(each);
+      for (const Measure each : wanted) ResetValues(each);
     };
     const auto measure = [&](const TaskGroup& taskGroup, std::size_t part) {
       const GraphView graph = parts[part];
@@ -205,13 +206,13 @@ class GraphMeasurement {
       std::vector<Point> places;
       RETURN_IF_FAILED(LayOutGraph(taskGroup, graph, layout, places));
       if (!IsMine(parts, part)) return Status();
-      const std::vector<Point> asTheyWere = withPaths ? places : std::vector<Point>();
+      const std::vector<Point> original = withPaths ? places : std::vector<Point>();
       Finish(layout, places);
       write(targets.places, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
       if (!withPaths) return Status();
-      places = asTheyWere;
+      places = original;
       ToPolarCoordinates(graphQuery.angles, places);
-      write(targets.seen, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
+      write(targets.polar, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
       return Status();
     };
     RETURN_IF_FAILED(ForMyPartsAndLarge(parts, begin, measure));
@@ -226,11 +227,12 @@ class GraphMeasurement {
         for (std::size_t k = 0; k < (layout.isFlat ? 2 : 3); ++k) place[k] += graphQuery.margin;
       }
     } else if (graphQuery.fixedExtent > 0) {
-      for (std::size_t k = 0; k < 2; ++k) ProcessRowRange(k, places);
+      for (std::size_t k = 0; k < 2; ++k) FitToExtent(k, places);
     }
     SeparatePoints(places);
   }
-  void ProcessRowRange(std::size_t axis, std::span<Point> places) const {
+  // Stretches the layout along an axis to the fixed extent.
+  void FitToExtent(std::size_t axis, std::span<Point> places) const {
     const auto at = [axis](const Point& place) { return place[axis]; };
     const auto [least, most] = std::ranges::minmax(places, {}, at);
     const double from = least[axis], span = most[axis] - from,

@@ -60,6 +60,7 @@ class VertexValues {
   std::array<std::vector<double>, static_cast<std::size_t>(Measure::Count)> values;
 };
 
+// The requested measures, and how to compute them.
 struct GraphQuery {
   bool places = false, centrality = false, communities = false;
   bool communityPlaces = false, communityCentrality = false;
@@ -83,6 +84,7 @@ struct StructureNode {
   double vertices, edges;
   Point place;
 };
+// An edge of the quotient graph, which stands for all edges between two groups.
 struct StructureEdge {
   std::uint32_t group, hypergroup, source, target;
   double edges;
@@ -93,6 +95,7 @@ struct GraphStructure {
   std::vector<StructureEdge> edges;
 };
 
+// The measures of all vertices.
 struct GraphResults {
   VertexValues values;
   std::vector<std::uint32_t> hypergroups;  // number of components in each group of rows; 0 if it has no edges

@@ -21,8 +21,8 @@ class PathSearch {
   // only have one more edge. Returns false if path counts overflow.
   template <typename Sums>
   bool Run(const GraphView& graph, std::uint32_t source, Sums& sums, std::span<PathMeasures> found) {
-    const std::size_t reached = Spread(graph, source);
-    bool isFine = true;
+    const std::size_t reached = FindPaths(graph, source);
+    bool isFinite = true;
     double leaves = 0;
     for (const std::uint32_t other : graph[source]) leaves += IsLeaf(graph, other);
     for (std::size_t i = reached; i-- > 1;) {
@@ -34,7 +34,7 @@ class PathSearch {
         sum.ways += counts * dependencies[other].ways;
       }
       const Count share = paths[vertex] * sum.share, through = paths[vertex] * sum.ways;
-      isFine &= through <= std::numeric_limits<Count>::max();  // false for NaN, too
+      isFinite &= through <= std::numeric_limits<Count>::max();  // false for NaN, too
       dependencies[vertex] = {(1 + share) / paths[vertex], 1 + sum.ways};
       sums.Add(vertex, (1 + leaves) * static_cast<double>(share),
                (1 + leaves) * static_cast<double>(through));
@@ -46,19 +46,19 @@ class PathSearch {
       paths[queue[i]] = 0;
     }
     const auto others = static_cast<double>(reached - 1);
-    const auto tell = [&](std::uint32_t vertex, double itsDistance) {
+    const auto setDistances = [&](std::uint32_t vertex, double itsDistance) {
       found[vertex].reach = others;
       found[vertex].closeness = others > 0 ? others / itsDistance * (others / (graph.size - 1)) : 0;
     };
-    tell(source, distance);
-    if (leaves == 0) return isFine;
+    setDistances(source, distance);
+    if (leaves == 0) return isFinite;
     Count ways = 0;
     for (const std::uint32_t other : graph[source]) {
       ways += dependencies[other].ways;
-      if (IsLeaf(graph, other)) tell(other, distance + others - 1);
+      if (IsLeaf(graph, other)) setDistances(other, distance + others - 1);
     }
     sums.Add(source, leaves * (others - 1), leaves * static_cast<double>(ways - 1));
-    return isFine && ways <= std::numeric_limits<Count>::max();
+    return isFinite && ways <= std::numeric_limits<Count>::max();
   }
 
   // Whether the vertex is a leaf whose only neighbour has other neighbours.
@@ -77,7 +77,7 @@ class PathSearch {
   };
 
   // Breadth-first search: orders the vertices by distance and counts the shortest paths to each.
-  std::size_t Spread(const GraphView& graph, std::uint32_t source) {
+  std::size_t FindPaths(const GraphView& graph, std::uint32_t source) {
     queue[0] = source;
     steps[source] = 0;
     paths[source] = 1;
@@ -102,6 +102,7 @@ class PathSearch {
   std::vector<Dependency> dependencies;
 };
 
+// Sums over all sources, by vertex.
 class PathSums {
  public:
   struct Sum {
@@ -125,7 +126,7 @@ class PathSums {
 
 template <typename Count>
 Status MeasureWith(const TaskGroup& taskGroup, const GraphView& graph, std::span<PathMeasures> found,
-                   bool& isFine) {
+                   bool& isFinite) {
   constexpr std::size_t kMostChunks = 64, kLeast = 8;  // vertices
   const std::size_t chunks = std::clamp(graph.size / kLeast, std::size_t{1}, kMostChunks);
   // Checks memory once for all threads: with a million small graphs, more checks would take longer than the
@@ -134,18 +135,18 @@ Status MeasureWith(const TaskGroup& taskGroup, const GraphView& graph, std::span
   std::ranges::fill(found, PathMeasures());
   PathSums sums(graph.size);
   PerThread<PathSearch<Count>> searches(taskGroup.Threads());
-  std::atomic<bool> areFine = true;
+  std::atomic<bool> areFinite = true;
   RETURN_IF_FAILED(
       taskGroup.RunChunks(chunks, sums, [&](PoolThread& thread, std::size_t chunk, PathSums& part) {
         PathSearch<Count>& search = searches.Of(thread, graph.size);
         const std::size_t end = graph.size * (chunk + 1) / chunks;
         for (std::size_t source = graph.size * chunk / chunks; source < end && !thread.MustStop(); ++source) {
           const auto vertex = static_cast<std::uint32_t>(source);
-          if (!search.IsLeaf(graph, vertex) && !search.Run(graph, vertex, part, found)) areFine = false;
+          if (!search.IsLeaf(graph, vertex) && !search.Run(graph, vertex, part, found)) areFinite = false;
         }
         return Status();
       }));
-  isFine = taskGroup.AreAll(areFine);
+  isFinite = taskGroup.AreAll(areFinite);
   taskGroup.Combine(found);
   for (std::size_t i = 0; i < found.size(); ++i) {
     const auto [share, through] = sums.Numbers()[i];
@@ -158,11 +159,11 @@ Status MeasureWith(const TaskGroup& taskGroup, const GraphView& graph, std::span
 }  // namespace
 
 Status MeasurePaths(const TaskGroup& taskGroup, const GraphView& graph, std::span<PathMeasures> found) {
-  bool isFine = false;
-  RETURN_IF_FAILED(MeasureWith<double>(taskGroup, graph, found, isFine));
-  if (isFine) return {};
-  RETURN_IF_FAILED(MeasureWith<long double>(taskGroup, graph, found, isFine));
-  for (std::size_t i = 0; i < found.size() && !isFine; ++i) {
+  bool isFinite = false;
+  RETURN_IF_FAILED(MeasureWith<double>(taskGroup, graph, found, isFinite));
+  if (isFinite) return {};
+  RETURN_IF_FAILED(MeasureWith<long double>(taskGroup, graph, found, isFinite));
+  for (std::size_t i = 0; i < found.size() && !isFinite; ++i) {
     if (!std::isfinite(found[i].betweenness)) found[i].betweenness = kMissing;
   }
   return {};
