@@ -13,6 +13,7 @@
 
 namespace zolt {
 
+// The parameters of an assessment, and its results.
 struct Assessment {
   GroupBy& groupBy;
   GroupBy& target;         // its levels, if there are events

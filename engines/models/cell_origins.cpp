@@ -69,7 +69,7 @@ struct RangesInGroup {
 class OriginFinder {
  public:
   OriginFinder(const ModelDesign& itsDesign, const RangesOfEffect& itsBase, std::size_t itsAlong)
-      : design(itsDesign), base(itsBase), along(itsAlong), numbers(base.ranges->Numbers()) {
+      : design(itsDesign), base(itsBase), along(itsAlong), variables(base.ranges->Variables()) {
     for (const auto& group : base.groups) cellCount += group.size();
   }
 
@@ -80,15 +80,15 @@ class OriginFinder {
   }
 
  private:
-  CellOrigins Fresh(std::int32_t its) const { return {its, along, std::vector<CellOrigin>(cellCount)}; }
+  CellOrigins NoOrigins(std::int32_t its) const { return {its, along, std::vector<CellOrigin>(cellCount)}; }
   bool IsPlain(std::int32_t its) const {
-    return its == kResponseNumbers || EffectOf(design, static_cast<std::size_t>(its)).classIndex.empty();
+    return its == kResponse || EffectOf(design, static_cast<std::size_t>(its)).classIndex.empty();
   }
 
   // The distance up to which a variable needs no origins. If the model has slopes of the variable by class,
   // their sum equals the variable.
   double NearFor(std::int32_t its) const {
-    if (its == kResponseNumbers) return kFarApart;
+    if (its == kResponse) return kFarApart;
     double near = kFarApart;
     for (std::size_t i = 0; i < design.indicators; ++i) {
       const ModelEffect& slopes = EffectOf(design, i);
@@ -107,13 +107,13 @@ class OriginFinder {
 
   Found AlongLevels() const {
     Found found;
-    for (std::size_t place = 0; place < numbers.size(); ++place) {
-      if (!IsPlain(numbers[place])) {
+    for (std::size_t place = 0; place < variables.size(); ++place) {
+      if (!IsPlain(variables[place])) {
         found.emplace_back(OfOwnCells(place), 0);
         continue;
       }
-      CellOrigins origins{numbers[place], along, {}};
-      const double near = NearFor(numbers[place]);
+      CellOrigins origins{variables[place], along, {}};
+      const double near = NearFor(variables[place]);
       double farthest = 0;
       for (const auto& cells : base.groups) {
         const RangesInGroup its{*base.ranges, cells, place};
@@ -133,8 +133,8 @@ class OriginFinder {
   // For variables with a column for each cell. If these come before the levels and a variable is constant
   // within a cell, its slope is to be estimated instead of the level.
   CellOrigins OfOwnCells(std::size_t place) const {
-    CellOrigins origins = Fresh(numbers[place]);
-    const bool isBehind = static_cast<std::size_t>(numbers[place]) > base.effect;
+    CellOrigins origins = NoOrigins(variables[place]);
+    const bool isBehind = static_cast<std::size_t>(variables[place]) > base.effect;
     for (std::uint32_t cell = 0; cell < cellCount; ++cell) {
       const NumberRange& its = base.ranges->Of(cell)[place];
       const bool isConstant =
@@ -147,13 +147,13 @@ class OriginFinder {
 
   // The intercept is shifted along the slopes, too, so nothing else can be shifted along the intercept.
   Found AlongSlopes() const {
-    const auto own = static_cast<std::size_t>(std::ranges::find(numbers, base.effect) - numbers.begin());
+    const auto own = static_cast<std::size_t>(std::ranges::find(variables, base.effect) - variables.begin());
     Found found;
     bool isAnyFar = false;
-    for (std::size_t place = 0; place < numbers.size(); ++place) {
-      if (place != own) found.emplace_back(Fresh(numbers[place]), 0);
+    for (std::size_t place = 0; place < variables.size(); ++place) {
+      if (place != own) found.emplace_back(NoOrigins(variables[place]), 0);
     }
-    if (design.hasIntercept) found.emplace_back(Fresh(0), 0);
+    if (design.hasIntercept) found.emplace_back(NoOrigins(0), 0);
     for (const auto& cells : base.groups) {
       const RangesInGroup slopes{*base.ranges, cells, own};
       const bool isFar = std::ranges::any_of(
@@ -166,18 +166,18 @@ class OriginFinder {
 
   // Cells near 0 can't compensate for anything: they determine the value for the intercept.
   void FindAlongSlopes(const RangesInGroup& slopes, bool isFar, CellOrigins& origins) const {
-    const auto place = std::ranges::find(numbers, origins.numbers) - numbers.begin();
+    const auto place = std::ranges::find(variables, origins.variable) - variables.begin();
     const RangesInGroup its{slopes.ranges, slopes.cells, static_cast<std::size_t>(place)};
-    const bool isIntercept = place == std::ssize(numbers);
-    const bool areTheSame = origins.numbers != kResponseNumbers &&
-                            EffectOf(design, static_cast<std::size_t>(origins.numbers)).contIndex ==
+    const bool isIntercept = place == std::ssize(variables);
+    const bool areTheSame = origins.variable != kResponse &&
+                            EffectOf(design, static_cast<std::size_t>(origins.variable)).contIndex ==
                                 EffectOf(design, base.effect).contIndex;
     const auto isLevel = [&](std::uint32_t cell) { return isFar && IsFar(slopes.In(cell), 100); };
     const auto lowIn = [&](std::uint32_t cell) {
       return isIntercept ? 1 : its.In(cell).IsKnown() ? its.In(cell).low : 0;
     };
     const auto near = std::ranges::find_if_not(its.cells, isLevel);
-    const bool hasFlat = design.hasIntercept && !isIntercept && IsPlain(origins.numbers);
+    const bool hasFlat = design.hasIntercept && !isIntercept && IsPlain(origins.variable);
     const double flat = hasFlat && near != its.cells.end() ? lowIn(*near) : 0;
     for (const std::uint32_t cell : its.cells) {
       const double share = isLevel(cell) ? (lowIn(cell) - flat) / slopes.In(cell).low : 0;
@@ -188,7 +188,7 @@ class OriginFinder {
   const ModelDesign& design;
   const RangesOfEffect& base;
   const std::size_t along;
-  const std::span<const std::int32_t> numbers;
+  const std::span<const std::int32_t> variables;
   std::size_t cellCount = 0;
 };
 
@@ -196,31 +196,31 @@ class OriginFinder {
 
 CellRanges::CellRanges(const ModelDesign& design, std::size_t effect) {
   if (!IsBase(design, effect)) return;
-  if (design.IsLinear()) numbers.push_back(kResponseNumbers);
+  if (design.IsLinear()) variables.push_back(kResponse);
   for (std::size_t i = 0; i < design.indicators; ++i) {
     const ModelEffect& its = EffectOf(design, i);
     const bool fits = its.classIndex.empty() || its.classIndex == EffectOf(design, effect).classIndex;
-    if (fits && !its.contIndex.empty()) numbers.push_back(static_cast<std::int32_t>(i));
+    if (fits && !its.contIndex.empty()) variables.push_back(static_cast<std::int32_t>(i));
   }
 }
 
 void CellRanges::Add(const RowValues& values, std::span<const std::uint16_t> rows,
                      const std::uint32_t* cells) {
-  if (numbers.empty()) return;
+  if (variables.empty()) return;
   std::array<std::uint16_t, SelectedRows::kMost> fitted;  // excludes validation rows
   std::array<NumberRange*, SelectedRows::kMost> ofRows;
   std::size_t count = 0;
   for (std::size_t i = 0; i < rows.size(); ++i) {
     if (cells[i] == kNoGroup || values.flags[rows[i]] != 0) continue;
     fitted[count] = rows[i];
-    ofRows[count++] = &ranges[cells[i] * numbers.size()];
+    ofRows[count++] = &ranges[cells[i] * variables.size()];
   }
   RowValues::Numbers room;
-  for (std::size_t place = 0; place < numbers.size(); ++place) {
-    const bool isResponse = numbers[place] == kResponseNumbers;
+  for (std::size_t place = 0; place < variables.size(); ++place) {
+    const bool isResponse = variables[place] == kResponse;
     for (std::size_t i = 0; isResponse && i < values.Size(); ++i)
       room[i] = values.response[i] - values.offset[i];
-    const auto& its = isResponse ? room : values.Product(static_cast<std::size_t>(numbers[place]), room);
+    const auto& its = isResponse ? room : values.Product(static_cast<std::size_t>(variables[place]), room);
     for (std::size_t i = 0; i < count; ++i) {
       // Rarely true, and never for missing values.
       const double value = its[fitted[i]];
@@ -232,16 +232,16 @@ void CellRanges::Add(const RowValues& values, std::span<const std::uint16_t> row
 }
 
 void CellRanges::Merge(std::uint32_t cell, std::span<const NumberRange> other) {
-  if (const std::size_t cells = cell + std::size_t{1}; cells * numbers.size() > ranges.size()) Grow(cells);
-  for (std::size_t i = 0; i < other.size(); ++i) ranges[cell * numbers.size() + i].Merge(other[i]);
+  if (const std::size_t cells = cell + std::size_t{1}; cells * variables.size() > ranges.size()) Grow(cells);
+  for (std::size_t i = 0; i < other.size(); ++i) ranges[cell * variables.size() + i].Merge(other[i]);
 }
 
 void CellRanges::ListFixed(std::vector<std::size_t>& effects) const {
-  for (std::size_t place = 0; place < numbers.size(); ++place) {
-    bool isFixed = numbers[place] != kResponseNumbers;
-    for (std::size_t i = place; isFixed && i < ranges.size(); i += numbers.size())
+  for (std::size_t place = 0; place < variables.size(); ++place) {
+    bool isFixed = variables[place] != kResponse;
+    for (std::size_t i = place; isFixed && i < ranges.size(); i += variables.size())
       isFixed = !(ranges[i].Width() > 0);
-    if (isFixed) effects.push_back(static_cast<std::size_t>(numbers[place]));
+    if (isFixed) effects.push_back(static_cast<std::size_t>(variables[place]));
   }
 }
 
@@ -249,14 +249,14 @@ std::vector<CellOrigins> FindOrigins(const ModelDesign& design,
                                      std::span<const RangesOfEffect> classEffects) {
   std::map<std::int32_t, std::pair<CellOrigins, double>> farthest;
   for (std::size_t i = 0; i < classEffects.size(); ++i) {
-    if (classEffects[i].ranges->Numbers().empty()) continue;
+    if (classEffects[i].ranges->Variables().empty()) continue;
     for (auto& found : OriginFinder(design, classEffects[i], i).Run()) {
-      const auto [its, isNew] = farthest.try_emplace(found.first.numbers);
+      const auto [its, isNew] = farthest.try_emplace(found.first.variable);
       if (isNew || found.second > its->second.second) its->second = std::move(found);
     }
   }
   std::vector<CellOrigins> all;
-  for (auto& [numbers, found] : farthest) all.push_back(std::move(found.first));
+  for (auto& [variables, found] : farthest) all.push_back(std::move(found.first));
   return all;
 }
 

@@ -16,7 +16,7 @@ namespace zolt {
 
 // A variable is identified by the number of its effect, or by this constant for the response minus the
 // offset.
-inline constexpr std::int32_t kResponseNumbers = -1;  // less the offset
+inline constexpr std::int32_t kResponse = -1;
 
 struct NumberRange {
   double low = std::numeric_limits<double>::infinity();
@@ -34,25 +34,25 @@ class CellRanges {
   CellRanges() = default;  // without variables
   CellRanges(const ModelDesign& design, std::size_t effect);
 
-  std::span<const std::int32_t> Numbers() const { return numbers; }
-  // The ranges in a cell, in the order of Numbers().
+  std::span<const std::int32_t> Variables() const { return variables; }
+  // The ranges in a cell, in the order of Variables().
   std::span<const NumberRange> Of(std::uint32_t cell) const {
-    return std::span(ranges).subspan(cell * numbers.size(), numbers.size());
+    return std::span(ranges).subspan(cell * variables.size(), variables.size());
   }
 
   // Appends the effects that are constant within each cell.
   void ListFixed(std::vector<std::size_t>& effects) const;
 
   void Grow(std::size_t cells) {
-    ReserveMemory(ranges, cells * numbers.size());
-    ranges.resize(cells * numbers.size());
+    ReserveMemory(ranges, cells * variables.size());
+    ranges.resize(cells * variables.size());
   }
   // `cells` has the cell of each of the `rows`.
   void Add(const RowValues& values, std::span<const std::uint16_t> rows, const std::uint32_t* cells);
   void Merge(std::uint32_t cell, std::span<const NumberRange> other);
 
  private:
-  std::vector<std::int32_t> numbers;
+  std::vector<std::int32_t> variables;
   std::vector<NumberRange> ranges;
 };
 
@@ -61,8 +61,9 @@ class CellRanges {
 struct CellOrigin {
   double flat = 0, share = 0;
 };
+// What is subtracted from a variable in each cell.
 struct CellOrigins {
-  std::int32_t numbers;
+  std::int32_t variable;
   std::size_t along;  // index of the class effect whose columns compensate
   std::vector<CellOrigin> ofCells;
 };

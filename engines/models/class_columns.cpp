@@ -50,7 +50,7 @@ class CellSearch {
   RowValues values;
 };
 
-// Cells are merged by key afterwards, so each thread keeps a single search for all its rows.
+// Cells are merged by key afterwards, so each thread has a single search for all its rows.
 struct CellPass {
   std::function<CellSearch&(const PoolThread&)> searchOf;
   CellSearch* search = nullptr;
@@ -125,7 +125,7 @@ Status ClassColumns::Merge(std::span<const std::byte> bytes) {
   for (Effect& effect : effects) {
     std::uint64_t count;
     if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
-    std::vector<NumberRange> ranges(effect.ranges.Numbers().size());
+    std::vector<NumberRange> ranges(effect.ranges.Variables().size());
     const auto take = [&](NumberRange& range) { return TakeValue(bytes, range); };
     for (; count > 0; --count) {
       const std::uint32_t cell = effect.cells.Load(bytes);
@@ -173,7 +173,7 @@ void ClassColumns::Arrange(const ModelDesign& design) {
 }
 
 bool ClassColumns::HasOnes(const ModelDesign& design) const {
-  const auto isIntercept = [](const CellOrigins& each) { return each.numbers == 0; };
+  const auto isIntercept = [](const CellOrigins& each) { return each.variable == 0; };
   return design.hasIntercept && std::ranges::none_of(origins, isIntercept);
 }
 

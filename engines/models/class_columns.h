@@ -18,6 +18,7 @@ std::string GroupText(const GroupKeys& keys, std::uint32_t group, std::size_t co
 
 class ClassColumns {
  public:
+  // An effect with class variables, and its cells: the combinations of levels that occur.
   struct Effect {
     std::size_t number;  // number in the model
     // The keys of the request's groups, followed by the class variables of the effect.
@@ -28,6 +29,7 @@ class ClassColumns {
     std::vector<std::uint32_t> order{};   // of the cells
     std::vector<std::int32_t> columns{};  // of the cells, counted from the first column of their group
   };
+  // The cells of an effect in one group.
   struct Cells {
     std::size_t first = 0;  // position in `order`
     ColumnRange columns{};

@@ -42,6 +42,7 @@ struct ResponseLevels {
   std::size_t Event() const { return values[order[0]] == 1 ? 0 : 1; }  // its position in `order`
 };
 
+// The variables and effects of a model, and the rows to be fitted.
 struct ModelDesign {
   ModelKind kind = ModelKind::None;
   bool hasIntercept = true;  // as the first effect

@@ -46,8 +46,8 @@ void DesignRows::Read(const SelectedRows& rows) {
 
 void DesignRows::Shift() {
   constexpr double kRounding = 4 * std::numeric_limits<double>::epsilon();
-  for (const auto& [numbers, along, origins] : columns.Origins()) {
-    Numbers& its = NumbersOf(numbers);
+  for (const auto& [variable, along, origins] : columns.Origins()) {
+    Numbers& its = NumbersOf(variable);
     const bool areLevels = design.effects.Effects()[columns.Effects()[along].number]->contVars.empty();
     for (std::size_t row = 0; row < Size(); ++row) {
       if (cellsOfRows[along][row] >= origins.size()) continue;
@@ -64,7 +64,7 @@ void DesignRows::Shift() {
 }
 
 DesignRows::Numbers& DesignRows::NumbersOf(std::int32_t effect) {
-  if (effect == kResponseNumbers) return values.response;
+  if (effect == kResponse) return values.response;
   const auto number = static_cast<std::size_t>(effect);
   const auto& all = columns.Effects();
   const auto next = std::ranges::lower_bound(all, number, {}, &ClassColumns::Effect::number);

@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// Not thread-safe.
+// Reads the columns of the design. Not thread-safe.
 class DesignRows {
  public:
   using Numbers = RowValues::Numbers;

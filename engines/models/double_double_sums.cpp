@@ -56,7 +56,7 @@ std::vector<DoubleDouble> PreciseSums::Curvatures(std::span<const std::size_t> f
   return all;
 }
 
-// Not thread-safe.
+// Adds rows to the sums of their models. Not thread-safe.
 class PrecisePasses::Reader {
  public:
   explicit Reader(const PrecisePasses& itsPasses)

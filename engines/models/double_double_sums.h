@@ -53,6 +53,7 @@ class PreciseSums {
   std::vector<DoubleDouble> sums;  // grows with the columns that occur
 };
 
+// Computes the sums of several models in each pass over the rows.
 class PrecisePasses {
  public:
   // `groups` has a model for each group. `start` is null for least squares. All arguments must outlive this

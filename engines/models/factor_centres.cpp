@@ -81,14 +81,14 @@ std::vector<std::size_t> PowersOf(const ModelDesign& design) {
   return powers;
 }
 
-class SpreadsOfGroups : public StatePerGroup<GroupMoments> {
+class MomentsPerGroup : public StatePerGroup<GroupMoments> {
  public:
   using Readers = std::shared_ptr<ReaderPool<RowValues>>;
 
-  explicit SpreadsOfGroups(Readers itsReaders = {}, std::vector<std::size_t> itsPowers = {})
+  explicit MomentsPerGroup(Readers itsReaders = {}, std::vector<std::size_t> itsPowers = {})
       : readers(std::move(itsReaders)), powers(std::move(itsPowers)) {}
 
-  SpreadsOfGroups Fresh() const { return SpreadsOfGroups(readers, powers); }
+  MomentsPerGroup Fresh() const { return MomentsPerGroup(readers, powers); }
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
     readers->Lend([&](RowValues& values) {
       values.Read(rows);
@@ -281,9 +281,9 @@ Status FindCentres(RequestContext& ccx, ModelDesign& design) {
     groups.keys.push_back(design.classes.keys[place]);
     groups.orders.push_back(design.classes.orders[place]);
   }
-  Groups<SpreadsOfGroups> spreads;
+  Groups<MomentsPerGroup> spreads;
   const Status status =
-      ScanGroups(ccx, design.rows, groups, SpreadsOfGroups(readers, powers), spreads, GroupsAt::General);
+      ScanGroups(ccx, design.rows, groups, MomentsPerGroup(readers, powers), spreads, GroupsAt::General);
   FactorCentres::Found found{
       .groups = GroupKeys(groups.keys), .along = along, .isFar = std::vector<char>(powers.size())};
   const std::vector<LevelOrder> orders = groups.orders;

@@ -40,14 +40,14 @@ Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& op
   return FindShifts(ccx, design, fitted.columns, shifts, start);
 }
 
-DesignColumns::DesignColumns(const ModelDesign& design, const ClassColumns& classes, const Shifts& taken,
+DesignColumns::DesignColumns(const ModelDesign& design, const ClassColumns& classes, const Shifts& itsShifts,
                              const std::vector<ClassColumns::Cells>* cells) {
   std::size_t nextPlain = 1, nextClass = 0;
-  const std::size_t plain = taken.plain.size();
+  const std::size_t plain = itsShifts.plain.size();
   for (const auto& effect : design.effects.Effects()) {
     ColumnRange range{static_cast<std::int32_t>(from.size()), 1};
     if (effect->classVars.empty()) {
-      if (taken.plain[nextPlain] != 0) shifts.push_back({range.first, 0, taken.plain[nextPlain]});
+      if (itsShifts.plain[nextPlain] != 0) shifts.push_back({range.first, 0, itsShifts.plain[nextPlain]});
       from.push_back(nextPlain++);
     } else {
       const ColumnRange its = cells ? (*cells)[nextClass++].columns : ColumnRange();
@@ -65,8 +65,8 @@ DesignColumns::DesignColumns(const ModelDesign& design, const ClassColumns& clas
 
 void DesignColumns::AddShifts(const ModelDesign& design, const ClassColumns::Effect& base,
                               const CellOrigins& origins, std::size_t firstCell) {
-  const auto effect = static_cast<std::size_t>(origins.numbers);
-  const bool isResponse = origins.numbers == kResponseNumbers;
+  const auto effect = static_cast<std::size_t>(origins.variable);
+  const bool isResponse = origins.variable == kResponse;
   const bool hasCells = !isResponse && !design.effects.Effects()[effect]->classVars.empty();
   const std::int32_t first = isResponse ? static_cast<std::int32_t>(from.size()) : ranges[effect].first;
   const ColumnRange levels = ranges[base.number];
@@ -98,8 +98,8 @@ PackedShape ShapeOf(const ModelDesign& design, const FitOptions& options,
   const auto& classes = all[static_cast<std::size_t>(levels - effects.data())]->classIndex;
   auto next = shape.slopes.begin();
   for (std::size_t i = 0; i < all.size() && design.IsLinear(); ++i) {
-    const bool isBehind = effects[i].first > levels->first && next != shape.slopes.end();
-    if (isBehind && all[i]->classIndex == classes && effects[i].count == levels->count)
+    const bool isLater = effects[i].first > levels->first && next != shape.slopes.end();
+    if (isLater && all[i]->classIndex == classes && effects[i].count == levels->count)
       *next++ = effects[i].first;
   }
   return shape;

@@ -25,7 +25,7 @@ struct DesignColumns {
   std::vector<std::size_t> from;    // position of each column in the sums
   std::vector<ColumnShift> shifts;
 
-  DesignColumns(const ModelDesign& design, const ClassColumns& classes, const Shifts& taken,
+  DesignColumns(const ModelDesign& design, const ClassColumns& classes, const Shifts& itsShifts,
                 const std::vector<ClassColumns::Cells>* cells);
 
  private:

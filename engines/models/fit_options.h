@@ -1,3 +1,4 @@
+// Options that all kinds of models share.
 #pragma once
 
 #include <cstdint>

@@ -31,6 +31,7 @@ struct LikelihoodFit {
   bool HasConverged() const { return NewtonSearch::IsConverged(end); }
 };
 
+// The model of one group of rows.
 struct FittedModel {
   RowCounts counts;
   bool isFound = false;             // otherwise it has no predictions
@@ -54,6 +55,7 @@ struct FittedModel {
   double Variance() const { return DF() > 0 ? fit.errorSS / DF() : kMissing; }
 };
 
+// The models of all groups.
 struct FittedModels {
   explicit FittedModels(const ModelDesign& design) : groups(design.groups.keys) {}
 

@@ -64,10 +64,10 @@ void GroupSearch::AddPoint(std::vector<double>& points) const {
 void GroupSearch::ProcessSums(const LikelihoodSums& sums, bool isLate) {
   if (isLate) Stop(NewtonSearch::kTooLate);
   if (sums.rows == 0) Stop(NewtonSearch::kNoValue);  // the sample has no rows of this model
-  if (IsRunning()) Tell(sums);
+  if (IsRunning()) UpdateSearch(sums);
 }
 
-void GroupSearch::Tell(const LikelihoodSums& sums) {
+void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   const double factor = -1 / Rows();  // the search minimises
   std::vector<double> slopes, curvatures;
   for (std::size_t i = 0; i < used.size(); ++i) {
@@ -107,7 +107,7 @@ bool GroupSearch::Select(std::size_t most) {
 
 void GroupSearch::Finish() {
   if (search) {
-    TakeBest();
+    StoreResult();
   } else {
     model.fit = std::move(startFit);
   }
@@ -115,7 +115,7 @@ void GroupSearch::Finish() {
   model.fit.shifted = nullptr;
 }
 
-void GroupSearch::TakeBest() {
+void GroupSearch::StoreResult() {
   LikelihoodFit& found = model.likelihood;
   found.end = search->HowItEnded();
   found.steps = search->Steps();
@@ -132,7 +132,7 @@ void GroupSearch::TakeBest() {
   } else {
     model.fit = startFit;
   }
-  if (HasScale()) TakeScale();
+  if (HasScale()) ExtractScale();
   double* const estimates = &model.fit.Element(Count(), 0);
   std::fill_n(estimates, Count(), 0.0);
   for (std::size_t i = 0; i < used.size(); ++i) {
@@ -245,7 +245,7 @@ LeastSquaresProblem GroupSearch::Information() const {
   return problem;
 }
 
-void GroupSearch::TakeScale() {
+void GroupSearch::ExtractScale() {
   model.likelihood.scale = search->Best().back();
   if (!model.HasErrors()) return;
   LinearFit& fit = model.fit;

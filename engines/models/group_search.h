@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// One search, whose caller evaluates the likelihood at each point.
 class GroupSearch {
  public:
   // All references must outlive this object.
@@ -50,13 +51,13 @@ class GroupSearch {
   void Stop(NewtonSearch::End why) {
     if (IsRunning()) search->Stop(why);
   }
-  void Tell(const LikelihoodSums& sums);
-  void TakeBest();
+  void UpdateSearch(const LikelihoodSums& sums);
+  void StoreResult();
   void FindStart();
   void StartFromMean();
   void TryLargestScale();
   LeastSquaresProblem Information() const;
-  void TakeScale();
+  void ExtractScale();
 
   // Visits the packed second derivatives of a parameter: by itself and by the ones before it.
   template <typename Visit>

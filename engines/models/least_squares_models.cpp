@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// Fits the model of a group from its sums. Thread-safe.
 class ModelFitter {
  public:
   ModelFitter(const ModelDesign& itsDesign, const FitOptions& itsOptions, const ClassColumns& itsClasses,

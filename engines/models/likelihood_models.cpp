@@ -15,6 +15,7 @@
 namespace zolt {
 namespace {
 
+// Fits the models of all groups in passes over the rows that the searches share.
 class LikelihoodFitter {
  public:
   LikelihoodFitter(RequestContext& request, ModelDesign& itsDesign, const FitOptions& itsOptions,
@@ -54,7 +55,7 @@ class LikelihoodFitter {
     Groups<ModelSums> sums;
     RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, sums, GroupsAt::General));
     const auto begin = [&] { return Begin(sums, fresh); };  // takes long with many columns
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Supervise(ccx, begin) : Status(); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return IsCoordinator() ? Supervise(ccx, begin) : Status(); }));
     SharedGroups shared{groups, shiftsOfModels};
     RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), shared));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -72,7 +73,7 @@ class LikelihoodFitter {
            std::ranges::all_of(searches, [](const auto& search) { return search->HasManyRows(); });
   }
 
-  bool IsRoot() const { return ccx.instance.TalksToClients(); }
+  bool IsCoordinator() const { return ccx.instance.TalksToClients(); }
 
   Status Begin(const Groups<ModelSums>& sums, const ModelSums& fresh) {
     const std::vector<GroupPlace> order = OrderModels(ccx, design, sums.AllKeys(), fitted);

@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// Buffers the rows of each group, in the form that ObservationLayout describes.
 class ObservationsPerGroup : public RowsPerGroup {
  public:
   explicit ObservationsPerGroup(const ModelSums& itsReader)  // must outlive this object
@@ -44,16 +45,18 @@ class GroupFitter {
            const std::vector<ClassColumns::Cells>* cells, FittedModel& model) {
     ModelSums sums = prepared.fresh.Fresh();
     sums.Grow(1);
-    kept.clear();
-    all.ForRows(group, [&](std::span<const double> row) { kept.insert(kept.end(), row.begin(), row.end()); });
-    const std::size_t count = kept.size() / layout.width;
+    buffered.clear();
+    all.ForRows(
+        group, [&](std::span<const double> row) { buffered.insert(buffered.end(), row.begin(), row.end()); });
+    const std::size_t count = buffered.size() / layout.width;
     const Shifts shifts = MoveToMeans();
-    sums.AddBuffered(reinterpret_cast<const char*>(kept.data()), layout.width * sizeof(double),
+    sums.AddBuffered(reinterpret_cast<const char*>(buffered.data()), layout.width * sizeof(double),
                      std::vector<std::uint32_t>(count));
     if (std::as_const(sums)[0].likelihood.impossible > 0) return false;
     rows.Begin(count, cells);
     for (std::size_t i = 0; i < count; ++i) {
-      const std::span<const double> numbers = std::span(kept).subspan(i * layout.width, layout.classPlaces);
+      const std::span<const double> numbers =
+          std::span(buffered).subspan(i * layout.width, layout.classPlaces);
       // Rows that aren't in the fit have a NaN as response.
       const auto isUnknown = [](double number) { return std::isnan(number); };
       if (std::ranges::none_of(numbers, isUnknown)) rows.Add({layout, numbers.data()});
@@ -64,7 +67,7 @@ class GroupFitter {
     (void)RunSearches(
         design, prepared.options, search.HasManyRows(),
         [&](std::size_t part) { return Search(search, part), Status(); },
-        [&](auto work) { return work(search), Status(); });
+        [&](auto visit) { return visit(search), Status(); });
     return true;
   }
 
@@ -79,11 +82,11 @@ class GroupFitter {
   }
   double MoveToMean(std::size_t place) {
     double sum = 0, count = 0;
-    for (std::size_t row = 0; row < kept.size(); row += layout.width) {
-      if (BufferedObservation(layout, &kept[row]).Flags() == 0) sum += kept[row + place], ++count;
+    for (std::size_t row = 0; row < buffered.size(); row += layout.width) {
+      if (BufferedObservation(layout, &buffered[row]).Flags() == 0) sum += buffered[row + place], ++count;
     }
     const double mean = std::isfinite(sum) && count > 0 ? sum / count : 0;
-    for (std::size_t row = 0; row < kept.size(); row += layout.width) kept[row + place] -= mean;
+    for (std::size_t row = 0; row < buffered.size(); row += layout.width) buffered[row + place] -= mean;
     return mean;
   }
 
@@ -103,7 +106,7 @@ class GroupFitter {
   const Clock::time_point end;
   const ObservationLayout layout;
   LikelihoodOfGroup rows;
-  std::vector<double> kept, point;
+  std::vector<double> buffered, point;
 };
 
 GroupFitter::Clock::time_point EndOf(const LikelihoodOptions& likelihood) {

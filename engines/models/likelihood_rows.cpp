@@ -109,6 +109,7 @@ struct Batch {
 
 }  // namespace
 
+// The points of all models, and where their sums are stored.
 struct LikelihoodQuery {
   const Family& family;
   const Layout& layout;

@@ -15,6 +15,7 @@
 
 namespace zolt {
 
+// The parameters at which the likelihood of a model is evaluated.
 struct LikelihoodPoint {
   std::span<const double> parameters{};  // by column of the model, after their shifts; empty: not requested
   double scale = 1;

@@ -168,7 +168,7 @@ struct StartTerms {
 };
 
 // Caches the terms, since binary responses repeat the same observations.
-class KnownStarts {
+class CachedStartTerms {
  public:
   const StartTerms& Of(const Family& family, const Observation& its) {
     std::optional<Known>& known = all[its.response != 0];
@@ -202,7 +202,7 @@ class ModelSums::Reader {
 
   void Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums);
   void Keep(const SelectedRows& some, char* const* to);
-  void AddBuffered(const char* kept, std::size_t stride, std::span<const std::uint32_t> groups,
+  void AddBuffered(const char* buffered, std::size_t stride, std::span<const std::uint32_t> groups,
                    ModelSums& sums);
 
  private:
@@ -229,7 +229,7 @@ class ModelSums::Reader {
   std::vector<DesignRows::Places> places;
   DesignRows::Numbers weights;
   std::vector<double> line;
-  KnownStarts known;
+  CachedStartTerms known;
 };
 
 ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
@@ -246,7 +246,7 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
   const std::size_t before = plainCount + (columns.Effects().size() > 1 ? most / 2 : 0);
   bytesPerGroup = sizeof(RowCounts) + (stride + hasOrigin.size()) * sizeof(double) +
                   most * (sizeof(std::vector<double>) + (before + 1) * sizeof(double));
-  keptLength = ObservationLayout(design, columns).width * sizeof(double);
+  bufferedLength = ObservationLayout(design, columns).width * sizeof(double);
   readers = std::make_shared<ReaderPool<Reader>>([&design, &columns, shifts, start] {
     return std::make_unique<Reader>(design, columns, shifts, start);
   });
@@ -254,7 +254,7 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
 
 ModelSums ModelSums::Fresh() const {
   ModelSums fresh;
-  fresh.keptLength = keptLength;
+  fresh.bufferedLength = bufferedLength;
   fresh.readers = readers;
   fresh.plainCount = plainCount;
   fresh.stride = stride;
@@ -415,13 +415,13 @@ void ModelSums::Reader::Keep(const SelectedRows& some, char* const* to) {
   }
 }
 
-void ModelSums::Reader::AddBuffered(const char* kept, std::size_t stride,
+void ModelSums::Reader::AddBuffered(const char* buffered, std::size_t stride,
                                     std::span<const std::uint32_t> groups, ModelSums& sums) {
   while (!groups.empty()) {
     const std::size_t many = std::min(groups.size(), SelectedRows::kMost);
     count = 0;
     for (std::uint16_t i = 0; i < many; ++i) {
-      const BufferedObservation its(layout, kept + i * stride);
+      const BufferedObservation its(layout, buffered + i * stride);
       sums.counts[groups[i]].Add(its.Flags(), its.Frequency());
       if (its.Flags() != 0) continue;
       const Observation observed = its.Observed();
@@ -437,12 +437,12 @@ void ModelSums::Reader::AddBuffered(const char* kept, std::size_t stride,
     }
     if (start) {
       FindStart(sums, [&](std::size_t i) {
-        const BufferedObservation its(layout, kept + taken[i] * stride);
+        const BufferedObservation its(layout, buffered + taken[i] * stride);
         return std::pair(its.Observed(), its.Frequency());
       });
     }
     if (count > 0) AddTaken(sums);
-    kept += many * stride;
+    buffered += many * stride;
     groups = groups.subspan(many);
   }
 }
@@ -573,7 +573,7 @@ struct Mean {
 struct FirstRows {
   DesignRows rows;
   const SearchStart* start;
-  KnownStarts known{};
+  CachedStartTerms known{};
   Mean logWeight{};
   std::vector<Mean> means{1 + rows.Plain().size()};  // the response comes first
 
@@ -602,15 +602,15 @@ Status ReadFirstRows(RequestContext& ccx, const VisibleTable& visible, FirstRows
   RowSource rows;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, rows));
   if (!rows.file) return {};
-  RowChunk share;
+  RowChunk chunk;
   for (const TableFile::Place& place : rows.file->Blocks()) {
     if (wanted == 0) break;
-    share.push_back({&place, 0, std::min(place.block->rows, wanted)});
-    wanted -= share.back().end;
+    chunk.push_back({&place, 0, std::min(place.block->rows, wanted)});
+    wanted -= chunk.back().end;
   }
   return ccx.Threads().Run(1, [&](PoolThread& thread) -> Status {
     RowReader reader(rows);
-    return AddRows(thread, reader, share, first);
+    return AddRows(thread, reader, chunk, first);
   });
 }
 

@@ -40,6 +40,7 @@ struct Shifts {
   Shifts With(std::span<const double> origin) const;
 };
 
+// Where the search of a maximum likelihood model starts.
 struct SearchStart {
   Family family;
   // Limit for the weight of a row. A row near 0, or far above all others, could otherwise hide the others.
@@ -94,12 +95,13 @@ class ClassProducts {
   std::size_t plainCount = 0;  // of `others`
 };
 
-// Aggregate states as described in parts.h.
+// The sums of all groups: states as described in groups/grouped_states.h.
 class ModelSums {
  public:
   static constexpr bool kTakesAnyOrder = true;
   static constexpr std::size_t kWorthMerging = 32;
 
+  // The sums of one group.
   struct Group {
     RowCounts counts{};
     std::size_t plainCount = 0;  // the response and the effects without class variables, which come first
@@ -126,7 +128,7 @@ class ModelSums {
   ModelSums Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
   // Rows can be buffered until the thread that owns their group adds them; see ObservationLayout.
-  std::size_t BufferedLength() const { return keptLength; }
+  std::size_t BufferedLength() const { return bufferedLength; }
   void Keep(const SelectedRows& rows, char* const* places) const;
   void AddBuffered(const char* rows, std::size_t length, std::span<const std::uint32_t> groups);
   void Merge(std::uint32_t mine, const ModelSums& other, std::uint32_t theirs) { Merge(mine, other[theirs]); }
@@ -152,7 +154,7 @@ class ModelSums {
   std::size_t plainCount = 0;
   std::size_t stride = 0;  // number of products of plain columns
   std::size_t bytesPerGroup = 0;
-  std::size_t keptLength = 0;
+  std::size_t bufferedLength = 0;
   bool hasClasses = false;
   bool hasLikelihood = false;
   std::vector<bool> hasOrigin;  // by plain column; empty if groups have no origins

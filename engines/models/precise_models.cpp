@@ -25,6 +25,7 @@ struct IllConditionedModel {
   bool IsRunning() const { return search && search->IsRunning(); }
 };
 
+// Refits the ill-conditioned models of the coordinator, in passes that they share.
 class PreciseFitter {
  public:
   PreciseFitter(RequestContext& request, const ModelDesign& itsDesign, const FitOptions& itsOptions,
@@ -133,7 +134,7 @@ class PreciseFitter {
       const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - begin;
       for (std::uint32_t i = 0; i < models.size(); ++i) {
         if (models[i].IsRunning())
-          Tell(models[i], rows.Of(i), taken.count() > likelihood->options.mostSeconds);
+          UpdateSearch(models[i], rows.Of(i), taken.count() > likelihood->options.mostSeconds);
       }
     }
     return {};
@@ -148,7 +149,7 @@ class PreciseFitter {
                             requested);
   }
 
-  static void Tell(IllConditionedModel& its, const PreciseSums& sums, bool isLate) {
+  static void UpdateSearch(IllConditionedModel& its, const PreciseSums& sums, bool isLate) {
     const PreciseFit& basis = its.search->Basis();
     const std::vector<double> slopes = basis.OrthogonalSlopes(sums.Slopes(its.from)),
                               mixed = basis.OrthogonalSlopes(sums.Mixed(its.from)),

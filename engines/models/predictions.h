@@ -10,7 +10,7 @@ namespace zolt {
 // Sends the coordinator's models to the other processes. Collective.
 Status ShareModels(RequestContext& ccx, FittedModels& fitted);
 
-// Not thread-safe.
+// Predicts the responses of rows. Not thread-safe.
 class Predictions {
  public:
   Predictions(const ModelDesign& itsDesign, const FittedModels& itsModels);

@@ -138,7 +138,7 @@ void RowScores::ScoreLinear(std::size_t row, Values& scores) {
 
   const std::size_t place = predictions.models[row];
   const FittedModel& model = fitted.models[place];
-  const bool isKept = values.flags[row] & row_flag::validation;
+  const bool isValidation = values.flags[row] & row_flag::validation;
   const double variance = model.DF() > 0 ? model.Variance() : 0, quantile = Quantile(place);
   const double share = std::max(predictions.Leverage(row), 0.0), weight = values.weight[row];
   const bool isWeighted = weight > 0;
@@ -157,7 +157,7 @@ void RowScores::ScoreLinear(std::size_t row, Values& scores) {
   setLimits(kLcl, kUcl, scores[kStdI]);
   if (IsMissing(residual)) return;
   const bool isOwnModel = leverage >= kOwnModel;  // the residual is 0 by construction
-  if (isKept) {
+  if (isValidation) {
     scores[kStdR] = scores[kStdI];
   } else if (!(values.frequency[row] > 0)) {
     scores[kStdR] = std::sqrt((1 / weight + leverage) * variance);
@@ -165,9 +165,9 @@ void RowScores::ScoreLinear(std::size_t row, Values& scores) {
     scores[kStdR] = std::sqrt((1 - leverage) * variance / weight);
   }
   if (isOwnModel) return;
-  const double error = std::sqrt((isKept ? 1 + leverage : 1 - leverage) * variance / weight);
+  const double error = std::sqrt((isValidation ? 1 + leverage : 1 - leverage) * variance / weight);
   if (error > kTiny) scores[kStudent] = residual / error;
-  if (!isKept) FindInfluence(model, residual, weight, leverage, variance, scores);
+  if (!isValidation) FindInfluence(model, residual, weight, leverage, variance, scores);
 }
 
 Observation RowScores::ObservationOf(std::size_t row) const {
@@ -197,9 +197,9 @@ void RowScores::ScoreLogistic(std::size_t row, Values& scores) {
   scores[kDevResid] = DevianceResidual(its, mu);
   const double variance = VarianceofDist(family, mu, nullptr, &its.trials);
   if (variance > 0) scores[kPearson] = residual / std::sqrt(variance / its.weight);
-  const bool isKept = predictions.rows.values.flags[row] & row_flag::validation;
+  const bool isValidation = predictions.rows.values.flags[row] & row_flag::validation;
   const double leverage = scores[kLeverage];
-  if (!isKept && 1 - leverage > kNearlyAll) FindLogisticInfluence(leverage, scores);
+  if (!isValidation && 1 - leverage > kNearlyAll) FindLogisticInfluence(leverage, scores);
 }
 
 void RowScores::ScoreGeneralized(std::size_t row, Values& scores) {

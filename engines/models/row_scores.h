@@ -22,7 +22,7 @@ inline constexpr std::array<ScoreStatistic, 24> kScoreStatistics{{
     {U"_DIFDEV_", 0x100000},  {U"_DIFCHISQ_", 0x200000}, {U"_CBAR_", 0x400000},   {U"_STDRESCHI_", 0x800000},
 }};
 
-// Not thread-safe.
+// Computes the diagnostics of rows. Not thread-safe.
 class RowScores {
  public:
   using Values = std::array<double, kScoreStatistics.size()>;  // missing if undefined

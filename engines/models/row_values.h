@@ -21,7 +21,7 @@ inline constexpr std::uint8_t noResponse = 0x40;
 inline constexpr std::uint8_t validation = 0x80;
 }  // namespace row_flag
 
-// Not thread-safe.
+// The variables of a batch of rows. Not thread-safe.
 class RowValues {
  public:
   using Numbers = std::array<double, SelectedRows::kMost>;
