@@ -405,8 +405,8 @@ Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
   const VisibleTable& visible = ccx.visible;
   auto made = std::make_shared<ComputedColumns>();
   RETURN_IF_FAILED(CompileClause(ccx, visible, {}, made->visible));
-  made->kept = visible.table->computed;
-  if (made->kept) made->start = made->kept->start;
+  made->ofTable = visible.table->computed;
+  if (made->ofTable) made->start = made->ofTable->start;
   made->formulas.push_back(std::move(formula));
   RETURN_IF_FAILED(FormulaCompiler(ccx, *visible.table, Owner::Request).Compile(*made));
   UseTemporaryColumns(ccx, std::move(made));

@@ -44,6 +44,7 @@ inline constexpr std::int32_t kFirstMessage = 3;
 
 using Operands = std::array<std::int32_t, 4>;
 
+// An instruction with up to four operands and a result or jump target.
 struct Instruction {
   Opcode opcode;
   bool sense = true;    // the condition's value for which a conditional jump is taken

@@ -32,6 +32,7 @@ class LabelScopes {
     std::size_t statement;
     std::size_t position;  // in the source
   };
+  // All definitions of a label in a block, and the jumps to it.
   struct Uses {
     std::vector<Definition> definitions;
     std::vector<Jump> jumps;

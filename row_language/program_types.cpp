@@ -7,6 +7,7 @@
 namespace zolt::programs {
 namespace {
 
+// Passes over the assignments until the types and lengths of all variables are known.
 class TypeFinder {
  public:
   explicit TypeFinder(Program& itsProgram) : program(itsProgram) {}

@@ -132,7 +132,7 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   values = columns.CachedValues();
   if (values && values->BelongTo(file)) return {};
   RowSource source;
-  if (columns.kept) RETURN_IF_FAILED(Compute(ccx, table, *columns.kept, table.file, source.computed));
+  if (columns.ofTable) RETURN_IF_FAILED(Compute(ccx, table, *columns.ofTable, table.file, source.computed));
   source.where = columns.visible.get();
 
   const bool hasOrder = columns.program->NeedsRowOrder();  // then values of a block depend on other blocks

@@ -109,6 +109,7 @@ Status MergeRows(Blocks old, Blocks added, const RowOrder& order, TableFile& tar
   return {};
 }
 
+// Merges the partitions of a table with those of the added rows, in the order of their keys.
 class PartitionMerger {
  public:
   PartitionMerger(const ServerTable& table, const ServerTable& added, TableFile& file, PartitionIndex& result)

@@ -18,6 +18,7 @@ struct Grants {
   void Lower(double bytes) { last.used -= bytes, now.used -= bytes; }
 
  private:
+  // A short period, in which the granted memory is summed up.
   struct Moment {
     std::chrono::steady_clock::duration begin;
     double used;     // at its beginning

@@ -35,8 +35,8 @@ class RowMemory {
   bool IsMapped() const { return area && area->file; }
   explicit operator bool() const { return area != nullptr; }
 
-  // For memory that is filled while others read its beginning: assigns the bytes from `begin` to `end` to one
-  // caller, and only if exactly the bytes before them have been assigned.
+  // For memory that one thread fills while others read its beginning: assigns the bytes from `begin` to `end`
+  // to one caller, and only if exactly the bytes before them have been assigned.
   bool Take(std::size_t begin, std::size_t end) const;
 
   // Distinguishes this memory from all other, even after it has been freed.

@@ -32,6 +32,7 @@ struct OrderedRow {
   const std::byte* row;  // for a view: the reference
 };
 
+// Compares the sort keys of rows, and the rows themselves only if their keys are equal.
 class IsBefore {
  public:
   explicit IsBefore(const RowOrder& itsOrder) : order(itsOrder), isComplete(order.HasCompleteKey()) {}
@@ -91,8 +92,8 @@ class PartitionMaker {
     if (packs) RETURN_IF_FAILED(table.file->Limit().Take(rowCount * sizeof(OrderedRow), toPackMemory));
     ListPartitions();
     if (packs) return CompressRows();
-    // Checked only now, because finding the groups takes long and others could get memory that is granted but
-    // not used yet.
+    // Checked only now, because finding the groups takes long and other requests could get memory that is
+    // granted but not used yet.
     RETURN_IF_FAILED(table.file->Limit().CheckMemLimit(static_cast<double>(rowCount * rowLength)));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
     if (large.empty()) sections.clear();

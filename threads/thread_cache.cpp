@@ -75,9 +75,9 @@ Status ThreadCache::Take(CachedThreads& cachedThreads, std::size_t count) {
     unneeded = std::min(unneeded, idle.size());
   }
   while (cachedThreads.size() < count) {
-    auto helper = StartThread();
-    if (!helper->HasThread()) return ZOLT_E_NO_MEMORY;
-    cachedThreads.push_back(std::move(helper));
+    auto thread = StartThread();
+    if (!thread->HasThread()) return ZOLT_E_NO_MEMORY;
+    cachedThreads.push_back(std::move(thread));
   }
   return {};
 }
@@ -115,8 +115,8 @@ void ThreadCache::ReleaseUnused() {
 
 void ThreadCache::Return(CachedThreads cachedThreads) {
   const std::lock_guard guard(lock);
-  for (auto& helper : cachedThreads) {
-    if (idle.size() < kMostIdle) idle.push_back(std::move(helper));
+  for (auto& thread : cachedThreads) {
+    if (idle.size() < kMostIdle) idle.push_back(std::move(thread));
   }
 }
 

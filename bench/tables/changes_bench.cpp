@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::int64_t kRows = 10'000'000;
 
-enum Kind { Plain, WithFormula, Sorted };  // sorted, in a hundred partitions
+enum Kind { Plain, WithFormula, Sorted };  // Sorted: in a hundred partitions
 
 class ChangingTable : public OwnServer {
  public:

@@ -30,7 +30,8 @@ void KeyedRows::FirstRows::Take(const char* keyValue, std::int64_t number) {
 
 Status KeyedRows::Index(bool withComputed) {
   const ComputedColumns* const own = visible.computed.get();
-  for (const ComputedColumns* const columns : {own ? own->kept.get() : visible.table->computed.get(), own}) {
+  for (const ComputedColumns* const columns :
+       {own ? own->ofTable.get() : visible.table->computed.get(), own}) {
     if (withComputed && columns) formulas.push_back({columns, columns->program->CreateProgram()});
   }
   RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
@@ -101,7 +102,7 @@ Status KeyedRows::Find(std::string_view keyValue, char*& row, char*& computed) {
   computed = found.computed.data();
   if (formulas.empty() || found.isFixed || found.source == found.bytes) return {};
   for (const auto& [columns, program] : formulas) {
-    const std::size_t begin = columns->kept ? columns->kept->RowLength() : 0;
+    const std::size_t begin = columns->ofTable ? columns->ofTable->RowLength() : 0;
     (void)columns->start.copy(computed + begin, std::string::npos, begin);
     program->StartPass();
     char* const areas[] = {row, computed};

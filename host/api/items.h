@@ -1,4 +1,4 @@
-// Item stores: small files through which a server publishes its port and keys. Everybody who can read the
+// Item stores: small files through which a server publishes its port and keys. Every user who can read the
 // file may use its content, so its permissions are part of its meaning.
 //
 // A store is a text with a line for each item: its name, a tab, and its bytes in hexadecimal notation as they

@@ -79,6 +79,7 @@ QJChar NextUtf8(std::string_view& bytes) {
   return character;
 }
 
+// The bytes of an encoded character.
 struct Code {
   char bytes[4];
   std::size_t length;

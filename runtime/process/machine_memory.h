@@ -11,6 +11,7 @@ namespace zolt {
 std::string ReadReport(const std::string& path);                         // empty if it can't be read
 double NumberInReport(std::string_view report, std::string_view label);  // -1 if there is no such line
 
+// Memory of the machine, or of a control group with a limit.
 struct MemoryState {
   double total, used;  // in bytes; immediately reclaimable memory isn't used
   // For new programs, as estimated by the kernel; less than total - used if some memory is pinned.

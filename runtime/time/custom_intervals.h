@@ -10,6 +10,7 @@
 
 namespace zolt {
 
+// One interval of the sequence, with its number and bounds.
 struct CustomInterval {
   double identifier;
   double begin;   // kBeforeIntervals if it is unbounded

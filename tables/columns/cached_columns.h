@@ -33,6 +33,7 @@ struct PlainRows {
 // Dense copy of a column, in one of several forms.
 class CachedColumn {
  public:
+  // How the copy represents the values.
   enum class Form : std::uint8_t {
     Values,
     // Dictionary encoding for columns with few distinct values: rows with equal values have equal codes.
@@ -44,6 +45,7 @@ class CachedColumn {
     TextRanks,
   };
   static constexpr std::size_t kForms = 5;
+  // Identifies a cached column: the position of its values in a row, and the form of the copy.
   struct Place {
     std::size_t offset;  // in the row
     std::size_t length;

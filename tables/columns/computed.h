@@ -65,9 +65,9 @@ struct ComputedColumns {
   std::unique_ptr<ProgramCompiler> program;  // already compiled
   std::string start;                         // initial values of a row, before the program runs
 
-  // For columns of a request: those of its table, whose values come first in each row, and the filter for
-  // visible rows; null: all.
-  std::shared_ptr<const ComputedColumns> kept;
+  // For the columns of a request: the computed columns of its table, whose values come first in each row, and
+  // the filter for visible rows; null: all.
+  std::shared_ptr<const ComputedColumns> ofTable;
   std::shared_ptr<const WhereClause> visible;
 
   std::size_t RowLength() const { return start.size(); }

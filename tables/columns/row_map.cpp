@@ -33,6 +33,7 @@ Moves Join(const Moves& moves) {
 
 }  // namespace
 
+// The first text that the target encoding couldn't represent, found by any thread.
 struct RowMap::FirstUnfit {
   std::mutex lock;
   std::optional<UnencodableText> first;

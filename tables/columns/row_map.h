@@ -24,6 +24,7 @@ class RowMap {
     std::size_t length = 0;  // of the source column
     Unencodable unencodable = Unencodable::Fail;
   };
+  // A value to be copied, with its positions in both rows.
   struct Move {
     bool isComputed;    // the source is a computed value
     std::int64_t from;  // offset in bytes in the computed values or in the row

@@ -44,6 +44,7 @@ struct BlockRowsHead {
   std::optional<std::uint32_t> sum{};  // checksum of all bytes, if the file has checksums
   std::vector<StoredRun> runs{};       // if the file stores them
 };
+// Whether the check value of encrypted rows is verified.
 enum class Sums { Check, Ignore };
 
 // Returns a part of the rows; `begin` is relative to their beginning. Fails with ZOLT_E_FILE_DAMAGED if the

@@ -33,6 +33,7 @@ class BlockWriter {
     EncryptionRecord encryption;
     std::span<const StoredRun> runs;
   };
+  // Functions with which the owner of the writer allocates and stores the blocks.
   struct Callbacks {
     std::size_t headerLength;
     const Secret& secret;  // for encrypted rows
@@ -71,6 +72,7 @@ class BlockWriter {
   Status AddEmptyBlock();
 
  private:
+  // A block that is being filled.
   struct Block {
     RowMemory bytes;
     std::size_t used = 0;  // bytes of rows

@@ -27,6 +27,7 @@ namespace zolt {
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic error "-Wpadded"
+// The first 96 bytes of a block.
 struct BlockHead {
   static constexpr char kMagic[] = {'U', 'L', 'B', 'H', 'D', 'A', 'T', ' '};
   static constexpr std::uint32_t kReplaced = 0x1;  // the file has replaced another one

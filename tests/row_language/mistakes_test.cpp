@@ -159,7 +159,7 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
   }
 }
 
-TEST(Mistakes, MissingValuesInComparisons) {
+TEST(Mistakes, ColumnsWhoseMissingValuesAreSelectedAreFound) {
   const std::pair<TextView, std::vector<Text>> kCases[] = {
       {U"price < 3 and units > 5", {U"price"}},
       {U"3 > price", {U"price"}},

@@ -120,7 +120,7 @@ TEST(Programs, AnyWordMayBeAName) {
   EXPECT_EQ(rows.compiler->FindSymbol(U"x"), nullptr);
 }
 
-TEST(Programs, LiteralsInLists) {
+TEST(Programs, ListsContainSignedLiterals) {
   Rows rows(
       "array b{4} _temporary_ ( -1.797693135E308 \n-5 .5 .);\n"
       "p = b{1}; q = b{2} - -2; r = b{3}; s = b{4};");
@@ -172,12 +172,12 @@ void ExpectTree(const std::string& text) {
   EXPECT_THAT(outputs, ElementsAre(U"_leaf_id_"));
 }
 
-TEST(Programs, TreesOfAnySize) {
+TEST(Programs, EvaluateTreesOfAnySize) {
   ExpectTree(Tree(2));
   RunOnSmallStack([] { ExpectTree(Tree(20000)); });
 }
 
-TEST(Programs, RetainedValues) {
+TEST(Programs, SumStatementsRetainTheirVariables) {
   Rows rows("n + 1; s + x; m = s + x;\nif x > 2 then f = 1;", {U"x"});
   ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   for (int pass = 0; pass < 2; ++pass) {
@@ -218,7 +218,7 @@ TEST(Programs, ObjectiveMustBeTheirOwnNumericVariable) {
   EXPECT_EQ(text.TextOf(U"_objfnc_"), "abc");
 }
 
-TEST(Programs, Texts) {
+TEST(Programs, TextsAreTruncatedAndCompared) {
   Rows rows(
       "length c $4; length d $6;\nc = 'abcdef'; d = 'ab';\n"
       "p = (c = 'abcd  '); q = ('New\nYork' = 'New York'); r = ('' = ' '); s = ('a' < 'B');\n"
@@ -353,7 +353,7 @@ TEST(Programs, FailWhenValuesDontFit) {
   }
 }
 
-TEST(Programs, ArrayBounds) {
+TEST(Programs, ElementsOutsideTheBoundsAreMissing) {
   const std::string text = "array t{3} _temporary_ (10 20 30);\ni = 2.9; p = t{i}; q = t{-1}; r = t{.};";
   Rows rows(text);
   ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
@@ -438,7 +438,7 @@ TEST(Programs, ReturnEndsOnlyItsOwnText) {
   EXPECT_EQ(program->Number(*compiler->FindSymbol(U"b")), 2);
 }
 
-TEST(Programs, OutputDeleteAndPut) {
+TEST(Programs, OutputDeleteAndPutReachTheCaller) {
   Rows rows("if x = 1 then delete; do i = 1 to x; output; end; put 'x is ' x i;", {U"x"});
   ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   EXPECT_TRUE(rows.compiler->HasOutputStatement());

@@ -111,7 +111,7 @@ TEST_F(WhereTest, ClausesAreCompleteExpressions) {
   EXPECT_TRUE(Compile("(x = 1) AND (name in ('a' 'b'))", clause).Ok());
 }
 
-TEST_F(WhereTest, Texts) {
+TEST_F(WhereTest, TextsAreComparedAndTransformed) {
   for (const char* name : {"Ann", "ann", "  Bo", "", "Zoë", "12"}) AddRow(1, name);
   EXPECT_THAT(Select("name = 'Ann   '"), ElementsAre(0));
   EXPECT_THAT(Select("name < 'a'"), ElementsAre(0, 2, 3, 4, 5));
@@ -126,7 +126,7 @@ TEST_F(WhereTest, Texts) {
   EXPECT_THAT(Select("name"), ElementsAre(0, 1, 2, 4, 5));
 }
 
-TEST_F(WhereTest, Operators) {
+TEST_F(WhereTest, OperatorsHaveTheirPrecedence) {
   for (int x = 0; x < 6; ++x) AddRow(x, "", x * 10);
   EXPECT_THAT(Select("1 < x <= 3"), ElementsAre(2, 3));
   EXPECT_THAT(Select("x = 1 or x = 3 and c = 0"), ElementsAre(1));
@@ -145,7 +145,7 @@ TEST_F(WhereTest, Operators) {
   EXPECT_THAT(Select("1 = 0"), IsEmpty());
 }
 
-TEST_F(WhereTest, Formats) {
+TEST_F(WhereTest, PutFormatsValues) {
   for (const double x : {0.5, 1.0, 100.0}) AddRow(x, "ab");
   EXPECT_THAT(Select("put(x, 5.1) = '  1.0'"), ElementsAre(1));
   EXPECT_THAT(Select("left(put(x, BEST12.)) = '100'"), ElementsAre(2));

@@ -149,14 +149,14 @@ TEST(MemoryLimit, AppliesToAllProcessesTogether) {
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
   }
-  GTEST_SKIP() << "Others take the memory.";
+  GTEST_SKIP() << "Other programs use the memory.";
 }
 
 // Small allocations can't use large areas that were freed.
 TEST(MemoryLimit, IgnoresCachedMemoryThatCannotBeUsed) {
   constexpr std::size_t kChunk = 1 << 20;
   const auto used = [] { return 1024. * static_cast<double>(ReadProcessStatus(getpid(), "VmSize:")); };
-  const auto isKept = [&] {
+  const auto isWithinLimit = [&] {
     CacheFreedMemory();
     { const RowMemory freed(100 * kChunk); }
     if (CachedMemory() < 100. * kChunk) return false;
@@ -168,7 +168,7 @@ TEST(MemoryLimit, IgnoresCachedMemoryThatCannotBeUsed) {
     return true;
   };
   const pid_t other = fork();  // other tests would use the memory that this one frees
-  if (other == 0) _exit(isKept() ? 0 : 1);
+  if (other == 0) _exit(isWithinLimit() ? 0 : 1);
   int end = 1;
   waitpid(other, &end, 0);
   EXPECT_EQ(end, 0);
@@ -176,15 +176,15 @@ TEST(MemoryLimit, IgnoresCachedMemoryThatCannotBeUsed) {
 
 // Threads that release cached memory at the same time must not count it twice.
 TEST(MemoryLimit, CountsReleasedMemoryOnce) {
-  constexpr std::size_t kAtHand = 100 << 20, kWanted = 110 << 20;
+  constexpr std::size_t kFreed = 100 << 20, kWanted = 110 << 20;
   const auto countServed = [] {
     CacheFreedMemory();
-    { std::memset(RowMemory(kAtHand).data(), 1, kAtHand); }
+    { std::memset(RowMemory(kFreed).data(), 1, kFreed); }
     std::vector<RowMemory> taken(6);
     MemoryLimit limit;
     std::barrier together(std::ssize(taken), [&]() noexcept {
       const double used = 1024. * static_cast<double>(ReadProcessStatus(getpid(), "VmSize:"));
-      limit = {.percent = 100, .virtualBytes = used + 0.3 * kAtHand};
+      limit = {.percent = 100, .virtualBytes = used + 0.3 * kFreed};
     });
     std::vector<std::jthread> threads;
     for (RowMemory& area : taken) {

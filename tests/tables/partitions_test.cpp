@@ -39,7 +39,7 @@ class Partitions : public testing::Test {
   Status Group(TextView by, TextView order = {}, bool compress = false) {
     table.partitionBy = by;
     table.orderBy = order;
-    return PartitionTable(workers, table, *CreateLocale(U"en_US"), Collation::RUX, compress);
+    return PartitionTable(pool, table, *CreateLocale(U"en_US"), Collation::RUX, compress);
   }
   std::vector<double> Sales(std::string_view key) const {
     const Partition* const partition = table.partitions->Find(key);
@@ -58,7 +58,7 @@ class Partitions : public testing::Test {
 
   std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
-  ThreadPool workers{threads, 4};
+  ThreadPool pool{threads, 4};
   RowLayout layout;
   ServerTable table;
 };
@@ -236,7 +236,7 @@ TEST_F(Partitions, AppendRowsAsIfAddedAtOnce) {
       }
       const auto added = std::make_shared<TableFile>(layout.RowLength(), unlimited);
       ASSERT_TRUE(added->AddBufToFile(some.Take()).Ok());
-      ASSERT_TRUE(AppendRows(workers, grown, added).Ok());
+      ASSERT_TRUE(AppendRows(pool, grown, added).Ok());
     }
     ASSERT_TRUE(table.file->AddBufToFile(all.Take()).Ok());
     ASSERT_TRUE(Group(Text(U"region\0", 7), orderBy).Ok());
@@ -259,7 +259,7 @@ TEST_F(Partitions, AppendRowsWithLittleFreeMemory) {
   for (int region = 0; region < kPartitions; ++region) rows.Add(std::to_string(region)).Add(1).Add(region);
   ASSERT_TRUE(one->AddBufToFile(rows.Take()).Ok());
   ASSERT_TRUE(Group({U"region\0", 7}).Ok());
-  for (int round = 0; round < 10; ++round) ASSERT_TRUE(AppendRows(workers, table, one).Ok());
+  for (int round = 0; round < 10; ++round) ASSERT_TRUE(AppendRows(pool, table, one).Ok());
   std::size_t taken = 0;
   for (const TableFile::Place& place : table.file->Blocks()) taken += place.block->stored.size();
   EXPECT_EQ(table.file->LocalRows(), 10 * kPartitions);

@@ -26,8 +26,8 @@ TEST_F(PoolTest, ThreadsKeepTheirStateBetweenRuns) {
   ThreadPool pool(cache, 4);
   PerThread<Part> parts(pool);
   for (int pass = 0; pass < 1000; ++pass) {
-    ASSERT_TRUE(pool.Run([&](PoolThread& worker) {
-                      Part& part = parts.Of(worker);
+    ASSERT_TRUE(pool.Run([&](PoolThread& thread) {
+                      Part& part = parts.Of(thread);
                       ++part.passes;
                       return part.thread == std::this_thread::get_id() ? Status() : ZOLT_E_EXCEPTION;
                     })
@@ -43,8 +43,8 @@ TEST_F(PoolTest, RunsOnFewerThreadsAndAfterARelease) {
   for (const std::size_t count : {3, 1, 8, 2}) {
     std::atomic<std::size_t> seen = 0;
     EXPECT_TRUE(pool.Run(count,
-                         [&](PoolThread& worker) {
-                           seen += worker.Count() == count ? worker.Index() + 1 : 100;
+                         [&](PoolThread& thread) {
+                           seen += thread.Count() == count ? thread.Index() + 1 : 100;
                            return Status();
                          })
                     .Ok());
@@ -69,33 +69,33 @@ TEST_F(PoolTest, AFailureStopsAllThreadsOfItsRunOnly) {
   };
   for (const std::size_t culprit : {0, 3}) {
     for (const auto& test : cases) {
-      EXPECT_EQ(pool.Run([&](PoolThread& worker) {
-        if (worker.Index() == culprit) return test.task(worker);
-        while (!worker.MustStop()) std::this_thread::yield();
+      EXPECT_EQ(pool.Run([&](PoolThread& thread) {
+        if (thread.Index() == culprit) return test.task(thread);
+        while (!thread.MustStop()) std::this_thread::yield();
         return Status();
       }),
                 test.status);
       EXPECT_TRUE(
-          pool.Run([](PoolThread& worker) { return worker.MustStop() ? ZOLT_E_EXCEPTION : Status(); }).Ok());
+          pool.Run([](PoolThread& thread) { return thread.MustStop() ? ZOLT_E_EXCEPTION : Status(); }).Ok());
     }
   }
 }
 
-TEST_F(PoolTest, AMonitorCancelsThreadsAnywhere) {
+TEST_F(PoolTest, TheWatchCancelsThreadsAnywhere) {
   const auto start = std::chrono::steady_clock::now();
   const auto watch = [start] {
     return std::chrono::steady_clock::now() - start > Milliseconds(200) ? ZOLT_E_TIMEOUT : Status();
   };
-  const auto work = [](PoolThread& worker) {
-    while (!worker.MustStop()) std::this_thread::yield();
+  const auto work = [](PoolThread& thread) {
+    while (!thread.MustStop()) std::this_thread::yield();
     return Status();
   };
   for (const std::size_t busy : {0, 1}) {  // the other threads have returned or wait for it
     for (const bool meets : {false, true}) {
       ThreadPool pool(cache, 3, watch);
-      EXPECT_EQ(pool.Run([&](PoolThread& worker) {
-        if (worker.Index() == busy) return work(worker);
-        const bool stays = !meets || worker.WaitForAll();
+      EXPECT_EQ(pool.Run([&](PoolThread& thread) {
+        if (thread.Index() == busy) return work(thread);
+        const bool stays = !meets || thread.WaitForAll();
         EXPECT_EQ(stays, !meets);
         return Status();
       }),
@@ -120,16 +120,16 @@ TEST_F(PoolTest, ANestedRunFailsAtOnce) {
 TEST_F(PoolTest, AThreadCanUseAnotherPool) {
   ThreadPool pool(cache, 4);
   std::atomic<int> passes = 0;
-  EXPECT_EQ(pool.Run([&](PoolThread& worker) -> Status {
-    ThreadPool alone(worker);
-    const std::thread::id thread = std::this_thread::get_id();
+  EXPECT_EQ(pool.Run([&](PoolThread& thread) -> Status {
+    ThreadPool alone(thread);
+    const std::thread::id id = std::this_thread::get_id();
     for (int pass = 0; pass < 10; ++pass) {
       RETURN_IF_FAILED(alone.Run([&](PoolThread& same) {
         ++passes;
-        return same.Count() == 1 && std::this_thread::get_id() == thread ? Status() : ZOLT_E_EXCEPTION;
+        return same.Count() == 1 && std::this_thread::get_id() == id ? Status() : ZOLT_E_EXCEPTION;
       }));
     }
-    if (worker.Index() == 2) return ZOLT_E_FORMAT_VALUE;
+    if (thread.Index() == 2) return ZOLT_E_FORMAT_VALUE;
     return alone.Run([](PoolThread& same) {  // until the other one has failed
       while (!same.MustStop()) std::this_thread::yield();
       return Status();
@@ -151,7 +151,7 @@ TEST_F(PoolTest, ThreadsAreUnpinnedAfterWaking) {
   for (int pass = 0; pass < 3; ++pass) {
     std::vector<int> processors(pool.Size());
     ASSERT_TRUE(
-        pool.Run([&](PoolThread& worker) { return processors[worker.Index()] = allowed(), Status(); }).Ok());
+        pool.Run([&](PoolThread& thread) { return processors[thread.Index()] = allowed(), Status(); }).Ok());
     EXPECT_EQ(processors, std::vector(pool.Size(), all));
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
@@ -161,10 +161,10 @@ TEST_F(PoolTest, PinnedThreadsStayOnTheirProcessors) {
   ThreadCache pinned(*host, true);
   ThreadPool pool(pinned, 3);
   std::vector<int> processors(3);
-  ASSERT_TRUE(pool.Run([&](PoolThread& worker) {
+  ASSERT_TRUE(pool.Run([&](PoolThread& thread) {
                     cpu_set_t set;
                     sched_getaffinity(0, sizeof set, &set);
-                    processors[worker.Index()] = CPU_COUNT(&set);
+                    processors[thread.Index()] = CPU_COUNT(&set);
                     return Status();
                   })
                   .Ok());
@@ -176,12 +176,12 @@ TEST_F(PoolTest, ThreadsSynchronizeBetweenPhases) {
   ThreadPool pool(cache, 4);
   std::vector<int> values(4, 1);
   // In each round every thread adds up what all have written in the round before.
-  ASSERT_TRUE(pool.Run([&](PoolThread& worker) {
+  ASSERT_TRUE(pool.Run([&](PoolThread& thread) {
                     for (int round = 0; round < 1000; ++round) {
                       const int sum = std::accumulate(values.begin(), values.end(), 0) % 1009;
-                      if (!worker.WaitForAll()) return ZOLT_E_EXCEPTION;
-                      values[worker.Index()] = sum;
-                      if (!worker.WaitForAll()) return ZOLT_E_EXCEPTION;
+                      if (!thread.WaitForAll()) return ZOLT_E_EXCEPTION;
+                      values[thread.Index()] = sum;
+                      if (!thread.WaitForAll()) return ZOLT_E_EXCEPTION;
                     }
                     return Status();
                   })
@@ -191,8 +191,8 @@ TEST_F(PoolTest, ThreadsSynchronizeBetweenPhases) {
   EXPECT_EQ(values, std::vector<int>(4, expected));
 
   // Threads that have returned aren't waited for.
-  EXPECT_TRUE(pool.Run([](PoolThread& worker) {
-                    for (std::size_t round = 0; round < worker.Index(); ++round) worker.WaitForAll();
+  EXPECT_TRUE(pool.Run([](PoolThread& thread) {
+                    for (std::size_t round = 0; round < thread.Index(); ++round) thread.WaitForAll();
                     return Status();
                   })
                   .Ok());

@@ -167,6 +167,7 @@ class MpiCommunicator final : public Communicator {
   }
 
  private:
+  // Copy of a small message, which exists until it has been sent.
   struct BufferedMessage {
     std::vector<std::byte> data;
     MPI_Request request;
