@@ -31,6 +31,7 @@ struct BinTotals {
   }
 };
 
+// The requested measures for one column; the others are missing.
 struct Association {
   enum Statistic : std::uint32_t {
     kWoeSum = 0x1,

@@ -172,7 +172,8 @@ class TableTest {
   // `runs` is the current number of ranges.
   bool Joins(double loss, std::size_t runs, bool mustJoin) {
     const double next = ofTable - loss;
-    const bool isWorth = mustJoin || loss <= noise || LogChance(next, runs - 1) <= LogChance(ofTable, runs);
+    const bool isWorth =
+        mustJoin || loss <= noise || LogProbability(next, runs - 1) <= LogProbability(ofTable, runs);
     if (isWorth) ofTable = next;
     return isWorth;
   }
@@ -188,7 +189,7 @@ class TableTest {
     return sum * total;
   }
   // In logarithms, because the probabilities of large tables underflow.
-  double LogChance(double chiSquare, std::size_t bins) const {
+  double LogProbability(double chiSquare, std::size_t bins) const {
     if (bins < 2) return 0;
     GammaDistRecord tail{};
     tail.flags = 1;
@@ -257,11 +258,11 @@ class Splitter {
 
   std::vector<Run> Split() {
     // An explicit stack, because the depth can reach the number of small bins.
-    std::vector<Cut> waiting{FindBest({0, counts.Size()})};
-    while (!waiting.empty()) {
-      const Cut cut = waiting.back();
-      waiting.pop_back();
-      const std::size_t known = done.size() + waiting.size() + 1;
+    std::vector<Cut> pending{FindBest({0, counts.Size()})};
+    while (!pending.empty()) {
+      const Cut cut = pending.back();
+      pending.pop_back();
+      const std::size_t known = done.size() + pending.size() + 1;
       const bool isWanted = cut.at > 0 && known < rules.most && (known < rules.least || cut.isEnough);
       if (!isWanted) {
         done.push_back(cut.run);
@@ -269,8 +270,8 @@ class Splitter {
       }
       const Cut left = FindBest({cut.run.begin, cut.at}), right = FindBest({cut.at, cut.run.end});
       const bool isRightFirst = right.at > 0 && (left.at == 0 || right.gain > left.gain);
-      waiting.push_back(isRightFirst ? left : right);
-      waiting.push_back(isRightFirst ? right : left);
+      pending.push_back(isRightFirst ? left : right);
+      pending.push_back(isRightFirst ? right : left);
     }
     std::ranges::sort(done, {}, &Run::begin);
     return std::move(done);
@@ -397,10 +398,10 @@ class TreeSearch {
     if (!isNew) return found->second;
     Cuts& cuts = found->second;
     if (!present.empty()) return CompareSides(run, cuts), cuts;
-    cuts.whole = Facts(run);
+    cuts.whole = SumsOf(run);
     for (std::size_t at = run.begin + 1; at < run.end; ++at) {
       effort.Spend(counts.Classes() * 10);
-      cuts.sides.emplace_back(Facts({run.begin, at}), Facts({at, run.end}));
+      cuts.sides.emplace_back(SumsOf({run.begin, at}), SumsOf({at, run.end}));
     }
     return cuts;
   }
@@ -443,7 +444,7 @@ class TreeSearch {
     std::vector<double> counts;
     double total = 0, terms = 0;
   };
-  Sums Facts(const Side& side) const {
+  Sums SumsOf(const Side& side) const {
     return {(Side::Term(side.total) - side.terms) / all, -side.total / all * std::log2(side.total / all),
             side.counts.back() / side.total};
   }
@@ -454,18 +455,18 @@ class TreeSearch {
     for (std::size_t bin = run.begin; bin < run.end; ++bin) {
       for (const auto& [classNumber, count] : present[bin]) upper.Add(classNumber, count);
     }
-    cuts.whole = Facts(upper);
+    cuts.whole = SumsOf(upper);
     for (std::size_t bin = run.begin; bin + 1 < run.end; ++bin) {
       effort.Spend(present[bin].size() * 40);
       for (const auto& [classNumber, count] : present[bin]) {
         lower.Add(classNumber, count);
         upper.Add(classNumber, -count);
       }
-      cuts.sides.emplace_back(Facts(lower), Facts(upper));
+      cuts.sides.emplace_back(SumsOf(lower), SumsOf(upper));
     }
   }
 
-  Sums Facts(Run run) const {
+  Sums SumsOf(Run run) const {
     const double total = counts.Total(run);
     Sums facts{0, -total / all * std::log2(total / all), counts.Count(run, counts.Classes() - 1) / total};
     for (std::size_t i = 0; i < counts.Classes(); ++i) {

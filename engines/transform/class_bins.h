@@ -8,6 +8,7 @@
 
 namespace zolt {
 
+// The method and its parameters.
 struct ClassBinning {
   enum Method {
     Mdlp,

@@ -19,6 +19,7 @@ struct Target {
   double mean;  // sums of squares are relative to it
 };
 
+// A column whose bins are counted.
 struct CountedColumn {
   TransformedColumn* column;
   ValueLocation place;
@@ -27,6 +28,7 @@ struct CountedColumn {
   std::size_t firstBin, firstCount;  // offsets of this column in the arrays for all columns
 };
 
+// The bins to be counted, and the targets whose classes are counted in them.
 struct CountPlan {
   std::vector<CountedColumn> columns;  // columns of the same variable are adjacent
   std::vector<Target> targets;
@@ -56,6 +58,7 @@ struct TargetValues {
   std::vector<double> numbers;  // for text targets 0, or missing
 };
 
+// Totals and class counts of the bins of all columns.
 struct BinCounts {
   const CountPlan& plan;
   PerThread<TargetValues>& ofThreads;

@@ -14,6 +14,7 @@
 namespace zolt {
 namespace {
 
+// Fits the phases of all transformations in their order.
 class TransformFit {
  public:
   TransformFit(RequestContext& request, const VisibleTable& visible, TransformPlan& itsPlan)

@@ -83,6 +83,7 @@ ClassBinning::Method MethodOf(Binning binning) {
   }
 }
 
+// Merges the small bins of a supervised method, with their totals and counts.
 void JoinBins(const TransformPlan& plan, TransformedColumn& column) {
   const Transformation& t = *column.transformation;
   const std::size_t classes = plan.ClassesOf(column);

@@ -62,6 +62,7 @@ struct TransformedColumn {
   }
 };
 
+// The transformations of a request, with the columns and variables that they use.
 struct TransformPlan {
   std::vector<Transformation> transformations;  // first in the order of the request, then by name
   const qjVar* weight = nullptr;

@@ -78,6 +78,7 @@ struct Measures {
   }
 };
 
+// One transformation of a request, for any number of columns.
 struct Transformation {
   Text givenName;
   Text name;  // prefix of the results' names

@@ -33,6 +33,7 @@ void AddWeighted(std::span<const double> values, const double* weights, SummaryS
   stats.Merge(added);
 }
 
+// Statistics of several series.
 struct Summaries {
   std::span<const TransformedSeries> series;
   std::span<const ValueLocation> places;

@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// A column after some value steps, with its statistics.
 struct TransformedSeries {
   const qjVar* column;  // for text columns there are only numbers of rows
   ValueSteps steps{};
@@ -29,6 +30,7 @@ bool KeepsOrder(const TransformedSeries& series);
 // Computes the statistics. Collective; all processes get the same result.
 Status Summarize(RequestContext& ccx, const WeightedRows& rows, std::span<TransformedSeries> series);
 
+// Quantiles of several series.
 class Quantiles {
  public:
   // Returns the midpoint of the two neighbouring values.

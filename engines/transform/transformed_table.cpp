@@ -11,6 +11,7 @@
 namespace zolt {
 namespace {
 
+// Computes the results of each row.
 class Transformer {
  public:
   Transformer(const TransformPlan& itsPlan, double valueWithoutBin)
@@ -54,9 +55,9 @@ Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
   ScoredTable table(ccx);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     // For our own client, exclude columns that exist only in this request.
-    const bool leavesSome = ccx.header.flags2 & flag2::zoltClient;
+    const bool skipsComputed = ccx.header.flags2 & flag2::zoltClient;
     const auto carry = [&](const qjVar& column) {
-      if (!leavesSome || ccx.visible.table->columns->FindName(column.name)) table.Carry(column);
+      if (!skipsComputed || ccx.visible.table->columns->FindName(column.name)) table.Carry(column);
     };
     if (plan.weight) carry(*plan.weight);
     for (const qjVar* const column : carried) carry(*column);
