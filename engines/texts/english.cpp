@@ -44,6 +44,7 @@ constexpr Ending kEndings[] = {
     {WordRole::Adjective, "iest", "y"},
 };
 
+// English words from WordNet and english_words.h.
 class English final : public Lexicon {
  public:
   explicit English(const std::string& folder) {

@@ -37,6 +37,7 @@ constexpr std::array<LanguageInfo, 14> kLanguages{{
 
 const LanguageInfo& Known(Language language) { return kLanguages[static_cast<std::size_t>(language)]; }
 
+// The spelling dictionary of a language, which contains base forms but no roles.
 class SpelledWords final : public Lexicon {
  public:
   SpelledWords(Language language, std::unique_ptr<const SpellingDictionary> itsDictionary)
@@ -96,9 +97,9 @@ class SpelledWords final : public Lexicon {
 }  // namespace
 
 Language FindLanguage(std::string_view name) {
-  std::string small(name);
-  LowerCaseText(small, kUtf8);
-  const auto* const found = std::ranges::find(kLanguages, small, &LanguageInfo::name);
+  std::string lowerCase(name);
+  LowerCaseText(lowerCase, kUtf8);
+  const auto* const found = std::ranges::find(kLanguages, lowerCase, &LanguageInfo::name);
   return found == kLanguages.end() ? Language::English : static_cast<Language>(found - kLanguages.begin());
 }
 

@@ -34,11 +34,11 @@ struct Reading {
   Cue cue = Cue::Nothing;
   float weight = 0;  // logarithm of the frequency
   std::string base;
-  std::int8_t sentiment = 0;  // sentiment: 1 positive, -1 negative
+  std::int8_t sentiment = 0;  // 1: positive, -1: negative
   bool negates = false;       // inverts the sentiment of the words after it, such as "not"
 };
 
-// Thread-safe.
+// The words of a language. Thread-safe.
 class Lexicon {
  public:
   virtual ~Lexicon() = default;

@@ -89,7 +89,7 @@ struct ParsedTexts::Finder {
     entries.clear();
   }
   // Frees what only parsing needs.
-  void Forget() {
+  void FreeParser() {
     parser.reset();
     FreeMemory(numbers);
     FreeMemory(entries);
@@ -124,6 +124,7 @@ struct ParsedTexts::Finder {
   std::vector<Terms::Link> links;
 };
 
+// Parses the rows of one scan.
 struct ParsedTexts::Pass {
   const ParseOptions* request;
   std::shared_ptr<const Lexicon> lexicon;
@@ -171,7 +172,7 @@ Status ParsedTexts::Parse(const ParseOptions& request) {
   constexpr ChunkSizes kFine{.leastRows = 256};
   RETURN_IF_FAILED(RowScan(ccx, kFine).Run(pass));
   chunks = std::move(pass.chunks);
-  finders.ForEach([](Finder& finder) { finder.Forget(); });
+  finders.ForEach([](Finder& finder) { finder.FreeParser(); });
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (Chunk& chunk : chunks) {
       rows.insert(rows.end(), chunk.rows.begin(), chunk.rows.end());

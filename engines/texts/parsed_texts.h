@@ -1,7 +1,7 @@
 // Parses the texts in a column of the visible table into terms, and counts these.
 //
 //   ParsedTexts texts(ccx);
-//   RETURN_IF_FAILED(texts.Parse(wish));       // each text is a document
+//   RETURN_IF_FAILED(texts.Parse(options));    // each text is a document
 //   Terms terms = texts.FindTerms();           // of all texts
 //   terms.ApplyList(stopList, false, false);
 //   terms.FindRoots();
@@ -32,6 +32,7 @@ struct ParseOptions {
   bool hasRoles = false;  // otherwise only names and noun groups have roles
 };
 
+// The texts of all rows, as lists of term numbers with counts.
 class ParsedTexts {
  public:
   // Number of occurrences of a term in a text.
@@ -56,7 +57,7 @@ class ParsedTexts {
   std::uint64_t Before() const { return before; }  // texts in the processes before this one
 
   std::vector<std::int64_t> rows;  // row numbers of the texts, as in SelectedRows
-  std::vector<float> sentiment;    // sentiment of the texts: probability that it is positive
+  std::vector<float> sentiment;    // by text: the probability that it is positive
 
   // Calls use(entries) for each text of this process. Not after BuildMatrix.
   template <typename Use>

@@ -80,10 +80,10 @@ void AddWithTurkishLetters(std::string_view text, std::string& to) {
   }
 }
 
-std::string Small(std::string_view text) {
-  std::string small(text);
-  LowerCaseText(small, kUtf8);
-  return small;
+std::string ToLowerCase(std::string_view text) {
+  std::string lowerCase(text);
+  LowerCaseText(lowerCase, kUtf8);
+  return lowerCase;
 }
 
 }  // namespace
@@ -132,7 +132,7 @@ void TextParser::TakeWord(const Token& token) {
     sentence.push_back({token.text, token.kind, TextKeys::kNone});
     return;
   }
-  const std::size_t second = lexicon->SecondWord(Small(token.text));
+  const std::size_t second = lexicon->SecondWord(ToLowerCase(token.text));
   sentence.push_back({token.text.substr(0, second), token.kind, TextKeys::kNone});
   if (second < token.text.size())
     sentence.push_back({token.text.substr(second), token.kind, TextKeys::kNone});
@@ -145,12 +145,13 @@ bool TextParser::EndsSentence(const Token& sign) {
     return false;
   }
   if (isPoint && !sentence.empty()) {
-    Place& last = sentence.back();
+    SentenceToken& last = sentence.back();
     const bool isBeside = last.text.data() + last.text.size() == sign.text.data();
     const bool isDotted = isBeside && IsDotted(last.text);
     const bool isInitial = last.text.size() == 1 && IsCapital(last.text[0]);
     if (isDotted) last.text = {last.text.data(), last.text.size() + 1};
-    const bool isShortened = isDotted || (isInitial ? last.text != "I" : Has(kShortened, Small(last.text)));
+    const bool isShortened =
+        isDotted || (isInitial ? last.text != "I" : Has(kShortened, ToLowerCase(last.text)));
     if (isBeside && isShortened) {  // the period belongs to the word
       if (BeginsSentence(tokens.Rest())) EndSentence();
       return true;
@@ -168,7 +169,7 @@ bool TextParser::BeginsSentence(std::string_view rest) const {
   if (rest.empty() || !IsCapital(rest[0])) return false;
   const auto* const end = std::ranges::find_if_not(
       rest, [](char each) { return IsAsciiLetter(static_cast<unsigned char>(each)); });
-  const WordRole role = lexicon->Read(Small({rest.begin(), end})).front().role;
+  const WordRole role = lexicon->Read(ToLowerCase({rest.begin(), end})).front().role;
   return role > WordRole::Adjective;
 }
 
@@ -176,7 +177,7 @@ void TextParser::EndSentence() {
   CheckInterruption();  // a text may be long
   FindForms();
   ChooseRoles();
-  for (const Place& place : sentence) {
+  for (const SentenceToken& place : sentence) {
     if (place.kind == TokenKind::Word || options.hasSigns) found.push_back(place.term);
   }
   CountSentiments();
@@ -187,16 +188,17 @@ void TextParser::EndSentence() {
 
 // Looks up all words of a sentence at once, because memory latency dominates.
 void TextParser::FindForms() {
-  small.clear();
+  lowerCase.clear();
   ends.clear();
-  for (const Place& place : sentence) {
-    language == Language::Turkish ? AddWithTurkishLetters(place.text, small) : (void)(small += place.text);
-    ends.push_back(small.size());
+  for (const SentenceToken& place : sentence) {
+    language == Language::Turkish ? AddWithTurkishLetters(place.text, lowerCase)
+                                  : (void)(lowerCase += place.text);
+    ends.push_back(lowerCase.size());
   }
-  LowerCaseText(small, kUtf8);
+  LowerCaseText(lowerCase, kUtf8);
   keys.clear();
   for (std::size_t begin = 0; const std::size_t end : ends) {
-    keys.push_back({std::string_view(small).substr(begin, end - begin), 0});
+    keys.push_back({std::string_view(lowerCase).substr(begin, end - begin), 0});
     begin = end;
   }
   numbers.resize(keys.size());
@@ -273,7 +275,7 @@ void TextParser::ChooseRoles() {
 void TextParser::CountSentiments() {
   constexpr std::size_t kReach = 3;  // number of words that a negation inverts
   std::size_t inverted = 0;
-  for (const Place& place : sentence) {
+  for (const SentenceToken& place : sentence) {
     const Known& term = terms[place.term];
     const int feeling = inverted > 0 ? -term.sentiment : term.sentiment;
     positive += feeling > 0;
@@ -342,13 +344,13 @@ std::size_t TextParser::EndOfEntity(std::size_t begin, WordRole& role) const {
 }
 
 void TextParser::AddNames() {
-  const bool isLoud = std::ranges::none_of(sentence, [](const Place& place) {
+  const bool isAllCapitals = std::ranges::none_of(sentence, [](const SentenceToken& place) {
     return place.kind == TokenKind::Word && !IsCapital(place.text[0]);
   });
   for (std::size_t i = 0; i < sentence.size();) {
     WordRole role;
     const std::size_t end = EndOfEntity(i, role);
-    if (end > i && !(isLoud && role == WordRole::Name && end - i > 3)) AddSpan(i, end, role);
+    if (end > i && !(isAllCapitals && role == WordRole::Name && end - i > 3)) AddSpan(i, end, role);
     i = std::max(end, i + 1);
   }
 }

@@ -62,10 +62,12 @@ class TextParser {
     std::int8_t sentiment;
     bool negates;
   };
+  // The terms of a word form, one for each of its roles.
   struct Form {
     std::uint32_t first = 0, count = 0;  // of its terms
   };
-  struct Place {
+  // A word, number or sign of the current sentence.
+  struct SentenceToken {
     std::string_view text;  // as written
     TokenKind kind;
     std::uint32_t term;
@@ -95,10 +97,10 @@ class TextParser {
   std::vector<Known> terms;
 
   std::string plain;  // copy of the text with replaced apostrophes, if needed
-  std::vector<Place> sentence;
+  std::vector<SentenceToken> sentence;
   std::vector<std::uint32_t> found;
-  std::string small;              // the sentence in lower case
-  std::vector<std::size_t> ends;  // of its words in `small`
+  std::string lowerCase;          // the sentence in lower case
+  std::vector<std::size_t> ends;  // of its words in `lowerCase`
   std::vector<TextKey> keys;
   std::vector<std::uint32_t> numbers;  // of the keys
   double positive = 0, negative = 0;

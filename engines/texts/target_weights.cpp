@@ -10,6 +10,7 @@
 namespace zolt {
 namespace {
 
+// Finds the target's level in each row.
 struct LevelsPass {
   struct Chunk {
     std::size_t thread;

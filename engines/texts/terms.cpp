@@ -88,13 +88,13 @@ void Terms::ApplyList(std::span<const ListedTerm> list, bool isStart, bool withR
   for (const ListedTerm& row : list) {
     if (!row.term.empty()) (void)listed.FindOrAdd({row.term, withRoles ? FindRole(row.role) : 0});
   }
-  isKept.resize(Size());
+  isIncluded.resize(Size());
   for (std::uint32_t term = 0; term < Size(); ++term) {
     const bool isListed =
         listed.Find(keys[term]) != TextKeys::kNone || listed.Find({TextOf(term), 0}) != TextKeys::kNone;
     const Attribute attribute = AttributeOf(term);
     const bool isWord = attribute != Attribute::Punct && attribute != Attribute::Num;
-    isKept[term] = isStart ? isListed : isWord && !isListed;
+    isIncluded[term] = isStart ? isListed : isWord && !isListed;
   }
 }
 
@@ -148,7 +148,7 @@ void Terms::Number(std::uint64_t leastTexts) {
   };
   for (std::uint32_t term = 0; term < Size(); ++term) {
     const std::uint64_t texts = totals[term].texts;
-    if (IsRoot(term) && isKept[term] && texts > 0 && texts >= leastTexts) assignKey(term);
+    if (IsRoot(term) && isIncluded[term] && texts > 0 && texts >= leastTexts) assignKey(term);
   }
   rootCount = static_cast<std::uint32_t>(byKey.size());
   for (std::uint32_t term = 0; term < Size(); ++term) {

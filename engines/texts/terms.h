@@ -78,7 +78,7 @@ class Terms {
   TextKeys keys;
   std::vector<std::string> roles;
   std::vector<std::uint32_t> parents;  // a term without a parent is its own
-  std::vector<bool> isKept;            // of roots
+  std::vector<bool> isIncluded;        // of roots
   std::vector<std::uint32_t> numbers, byKey;
   std::uint32_t rootCount = 0;
 };

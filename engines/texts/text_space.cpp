@@ -10,9 +10,9 @@
 namespace zolt {
 namespace {
 
-// Number of dimensions to compute and to keep. `kept` is 0 if it depends on the singular values.
+// Number of dimensions to compute and to return. `returned` is 0 if it depends on the singular values.
 struct Dimensions {
-  std::size_t found, kept;
+  std::size_t found, returned;
 };
 
 Status CheckSVDParms(const TextSpaceOptions& rules, std::uint64_t texts, std::uint64_t terms,
@@ -28,7 +28,7 @@ Status CheckSVDParms(const TextSpaceOptions& rules, std::uint64_t texts, std::ui
   }
   const auto wanted = static_cast<std::uint64_t>(std::max(rules.mostDimensions, 0));
   if (wanted == 0 || wanted > most) {
-    chosen.found = chosen.kept = std::min(most, kMostByChoice);
+    chosen.found = chosen.returned = std::min(most, kMostByChoice);
   } else {
     chosen = {wanted, 0};
   }
@@ -52,16 +52,16 @@ Loop LoopOf(RequestContext& ccx) {
   };
 }
 
-void KeepFirst(std::size_t count, TextSpace& space) {
+void Truncate(std::size_t count, TextSpace& space) {
   KeepColumns(count, space.dimensions, space.loadings);
   space.values.resize(count);
   space.dimensions = count;
 }
 
-// Normalizes the signs of singular vectors. Inverts the columns for which `isBackwards(column, reference)` is
+// Normalizes the signs of singular vectors. Inverts the columns for which `isInverted(column, reference)` is
 // true, where the reference is the last number in the column that is better than those before it.
 template <typename IsBetter, typename IsBackwards>
-void TurnColumns(TextSpace& space, IsBetter isBetter, IsBackwards isBackwards) {
+void NormalizeSigns(TextSpace& space, IsBetter isBetter, IsBackwards isInverted) {
   const std::size_t count = space.dimensions;
   std::vector<double> references(count);
   for (std::size_t i = 0; i < space.loadings.size(); ++i) {
@@ -69,7 +69,7 @@ void TurnColumns(TextSpace& space, IsBetter isBetter, IsBackwards isBackwards) {
     if (isBetter(space.loadings[i], reference)) reference = space.loadings[i];
   }
   for (std::size_t i = 0; i < space.loadings.size(); ++i) {
-    if (isBackwards(i % count, references[i % count])) space.loadings[i] = 0 - space.loadings[i];
+    if (isInverted(i % count, references[i % count])) space.loadings[i] = 0 - space.loadings[i];
   }
 }
 
@@ -117,25 +117,25 @@ Status FindTextSpace(RequestContext& ccx, const TermMatrix& cells, const TextSpa
     if (!ccx.instance.TalksToClients()) return {};
     constexpr double kNothing = 1e-8;
     space = {chosen.found, std::move(found.values), std::move(found.vectors)};
-    KeepFirst(chosen.kept > 0 ? chosen.kept : ChooseCount(space.values, rules.resolution), space);
+    Truncate(chosen.returned > 0 ? chosen.returned : ChooseCount(space.values, rules.resolution), space);
     for (double& loading : space.loadings) {
       if (std::abs(loading) < kNothing) loading = 0;
     }
-    TurnColumns(
+    NormalizeSigns(
         space, [](double, double reference) { return reference == 0; },
         [](std::size_t column, double reference) { return column % 2 == 0 ? reference < 0 : reference > 0; });
     if (!rules.isRotated) return {};
     RETURN_IF_FAILED(RotateByVarimax(space.loadings, space.dimensions, LoopOf(ccx)));
-    TurnColumns(
+    NormalizeSigns(
         space, [](double loading, double reference) { return std::abs(loading) > std::abs(reference); },
         [](std::size_t, double reference) { return reference < 0; });
     return {};
   });
   RETURN_IF_FAILED(status);
-  const int general = ccx.Grid().Size() - 1;
-  ccx.Grid().Broadcast(space.dimensions, general);
-  BroadcastWhole(ccx.Grid(), general, space.values);
-  BroadcastWhole(ccx.Grid(), general, space.loadings);
+  const int coordinator = ccx.Grid().Size() - 1;
+  ccx.Grid().Broadcast(space.dimensions, coordinator);
+  BroadcastWhole(ccx.Grid(), coordinator, space.values);
+  BroadcastWhole(ccx.Grid(), coordinator, space.loadings);
   return {};
 }
 

@@ -19,6 +19,7 @@ struct TextSpaceOptions {
   bool isRotated = true;
 };
 
+// The dimensions of a text collection.
 struct TextSpace {
   std::size_t dimensions = 0;
   std::vector<double> values;    // singular values

@@ -30,10 +30,10 @@ bool Joins(char sign, Class around) {
   return around == kDigit && (sign == ',' || sign == ';');
 }
 
-TokenKind KindOf(std::string_view chunk, const Transcoder& utf8) {
+TokenKind KindOf(std::string_view token, const Transcoder& utf8) {
   bool hasDigits = false;
-  while (!chunk.empty()) {
-    const QJChar character = utf8.Next(chunk);
+  while (!token.empty()) {
+    const QJChar character = utf8.Next(token);
     if (IsInClass(character, character::alpha)) return TokenKind::Word;
     hasDigits |= IsInClass(character, character::digit);
   }
@@ -44,7 +44,7 @@ TokenKind KindOf(std::string_view chunk, const Transcoder& utf8) {
 
 void Tokens::Begin(std::string_view next) {
   text = next;
-  at = chunk = 0;
+  at = nextEnd = 0;
   isPlain = IsAscii(text) && text.find('@') == text.npos;  // versions of the word breaker differ in addresses
   if (isPlain) return;
   if (!breaker) breaker = CreateWordBreaker(language);
@@ -55,7 +55,7 @@ void Tokens::Begin(std::string_view next) {
   }
 }
 
-bool Tokens::Next(Token& token) { return isPlain ? NextInPlain(token) : NextInChunks(token); }
+bool Tokens::Next(Token& token) { return isPlain ? NextInPlain(token) : NextFromBreaker(token); }
 
 // Fast path for ASCII, with the same result as the word breaker.
 bool Tokens::NextInPlain(Token& token) {
@@ -86,11 +86,11 @@ bool Tokens::NextInPlain(Token& token) {
   return true;
 }
 
-bool Tokens::NextInChunks(Token& token) {
+bool Tokens::NextFromBreaker(Token& token) {
   const Transcoder& utf8 = *CreateTranscoder(kUtf8);
-  while (chunk < ends.size()) {
+  while (nextEnd < ends.size()) {
     const std::size_t begin = at;
-    at = ends[chunk++];
+    at = ends[nextEnd++];
     token.text = text.substr(begin, at - begin);
     std::string_view rest = token.text;
     const QJChar first = utf8.Next(rest);

@@ -33,7 +33,7 @@ class Tokens {
 
  private:
   bool NextInPlain(Token& token);
-  bool NextInChunks(Token& token);
+  bool NextFromBreaker(Token& token);
 
   const char* const language;
   std::string_view text;
@@ -42,7 +42,7 @@ class Tokens {
   // For texts that aren't plain, which are split as a whole.
   std::unique_ptr<WordBreaker> breaker;
   std::vector<std::uint32_t> ends;
-  std::size_t chunk = 0;
+  std::size_t nextEnd = 0;
 };
 
 }  // namespace zolt
