@@ -23,6 +23,7 @@ class DecimalBitmap {
 
   // Returns the numbers that can't be marked.
   std::span<Key> Mark(std::span<Key> numbers);
+  // Adds the numbers of this thread to those of other threads.
   void AddTo(std::vector<std::uint64_t>& all) const;
 
  private:

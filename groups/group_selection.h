@@ -15,6 +15,7 @@ struct GroupCriteria {
   std::uint32_t flags;
   std::int32_t limit;
 };
+// Converts the criteria to a query for SelectTopGroups.
 Status ReadGroupCriteria(const GroupCriteria& requests, const GroupBy& groupBy, TopGroupsQuery& wanted);
 
 // Reads the grouping of a request, which either selects groups from a table or specifies key columns in its

@@ -185,6 +185,7 @@ class GroupKeys {
   // The partition of each row; kNoPartition if a key is missing.
   void FindPartitions(const SelectedRows& rows, std::size_t partitions, std::uint16_t* ofRows) const;
   std::uint64_t HashOfCopied(const char* key) const;  // determines the partition
+  // Finds or adds the groups of buffered keys, which are `stride` bytes apart.
   void FindCopied(const char* keys, std::size_t stride, std::size_t count, std::uint32_t* groups);
 
   // Serialization for other processes. Load removes the group from the front of `bytes`; it returns kNoGroup

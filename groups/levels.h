@@ -71,6 +71,7 @@ struct KeyColumn {
     return std::abs(value) < kLarge[std::min(width, std::size(kLarge) - 1)] &&
            static_cast<double>(static_cast<std::int64_t>(value)) == value;
   }
+  // The number that the formatted text contains.
   double ReadBack(double value) const;
   // The number of characters of the text that determine the number.
   int ExactWidth() const { return static_cast<int>(std::min<std::size_t>(width, 32)); }
@@ -129,6 +130,7 @@ class Levels {
   void Copy(const SelectedRows& rows, char* const* places) const;
   // Adds the values to the hashes of the rows. Marks rows with a missing value.
   void AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* areMissing) const;
+  // Finds or adds the levels of values that Copy has written.
   void FindCopied(const char* values, std::size_t stride, std::size_t count, std::uint32_t* levels);
 
   // Finds or adds the same level here.

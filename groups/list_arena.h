@@ -15,6 +15,7 @@ namespace zolt {
 // usually partly unused.
 class ListArena {
  public:
+  // Allocates memory.
   void* Take(std::size_t bytes) {
     if (bytes > left) AddArea(bytes);
     left -= bytes;

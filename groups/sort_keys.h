@@ -48,6 +48,7 @@ class SortKeys {
   // Selects the rows that belong to a group. `buffer` must live as long as the result.
   SelectedRows WithKeys(const PoolThread& thread, const SelectedRows& rows, std::uint16_t* buffer);
   std::size_t EncodedWords(std::size_t rows) const { return valueWords * rows + (rankCount * rows + 1) / 2; }
+  // Stores the keys of some rows in `buffer`, which has EncodedWords(rows.Size()) words.
   EncodedKeys Encode(const PoolThread& thread, const SelectedRows& rows, std::uint64_t* buffer);
   Status ChooseFormat(RequestContext& ccx);  // determines ranks and significant bits; collective
 

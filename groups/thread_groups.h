@@ -42,6 +42,7 @@ class ThreadGroups {
   // Finds or adds the groups of some rows, numbered within the chunk.
   void Find(const SelectedRows& rows, std::uint32_t* groups);
   std::size_t CountInChunk() const { return chunk.size(); }
+  // Returns the groups of the current chunk and begins the next one.
   ChunkGroups EndChunk();
 
   // Finds or adds the same group in its partition. Different partitions may be processed by different

@@ -9,6 +9,7 @@
 namespace zolt {
 
 struct ZoltLogRecord {
+  // Called when the header of the request has arrived.
   void Begin(const QJPLIM_ACTION& asReceived);
 
   std::shared_ptr<const QJPLIM_ACTION> header;  // as received; null if the connection sent no request

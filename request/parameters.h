@@ -39,6 +39,7 @@ class ParameterList {
   ParameterList(RequestContext& request, Status& outcome) : ccx(request), status(&outcome) {}
   ParameterList(RequestContext& request, LogItems& shown) : ccx(request), items(&shown) {}
 
+  // A record of fixed size.
   template <WireRecord Type>
   void Record(Type& record) {
     Read([&] { return ccx.client.Read(record); });

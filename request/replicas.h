@@ -46,8 +46,8 @@ class ReadReplicas final : public InstanceData {
     ReplicaUse(const ReplicaUse&) = delete;
     ReplicaUse& operator=(const ReplicaUse&) = delete;
 
-    const Replica& At() const { return replicas.all[rank]; }
-    void MarkLost() const { replicas.MarkLost(rank); }  // the replica doesn't respond
+    const Replica& At() const { return replicas.all[rank]; }  // the replica with the copy
+    void MarkLost() const { replicas.MarkLost(rank); }        // the replica doesn't respond
     // Tables that the replica has created or is creating, and whose size isn't known yet.
     std::vector<std::string> NotMeasured() const { return replicas.NotMeasured(rank); }
     void Measure(std::string_view table, std::int64_t bytes) const { replicas.Measure(rank, table, bytes); }
@@ -79,6 +79,8 @@ class ReadReplicas final : public InstanceData {
   // Sets the replicas, one for each process of the grid.
   void SetReplicas(std::vector<Replica> replicas);
   bool HasReplicas() const { return hasReplicas; }
+  // The key by which a replica proves its identity. For an unknown rank: the administrator key of this
+  // server.
   const ProtectionEntry& RightOf(std::int32_t rank) const;
 
   void MarkLost(std::size_t rank);  // marks a replica that doesn't respond any more

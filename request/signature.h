@@ -21,6 +21,7 @@ struct GrantTerms {
   TextView comment{};  // for the issuer; the server ignores it
 };
 
+// Creates a token that is signed with this key.
 std::string MakeToken(std::uint64_t signingKey, const GrantTerms& terms);
 
 // Returns the grant in a token if it permits an action on a table. Fails with ZOLT_E_AUTH_FAILED for tokens

@@ -9,6 +9,7 @@
 
 namespace zolt {
 
+// The columns of one of these tables.
 RowLayout LayOutStatistics(const InstanceState& instance, std::string_view name);
 
 // Creates one of these tables with its current values. Collective.

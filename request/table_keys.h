@@ -18,6 +18,7 @@ Status HandOverKeys(RequestContext& ccx, ServerTable& table);
 // copies if there are some, otherwise with those that the server is configured to use.
 Status OfferKeys(RequestContext& ccx, const ServerTable& table);
 Status SettleKeys(RequestContext& ccx, ServerTable& table);
+// Sends the keys of a table and the names of their files.
 void WriteKeys(ClientLink& client, const ServerTable& table);
 
 // The key that a client must prove to use the table: the table's own, or that of its sources; see

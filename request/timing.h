@@ -33,7 +33,7 @@ class TimingObject {
   // Sets the total time of the action: since this object was created.
   void TimingStop();
 
-  void TimingToLog(ZoltLogRecord& record) const;
+  void TimingToLog(ZoltLogRecord& record) const;  // adds a table of these times
   // Writes the table to a new file PREFIX_RANK.zoltTiming.
   Status TimingWrite(TextView prefix) const;
 

@@ -45,6 +45,7 @@ class BatchColumns final : public DenseColumnSource {
     areFew = count * kGap < batchEnd - batchBegin;
   }
 
+  // The values of the current batch in different forms. The result is empty if there is no copy of this form.
   const char* Find(const ValueLocation& column) override;
   ValueRanks FindRanks(const ValueLocation& column) override;
   ColumnCodes FindCodes(const ValueLocation& column);

@@ -23,6 +23,7 @@ class ChunkScheduler {
     }
   }
 
+  // The next chunk for a thread; nothing if all chunks have been assigned.
   std::optional<std::size_t> Next(std::size_t thread) {
     for (std::size_t i = 0; i < queues.size(); ++i) {
       Queue& queue = queues[(thread + i) % queues.size()];
@@ -55,6 +56,7 @@ class StateMerger {
   StateMerger(State& itsTotal, std::size_t chunks)
       : total(itsTotal), parts(chunks), counts(chunks), isMerging(chunks) {}
 
+  // Adds the merged state of `count` chunks, beginning with `chunk`.
   void Take(std::size_t chunk, State part, std::size_t count = 1) {
     parts[chunk].emplace(std::move(part));
     for (std::size_t distance = count; distance < parts.size(); distance *= 2) {

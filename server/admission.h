@@ -24,6 +24,7 @@ class Admission {
   // `limit` may change at any time, which affects the next admission.
   Admission(const std::atomic<int>& limit, StatusBlock& shown) : maximum(limit), figures(shown) {}
 
+  // Waits until the request may run.
   Place Enter(const RequestContext& ccx);
 
   // While a request waits for its client, another request can run in its place. It continues as soon as the

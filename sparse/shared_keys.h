@@ -93,6 +93,7 @@ class BufferedKeys {
 class PackedKeys {
  public:
   std::uint32_t Add(const TextKey& key);
+  // Takes over the serialized keys of another process.
   Status Read(AreaVector<std::byte> packed);
 
   std::uint32_t Size() const { return static_cast<std::uint32_t>(begins.size()); }
@@ -233,6 +234,7 @@ class SharedKeys {
   TextKeys TakeAll() { return std::exchange(all, {}); }
   // The final numbers of a thread's keys, indexed by provisional number.
   std::span<const std::uint32_t> NumbersOf(std::size_t thread) const { return found[thread].numbers; }
+  // The final number of a buffered key, given its provisional one.
   std::uint32_t NumberOf(std::uint32_t number) const {
     return partitions[number % BufferedKeys::kPartitions].numbers[number / BufferedKeys::kPartitions];
   }

@@ -234,6 +234,7 @@ class SparseMatrix {
   }
   void Copy(SparseMatrix& made) const { made.Shape(begins, columnCount).Put(0, All()); }
 
+  // Splits the rows into chunks for a pass; see SplitEvenly.
   std::vector<std::uint32_t> Cut(std::size_t maxChunks = 256) const { return SplitEvenly(begins, maxChunks); }
 
  private:

@@ -77,6 +77,7 @@ class ForwardedClients {
   explicit operator bool() const { return static_cast<bool>(listener); }
 
   std::shared_ptr<QJSocket> NextChannel() const;  // null if there was none for some time
+  // Serves the clients that arrive on a channel, one after the other, until the channel is closed.
   void ServeAll(QJSocket& channel, const Serve& serve) const;
 
  private:
