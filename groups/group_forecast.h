@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-// The prediction. The number of groups may be neither large nor small.
+// The prediction; `areMany` and `areFew` may both be false.
 struct GroupForecast {
   bool areMany = false;
   bool areFew = false;                // so that few threads suffice to merge and finish them

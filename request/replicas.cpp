@@ -57,12 +57,12 @@ void ReadReplicas::Move(const ServerTable& earlier, const SharedTable& next) {
   if (found != copies.end() && found->second.table.lock().get() == &earlier) found->second.table = next;
 }
 
-ReadReplicas::Known ReadReplicas::Knows(const ServerTable& table) const {
+ReadReplicas::CopyState ReadReplicas::StateOfCopies(const ServerTable& table) const {
   const std::lock_guard guard(lock);
   const auto found = copies.find(table.life);
-  if (found == copies.end()) return Known::Never;
-  const bool isNow = found->second.table.lock().get() == &table || !found->second.maker.expired();
-  return isNow ? Known::Now : Known::Earlier;
+  if (found == copies.end()) return CopyState::None;
+  const bool isCurrent = found->second.table.lock().get() == &table || !found->second.maker.expired();
+  return isCurrent ? CopyState::Current : CopyState::Outdated;
 }
 
 std::unique_ptr<ReadReplicas::ReplicaUse> ReadReplicas::Find(const ServerTable& table) {

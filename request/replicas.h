@@ -93,10 +93,10 @@ class ReadReplicas final : public InstanceData {
            const std::shared_ptr<const void>& maker = {});
   // Assigns the copies to the next state of a table, which has the same rows.
   void Move(const ServerTable& earlier, const SharedTable& next);
-  // Whether there are copies of an earlier state of the table, or of this one. Now also means that a request
-  // is making them.
-  enum class Known { Never, Earlier, Now };
-  Known Knows(const ServerTable& table) const;
+  // Whether the copies of a table are of this state of it or of an earlier one. They count as current while a
+  // request is making them.
+  enum class CopyState { None, Outdated, Current };
+  CopyState StateOfCopies(const ServerTable& table) const;
 
   // Returns a copy in the least busy replica, or null if there is none.
   std::unique_ptr<ReplicaUse> Find(const ServerTable& table);

@@ -35,11 +35,11 @@ std::int32_t CopiesWanted(const InstanceState& instance, const ServerTable& tabl
 bool NeedsCopy(InstanceState& instance, const ServerTable& table) {
   const bool isWanted = CopiesWanted(instance, table) > 0 && table.file->liveRows > 0 && CanBeCopied(table);
   if (!isWanted) return false;
-  switch (instance.Data<ReadReplicas>().Knows(table)) {
-    case ReadReplicas::Known::Never: return true;
-    case ReadReplicas::Known::Earlier:
+  switch (instance.Data<ReadReplicas>().StateOfCopies(table)) {
+    case ReadReplicas::CopyState::None: return true;
+    case ReadReplicas::CopyState::Outdated:
       return BytesOf(table) <= kSmallTable || std::abs(qjzdttme() - table.modified) > kQuiet;
-    case ReadReplicas::Known::Now: return false;
+    case ReadReplicas::CopyState::Current: return false;
   }
   return false;
 }
