@@ -196,7 +196,7 @@ class RemoteThread final : public ModuleRows {
 
 class RemoteContext final : public ModuleContext {
  public:
-  RemoteContext(Home& home, ModuleRequest asked, const InitProcess& init)
+  RemoteContext(Home& home, RequestInfo asked, const InitProcess& init)
       : ModuleContext(home.host, home.kept, std::move(asked)), handle(init.request) {
     processRole = init.processRole;
     threadCount = init.threadCount;
@@ -279,7 +279,7 @@ class Job {
   }
 
   Status ReadQuery(Text& module, std::vector<std::byte>& code) {
-    ModuleContext::ModuleRequest query{.encoding = CreateTranscoder(init.tableEncoding),
+    ModuleContext::RequestInfo query{.encoding = CreateTranscoder(init.tableEncoding),
                                        .session = CreateTranscoder(init.sessionEncoding),
                                        .locale = LocaleOf(FieldText(init.locale))};
     if (!query.encoding || !query.session) return QJ_E_SERVICE_REFUSED;

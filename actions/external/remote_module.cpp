@@ -117,7 +117,7 @@ class ModuleInProcess final : public RemoteModule {
   }
 
   void Introduce(std::vector<std::byte>& order) const {
-    const ModuleContext::ModuleRequest& query = served.context.query;
+    const ModuleContext::RequestInfo& query = served.context.query;
     const Text catalog = JoinCatalogs(query.formatCatalogs);
     const Text columnTexts = JoinTexts(columns);
     InitProcess init;

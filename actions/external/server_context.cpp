@@ -12,9 +12,9 @@ struct ModuleStates final : InstanceData, ModuleState {
   explicit ModuleStates(InstanceState&) {}
 };
 
-ModuleContext::ModuleRequest Describe(RequestContext& ccx, const ExternalQuery& requested) {
+ModuleContext::RequestInfo Describe(RequestContext& ccx, const ExternalQuery& requested) {
   const ServerTable& table = *ccx.visible.table;
-  ModuleContext::ModuleRequest query{.argument = requested.options,
+  ModuleContext::RequestInfo query{.argument = requested.options,
                                      .tableName = table.wideName,
                                      .encoding = table.encoding,
                                      .session = &ccx.instance.transcoder,

@@ -5,7 +5,7 @@
 namespace zolt {
 namespace {
 
-constexpr Milliseconds kLookEvery{100};
+constexpr Milliseconds kCheckInterval{100};
 
 // Repeats `step`, which transfers some bytes, until all are transferred.
 template <typename Byte, typename Step>
@@ -25,11 +25,12 @@ Status MoveAll(std::span<Byte> bytes, Step step) {
 }  // namespace
 
 Status MessageConnection::Read(std::span<std::byte> target) {
-  return MoveAll(target, [this](std::span<std::byte> rest) { return socket->Read(rest, kLookEvery); });
+  return MoveAll(target, [this](std::span<std::byte> rest) { return socket->Read(rest, kCheckInterval); });
 }
 
 Status MessageConnection::Write(std::span<const std::byte> data) {
-  return MoveAll(data, [this](std::span<const std::byte> rest) { return socket->Write(rest, kLookEvery); });
+  return MoveAll(data,
+                 [this](std::span<const std::byte> rest) { return socket->Write(rest, kCheckInterval); });
 }
 
 Status MessageConnection::Read(Message& message) {

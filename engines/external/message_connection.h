@@ -16,6 +16,7 @@
 
 namespace zolt {
 
+// A message of any type: its header and the remaining bytes.
 struct Message {
   MessageHeader head{};
   std::vector<std::byte> rest{};

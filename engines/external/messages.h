@@ -20,9 +20,10 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Random bytes by which the server and the process recognise each other.
 using ProcessSecret = std::array<std::byte, 16>;
 
-// Sent to standard input. Later orders to a running process take 8 bytes, like its replies.
+// Sent to the standard input of the process, followed by the secret.
 struct StartMessage {
   std::int32_t length = 4 * 1 + 16;
   std::int32_t version = 9;
@@ -39,6 +40,7 @@ struct ProgramStartMessage {
   std::int32_t port = 0;
 };
 static_assert(sizeof(ProgramStartMessage) == 16);
+// Sent to the standard input of a running process. Its reply has 8 bytes, too.
 enum class ProcessOrder : std::int64_t { Stop = 0, TellAlive = 1 };
 
 struct MessageHeader {
@@ -99,6 +101,7 @@ inline constexpr std::size_t kInitOfProgram =
     320;  // length of the shorter record for programs, which get no module
 static_assert(offsetof(InitProcess, locale) == 48 && offsetof(InitProcess, tableEncoding) == 296);
 
+// Runs the module in one thread.
 struct RunThread {
   MessageHeader head{sizeof(RunThread), message::runThread};
   std::int32_t flags = 0;

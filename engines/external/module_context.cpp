@@ -40,7 +40,7 @@ struct ExtRowRecord : ExtRow {
 namespace zolt {
 namespace {
 
-constexpr std::size_t kMuch = std::size_t{1} << 20;  // bytes to send at once
+constexpr std::size_t kBufferSize = std::size_t{1} << 20;  // bytes
 
 // Exceptions are converted to codes, since modules may be written in another language.
 template <typename Step>
@@ -109,15 +109,15 @@ Status RowBuffer::Add(Status check, const void* first, std::int64_t bytes) {
   KeepFirst(status, check);
   RETURN_IF_FAILED(status);
   const std::span rows(static_cast<const std::byte*>(first), static_cast<std::size_t>(bytes));
-  if (waiting.size() + rows.size() > kMuch) RETURN_IF_FAILED(Flush());
-  if (rows.size() >= kMuch) return status = send(rows);
-  waiting.insert(waiting.end(), rows.begin(), rows.end());
+  if (buffered.size() + rows.size() > kBufferSize) RETURN_IF_FAILED(Flush());
+  if (rows.size() >= kBufferSize) return status = send(rows);
+  buffered.insert(buffered.end(), rows.begin(), rows.end());
   return {};
 }
 
 Status RowBuffer::Flush() {
-  if (status.Ok() && !waiting.empty()) status = send(waiting);
-  waiting.clear();
+  if (status.Ok() && !buffered.empty()) status = send(buffered);
+  buffered.clear();
   return status;
 }
 
@@ -148,8 +148,8 @@ struct ModuleContext::Calls {
     std::va_list arguments;
     va_start(arguments, status);
     const std::int32_t code = Code([&] {
-      const Status told(static_cast<std::uint32_t>(status));
-      if (told.Failed()) (void)Of(ctx).Fail(told, RenderModuleStatus(told, arguments));
+      const Status reported(static_cast<std::uint32_t>(status));
+      if (reported.Failed()) (void)Of(ctx).Fail(reported, RenderModuleStatus(reported, arguments));
       return Status();
     });
     va_end(arguments);
@@ -159,7 +159,7 @@ struct ModuleContext::Calls {
   // Kinds 17 and 18 convert between the encoding of the session and characters, 19 and 20 between that of the
   // table and characters. One object converts both ways.
   static void* GetNLSPipeline(ExtCtx* ctx, std::int32_t kind) {
-    const ModuleRequest& query = Of(ctx).query;
+    const RequestInfo& query = Of(ctx).query;
     const Transcoder* const found = kind == 17 || kind == 18   ? query.session
                                     : kind == 19 || kind == 20 ? query.encoding
                                                                : nullptr;
@@ -177,7 +177,7 @@ struct ModuleContext::Calls {
   static void ReleaseInternalMagic(ExtCtx* ctx) { Of(ctx).kept.Release(&Of(ctx)); }
 };
 
-ModuleContext::ModuleContext(QJHandle& itsHost, ModuleState& itsKept, ModuleRequest itsQuery)
+ModuleContext::ModuleContext(QJHandle& itsHost, ModuleState& itsKept, RequestInfo itsQuery)
     : ExtCtx{},
       host(itsHost),
       kept(itsKept),
@@ -416,7 +416,7 @@ ModuleThread::ModuleThread(ModuleContext& itsRequest, ModuleRows& itsRows, std::
 }
 
 Status ModuleThread::FindFormat(TextView text, ExtFormat*& format) {
-  const ModuleContext::ModuleRequest& query = request.query;
+  const ModuleContext::RequestInfo& query = request.query;
   if (!formatter) {
     formatter.emplace(*query.encoding);
     for (const Text& catalog : query.formatCatalogs) formatter->AddFormatCatalog(catalog);

@@ -47,13 +47,15 @@ class RowBuffer {
 
  private:
   const Send send;
-  std::vector<std::byte> waiting;
+  std::vector<std::byte> buffered;
   Status status;  // after a failure all rows are refused
 };
 
+// A request that runs a module. Modules get it as their ExtCtx.
 class ModuleContext : public ExtCtx {
  public:
-  struct ModuleRequest {
+  // What modules can query about the request and its table.
+  struct RequestInfo {
     Text argument{};
     Text tableName{};
     std::vector<ExtColumn> columns{};
@@ -63,7 +65,7 @@ class ModuleContext : public ExtCtx {
     Locale locale;
   };
 
-  ModuleContext(QJHandle& host, ModuleState& itsKept, ModuleRequest itsQuery);
+  ModuleContext(QJHandle& host, ModuleState& itsKept, RequestInfo itsQuery);
   virtual ~ModuleContext() { kept.Release(this); }
   ModuleContext(const ModuleContext&) = delete;
   ModuleContext& operator=(const ModuleContext&) = delete;
@@ -81,7 +83,7 @@ class ModuleContext : public ExtCtx {
 
   QJHandle& host;
   ModuleState& kept;
-  const ModuleRequest query;
+  const RequestInfo query;
 
  protected:
   virtual Status Add(std::span<const std::byte> some) = 0;  // thread-safe
@@ -101,6 +103,7 @@ class ModuleContext : public ExtCtx {
   Status firstStatus;
 };
 
+// One thread that runs a module. Modules get it as their ExtThreadCtx.
 class ModuleThread : public ExtThreadCtx {
  public:
   static constexpr std::uint64_t kPartitioned = 1;

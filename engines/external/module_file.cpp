@@ -179,11 +179,11 @@ std::unique_ptr<QJLibrary> LoadCopy(QJHandle& host, CodeBytes code, const std::f
 }  // namespace
 
 Status ReadModule(const std::filesystem::path& file, std::vector<std::byte>& code) {
-  constexpr Milliseconds kLookEvery{10};
+  constexpr Milliseconds kCheckInterval{10};
   while (!ReadUnlessWritten(file, code)) {
     if (!IsBeingWritten(file)) return ZOLT_E_MODULE_NOT_LOADED;
     CheckInterruption();
-    std::this_thread::sleep_for(kLookEvery);
+    std::this_thread::sleep_for(kCheckInterval);
   }
   SeparateVariables(code);
   return {};

@@ -15,11 +15,11 @@ class ModuleState {
   // Acquires the value for a request. Returns false if another request has it and `waits` is false or the
   // request is interrupted.
   bool Take(const void* request, bool waits) {
-    constexpr std::chrono::milliseconds kAskEvery{50};
+    constexpr std::chrono::milliseconds kCheckInterval{50};
     std::unique_lock guard(lock);
     while (holder) {
       if (!waits || Attempt([] { return CheckInterruption(), Status(); }).Failed()) return false;
-      released.wait_for(guard, kAskEvery);
+      released.wait_for(guard, kCheckInterval);
     }
     holder = request;
     return true;

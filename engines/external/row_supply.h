@@ -22,6 +22,7 @@ struct ModuleRowBatch {
   const SelectedRows* chosen = nullptr;  // null: all rows
 };
 
+// A sequence of rows, read in batches.
 class RowSupply {
  public:
   virtual ~RowSupply() = default;
@@ -29,12 +30,14 @@ class RowSupply {
   virtual Status Restart() = 0;
 };
 
+// The rows of one partition.
 class PartitionRows {
  public:
   virtual ~PartitionRows() = default;
   virtual Status Open(std::unique_ptr<RowSupply>& rows) = 0;
 };
 
+// The partitions of the table, in order.
 class PartitionSupply {
  public:
   virtual ~PartitionSupply() = default;
@@ -59,7 +62,7 @@ class RowCursor {
   bool Next() { return Step() || Jump(); }
   // Advances to an adjacent row. Returns false if there is none; Next must be called then.
   bool Step() {
-    if (--behind < 0) return false;
+    if (--adjacentRows < 0) return false;
     row += rows.rowLength;
     computed += rows.computedLength;
     return true;
@@ -67,8 +70,8 @@ class RowCursor {
   // Skips up to `most` adjacent rows, if rows have `length` bytes each. Returns their number.
   std::size_t TakeBehind(std::size_t length, std::size_t most) {
     if (rows.rowLength != length) return 0;
-    const std::size_t count = std::min(static_cast<std::size_t>(behind), most);
-    behind -= static_cast<std::ptrdiff_t>(count);
+    const std::size_t count = std::min(static_cast<std::size_t>(adjacentRows), most);
+    adjacentRows -= static_cast<std::ptrdiff_t>(count);
     row += count * rows.rowLength;
     computed += count * rows.computedLength;
     return count;
@@ -76,7 +79,7 @@ class RowCursor {
   Status Outcome() const { return status; }
   Status Restart() {
     rows = {};
-    behind = 0;
+    adjacentRows = 0;
     return supply->Restart();
   }
 
@@ -85,11 +88,11 @@ class RowCursor {
 
  private:
   bool Jump() {
-    behind = 0;
+    adjacentRows = 0;
     if (++next >= rows.count || !rows.chosen) {
       if (!Refill()) return false;
       next = 0;
-      if (!rows.chosen) behind = static_cast<std::ptrdiff_t>(rows.count) - 1;
+      if (!rows.chosen) adjacentRows = static_cast<std::ptrdiff_t>(rows.count) - 1;
     }
     const std::size_t place = rows.chosen ? rows.chosen->Place(next) : 0;
     row = rows.first + place * rows.rowLength;
@@ -107,7 +110,7 @@ class RowCursor {
   // Separated from `computed`, since compilers would otherwise update both as one vector, which has a longer
   // latency.
   const char* row = nullptr;
-  std::ptrdiff_t behind = 0;  // number of adjacent rows after this one
+  std::ptrdiff_t adjacentRows = 0;  // number of rows directly after this one
   const char* computed = nullptr;
   ModuleRowBatch rows;
   std::size_t next = 0;  // among the selected rows

@@ -165,10 +165,10 @@ Status OpenFiles(RequestContext& ccx, const BlockLocations& locations, const std
                                                  FromAscii(ccx.instance.grid.ProcessorName()));
     return ZOLT_E_HDFS_UNREACHABLE;
   }
-  std::optional got = ReceiveFiles(ccx, *service, names);
-  if (!got && (service = connect())) got = ReceiveLinks(*service, names);
-  if (!got) return ZOLT_E_HDFS_UNREACHABLE;
-  files = std::move(*got);
+  std::optional received = ReceiveFiles(ccx, *service, names);
+  if (!received && (service = connect())) received = ReceiveLinks(*service, names);
+  if (!received) return ZOLT_E_HDFS_UNREACHABLE;
+  files = std::move(*received);
   return {};
 }
 

@@ -28,10 +28,10 @@ class ReplicaAssignment {
   ReplicaAssignment(const RequestContext& ccx, const std::vector<BlockReplica>& copies) : replicas(copies) {
     const auto hosts = std::span(ccx.instance.hosts).first(ccx.instance.hosts.size() - 1);
     for (std::size_t copy = 0; copy < replicas.size(); ++copy) {
-      const auto thread = std::ranges::find_if(
+      const auto process = std::ranges::find_if(
           hosts, [&](const std::string& host) { return IsSameHost(host, replicas[copy].host); });
-      const bool isNear = thread != hosts.end();
-      readers.push_back(isNear ? static_cast<int>(thread - hosts.begin()) : -1);
+      const bool isNear = process != hosts.end();
+      readers.push_back(isNear ? static_cast<int>(process - hosts.begin()) : -1);
       std::vector<std::size_t>& ofBlock = blocks[replicas[copy].block];
       if (isNear) ofBlock.push_back(copy);
     }
@@ -53,10 +53,10 @@ class ReplicaAssignment {
   }
 
   // The replicas that a process has to read.
-  std::vector<std::size_t> Of(int thread) const {
+  std::vector<std::size_t> Of(int process) const {
     std::vector<std::size_t> chosen;
     for (const auto& [block, copies] : blocks) {
-      if (readers[copies.front()] == thread) chosen.push_back(copies.front());
+      if (readers[copies.front()] == process) chosen.push_back(copies.front());
     }
     return chosen;
   }
@@ -76,6 +76,7 @@ class ReplicaAssignment {
   std::map<std::int32_t, std::vector<std::size_t>> blocks;  // their replicas, the selected one first
 };
 
+// Queries the coordinator's helper for the description of the table and the locations of its blocks.
 Status QueryHelper(RequestContext& ccx, const std::string& path, std::vector<std::byte>& description,
                    BlockLocations& locations) {
   if (!ccx.instance.TalksToClients()) return {};
@@ -98,13 +99,14 @@ Status QueryHelper(RequestContext& ccx, const std::string& path, std::vector<std
   return FindBlocks(*channel, TableFileName(path), locations);
 }
 
-// Broadcasts what the coordinator has found out.
-void Announce(Communicator& grid, std::vector<std::byte>& description, BlockLocations& locations) {
-  const int general = grid.Size() - 1;
-  BroadcastWhole(grid, general, description);
-  BroadcastWhole(grid, general, locations.replicas);
-  BroadcastWhole(grid, general, locations.directories);
-  grid.Broadcast(locations.servicePort, general);
+// Sends the description of the table and the locations of its blocks from the coordinator to all processes.
+void BroadcastDescription(Communicator& grid, std::vector<std::byte>& description,
+                          BlockLocations& locations) {
+  const int coordinator = grid.Size() - 1;
+  BroadcastWhole(grid, coordinator, description);
+  BroadcastWhole(grid, coordinator, locations.replicas);
+  BroadcastWhole(grid, coordinator, locations.directories);
+  grid.Broadcast(locations.servicePort, coordinator);
 }
 
 // Opens the blocks of this process and reports the replicas that can't be opened.
@@ -126,6 +128,7 @@ Status OpenOwn(RequestContext& ccx, const BlockLocations& locations, const Repli
   return {};
 }
 
+// Opens a replica of each block in a process on its machine. Collective.
 Status OpenAll(RequestContext& ccx, const BlockLocations& locations,
                std::map<std::size_t, Descriptor>& open) {
   ReplicaAssignment assignment(ccx, locations.replicas);
@@ -141,7 +144,7 @@ Status OpenAll(RequestContext& ccx, const BlockLocations& locations,
 
 // The row length if no block states it: each column takes a multiple of 8 bytes. Offsets are considered, too,
 // since columns with several values are longer than their stated length.
-std::int64_t UsualRow(const qjVarList& columns) {
+std::int64_t DefaultRowLength(const qjVarList& columns) {
   const auto roundUp = [](std::int64_t bytes) { return (bytes + 7) / 8 * 8; };
   std::int64_t sum = 0, end = 8;
   for (const qjVar& column : columns) {
@@ -169,19 +172,19 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
   std::vector<std::byte> description;
   BlockLocations locations;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return QueryHelper(ccx, path, description, locations); }));
-  Announce(ccx.Grid(), description, locations);
+  BroadcastDescription(ccx.Grid(), description, locations);
   RETURN_IF_FAILED(Agreed(
       ccx, [&] { return ReadDescription(SourceOf(description), table) ? Status() : ZOLT_E_CLIENT_IO; }));
   std::map<std::size_t, Descriptor> open;
   RETURN_IF_FAILED(OpenAll(ccx, locations, open));
 
   const auto hasHeader = [&](const auto& block) { return HasHeader(block.second, table.columns.size()); };
-  const bool areBare = ccx.Grid().Maximum(std::ranges::any_of(open, hasHeader)) == 0;
-  const std::int64_t usual = UsualRow(table.columns);
-  if (areBare && !locations.replicas.empty()) {
-    table.recordLength = static_cast<std::size_t>(usual);
+  const bool areHeaderless = ccx.Grid().Maximum(std::ranges::any_of(open, hasHeader)) == 0;
+  const std::int64_t defaultLength = DefaultRowLength(table.columns);
+  if (areHeaderless && !locations.replicas.empty()) {
+    table.recordLength = static_cast<std::size_t>(defaultLength);
     RETURN_IF_FAILED(
-        Agreed(ccx, [&] { return FitInto(table.columns, usual) ? Status() : ZOLT_E_FILE_DAMAGED; }));
+        Agreed(ccx, [&] { return FitInto(table.columns, defaultLength) ? Status() : ZOLT_E_FILE_DAMAGED; }));
     return FindHeaderlessRows(ccx, locations.replicas, open, table.recordLength, own);
   }
 
@@ -196,7 +199,7 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
   };
   RETURN_IF_FAILED(Agreed(ccx, readHeads));
   longest = ccx.Grid().Maximum(longest);
-  const std::int64_t length = longest > 0 ? longest : usual;
+  const std::int64_t length = longest > 0 ? longest : defaultLength;
   table.recordLength = static_cast<std::size_t>(length);
   table.flags |= static_cast<std::uint32_t>(ccx.Grid().Maximum(table.flags));
   const auto isOther = [&](const BlockFile& block) {

@@ -6,8 +6,8 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kStage = 64 * 1024;  // bytes
-constexpr Milliseconds kLook{100};         // interval of checks for interruptions
+constexpr std::size_t kBufferSize = 64 * 1024;  // bytes
+constexpr Milliseconds kCheckInterval{100};     // interval of checks for interruptions
 
 }  // namespace
 
@@ -16,19 +16,19 @@ Status HadoopChannel::Open(RequestContext& ccx, std::unique_ptr<HadoopChannel>& 
   const Text installation = Option(host, U"OSENV.QJMPI_DIR");
   if (installation.empty()) return ZOLT_E_NO_MEMORY;
   const char* const node = ccx.instance.TalksToClients() ? "name" : "data";
-  std::vector words{ToSystemPath(installation) + "/bin/start-" + node + "node-zolt-hadoop.sh"};
+  std::vector command{ToSystemPath(installation) + "/bin/start-" + node + "node-zolt-hadoop.sh"};
   const Text home = Option(host, U"OSENV.HADOOP_HOME");
-  if (!home.empty()) words.push_back(ToSystemPath(home));
-  auto helper = QJProgram::Start(words);
+  if (!home.empty()) command.push_back(ToSystemPath(home));
+  auto helper = QJProgram::Start(command);
   if (!helper) return ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
   channel.reset(new HadoopChannel(ccx, std::move(helper)));
   return {};
 }
 
 std::unique_ptr<HadoopChannel> HadoopChannel::OpenService(RequestContext& ccx, std::int32_t port) {
-  constexpr Milliseconds kPatience{10'000};
+  constexpr Milliseconds kTimeout{10'000};
   if (port < 1 || port > 65535) return nullptr;
-  auto connection = QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kPatience);
+  auto connection = QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kTimeout);
   return std::unique_ptr<HadoopChannel>(connection ? new HadoopChannel(ccx, std::move(connection)) : nullptr);
 }
 
@@ -44,18 +44,18 @@ void HadoopChannel::Transfer(std::size_t bytes, Move move) {
 }
 
 void HadoopChannel::Write(std::span<const std::byte> data) {
-  if (stage.size() + data.size() > kStage) Flush();
-  if (data.size() < kStage) {
-    stage.insert(stage.end(), data.begin(), data.end());
+  if (writeBuffer.size() + data.size() > kBufferSize) Flush();
+  if (data.size() < kBufferSize) {
+    writeBuffer.insert(writeBuffer.end(), data.begin(), data.end());
   } else {
-    Transfer(data.size(), [&](std::size_t done) { return stream.Write(data.subspan(done), kLook); });
+    Transfer(data.size(), [&](std::size_t done) { return stream.Write(data.subspan(done), kCheckInterval); });
   }
 }
 
 void HadoopChannel::Flush() {
-  const std::span<const std::byte> data = stage;
-  Transfer(data.size(), [&](std::size_t done) { return stream.Write(data.subspan(done), kLook); });
-  stage.clear();
+  const std::span<const std::byte> data = writeBuffer;
+  Transfer(data.size(), [&](std::size_t done) { return stream.Write(data.subspan(done), kCheckInterval); });
+  writeBuffer.clear();
 }
 
 void HadoopChannel::WriteText(std::string_view text) {
@@ -65,7 +65,8 @@ void HadoopChannel::WriteText(std::string_view text) {
 
 void HadoopChannel::Read(std::span<std::byte> target) {
   Flush();
-  Transfer(target.size(), [&](std::size_t done) { return stream.Read(target.subspan(done), kLook); });
+  Transfer(target.size(),
+           [&](std::size_t done) { return stream.Read(target.subspan(done), kCheckInterval); });
 }
 
 std::string HadoopChannel::ReadText(std::int32_t most) {
@@ -76,14 +77,14 @@ std::string HadoopChannel::ReadText(std::int32_t most) {
   return isLost ? std::string() : text;
 }
 
-std::int32_t HadoopChannel::ReadStatus(Words words) {
-  constexpr std::int32_t kLongestWords = 1 << 20;
+std::int32_t HadoopChannel::ReadStatus(MessageUse use) {
+  constexpr std::int32_t kMessageLimit = 1 << 20;
   const auto status = Read<std::int32_t>();
   if (isLost) return 1;
   if (status == 0) return 0;
-  const std::string message = ReadText(kLongestWords);
+  const std::string message = ReadText(kMessageLimit);
   if (isLost) return 1;
-  if (words == Words::Journal && !message.empty()) {
+  if (use == MessageUse::Journal && !message.empty()) {
     ccx.journal->Message(StatusLevel::Error, FromUtf8(message));
   }
   return status;

@@ -20,6 +20,7 @@
 
 namespace zolt {
 
+// The connection to one helper, or to the data node service.
 class HadoopChannel {
  public:
   enum class Command : std::int32_t {
@@ -66,8 +67,8 @@ class HadoopChannel {
 
   // Reads the status of the last step; 0 means success. Otherwise the helper's message is added to the
   // journal of the request, unless it is to be dropped.
-  enum class Words { Journal, Drop };
-  std::int32_t ReadStatus(Words words = Words::Journal);
+  enum class MessageUse { Journal, Drop };
+  std::int32_t ReadStatus(MessageUse use = MessageUse::Journal);
 
   uid_t User() const { return PeerUser(stream); }  // the user under whom the helper or service runs
 
@@ -87,7 +88,7 @@ class HadoopChannel {
   const std::unique_ptr<QJProgram> helper;
   const std::unique_ptr<QJSocket> service;
   QJSocket& stream;
-  std::vector<std::byte> stage;  // write buffer
+  std::vector<std::byte> writeBuffer;
   bool isLost = false;
 };
 

@@ -6,38 +6,39 @@ namespace zolt {
 namespace {
 
 using Command = HadoopChannel::Command;
-using Words = HadoopChannel::Words;
+using MessageUse = HadoopChannel::MessageUse;
 
 constexpr std::int32_t kLongestPath = 4096;
 
+// Version and ports of a helper.
 struct Helper {
   std::int32_t version = 3;  // for helpers that don't report it
   HadoopPorts ports;
 };
 
 bool Describe(HadoopChannel& channel, Helper& helper) {
-  constexpr std::int32_t kTellsVersion = 1;
+  constexpr std::int32_t kReportsVersion = 1;
   channel.Begin(Command::DescribeHelper);
   if (channel.ReadStatus() != 0 || channel.ReadStatus() != 0) return false;
   (void)channel.Read<std::int32_t>();
   const auto abilities = channel.Read<std::int32_t>();
   helper.ports.first = channel.Read<std::int32_t>();
   helper.ports.second = channel.Read<std::int32_t>();
-  if (abilities & kTellsVersion) helper.version = channel.Read<std::int32_t>();
+  if (abilities & kReportsVersion) helper.version = channel.Read<std::int32_t>();
   return channel.State().Ok();
 }
 
 // Checks the status of the helper. Returns `refusal` if it refuses to continue; failures of the channel have
 // their own status.
-Status CheckStatus(HadoopChannel& channel, Status refusal, Words words = Words::Journal) {
-  const bool continues = channel.ReadStatus(words) == 0;
+Status CheckStatus(HadoopChannel& channel, Status refusal, MessageUse use = MessageUse::Journal) {
+  const bool continues = channel.ReadStatus(use) == 0;
   RETURN_IF_FAILED(channel.State());
   return continues ? Status() : refusal;
 }
 
 // The same after the last parameter of a command. Negative statuses are only warnings then.
-Status CheckFinalStatus(HadoopChannel& channel, Status refusal, Words words = Words::Journal) {
-  const bool continues = channel.ReadStatus(words) <= 0;
+Status CheckFinalStatus(HadoopChannel& channel, Status refusal, MessageUse use = MessageUse::Journal) {
+  const bool continues = channel.ReadStatus(use) <= 0;
   RETURN_IF_FAILED(channel.State());
   return continues ? Status() : refusal;
 }
@@ -63,7 +64,7 @@ HadoopPorts getHadoopPorts(HadoopChannel& channel) {
 
 Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTable& table) {
   channel.Begin(Command::CreateTable);
-  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_FILE_NOT_CREATED, Words::Drop));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_FILE_NOT_CREATED, MessageUse::Drop));
   channel.WriteText(file.path);
   channel.Write(table.flags);
   channel.Write(table.encoding);
@@ -81,7 +82,7 @@ Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTa
 
 Status BeginText(HadoopChannel& channel, const HadoopFile& file) {
   channel.Begin(Command::CreateText);
-  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_FILE_NOT_CREATED, Words::Drop));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_FILE_NOT_CREATED, MessageUse::Drop));
   channel.WriteText(file.path);
   channel.Write(std::int32_t{file.isReplaced});
   channel.Write(file.rights);
@@ -109,7 +110,7 @@ Status EndPart(HadoopChannel& channel, HadoopPart& part) {
 Status JoinParts(HadoopChannel& channel, const HadoopFile& file, std::uint32_t flags,
                  const std::vector<HadoopPart>& parts) {
   channel.Begin(Command::JoinParts);
-  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_HDFS_JOIN, Words::Drop));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_HDFS_JOIN, MessageUse::Drop));
   channel.WriteText(file.path);
   channel.Write(flags);
   channel.Write(file.rights);
@@ -119,16 +120,16 @@ Status JoinParts(HadoopChannel& channel, const HadoopFile& file, std::uint32_t f
     channel.WriteText(part.name);
     channel.Write(part.value);
   }
-  return CheckFinalStatus(channel, ZOLT_E_HDFS_JOIN, Words::Drop);
+  return CheckFinalStatus(channel, ZOLT_E_HDFS_JOIN, MessageUse::Drop);
 }
 
 Status DeleteParts(HadoopChannel& channel, const std::vector<HadoopPart>& parts) {
   channel.Begin(Command::DeleteParts);
-  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_HDFS_DELETE, Words::Drop));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_HDFS_DELETE, MessageUse::Drop));
   channel.Write(static_cast<std::int32_t>(parts.size()));
   for (const HadoopPart& part : parts) channel.WriteText(part.name);
   channel.Write(std::int32_t{0});
-  return CheckFinalStatus(channel, ZOLT_E_HDFS_DELETE, Words::Drop);
+  return CheckFinalStatus(channel, ZOLT_E_HDFS_DELETE, MessageUse::Drop);
 }
 
 Status DescribeTable(HadoopChannel& channel, const std::string& path, std::vector<std::byte>& description) {

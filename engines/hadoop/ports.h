@@ -13,7 +13,7 @@ class HadoopPortCache final : public InstanceData {
  public:
   explicit HadoopPortCache(InstanceState&) {}
 
-  // Asks the helper on the first call. Returns zeros without Hadoop.
+  // Queries the helper on the first call. Returns zeros without Hadoop.
   HadoopPorts Find(RequestContext& ccx);
   void Forget();  // to be called after settings have changed
 

@@ -8,6 +8,7 @@
 
 namespace zolt {
 
+// A column that a network may use: as a class variable or as a number.
 struct NetworkSource {
   FormattedColumn column;
   bool isClass = false;

@@ -51,6 +51,7 @@ class NetworkErrors {
   }
 
  private:
+  // The working memory of a thread.
   struct Room {
     explicit Room(const NetworkErrors& errors) : matrix(errors.model, true), ones(NetworkRows::kMost, 1) {
       errors.layers ? void(layered.emplace(*errors.layers)) : void(loops.emplace(errors.model.network));
@@ -61,6 +62,7 @@ class NetworkErrors {
     std::optional<RecurrentNetwork> loops;
   };
 
+  // The sums of one thread.
   struct Pass {
     NetworkErrors& errors;
     ErrorSums sums{};
@@ -153,6 +155,7 @@ class RandomWeights {
   MRStruct stream{};
 };
 
+// Searches the weights from one or several start points.
 class NetworkSearch {
  public:
   NetworkSearch(RequestContext& request, const VisibleTable& visible, const NetworkColumns& columns,
@@ -285,6 +288,7 @@ class NetworkSearch {
     return true;
   }
 
+  // Searches the minimum with L-BFGS, from `point`.
   Status Descend(std::vector<double>& point, double& objective, NewtonSearch::End& end) {
     const NewtonSearch::Limits& limits = rules.limits;
     const std::vector<std::int32_t> kinds(point.size(), 3);
@@ -330,6 +334,7 @@ class NetworkSearch {
     return {};
   }
 
+  // Searches the minimum with the method of Nelder and Mead, which needs no derivatives.
   Status Probe(std::vector<double>& point, double& objective, NewtonSearch::End& end) {
     NewtonSearch::Limits limits = rules.limits;
     limits.lower.assign(point.size(), rules.lower);
@@ -347,6 +352,7 @@ class NetworkSearch {
     return {};
   }
 
+  // Runs all restarts, or stops when simulated annealing has cooled down.
   Status TryAll() {
     RandomWeights random(rules);
     std::vector<double> point =

@@ -14,6 +14,7 @@ namespace zolt {
 // The distribution of random initial weights; values are codes of clients.
 enum class Draw : std::int32_t { Normal = 1, Uniform, Cauchy };
 
+// Parameters of the training.
 struct NetworkRules {
   static constexpr std::int32_t kLimitedMemory = 1,
                                 kSimplex = 14;  // L-BFGS and Nelder-Mead, by the codes of clients
@@ -42,6 +43,7 @@ struct NetworkRules {
   double step = 0.01, temperature = 1000, cooling = 1;
 };
 
+// Progress and results of the training.
 struct NetworkFit {
   struct Step {
     std::int32_t attempt, iteration, evaluations;

@@ -16,6 +16,7 @@ enum class Scaling : std::int32_t { ToUnits = 1, None, ToDeviations };
 // Replacement of missing numbers; values are codes of clients.
 enum class Replacement : std::int32_t { None, Minimum, Maximum, Mean };
 
+// A table column that is an input or the target of a network.
 struct NetworkVariable {
   Text name{};
   bool isClass = false;
@@ -38,6 +39,7 @@ struct NetworkVariable {
 // What a network predicts; values are codes of clients.
 enum class NetworkTarget : std::int32_t { Number = 1, Class, Inputs };
 
+// One or several trained networks for the same variables.
 struct NetworkModel {
   std::vector<NetworkVariable> inputs;
   NetworkTarget kind = NetworkTarget::Number;
@@ -68,6 +70,7 @@ std::vector<std::size_t> ListNodes(const Network& network, std::int32_t code);
 // The connections between layers; values are codes of clients.
 enum class Architecture : std::int32_t { Glim = 1, Mlp, MlpDirect, Custom };
 
+// The structure of a network to be created.
 struct NetworkPlan {
   struct Layer {
     std::int32_t nodes;

@@ -34,7 +34,7 @@ struct CodedNetworkRows {
   std::size_t stride, count;
 };
 
-// Not thread-safe.
+// Reads the variables of a network from table rows. Not thread-safe.
 class NetworkReader {
  public:
   static constexpr std::uint32_t kUnknown = 0xFFFFFFFF;

@@ -17,6 +17,7 @@ struct TableForm {
   bool hasLoops = false, hasNumbers = false, hasLevels = false, hasReplacement = false;
 };
 
+// The values of a row of the table.
 struct NetworkTableRow {
   double sweeps = kMissing, scaling = kMissing;
   std::int32_t kind = 0;

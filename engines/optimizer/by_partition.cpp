@@ -11,10 +11,11 @@
 namespace zolt {
 namespace {
 
-constexpr int kFoundTag = 0, kWordTag = 1;
-constexpr std::size_t kAhead =
-    8;  // partitions that a process may search before the coordinator has confirmed the first
+constexpr int kFoundTag = 0, kContinueTag = 1;
+// Number of partitions that a process may search before the coordinator has confirmed the first.
+constexpr std::size_t kAhead = 8;
 
+// The result of the search in one partition.
 struct Outcome {
   Status status{};
   Text message{};  // error message
@@ -84,12 +85,12 @@ Outcome SearchPartition(RequestContext& ccx, const OptimizationPlan& plan, Objec
 // Searches partition by partition with all processes, if there are no others to distribute them to or if the
 // client reads the program's output.
 Status SearchTogether(RequestContext& ccx, const OptimizationPlan& plan,
-                      std::span<const OwnedPartition> partitions, const TellOptimum& tell) {
+                      std::span<const OwnedPartition> partitions, const ReportOptimum& report) {
   ObjectiveRows rows(ccx, plan.objective);
   for (std::size_t i = 0; i < partitions.size(); ++i) {
     std::optional<Optimum> found;
     RETURN_IF_FAILED(FindOptimum(ccx, plan, rows, partitions[i].key, found));
-    RETURN_IF_FAILED(tell(i, found));
+    RETURN_IF_FAILED(report(i, found));
   }
   return {};
 }
@@ -99,31 +100,31 @@ Status SearchTogether(RequestContext& ccx, const OptimizationPlan& plan,
 void SearchOwnPartitions(RequestContext& ccx, const OptimizationPlan& plan,
                          std::span<const std::string> keys) {
   Communicator& grid = ccx.Grid();
-  const int general = grid.Size() - 1;
+  const int coordinator = grid.Size() - 1;
   const auto receiveReply = [&] {
     char continues;
-    grid.Receive(std::as_writable_bytes(std::span(&continues, 1)), general, kWordTag);
+    grid.Receive(std::as_writable_bytes(std::span(&continues, 1)), coordinator, kContinueTag);
     return continues != 0;
   };
-  std::unique_ptr<RequestContext> apart;
+  std::unique_ptr<RequestContext> singleProcess;
   std::optional<ObjectiveRows> rows;
   const Status begun = Attempt([&] {
-    apart = MakeSingleProcessContext(ccx);
-    rows.emplace(*apart, plan.objective);
+    singleProcess = MakeSingleProcessContext(ccx);
+    rows.emplace(*singleProcess, plan.objective);
     return Status();
   });
-  std::size_t sent = 0, heard = 0;
+  std::size_t sent = 0, confirmed = 0;
   for (bool continues = true; sent < keys.size(); ++sent) {
-    if (sent >= kAhead) continues = receiveReply(), ++heard;
+    if (sent >= kAhead) continues = receiveReply(), ++confirmed;
     if (!continues) break;
     const Outcome outcome =
-        begun.Ok() ? SearchPartition(*apart, plan, *rows, keys[sent]) : Outcome{begun, {}, {}};
+        begun.Ok() ? SearchPartition(*singleProcess, plan, *rows, keys[sent]) : Outcome{begun, {}, {}};
     std::vector<std::byte> bytes;
     const Status saved = Attempt([&] { return Save(outcome, bytes), Status(); });
     if (saved.Failed()) bytes.clear();  // an empty message means that memory ran out
-    SendWhole(grid, bytes, general, kFoundTag);
+    SendWhole(grid, bytes, coordinator, kFoundTag);
   }
-  for (; heard < sent; ++heard) (void)receiveReply();
+  for (; confirmed < sent; ++confirmed) (void)receiveReply();
 }
 
 // What the coordinator knows about the search of another process.
@@ -135,9 +136,9 @@ struct ProcessProgress {
 }  // namespace
 
 Status FindOptima(RequestContext& ccx, const OptimizationPlan& plan,
-                  std::span<const OwnedPartition> partitions, const TellOptimum& tell) {
+                  std::span<const OwnedPartition> partitions, const ReportOptimum& report) {
   Communicator& grid = ccx.Grid();
-  if (grid.Size() < 3 || ccx.programLog) return SearchTogether(ccx, plan, partitions, tell);
+  if (grid.Size() < 3 || ccx.programLog) return SearchTogether(ccx, plan, partitions, report);
   std::vector<ProcessProgress> progress(static_cast<std::size_t>(grid.Size()));
   std::vector<std::string> mine;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -153,7 +154,7 @@ Status FindOptima(RequestContext& ccx, const OptimizationPlan& plan,
     return Agreed(ccx, [] { return Status(); });
   }
   Status status;
-  std::map<std::size_t, Outcome> waiting;  // for earlier partitions
+  std::map<std::size_t, Outcome> pending;  // results that wait for those of earlier partitions
   std::size_t next = 0;
   const auto isDone = [](const ProcessProgress& each) { return each.received == each.last; };
   std::vector<std::byte> bytes;
@@ -163,17 +164,17 @@ Status FindOptima(RequestContext& ccx, const OptimizationPlan& plan,
     KeepFirst(status, ReceiveWhole(grid, bytes, from, kFoundTag));
     const std::size_t partition = sender.partitions[sender.received++];
     KeepFirst(status, Attempt([&]() -> Status {
-                waiting.emplace(partition, bytes.empty() ? Outcome{ZOLT_E_NO_MEMORY, {}, {}} : Load(bytes));
-                for (; status.Ok() && !waiting.empty() && waiting.begin()->first == next; ++next) {
-                  const Outcome outcome = std::move(waiting.extract(waiting.begin()).mapped());
+                pending.emplace(partition, bytes.empty() ? Outcome{ZOLT_E_NO_MEMORY, {}, {}} : Load(bytes));
+                for (; status.Ok() && !pending.empty() && pending.begin()->first == next; ++next) {
+                  const Outcome outcome = std::move(pending.extract(pending.begin()).mapped());
                   if (!outcome.message.empty()) ccx.journal->Message(StatusLevel::Error, outcome.message);
                   RETURN_IF_FAILED(outcome.status);
-                  RETURN_IF_FAILED(tell(next, outcome.found));
+                  RETURN_IF_FAILED(report(next, outcome.found));
                 }
                 return CheckForInterrupt(ccx);
               }));
     const char continues = status.Ok();
-    grid.Send(std::as_bytes(std::span(&continues, 1)), from, kWordTag);
+    grid.Send(std::as_bytes(std::span(&continues, 1)), from, kContinueTag);
     if (!continues) sender.last = std::min(sender.last, sender.received - 1 + kAhead);
   }
   return Agreed(ccx, [&] { return status; });

@@ -14,6 +14,7 @@
 
 namespace zolt {
 
+// The rows over which the objective function is summed.
 class ObjectiveRows {
  public:
   // `itsProgram` must outlive this object.
@@ -42,6 +43,7 @@ class ObjectiveRows {
     double* isLast;
     std::vector<double> results;  // of each row
   };
+  // The state of one thread while it evaluates several points.
   struct Pass;
 
   Sums Unpack(std::span<const double> results, bool withDerivatives) const;

@@ -26,15 +26,17 @@ class Differences {
   ConstrainedSearch::Values From(std::span<const ObjectiveRows::Sums> sums) const {
     ConstrainedSearch::Values values{sums[0].of.value, {}, {}};
     const auto at = [&](std::size_t i) { return sums[i].of.value; };
-    const auto bend = [&](std::size_t pair) { return at(pair) + at(pair + 1) - 2 * at(0); };
+    const auto secondDifference = [&](std::size_t pair) { return at(pair) + at(pair + 1) - 2 * at(0); };
     std::size_t next = 1 + 2 * steps.size();
     for (std::size_t i = 0; i < steps.size(); ++i) {
       const std::size_t own = 1 + 2 * i;
       values.gradient.push_back((at(own) - at(own + 1)) / (2 * steps[i]));
       for (std::size_t j = 0; j < i; ++j, next += 2) {
-        values.hessian.push_back((bend(next) - bend(own) - bend(1 + 2 * j)) / (2 * steps[i] * steps[j]));
+        values.hessian.push_back(
+            (secondDifference(next) - secondDifference(own) - secondDifference(1 + 2 * j)) /
+            (2 * steps[i] * steps[j]));
       }
-      values.hessian.push_back(bend(own) / (steps[i] * steps[i]));
+      values.hessian.push_back(secondDifference(own) / (steps[i] * steps[i]));
     }
     return values;
   }
@@ -53,6 +55,7 @@ class Differences {
   std::vector<double> steps;
 };
 
+// Searches from the best start point.
 class Optimization {
  public:
   Optimization(RequestContext& request, const OptimizationPlan& itsPlan, ObjectiveRows& itsRows)
@@ -78,7 +81,7 @@ class Optimization {
     return x;
   }
 
-  // Evaluates all start points, keeps the best ones or all, and continues from the best.
+  // Evaluates all start points. Returns those to report in `shown`, and the best one in `x`.
   Status TryStarts(std::vector<Optimum::Start>& shown, std::vector<double>& x) {
     std::size_t count = 1;
     for (const std::vector<double>& values : plan.starts) count *= values.size();

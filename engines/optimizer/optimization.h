@@ -25,6 +25,7 @@ struct OptimizationPlan {
   bool mayBeEmpty = false;  // having no rows isn't an error
 };
 
+// The result of a search.
 struct Optimum {
   struct Start {
     std::vector<double> x;
@@ -38,7 +39,7 @@ struct Optimum {
   NewtonSearch::End end = NewtonSearch::kRunning;
   double value = 0;  // negative sum over all rows
   std::int64_t rows = 0;
-  std::vector<bool> isActive;  // by constraint
+  std::vector<bool> isActive;  // by constraint of the client
 };
 
 // Searches over the rows selected by the last call of rows.Find. Only the last process gets the result.

@@ -11,21 +11,21 @@ Status SharedSearch::Run(const std::function<Status()>& search) {
   isOver = false;
   if (!IsLast(ccx)) return Serve();
   const Status status = Supervise(ccx, search);
-  return isOver ? status : EvaluationQuery(status, true);
+  return isOver ? status : BroadcastQuery(status, true);
 }
 
 Status SharedSearch::Ask(std::span<const double> query) {
   return AttemptCollective(ccx.Grid(), [&]() -> Status {
     if (ccx.Grid().Size() == 1) return addUp(query);  // no other process needs a copy
     requested.assign(query.begin(), query.end());
-    RETURN_IF_FAILED(EvaluationQuery({}, false));
+    RETURN_IF_FAILED(BroadcastQuery({}, false));
     return addUp(requested);
   });
 }
 
 Status SharedSearch::Serve() {
   for (;;) {
-    RETURN_IF_FAILED(EvaluationQuery({}, false));
+    RETURN_IF_FAILED(BroadcastQuery({}, false));
     if (isOver) return {};
     (void)addUp(requested);  // `search` gets the status
   }
@@ -33,7 +33,7 @@ Status SharedSearch::Serve() {
 
 // Sends a query, or the end of the search, to all processes. Short queries take a single message. A failure
 // ends the search in all processes.
-Status SharedSearch::EvaluationQuery(Status status, bool isLast) {
+Status SharedSearch::BroadcastQuery(Status status, bool isLast) {
   constexpr std::size_t kShort = 126;
   struct {
     std::uint64_t isLast, count;

@@ -35,7 +35,7 @@ class SharedSearch {
   Status Ask(std::span<const double> query);
 
  private:
-  Status EvaluationQuery(Status status, bool isLast);
+  Status BroadcastQuery(Status status, bool isLast);
   Status Serve();
 
   RequestContext& ccx;
