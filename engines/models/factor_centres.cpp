@@ -90,7 +90,7 @@ class MomentsPerGroup : public StatePerGroup<GroupMoments> {
 
   MomentsPerGroup Fresh() const { return MomentsPerGroup(readers, powers); }
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
-    readers->Lend([&](RowValues& values) {
+    readers->WithReader([&](RowValues& values) {
       values.Read(rows);
       for (std::size_t variable = 0; variable < powers.size(); ++variable) {
         if (powers[variable] > 1) AddVariable(values, variable, groups);

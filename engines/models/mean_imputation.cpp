@@ -49,7 +49,7 @@ class SumsOfColumns : public StatePerGroup<WeightedSums> {
 
   SumsOfColumns Fresh() const { return SumsOfColumns(readers); }
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
-    readers->Lend([&](DesignRows& design) {
+    readers->WithReader([&](DesignRows& design) {
       design.Read(rows);
       for (std::size_t row = 0; row < design.Size(); ++row) {
         if (groups[row] != kNoGroup && design.values.flags[row] == 0) Add(design, row, (*this)[groups[row]]);

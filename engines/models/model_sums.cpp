@@ -274,15 +274,15 @@ void ModelSums::Grow(std::size_t count) {
 }
 
 void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
-  readers->Lend([&](Reader& reader) { reader.Add(rows, groups, *this); });
+  readers->WithReader([&](Reader& reader) { reader.Add(rows, groups, *this); });
 }
 
 void ModelSums::Keep(const SelectedRows& rows, char* const* places) const {
-  readers->Lend([&](Reader& reader) { reader.Keep(rows, places); });
+  readers->WithReader([&](Reader& reader) { reader.Keep(rows, places); });
 }
 
 void ModelSums::AddBuffered(const char* rows, std::size_t length, std::span<const std::uint32_t> groups) {
-  readers->Lend([&](Reader& reader) { reader.AddBuffered(rows, length, groups, *this); });
+  readers->WithReader([&](Reader& reader) { reader.AddBuffered(rows, length, groups, *this); });
 }
 
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums) {

@@ -19,7 +19,7 @@ class ReaderPool {
 
   // Calls `use` with a reader that no other thread uses meanwhile.
   template <typename Use>
-  void Lend(Use use) {
+  void WithReader(Use use) {
     std::unique_ptr<Reader> reader = Take();
     use(*reader);
     const std::lock_guard guard(lock);

@@ -22,7 +22,7 @@ class RowsOfLevels : public StatePerGroup<LevelRows> {
 
   RowsOfLevels Fresh() const { return RowsOfLevels(readers); }
   void Add(const SelectedRows& rows, const std::uint32_t* levels) {
-    readers->Lend([&](RowValues& values) {
+    readers->WithReader([&](RowValues& values) {
       values.Read(rows);
       values.CheckClasses(rows);
       for (std::size_t i = 0; i < rows.Size(); ++i) {

@@ -57,8 +57,8 @@ namespace {
 
 // Predicts the ratings of this process's items; others are set to 0.
 Status PredictLocalItems(const TaskGroup& taskGroup, const RecommenderMethod& method,
-                         std::span<const Rating> some, const RatingRows& known, std::vector<double>& told,
-                         Fallback fallback) {
+                         std::span<const Rating> some, const RatingRows& known,
+                         std::vector<double>& predictions, Fallback fallback) {
   const LocalItems mine(taskGroup, method.ratings->ItemCount());
   std::vector<std::uint32_t> users;
   std::vector<std::size_t> begins;
@@ -68,7 +68,7 @@ Status PredictLocalItems(const TaskGroup& taskGroup, const RecommenderMethod& me
     begins.push_back(i);
   }
   begins.push_back(some.size());
-  told.assign(some.size(), 0);
+  predictions.assign(some.size(), 0);
   SharedUsers profiles;
   RETURN_IF_FAILED(profiles.Gather(taskGroup, method, known, users));
   std::atomic<std::size_t> next = 0;
@@ -90,7 +90,7 @@ Status PredictLocalItems(const TaskGroup& taskGroup, const RecommenderMethod& me
       predicted.resize(items.size());
       profile.guesses ? method.PredictAny(profile, items, predicted)
                       : method.Predict(profile, items, predicted);
-      for (std::size_t k = 0; k < places.size(); ++k) told[places[k]] = predicted[k];
+      for (std::size_t k = 0; k < places.size(); ++k) predictions[places[k]] = predicted[k];
     }
     return {};
   });
@@ -100,10 +100,10 @@ Status PredictLocalItems(const TaskGroup& taskGroup, const RecommenderMethod& me
 
 // Processes predict the ratings of all in common batches.
 Status PredictRatings(const TaskGroup& taskGroup, const RecommenderMethod& method,
-                      std::span<const Rating> some, const RatingRows& known, std::vector<double>& told,
+                      std::span<const Rating> some, const RatingRows& known, std::vector<double>& predictions,
                       Fallback fallback) {
   constexpr std::size_t kTogether = std::size_t{1} << 14;  // each requires all known ratings of its user
-  told.clear();
+  predictions.clear();
   RETURN_IF_FAILED(taskGroup.Agree());
   Batches batches(taskGroup, some.size(),
                   taskGroup.IsAlone() ? some.size() : std::min(kTogether, method.MostAtOnce()));
@@ -116,7 +116,7 @@ Status PredictRatings(const TaskGroup& taskGroup, const RecommenderMethod& metho
     RETURN_IF_FAILED(taskGroup.Agree());
     taskGroup.ReduceScatter(results, batches.begins);
     const double* const its = results.data() + batches.begins[static_cast<std::size_t>(taskGroup.Rank())];
-    told.insert(told.end(), its, its + batches.size);
+    predictions.insert(predictions.end(), its, its + batches.size);
   }
   return {};
 }
@@ -169,12 +169,12 @@ Status HeldOut::Draw(const TaskGroup& taskGroup, const RatingRows& all) {
 }
 
 Status HeldOut::Judge(const TaskGroup& taskGroup, const RecommenderMethod& method, const RatingRows& known) {
-  std::vector<double> told;
-  RETURN_IF_FAILED(PredictRatings(taskGroup, method, ratings, known, told));
+  std::vector<double> predictions;
+  RETURN_IF_FAILED(PredictRatings(taskGroup, method, ratings, known, predictions));
   RatingErrors errors;
   for (std::size_t i = 0; i < ratings.size(); ++i) {
     const auto& [user, item, rating] = ratings[i];
-    errors.Add(rating, told[i], std::isnan(rules.liked) ? method.ratings->MeanOf(user) : rules.liked);
+    errors.Add(rating, predictions[i], std::isnan(rules.liked) ? method.ratings->MeanOf(user) : rules.liked);
   }
   RETURN_IF_FAILED(taskGroup.Agree());
   taskGroup.Merge(std::span(&errors, 1));

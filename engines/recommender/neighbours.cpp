@@ -36,7 +36,7 @@ struct alignas(kLaneBytes) Similarities {
 struct alignas(kLaneBytes) DeviationSums {
   Lanes changes, weights;
 };
-// `rest` must have space for one more element than there are voices.
+// `rest` must have space for `count` + 1 elements.
 ZOLT_CLONES void SumDeviations(const Similarities* all, const RatedItem* ratedItems, std::size_t count,
                                std::size_t most, Similarities* rest, DeviationSums& sums) {
   constexpr std::size_t kAtOnce = 10;  // number of best similarities that fit into registers

@@ -447,7 +447,7 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
   return {};
 }
 
-// Names that are too long match nobody, in particular no user whose name is their prefix.
+// Names that are too long match no user, not even one whose name is their prefix.
 std::string Ratings::NameOf(std::string_view given) const {
   const std::string_view name = TrimRight(given);
   const bool isShort = userNames.areNumbers && name.size() < userNames.width;

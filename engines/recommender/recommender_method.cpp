@@ -221,7 +221,7 @@ class Picker {
 };
 
 // Recommends items to batches of users. Each process selects the best of its items for all users, or the best
-// of all items for the users assigned to it; the process that asked for a user merges the results.
+// of all items for the users assigned to it; the process that requested them merges the results.
 class ListMaker {
  public:
   ListMaker(const TaskGroup& itsTaskGroup, const RecommenderMethod& itsMethod, std::size_t itsMost,
@@ -351,7 +351,7 @@ class ListMaker {
     return {};
   }
 
-  // Merges the selections of all processes, on the process that asked for a user.
+  // Merges the selections of all processes, on the process that requested them.
   Status Merge(const std::vector<std::size_t>& begins, std::vector<List>& found) const {
     if (taskGroup.IsAlone()) return {};
     struct Choice {

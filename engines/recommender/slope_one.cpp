@@ -147,8 +147,8 @@ class SlopeOne final : public RecommenderMethod {
 
   double InUnits(double value) const { return units ? std::rint(value * *units) : value; }
 
-  // Returns 0 if nobody has rated the item together with one of the user's items. `of` returns the difference
-  // from another item.
+  // Returns 0 if no user has rated the item together with one of the user's items. `of` returns the
+  // difference from another item.
   template <typename Of>
   double Predict(const Profile& user, std::span<const double> values, std::uint32_t item, Of of) const {
     double sum = 0, count = 0;
