@@ -20,7 +20,7 @@ namespace zolt {
 namespace {
 
 struct RulesOptions : TableRows {
-  std::string basket, item, time, kept, scores;
+  std::string basket, item, time, into, scores;
   std::optional<double> support;
   double confidence = 0.5;
   int most = 4;
@@ -142,7 +142,7 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   const std::string scored = AskRules(server, selected, request).kept.at(0);
   // Sorted, as the order of the baskets differs between the processes of a grid.
   ShowRows(server, {.rows = {scored}, .order = {Decode(options.basket)}}, options.output);
-  options.kept.empty() ? AskDrop(server, scored) : SaveResult(server, scored, options.kept);
+  options.into.empty() ? AskDrop(server, scored) : SaveResult(server, scored, options.into);
 }
 
 std::string WhyNothing(const ServerAddress& server, const RulesOptions& options, double least) {
@@ -184,7 +184,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
                    "than a shorter one");
   command.add_option("--time", options->time,
                      "Column with the time; finds sequential patterns instead of rules");
-  AddInto(command, options->kept, "Also save all rules or sequences as a table");
+  AddInto(command, options->into, "Also save all rules or sequences as a table");
   command
       .add_option(
           "--match", options->scores,
@@ -200,7 +200,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     const BasketResult answer = AskRules(server, options->Selected(), request);
     if (answer.kept.empty()) {
       const std::string nothing = WhyNothing(server, *options, least);
-      if (!options->kept.empty()) throw std::runtime_error(nothing);
+      if (!options->into.empty()) throw std::runtime_error(nothing);
       if (TextTable::IsForPeople()) return PrintMessage(nothing);
       return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));
     }
@@ -215,7 +215,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       PrintSequences(AskRows(server, rows, {"tn"}));
     }
     options->output.PrintOmitted(AskNumRows(server, {made}), areRules ? "rule" : "sequence");
-    options->kept.empty() ? AskDrop(server, made) : SaveResult(server, made, options->kept);
+    options->into.empty() ? AskDrop(server, made) : SaveResult(server, made, options->into);
   });
 }
 const Command kRules("rules", "Find association rules or sequential patterns", AddRules, Topic::Patterns,
