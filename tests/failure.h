@@ -15,11 +15,11 @@ StatusReply Failure(Ask ask) {
   } catch (const RequestFailed& failure) {
     return failure.reply;
   }
-  ADD_FAILURE() << "was done";
+  ADD_FAILURE() << "The request has succeeded.";
   return {};
 }
 
-// Returns the status of a request, also if it succeeds.
+// Returns the status of a request, which may also succeed.
 template <typename Ask>
 Status FailureOf(Ask ask) {
   try {

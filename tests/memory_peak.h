@@ -22,7 +22,7 @@ inline std::int64_t ReadProcessStatus(pid_t process, std::string_view label) {
 // Measures the peak memory since this object was created, minus the memory used then.
 class MemoryPeak {
  public:
-  explicit MemoryPeak(pid_t member) : process(member) {
+  explicit MemoryPeak(pid_t ofProcess) : process(ofProcess) {
     std::ofstream("/proc/" + std::to_string(process) + "/clear_refs") << 5;
     before = ReadProcessStatus(process, "VmRSS:");
   }

@@ -32,11 +32,13 @@ inline std::vector<std::string> CommandLine(int processes, const std::string& pr
           folder / program};
 }
 
+// Result of a program that has ended.
 struct Outcome {
   bool isDone;
   std::string said;  // stdout and stderr, including messages of mpiexec
 };
 
+// Runs a command line in a shell until it ends.
 inline Outcome RunCommand(const std::string& command) {
   FILE* const output = popen((command + " 2>&1").c_str(), "r");
   Outcome outcome{};

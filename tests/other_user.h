@@ -14,8 +14,8 @@ namespace zolt {
 
 inline constexpr uid_t kOtherUser = 60'001;
 
-// Runs a step on a thread with another user id. The system call only affects this thread and those that it
-// starts.
+// Starts a thread with another user id, which runs a step. The system call only affects this thread and those
+// that it starts.
 template <typename Step>
 std::jthread As(uid_t user, Step step) {
   return std::jthread([user, step = std::move(step)] {

@@ -1,4 +1,4 @@
-// Client of the stream scoring action.
+// Client of the action that scores a stream of records by a program.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -13,7 +13,8 @@
 
 namespace zolt {
 
-// Sends and receives numbers, and texts of 8 bytes for names that end with "$".
+// An open request that scores records one after another. Fields and results are numbers, or texts of 8 bytes
+// if their names end with "$".
 class RecordStream {
  public:
   RecordStream(const ServerAddress& server, const std::vector<Text>& fields, const std::vector<Text>& results,

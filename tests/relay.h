@@ -1,4 +1,4 @@
-// A proxy between clients and their server.
+// A proxy between clients and their server, which can change what they send to each other.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -19,8 +19,7 @@
 
 namespace zolt {
 
-// Listens on a port and forwards all data between clients and the real server. It can change the headers of
-// requests.
+// Listens on a port and forwards all data between its clients and the real server.
 class Relay {
  public:
   // Changes the header of a request, and returns the data to send after it.
@@ -28,21 +27,22 @@ class Relay {
   // Changes the data that the server sends, block by block.
   using ChangeReply = std::function<void(std::vector<std::byte>&)>;
 
+  // The relay runs as `user`. It calls `before` for each client before it connects to the server.
   Relay(
       uid_t user, const ServerAddress& server, std::function<void()> before = [] {},
       ChangeHeader change = nullptr, ChangeReply changeReply = nullptr) {
     EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
     address.port = listener->Port();
     thread = As(user, [this, server, before = std::move(before), change = std::move(change), changeReply] {
-      std::vector<std::jthread> conversations;
+      std::vector<std::jthread> directions;
       while (std::shared_ptr<QJSocket> client = listener->Accept()) {
         before();
         const std::shared_ptr<QJSocket> other = QJSocket::Connect(server.host, server.port);
-        conversations.emplace_back([=] {
+        directions.emplace_back([=] {
           if (change) ForwardHeader(*client, *other, change);
           Forward(*client, *other);
         });
-        conversations.emplace_back([=] { Forward(*other, *client, changeReply); });
+        directions.emplace_back([=] { Forward(*other, *client, changeReply); });
       }
     });
   }

@@ -1,4 +1,4 @@
-// The server as a child process: a single one, or a grid of several processes.
+// The server program, started by a test: a single process, or a grid of several processes under mpiexec.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -24,6 +24,7 @@
 
 namespace zolt {
 
+// Runs zoltserver on a free port, and stops it at the end of its lifetime.
 class ServerProgram {
  public:
   explicit ServerProgram(int processes = 1, const std::vector<std::string>& options = {}) {
@@ -58,7 +59,7 @@ class ServerProgram {
   ServerProgram& operator=(const ServerProgram&) = delete;
 
   pid_t Process() const { return process; }
-  // The server process itself, or the processes that mpiexec has started.
+  // Returns the process ids of the server: its own, or those of the processes that mpiexec has started.
   std::vector<pid_t> Members() const {
     const std::vector<pid_t> children = ChildrenOf(process);
     return children.empty() ? std::vector{process} : children;
@@ -93,7 +94,8 @@ class ServerProgram {
   ServerAddress address;
 };
 
-// In grids that are started during its lifetime, all processes take part in queries about small tables, too.
+// Disables the fast path of grids that are started during its lifetime: all processes take part in queries
+// about small tables, too.
 struct LocalAnswersDisabled {
   LocalAnswersDisabled() { setenv("ZOLT_SMALL_TABLE", "0", 1); }
   ~LocalAnswersDisabled() { unsetenv("ZOLT_SMALL_TABLE"); }
@@ -101,8 +103,8 @@ struct LocalAnswersDisabled {
 
 inline const auto kProgramBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
 
-// The files of servers that have ended. Older files belong to killed servers whose process numbers were
-// reused.
+// Waits until the processes have ended, and returns the files that they have left behind. Files that are
+// older than this program belong to killed servers whose process ids were reused.
 inline std::vector<std::filesystem::path> FilesOf(const std::vector<pid_t>& members) {
   std::vector<std::filesystem::path> files;
   for (const pid_t member : members) {

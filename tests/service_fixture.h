@@ -1,5 +1,5 @@
-// A server as its clients see it. A single process and a grid have the same results, so these tests run with
-// each.
+// Fixture for tests that see the server as clients do. A single process and grids must have the same results,
+// so each test runs with servers of several sizes.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -22,6 +22,7 @@
 
 namespace zolt {
 
+// The parameter is the number of processes.
 class ServiceTest : public testing::TestWithParam<int> {
  protected:
   using Column = TestColumn;

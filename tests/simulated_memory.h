@@ -1,4 +1,4 @@
-// Simulates a machine with a given amount of memory, by a mount namespace, which only root may create.
+// Simulates a machine with a given amount of memory.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// Replaces /proc/meminfo for some processes, by a mount namespace, which only root may create.
 class SimulatedMemory {
  public:
   explicit SimulatedMemory(std::int64_t total, std::int64_t available) { Report(total, available); }
@@ -26,7 +27,7 @@ class SimulatedMemory {
            mount("none", "/dev/shm", "tmpfs", 0, nullptr) == 0 &&
            mount(report.c_str(), "/proc/meminfo", nullptr, MS_BIND, nullptr) == 0;
   }
-  // Both in mebibytes.
+  // Sets the memory of the machine, in mebibytes.
   void Report(std::int64_t total, std::int64_t available) const {
     constexpr std::int64_t kKibibytes = 1024;
     std::ofstream(report) << "MemTotal: " << total * kKibibytes << " kB\nMemFree: " << available * kKibibytes

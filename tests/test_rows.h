@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// A column with its values.
 struct TestColumn {
   TextView name;
   std::vector<double> values;

@@ -1,4 +1,4 @@
-// A grid whose processes are threads of the test program.
+// A grid whose processes are threads of the test program, so that tests need no MPI.
 #pragma once
 
 #include <algorithm>
@@ -19,6 +19,7 @@ extern "C" __attribute__((weak)) int HeldLocks();  // defined by test programs t
 
 namespace zolt {
 
+// Passes messages between threads, each of which has an inbox.
 class ThreadCommunicator final : public Communicator {
   static constexpr int kCollective = -2;  // message tag of collective calls
 
@@ -29,6 +30,7 @@ class ThreadCommunicator final : public Communicator {
       int from, tag;
       std::vector<std::byte> data;
     };
+    // A receive call that waits for a message from this process, with this tag.
     struct Request {
       bool Fits(const Message& message) const {
         return (message.from == from || from == kAnySource) &&
@@ -36,8 +38,8 @@ class ThreadCommunicator final : public Communicator {
       }
       int from, tag;
     };
-    // One for each member. A message wakes only the threads that wait for it, as waking all would take most
-    // of the time of tests.
+    // Received messages of a member. A message wakes only the threads that wait for it, as waking all would
+    // take most of the time of tests.
     struct Inbox {
       std::mutex lock;
       std::condition_variable arrived;
@@ -108,7 +110,7 @@ class ThreadCommunicator final : public Communicator {
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) override {
     // Members of the world communicator may take part one at a time, under a lock. In other communicators no
     // thread may hold a lock of its own process.
-    if (shared->isChild && HeldLocks && HeldLocks() > 0) Abort("meets others with a lock of its own");
+    if (shared->isChild && HeldLocks && HeldLocks() > 0) Abort("called a collective function under a lock");
     for (int to = 0; to < Size(); ++to) Send(out[static_cast<std::size_t>(to)], to, kCollective);
     for (int from = 0; from < Size(); ++from) Receive(in[static_cast<std::size_t>(from)], from, kCollective);
     const auto size = static_cast<std::size_t>(Size());
@@ -171,7 +173,7 @@ class ThreadCommunicator final : public Communicator {
   std::size_t duplicates = 0;
 };
 
-// The grid from the point of view of one thread.
+// The grid as one of its processes, which is a thread, sees it.
 class ThreadGrid final : public QJGrid {
  public:
   ThreadGrid(std::shared_ptr<ThreadCommunicator::Shared> group, int rank) : world(std::move(group), rank) {}

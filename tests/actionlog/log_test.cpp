@@ -176,11 +176,11 @@ TEST_F(ActionLogTest, DescribesNetworks) {
   std::ofstream(path) << "a,b\n1,2\n2,3\n";
   LoadCsv(address, path, "t");
   std::filesystem::remove(path);
-  NetworkRequest wish{.target = U"b", .inputs = {U"a"}, .units = {10, 0, 5}};
-  wish.parameters.neuralFlags = ANNParms::kTrain;
-  wish.parameters.maxIter = 1;
-  wish.parameters.lowerBound = -3;
-  AskNetwork(address, {"t"}, wish);
+  NetworkRequest query{.target = U"b", .inputs = {U"a"}, .units = {10, 0, 5}};
+  query.parameters.neuralFlags = ANNParms::kTrain;
+  query.parameters.maxIter = 1;
+  query.parameters.lowerBound = -3;
+  AskNetwork(address, {"t"}, query);
   const std::string line = Lines().at(1);
   EXPECT_THAT(Field(line, "RawCmd", "ExeCmd"),
               HasSubstr(R"( "inputVarNames=a" "TargetVarName=b" "neuralFlags=1" "hiddenUnits=10,0,5" )"));
@@ -219,13 +219,13 @@ TEST_F(ActionLogTest, RecordsTheTimeOfPhases) {
   std::ofstream(path) << "a,b\np,q\nq,r\n";
   LoadCsv(address, path, "t");
   std::filesystem::remove(path);
-  ClusterRequest wish;
-  wish.parameters.method = ClusterParms::kDensity;
-  wish.parameters.clusterEps = wish.parameters.clusterMinPoints = 1;
-  wish.parameters.convergence = kMissing;
+  ClusterRequest query;
+  query.parameters.method = ClusterParms::kDensity;
+  query.parameters.clusterEps = query.parameters.clusterMinPoints = 1;
+  query.parameters.convergence = kMissing;
   for (const std::uint32_t flags2 : {std::uint32_t{0}, flag2::timePhases}) {
     const Selection rows{.table = "t", .by = {.flags2 = flags2}};
-    AskClusters(address, rows, wish);
+    AskClusters(address, rows, query);
     AskHypergraph(address, rows, {});
   }
   const auto lines = Lines();
@@ -256,8 +256,8 @@ TEST_F(ActionLogTest, ShowsDefaultParameters) {
 TEST_F(ActionLogTest, ShowsParametersThatAnActionHasChanged) {
   Start(options);
   InstanceState& instance = server->Instance();
-  ClientLink nobody(nullptr, instance.end);
-  std::optional<RequestContext> request(std::in_place, instance, nobody);
+  ClientLink noClient(nullptr, instance.end);
+  std::optional<RequestContext> request(std::in_place, instance, noClient);
   RequestContext& ccx = *request;
   TakeHeader(ccx, MakeHeader(kServerVersion));
   ccx.logRecord.Begin(ccx.header);
@@ -281,8 +281,8 @@ TEST_F(ActionLogTest, ShowsParametersThatAnActionHasChanged) {
 TEST_F(ActionLogTest, RecordsCrashes) {
   Start(options);
   InstanceState& instance = server->Instance();
-  ClientLink nobody(nullptr, instance.end);
-  std::optional<RequestContext> request(std::in_place, instance, nobody);
+  ClientLink noClient(nullptr, instance.end);
+  std::optional<RequestContext> request(std::in_place, instance, noClient);
   request->logRecord.Begin(MakeHeader(kServerVersion));
   const volatile int* const forbidden =
       static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
@@ -408,14 +408,14 @@ TEST_F(ActionLogTest, FailsNoRequestWhenItCannotBeWritten) {
 
   // Replaced by one atomic operation each way, since the entry of the last request may not have been written
   // yet.
-  const std::filesystem::path file = File(), aside = directory.string() + "_aside",
+  const std::filesystem::path file = File(), moved = directory.string() + "_aside",
                               full = directory.string() + "_full";
-  std::filesystem::create_hard_link(file, aside);
+  std::filesystem::create_hard_link(file, moved);
   std::filesystem::create_symlink("/dev/full", full);
   std::filesystem::rename(full, file);
   while (troubles() < 2) ExpectService();
   for (int request = 0; request < 5; ++request) ExpectService();
-  std::filesystem::rename(aside, file);
+  std::filesystem::rename(moved, file);
   ExpectService();
   server.reset();
   EXPECT_EQ(troubles(), 2u);  // one message, not one per line

@@ -222,8 +222,6 @@ TEST_P(AggregateTest, MakesATable) {
   EXPECT_EQ(AskAggregateTable(address, {"T"}, {}), "");  // without groups there is no table
 }
 
-// In partitions sorted by time, each row has the aggregates up to it. Column names are truncated to leave
-// space for suffixes, and numbered if they repeat.
 TEST_P(AggregateTest, DistinguishesInfiniteNumbers) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   AddTable("T", {{U"g", {kInfinity, 1, -kInfinity, kInfinity, kMissing}}, {U"x", {1, 2, 4, 8, 16}}});
@@ -307,7 +305,7 @@ TEST_P(AggregateTest, DividesNumbersIntoBins) {
   EXPECT_EQ(FailureOf([&] { Ask(query); }), ZOLT_E_BIN_EDGES);
 }
 
-// Except for rounding errors.
+// Rounding errors may place a value in the bin before the first one.
 TEST_P(AggregateTest, WindowsMayBeginOneBinBeforeTheValues) {
   AddTable("T", {{U"id", {-1.65, -1.55}}, {U"x", {1, 2}}});
   AggregateRequest query{.items = {{U"x"}}};
@@ -478,7 +476,8 @@ TEST_P(AggregateTest, FindsTheSameInSegmentsWithLongWindows) {
   }
 }
 
-// With this many steps, values are kept sorted, since searching all of them at each step would take too long.
+// With this many steps, the server maintains a sorted list of values, since searching all of them at each
+// step would take too long.
 TEST_P(AggregateTest, ComputesRunningMediansAndModes) {
   constexpr std::size_t kSteps = 3'000;
   std::vector<double> time, x, sorted;

@@ -136,7 +136,7 @@ TEST_P(ChangesTest, UpdateRows) {
   EXPECT_EQ(AskUpdate(address, {"T", U"id > 5000"}, U"x = 1"), 0);
 }
 
-// Also across processes.
+// Retained values pass from the last row of a process to the first row of the next one.
 TEST_P(ChangesTest, RetainValuesFromRowToRow) {
   constexpr int kRows = 1000;
   Load("T", kRows);
@@ -460,7 +460,7 @@ TEST_P(ChangesTest, ShowWholeCommitsOnly) {
 }
 
 // Saved orders must not show purged rows.
-TEST_P(ChangesTest, PurgeRowsFromKeptOrders) {
+TEST_P(ChangesTest, PurgeRowsFromSavedOrders) {
   Load("T", 100);
   const std::int32_t order = AskSortOrder(address, {"T"}, {U"id"});
   const auto count = [&](std::int32_t number) {

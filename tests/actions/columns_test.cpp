@@ -106,7 +106,7 @@ TEST_F(ColumnsTest, DontStopEachOther) {
   EXPECT_EQ(Count(U"last = few + i"), 1000);
 }
 
-// Not even columns that are added later with the same name change this.
+// A variable of a formula stays separate from columns, even if a column with its name is added later.
 TEST_F(ColumnsTest, HaveSeparateVariables) {
   Publish("T", layout, {MakeRows(0, 1000)});
   AskAddColumn(address, "T", U"odd", U"array w{1} _temporary_; if mod(i, 2) = 1 then t = i; odd = t;");
@@ -263,8 +263,8 @@ TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
 TEST_F(ColumnsTest, SeePartitions) {
   const auto table = Publish("T", layout, {MakeRows(0, 10'000)});
   table->partitionBy = U"kind\0";
-  ThreadPool workers(instance->threads, 1);
-  ASSERT_TRUE(PartitionTable(workers, *table, *CreateLocale(U"en_US"), Collation::RUX, false).Ok());
+  ThreadPool pool(instance->threads, 1);
+  ASSERT_TRUE(PartitionTable(pool, *table, *CreateLocale(U"en_US"), Collation::RUX, false).Ok());
   table->file->liveRows = table->file->LocalRows();
   AskAddColumn(address, "T", U"n", U"n + 1");
   AskAddColumn(address, "T", U"edge", U"edge = __first_in_partition + 2 * __last_in_partition");

@@ -18,8 +18,9 @@ class ContrivedDesign {
     const std::int64_t levels[] = {2 + Below(3), 2 + Below(2)};
     const std::int64_t apart =
                            std::array<std::int64_t, 6>{
-                               0, 16, 80, 16'000, 16'000'000, 16'000'000'000}[Place(6)],
-                       origin = std::array<std::int64_t, 4>{0, 1'600, 16'000'000, 16'000'000'000}[Place(4)];
+                               0, 16, 80, 16'000, 16'000'000, 16'000'000'000}[IndexBelow(6)],
+                       origin =
+                           std::array<std::int64_t, 4>{0, 1'600, 16'000'000, 16'000'000'000}[IndexBelow(4)];
     const std::int64_t slope = Below(4);
     const bool isFree = Below(4) == 0;
     std::int64_t places[2][2][4];  // of x and z, by level of g and h
@@ -42,7 +43,7 @@ class ContrivedDesign {
     const EffectNames all{{U"g"},       {U"h"},       {U"x"},       {U"z"},       {U"g", U"h"},
                           {U"x", U"g"}, {U"x", U"h"}, {U"z", U"g"}, {U"z", U"h"}, {U"x", U"g", U"h"}};
     for (std::int64_t left = 2 + Below(5); left > 0; --left) {
-      const std::vector<Text>& effect = all[Place(10)];
+      const std::vector<Text>& effect = all[IndexBelow(10)];
       if (std::ranges::find(effects, effect) == effects.end()) effects.push_back(effect);
     }
   }
@@ -52,11 +53,12 @@ class ContrivedDesign {
   std::vector<TestColumn> columns{{U"g", {}}, {U"h", {}}, {U"x", {}}, {U"z", {}}, {U"y", {}}};
 
  private:
+  // Returns a pseudo-random number below `count`, by the same generator as the script.
   std::int64_t Below(std::int64_t count) {
     state = state * 6364136223846793005 + 1442695040888963407;
     return std::int64_t(state >> 33) % count;
   }
-  std::size_t Place(std::int64_t count) { return std::size_t(Below(count)); }
+  std::size_t IndexBelow(std::int64_t count) { return std::size_t(Below(count)); }
 
   std::uint64_t state;
 };

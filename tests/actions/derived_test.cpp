@@ -52,9 +52,9 @@ class Derived : public ServiceTest {
     Connection connection(address);
     zolt::Ask(connection, action::distributionInfo, {table});
     connection.Expect();
-    std::vector<QJPLIM_DISTRIBUTIONINFO> shares(connection.Read<std::uint32_t>());
-    connection.Read(std::as_writable_bytes(std::span(shares)));
-    return shares;
+    std::vector<QJPLIM_DISTRIBUTIONINFO> processes(connection.Read<std::uint32_t>());
+    connection.Read(std::as_writable_bytes(std::span(processes)));
+    return processes;
   }
 };
 INSTANTIATE_TEST_SUITE_P(Processes, Derived, kProcesses);
@@ -177,12 +177,12 @@ TEST_P(Derived, BalancedTablesHaveTheSameRows) {
   EXPECT_EQ(found.at(0).n, wanted.at(0).n);
   EXPECT_EQ(found.at(0).sum, wanted.at(0).sum);
   EXPECT_EQ(found.at(1).sum, 2 * wanted.at(0).sum);
-  const auto shares = Distribution(made);
-  const auto [least, most] = std::ranges::minmax(shares, {}, &QJPLIM_DISTRIBUTIONINFO::rows);
+  const auto processes = Distribution(made);
+  const auto [least, most] = std::ranges::minmax(processes, {}, &QJPLIM_DISTRIBUTIONINFO::rows);
   EXPECT_LE(most.rows, least.rows + 1);
 }
 
-TEST_P(Derived, CopiesAndSubsets) {
+TEST_P(Derived, CopiesHaveTheRequestedRowsAndColumns) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {5, 6, 7, 8}}});
   EXPECT_THAT(Rows(AskDerive(address, {.rows = {"T"}})),
               UnorderedElementsAre(" 1 5", " 2 6", " 3 7", " 4 8"));
@@ -190,7 +190,7 @@ TEST_P(Derived, CopiesAndSubsets) {
               UnorderedElementsAre("7", "8"));
 }
 
-TEST_P(Derived, AppendsTheRowsOfASecondTable) {
+TEST_P(Derived, CopiesCanIncludeTheRowsOfASecondTable) {
   AddTable("T", {{U"x", {1, 2}}, {U"y", {5, 6}}});
   AddTable("MORE", {{U"x", {3, 4}}, {U"z", {7, 8}}});
   EXPECT_THAT(Rows(AskDerive(address, {.rows = {"T", U"x > 1"}, .secondTable = "MORE"}), {U"x", U"y", U"z"}),
@@ -243,7 +243,7 @@ TEST_P(Derived, TotalsRunWithinPartitions) {
       UnorderedElementsAre("1 1 1", "1 3 4", "1 5 9", "2 2 2", "2 4 6"));
 }
 
-// Also across processes.
+// Totals pass from the last row of a process to the first row of the next one.
 TEST_P(Derived, TotalsRunOverAllRows) {
   std::vector<double> x;
   std::vector<std::string> expected;
@@ -318,7 +318,7 @@ TEST_P(Derived, CopiesOfPartitionsKeepOrChangeTheirOrder) {
   }
 }
 
-// Compared with a simple loop, with keys that some dimensions lack or contain twice.
+// The expected rows are from a simple loop. Some dimensions lack keys or contain them twice.
 TEST_P(Derived, StarsAreLeftJoins) {
   constexpr int kRows = 20'000;
   std::mt19937 random;

@@ -326,7 +326,7 @@ TEST_P(DistantLevelsTest, LoseNoColumnInAnyOrder) {
   } while (std::ranges::next_permutation(effects).found);
 }
 
-// However small the contribution is in the last level, which is explained by this and the other effects.
+// The last level is explained by this and the other effects, however small its contribution is.
 TEST_P(DistantLevelsTest, LeaveNothingToTestInCollinearEffects) {
   constexpr std::size_t kRows = 240;
   const DistantLevelsCase its{"told by g", {0, 5, 9}};

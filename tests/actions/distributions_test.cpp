@@ -341,7 +341,7 @@ TEST_P(DistributionsTest, DensitiesAreSumsOfKernels) {
   }
 }
 
-// Even if the curve ends at a grid point.
+// The curve may end at a grid point.
 TEST_P(DistributionsTest, DensitiesHaveNoPointTwice) {
   AddTable(
       "T",

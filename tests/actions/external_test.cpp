@@ -370,39 +370,39 @@ TEST_P(External, ProcessesServeNoOtherClient) {
   EXPECT_EQ(CountProcesses(), 0);
 }
 
-// A module process that sends invalid messages.
-class ExternalLies : public ActionsTest {
+// Requests whose module process sends an invalid message. The options select which one.
+class InvalidModuleMessages : public ActionsTest {
  protected:
-  ExternalLies() {
+  InvalidModuleMessages() {
     EXPECT_TRUE(
         host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
     EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_EXTERNAL", (Programs() / "external_liar").u32string()).Ok());
     AddTable("T", {{U"x", {3, 4, 5}}});
   }
-  Status Ask(const Text& lie, std::int32_t limit = 0) {
-    const ExternalRequest request{.module = U"tried.so", .options = lie, .limit = limit, .isBeside = true};
+  Status Ask(const Text& fault, std::int32_t limit = 0) {
+    const ExternalRequest request{.module = U"tried.so", .options = fault, .limit = limit, .isBeside = true};
     return FailureOf([&] { AskDrop(address, AskExternal(address, {"T"}, request).table); });
   }
 };
 
-TEST_F(ExternalLies, AreRefused) {
-  for (const Text lie :
+TEST_F(InvalidModuleMessages, AreRefused) {
+  for (const Text fault :
        {U"short message", U"other message", U"missing text", U"small batches", U"negative columns"}) {
-    EXPECT_EQ(Ask(lie), QJ_E_SERVICE_REFUSED) << std::string(lie.begin(), lie.end());
+    EXPECT_EQ(Ask(fault), QJ_E_SERVICE_REFUSED) << std::string(fault.begin(), fault.end());
   }
-  for (const Text lie : {U"half a message", U"endless columns", U"endless texts"})
-    EXPECT_EQ(Ask(lie, 1), ZOLT_E_TIMEOUT);
-  EXPECT_EQ(Ask(U"short question"), QJ_E_SERVICE_REFUSED);
+  for (const Text fault : {U"half a message", U"endless columns", U"endless texts"})
+    EXPECT_EQ(Ask(fault, 1), ZOLT_E_TIMEOUT);
+  EXPECT_EQ(Ask(U"short request"), QJ_E_SERVICE_REFUSED);
   EXPECT_EQ(Ask(U"wrapped length"), ZOLT_E_EXTACTION_MESSAGE);
   EXPECT_EQ(Ask(U"silence", 1), ZOLT_E_TIMEOUT);
   EXPECT_EQ(Ask(U"no connection", 1), ZOLT_E_TIMEOUT);
   EXPECT_EQ(AskTables(address).size(), 1u);
 }
 
-TEST_F(ExternalLies, AccessOnlyTheirOwnRecords) {
-  for (const Text lie :
-       {U"", U"unknown records", U"released records", U"locations", U"wrong secret", U"silent strangers"}) {
-    EXPECT_EQ(Ask(lie), Status()) << std::string(lie.begin(), lie.end());
+TEST_F(InvalidModuleMessages, CannotAccessOtherRecords) {
+  for (const Text fault :
+       {U"", U"unknown records", U"released records", U"locations", U"wrong secret", U"idle connections"}) {
+    EXPECT_EQ(Ask(fault), Status()) << std::string(fault.begin(), fault.end());
   }
 }
 
@@ -418,7 +418,7 @@ TEST_F(ActionsTest, LogShowsModulesAndTheBeginningOfTheirOptions) {
 }
 
 // Without other requests that would end idle processes.
-TEST_F(ActionsTest, ProcessesWaitNoLongerThanTheyShould) {
+TEST_F(ActionsTest, IdleModuleProcessesEndAfterTheirTimeLimit) {
   EXPECT_TRUE(
       host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
   AddTable("T", {{U"x", {3}}});

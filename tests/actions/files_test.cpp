@@ -52,10 +52,10 @@ const std::filesystem::path& Folder() {
 }
 
 // Returns a grid with the given number of Captains, shared by all tests of a process.
-const ServerAddress& Grid(int threads) {
+const ServerAddress& Grid(int captains) {
   Folder();
   static std::map<int, ServerProgram> grids;
-  return grids.try_emplace(threads, threads + 1).first->second.Address();
+  return grids.try_emplace(captains, captains + 1).first->second.Address();
 }
 
 // Whether the file system supports leases, which protect mapped files from changes.
@@ -176,8 +176,8 @@ TEST_F(Files, MayChangeWhenTheirTableIsLoaded) {
       [&] { overwrite(std::string(200'000, 'x')); },
       [&] { std::filesystem::remove(path); },
   };
-  for (const int threads : {1, 4}) {
-    const ServerAddress& server = Grid(threads);
+  for (const int captains : {1, 4}) {
+    const ServerAddress& server = Grid(captains);
     const auto rowsOf = [&](const std::string& table) {
       return RowLines(AskRows(server, {.rows = {table}, .order = {U"day", U"value"}}));
     };
@@ -236,12 +236,12 @@ TEST_F(Files, SaveWhatAClauseSelects) {
   AskDrop(Grid(2), "t");
 }
 
-// Also with CSV files and tables of one process.
+// The files are saved tables or CSV files, and the servers single processes or grids.
 TEST_F(Files, LoadWhatAClauseSelects) {
   const std::string csv = Folder() / "text.csv";
   const Text where = U"VALUE > 100 and größe ~= 'klein'";
-  for (const int threads : {0, 1, 4}) {
-    const ServerAddress& server = Grid(threads);
+  for (const int captains : {0, 1, 4}) {
+    const ServerAddress& server = Grid(captains);
     const auto rowsOf = [&](const Selection& some) {
       std::vector<std::string> rows = RowLines(AskRows(server, {some}));
       std::ranges::sort(rows);
@@ -252,7 +252,7 @@ TEST_F(Files, LoadWhatAClauseSelects) {
       if (isPartitioned) options.partitionBy = Text(U"größe\0", 6);
       Load(server, "t", 30'000, options);
       const auto expected = rowsOf({"t", where});
-      for (int form = 0; threads > 0 && form < 4; ++form) {
+      for (int form = 0; captains > 0 && form < 4; ++form) {
         SCOPED_TRACE(form);
         const std::string_view password = form & 1 ? "geheim" : "";
         (void)AskSave(server, {"t"},
@@ -271,7 +271,7 @@ TEST_F(Files, LoadWhatAClauseSelects) {
           EXPECT_EQ(reply.status, refusal.status);
           EXPECT_EQ(reply.message, refusal.message);
         };
-        if (threads > 0) expect([&] { (void)AskLoad(server, "t.ulbhdat", Password("geheim"), {wrong}); });
+        if (captains > 0) expect([&] { (void)AskLoad(server, "t.ulbhdat", Password("geheim"), {wrong}); });
         options.where = wrong;
         expect([&] { Load(server, "some", 30'000, options); });
       }
@@ -486,27 +486,27 @@ TEST_F(Files, AreCompleteWheneverAServerIsKilled) {
 
 TEST_F(Files, AreSavedAsCsvForOtherPrograms) {
   constexpr int kRows = 30'000;
-  for (const int threads : {1, 4}) {
-    Load(Grid(threads), "t", kRows, Options());
+  for (const int captains : {1, 4}) {
+    Load(Grid(captains), "t", kRows, Options());
     const Selection some{"t", U"not missing(value) and day < 49999"};
-    EXPECT_EQ(AskSave(Grid(threads), some, {.path = "a/text", .csv = true}).path, "a/text.csv");
+    EXPECT_EQ(AskSave(Grid(captains), some, {.path = "a/text", .csv = true}).path, "a/text.csv");
     std::ifstream file(Folder() / "a/text.csv");
     std::string names;
     std::getline(file, names);
     EXPECT_EQ(names, "day,value,größe");
-    LoadCsv(Grid(threads), Folder() / "a/text.csv", "again");
+    LoadCsv(Grid(captains), Folder() / "a/text.csv", "again");
     const auto ask = [&](const Selection& rows) {
-      return RowLines(AskRows(Grid(threads), {.rows = rows, .order = {U"day"}}));
+      return RowLines(AskRows(Grid(captains), {.rows = rows, .order = {U"day"}}));
     };
     EXPECT_EQ(ask({"again"}), ask(some));
     const auto save = [&](const SaveRequest& request) {
-      return FailureOf([&] { (void)AskSave(Grid(threads), {"t"}, request); });
+      return FailureOf([&] { (void)AskSave(Grid(captains), {"t"}, request); });
     };
     EXPECT_EQ(save({.path = "a/text", .csv = true}), ZOLT_E_FILE_EXISTS);
     EXPECT_EQ(save({.path = "new", .csv = true, .password = Password("x")}), ZOLT_E_INVALID_OPTION);
     std::filesystem::remove(Folder() / "a/text.csv");
-    AskDrop(Grid(threads), "again");
-    AskDrop(Grid(threads), "t");
+    AskDrop(Grid(captains), "again");
+    AskDrop(Grid(captains), "t");
   }
 }
 
@@ -698,7 +698,7 @@ TEST_F(Files, CanBeExportedAndImported) {
       std::filesystem::resize_file(path, size - 1);
       EXPECT_THROW(ImportTable(Grid(from), path, "cut"), std::runtime_error);
     }
-    // Neither must a file with a changed byte.
+    // A file with a changed byte must not create a table either.
     ExportTable(Grid(from), "parts", U"day < 20003", path);
     std::fstream file(path);
     const std::string whole(std::istreambuf_iterator<char>(file), {});
@@ -778,7 +778,7 @@ TEST_F(Files, ExportSmallPartitionsInFewBlocks) {
   AskDrop(Grid(0), "parts");
 }
 
-// Otherwise users with read access to a table could overwrite saved files of other users.
+// Users with read access to a table must not overwrite saved files of other users with it.
 TEST_F(Files, OfOtherUsersCannotBeReplaced) {
   constexpr const char* kOwner = "user.zolt.owner";
   const std::string other = "nobody we know", path = Folder() / "theirs.ulbhdat";

@@ -255,7 +255,7 @@ TEST_P(FrequenciesTest, OfTwoColumnsHaveTheSmallestValueOfEachText) {
   EXPECT_THAT(cells.Columns()[0].Numbers(), testing::Each(testing::AnyOf(1, 366)));
 }
 
-TEST_P(FrequenciesTest, OfOneSideAndOfBins) {
+TEST_P(FrequenciesTest, CrossTabsCanHaveOneColumnOrBins) {
   Upload("T", {{"a", 1, -5}, {"a", 2, 5}, {"b", 3, 6}, {"b", 3, 7}, {"b", 1, kMissing}});
   const auto side = AskCrossTab(address, {"T"}, {.columns = {.column = U"kind"}}).at(0);
   EXPECT_TRUE(side.rows.labels.empty());

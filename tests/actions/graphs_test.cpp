@@ -214,7 +214,7 @@ TEST_P(Graphs, AnalyseEachGroupSeparately) {
   EXPECT_THAT(messages, testing::Contains(testing::HasSubstr("for parameter \"IntParam\".")));
 }
 
-TEST_P(Graphs, AreCreatedForEachNumber) {
+TEST_P(Graphs, AreCreatedForEachGroupOfNumbers) {
   std::vector<double> numbers(1100);
   std::iota(numbers.begin(), numbers.end(), 0);
   const std::vector<std::string> from(numbers.size(), "a"), to(numbers.size(), "b");

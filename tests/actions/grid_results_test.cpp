@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-// All texts and numbers of a reply.
+// All texts and numbers of a result.
 struct Answer {
   std::vector<std::string> texts{};
   std::vector<double> numbers{};
@@ -35,7 +35,7 @@ MATCHER(AreSame, "") {
   return std::signbit(a) == std::signbit(b) && (a == b || std::abs(a - b) <= 1e-9 * std::abs(a));
 }
 
-class SameAnswersTest : public ServiceTest {
+class GridResultsTest : public ServiceTest {
  protected:
   std::size_t Pick(std::size_t count) { return random() % count; }
   template <typename Item>
@@ -110,9 +110,9 @@ class SameAnswersTest : public ServiceTest {
 
   std::mt19937 random{5};
 };
-INSTANTIATE_TEST_SUITE_P(Grids, SameAnswersTest, testing::Values(2, 5));
+INSTANTIATE_TEST_SUITE_P(Grids, GridResultsTest, testing::Values(2, 5));
 
-TEST_P(SameAnswersTest, AreIndependentOfTheNumberOfProcesses) {
+TEST_P(GridResultsTest, AreIndependentOfTheNumberOfProcesses) {
   const ServerAddress alone = Server(1).Address();
   for (int round = 0; round < 40; ++round) {
     const std::size_t count = OneOf<std::size_t>({0, 1, 2, 3, 7, 40, 3000});

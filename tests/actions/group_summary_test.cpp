@@ -312,7 +312,7 @@ TEST_P(GroupSummaryTest, ShowsTheSmallestValueOfEachTextInTables) {
   EXPECT_THAT(groups.Columns()[2].Numbers(), testing::Each(0));
 }
 
-// These numbers have the same first 15 digits.
+// Numbers that differ only after the 15th digit share a text.
 TEST_P(GroupSummaryTest, ShowsTheSmallestNumberOfEachTextBesideOtherKeys) {
   constexpr double kNext = 0x1p-52, least = 1 + kNext;
   Upload("T", {{"a", 1, 0, 1 + 3 * kNext}, {"a", 1, 0, 1 + 2 * kNext}, {"b", 1, 0, least}, {"b", 1, 0, 2}});

@@ -164,7 +164,7 @@ TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
   for (const Text beginning : {U"$1.", U"$2."}) {
     EXPECT_THAT(Describe(AskDistinct(address, {"LONG"}, shop, {&beginning, 1})), ElementsAre("2,0 "));
   }
-  // Then each kind of missing value counts as a value.
+  // If missing keys are requested, each kind of missing value counts as a value.
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = {.withMissing = true}}, columns)),
               ElementsAre("5,2 3,0 "));
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = {{U"shop"}}}, columns, {}, 2)),

@@ -40,8 +40,8 @@ class DataNodeService {
   }
   ~DataNodeService() { std::filesystem::remove(folder + "/service"); }
 
-  std::atomic<bool> onlyMakesLinks = false;
-  std::atomic<bool> loses = false;  // loses the first file that is requested
+  std::atomic<bool> onlyMakesLinks = false;  // refuses to send open files
+  std::atomic<bool> loses = false;           // loses the first file that is requested
   std::atomic<int> opened = 0;
   std::atomic<int> linked = 0;
 
@@ -223,8 +223,8 @@ TEST_F(Hadoop, KeepsTablesInBlocks) {
   }
 }
 
-// Except for the last part. If the text of a process doesn't fill a block, the following processes complete
-// it.
+// If the text of a process doesn't fill a block, the following processes complete it. Only the last block may
+// be shorter.
 TEST_F(Hadoop, KeepsTextInWholeBlocks) {
   constexpr int kBlock = 2 << 20;
   const ServerProgram server(4);

@@ -45,7 +45,7 @@ class LikelihoodModelsTest : public ModelsTest {
 INSTANTIATE_TEST_SUITE_P(Processes, LikelihoodModelsTest, kProcesses);
 
 // A model and its expected estimates.
-struct Outcome {
+struct ExpectedModel {
   Family::Kind family;
   Link::Kind link;
   Text response, weight, frequency, offset;
@@ -53,23 +53,23 @@ struct Outcome {
   double intercept, x, xError, size, sizeError, scale, scaleError, deviance;
 };
 
-ModelRequest QueryOf(const Outcome& outcome) {
-  ModelRequest query{.response = outcome.response,
+ModelRequest QueryOf(const ExpectedModel& expected) {
+  ModelRequest query{.response = expected.response,
                      .effects = {{U"x"}, {U"size"}},
                      .classes = {U"size"},
-                     .weight = outcome.weight,
-                     .frequency = outcome.frequency,
-                     .offset = outcome.offset};
-  const bool hasTrials = outcome.family == Family::kBinomial || outcome.family == Family::kBetaBinomial;
+                     .weight = expected.weight,
+                     .frequency = expected.frequency,
+                     .offset = expected.offset};
+  const bool hasTrials = expected.family == Family::kBinomial || expected.family == Family::kBetaBinomial;
   if (hasTrials) query.trials = U"tries";
-  query.parameters.distribution = outcome.family;
-  query.parameters.linkFunction = outcome.link;
+  query.parameters.distribution = expected.family;
+  query.parameters.linkFunction = expected.link;
   query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
   return query;
 }
 
 constexpr double kNoScale = 0;
-const Outcome kOutcomes[] = {
+const ExpectedModel kExpectedModels[] = {
     {Family::kPoisson, Link::kIdentity, U"count", U"", U"", U"", 1.6386769032953, 0.65104114192645,
      0.071964925501158, 0.79910606744962, 0.29272100571111, kNoScale, kNoScale, 387.32512816192},
     {Family::kBinomial, Link::kIdentity, U"hits", U"", U"", U"", 0.33953275567432, 0.071597944669576,
@@ -145,7 +145,7 @@ const Outcome kOutcomes[] = {
      0.24022011611396, -1.5296026944158, 1.0341789761753, 10.480530518634, 1.7613057012227, 454.0379886412},
 };
 
-void ExpectOutcome(const ModelResult& answer, const Outcome& its, std::size_t group = 0) {
+void ExpectModel(const ModelResult& answer, const ExpectedModel& its, std::size_t group = 0) {
   SCOPED_TRACE(testing::Message() << "distribution " << its.family << ", link " << its.link);
   constexpr double kDigits = 2e-7;
   const auto expect = [](double found, double expected) {
@@ -170,7 +170,7 @@ void ExpectOutcome(const ModelResult& answer, const Outcome& its, std::size_t gr
 
 TEST_P(LikelihoodModelsTest, FindsMaximumLikelihoodEstimates) {
   AddOutcomes();
-  for (const Outcome& its : kOutcomes) ExpectOutcome(Fit(QueryOf(its)), its);
+  for (const ExpectedModel& its : kExpectedModels) ExpectModel(Fit(QueryOf(its)), its);
 }
 
 // Each group is fitted by one thread.
@@ -179,10 +179,10 @@ TEST_P(LikelihoodModelsTest, FitsManyGroups) {
   AddOutcomes(kGroups);
   Selection rows{.table = "M"};
   rows.by.columns = {U"copy"};
-  for (const Outcome& its : kOutcomes) {
+  for (const ExpectedModel& its : kExpectedModels) {
     const ModelResult answer = Fit(QueryOf(its), rows);
     ASSERT_EQ(answer.groups.size(), std::size_t{kGroups});
-    for (const std::size_t group : {0, kGroups - 1}) ExpectOutcome(answer, its, group);
+    for (const std::size_t group : {0, kGroups - 1}) ExpectModel(answer, its, group);
   }
 }
 
@@ -236,7 +236,7 @@ TEST_P(LikelihoodModelsTest, FindsAllEffectsDespiteResponsesNearZero) {
   EXPECT_EQ(Cell(answer, U"Dimensions", "Rank of the design", U"Value"), 3);
 }
 
-// Compared with R's glm.
+// The expected values are from R's glm.
 TEST_P(LikelihoodModelsTest, FindsAllEffectsDespiteOneLargeCount) {
   std::vector<Column> columns{{U"x", {}}, {U"z", {}}, {U"y", {}}};
   for (int i = 0; i < 60; ++i) {
@@ -255,7 +255,7 @@ TEST_P(LikelihoodModelsTest, FindsAllEffectsDespiteOneLargeCount) {
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "z", U"Estimate"), -0.060475042822626, 1e-9);
 }
 
-// Compared with R's glm.
+// The expected values are from R's glm.
 TEST_P(LikelihoodModelsTest, FitsClassesOfManyLevels) {
   std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"x", {}}, {U"event", {}}, {U"count", {}}, {U"y", {}}};
   for (int i = 0; i < 4000; ++i) {
@@ -581,7 +581,7 @@ TEST_P(LikelihoodModelsTest, RefusesSuchResponsesInOneOfManyGroups) {
   EXPECT_EQ(Fit(query, rows).groups.size(), 100u);
 }
 
-// Compared with R.
+// The expected values are from R.
 TEST_P(LikelihoodModelsTest, ScoresRows) {
   AddOutcomes();
   struct Score {

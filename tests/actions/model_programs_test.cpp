@@ -104,8 +104,8 @@ TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
   EXPECT_EQ(predicted.Rows(), 10u);
 }
 
-// Neither is there a prediction for rows that the fit would have skipped. Our own client also predicts rows
-// without a response.
+// Programs predict no rows that the fit would have skipped. For our own client they also predict rows without
+// a response.
 TEST_P(ModelProgramsTest, RequireOffsetAndResponse) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"away", {0, 0, 1, kMissing, 0, 1, 0, 1}},

@@ -1,4 +1,5 @@
-// Models of small tables, and functions to read their result tables. Expected values were computed with R.
+// Fixture that fits models of small tables, and functions that read their result tables. Expected values were
+// computed with R.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -167,6 +167,7 @@ TEST_P(ModelsTest, FitsGroupsSelectedByATable) {
             ZOLT_E_MODEL_NO_GROUPS);
 }
 
+// A row of the parameter estimates.
 struct Estimate {
   std::string_view name;
   double estimate, error, t, p;
@@ -513,7 +514,7 @@ TEST_P(ModelsTest, IsAccurateFarFromZero) {
   expectSame(U"ParameterEstimates", "near", U"StdErr");
 }
 
-// Compared with R's lm.
+// The expected values are from R's lm.
 TEST_P(ModelsTest, FindsEffectsDespiteOneLargeWeight) {
   std::vector<Column> columns{{U"x", {}}, {U"y", {}}, {U"w", {}}};
   for (int i = 0; i < 60; ++i) {
@@ -526,7 +527,7 @@ TEST_P(ModelsTest, FindsEffectsDespiteOneLargeWeight) {
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), 0.2754082972, 1e-8);
 }
 
-// Also if the row with this weight comes after the sample that a fit uses to choose its centres.
+// The row with the large weight comes after the sample that a fit uses to choose its centres.
 TEST_P(ModelsTest, FindsEffectsDespiteALateLargeWeight) {
   constexpr int kRows = 30'000, kHeavy = 29'000;
   constexpr double kWeight = 1e15;

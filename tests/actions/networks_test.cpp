@@ -211,13 +211,13 @@ TEST_P(NetworksTest, DistinguishManyLevels) {
 }
 
 // Data that are difficult for networks: missing values, unusual texts and new levels.
-std::vector<TestColumn> SomeFlowers(unsigned seed, std::size_t count, bool hasNews) {
+std::vector<TestColumn> DifficultFlowers(unsigned seed, std::size_t count, bool hasNewLevels) {
   std::mt19937 random(seed);
   const std::vector<std::string> colours{"red", "it's blue", "100%", ""};
   std::vector<TestColumn> columns{
       {U"colour", {}, {}}, {U"size", {}}, {U"_nval_", {}}, {U"weight", {}}, {U"kind of", {}, {}}};
   for (std::size_t i = 0; i < count; ++i) {
-    const std::string colour = hasNews && random() % 9 == 0 ? "new" : colours[random() % 4];
+    const std::string colour = hasNewLevels && random() % 9 == 0 ? "new" : colours[random() % 4];
     const double size = random() % 11 ? static_cast<double>(random() % 100) / 4 : kMissing;
     const auto petals = static_cast<double>(3 + random() % 3);
     columns[0].texts.push_back(colour);
@@ -230,30 +230,30 @@ std::vector<TestColumn> SomeFlowers(unsigned seed, std::size_t count, bool hasNe
   return columns;
 }
 
-// A kind of network to train.
-struct Form {
+// Options of a network to train.
+struct NetworkOptions {
   const char* name;
   Text target;
   std::int32_t missing = 0;
   std::vector<std::int32_t> units{}, activations{}, combinations{};
   std::int32_t tries = 1;
-  bool isOwn = false;
+  bool isOurClient = false;
 };
 
 // The program must match the server's predictions for all rows, including some unlike the training data. One
 // column has a name that programs choose for their own variables.
 TEST_P(NetworksTest, ProgramsMatchTheServersPredictions) {
-  AddTable("T", SomeFlowers(1, 300, false));
-  AddTable("NEWS", SomeFlowers(2, 400, true));
-  const std::vector<Form> forms{{"plain", U"weight"},
-                                {"classes", U"kind of", 0, {4}},
-                                {"imputed", U"kind of", 3, {4, 3}, {2, 6}},
-                                {"several", U"weight", 2, {3}, {}, {}, 3},
-                                {"several of classes", U"kind of", 1, {3}, {4}, {}, 3},
-                                {"radial", U"weight", 0, {3}, {3}, {3}},
-                                {"loops", U"weight", 0, {}, {}, {}, 1, true},
-                                {"several with loops", U"kind of", 0, {}, {}, {}, 2, true}};
-  for (const Form& form : forms) {
+  AddTable("T", DifficultFlowers(1, 300, false));
+  AddTable("NEWS", DifficultFlowers(2, 400, true));
+  const std::vector<NetworkOptions> forms{{"plain", U"weight"},
+                                          {"classes", U"kind of", 0, {4}},
+                                          {"imputed", U"kind of", 3, {4, 3}, {2, 6}},
+                                          {"several", U"weight", 2, {3}, {}, {}, 3},
+                                          {"several of classes", U"kind of", 1, {3}, {4}, {}, 3},
+                                          {"radial", U"weight", 0, {3}, {3}, {3}},
+                                          {"loops", U"weight", 0, {}, {}, {}, 1, true},
+                                          {"several with loops", U"kind of", 0, {}, {}, {}, 2, true}};
+  for (const NetworkOptions& form : forms) {
     SCOPED_TRACE(form.name);
     NetworkRequest request = Training(form.target, {U"colour", U"size", U"_nval_"});
     request.nominal = {U"_nval_"};
@@ -265,7 +265,7 @@ TEST_P(NetworksTest, ProgramsMatchTheServersPredictions) {
     request.parameters.lowerBound = request.parameters.upperBound =
         kMissing;  // large weights reduce precision
     request.parameters.retryCount = request.parameters.ANNCount = form.tries;
-    if (form.isOwn) {
+    if (form.isOurClient) {
       // Stop criterion for the iteration of recurrent networks, in server and program.
       request.parameters.fConv = kMissing;
       request.ownActivations = {5, 2};
@@ -322,7 +322,7 @@ std::vector<TestColumn> SavedNetworkRows() {
           {U"_ConnTo_", {1, kMissing}},  {U"_Weight0_", {0.5, kMissing}}};
 }
 
-TEST_P(NetworksTest, ContinueTrainingSavedOnes) {
+TEST_P(NetworksTest, CanBeTrainedFurtherAfterSaving) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   AddTable("KEPT", SavedNetworkRows());
   NetworkRequest request = Training(U"y", {U"x"});
@@ -402,7 +402,7 @@ TEST_P(NetworksTest, UseWeightsAndMeansForOurClient) {
   }
 }
 
-// Such networks have no derivatives. The reported optimum must belong to the saved weights.
+// Recurrent networks are trained without derivatives. The reported optimum must belong to the saved weights.
 TEST_P(NetworksTest, CanBeRecurrent) {
   std::vector<double> x, y;
   for (int i = 0; i < 60; ++i) {
@@ -426,7 +426,7 @@ TEST_P(NetworksTest, CanBeRecurrent) {
   EXPECT_NEAR(Numbers(steps, U"Objective")[0], Objective(reply), 1e-9);
 }
 
-TEST_P(NetworksTest, DamagedOnesAreRefused) {
+TEST_P(NetworksTest, AreRefusedWhenDamaged) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   NetworkRequest scoring{.model = "KEPT"};
   scoring.parameters.neuralFlags = ANNParms::kScore;
@@ -514,7 +514,7 @@ TEST_P(NetworksTest, FailWithoutRows) {
 }
 
 // Two large layers with few connections would need a huge dense matrix.
-TEST_P(NetworksTest, RefuseTooLargeOnes) {
+TEST_P(NetworksTest, RefuseMoreNodesThanFitIntoMemory) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "It ends a process that asks for more than there is.";
 #endif

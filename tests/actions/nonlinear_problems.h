@@ -9,12 +9,13 @@
 
 namespace zolt {
 
+// A model to fit to the points (x, y).
 struct Problem {
   std::string_view name;
   TextView model;
-  std::vector<double> y, x;  // 1, 2, 3, ... if not listed
-  std::vector<double> certified;
-  double squares;
+  std::vector<double> y, x;       // 1, 2, 3, ... if not listed
+  std::vector<double> certified;  // parameters b1, b2, ...
+  double squares;                 // certified sum of squared residuals
   std::vector<double> starts[2];
 };
 inline const Problem kProblems[] = {

@@ -22,7 +22,7 @@ class OptimizeTest : public ServiceTest {
     answer = AskOptimum(address, rows, query);
     return Numbers(answer, U"ParameterEstimates", U"Estimate");
   }
-  StatusReply FailureOf(const OptimizeRequest& query) const {
+  StatusReply FailureReply(const OptimizeRequest& query) const {
     return Failure([&] { AskOptimum(address, {"T"}, query); });
   }
   void AddLine() const {
@@ -132,7 +132,7 @@ TEST_P(OptimizeTest, IgnoresGainsFromUndefinedRows) {
   AddTable("T", {{U"x", x}, {U"y", y}});
   OptimizeRequest query{.program = U"_objfnc_ = -(y - log(x + b))**2;"};
   EXPECT_THAT(Estimates(query), ElementsAre(DoubleNear(0.05, 1e-9)));
-  // Neither must a starting point at which fewer rows are defined.
+  // A starting point at which fewer rows are defined must not count as better either.
   query.parameters = {{U"b", {-0.15, 1}}};
   EXPECT_THAT(Estimates(query), ElementsAre(DoubleNear(0.05, 1e-9)));
 }
@@ -208,7 +208,7 @@ TEST_P(OptimizeTest, StaysWithinBoundsAndConstraints) {
 
   query.constraints.push_back({{{"a", 1}}, LinearConstraint::kAtLeast, 5});
   query.bounds = {{"b", BoundSpec::kAtMost, 4}};
-  EXPECT_EQ(FailureOf(query).status, ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(FailureReply(query).status, ZOLT_E_INVALID_OPTION);
 }
 
 // Beyond an active bound the curvature may have the other sign, which doesn't matter for the optimum at the
@@ -279,14 +279,14 @@ TEST_P(OptimizeTest, ReportsInvalidPrograms) {
       {U"do while (1 = 1); i = i + 1; end; _objfnc_ = -a*a;", ZOLT_E_NO_START_POINT},
   };
   for (const auto& [program, status] : wrong) {
-    EXPECT_EQ(FailureOf({.program = Text(program)}).status, status) << ToUtf8(program);
+    EXPECT_EQ(FailureReply({.program = Text(program)}).status, status) << ToUtf8(program);
   }
-  EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"x", {}}}}).status,
+  EXPECT_EQ(FailureReply({.program = Text(kLine), .parameters = {{U"x", {}}}}).status,
             ZOLT_E_PARAMETER_IS_COLUMN);
-  EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"r", {}}}}).status,
+  EXPECT_EQ(FailureReply({.program = Text(kLine), .parameters = {{U"r", {}}}}).status,
             ZOLT_E_PROGRAM_ASSIGNS_PARAMETER);
   const OptimizeRequest::Constraint strange{{{"c", 1}}, LinearConstraint::kEqual, 0};
-  EXPECT_EQ(FailureOf({.program = Text(kLine), .constraints = {strange}}).status, ZOLT_E_CONSTRAINT_NAME);
+  EXPECT_EQ(FailureReply({.program = Text(kLine), .constraints = {strange}}).status, ZOLT_E_CONSTRAINT_NAME);
   ExpectService();
 
   OptimizeRequest empty{.program = Text(kLine)};

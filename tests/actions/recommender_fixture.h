@@ -23,32 +23,34 @@ class RecommenderTest : public ServiceTest {
 
   void UploadRatings(const std::string& name, const std::string& ratings) const {
     TestColumn user{U"user", {}, {}}, item{U"item", {}, {}}, rate{U"rate", {}};
-    char who = 0;
+    char userName = 0;
     for (std::size_t i = 0; i + 1 < ratings.size(); ++i) {
       if (ratings[i] == ' ') continue;
       if (ratings[i + 1] == ':') {
-        who = ratings[i++];
+        userName = ratings[i++];
         continue;
       }
-      user.texts.emplace_back(1, who);
+      user.texts.emplace_back(1, userName);
       item.texts.emplace_back(1, ratings[i]);
       rate.values.push_back(ratings[++i] == '.' ? kMissing : ratings[i] - '0');
     }
     AddTable(name, {user, item, rate});
   }
+  // Adds the rows of a table to R.
   void Teach(const std::string& table, RecommenderSource content = RecommenderSource::Ratings,
              const Text& where = {}) const {
     AddToRecommender(address, "R", content, {table, where});
   }
 
+  // Creates R with these ratings.
   void Learn(const std::string& ratings) const {
     UploadRatings("T", ratings);
     MakeRecommender(address, "R", {});
     Teach("T");
   }
 
-  // Adds the ratings of many users and items, named by numbers from 1000 on. `rate` returns nothing for items
-  // that a user hasn't rated. Returns the names of the users.
+  // Creates R with the ratings of many users and items, named by numbers from 1000 on. `rate` returns nothing
+  // for items that a user hasn't rated. Returns the names of the users.
   std::vector<std::string> Learn(int userCount, int itemCount,
                                  const std::function<std::optional<double>(int user, int item)>& rate) const {
     std::vector<std::string> names, users, items;
@@ -96,6 +98,7 @@ class RecommenderTest : public ServiceTest {
     return LinesOf(AskRecommendations(address, "R", parameters, {.users = {user}, .where = where}));
   }
 
+  // Ratings of several tests.
   static constexpr const char* kKnown = "a:i5j3k4 b:i3j1k2l3 c:i4j3k4l5 d:i1j5l2";
 };
 

@@ -16,7 +16,8 @@ using testing::ElementsAre;
 
 class RecommenderMethodsTest : public RecommenderTest {
  protected:
-  static RecommendParms Nearest() {
+  // Parameters of the nearest-neighbour method.
+  static RecommendParms NearestNeighbours() {
     RecommendParms parameters = UsualRecommendParms(MethodKind::Knn);
     parameters.simMeasure = 1;
     parameters.simThreshold = 0.5;
@@ -27,7 +28,8 @@ class RecommenderMethodsTest : public RecommenderTest {
     AddTable("U", {{U"user", {}, {"a", "b", "c", "d"}}, {U"x", {0, 1, 3, 100}}});
     Teach("U", RecommenderSource::Users);
   }
-  static RecommendParms OfUsers() {
+  // Parameters of the method that uses clusters of similar users.
+  static RecommendParms UserClusters() {
     RecommendParms parameters = UsualRecommendParms(MethodKind::Cluster);
     parameters.clusterSide = parameters.kUsers;
     parameters.neighbourhoodMode = 1;
@@ -46,7 +48,7 @@ class RecommenderMethodsTest : public RecommenderTest {
 
 TEST_P(RecommenderMethodsTest, CombinesThePredictionsOfOtherMethods) {
   Learn(kKnown);
-  BuildMethod(address, "R", Nearest());
+  BuildMethod(address, "R", NearestNeighbours());
   BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne));
   const struct {
     std::uint32_t flags;
@@ -65,7 +67,7 @@ TEST_P(RecommenderMethodsTest, CombinesThePredictionsOfOtherMethods) {
     EXPECT_NEAR(found.Columns()[4].Numbers()[0], predicted, 5e-6);
   }
   // The ensemble is dropped with its members.
-  BuildMethod(address, "R", Nearest());
+  BuildMethod(address, "R", NearestNeighbours());
   EXPECT_EQ(AskRecommender(address, "R")[1].Rows(), 2u);
 }
 
@@ -98,7 +100,7 @@ TEST_P(RecommenderMethodsTest, ReportsTheErrorOfEnsemblesForNewRatings) {
   parameters.nRecommend = kItems;
   BuildMethod(address, "R", parameters);
   const QJTable known = AskRecommender(address, "R", {"EM"}).at(0);
-  const double told = std::stod(std::string(known.Columns()[2].TextAt(known.Rows() - 1)));
+  const double reported = std::stod(std::string(known.Columns()[2].TextAt(known.Rows() - 1)));
 
   const QJTable all = AskRecommendations(address, "R", parameters, {.users = names});
   double squares = 0, count = 0;
@@ -110,7 +112,7 @@ TEST_P(RecommenderMethodsTest, ReportsTheErrorOfEnsemblesForNewRatings) {
     ++count;
   }
   EXPECT_GT(count, 250);
-  EXPECT_NEAR(told, std::sqrt(squares / count), 0.06);
+  EXPECT_NEAR(reported, std::sqrt(squares / count), 0.06);
 }
 
 TEST_P(RecommenderMethodsTest, PredictsMeansForNewUsers) {
@@ -133,7 +135,7 @@ TEST_P(RecommenderMethodsTest, RefusesInvalidEnsembles) {
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_ENSEMBLE_EMPTY);
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, {.members = {"KNN"}}); }),
             ZOLT_E_RECOM_METHOD_NOT_FOUND);
-  BuildMethod(address, "R", Nearest());
+  BuildMethod(address, "R", NearestNeighbours());
   RecommendParms goingOn = parameters;
   goingOn.recomFlags = parameters.kGoOn;
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", goingOn); }), ZOLT_E_RECOM_METHOD_OUTDATED);
@@ -144,7 +146,7 @@ TEST_P(RecommenderMethodsTest, RefusesInvalidEnsembles) {
 
 TEST_P(RecommenderMethodsTest, LearnsFromSimilarUsers) {
   LearnClusters();
-  RecommendParms parameters = OfUsers();
+  RecommendParms parameters = UserClusters();
   EXPECT_EQ(FailureOf([&] { Best(parameters, "a"); }), ZOLT_E_RECOM_METHOD_NOT_FOUND);
   parameters.recomFlags = parameters.kDetails | parameters.kClusterTable;
   const std::vector<QJTable> tables = BuildMethod(address, "R", parameters, {}, TwoClusters());
@@ -182,8 +184,8 @@ TEST_P(RecommenderMethodsTest, UsesTheFirstRowOfEachName) {
   Learn(kKnown);
   add("U", U"user", "abcd", {0, 1, 3, 100});
   Teach("U", RecommenderSource::Users);
-  BuildMethod(address, "R", OfUsers(), {}, TwoClusters());
-  EXPECT_THAT(Best(OfUsers(), "a"), ElementsAre("l 4.8125"));
+  BuildMethod(address, "R", UserClusters(), {}, TwoClusters());
+  EXPECT_THAT(Best(UserClusters(), "a"), ElementsAre("l 4.8125"));
 
   add("I", U"item", "ijlk", {1, 2, 7, 4});
   Teach("I", RecommenderSource::Items);
@@ -194,7 +196,7 @@ TEST_P(RecommenderMethodsTest, UsesTheFirstRowOfEachName) {
 
 TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
   Learn(kKnown);
-  RecommendParms parameters = OfUsers();
+  RecommendParms parameters = UserClusters();
   parameters.clusterSide = parameters.kItems;
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, TwoClusters()); }),
             ZOLT_E_RECOM_NO_ITEMS);
@@ -238,7 +240,7 @@ TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   EXPECT_TRUE(Best(parameters, "nobody").size() == 2);
 }
 
-TEST_P(RecommenderMethodsTest, MayShareTheirLabelWithRulesOnly) {
+TEST_P(RecommenderMethodsTest, SharesLabelsWithRulesOnly) {
   Learn(kKnown);
   const auto ask = [&](std::int32_t wanted, MethodKind kind) {
     Connection connection = AskOfX(wanted, kind);
@@ -415,15 +417,15 @@ TEST_P(RecommenderMethodsTest, IsIndependentOfTheNumberOfProcesses) {
   EXPECT_THAT(found[0], testing::Pointwise(testing::NanSensitiveDoubleEq(), found[1]));
 }
 
-TEST_P(RecommenderMethodsTest, AreRebuiltWithTheirRecommender) {
+TEST_P(RecommenderMethodsTest, RebuildsMethodsWithTheirRecommender) {
   LearnClusters();
   MethodOptions parts = TwoClusters();
   parts.members = {"KNN", "SlopeOne"};
   parts.rules.maxItems = 3;
   parts.rules.minConfidence = 0.5;
-  const std::vector<RecommendParms> methods = {Nearest(), UsualRecommendParms(MethodKind::SlopeOne),
+  const std::vector<RecommendParms> methods = {NearestNeighbours(), UsualRecommendParms(MethodKind::SlopeOne),
                                                UsualRecommendParms(MethodKind::Ensemble),
-                                               UsualRecommendParms(MethodKind::Arm), OfUsers()};
+                                               UsualRecommendParms(MethodKind::Arm), UserClusters()};
   std::vector<std::vector<std::string>> before;
   for (const RecommendParms& each : methods) {
     BuildMethod(address, "R", each, {}, parts);

@@ -310,7 +310,7 @@ TEST_P(RecommenderTablesTest, HandlesClientsThatDisconnectAtAnyStep) {
   EXPECT_EQ(AskRecommender(address, "").at(0).Rows(), 1u);
 }
 
-TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
+TEST_P(RecommenderTablesTest, RecommendsWhileClientsChangeIt) {
   Learn(kKnown);
   UploadRatings("U", "e:i5j3k4l1 f:i3j1k2l3");
   RecommendParms anew = slopeOne;  // rebuilds even if it exists
@@ -364,19 +364,19 @@ TEST_P(RecommenderTablesTest, RebuildsMethodsConcurrently) {
       {UsualRecommendParms(MethodKind::Ensemble), UsualRecommendParms(MethodKind::Ensemble)}};
   for (const auto& [mine, theirs] : cases) {
     const std::string label(UsualLabel(mine.methodKind));
-    const auto told = [&] {
+    const auto describe = [&] {
       const QJTable known = AskRecommender(address, "R", {label}).at(0);
       std::string all;
       for (std::size_t i = 0; i < known.Rows(); ++i) (all += known.Columns()[2].TextAt(i)) += '\n';
       return all;
     };
     BuildMethod(address, "R", mine, U"user ne 'c'");
-    const std::string expected = told();
+    const std::string expected = describe();
     const Relay busy(geteuid(), address, [&, left = 6]() mutable {
       if (left-- > 0) BuildMethod(address, "R", theirs);
     });
     BuildMethod(busy.address, "R", mine, U"user ne 'c'");
-    EXPECT_EQ(told(), expected) << label;
+    EXPECT_EQ(describe(), expected) << label;
   }
 }
 

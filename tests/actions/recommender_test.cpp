@@ -116,7 +116,7 @@ TEST_P(RecommenderTest, RecognisesTies) {
   EXPECT_THAT(found.Columns()[4].Numbers(), ElementsAre(1.15, 1.15));
 }
 
-// Both items are equally similar to k: the same products are added in another order. So both must count.
+// Two items are equally similar to k, but their products are added in different orders. Both must count.
 TEST_P(RecommenderTest, KeepsNeighboursThatTie) {
   AddTable("T", {{U"user", {}, {"a", "a", "b", "b", "c", "c", "d", "d", "e", "e", "f", "f", "g", "g"}},
                  {U"item", {}, {"i", "j", "k", "i", "k", "i", "k", "i", "k", "j", "k", "j", "k", "j"}},
@@ -272,12 +272,12 @@ TEST_P(RecommenderTest, RefusesInvalidParameters) {
   expect(ZOLT_E_RECOM_NOT_FOUND, [&] { DropRecommender(address, "S"); });
   expect(ZOLT_E_RECOM_ENSEMBLE_EMPTY,
          [&] { BuildMethod(address, "R", UsualRecommendParms(MethodKind::Ensemble)); });
-  Connection stranger(address);
+  Connection unauthorized(address);
   QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
   header.subAction = recommender::drop;
-  stranger.Write(header);
-  stranger.AnswerChallenge(17);
-  EXPECT_EQ(stranger.ReadStatus().status, ZOLT_E_NOT_AUTHORIZED);
+  unauthorized.Write(header);
+  unauthorized.AnswerChallenge(17);
+  EXPECT_EQ(unauthorized.ReadStatus().status, ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(AskRecommender(address, "R").size(), 2u);
 }
 

@@ -1,4 +1,4 @@
-// Independent reader for table files, so that the server's output isn't checked with its own code.
+// Reader for table files that shares no code with the server, so that tests check the format independently.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -16,6 +16,7 @@
 
 namespace zolt {
 
+// The contents of a table file.
 struct SavedTable {
   struct Column {
     std::u32string name, label, format;
@@ -123,7 +124,8 @@ struct SavedTable {
     ReadRows(block, header, flags & 8);
   }
 
-  // If several processes have written the table, each block contains the positions of its rows.
+  // If several processes have written the table, each block contains the row numbers of its rows, as runs of
+  // consecutive ones.
   void CheckRuns(const std::string& room) {
     EXPECT_EQ(room.substr(0, 8), "ROW RUNS");
     EXPECT_EQ(room.size() % 16, 0u);

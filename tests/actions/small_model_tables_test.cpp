@@ -21,7 +21,7 @@ namespace {
 class SmallModelTables : public testing::TestWithParam<int> {
  protected:
   using Lines = std::vector<std::string>;
-  using Maker = std::function<std::string()>;
+  using Maker = std::function<std::string()>;  // creates a table and returns its name
 
   SmallModelTables() {
     std::vector<TestColumn> few{{U"x", {}}, {U"y", {}}}, other{{U"x", {}}, {U"twice", {}}};
@@ -40,7 +40,8 @@ class SmallModelTables : public testing::TestWithParam<int> {
     return lines;
   }
 
-  // Each use gets a table that no request has read yet, and returns a table that shows the result.
+  // Returns requests that use a table in different ways. Each gets a table that no request has read yet, and
+  // returns a table that shows the result.
   std::vector<std::pair<const char*, std::function<std::string(const std::string&)>>> Uses(Maker make) {
     const auto save = [this](const std::string& made) {
       const std::string path = "saved" + std::to_string(++files);
@@ -95,12 +96,13 @@ class SmallModelTables : public testing::TestWithParam<int> {
          [=, this](Made made) { return AskDerive(address, {.rows = {make()}, .secondTable = made}); }}};
   }
 
+  // Expects the same results as for copies that are distributed over all processes.
   void ExpectAsAnyTable(const Maker& make) {
-    const Maker ofAll = [&] { return AskPartition(address, {make()}); };
-    const auto uses = Uses(make), usual = Uses(ofAll);
+    const Maker makeDistributed = [&] { return AskPartition(address, {make()}); };
+    const auto uses = Uses(make), usual = Uses(makeDistributed);
     for (std::size_t i = GetParam() == 1; i < uses.size(); ++i) {  // one process has no folder for files
       SCOPED_TRACE(uses[i].first);
-      const Lines expected = Read(usual[i].second(ofAll()));
+      const Lines expected = Read(usual[i].second(makeDistributed()));
       EXPECT_GE(expected.size(), 10u);
       EXPECT_EQ(Read(uses[i].second(make())), expected);
     }

@@ -22,7 +22,7 @@ namespace zolt {
 namespace {
 
 using StatisticsTest = ServiceTest;
-using StatisticsInside = ActionsTest;
+using StatisticsInProcess = ActionsTest;
 INSTANTIATE_TEST_SUITE_P(Processes, StatisticsTest, kProcesses);
 using testing::ElementsAre;
 
@@ -66,7 +66,7 @@ TEST_P(StatisticsTest, MatchesCertifiedValues) {
   }
 }
 
-TEST_F(StatisticsInside, AreTheSameWithAnyNumberOfThreads) {
+TEST_F(StatisticsInProcess, AreTheSameWithAnyNumberOfThreads) {
   std::mt19937_64 random;
   std::normal_distribution normal(1e6, 1.0);
   std::vector<double> values(100'000);
@@ -108,7 +108,7 @@ TEST_P(StatisticsTest, IncludesAllVisibleRows) {
     EXPECT_EQ(std::bit_cast<std::uint64_t>(nothing.*statistic), kMissingBits);
 }
 
-TEST_F(StatisticsInside, SkipDeletedRows) {
+TEST_F(StatisticsInProcess, SkipDeletedRows) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}});
   Delete("T", {4});
   EXPECT_EQ(AskNumRows(address, {"T"}), 5);
@@ -117,12 +117,12 @@ TEST_F(StatisticsInside, SkipDeletedRows) {
   EXPECT_EQ(AskSummary(address, {"T", U"x > 3"}).at(0).sum, 10);
 }
 
-TEST_F(StatisticsInside, FindRangesOfColumns) {
+TEST_F(StatisticsInProcess, FindRangesOfColumns) {
   const double least = std::numeric_limits<double>::lowest(), most = std::numeric_limits<double>::max();
   AddTable("T",
            {{U"x", {5, -2, kMissing, 9}}, {U"y", {1, 2, 3, kMissing}}, {U"none", std::vector(4, kMissing)}});
-  ClientLink nobody(nullptr, instance->end);
-  RequestContext ccx(*instance, nobody);
+  ClientLink noClient(nullptr, instance->end);
+  RequestContext ccx(*instance, noClient);
   ASSERT_TRUE(instance->Data<LoadedTables>().list.Find("T", MutableStateOf(ccx).visible.table).Ok());
   MutableStateOf(ccx).visible.file = ccx.visible.table->file;
   const qjVarList& columns = *ccx.visible.table->columns;

@@ -79,7 +79,7 @@ TEST_P(StoredModelsTest, UsesWeightedMeansOfGroupsForScoring) {
 }
 
 // Results that the client would get otherwise, as a table for further requests.
-TEST_P(StoredModelsTest, KeepsResultsAsTable) {
+TEST_P(StoredModelsTest, StoresResultsInATable) {
   AddMeasures();
   ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
   query.parameters.selectTables =

@@ -109,7 +109,7 @@ TEST_P(TextsTest, CountsFormsAsTheirBase) {
   EXPECT_EQ(Number(terms, walk + 1, U"Parent"), Number(terms, walk, U"Key"));
 }
 
-TEST_P(TextsTest, CreateBagsOfWords) {
+TEST_P(TextsTest, CreatesBagsOfWords) {
   AddTexts(kAnimals);
   const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kBagOfWords));
   EXPECT_EQ(reply.tables.size(), 1u);
@@ -131,7 +131,7 @@ std::vector<std::string> Subjects() {
   return texts;
 }
 
-TEST_P(TextsTest, FindSubjectsWithoutCommonWords) {
+TEST_P(TextsTest, FindsSubjectsWithoutCommonWords) {
   AddTexts(Subjects());
   TextsRequest query =
       Asking(TxtParseParms::kTermsOfSvd | TxtParseParms::kTextsOfSvd | TxtParseParms::kTopics,
@@ -189,7 +189,7 @@ TEST_P(TextsTest, FindSubjectsWithoutCommonWords) {
   }
 }
 
-TEST_P(TextsTest, ApplyTermLists) {
+TEST_P(TextsTest, AppliesTermLists) {
   AddTexts({"Cats and cars.", "A cat, an automobile.", "The car is red."});
   AddTable("STOP", {{U"Term", {}, {"and", "a", "an", "The", "be", "is"}},
                     {U"Role", {}, {"", "", "", "", "", "Verb"}}});
@@ -210,7 +210,7 @@ TEST_P(TextsTest, ApplyTermLists) {
 }
 
 // Of several synonyms the first one counts. The rows are long, so a grid distributes them in turns.
-TEST_P(TextsTest, ReadListsInTheirOrder) {
+TEST_P(TextsTest, ReadsListsInTheirOrder) {
   AddTexts({"The car is red."});
   constexpr std::size_t kRows = 140;
   std::vector<std::string> terms(kRows, "none"), parents(kRows, "nothing");
@@ -227,7 +227,7 @@ TEST_P(TextsTest, ReadListsInTheirOrder) {
 }
 
 // Synonym lists have roles in "TermRole", other lists in "Role".
-TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
+TEST_P(TextsTest, ReadsTheColumnsOfEachKindOfList) {
   AddTexts({"The car, the cat."});
   AddTable("LIST", {{U"Term", {}, {"car", "cat"}},
                     {U"Parent", {}, {"truck", "truck"}},
@@ -245,7 +245,7 @@ TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
   EXPECT_THAT(terms(), ElementsAre("car Noun", "the Det"));
 }
 
-TEST_P(TextsTest, ReplaceNumbersBySynonyms) {
+TEST_P(TextsTest, ReplacesNumbersBySynonyms) {
   AddTexts({"Call 911 & wait 30 minutes.", "An emergency!"});
   AddTable("SYNONYMS", {{U"Term", {}, {"911", "&"}}, {U"Parent", {}, {"emergency", "and"}}});
   TextsRequest query = Asking(TxtParseParms::kTerms, TxtParseParms::kOneRow);
@@ -256,7 +256,7 @@ TEST_P(TextsTest, ReplaceNumbersBySynonyms) {
                           "wait 1 "));
 }
 
-TEST_P(TextsTest, DistinguishRoles) {
+TEST_P(TextsTest, DistinguishesRoles) {
   AddTexts({"They saw a saw.", "We walk a long walk."});
   const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms, TxtParseParms::kRoles));
   const std::vector<std::string> lines =
@@ -264,7 +264,7 @@ TEST_P(TextsTest, DistinguishRoles) {
   EXPECT_THAT(lines, testing::IsSupersetOf({"saw Verb 1", "saw Noun 1", "walk Verb 1", "walk Noun 1"}));
 }
 
-TEST_P(TextsTest, HandleUnusualTexts) {
+TEST_P(TextsTest, HandlesUnusualTexts) {
   AddTexts({"", "", ""});
   EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms | TxtParseParms::kBagOfWords)),
                  TxtParseParms::kTerms)
@@ -293,7 +293,7 @@ TEST_P(TextsTest, HandleUnusualTexts) {
   EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, query), TxtParseParms::kTopics).Rows(), 5u);
 }
 
-TEST_P(TextsTest, AcceptInvalidEncodings) {
+TEST_P(TextsTest, AcceptsInvalidEncodings) {
   std::mt19937 random(3);
   std::vector<std::string> texts(200);
   for (std::string& text : texts) {
@@ -311,7 +311,7 @@ TEST_P(TextsTest, AcceptInvalidEncodings) {
   }
 }
 
-TEST_P(TextsTest, RenameClashingTopicColumns) {
+TEST_P(TextsTest, RenamesClashingTopicColumns) {
   const std::vector<std::string> texts = Subjects();
   AddTable("TEXTS", {{U"body", {}, texts}, {U"col1", std::vector<double>(texts.size(), 7)}});
   TextsRequest query = Asking(TxtParseParms::kProjections);
@@ -324,7 +324,7 @@ TEST_P(TextsTest, RenameClashingTopicColumns) {
   EXPECT_EQ(rows.Columns()[0].Numbers()[0], 7);
 }
 
-TEST_P(TextsTest, AddSentimentToProjections) {
+TEST_P(TextsTest, AddsSentimentToProjections) {
   std::vector<std::string> texts = Subjects();
   texts[0] += " wonderful", texts[1] += " awful", texts[2] = "";
   AddTexts(texts);

@@ -231,7 +231,7 @@ TEST_P(TransformTest, UsesTheDefaultFactorOfEachScale) {
   EXPECT_THAT(scaleOf(ScaleType::Iqr, 2), Near(2.5 * 2));
 }
 
-// One for finding outliers, the other for the remaining values.
+// One mean is used to find outliers, the other is that of the remaining values.
 TEST_P(TransformTest, ReportsBothMeansOfATransformation) {
   TestColumn x{U"x", {}};
   for (int i = 1; i < 20; ++i) x.values.push_back(i);
@@ -578,7 +578,7 @@ TEST_P(TransformTest, KeepsKindsOfMissingValues) {
   }
 }
 
-// Even very narrow ranges are divided, unless their ends differ only by rounding.
+// Ranges are divided however narrow they are, unless their ends differ only by rounding.
 TEST_P(TransformTest, DividesNarrowRanges) {
   AddTable("T", {{U"row", {0, 1, 2}}, {U"x", {1e9, 2e9, 4e9}}, {U"same", {0.3, 0.1 + 0.2, 0.3}}});
   ColumnTransformation phases{U"a", {U"x"}};

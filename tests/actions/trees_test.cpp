@@ -188,13 +188,13 @@ struct Flowers {
   std::vector<std::string> colour, kind;
   std::vector<double> size, weight;
 
-  explicit Flowers(unsigned seed, std::size_t count, bool hasNews) {
+  explicit Flowers(unsigned seed, std::size_t count, bool hasNewLevels) {
     std::mt19937 random(seed);
     const std::vector<std::string> colours{"red", "it's blue", "", "100%", "green"};
     for (std::size_t i = 0; i < count; ++i) {
-      colour.push_back(hasNews && random() % 9 == 0 ? "new" : colours[random() % colours.size()]);
+      colour.push_back(hasNewLevels && random() % 9 == 0 ? "new" : colours[random() % colours.size()]);
       size.push_back(random() % 11 ? static_cast<double>(random() % 100) / 4 : kMissing);
-      weight.push_back(static_cast<double>(random() % 50) - (hasNews ? 20 : 0));
+      weight.push_back(static_cast<double>(random() % 50) - (hasNewLevels ? 20 : 0));
       const bool isBig = size.back() > 12, isPale = colour.back() == "red" || colour.back().empty();
       kind.push_back(random() % 15 == 0   ? "odd \"one\""
                      : isBig != isPale    ? "rose"
@@ -415,7 +415,7 @@ TEST_P(TreesTest, IgnoresIncompleteRows) {
   EXPECT_THAT(AskTree(address, {"T"}, request).nodes, SizeIs(3));
 }
 
-TEST_P(TreesTest, ExcludesUnjudgedRowsFromErrors) {
+TEST_P(TreesTest, ExcludesSkippedRowsFromErrors) {
   const std::vector<double> x{1, 2, 3, 4, 5, 6, 7, 8};
   AddTable("T", {{U"x", x}, {U"y", {0, 0, 0, 0, 1, 1, 1, 1}}});
   AddTable("OTHER", {{U"x", {1, 2, 7, 8, kMissing, kMissing}}, {U"y", {1, 0, 1, 1, 0, 1}}});
@@ -1241,7 +1241,7 @@ TEST_P(TreesTest, AcceptsAnySeed) {
 }
 
 // Rows to be scored may lack the target column.
-TEST_P(TreesTest, ScoreRowsWithoutTheTarget) {
+TEST_P(TreesTest, ScoresRowsWithoutTheTarget) {
   std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"kind", {}, {}}, {U"y", {}}};
   for (int i = 0; i < 200; ++i) {
     columns[0].values.push_back(i % 17);
@@ -1286,7 +1286,7 @@ TEST_P(TreesTest, ScoreRowsWithoutTheTarget) {
 }
 
 // A result for all rows must not be mistaken for that of a group.
-TEST_P(TreesTest, RefuseGroups) {
+TEST_P(TreesTest, RefusesGroups) {
   AddWeather();
   Selection rows{"WEATHER"};
   rows.by.columns = {U"windy"};

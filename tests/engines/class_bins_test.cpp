@@ -94,7 +94,7 @@ TEST(ClassBinsTest, GrowsTreesByGain) {
   const ClassBinning rules{.method = ClassBinning::Tree, .mostOfTree = 2, .byRatio = false};
   EXPECT_THAT(CutsOf({4, 0, 0, 4, 0, 4}, rules), ElementsAre(0, 1));
   EXPECT_THAT(CutsOf({2, 2, 1, 1, 4, 4}, rules), ElementsAre(0));  // no cut has a gain
-  // Neither has one between the last two.
+  // A cut between the last two bins has no gain either.
   EXPECT_THAT(CutsOf({0, 12, 1, 12, 15, 13, 14, 13, 18, 0, 17, 0},
                      {.method = ClassBinning::Tree, .mostOfTree = 6, .byRatio = false}),
               ElementsAre(0, 1, 2, 3, 4));

@@ -16,7 +16,7 @@
 namespace zolt {
 namespace {
 
-class DensityTest : public testing::Test {
+class DbscanTest : public testing::Test {
  protected:
   struct Points {
     std::size_t dimension;
@@ -109,7 +109,7 @@ class DensityTest : public testing::Test {
   PointTree tree;
 };
 
-TEST_F(DensityTest, MatchesPairwiseDistances) {
+TEST_F(DbscanTest, MatchesPairwiseDistances) {
   struct Case {
     Distance kind;
     std::size_t dimension;
@@ -177,7 +177,7 @@ TEST_F(DensityTest, MatchesPairwiseDistances) {
   }
 }
 
-TEST_F(DensityTest, MeasuresClustersLikePairwiseDistances) {
+TEST_F(DbscanTest, MeasuresClustersLikePairwiseDistances) {
   for (const Distance kind : {Distance::Euclidean, Distance::CityBlock, Distance::Tanimoto}) {
     const Points points = Draw(5000, 2, 0.01);
     std::vector<std::int32_t> clusters;
@@ -225,7 +225,7 @@ TEST_F(DensityTest, MeasuresClustersLikePairwiseDistances) {
 }
 
 // Few points are copied to all processes; this many are distributed by location.
-TEST_F(DensityTest, IsIndependentOfTheDistribution) {
+TEST_F(DbscanTest, IsIndependentOfTheDistribution) {
   struct Case {
     Distance kind;
     std::size_t dimension;
@@ -246,7 +246,7 @@ TEST_F(DensityTest, IsIndependentOfTheDistribution) {
   }
 }
 
-TEST_F(DensityTest, HandlesInfiniteCoordinates) {
+TEST_F(DbscanTest, HandlesInfiniteCoordinates) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   for (const Distance kind :
        {Distance::Euclidean, Distance::Squared, Distance::CityBlock, Distance::Chebyshev}) {
@@ -265,7 +265,7 @@ TEST_F(DensityTest, HandlesInfiniteCoordinates) {
 }
 
 // A million equal points must not take quadratic time.
-TEST_F(DensityTest, HandlesManyEqualPoints) {
+TEST_F(DbscanTest, HandlesManyEqualPoints) {
   const Points points{2, std::vector<double>(2'000'000, 3.5)};
   const DenseClusters found = Find(points, Distance::Euclidean, std::vector<double>(points.Size()), {1, 5});
   EXPECT_EQ(found.count, 1U);

@@ -118,7 +118,7 @@ void FindAll(const TaskGroup& tasks, Findings& findings) {
   EXPECT_TRUE(status.Ok());
 }
 
-TEST(RecommenderTeams, MatchASingleProcess) {
+TEST(DistributedRecommender, MatchesASingleProcess) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
   ThreadPool pool{threads, 4};
@@ -136,8 +136,8 @@ TEST(RecommenderTeams, MatchASingleProcess) {
   }
 }
 
-// Otherwise each process would hold out other ratings.
-TEST(RecommenderTeams, AgreeOnARandomSeed) {
+// With different seeds, each process would hold out other ratings.
+TEST(DistributedRecommender, AgreesOnARandomSeed) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
   RunInGrid(3, [&](Communicator& grid) {
@@ -154,7 +154,7 @@ TEST(RecommenderTeams, AgreeOnARandomSeed) {
 }
 
 // The other processes are in the middle of their minimisation, which they must leave with the same status.
-TEST(RecommenderTeams, EndASearchInAllProcesses) {
+TEST(DistributedRecommender, EndsASearchInAllProcesses) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
   RunInGrid(3, [&](Communicator& grid) {

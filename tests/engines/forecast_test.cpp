@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Compared with R's ets function for the same kinds of models.
+// The expected values are from R's ets function for the same kinds of models.
 TEST(ForecastTest, MatchesReferenceForecasts) {
   const Forecast flow = MakeForecast({kNile}, {.ahead = 3});
   EXPECT_EQ(flow.model, "Level");

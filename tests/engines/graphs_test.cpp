@@ -28,7 +28,7 @@ using testing::ElementsAre;
 
 using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
-class GraphsAlone : public testing::Test {
+class GraphsWithoutServer : public testing::Test {
  protected:
   GraphParts Parts(const Pairs& pairs, std::uint32_t vertices) {
     std::vector<std::vector<GraphEdge>> edges(2);
@@ -97,7 +97,7 @@ std::vector<std::uint32_t> Order(const GraphParts& parts, std::size_t part) {
   return {vertices.begin(), vertices.end()};
 }
 
-TEST_F(GraphsAlone, AreOrderedByAWalk) {
+TEST_F(GraphsWithoutServer, AreOrderedByAWalk) {
   const GraphParts apart = Parts({{0, 3}, {4, 1}}, 5);
   ASSERT_EQ(apart.Count(), 3u);
   EXPECT_THAT(Order(apart, 0), ElementsAre(0, 3));
@@ -147,7 +147,7 @@ std::vector<PathMeasures> CountPaths(const GraphView& graph) {
   return found;
 }
 
-TEST_F(GraphsAlone, AreMeasuredByAllShortestPaths) {
+TEST_F(GraphsWithoutServer, AreMeasuredByAllShortestPaths) {
   std::uint64_t state = 7;
   const auto random = [&](std::uint32_t below) {
     state = state * 6364136223846793005 + 1442695040888963407;
@@ -170,7 +170,7 @@ TEST_F(GraphsAlone, AreMeasuredByAllShortestPaths) {
   }
 }
 
-TEST_F(GraphsAlone, HaveMorePathsThanDoublesCount) {
+TEST_F(GraphsWithoutServer, HaveMorePathsThanDoublesCount) {
   constexpr std::uint32_t kDiamonds = 1100;  // each doubles the number of paths
   Pairs pairs;
   for (std::uint32_t i = 0; i < kDiamonds; ++i) {
@@ -187,7 +187,7 @@ TEST_F(GraphsAlone, HaveMorePathsThanDoublesCount) {
   for (const PathMeasures& each : found) EXPECT_TRUE(std::isfinite(each.betweenness));
 }
 
-TEST_F(GraphsAlone, SupportStarsWithManyRays) {
+TEST_F(GraphsWithoutServer, SupportStarsWithManyRays) {
   constexpr std::uint32_t kRays = 300'000;
   Pairs star;
   for (std::uint32_t i = 1; i <= kRays; ++i) star.push_back({0, i});
@@ -198,7 +198,7 @@ TEST_F(GraphsAlone, SupportStarsWithManyRays) {
   EXPECT_EQ(found[1].betweenness, 0);
 }
 
-TEST_F(GraphsAlone, CheckNoMemoryWhenTheyAreSmall) {
+TEST_F(GraphsWithoutServer, CheckNoMemoryWhenTheyAreSmall) {
   std::atomic<int> queries = 0;
   ThreadPool asking(threads, 2, {}, [&](std::size_t) {
     ++queries;
@@ -207,8 +207,8 @@ TEST_F(GraphsAlone, CheckNoMemoryWhenTheyAreSmall) {
   const GraphParts parts = Parts({{0, 1}, {1, 2}}, 3);
   std::vector<PathMeasures> paths(3);
   std::vector<Point> places(3);
-  const Status status = asking.Run(1, [&](PoolThread& worker) {
-    ThreadPool alone(worker);
+  const Status status = asking.Run(1, [&](PoolThread& thread) {
+    ThreadPool alone(thread);
     RETURN_IF_FAILED(MeasurePaths(alone, parts[0], paths));
     return LayOutGraph(alone, parts[0], {.way = LayoutOptions::Distances}, places);
   });
@@ -217,7 +217,7 @@ TEST_F(GraphsAlone, CheckNoMemoryWhenTheyAreSmall) {
   EXPECT_EQ(queries, 0);
 }
 
-TEST_F(GraphsAlone, EndInAllProcessesWhenOneIsTooLarge) {
+TEST_F(GraphsWithoutServer, EndInAllProcessesWhenOneIsTooLarge) {
   constexpr std::uint32_t kRays = 70'000;
   const std::vector<std::uint32_t> firstVertices{0, kRays + 1};
   for (const bool withPaths : {true, false}) {  // for shortest paths all processes get all edges
@@ -235,7 +235,7 @@ TEST_F(GraphsAlone, EndInAllProcessesWhenOneIsTooLarge) {
   }
 }
 
-TEST_F(GraphsAlone, EndInAllProcessesWhenTextsAreTooLarge) {
+TEST_F(GraphsWithoutServer, EndInAllProcessesWhenTextsAreTooLarge) {
   constexpr int kRows = 40'000, kProcesses = 3;  // the last one has no rows
   std::vector<std::unique_ptr<TableFile>> files(kProcesses);
   GraphColumns columns;
@@ -260,7 +260,7 @@ TEST_F(GraphsAlone, EndInAllProcessesWhenTextsAreTooLarge) {
 }
 
 // A large component, which all processes measure together, and small ones.
-TEST_F(GraphsAlone, AreMeasuredIndependentlyOfTheProcesses) {
+TEST_F(GraphsWithoutServer, AreMeasuredIndependentlyOfTheProcesses) {
   constexpr std::uint32_t kLarge = 5000, kAll = kLarge + 60;
   std::vector<GraphEdge> all;
   for (std::uint32_t i = 1; i < kAll; ++i) {
@@ -318,7 +318,7 @@ TEST_F(GraphsAlone, AreMeasuredIndependentlyOfTheProcesses) {
 }
 
 // With this many edges, coarsened graphs and rounds of label propagation are also distributed.
-TEST_F(GraphsAlone, HaveTheSameResultsWithDistributedEdges) {
+TEST_F(GraphsWithoutServer, HaveTheSameResultsWithDistributedEdges) {
   constexpr std::uint32_t kSize = 6000;
   Pairs pairs;
   for (std::uint32_t i = 1; i < 30 * kSize; ++i) {
@@ -355,7 +355,7 @@ TEST_F(GraphsAlone, HaveTheSameResultsWithDistributedEdges) {
   }
 }
 
-TEST_F(GraphsAlone, HaveCommunities) {
+TEST_F(GraphsWithoutServer, HaveCommunities) {
   Pairs clique, star, lateStar, two{{3, 14}}, planted;
   for (std::uint32_t i = 1; i < 50; ++i) {
     star.push_back({0, i});
@@ -393,7 +393,7 @@ TEST_F(GraphsAlone, HaveCommunities) {
   EXPECT_EQ(std::ranges::max(Communities(Parts(planted, kGroups * kMembers), {.most = 3})), 2u);
 }
 
-TEST_F(GraphsAlone, MergeManyCommunitiesAtOnce) {
+TEST_F(GraphsWithoutServer, MergeManyCommunitiesAtOnce) {
   constexpr std::uint32_t kRays = 100'000;  // merging them one by one would take minutes
   Pairs star;
   for (std::uint32_t i = 1; i <= kRays; ++i) star.push_back({0, i});
@@ -402,7 +402,7 @@ TEST_F(GraphsAlone, MergeManyCommunitiesAtOnce) {
   EXPECT_EQ(std::ranges::max(found), 2u);
 }
 
-TEST_F(GraphsAlone, ArePartitionedWithFewCutEdges) {
+TEST_F(GraphsWithoutServer, ArePartitionedWithFewCutEdges) {
   Pairs grid;
   constexpr std::uint32_t kSize = 30;
   for (std::uint32_t i = 0; i < kSize * kSize; ++i) {
@@ -433,7 +433,7 @@ TEST_F(GraphsAlone, ArePartitionedWithFewCutEdges) {
   }
 }
 
-TEST_F(GraphsAlone, ArePartitionedOnlyWithEnoughMemory) {
+TEST_F(GraphsWithoutServer, ArePartitionedOnlyWithEnoughMemory) {
   constexpr std::uint32_t kSize = 20'000;
   Pairs ring;
   for (std::uint32_t i = 0; i < kSize; ++i) ring.push_back({i, (i + 1) % kSize});
@@ -443,7 +443,7 @@ TEST_F(GraphsAlone, ArePartitionedOnlyWithEnoughMemory) {
   EXPECT_EQ(Attempt([&] { return PartitionGraph(parts[0], 4, Border::None, found); }), ZOLT_E_MEMORY_LIMIT);
 }
 
-TEST_F(GraphsAlone, ArePartitionedAlikeInASeparateProcess) {
+TEST_F(GraphsWithoutServer, ArePartitionedAlikeInASeparateProcess) {
   constexpr std::uint32_t kSize = 50'000, kParts = 4;
   Pairs ring;
   for (std::uint32_t i = 0; i < kSize; ++i) ring.push_back({i, (i + 1) % kSize});
@@ -459,7 +459,7 @@ TEST_F(GraphsAlone, ArePartitionedAlikeInASeparateProcess) {
   EXPECT_GT(ofPrograms.ru_minflt, 0) << "No program was started.";
 }
 
-TEST_F(GraphsAlone, ArePartitionedWithFewVertices) {
+TEST_F(GraphsWithoutServer, ArePartitionedWithFewVertices) {
   for (const std::uint32_t size : {2u, 5u, 60u}) {
     Pairs star;
     for (std::uint32_t i = 1; i < size; ++i) star.push_back({0, i});
@@ -474,7 +474,7 @@ TEST_F(GraphsAlone, ArePartitionedWithFewVertices) {
   }
 }
 
-TEST_F(GraphsAlone, AreLaidOutReadably) {
+TEST_F(GraphsWithoutServer, AreLaidOutReadably) {
   Pairs rings, star;  // cycles of 20 vertices
   for (std::uint32_t i = 0; i < 400; ++i) {
     rings.push_back({i, i / 20 * 20 + (i + 1) % 20});
@@ -514,7 +514,7 @@ TEST_F(GraphsAlone, AreLaidOutReadably) {
 }
 
 // With this many vertices, all are moved at once, in all processes.
-TEST_F(GraphsAlone, PreserveDistancesInLargeLayouts) {
+TEST_F(GraphsWithoutServer, PreserveDistancesInLargeLayouts) {
   constexpr std::uint32_t kWidth = 200, kSize = 110 * kWidth;
   Pairs pairs;
   for (std::uint32_t i = 0; i < kSize; ++i) {
@@ -554,7 +554,7 @@ TEST(SeparatePoints, FindsAPlaceForEach) {
   EXPECT_EQ(std::set<Point>(places.begin(), places.end()).size(), places.size());
 }
 
-TEST(ToPolarCoordinates, TellsDistancesAndAngles) {
+TEST(ToPolarCoordinates, ReturnsDistancesAndAngles) {
   const std::vector<Point> places{{0, 0, 0}, {3, 0, 0}, {3, 4, 0}, {0, 4, 0}, {4, 7, 0}};
   const auto expect = [&](const AngleOptions& options, const std::vector<double>& angles) {
     constexpr double kDistances[] = {3.605551, 3.162278, 1.414214, 2.236068, 4.472136};

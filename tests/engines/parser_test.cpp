@@ -13,12 +13,12 @@ namespace {
 
 using testing::ElementsAre;
 
-std::vector<std::string> Chunks(std::string_view text) {
-  std::vector<std::string> chunks;
+std::vector<std::string> TokensOf(std::string_view text) {
+  std::vector<std::string> texts;
   Tokens tokens("en");
   tokens.Begin(text);
-  for (Token token; tokens.Next(token);) chunks.emplace_back(token.text);
-  return chunks;
+  for (Token token; tokens.Next(token);) texts.emplace_back(token.text);
+  return texts;
 }
 
 // Plain texts are tokenised without ICU, with the same result.
@@ -28,9 +28,9 @@ TEST(Tokens, AreTheSameForPlainTexts) {
   for (int i = 0; i < 3000; ++i) {
     std::string text;
     while (text.size() < 12) text += kCharacters[random() % kCharacters.size()];
-    std::vector<std::string> others = Chunks(text + " \u00e9");
+    std::vector<std::string> others = TokensOf(text + " \u00e9");
     others.pop_back();
-    ASSERT_EQ(Chunks(text), others) << text;
+    ASSERT_EQ(TokensOf(text), others) << text;
   }
 }
 

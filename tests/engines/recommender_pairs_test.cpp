@@ -61,7 +61,7 @@ class RecommenderPairs : public testing::Test {
     Profile profile(ratings);
     for (const std::uint32_t user : users) {
       profile.Show(user, ratings.rows[user], ratings.MeanOf(user));
-      std::vector<double> best, told, toldOfThem;
+      std::vector<double> best, predicted, expectedOfThem;
       for (std::uint32_t item = 0; item < ratings.ItemCount(); ++item) {
         const bool isKnown = std::ranges::binary_search(ratings.rows.byUser[user].columns, item);
         const double its = profile.items.size() < 2 ? profile.Guess(item) : expect(profile, item);
@@ -70,11 +70,11 @@ class RecommenderPairs : public testing::Test {
       std::ranges::sort(best, std::greater());
       best.resize(std::min(best.size(), kMost));
       for (const auto& [item, rating] : found[user]) {
-        told.push_back(rating);
-        toldOfThem.push_back(profile.items.size() < 2 ? profile.Guess(item) : expect(profile, item));
+        predicted.push_back(rating);
+        expectedOfThem.push_back(profile.items.size() < 2 ? profile.Guess(item) : expect(profile, item));
       }
-      ASSERT_THAT(toldOfThem, Pointwise(DoubleNear(1e-6), best)) << user;
-      ASSERT_THAT(told, Pointwise(DoubleNear(1e-6), toldOfThem)) << user;
+      ASSERT_THAT(expectedOfThem, Pointwise(DoubleNear(1e-6), best)) << user;
+      ASSERT_THAT(predicted, Pointwise(DoubleNear(1e-6), expectedOfThem)) << user;
 
       ASSERT_TRUE(Recommend(pool, method, {&user, 1}, kMost, {}, alone).Ok());
       ASSERT_TRUE(

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kProcesses = 3;
 
-// A process in a request without a client; the last one is the process that would talk to clients.
+// A process of a grid that takes part in a request without a client. The last one is the coordinator.
 struct Participant {
   Participant(QJHandle& host, std::shared_ptr<ThreadCommunicator::Shared> group, int rank)
       : grid(std::move(group), rank),
@@ -24,8 +24,8 @@ struct Participant {
 
   ThreadGrid grid;
   InstanceState instance;
-  ClientLink nobody{nullptr, instance.end};
-  RequestContext ccx{instance, nobody};
+  ClientLink noClient{nullptr, instance.end};
+  RequestContext ccx{instance, noClient};
 };
 
 // Contributions of each process to the sums.

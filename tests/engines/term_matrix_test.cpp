@@ -11,18 +11,18 @@
 namespace zolt {
 namespace {
 
-class TextCellsTest : public testing::Test {
+class TermMatrixTest : public testing::Test {
  protected:
   // Fills the matrix with `amounts` distinct values. `share` is the probability that a text contains a term.
   void Fill(std::uint32_t texts, std::uint32_t terms, std::uint32_t amounts, double share) {
     std::vector<double> values(amounts), weights(terms);
     for (std::uint32_t i = 0; i < amounts; ++i) values[i] = i + 1;
     for (std::uint32_t i = 0; i < terms; ++i) weights[i] = i % 5 + 1;
-    cells.Prepare(texts, values, weights);
+    matrix.Prepare(texts, values, weights);
     std::mt19937 random;
-    for (std::size_t block = 0; block < cells.Blocks(); ++block) {
+    for (std::size_t block = 0; block < matrix.Blocks(); ++block) {
       std::vector<TermMatrix::Entry> entries;
-      const auto [begin, end] = cells.TextsOf(block);
+      const auto [begin, end] = matrix.TextsOf(block);
       for (std::uint32_t text = begin; text < end; ++text) {
         for (std::uint32_t term = 0; term < terms; ++term) {
           if (text % 7 == 3 || random() >= share * 4294967296.0) continue;  // some texts have no terms
@@ -30,7 +30,7 @@ class TextCellsTest : public testing::Test {
           expected.push_back({text, term, (entries.back().amount + 1) * weights[term]});
         }
       }
-      cells.SetBlock(block, entries);
+      matrix.SetBlock(block, entries);
     }
   }
 
@@ -42,11 +42,11 @@ class TextCellsTest : public testing::Test {
   std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache cache{*host};
   ThreadPool pool{cache, 3};
-  TermMatrix cells;
+  TermMatrix matrix;
   std::vector<Place> expected;  // by text
 };
 
-TEST_F(TextCellsTest, MultiplyAndReadTexts) {
+TEST_F(TermMatrixTest, HasExactProductsAndRows) {
   struct Case {
     std::uint32_t texts, terms, amounts;
     double share;
@@ -67,10 +67,10 @@ TEST_F(TextCellsTest, MultiplyAndReadTexts) {
         for (std::size_t k = 0; k < width; ++k)
           product[term * width + k] += value * ofTexts[text * width + k];
       }
-      ASSERT_TRUE(cells.Multiply(pool, x.data(), width, y.data()).Ok());
+      ASSERT_TRUE(matrix.Multiply(pool, x.data(), width, y.data()).Ok());
       EXPECT_EQ(y, product);  // integers, so the result is exact
     }
-    TermMatrix::Reader reader(cells);
+    TermMatrix::Reader reader(matrix);
     std::size_t next = 0, withTerms = 0;
     for (std::uint32_t text = 0; text < texts; ++text) {
       withTerms += !reader[text].empty();
@@ -81,7 +81,7 @@ TEST_F(TextCellsTest, MultiplyAndReadTexts) {
       }
     }
     EXPECT_EQ(next, expected.size());
-    EXPECT_EQ(cells.TextsWithTerms(), withTerms);
+    EXPECT_EQ(matrix.TextsWithTerms(), withTerms);
   }
 }
 

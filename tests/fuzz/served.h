@@ -1,4 +1,4 @@
-// A server without a port, whose clients are fuzzers.
+// A server for fuzzers, which send requests through a socket pair.
 #pragma once
 
 #include <sys/socket.h>
@@ -25,7 +25,7 @@ struct FuzzedServer {
     };
   }
 
-  // Sends each piece, then zeros to complete a truncated record, and serves the client.
+  // Processes a request that consists of these chunks, and of zeros to complete a truncated record.
   void Answer(std::initializer_list<std::span<const std::byte>> chunks) {
     // The last input may have stopped the server.
     instance.end.reading = {};

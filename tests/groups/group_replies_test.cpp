@@ -14,7 +14,7 @@ std::vector<std::byte> RecordsOf(std::size_t begin, std::size_t end) {
   return records;
 }
 
-TEST(SerializeGroups, AreSentInOrder) {
+TEST(GroupReplies, AreSentInOrder) {
   constexpr std::size_t kGroups = 20'000;  // more than the socket can buffer
   LocalRequest request;
   SendRecords(request.ccx, kGroups, 1, RecordsOf);
@@ -22,7 +22,7 @@ TEST(SerializeGroups, AreSentInOrder) {
   EXPECT_EQ(request.ReadAll(), RecordsOf(0, kGroups));
 }
 
-TEST(SerializeGroups, AreNotSerializedWithoutAClient) {
+TEST(GroupReplies, AreNotSerializedWithoutAClient) {
   constexpr std::size_t kGroups = 100'000;
   LocalRequest request;
   request.client.reset();

@@ -12,35 +12,36 @@ namespace {
 std::vector<std::vector<std::byte>> MessagesFrom(int sender, std::size_t partition) {
   constexpr std::size_t kLengths[] = {0, 1, 16'383, 16'384, 700'000, 5, 20'000};
   const auto seed = static_cast<std::size_t>(sender) * 3 + partition;
-  std::vector<std::vector<std::byte>> letters(sender == 1 ? 0 : seed % 4);
-  for (std::size_t i = 0; i < letters.size(); ++i) {
-    letters[i].resize(kLengths[(seed + i) % std::size(kLengths)]);
-    for (std::size_t k = 0; k < letters[i].size(); ++k) letters[i][k] = std::byte((seed * 7 + i + k) % 251);
+  std::vector<std::vector<std::byte>> messages(sender == 1 ? 0 : seed % 4);
+  for (std::size_t i = 0; i < messages.size(); ++i) {
+    messages[i].resize(kLengths[(seed + i) % std::size(kLengths)]);
+    for (std::size_t k = 0; k < messages[i].size(); ++k) messages[i][k] = std::byte((seed * 7 + i + k) % 251);
   }
-  return letters;
+  return messages;
 }
 
-TEST(PartitionMailTest, DeliversMessagesOfAnyLengthInRankOrder) {
+TEST(PartitionExchangeTest, DeliversMessagesOfAnyLengthInRankOrder) {
   constexpr std::size_t kPartitions = 12;
   for (const int processes : {1, 2, 5}) {
     RunInGrid(processes, [&](Communicator& grid) {
-      PartitionExchange mail;
-      mail.out.resize(static_cast<std::size_t>(processes));
+      PartitionExchange exchange;
+      exchange.out.resize(static_cast<std::size_t>(processes));
       std::vector<std::vector<std::byte>> lent;
       for (std::size_t i = 0; i < kPartitions; ++i) {
-        auto& letters = mail.out[static_cast<std::size_t>(OwnerOf(grid, i))];
+        auto& messages = exchange.out[static_cast<std::size_t>(OwnerOf(grid, i))];
         for (std::vector<std::byte>& bytes : MessagesFrom(grid.Rank(), i)) {
-          i % 3 == 0 ? letters.push_back({i, {}, lent.emplace_back(std::move(bytes))})
-                     : letters.push_back({i, std::move(bytes)});
+          i % 3 == 0 ? messages.push_back({i, {}, lent.emplace_back(std::move(bytes))})
+                     : messages.push_back({i, std::move(bytes)});
         }
       }
-      ASSERT_TRUE(mail.Exchange(grid, kPartitions).Ok());
+      ASSERT_TRUE(exchange.Exchange(grid, kPartitions).Ok());
       for (std::size_t i = 0; i < kPartitions; ++i) {
         std::vector<std::vector<std::byte>> wanted, come;
         for (int sender = 0; sender < processes && OwnerOf(grid, i) == grid.Rank(); ++sender) {
           std::ranges::move(MessagesFrom(sender, i), std::back_inserter(wanted));
         }
-        for (const PartitionExchange::Bytes bytes : mail.in[i]) come.emplace_back(bytes.begin(), bytes.end());
+        for (const PartitionExchange::Bytes bytes : exchange.in[i])
+          come.emplace_back(bytes.begin(), bytes.end());
         EXPECT_TRUE(come == wanted) << "partition " << i << " of " << processes << " processes";
       }
     });

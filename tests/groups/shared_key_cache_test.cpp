@@ -11,9 +11,9 @@ namespace zolt {
 namespace {
 
 // If several threads find a key at the same time, exactly one of them stores it.
-TEST(MetKeysTest, ReturnsEachKeyToOneThread) {
+TEST(SharedKeyCacheTest, ReturnsEachKeyToOneThread) {
   constexpr std::size_t kThreads = 4, kBatches = 400, kValues = 30'000;
-  SharedKeyCache met(kThreads * kBatches * SelectedRows::kMost);
+  SharedKeyCache cache(kThreads * kBatches * SelectedRows::kMost);
   std::vector<std::set<std::uint64_t>> all(kThreads), kept(kThreads);
   std::vector<std::size_t> counts(kThreads);
   {
@@ -25,7 +25,7 @@ TEST(MetKeysTest, ReturnsEachKeyToOneThread) {
           SharedKeyCache::Key keys[SelectedRows::kMost];
           for (SharedKeyCache::Key& key : keys)
             all[i].insert(key.words[0] = random() % kValues - 1);  // includes ~0
-          for (const SharedKeyCache::Key& key : met.RemoveCached(keys)) {
+          for (const SharedKeyCache::Key& key : cache.RemoveCached(keys)) {
             kept[i].insert(key.words[0]);
             ++counts[i];
           }

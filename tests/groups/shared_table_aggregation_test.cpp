@@ -15,29 +15,33 @@ namespace {
 using Random = std::mt19937_64;
 using SumsOfGroups = ColumnsPerGroup<SummaryStats>;
 
-constexpr int kCommonRows = 400'000;
+constexpr int kAggregatedRows = 400'000;
 constexpr ValueLocation kNumberKey{.isText = false, .offset = 0}, kAdded{.isText = false, .offset = 8};
 constexpr std::int32_t kTextKeyOffset = 16;
 
+// Grouping columns, and whether their keys are numbered in a table that all threads share.
 struct KeysOfRows {
   const char* name;
-  std::int32_t textLength;                 // 0: no text key
-  double (*number)(int row, Random& lot);  // null: no numeric key
+  std::int32_t textLength;                    // 0: no text key
+  double (*number)(int row, Random& random);  // null: no numeric key
   unsigned texts = 1;
   bool keepsMissing = false;
-  bool areCommon = true;
+  bool usesSharedTable = true;
 };
 
-double WholeWithOthers(int, Random& lot) {
+double WholeWithOthers(int, Random& random) {
   const double others[] = {-0.0,     0.5,      2999.999999999,   1e300, -1e9,
                            HUGE_VAL, kMissing, MissingOfRank(5), 5e-324};
-  return lot() % 5000 == 0 ? others[lot() % std::size(others)] : static_cast<double>(lot() % 6000) - 3000;
+  return random() % 5000 == 0 ? others[random() % std::size(others)]
+                              : static_cast<double>(random() % 6000) - 3000;
 }
-double Eighths(int, Random& lot) { return lot() % 50 ? static_cast<double>(lot() % 6000) / 8 : kMissing; }
-double Hundred(int, Random& lot) { return static_cast<double>(lot() % 100); }
+double Eighths(int, Random& random) {
+  return random() % 50 ? static_cast<double>(random() % 6000) / 8 : kMissing;
+}
+double Hundred(int, Random& random) { return static_cast<double>(random() % 100); }
 // Sampling only covers the beginnings of chunks.
-double ManyMoreThanSampled(int row, Random& lot) {
-  return row % (kCommonRows / 64) < 300 ? static_cast<double>(lot() % 6000) : row + 0.5;
+double ManyMoreThanSampled(int row, Random& random) {
+  return row % (kAggregatedRows / 64) < 300 ? static_cast<double>(random() % 6000) : row + 0.5;
 }
 
 const KeysOfRows kKeysOfRows[] = {
@@ -56,7 +60,7 @@ const KeysOfRows kKeysOfRows[] = {
 class SharedTableAggregationTest : public testing::TestWithParam<KeysOfRows> {
  protected:
   SharedTableAggregationTest() {
-    const auto [name, textLength, number, texts, keepsMissing, areCommon] = GetParam();
+    const auto [name, textLength, number, texts, keepsMissing, usesSharedTable] = GetParam();
     if (number) keys.push_back({.place = kNumberKey, .keepsMissing = keepsMissing, .byValue = true});
     if (textLength > 0) {
       const ValueLocation place{.isText = true, .offset = kTextKeyOffset, .length = textLength};
@@ -67,15 +71,15 @@ class SharedTableAggregationTest : public testing::TestWithParam<KeysOfRows> {
     layout.AddNumVar(U"added");
     layout.AddChrVar(U"text", std::max(textLength, 1));
     RowWriter writer(layout);
-    Random lot(7);
+    Random random(7);
     std::vector<RowMark> marks;
-    for (int row = 0; row < kCommonRows; ++row) {
-      const double value = number ? number(row, lot) : 0, added = static_cast<double>(lot() % 1000) / 7;
-      const auto level = lot() % texts;
+    for (int row = 0; row < kAggregatedRows; ++row) {
+      const double value = number ? number(row, random) : 0, added = static_cast<double>(random() % 1000) / 7;
+      const auto level = random() % texts;
       std::string text = level > 0 ? std::to_string(level) : "";
       text.insert(0, std::size_t(textLength) - text.size(), ' ');  // texts differ at the end
       writer.Add(value).Add(added).Add(text);
-      marks.push_back(row > kCommonRows / 2 && row % 7 == 0 ? RowMark::Deleted : RowMark::Live);
+      marks.push_back(row > kAggregatedRows / 2 && row % 7 == 0 ? RowMark::Deleted : RowMark::Live);
       const bool isMissing = IsMissing(value) || (textLength > 0 && level == 0);
       if (marks.back() != RowMark::Live || (isMissing && !keepsMissing)) continue;
       const double key = IsMissing(value) ? value : value + 0.0;
@@ -123,9 +127,9 @@ class SharedTableAggregationTest : public testing::TestWithParam<KeysOfRows> {
 
 TEST_P(SharedTableAggregationTest, IsExactWithAnyThreadsAndWithCaches) {
   const auto first = Ask(5);
-  EXPECT_EQ(file->columns.Bytes(), 0u) << "nothing is kept for who asks once";
+  EXPECT_EQ(file->columns.Bytes(), 0u) << "A single query must leave nothing in the cache.";
   EXPECT_TRUE(Ask(3) == first);
-  EXPECT_EQ(file->columns.Bytes() >= kCommonRows * sizeof(std::uint32_t), GetParam().areCommon);
+  EXPECT_EQ(file->columns.Bytes() >= kAggregatedRows * sizeof(std::uint32_t), GetParam().usesSharedTable);
   EXPECT_TRUE(Ask(1) == first);
   (void)CachedColumns::ReleaseUnused();
   EXPECT_EQ(file->columns.Bytes(), 0u);

@@ -38,7 +38,7 @@ class FileMemories : public testing::Test {
   const std::string path = "/dev/shm/zolt_file_memory_" + std::to_string(getpid());
 };
 
-TEST_F(FileMemories, StayAsTheyWere) {
+TEST_F(FileMemories, StayUnchangedWhenTheFileChanges) {
   const std::function<void()> changes[] = {
       [&] { std::filesystem::resize_file(path, 10); },
       [&] { std::ofstream(path) << "another text"; },
@@ -82,7 +82,7 @@ TEST_F(FileMemories, AreNotMappedWhileTheFileIsWritten) {
   EXPECT_FALSE(Hold());
 }
 
-TEST_F(FileMemories, AreLostWithoutMemory) {
+TEST_F(FileMemories, AreLostIfTheFileChangesWithoutMemoryForACopy) {
   const auto memory = Hold(false);
   ASSERT_TRUE(memory);
   EXPECT_EQ(open(path.c_str(), O_WRONLY | O_NONBLOCK), -1);

@@ -36,7 +36,7 @@ class Files : public testing::Test {
   Text directory;
 };
 
-using Items = Files;
+using ItemStores = Files;
 
 TEST_F(Files, MissingFilesAndDirectoriesDiffer) {
   EXPECT_EQ(CheckPath(directory), ZOLT_OK);
@@ -68,7 +68,7 @@ TEST_F(Files, GrowAndAreReplaced) {
   EXPECT_EQ(RemovePath(old), ZOLT_OK);
 }
 
-TEST_F(Items, AreReadBackAndProtectedByPermissions) {
+TEST_F(ItemStores, AreReadBackAndProtectedByPermissions) {
   const Text path = directory + U"ports";
   const std::int32_t port = 10031;
   const std::uint64_t key = 0x0123456789ABCDEF;

@@ -109,7 +109,7 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsComplete) {
   EXPECT_EQ(Entries(), before + 1);
 }
 
-// Otherwise a folder with space for two files would sometimes be full.
+// A folder with space for two files must never be full.
 TEST_F(Folders, FreeReplacedFilesBeforeTheNextOneIsCreated) {
   const auto countDeleted = [&] {
     int count = 0;

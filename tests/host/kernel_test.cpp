@@ -232,11 +232,12 @@ TEST_F(Traps, ReportTheStackTraceOfFaultsOnce) {
   const auto fail = [&] { EXPECT_THROW(host->Trap([] { ReadForbidden(); }), Fault); };
   testing::internal::CaptureStderr();
   fail();
-  const std::string told = testing::internal::GetCapturedStderr();
+  const std::string report = testing::internal::GetCapturedStderr();
   std::smatch frame;
-  ASSERT_TRUE(std::regex_search(told, frame, std::regex(R"(at\n  (.+)\+(0x[0-9a-f]+) .*ReadForbidden\(\))")))
-      << told;
-  EXPECT_THAT(told, testing::HasSubstr("ReportTheStackTraceOfFaultsOnce"));  // the caller
+  ASSERT_TRUE(
+      std::regex_search(report, frame, std::regex(R"(at\n  (.+)\+(0x[0-9a-f]+) .*ReadForbidden\(\))")))
+      << report;
+  EXPECT_THAT(report, testing::HasSubstr("ReportTheStackTraceOfFaultsOnce"));  // the caller
   EXPECT_THAT(OutputOf("addr2line -e '" + frame.str(1) + "' " + frame.str(2)),
               testing::HasSubstr("kernel_test.cpp:"));
 
@@ -258,7 +259,7 @@ TEST_F(Traps, CatchDivisionByZeroAndStackOverflow) {
   EXPECT_THROW(host->Trap([&] { Recurse(&zero); }), Fault);
 }
 
-TEST_F(Traps, FaultsOutsideEndTheProcess) {
+TEST_F(Traps, FaultsOutsideATrapEndTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   host->Trap([] {});
   EXPECT_EXIT((void)*kForbidden, testing::KilledBySignal(SIGSEGV), "");

@@ -41,7 +41,7 @@ TEST(Association, MatchesReferenceValues) {
   }
 }
 
-TEST(Association, IsTested) {
+TEST(Association, TestsIndependence) {
   const std::vector<AssociationMeasure> tests = TestIndependence(kTable);
   ASSERT_EQ(tests.size(), 2u);
   EXPECT_NEAR(tests[0].value, 33.26949414887413, 1e-12);
@@ -52,8 +52,7 @@ TEST(Association, IsTested) {
   EXPECT_EQ(TestIndependence({2, 2, {2, 2, 2, 2}})[1].value, 0);
 }
 
-// Undefined measures are missing.
-TEST(Association, OfDegenerateTables) {
+TEST(Association, IsMissingWhereUndefined) {
   EXPECT_TRUE(MeasureAssociation({1, 3, {1, 2, 3}}).empty());
   EXPECT_TRUE(TestIndependence({2, 2, {0, 0, 0, 0}}).empty());
   const std::vector<AssociationMeasure> oneRow = MeasureAssociation({2, 2, {3, 4, 0, 0}});
@@ -74,7 +73,7 @@ TEST(Association, CanBeInterrupted) {
 }
 
 // Few pairs of many values have rows. The expected values are computed from all pairs, by definition.
-TEST(Association, OfManyValues) {
+TEST(Association, MatchesSumsOverAllPairs) {
   constexpr std::size_t kRows = 40, kColumns = 30;
   std::vector<double> counts(kRows * kColumns), ofRows(kRows), ofColumns(kColumns);
   for (std::uint64_t i = 0; i < 150; ++i) {

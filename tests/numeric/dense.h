@@ -14,6 +14,7 @@ namespace zolt {
 
 inline constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
+// A matrix stored by rows.
 struct Dense {
   int rows, columns;
   std::vector<double> values;

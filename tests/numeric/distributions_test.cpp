@@ -23,6 +23,7 @@
 namespace zolt {
 namespace {
 
+// A distribution with its parameters, and expected logarithms at x.
 struct TailsRow {
   std::string distribution;
   double x;
@@ -82,7 +83,7 @@ std::string Describe(const TailsRow& row) {
   return testing::PrintToString(std::tuple(row.distribution, row.x, row.a, row.b, row.nc));
 }
 
-TEST(Distributions, LogTailsAndDensities) {
+TEST(Distributions, HaveAccurateLogTailsAndDensities) {
   for (const TailsRow& row : kTails) {
     SCOPED_TRACE(Describe(row));
     std::int32_t status;
@@ -94,7 +95,7 @@ TEST(Distributions, LogTailsAndDensities) {
   }
 }
 
-TEST(Distributions, QuantilesMatchTheirTails) {
+TEST(Distributions, HaveQuantilesThatMatchTheirTails) {
   for (const TailsRow& row : kTails) {
     if (row.distribution == "normal") continue;
     SCOPED_TRACE(Describe(row));
@@ -113,11 +114,12 @@ TEST(Distributions, QuantilesMatchTheirTails) {
   }
 }
 
+// A probability, the degrees of freedom and the expected quantile.
 struct Quantile {
   double p, df, x;
 };
 
-TEST(Distributions, NormalQuantiles) {
+TEST(Distributions, HaveAccurateNormalQuantiles) {
   const Quantile cases[] = {{0.975, 0, 1.9599639845400536},    {0.5000001, 0, 2.5066282733116488e-07},
                             {0.01, 0, -2.3263478740408408},    {1e-16, 0, -8.2220822161304348},
                             {9.9e-17, 0, -8.2232871562020762}, {1e-300, 0, -37.047096299361201},
@@ -127,7 +129,7 @@ TEST(Distributions, NormalQuantiles) {
   EXPECT_TRUE(std::isnan(zprobit(-0.1)) && std::isnan(zprobit(1.5)));
 }
 
-TEST(Distributions, StudentQuantiles) {
+TEST(Distributions, HaveAccurateStudentQuantiles) {
   // R's qt, except for the neighbour of the median, which is a tangent, and the normal quantile for the
   // largest df.
   const Quantile cases[] = {{1e-100, 1, -3.1830988618379068e+99},
@@ -154,7 +156,7 @@ TEST(Distributions, StudentQuantiles) {
   EXPECT_EQ(t, 7);
 }
 
-TEST(Distributions, ChiSquareQuantiles) {
+TEST(Distributions, HaveAccurateChiSquareQuantiles) {
   // R's qchisq.
   const Quantile cases[] = {{0.95, 1, 3.841458820694124},
                             {0.05, 10, 3.9402991361190605},
@@ -179,7 +181,7 @@ TEST(Distributions, ChiSquareQuantiles) {
 }
 
 // P-values for arguments at the edges; failures are missing values or -1.
-TEST(Distributions, PValues) {
+TEST(Distributions, HavePValuesAtTheEdges) {
   const double cases[][2] = {{zpgx2(0, 0), 0},
                              {zpgx2(0, 3), 1},
                              {zpgx2(-1, 3), kMissing},
@@ -216,13 +218,13 @@ TEST(Distributions, PValues) {
   }
 }
 
-// Result on the ordinary scale.
+// Probabilities and density themselves, not their logarithms.
 struct Plain {
   std::int32_t status;
   double lower, upper, density;
 };
 
-TEST(Distributions, GammaOnTheOrdinaryScale) {
+TEST(Distributions, ComputeGammaProbabilitiesAndDensities) {
   struct {
     double x, shape;
     Plain result;
@@ -246,7 +248,7 @@ TEST(Distributions, GammaOnTheOrdinaryScale) {
   }
 }
 
-TEST(Distributions, BetaOnTheOrdinaryScale) {
+TEST(Distributions, ComputeBetaProbabilitiesAndDensities) {
   struct {
     double x, a, b;
     Plain result;
@@ -279,7 +281,7 @@ TEST(Distributions, BetaOnTheOrdinaryScale) {
   EXPECT_EQ(x, -1);
 }
 
-TEST(Distributions, LogDensitiesAtTheEnds) {
+TEST(Distributions, HaveLogDensitiesAtTheEndsOfTheirDomains) {
   double value = 7;
   EXPECT_EQ(zldngam(0, 1, &value), 0);
   EXPECT_EQ(value, 0);
@@ -305,7 +307,7 @@ TEST(Distributions, LogDensitiesAtTheEnds) {
   EXPECT_EQ(value, 7);
 }
 
-TEST(Distributions, NoncentralOnTheOrdinaryScale) {
+TEST(Distributions, ComputeNoncentralProbabilities) {
   double lower, upper;
   EXPECT_EQ(zplbcnc(10, 3, 5, &lower, &upper), 0);
   EXPECT_NEAR(lower, 0.7066486477774517, 1e-14);
@@ -329,7 +331,7 @@ TEST(Distributions, NoncentralOnTheOrdinaryScale) {
   EXPECT_EQ(zlogFNCApproxLarge(-1, 3, 20, 0, &lower, &upper), 1234567);
 }
 
-TEST(Distributions, RecordsReportFailures) {
+TEST(Distributions, ReportFailuresInTheirRecords) {
   const auto gamma = [](std::int32_t flags, double shape, double p) {
     GammaDistRecord r{};
     r.flags = flags, r.x = 7, r.shape = shape, r.prob = r.upperProb = p;
@@ -384,7 +386,7 @@ TEST(Distributions, RecordsReportFailures) {
   EXPECT_EQ(beta(1, 0, 0.5).first, 0);
 }
 
-TEST(Distributions, Moments) {
+TEST(Distributions, HaveMeansAndStandardDeviations) {
   FncRecord f{};
   f.request = 1, f.x = 1, f.ndf = 4, f.ddf = 10, f.nc = 3;
   EXPECT_EQ(zlogfnc(&f), 0);

@@ -31,7 +31,7 @@ class Effects : public testing::Test {
   const qjVar* z = Add("Z", 2, 0);
 };
 
-TEST_F(Effects, TypesDescribeTheComposition) {
+TEST_F(Effects, HaveTypesByTheirVariables) {
   const struct {
     std::vector<const qjVar*> vars;
     int lead, type;
@@ -46,7 +46,7 @@ TEST_F(Effects, TypesDescribeTheComposition) {
   EXPECT_EQ(Cross({response, a}).EffectType(), ModelEffect::kClass);
 }
 
-TEST_F(Effects, Containment) {
+TEST_F(Effects, ContainEachOther) {
   const auto compare = [&](const std::vector<const qjVar*>& first, const std::vector<const qjVar*>& second) {
     return static_cast<int>(EffectContainment(Cross(first), Cross(second)));
   };
@@ -59,7 +59,7 @@ TEST_F(Effects, Containment) {
   EXPECT_EQ(compare({a, x}, {x, x}), 999);
 }
 
-TEST_F(Effects, MergesNewVariables) {
+TEST_F(Effects, CanBeExtendedByVariables) {
   ModelEffect& effect = Cross({x, a, b}, 1);
   const std::vector<const qjVar*> more = {c, b, z, x, a};
   model.AddToEffect(effect, more, 1);
@@ -77,7 +77,7 @@ TEST_F(Effects, MergesNewVariables) {
   EXPECT_THAT(slope.classVars, ElementsAre(a));
 }
 
-TEST_F(Effects, FindAndDrop) {
+TEST_F(Effects, AreFoundByNameAndDropped) {
   ModelEffect& first = Cross({a, b});
   EXPECT_EQ(model.FindEffect(U"A*B"), &first);
   EXPECT_EQ(model.FindEffect(U"B*A"), nullptr);
@@ -91,7 +91,7 @@ TEST_F(Effects, FindAndDrop) {
   EXPECT_EQ(model.Effects().size(), 1);
 }
 
-TEST_F(Effects, FinalizeListsVariablesByNumber) {
+TEST_F(Effects, ListTheirVariablesByNumber) {
   const ModelEffect &first = Cross({a, x}), &second = Cross({c, b, a, z, z});
   ASSERT_TRUE(model.Finalize());
   EXPECT_THAT(model.ClassVars(), ElementsAre(b, c, a));
@@ -104,7 +104,7 @@ TEST_F(Effects, FinalizeListsVariablesByNumber) {
   EXPECT_THAT(first.classVars, ElementsAre(a));
 }
 
-TEST_F(Effects, ModelTypes) {
+TEST_F(Effects, DetermineTheTypeOfTheModel) {
   const struct {
     std::vector<std::vector<const qjVar*>> effects;
     int type;

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-TEST(Factors, EigenvaluesOfAString) {
+TEST(Eigenvalues, MatchExactOnesOfATridiagonalMatrix) {
   constexpr std::size_t kSize = 40;
   std::vector<double> matrix(kSize * kSize), values;
   for (std::size_t i = 0; i < kSize; ++i) {
@@ -30,10 +30,10 @@ TEST(Factors, EigenvaluesOfAString) {
 }
 
 // A matrix with known singular values: a diagonal matrix with a Householder reflection.
-struct Mirrored {
+struct KnownMatrix {
   std::vector<double> squares, mirror;
 
-  explicit Mirrored(std::vector<double> values) : squares(std::move(values)), mirror(squares.size()) {
+  explicit KnownMatrix(std::vector<double> values) : squares(std::move(values)), mirror(squares.size()) {
     double length = 0;
     for (std::size_t i = 0; i < mirror.size(); ++i) length += std::pow(mirror[i] = std::sin(i + 1.0), 2);
     for (double& each : mirror) each /= std::sqrt(length);
@@ -56,7 +56,7 @@ struct Mirrored {
 };
 
 void ExpectFound(std::vector<double> values, std::size_t count, std::size_t most = SIZE_MAX) {
-  const Mirrored matrix(values);
+  const KnownMatrix matrix(values);
   SingularValues found;
   ASSERT_TRUE(
       FindSingularValues(
@@ -76,9 +76,9 @@ void ExpectFound(std::vector<double> values, std::size_t count, std::size_t most
   }
 }
 
-// Also for narrow tables whose columns are all requested, since they may have many rows.
-TEST(Factors, NeedLittleMemory) {
-  const Mirrored matrix(std::vector<double>(200, 1));
+// Narrow tables may have many rows, so the limit also applies if all of their columns are requested.
+TEST(SingularValues, NeedLittleMemory) {
+  const KnownMatrix matrix(std::vector<double>(200, 1));
   std::size_t widest = 0;
   const auto multiply = [&](const double* x, std::size_t width, double* y) {
     widest = std::max(widest, width);
@@ -96,7 +96,7 @@ TEST(Factors, NeedLittleMemory) {
                Interrupted);
 }
 
-TEST(Factors, SingularValuesOfLargeMatrices) {
+TEST(SingularValues, AreFoundForLargeMatrices) {
   std::vector<double> slow(2000), few(1000), twins(900), powers(700);
   for (std::size_t i = 0; i < slow.size(); ++i) slow[i] = 10 / std::sqrt(1.0 + static_cast<double>(i));
   for (std::size_t i = 0; i < 7; ++i) few[100 * i] = static_cast<double>(i + 1);
@@ -112,7 +112,7 @@ TEST(Factors, SingularValuesOfLargeMatrices) {
 }
 
 // Compared with R: svd, and varimax with eps = 1e-14.
-TEST(Factors, MatchVarimaxRotation) {
+TEST(VarimaxRotation, MatchesR) {
   std::vector<double> columns{0.4602718552935,  -0.5621677430055, -0.2939693357643, 0.2464182087178,
                               -0.0589702731893, 0.7165991674962,  0.5191323898488,  0.6519376775493,
                               -0.1613028760773, 0.0565238787861,  -0.0492839548168, 0.5241589701481,

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-TEST(DividersTest, MatchBinarySearch) {
+TEST(IntervalLookupTest, MatchesBinarySearch) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   std::mt19937 random(4);
   std::uniform_real_distribution<double> uniform;
@@ -34,23 +34,23 @@ TEST(DividersTest, MatchBinarySearch) {
                                       skewed,
                                       spread};
   for (const std::vector<double>& numbers : sets) {
-    const IntervalLookup dividers(numbers);
+    const IntervalLookup lookup(numbers);
     std::vector<double> sorted = numbers;
     std::erase_if(sorted, IsMissing);
     std::ranges::sort(sorted);
     sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
-    ASSERT_EQ(dividers.Ranges(), sorted.size() + 1);
+    ASSERT_EQ(lookup.Ranges(), sorted.size() + 1);
     std::vector<double> values{-kInfinity, -1, -0.0, 0.0, 0.5, 1, 1e-300, 2e307, kInfinity};
     for (const double number : sorted) {
       values.insert(values.end(),
                     {number, std::nextafter(number, -kInfinity), std::nextafter(number, kInfinity)});
     }
     std::vector<std::uint32_t> found(values.size());
-    dividers.Find(values, found.data());
+    lookup.Find(values, found.data());
     for (std::size_t i = 0; i < values.size(); ++i) {
       ASSERT_EQ(found[i], std::ranges::upper_bound(sorted, values[i]) - sorted.begin()) << values[i];
-      ASSERT_GE(values[i], dividers.First(found[i]));
-      ASSERT_LE(values[i], dividers.Last(found[i]));
+      ASSERT_GE(values[i], lookup.First(found[i]));
+      ASSERT_LE(values[i], lookup.Last(found[i]));
     }
   }
 }

@@ -48,7 +48,7 @@ TEST(KernelDensity, IsTheSumOfKernels) {
   EXPECT_THAT(density, Pointwise(DoubleNear(1e-15), std::vector<double>(points, 0.125)));
 }
 
-TEST(KernelDensity, TransformOfOneValue) {
+TEST(KernelDensity, HasTheFourierTransformOfItsValues) {
   const double value = 0.3, multiplier = 2;
   double transform[8];
   EXPECT_EQ(zkerset(&value, nullptr, nullptr, 1, nullptr, transform, 0, 1, 8), 0);
@@ -62,7 +62,7 @@ TEST(KernelDensity, TransformOfOneValue) {
   EXPECT_NEAR(transform[0], 2, 1e-15);
 }
 
-TEST(KernelDensity, WrongArguments) {
+TEST(KernelDensity, RefusesInvalidArguments) {
   double value = 0.5, transform[16] = {1}, density[16];
   for (const int points : {0, 1, 4, 12}) {
     EXPECT_EQ(zkerset(&value, nullptr, nullptr, 1, nullptr, transform, 0, 1, points), 1);

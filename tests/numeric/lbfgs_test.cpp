@@ -92,7 +92,7 @@ bool HasConverged(const Problem& problem) {
   return problem.state.status == kLbfgsGradientConverged || problem.state.status == kLbfgsValueConverged;
 }
 
-TEST(Lbfgs, BoundedRosenbrock) {
+TEST(Lbfgs, MinimisesABoundedRosenbrockFunction) {
   Problem problem(Rosenbrock, std::vector<double>(25, 3));
   for (std::size_t i = 0; i < 25; ++i) problem.Bound(i, i % 2 == 0 ? 1 : -100, 100);
   ASSERT_EQ(problem.Run(), 0);
@@ -105,7 +105,7 @@ TEST(Lbfgs, BoundedRosenbrock) {
 }
 
 // At the solution the gradient of free variables is 0, and for variables at a bound it points outwards.
-TEST(Lbfgs, EveryKindOfBound) {
+TEST(Lbfgs, SupportsEveryKindOfBound) {
   constexpr double kFlat = 1e-4;  // values near 1000 hide gradients of 1e-6
   for (const int seed : {1, 2, 3, 4, 5, 6, 7, 8}) {
     SCOPED_TRACE(seed);
@@ -184,7 +184,7 @@ TEST(CubicStep, FindsTheMinimumOfAParabolaBetweenTrials) {
   EXPECT_EQ(other.step, 0);
 }
 
-TEST(Lbfgs, MoreAndThuentesFunctions) {
+TEST(Lbfgs, MinimisesMoreAndThuentesFunctions) {
   for (const Curve& curve : Curves()) {
     SCOPED_TRACE(curve.name);
     for (const double start : {0.0, 0.9, 3.0}) {
@@ -201,7 +201,7 @@ TEST(Lbfgs, MoreAndThuentesFunctions) {
   }
 }
 
-TEST(Lbfgs, GradientsOfAnySize) {
+TEST(Lbfgs, HandlesGradientsOfAnySize) {
   for (const double scale : {1e-3, 1e9, 1e15}) {
     for (const bool isBounded : {false, true}) {
       SCOPED_TRACE(scale);
@@ -358,7 +358,7 @@ TEST(Lbfgs, EndsWithoutTolerances) {
   }
 }
 
-TEST(Lbfgs, StepsOfAnIterationAlone) {
+TEST(Lbfgs, RunsTheStepsOfAnIterationSeparately) {
   // The quadratic function has weights 1, 2 and 3.
   Problem problem(Quadratic, {5, -1, 1});
   problem.Bound(1, -1, 0.5);
@@ -428,13 +428,13 @@ TEST(Lbfgs, IsIndependentOfTheDistributionOfVariables) {
   constexpr std::int64_t kChunk = 150, kChunks = 6;
   const auto run = [](const std::vector<std::int64_t>& firstChunks) {
     const std::size_t size = firstChunks.size() - 1;
-    std::vector<std::vector<double>> told(size), found(size);
+    std::vector<std::vector<double>> sent(size), found(size);
     std::barrier meeting(static_cast<std::ptrdiff_t>(size));
     const auto search = [&](std::size_t rank) {
       Variables variables{{}, firstChunks[rank] * kChunk, [&](std::vector<double>& numbers) {
-                            told[rank] = std::exchange(numbers, {});
+                            sent[rank] = std::exchange(numbers, {});
                             meeting.arrive_and_wait();
-                            for (const auto& its : told)
+                            for (const auto& its : sent)
                               numbers.insert(numbers.end(), its.begin(), its.end());
                             meeting.arrive_and_wait();
                           }};

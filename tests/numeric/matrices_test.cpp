@@ -24,7 +24,7 @@ class Matrices : public testing::Test {
   std::vector<double> work = std::vector<double>(n * n);
 };
 
-TEST_F(Matrices, Scalars) {
+TEST_F(Matrices, HaveTracesAndBilinearForms) {
   const Dense x = Dense::Random(n, 1, 4), y = Dense::Random(n, 1, 5), full = Dense::Random(n, n, 6);
   const Dense ab = symmetricA * symmetricB, quadratic = r * symmetricA * tall;
   double traceA = 0, traceAB = 0, traceQuadratic = 0;
@@ -43,7 +43,7 @@ TEST_F(Matrices, Scalars) {
   EXPECT_EQ(zmxtq(tall.data(), a.data(), n, 0), 0);
 }
 
-TEST_F(Matrices, Products) {
+TEST_F(Matrices, AreMultiplied) {
   const Dense wide = Dense::Random(n, k, 7);
   Dense c(m, k);
   zmxrr(r.data(), wide.data(), c.values.data(), m, n, k);
@@ -73,7 +73,7 @@ TEST_F(Matrices, Products) {
   ExpectNear(packed, (wide.Transposed() * other).Packed());
 }
 
-TEST_F(Matrices, Additions) {
+TEST_F(Matrices, AddProductsToPackedMatrices) {
   const std::vector<double> start = RandomPacked(m, 8);
   const Dense full = Dense::Symmetric(start, m);
   std::vector<double> s = start;
@@ -95,7 +95,7 @@ TEST_F(Matrices, Additions) {
   EXPECT_THAT(c, testing::ElementsAre(2, 8, 0, 0, 3, 12));
 }
 
-TEST_F(Matrices, FormsAreStoredOrAdded) {
+TEST_F(Matrices, StoreOrAddQuadraticForms) {
   const std::vector<double> start = RandomPacked(m, 8);
   const std::vector<double> form = (r * symmetricA * tall).Packed();
   for (const int f : {0, 1, -1, 5}) {
@@ -124,7 +124,7 @@ TEST_F(Matrices, FormsAreStoredOrAdded) {
   EXPECT_THAT(q, testing::Each(0));
 }
 
-TEST_F(Matrices, Transforms) {
+TEST_F(Matrices, AreTransformedInPlace) {
   const Dense upper = lower.Transposed();
   std::vector<double> s = a;
   zmxllt(s.data(), n);
@@ -144,7 +144,7 @@ TEST_F(Matrices, Transforms) {
   ExpectNear(s, (upper * symmetricB * lower).Packed());
 }
 
-TEST_F(Matrices, TransformsWithAProfile) {
+TEST_F(Matrices, AreTransformedByBandedFactors) {
   const std::vector<std::int32_t> firstColumns = {0, 0, 1, 1, 1, 4, 5, 5, 8};
   std::vector<std::int32_t> profile;
   std::vector<double> banded = a;

@@ -7,6 +7,7 @@
 
 namespace zolt::nist {
 
+// A data set and the certified results of its regression.
 struct Regression {
   const char* name;
   std::vector<std::vector<double>> rows;  // regressors without the intercept, then the response

@@ -6,6 +6,7 @@
 
 namespace zolt::nist {
 
+// Values with their certified mean and standard deviation.
 struct DataSet {
   const char* name;
   std::vector<double> values;

@@ -34,7 +34,7 @@ SplineSums AddUp(const Points& points, std::int32_t intervals, std::int32_t degr
   return AddUp(points, basis, std::vector<double>(basis.Size(), points.y.front()));
 }
 
-TEST(SmootherTest, MatchesReferenceValues) {
+TEST(PenalizedSplineTest, MatchesReferenceValues) {
   const struct {
     std::int32_t degree, intervals, differences;
     double price, residual, freedom;
@@ -67,7 +67,7 @@ TEST(SmootherTest, MatchesReferenceValues) {
   }
 }
 
-TEST(SmootherTest, UsesAtMostOneDegreeOfFreedomPerPosition) {
+TEST(PenalizedSplineTest, UsesAtMostOneDegreeOfFreedomPerPosition) {
   Points points = Wave();
   for (double& x : points.x) x = std::round(x);
   EXPECT_NEAR(FitCurve(AddUp(points, 100, 2), 0, 0).freedom, 5, 1e-4);
@@ -75,7 +75,7 @@ TEST(SmootherTest, UsesAtMostOneDegreeOfFreedomPerPosition) {
 }
 
 // Only every other knot has points, apart from rounding errors.
-TEST(SmootherTest, StaysNearItsPointsBetweenThem) {
+TEST(PenalizedSplineTest, StaysNearItsPointsBetweenThem) {
   Points points;
   for (int i = 0; i < 102; ++i) {
     points.x.push_back(i % 51 * 0.2);
@@ -89,7 +89,7 @@ TEST(SmootherTest, StaysNearItsPointsBetweenThem) {
 }
 
 // The first sums only show that such a curve is close.
-TEST(SmootherTest, MeasuresSmallResiduals) {
+TEST(PenalizedSplineTest, MeasuresSmallResiduals) {
   Points points = Wave();
   for (std::size_t i = 0; i < points.x.size(); ++i) points.y[i] = 1000 + std::exp(points.x[i] / 4);
   const auto [low, high] = std::ranges::minmax(points.x);
@@ -104,7 +104,7 @@ TEST(SmootherTest, MeasuresSmallResiduals) {
   EXPECT_NEAR(curve.residual * 30 / squares, 1, 1e-6);
 }
 
-TEST(SmootherTest, SmoothsFewNoisyPoints) {
+TEST(PenalizedSplineTest, SmoothsFewNoisyPoints) {
   for (const std::int32_t degree : {2, 4}) {
     const SmoothCurve curve = FindCurve(AddUp(Wave(), 100, degree), {.differences = degree - 1});
     EXPECT_TRUE(curve.isSettled);

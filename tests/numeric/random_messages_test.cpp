@@ -18,6 +18,7 @@ namespace {
 // For reports whose level is determined by the status.
 constexpr StatusLevel kOwnLevel = StatusLevel::Silent;
 
+// Records all messages and reports.
 class Journal : public QJJournal {
  public:
   void Message(StatusLevel level, TextView line) override { lines.push_back({level, Text(line)}); }

@@ -134,10 +134,10 @@ TEST(RandomStreams, AreIndependentOfTheNumberOfThreads) {
   constexpr int streams = 16;
   const auto drawAll = [](int threads) {
     std::vector<std::vector<double>> values(streams);
-    std::vector<std::thread> workers;
-    for (int worker = 0; worker < threads; ++worker) {
-      workers.emplace_back([&values, worker, threads] {
-        for (int i = worker; i < streams; i += threads) {
+    std::vector<std::thread> pool;
+    for (int first = 0; first < threads; ++first) {
+      pool.emplace_back([&values, first, threads] {
+        for (int i = first; i < streams; i += threads) {
           MRStruct random{};
           random.seed = 99;
           random.thread = i;
@@ -146,7 +146,7 @@ TEST(RandomStreams, AreIndependentOfTheNumberOfThreads) {
         }
       });
     }
-    for (std::thread& worker : workers) worker.join();
+    for (std::thread& first : pool) first.join();
     return values;
   };
   const auto alone = drawAll(1);

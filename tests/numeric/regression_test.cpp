@@ -16,7 +16,7 @@
 namespace zolt {
 namespace {
 
-TEST(Regression, CertifiedEstimates) {
+TEST(Regression, MatchesCertifiedEstimates) {
   for (const nist::Regression& data : nist::kRegressions) {
     SCOPED_TRACE(data.name);
     const int parameters = static_cast<int>(data.estimates.size()), n = parameters + 1;

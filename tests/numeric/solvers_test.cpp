@@ -68,7 +68,7 @@ TEST(QuantileSolver, FindsQuantiles) {
   }
 }
 
-TEST(QuantileSolver, TakesABracket) {
+TEST(QuantileSolver, StartsFromABracket) {
   Distribution d;
   QuantProblem p{};
   p.stepMode = 2, p.haveBracket = 1, p.belowX = 0.01, p.aboveX = 9, p.currentValue = 0.5;
@@ -77,7 +77,7 @@ TEST(QuantileSolver, TakesABracket) {
   EXPECT_NEAR(p.x, std::numbers::ln2, 1e-7);
 }
 
-TEST(QuantileSolver, Failures) {
+TEST(QuantileSolver, ReportsFailures) {
   Distribution d;
   const auto problem = [&](double target, double startX) {
     d = {1, target};
@@ -127,7 +127,7 @@ QuadratureState Integral(std::int32_t mode, double lower, double upper, double c
   return s;
 }
 
-TEST(Quadrature, Integrals) {
+TEST(Quadrature, ComputesIntegrals) {
   const auto bell = [](void*, double x, double* value) { return *value = std::exp(-x * x), 0; };
   const auto decay = [](void*, double x, double* value) { return *value = std::exp(-x), 0; };
   const auto root = [](void*, double x, double* value) { return *value = 1 / std::sqrt(x), 0; };
@@ -157,7 +157,7 @@ std::int32_t GammaIntegrand(void* userData, double x, double* value) {
   return 0;
 }
 
-TEST(Quadrature, ScaledIntegralsGoBeyondTheDoubles) {
+TEST(Quadrature, ComputesIntegralsBeyondTheRangeOfDoubles) {
   QuadratureState s = Integral(2, 0, 0, 5000, GammaIntegrand), *self = &s;
   s.scaled = 1, s.base = std::numbers::e, s.sumExponent = s.termExponent = -2147483647, s.step0 = 0.01;
   s.userData = &self;
@@ -166,7 +166,7 @@ TEST(Quadrature, ScaledIntegralsGoBeyondTheDoubles) {
   EXPECT_NEAR(std::log(integral) + s.termExponent, zlgamma(5001), 1e-14 * zlgamma(5001));
 }
 
-TEST(Quadrature, Failures) {
+TEST(Quadrature, ReportsFailures) {
   const auto fails = [](QuadratureState s) {
     double integral = 7;
     return zhrdys(&s, &integral) == 1 && integral == 7;
@@ -194,7 +194,7 @@ struct Mixture : NormalMixtureRecord {
   }
 };
 
-TEST(NormalMixture, Quantiles) {
+TEST(NormalMixture, HasQuantiles) {
   struct {
     double p, x;
     std::int32_t side;
@@ -218,7 +218,7 @@ TEST(NormalMixture, Quantiles) {
   EXPECT_NEAR(flat.x, 5, 1e-12);
 }
 
-TEST(NormalMixture, TailsAndFailures) {
+TEST(NormalMixture, HasAccurateTailsAndReportsFailures) {
   Mixture one({3}, {0}, {1});
   one.x = -60;
   EXPECT_EQ(zmxnorm(&one), 0);

@@ -16,6 +16,7 @@
 namespace zolt {
 namespace {
 
+// A function with its arguments and the expected value.
 struct ValueRow {
   std::string function;
   double x, y;
@@ -48,7 +49,7 @@ double Evaluate(const std::string& function, double x, double y) {
   return value;
 }
 
-TEST(SpecialFunctions, Values) {
+TEST(SpecialFunctions, MatchReferenceValues) {
   for (const ValueRow& row : kValues) {
     const double value = Evaluate(row.function, row.x, row.y);
     // erfc(25) contains e^-625, which multiplies rounding errors by 625.
@@ -59,7 +60,7 @@ TEST(SpecialFunctions, Values) {
 }
 
 // Exact results, and the return values outside the domains.
-TEST(SpecialFunctions, Edges) {
+TEST(SpecialFunctions, AreExactAtTheEdgesOfTheirDomains) {
   EXPECT_EQ(zlgamma(1), 0);
   EXPECT_EQ(zlgamma(2), 0);
   for (const double x : {0.0, -2.5, 1e-310}) EXPECT_EQ(zlgamma(x), -99);
@@ -99,7 +100,7 @@ TEST(SpecialFunctions, Edges) {
   EXPECT_EQ(zprbigs(3, 0), 1);
 }
 
-TEST(SpecialFunctions, MultivariateGammaAndBeta) {
+TEST(SpecialFunctions, IncludeMultivariateGammaAndBeta) {
   double value = 7, a, b, both;
   EXPECT_EQ(zlgammaMV(3.2, 4, &value), 0);
   EXPECT_NEAR(value,
@@ -120,7 +121,7 @@ TEST(SpecialFunctions, MultivariateGammaAndBeta) {
   EXPECT_EQ(value, zlbeta(4, 5.5));
 }
 
-TEST(SpecialFunctions, Powers) {
+TEST(SpecialFunctions, ReportUndefinedPowers) {
   struct {
     double x, y, power;
     std::int32_t status;
@@ -155,7 +156,7 @@ TEST(SpecialFunctions, Powers) {
   EXPECT_EQ(zln1px(1e-12), 1e-12 - 5e-25);
 }
 
-TEST(SpecialFunctions, BesselModes) {
+TEST(SpecialFunctions, SupportAllModesOfTheBesselFunction) {
   struct {
     double x, nu;
     std::int32_t mode;

@@ -14,6 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 
+// A packed matrix, and flags for the columns that have been swept.
 struct Swept {
   Swept(std::vector<double> packed, int n) : matrix(std::move(packed)), flags(n, '0'), work(n) {}
   void Sweep(int k, double tolerance = 0) {
@@ -25,7 +26,7 @@ struct Swept {
   std::vector<double> work;
 };
 
-TEST(SweepOperator, TwoByTwo) {
+TEST(SweepOperator, MatchesAResultComputedByHand) {
   Swept first({4, 2, 9}, 2), second({4, 2, 9}, 2);
   first.Sweep(0);
   EXPECT_THAT(first.matrix, ElementsAre(0.25, 0.5, 8));
@@ -34,7 +35,7 @@ TEST(SweepOperator, TwoByTwo) {
   EXPECT_THAT(second.matrix, ElementsAre(4 - 4.0 / 9, -2.0 / 9, 1.0 / 9));
 }
 
-TEST(SweepOperator, ToleranceAboveZeroIsForValuesAndBelowForSizes) {
+TEST(SweepOperator, ComparesPivotsOrTheirSizesWithTheTolerance) {
   const struct {
     double pivot, tolerance;
     bool swept;
@@ -48,7 +49,7 @@ TEST(SweepOperator, ToleranceAboveZeroIsForValuesAndBelowForSizes) {
   }
 }
 
-TEST(SweepOperator, AllPivotsInvertAndTwiceRestores) {
+TEST(SweepOperator, InvertsAndRestoresAMatrix) {
   constexpr int n = 20;
   const std::vector<double> original = PositivePacked(n, 1);
   Swept all(original, n);
@@ -88,7 +89,7 @@ std::vector<double> SweepWith(int n, int threads, int together, std::string& fla
   return matrix;
 }
 
-TEST(SweepObject, SameBitsWithThreadsAndTogether) {
+TEST(SweepObject, HasIdenticalResultsForAnyThreadsAndRanges) {
   for (const int n : {1, 6, 33, 100, 450}) {
     SCOPED_TRACE(n);
     std::string flags, others;
@@ -110,7 +111,7 @@ TEST(SweepObject, SameBitsWithThreadsAndTogether) {
 }
 
 // Estimates of columns unrelated to the response must be exactly 0, in any order of sweeps.
-TEST(SweepObject, ZerosHaveNoSign) {
+TEST(SweepObject, ReturnsNoNegativeZeros) {
   constexpr int n = 9;
   std::mt19937 random(1);
   std::vector<double> start(PackedRow(n));
@@ -135,7 +136,7 @@ TEST(SweepObject, ZerosHaveNoSign) {
   }
 }
 
-TEST(SweepObject, RowTolerances) {
+TEST(SweepObject, AppliesTolerancesByRow) {
   std::vector<double> matrix = {1, 0, 1, 0, 0, 1};
   const std::vector<double> base = {1e9, 1, 1}, limit = {1};
   SweepParms parms;
@@ -161,7 +162,7 @@ TEST(SweepObject, RowTolerances) {
 
 // A number x, and x by the levels of a class, with missing values replaced by means. The parts add up to x
 // except in these rows, where indicators of missing values explain the difference.
-TEST(SweepObject, RoundingIsNoPivot) {
+TEST(SweepObject, IgnoresPivotsThatAreRoundingErrors) {
   constexpr int kLevels = 4, kColumns = 2 * kLevels + 3;
   constexpr double kMean = 2.006, kMeans[kLevels] = {2.036, 1.889, 2.014, 2.022};
   for (unsigned seed = 1; seed <= 12; ++seed) {
@@ -185,7 +186,7 @@ TEST(SweepObject, RoundingIsNoPivot) {
   }
 }
 
-TEST(SweepObject, ResetTakesLargerMatrices) {
+TEST(SweepObject, CanBeResetToALargerMatrix) {
   constexpr int n = 4, larger = 40;
   const std::vector<double> small = PositivePacked(n, 1), large = PositivePacked(larger, 2);
   std::vector<double> first = small, second = large;

@@ -34,7 +34,7 @@ TEST(PackedStorage, PositionsPassTheRangeOfInt32) {
   EXPECT_EQ(zisub(row, column), std::numeric_limits<std::int32_t>::max());
 }
 
-TEST(Vectors, SumsAndUpdatesOnBothSidesOfTheLibrarysLengths) {
+TEST(Vectors, AreSummedAndUpdatedAtAnyLength) {
   for (const int n : {0, 1, 7, 8, 9, 249, 250, 499, 500, 999, 1000}) {
     SCOPED_TRACE(n);
     std::vector<double> x(n), y(n);
@@ -60,7 +60,7 @@ TEST(Vectors, SumsAndUpdatesOnBothSidesOfTheLibrarysLengths) {
   EXPECT_EQ(hzinner(nullptr, nullptr, -1), 0);
 }
 
-TEST(Vectors, GatherAndScatter) {
+TEST(Vectors, AreReadAndUpdatedByIndex) {
   const std::vector<double> x = {1, 2, 3, 4};
   const std::vector<std::int64_t> first = {3, 0}, same = {2, 2};
   const std::vector<double> y = {10, 100};
@@ -75,7 +75,7 @@ TEST(Vectors, GatherAndScatter) {
   EXPECT_THAT(z, ElementsAre(8, 2));
 }
 
-TEST(Vectors, AFactorOfZeroLeavesVectorsAlone) {
+TEST(Vectors, AreUnchangedByAFactorOfZero) {
   const std::vector<double> bad = {kMissing, kInfinity};
   const std::vector<std::int64_t> indices = {0, 1};
   std::vector<double> x = {1, 2};
@@ -85,7 +85,7 @@ TEST(Vectors, AFactorOfZeroLeavesVectorsAlone) {
   EXPECT_THAT(x, ElementsAre(1, 2));
 }
 
-TEST(Vectors, LargestSizeStartsAnewAfterNaN) {
+TEST(Vectors, HaveTheLargestSizeAfterTheLastNaN) {
   EXPECT_EQ(zvamx(std::vector<double>{-3, 2}.data(), 2), 3);
   EXPECT_EQ(zvamx(nullptr, 0), 0);
   EXPECT_EQ(zvamx(std::vector<double>{1, kMissing, 0.5}.data(), 3), 0.5);
@@ -174,7 +174,7 @@ TEST(ColumnProducts, EqualThoseOfSingleRows) {
 }
 
 // The BLAS library must not share state between threads.
-TEST(CrossProducts, OnSeveralThreadsAtOnce) {
+TEST(CrossProducts, CanBeComputedByConcurrentThreads) {
   constexpr int n = 60, kCount = 4000;
   const Dense rows = Dense::Random(kCount, n, 5);
   std::vector<std::vector<double>> sums(6, std::vector<double>(PackedRow(n)));

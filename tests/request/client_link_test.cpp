@@ -18,8 +18,8 @@ class ClientLinkTest : public testing::Test {
   // Returns the number of bytes that the client has received, and whether it has seen the end.
   std::pair<std::size_t, bool> Received() {
     std::byte room[64];
-    const std::size_t heard = client->ReadAtOnce(room);
-    return {heard, client->PeerHasClosed()};
+    const std::size_t received = client->ReadAtOnce(room);
+    return {received, client->PeerHasClosed()};
   }
 
   ShutdownSignals end;

@@ -32,10 +32,10 @@ TEST(InstanceTest, MemoryOfThreadsIsReleasedAfterALongRequest) {
   const auto host = CreateHostHandle();
   const auto grid = CreateLocalGrid();
   InstanceState instance(*host, *grid, Role::Soloist, {.threads = 4});
-  ClientLink nobody(nullptr, instance.end);
+  ClientLink noClient(nullptr, instance.end);
   const double before = ResidentMegabytes();
   {
-    RequestContext ccx(instance, nobody);
+    RequestContext ccx(instance, noClient);
     ASSERT_TRUE(ccx.Threads().Run(AllocateMuch).Ok());
     for (int i = 0; i < 3; ++i) instance.Housekeep();
     ASSERT_TRUE(ccx.Threads().Run(AllocateMuch).Ok());
@@ -49,9 +49,9 @@ TEST(InstanceTest, MemoryStaysCachedWhileClientsConnect) {
   const auto host = CreateHostHandle();
   const auto grid = CreateLocalGrid();
   InstanceState instance(*host, *grid, Role::Soloist, {});
-  ClientLink nobody(nullptr, instance.end);
+  ClientLink noClient(nullptr, instance.end);
   for (int client = 0; client < 3; ++client) {
-    const RequestContext ccx(instance, nobody);
+    const RequestContext ccx(instance, noClient);
     FreeArea(AllocateLargeArea(kBytes), kBytes);
     instance.Housekeep();
     EXPECT_GE(CachedMemory(), kBytes);

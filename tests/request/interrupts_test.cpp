@@ -22,7 +22,7 @@ class InterruptsTest : public testing::Test {
     client.emplace(ends[1]);
   }
 
-  // Works until interrupted, while the client acts.
+  // Keeps the threads of a request busy until they are interrupted, and meanwhile calls `act`.
   Status WorkWhile(const std::function<void()>& act, std::int32_t timeLimit = -1, std::uint32_t flags2 = 0) {
     RequestContext ccx(instance, *link);
     MutableStateOf(ccx).header.timeLimit = timeLimit;

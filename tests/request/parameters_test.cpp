@@ -29,9 +29,9 @@ struct Query : Record {
   }
 };
 
-// A client that sends a record, two names and two numbers.
-struct Asked {
-  explicit Asked(const Record& record) {
+// A request whose client has sent a record, two names and two numbers.
+struct ReceivedQuery {
+  explicit ReceivedQuery(const Record& record) {
     request.instance.log = [](const RequestContext&, Status) {};
     Send(std::as_bytes(std::span(&record, 1)));
     Send(std::as_bytes(std::span(U"a\0b\0"sv)));
@@ -47,13 +47,13 @@ struct Asked {
 };
 
 TEST(ParametersTest, ReadsWhatIsDescribedAndShowsIt) {
-  Asked all({4, 2, 2, 0});
+  ReceivedQuery all({4, 2, 2, 0});
   ASSERT_TRUE(all.query.Read().Ok());
   EXPECT_EQ(all.query.names, (std::vector<Text>{U"a", U"b"}));
   EXPECT_EQ(all.query.cuts, all.cuts);
   EXPECT_EQ(all.request.ccx.logRecord.received, UR"( "names=a,b" "cuts=1.5,2" "all=0")");
 
-  Asked some({4, 1, 0, 0});
+  ReceivedQuery some({4, 1, 0, 0});
   ASSERT_TRUE(some.query.Read().Ok());
   EXPECT_EQ(some.query.names, std::vector<Text>{U"a"});
 }
@@ -65,9 +65,9 @@ TEST(ParametersTest, ValidatesCounts) {
       {{4, 0, -1, 0}, ZOLT_E_NO_MEMORY},     {{4, 0, 0x7FFFFFFF, 0}, ZOLT_E_NO_MEMORY},
   };
   for (const auto& [record, status] : odd) {
-    Asked asked(record);
-    EXPECT_EQ(asked.query.Read(), status) << record.nameChars << ' ' << record.nameCount;
-    EXPECT_EQ(asked.request.ccx.logRecord.received, U"");
+    ReceivedQuery received(record);
+    EXPECT_EQ(received.query.Read(), status) << record.nameChars << ' ' << record.nameCount;
+    EXPECT_EQ(received.request.ccx.logRecord.received, U"");
   }
 }
 

@@ -9,9 +9,9 @@
 namespace zolt {
 namespace {
 
-// A request for an action with this effort.
-struct Asking {
-  Asking(InstanceState& instance, Action::Effort effort)
+// A request for an action that needs little or much time.
+struct TimedRequest {
+  TimedRequest(InstanceState& instance, Action::Effort effort)
       : action{.code = 1, .run = kUnknownAction.run, .effort = effort},
         link(nullptr, instance.end),
         ccx(instance, link) {
@@ -30,12 +30,12 @@ TEST(Threads, AreSharedByShortRequests) {
   const auto grid = CreateLocalGrid();
   InstanceState instance(*host, *grid, Role::Soloist, {.threads = 8});
   for (int i = 0; i < 10; ++i) {
-    Asking first(instance, Action::Effort::Little);
-    Asking idle(instance, Action::Effort::Little);  // doesn't need threads yet
+    TimedRequest first(instance, Action::Effort::Little);
+    TimedRequest idle(instance, Action::Effort::Little);  // doesn't need threads yet
     EXPECT_EQ(first.Threads(), 8);
-    Asking second(instance, Action::Effort::Little);
+    TimedRequest second(instance, Action::Effort::Little);
     EXPECT_EQ(second.Threads(), 4);
-    Asking longer(instance, Action::Effort::Any);
+    TimedRequest longer(instance, Action::Effort::Any);
     EXPECT_EQ(longer.Threads(), 8);
   }
 }

@@ -10,25 +10,25 @@
 namespace zolt {
 namespace {
 
-// Each of them would stay forever.
-TEST(VisitorsTest, AreDisconnectedToAdmitOthers) {
+// Each client would stay connected forever.
+TEST(UnauthenticatedClientsTest, AreDisconnectedToAdmitOthers) {
   constexpr std::size_t kClients = UnauthenticatedClients::kMostAdmitted + 4;
   UnauthenticatedClients unauthenticated;
-  std::latch visits(kClients);
+  std::latch admitted(kClients);
   std::vector<std::jthread> clients;
   for (std::size_t client = 0; client < kClients; ++client) {
     clients.emplace_back([&] {
-      std::atomic<bool> isSentAway = false;
-      UnauthenticatedClients::Registration stay(unauthenticated, [&isSentAway] {
-        isSentAway = true;
-        isSentAway.notify_one();
+      std::atomic<bool> isDisconnected = false;
+      UnauthenticatedClients::Registration registration(unauthenticated, [&isDisconnected] {
+        isDisconnected = true;
+        isDisconnected.notify_one();
       });
-      EXPECT_TRUE(stay.AwaitAdmission({}));
-      visits.count_down();
-      isSentAway.wait(false);
+      EXPECT_TRUE(registration.AwaitAdmission({}));
+      admitted.count_down();
+      isDisconnected.wait(false);
     });
   }
-  visits.wait();
+  admitted.wait();
   while (unauthenticated.DisconnectFirst()) {
   }
 }

@@ -92,7 +92,7 @@ class ArrowReader {
       ShowFacts(Get<Tables>(column, 6));
       const Node& node = *nodes.Get(i);
       const std::span<const std::byte> known = take(), first = take();
-      type == kText ? AssignTexts(node, first, take()) : ShowNumbers(node, known, first);
+      type == kText ? ShowTexts(node, first, take()) : ShowNumbers(node, known, first);
     }
   }
 
@@ -105,7 +105,7 @@ class ArrowReader {
     shown << '}';
   }
 
-  void AssignTexts(const Node& node, std::span<const std::byte> ends, std::span<const std::byte> texts) {
+  void ShowTexts(const Node& node, std::span<const std::byte> ends, std::span<const std::byte> texts) {
     const std::string_view all(reinterpret_cast<const char*>(texts.data()), texts.size());
     for (std::int64_t row = 0; row < node.length; ++row) {
       std::int32_t place[2];
@@ -134,7 +134,7 @@ class ArrowReader {
   std::ostringstream shown;
 };
 
-TEST(ArrowStream, IsReadableByOthers) {
+TEST(ArrowStream, IsReadableByAnIndependentReader) {
   QJTable table(U"Größen");
   table.label = U"Wie groß?";
   table.notes = {U"First", U"Second"};

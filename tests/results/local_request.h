@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// Both ends of a connection: the context of the request, and its client.
 class LocalRequest {
  public:
   LocalRequest() : LocalRequest(Ends()) {}

@@ -21,10 +21,10 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-// Parses the data that a client has received.
-class Answer {
+// Parser for the reply that a client has received.
+class ReceivedReply {
  public:
-  explicit Answer(std::vector<std::byte> bytes) : all(std::move(bytes)) {}
+  explicit ReceivedReply(std::vector<std::byte> bytes) : all(std::move(bytes)) {}
 
   std::int32_t Int() { return Take<std::int32_t>(); }
   Text Name() {
@@ -66,7 +66,7 @@ QJTable MakeTable(std::size_t rows) {
   return table;
 }
 
-TEST(SendResultTables, OneByOneOrAsASet) {
+TEST(SentResultTables, CanBeSingleOrASet) {
   LocalRequest request;
   const std::vector<QJTable> tables{MakeTable(3), MakeTable(0)};
   SendQJTabTable(request.ccx, &tables[0]);
@@ -76,7 +76,7 @@ TEST(SendResultTables, OneByOneOrAsASet) {
   SendQJTabs(request.ccx, tables, {.withNames = true});
   EXPECT_TRUE(request.End().Ok());
 
-  Answer answer(request.ReadAll());
+  ReceivedReply answer(request.ReadAll());
   EXPECT_EQ(answer.Name(), U"Tänze");
   EXPECT_EQ(answer.Table().value().Rows(), 3u);
   EXPECT_EQ(answer.Int(), 0);  // no table
@@ -92,13 +92,13 @@ TEST(SendResultTables, OneByOneOrAsASet) {
   EXPECT_TRUE(answer.IsAtEnd());
 }
 
-TEST(SendResultTables, RowsAsRecords) {
+TEST(SentResultTables, CanHaveRowsAsRecords) {
   constexpr std::size_t kRows = 150;
   LocalRequest request;
   SendQJTabs(request.ccx, std::vector{MakeTable(kRows)}, {.rowsSeparately = true});
   EXPECT_TRUE(request.End().Ok());
 
-  Answer answer(request.ReadAll());
+  ReceivedReply answer(request.ReadAll());
   EXPECT_EQ(answer.Int(), 1);
   const std::optional<QJTable> columns = answer.Table();
   ASSERT_TRUE(columns);
@@ -113,7 +113,7 @@ TEST(SendResultTables, RowsAsRecords) {
   EXPECT_TRUE(answer.IsAtEnd());
 }
 
-TEST(SendResultTables, RefusesTablesThatAreTooLarge) {
+TEST(SentResultTables, AreRefusedWhenTooLarge) {
   LocalRequest request;
   const QJTable table = MakeTable(1000);
   const std::size_t length = TableBlob(table).Length();
@@ -122,7 +122,7 @@ TEST(SendResultTables, RefusesTablesThatAreTooLarge) {
   SendQJTabTable(request.ccx, &table, length);
   EXPECT_TRUE(request.End().Ok());
 
-  Answer answer(request.ReadAll());
+  ReceivedReply answer(request.ReadAll());
   EXPECT_EQ(answer.Name(), U"Tänze");
   EXPECT_EQ(answer.Int(), 0);
   EXPECT_EQ(answer.Name(), U"Tänze");
@@ -130,7 +130,7 @@ TEST(SendResultTables, RefusesTablesThatAreTooLarge) {
   EXPECT_TRUE(answer.IsAtEnd());
 }
 
-TEST(SendResultTables, StopsWhenTheClientDisconnects) {
+TEST(SentResultTables, EndWhenTheClientDisconnects) {
   LocalRequest request;
   const QJTable table = MakeTable(1'000'000);
   std::jthread client([&] {
@@ -143,7 +143,7 @@ TEST(SendResultTables, StopsWhenTheClientDisconnects) {
 
 // Wherever memory runs out, the client must get the complete table, the name of one that couldn't be sent, or
 // a status with the reason.
-TEST(SendResultTables, CompleteOrNotAtAllWhenMemoryRunsOut) {
+TEST(SentResultTables, AreCompleteOrOmittedWhenMemoryRunsOut) {
   for (const bool rowsSeparately : {false, true}) {
     int refusals = 0, gaps = 0;
     bool hasFailed = true;
@@ -162,7 +162,7 @@ TEST(SendResultTables, CompleteOrNotAtAllWhenMemoryRunsOut) {
         hasFailed = FailingMemory::HasFailed();
       }
       (void)request.End();
-      Answer answer(request.ReadAll());
+      ReceivedReply answer(request.ReadAll());
       if (const auto status = Status(answer.Take<std::uint32_t>()); status.Failed()) {
         EXPECT_EQ(status, ZOLT_E_NO_MEMORY);
         ++refusals;
@@ -195,7 +195,7 @@ TEST(RunAndReply, SurvivesAFailedAllocation) {
     (void)request.End();
     const std::vector<std::byte> bytes = request.ReadAll();
     if (bytes.empty()) continue;
-    const auto status = Status(Answer(bytes).Take<std::uint32_t>());
+    const auto status = Status(ReceivedReply(bytes).Take<std::uint32_t>());
     EXPECT_TRUE(status == ZOLT_E_NO_MEMORY || status == ZOLT_E_TABLE_NOT_FOUND);
     ++answers;
   }

@@ -140,7 +140,7 @@ TEST(ResultTable, CanBeEmpty) {
   EXPECT_EQ(SendAndRead(table).Columns().size(), 2u);
 }
 
-// However its cells are added.
+// Cells can be added in several ways, each of which must check the memory.
 TEST(ResultTable, ChecksMemoryBeforeLargeAllocations) {
   const Interruption asked([](std::size_t bytes) { return bytes > 0 ? ZOLT_E_MEMORY_LIMIT : Status(); });
   const auto fill = [](CellType type, const auto& cells) {

@@ -81,7 +81,7 @@ class Objective {
   std::vector<double> results;
 };
 
-TEST(Derivatives, OfASquare) {
+TEST(Derivatives, MatchThoseOfASquare) {
   Objective objective("if x > 0 then _objfnc_ = -(y - a - b*x)**2 + 3*a;");
   ASSERT_NE(objective.program, nullptr);
   EXPECT_EQ(objective.At({1, 1}, {{2, 5}}), (std::vector<double>{-1, 7, 8, -2, -4, -4, -8}));
@@ -89,7 +89,7 @@ TEST(Derivatives, OfASquare) {
 }
 
 // Growth curves have rows at 0, where a power or root is steep but doesn't depend on a parameter.
-TEST(Derivatives, OfPowersOfZero) {
+TEST(Derivatives, AreZeroForPowersOfZero) {
   for (const char* const text :
        {"_objfnc_ = a + a*x**b;", "_objfnc_ = a + (a*x)**b;", "_objfnc_ = a + (x/b)**a;",
         "_objfnc_ = a + sqrt(a*x*b);", "_objfnc_ = a + b*(a*x)**0.5;"}) {
@@ -145,7 +145,7 @@ TEST(Derivatives, AgreeWithDifferences) {
   }
 }
 
-TEST(Derivatives, OnlyTextsHaveNone) {
+TEST(Derivatives, DontExistForTexts) {
   EXPECT_EQ(Objective("_objfnc_ = length(put(a, 8.2));").program, nullptr);
   EXPECT_EQ(Objective("c = 'x' || a; _objfnc_ = b;").program, nullptr);
   EXPECT_NE(Objective("c = 'x' || x; _objfnc_ = b*length(c);").program, nullptr);

@@ -208,7 +208,7 @@ TEST_F(WhereTest, MatchesCountsOfAnotherDatabase) {
 }
 
 // Random conditions, each with an equivalent function.
-class Conditions {
+class RandomConditions {
  public:
   struct Row {
     double x, c;
@@ -276,14 +276,14 @@ class Conditions {
 };
 
 TEST_F(WhereTest, RandomConditionsMatchEquivalentFunctions) {
-  Conditions conditions;
-  std::vector<Conditions::Row> table;
+  RandomConditions conditions;
+  std::vector<RandomConditions::Row> table;
   for (int i = 0; i < 700; ++i) {
     table.push_back({conditions.Number(), conditions.Number(), conditions.Name()});
     AddRow(table.back().x, table.back().name, table.back().c);
   }
   for (int i = 0; i < 1000; ++i) {
-    const Conditions::Condition condition = conditions.Make(4);
+    const RandomConditions::Condition condition = conditions.Make(4);
     std::vector<int> expected;
     for (std::size_t row = 0; row < table.size(); ++row) {
       if (condition.holds(table[row])) expected.push_back(static_cast<int>(row));

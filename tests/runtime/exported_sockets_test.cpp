@@ -13,6 +13,7 @@
 namespace zolt {
 namespace {
 
+// Both ends of a connection.
 struct Ends {
   Ends() : Ends(Open()) {}
   explicit Ends(std::array<int, 2> both) : client(both[0]), server(both[1]) {}
@@ -24,14 +25,15 @@ struct Ends {
   QJSocket client, server;
 };
 
-struct Outcome {
+// Return value of an exported read function, and the text that it has read.
+struct ReadResult {
   std::uint32_t result;
   std::string text;
-  friend bool operator==(const Outcome&, const Outcome&) = default;
+  friend bool operator==(const ReadResult&, const ReadResult&) = default;
 };
 
 template <typename Read>
-Outcome Take(std::uint64_t length, Read read) {
+ReadResult Take(std::uint64_t length, Read read) {
   std::string text(length, '.');
   const std::uint32_t result = read(text.data(), &length);
   return {result, text.substr(0, length)};
@@ -46,21 +48,21 @@ TEST(ExportedSockets, TransferAllBytesOrReturnTheirNumber) {
     return ::safeRead(&ends.server, buffer, length, &detail);
   };
   std::jthread writer([&] {
-    for (const char* const chunk : {"ab", "cde", "f"}) {
-      std::uint64_t length = std::string_view(chunk).size();
-      EXPECT_EQ(::safeWrite(&ends.client, chunk, &length, &detail), 0u);
+    for (const char* const text : {"ab", "cde", "f"}) {
+      std::uint64_t length = std::string_view(text).size();
+      EXPECT_EQ(::safeWrite(&ends.client, text, &length, &detail), 0u);
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     (void)ends.client.ShutdownWrite();
   });
-  EXPECT_EQ(Take(4, read), (Outcome{0, "abcd"}));
-  EXPECT_EQ(Take(0, read), (Outcome{0, ""}));
-  EXPECT_EQ(Take(4, read), (Outcome{kOver, "ef"}));
+  EXPECT_EQ(Take(4, read), (ReadResult{0, "abcd"}));
+  EXPECT_EQ(Take(0, read), (ReadResult{0, ""}));
+  EXPECT_EQ(Take(4, read), (ReadResult{kOver, "ef"}));
   std::uint64_t length = 5;
   EXPECT_EQ(::safeWrite(nullptr, "abcde", &length, &detail), 0u);
 }
 
-TEST(ExportedSockets, CollectSmallChunks) {
+TEST(ExportedSockets, CombineSmallWrites) {
   Ends ends;
   const auto stage = std::make_unique<WriteStage>();
   const std::string some(20'000, 'x');
@@ -90,12 +92,12 @@ TEST(ExportedSockets, BroadcastWhatOneProcessReads) {
       return ::safeReadWithBcastTO(socket, &selector, buffer, length, 20, nullptr, &grid,
                                    flag::readByGeneral);
     };
-    EXPECT_EQ(Take(3, read), (Outcome{0, "abc"}));
-    EXPECT_EQ(Take(2, readSoon), (Outcome{0, "de"}));
-    EXPECT_EQ(Take(2, readSoon), (Outcome{kOver, reads ? "f" : ""}));
+    EXPECT_EQ(Take(3, read), (ReadResult{0, "abc"}));
+    EXPECT_EQ(Take(2, readSoon), (ReadResult{0, "de"}));
+    EXPECT_EQ(Take(2, readSoon), (ReadResult{kOver, reads ? "f" : ""}));
     grid.Barrier();
     if (reads) ends.client.Shutdown();
-    EXPECT_EQ(Take(2, read), (Outcome{kOver, ""}));
+    EXPECT_EQ(Take(2, read), (ReadResult{kOver, ""}));
   });
 }
 

@@ -19,7 +19,7 @@
 namespace zolt {
 namespace {
 
-TEST(ExportedStrings, JoinChunks) {
+TEST(ExportedStrings, JoinTexts) {
   const auto join = [](std::int64_t capacity, std::int32_t separator) {
     Text target(12, U'#');
     const std::int64_t length =
@@ -32,7 +32,7 @@ TEST(ExportedStrings, JoinChunks) {
   EXPECT_EQ(join(4, ','), std::pair(std::int64_t{4}, Text(U"abc,########")));
 }
 
-TEST(ExportedDistances, HaveTheirNumbers) {
+TEST(ExportedDistances, AreSelectedByNumber) {
   const double x[] = {1, 2}, y[] = {4, 6};
   EXPECT_EQ(::ComputeDistForCluster(2, x, y, 2), 7);
   EXPECT_EQ(::ComputeDistForCluster(2, x, y, 7), 0);

@@ -63,9 +63,9 @@ std::vector<std::byte> MakeRows(std::mt19937_64& random, std::size_t count) {
 }
 
 // Generates a condition on one column, or several combined ones.
-class Clauses {
+class RandomClauses {
  public:
-  explicit Clauses(std::mt19937_64& itsRandom) : random(itsRandom) {}
+  explicit RandomClauses(std::mt19937_64& itsRandom) : random(itsRandom) {}
 
   std::string Next(int depth = 0) {
     const std::size_t kind = random() % 12;
@@ -119,7 +119,7 @@ TEST_F(ClausesTest, SelectTheSameRowsByRanksAsByValues) {
   }
   const auto file =
       MarkRows(plain, [](std::size_t row) { return row % 11 == 5 ? RowMark::Deleted : RowMark::Live; });
-  Clauses clauses(random);
+  RandomClauses clauses(random);
   for (int i = 0; i < 600; ++i) {
     const std::string text = clauses.Next();
     std::shared_ptr<const WhereClause> clause;
@@ -144,7 +144,7 @@ TEST_F(ClausesTest, SelectTheSameRowsByRanksAsByValues) {
   }
 }
 
-// Otherwise, equal ranks would leave nearly all rows to be decided by their values.
+// If frequent values shared their ranks, nearly all rows would have to be compared by their values.
 TEST_F(ClausesTest, GiveFrequentValuesSeparateRanks) {
   constexpr std::size_t kRows = 8'192;
   std::mt19937_64 random(2);

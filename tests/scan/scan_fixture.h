@@ -15,6 +15,7 @@ namespace zolt {
 inline constexpr std::size_t kRowLength = 11;
 inline constexpr ValueLocation kNumber{.isText = false, .offset = 3};
 
+// Returns a file with blocks of these numbers of rows.
 inline std::unique_ptr<TableFile> MakeFile(const std::vector<std::int64_t>& blocks, bool compress) {
   static const MemoryLimit noLimit{0, 0};
   auto file = std::make_unique<TableFile>(kRowLength, noLimit, compress);

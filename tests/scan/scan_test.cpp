@@ -111,6 +111,7 @@ TEST_F(ScanTest, IncludesProcessesWithoutRows) {
   EXPECT_TRUE(found.values.empty());
 }
 
+// Sums square roots, whose rounding errors depend on the order of addition.
 struct Roots {
   double sum = 0;
   void Add(const SelectedRows& rows) {
@@ -149,6 +150,7 @@ TEST_F(ScanTest, ChunksCanHaveAnySize) {
   EXPECT_EQ(found.values[100], 300);
 }
 
+// Fails in the middle of the scan.
 struct Failing {
   int added = 0;
   Status Add(const SelectedRows& rows) { return rows.Number(0) > 3000 ? ZOLT_E_FORMAT_VALUE : Status(); }

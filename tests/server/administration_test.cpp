@@ -74,9 +74,9 @@ TEST_F(SettingsTest, AcceptsValidSettings) {
   EXPECT_EQ(connection.ReadStatus().status.Code(), 0x84BFC872u);
 }
 
-using LastResortSlow = ServerTest;
+using ForcedStopSlow = ServerTest;
 
-TEST_F(LastResortSlow, EndsTheProcessWhenARequestDoesNotEnd) {
+TEST_F(ForcedStopSlow, EndsTheProcessWhenARequestDoesNotEnd) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto stop = [this] {
     Start();

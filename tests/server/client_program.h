@@ -1,4 +1,4 @@
-// Runs the command-line client as users do.
+// Fixture that runs the command-line client as users do, with a server that all its tests share.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -13,6 +13,7 @@ namespace zolt {
 
 class ClientProgram : public testing::Test {
  protected:
+  // Result of a command.
   struct Answer {
     int exitCode;
     std::string text;  // including errors

@@ -143,7 +143,7 @@ TEST_F(ClientProgram, LimitsSavedModelsToReadersOfTheirTables) {
   }
 }
 
-// Then no table is created or replaced.
+// If there are no rows, no table is created or replaced.
 TEST_F(ClientProgram, FitsNoModelWithoutRows) {
   Run("printf 'n,y,g\\n1,1,a\\n3,2,b\\n' > " + file + "; zolt load " + file + " t");
   for (const char* const more :
@@ -242,7 +242,7 @@ TEST_F(ClientProgram, TreatsEventsOutOfTrialsAsBinary) {
 }
 
 // The requested table must come first, for programs that read the output.
-TEST_F(ClientProgram, AcceptsModelsInOneForm) {
+TEST_F(ClientProgram, AcceptsModelsInSeveralForms) {
   Run("(echo x,z,y; for i in 1 2 3 4 5 6 7 8 9; do echo $i,$((i * i % 7)),$((3 + i * i)); done) > " + file +
       "; zolt load " + file + " t");
   const std::string effects = " --csv | tail -n +3 | cut -d, -f 1 | tr '\\n' ' '";
@@ -380,7 +380,7 @@ TEST_F(ClientProgram, ExcludesWordsOfBothStopLists) {
             "Term\nboot\nwind\n");
 }
 
-TEST_F(ClientProgram, CopiesTablesInBothForms) {
+TEST_F(ClientProgram, CopiesTablesWithAndWithoutCompression) {
   Run("zolt load --compress " + file +
       " t; zolt copy t --into plain; zolt copy plain --compress --into packed");
   for (const std::string name : {"plain", "packed"}) {
@@ -760,7 +760,7 @@ TEST_F(ClientProgram, ReplacesTablesOnlyOnRequest) {
 TEST_F(ClientProgram, WritesOnlyTablesToCsv) {
   EXPECT_EQ(Run("zolt tables --csv").text, "Table,Rows,Columns,Modified\n");
   Run("zolt load " + file + " t");
-  // Also if nothing is found.
+  // The heading is printed even if nothing is found.
   EXPECT_EQ(Run("zolt rules t --basket n --item n --csv").text, "rule,baskets,confidence,lift\n");
   EXPECT_EQ(Run("zolt cluster t n --where 'n > 2' --csv").text, "Column,Cluster,Rows,Mean\n");
   EXPECT_EQ(Run("zolt tree t größe --where 'n > 2' --csv").text,
@@ -1048,7 +1048,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
   Run("printf 'day\\n2015-02-29\\n' > " + file);
   EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("isn't a date"));
   EXPECT_EQ(Run("zolt count u").exitCode, 1);
-  // Neither is the table to be replaced affected.
+  // The table that was to be replaced stays unchanged.
   EXPECT_EQ(Run("zolt load " + file + " t --date day --replace").exitCode, 1);
   EXPECT_EQ(Run("zolt count t").exitCode, 0);
   Run("printf 'month,season\\n2015-01,2010-11\\n2015-02,2011-12\\n' > " + file);
@@ -1090,7 +1090,7 @@ TEST_F(ClientProgram, ComparesDates) {
             "next,days\n2015-02-01,1\n2015-02-02,1\n");
 }
 
-TEST_F(ClientProgram, WritesListsOneWay) {
+TEST_F(ClientProgram, AcceptsListsWithCommasOrBlanks) {
   Run("printf 'a,b,\"c, d\"\\n1,2,3\\n' > " + file + "; zolt load " + file + " t");
   for (const char* const columns : {"b a", "b,a"}) {
     EXPECT_EQ(Run("zolt rows t --csv " + std::string(columns)).text, "b,a\n2,1\n") << columns;
@@ -1098,7 +1098,7 @@ TEST_F(ClientProgram, WritesListsOneWay) {
   EXPECT_EQ(Run("zolt rows t --csv --order -a,b \"'c, d',a\"").text, "\"c, d\",a\n3,1\n");
 }
 
-// Also for rows that lack the column.
+// The rows to be predicted may lack the column of the response.
 TEST_F(ClientProgram, PredictsWithSavedModels) {
   Run("(echo id,x,kind,bought,price,large; for i in $(seq 40); do echo $i,$((i % 10)),k$((i % 3)),$([ $((i % "
       "10 + "

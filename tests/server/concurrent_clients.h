@@ -1,4 +1,4 @@
-// Fifty concurrent clients that load and drop each other's tables, a thousand rounds without a deadlock.
+// Load test with many clients.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -15,6 +15,8 @@
 
 namespace zolt {
 
+// Runs fifty clients at once, which load, count and drop each other's tables in a thousand requests. The test
+// ends by its time limit if the server has a deadlock.
 inline void ServeManyClients(const ServerAddress& address) {
   RowLayout layout;
   layout.AddNumVar(U"x");

@@ -137,8 +137,8 @@ TEST_F(ConcurrentClientsTest, DropsWaitingRequestsOfDisconnectedClients) {
   StatusBlock figures;
   const std::atomic<int> one = 1;
   Admission admission(one, figures);
-  ClientLink nobody(nullptr, instance.end);
-  const RequestContext first(instance, nobody);
+  ClientLink noClient(nullptr, instance.end);
+  const RequestContext first(instance, noClient);
   const Admission::Place place = admission.Enter(first);
   EXPECT_NE(place, nullptr);
 

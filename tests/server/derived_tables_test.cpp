@@ -227,7 +227,7 @@ class DerivedTables : public ClientProgram {
     const Cells lines = Split(rows, '\n'), columns = Columns("made"), names = Split(lines.at(0), ',');
     const Cells summary = Split(Run("zolt summary made --csv").text, '\n');
     const Cells headings = Split(summary.at(0), ',');
-    const auto told = [&](const std::string& name, const char* heading) {
+    const auto shown = [&](const std::string& name, const char* heading) {
       const auto isIts = [&](const std::string& line) { return line.starts_with(name + ','); };
       const auto line = std::ranges::find_if(summary, isIts);
       const auto place = std::ranges::find(headings, heading) - headings.begin();
@@ -239,15 +239,15 @@ class DerivedTables : public ClientProgram {
       Summary facts;
       for (std::size_t row = 1; row < lines.size(); ++row) facts.Add(Split(lines[row], ',').at(i), isText);
       const std::string missing = std::to_string(facts.missing);
-      EXPECT_EQ(told(names[i], "Missing"), missing) << names[i];
+      EXPECT_EQ(shown(names[i], "Missing"), missing) << names[i];
       query += " '" + names[i] + ":missing'";
       answer += (answer.empty() ? "" : ",") + missing;
       if (isText) {
-        EXPECT_EQ(told(names[i], "Distinct"), std::to_string(facts.values.size())) << names[i];
+        EXPECT_EQ(shown(names[i], "Distinct"), std::to_string(facts.values.size())) << names[i];
         continue;
       }
-      EXPECT_EQ(told(names[i], "Minimum"), facts.least) << names[i];
-      EXPECT_EQ(told(names[i], "Maximum"), facts.largest) << names[i];
+      EXPECT_EQ(shown(names[i], "Minimum"), facts.least) << names[i];
+      EXPECT_EQ(shown(names[i], "Maximum"), facts.largest) << names[i];
       query += " '" + names[i] + ":min' '" + names[i] + ":max'";
       answer += ',' + facts.least + ',' + facts.largest;
     }

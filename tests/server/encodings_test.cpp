@@ -132,7 +132,7 @@ TEST_F(Encodings, HaveTheSameResults) {
   }
 }
 
-// Whatever encoding each of two tables has.
+// Two tables in one request may have different encodings.
 TEST_F(Encodings, CanBeCombinedInARequest) {
   Run("printf 'city,owner,size\\nÖrebro,Müller,1\\nÅrhus,Ørsted,2\\nOslo,d’Œuvre,3\\n' > " + file +
       "; zolt load " + file + " fullshops");

@@ -1,4 +1,4 @@
-// Sends the smallest request of every action that reads a table to a server or grid.
+// Fixture that sends the smallest request of every action that reads a table.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -54,7 +54,7 @@ inline bool IsSame(const std::string& a, const std::string& b) {
   return true;
 }
 
-// The parameter is the number of processes.
+// Starts a server or grid; the parameter is the number of processes.
 class EveryActionFixture : public GridTest, public testing::WithParamInterface<int> {
  protected:
   static constexpr std::uint64_t kSigningKey = 4711;
@@ -71,17 +71,17 @@ class EveryActionFixture : public GridTest, public testing::WithParamInterface<i
 
   ~EveryActionFixture() override { std::filesystem::remove_all(folder); }
 
-  // A request for table T: how it selects rows, and the text that follows the header for this.
+  // How a request selects rows of table T: flags of its header, and the data that follow it.
   struct RequestForm {
     std::uint32_t flags = 0, flags2 = 0;
     std::int32_t whereLength = 0;
     std::function<std::string(std::int32_t action)> body = [](std::int32_t) { return std::string(); };
   };
-  static QJPLIM_ACTION HeaderFor(std::int32_t action, const RequestForm& way) {
+  static QJPLIM_ACTION HeaderFor(std::int32_t action, const RequestForm& form) {
     QJPLIM_ACTION header = MakeHeader(action, "T");
-    header.flags |= way.flags;
-    header.flags2 |= way.flags2;
-    header.whereLength = way.whereLength;
+    header.flags |= form.flags;
+    header.flags2 |= form.flags2;
+    header.whereLength = form.whereLength;
     const bool isAboutAll = action == action::columnInfo || action == action::classLevels;
     FillField(header.firstColumn, isAboutAll ? U"" : U"x");
     FillField(header.secondColumn, U"y");
@@ -89,12 +89,12 @@ class EveryActionFixture : public GridTest, public testing::WithParamInterface<i
     return header;
   }
 
-  std::string Ask(const SmallestRequest& query, const RequestForm& way) {
-    return AskServer(HeaderFor(query.action, way), way.body(query.action), query.parameters);
+  std::string Ask(const SmallestRequest& query, const RequestForm& form) {
+    return AskServer(HeaderFor(query.action, form), form.body(query.action), query.parameters);
   }
 
-  // Returns the data after the proof of the right, and the contents of a created file, or the reason for a
-  // failure.
+  // Returns the reply, without the exchange that authenticates the client, and the contents of a created
+  // file, or the reason for a failure.
   std::string AskServer(const QJPLIM_ACTION& header, const std::string& body, const std::string& parameters) {
     Connection connection(address);
     connection.Write(header);

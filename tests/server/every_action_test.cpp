@@ -68,7 +68,7 @@ class EveryActionTest : public EveryActionFixture {
   }
 
   // Compares the replies for `kSeen` with additional invisible rows and for `kSeen` alone.
-  void Compare(const RequestForm& way, TextView partitionBy, const std::function<void()>& hide,
+  void Compare(const RequestForm& form, TextView partitionBy, const std::function<void()>& hide,
                std::span<const Row> seen = kSeen) {
     std::vector<std::string> answers;
     for (const bool isAlone : {false, true}) {
@@ -76,7 +76,7 @@ class EveryActionTest : public EveryActionFixture {
       if (!isAlone) hide();
       std::size_t next = 0;
       for (const SmallestRequest& query : AllSmallestRequests()) {
-        const std::string answer = Ask(query, way);
+        const std::string answer = Ask(query, form);
         const bool mayFail =
             query.dependsOnStorage || seen.empty() || (query.needsPartitions && partitionBy.empty());
         EXPECT_TRUE(answer.starts_with(RawBytes(query.begin)) || mayFail) << "action " << query.action;
@@ -156,14 +156,14 @@ TEST_P(EveryActionTest, HasTheSameResultInTheGeneralAlone) {
   Load(kSeen, kHidden);
   Delete('b');
   int alone = 0;
-  for (const RequestForm& way : {RequestForm(), RequestForm{.flags = flag::isSigned, .body = token}}) {
+  for (const RequestForm& form : {RequestForm(), RequestForm{.flags = flag::isSigned, .body = token}}) {
     for (const SmallestRequest& query : AllSmallestRequests()) {
       mostBytes = 0;
-      const std::string answer = Ask(query, way);
+      const std::string answer = Ask(query, form);
       mostBytes = 1000;
       for (int time = 1; time <= 3; ++time) {
         const std::int64_t before = Process(0).connections;
-        const std::string next = Ask(query, way);
+        const std::string next = Ask(query, form);
         alone += Process(0).connections == before;
         // Counts requests.
         const bool counts = query.dependsOnStorage || query.action == action::addSortOrder;

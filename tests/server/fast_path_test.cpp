@@ -164,7 +164,8 @@ class LocalTablesTest : public FastPathTest {
     SetSmall(1 << 20);
   }
 
-  std::string Members(ClusterParms::Method method) {
+  // Clusters the rows of FEW, and returns the name of the table with the members of each cluster.
+  std::string ClusterMembers(ClusterParms::Method method) {
     ClusterRequest request;
     request.parameters.method = method;
     request.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
@@ -189,8 +190,8 @@ TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
     return scored;
   };
   const std::pair<const char*, std::function<std::string()>> ways[] = {
-      {"means", [&] { return Members(ClusterParms::kMeans); }},
-      {"density", [&] { return Members(ClusterParms::kDensity); }},
+      {"means", [&] { return ClusterMembers(ClusterParms::kMeans); }},
+      {"density", [&] { return ClusterMembers(ClusterParms::kDensity); }},
       {"tree", [&] { return AskTree(address, {"FEW"}, trees).model; }},
       {"scores", scores}};
   for (const auto& [name, make] : ways) {
@@ -215,12 +216,12 @@ TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
 
 TEST_F(LocalTablesTest, AreNotUsedForResultsByProcess) {
   const std::int64_t before = Requests();
-  (void)Members(ClusterParms::kGroups);
+  (void)ClusterMembers(ClusterParms::kGroups);
   EXPECT_GT(Requests(), before);
 }
 
 TEST_F(LocalTablesTest, AreDistributedWhenTheyAreMany) {
-  for (int i = 0; i < 100; ++i) (void)Members(ClusterParms::kMeans);
+  for (int i = 0; i < 100; ++i) (void)ClusterMembers(ClusterParms::kMeans);
   Await([&] { return CountTables(0) > 50; });  // without a client waiting for it
 }
 
@@ -228,7 +229,8 @@ TEST_F(LocalTablesTest, AreDistributedWhenTheyAreMany) {
 // others.
 TEST_F(LocalTablesTest, FailOnlyRequestsThatNeedThemWhenTheyCannotBeMoved) {
   const std::string ofAll = AskPartition(address, {"FEW"});
-  const std::string stuck = Members(ClusterParms::kMeans), behind = Members(ClusterParms::kMeans);
+  const std::string stuck = ClusterMembers(ClusterParms::kMeans),
+                    behind = ClusterMembers(ClusterParms::kMeans);
   TableList::Reservation obstacle;
   ASSERT_TRUE(Process(1).Data<LoadedTables>().list.Reserve(stuck, obstacle).Ok());
   EXPECT_EQ(FailureOf([&] { (void)AskRows(address, {{stuck}}); }), ZOLT_E_TABLE_EXISTS);
@@ -249,7 +251,7 @@ TEST_F(LocalTablesTest, AreFoundWhileTheyAreMoved) {
   for (int client = 0; client < 4; ++client) {
     clients.emplace_back([this, client] {
       for (int i = 0; i < 25; ++i) {
-        const std::string made = Members(ClusterParms::kMeans);
+        const std::string made = ClusterMembers(ClusterParms::kMeans);
         EXPECT_EQ(client == 0 ? AskRows(address, {{made}}).Rows() : AskSummary(address, {made}).front().n,
                   60);
         AskDrop(address, made);

@@ -99,9 +99,9 @@ constexpr const char* kCommands[] = {"info",
                                      "text penguins species",
                                      "graph penguins species island"};
 
-class ShownAnswers : public PublicFiles {
+class PrintedResults : public PublicFiles {
  protected:
-  ShownAnswers() {
+  PrintedResults() {
     RunThere("zolt load penguins.csv; zolt load economics.csv; zolt load airquality.csv air");
   }
 
@@ -112,10 +112,10 @@ class ShownAnswers : public PublicFiles {
   }
 };
 
-using ShownAnswersSlow = ShownAnswers;
+using PrintedResultsSlow = PrintedResults;
 
 // Each command has separate code for output to programs and to users.
-TEST_F(ShownAnswersSlow, FitIntoTerminalsAndReportWriteErrors) {
+TEST_F(PrintedResultsSlow, FitIntoTerminalsAndReportWriteErrors) {
   for (const std::string command : kCommands) {
     const Answer shown = RunThere("script -qec 'stty cols 80; zolt " + command + "' /dev/null");
     EXPECT_EQ(shown.exitCode, 0) << command << '\n' << shown.text;
@@ -125,7 +125,7 @@ TEST_F(ShownAnswersSlow, FitIntoTerminalsAndReportWriteErrors) {
   }
 }
 
-TEST_F(ShownAnswersSlow, ReportWriteErrorsOfTexts) {
+TEST_F(PrintedResultsSlow, ReportWriteErrorsOfTexts) {
   for (const std::string command : kCommands) {
     for (const char* const form : {"", " --csv"}) ExpectLoss(command, form);
   }

@@ -237,17 +237,17 @@ TEST_F(ForcedFailures, EndRequestsThatDeriveTables) {
 TEST_F(ForcedFailures, EndUploadsFromOtherGrids) {
   Load("OLD");
   const auto handOver = [&] {
-    std::array<std::exception_ptr, kWorkers + 1> told;
+    std::array<std::exception_ptr, kWorkers + 1> reasons;
     RunInGrid(kWorkers + 1, [&](Communicator& world) {
       const auto give = [&](const SendRows& send) { send(RowWriter(layout).Add(world.Rank()).Take()); };
       try {
         UploadInParallel(world, address, "NEW", {*layout.Columns(), {.recordLength = 8}, give});
       } catch (const RequestFailed&) {
-        told[static_cast<std::size_t>(world.Rank())] = std::current_exception();
+        reasons[static_cast<std::size_t>(world.Rank())] = std::current_exception();
       } catch (const std::exception&) {
       }
     });
-    for (const std::exception_ptr& reason : told) {
+    for (const std::exception_ptr& reason : reasons) {
       if (reason) std::rethrow_exception(reason);
     }
     AskDrop(address, "NEW");
@@ -412,12 +412,12 @@ TEST_F(ForcedFailures, EndASearchForClusters) {
   TableUpload upload(address, "MANY", *layout.Columns(), {.recordLength = 8});
   upload.Send(rows.Take());
   upload.Finish();
-  ClusterRequest wish{.columns = {U"x"}};
-  wish.parameters.method = ClusterParms::kDensity;
-  wish.parameters.clusterEps = 1;
-  wish.parameters.numSamples = 1;
+  ClusterRequest query{.columns = {U"x"}};
+  query.parameters.method = ClusterParms::kDensity;
+  query.parameters.clusterEps = 1;
+  query.parameters.numSamples = 1;
   FailEachStep(ZOLT_E_NO_MEMORY,
-               [&] { EXPECT_EQ(AskClusters(address, {"MANY"}, wish).clusters.size(), 20U); });
+               [&] { EXPECT_EQ(AskClusters(address, {"MANY"}, query).clusters.size(), 20U); });
 }
 
 // Any process may fail, during or after a scan.

@@ -120,7 +120,7 @@ TEST_P(FrameTest, RefusesBadLengths) {
       {"negative signature", flags(flag::isSigned), {-1}, 0x84BFC803},
       {"negative key", flags2(flag2::partitionKey), {-1}, 0x84BFC803},
       {"more order names than there are", flags(flag::orderBy), {2, 1, 'a'}, 0x84BFC80E},
-      {"more order names than anybody has", flags(flag::orderBy), {1, 2'000'000}, 0x84BFC803},
+      {"more order names than allowed", flags(flag::orderBy), {1, 2'000'000}, 0x84BFC803},
       {"no locale", flags2(flag2::clientLocale), {'x', 'y', 'z', '_', '1'}, 0x84BFC933},
   };
   for (const BadInput& input : inputs) {

@@ -1,5 +1,5 @@
-// A grid whose processes are threads of the test program, reached over TCP. With `workers` = 0 it is a server
-// of one process.
+// Fixture with a grid whose processes are threads of the test program, reached over TCP. With `workers` = 0
+// it is a server of one process.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -28,7 +28,7 @@ class GridTest : public testing::Test {
       captains.push_back(std::make_unique<Captain>(*host, *grids[static_cast<std::size_t>(rank)], options));
     }
     general = std::make_unique<Server>(*host, *grids.back(), options);
-    // Else the General would answer queries about small tables itself.
+    // Disables the fast path, by which the General answers queries about small tables alone.
     general->Instance().Data<TableCopies>().mostBytes = 0;
     std::vector<std::jthread> starting;
     for (const auto& captain : captains) starting.emplace_back([&] { EXPECT_TRUE(captain->Start().Ok()); });

@@ -201,10 +201,10 @@ TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_EQ(Process(rank).memoryPercent, 40);
 
-  Connection stranger(address);
-  stranger.Write(MakeHeader(action::setParm));
-  stranger.AnswerChallenge(0);
-  EXPECT_EQ(stranger.ReadStatus().status, ZOLT_E_SETTINGS_PROTECTION);
+  Connection unauthenticatedClient(address);
+  unauthenticatedClient.Write(MakeHeader(action::setParm));
+  unauthenticatedClient.AnswerChallenge(0);
+  EXPECT_EQ(unauthenticatedClient.ReadStatus().status, ZOLT_E_SETTINGS_PROTECTION);
 }
 
 TEST_F(GridTablesTest, NamesTheMachinesOfAllProcesses) {
@@ -232,7 +232,7 @@ TEST_F(GridTest, EndsAfterItsMaximumAgeWhenIdle) {
   EXPECT_TRUE(general->Ended().Wait().Ok());
 }
 
-// Else the last client would wait for a long time.
+// If the worker processes continued with the first requests, the last client would wait for a long time.
 TEST_F(GridTablesTest, StopsTheWorkersOnTimeoutOrDisconnection) {
   RowLayout layout;
   layout.AddNumVar(U"x");
@@ -550,11 +550,11 @@ TEST_F(GridTablesTest, SendsResultsToClientsThatConnectToTheWorkers) {
   EXPECT_EQ(info.general.Read<std::int32_t>(), 1);
   for (const auto& captain : info.captains) EXPECT_THAT(DirectClient::ReadAll(*captain), IsEmpty());
 
-  DirectClient stranger(address, MakeHeader(action::addTable, "MORE"));
-  stranger.general.AnswerChallenge(0);
-  EXPECT_EQ(stranger.general.ReadStatus().status, ZOLT_E_PERMISSION_VALUE);
+  DirectClient unauthenticatedClient(address, MakeHeader(action::addTable, "MORE"));
+  unauthenticatedClient.general.AnswerChallenge(0);
+  EXPECT_EQ(unauthenticatedClient.general.ReadStatus().status, ZOLT_E_PERMISSION_VALUE);
   for (int time = 0; time < 2; ++time) {
-    EXPECT_EQ(DirectClient::Read<Status>(*stranger.captains[0]), ZOLT_E_PERMISSION_VALUE);
+    EXPECT_EQ(DirectClient::Read<Status>(*unauthenticatedClient.captains[0]), ZOLT_E_PERMISSION_VALUE);
   }
 
   DirectClient purge(address, MakeHeader(action::purgeTemptables));
@@ -584,8 +584,8 @@ TEST_F(GridTablesTest, ServesOtherClientsWhileTheWorkersWaitForOne) {
 TEST_F(GridTablesTest, RefusesLongTextsFromUnauthenticatedClientsOfTheWorkers) {
   QJPLIM_ACTION header = MakeHeader(action::numRows, "ROWS");
   header.whereLength = 1 << 24;
-  DirectClient stranger(address, header);
-  EXPECT_EQ(stranger.general.ReadStatus().status, ZOLT_E_NO_MEMORY);
+  DirectClient unauthenticatedClient(address, header);
+  EXPECT_EQ(unauthenticatedClient.general.ReadStatus().status, ZOLT_E_NO_MEMORY);
 }
 
 // Worker processes wait for a few clients at a time.
@@ -673,10 +673,10 @@ TEST_F(GridTablesTest, ReadsARequestDespiteSilentClients) {
   std::vector<Connection> clients;
   for (const std::int32_t port : asking.ReadPorts()) {
     if (port == 0) continue;
-    const ServerAddress worker{.port = static_cast<std::uint16_t>(port)};
-    for (int i = 0; i < 40; ++i) unauthenticated.push_back(QJSocket::Connect(worker.host, worker.port));
-    clients.push_back(Connection::ToWorkerProcess(worker, token + 1));
-    clients.push_back(Connection::ToWorkerProcess(worker, token));
+    const ServerAddress captain{.port = static_cast<std::uint16_t>(port)};
+    for (int i = 0; i < 40; ++i) unauthenticated.push_back(QJSocket::Connect(captain.host, captain.port));
+    clients.push_back(Connection::ToWorkerProcess(captain, token + 1));
+    clients.push_back(Connection::ToWorkerProcess(captain, token));
   }
   EXPECT_EQ(asking.ReadStatus().status, ZOLT_E_TABLE_NOT_FOUND);
 }

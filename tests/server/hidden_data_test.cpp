@@ -171,8 +171,8 @@ class HiddenDataTest : public EveryActionFixture {
   }
 
   static std::string WithoutName(std::string answer, TextView name) {
-    for (const std::string& told : {Bytes(name), ToUtf8(name)}) {
-      for (std::size_t at; (at = answer.find(told)) != answer.npos;) answer.replace(at, told.size(), "?");
+    for (const std::string& text : {Bytes(name), ToUtf8(name)}) {
+      for (std::size_t at; (at = answer.find(text)) != answer.npos;) answer.replace(at, text.size(), "?");
     }
     return answer;
   }

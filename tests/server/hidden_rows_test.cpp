@@ -47,7 +47,7 @@ class HiddenRows : public GridTest, public testing::WithParamInterface<int> {
     return std::string(reinterpret_cast<const char*>(&length), sizeof length) + token;
   };
 };
-INSTANTIATE_TEST_SUITE_P(Threads, HiddenRows, testing::Values(0, 3));
+INSTANTIATE_TEST_SUITE_P(WorkerProcesses, HiddenRows, testing::Values(0, 3));
 
 TEST_P(HiddenRows, DoNotAffectClusters) {
   Start({.signingKey = kSigningKey, .memoryPercent = 100}, GetParam());

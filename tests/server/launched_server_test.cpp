@@ -67,6 +67,7 @@ class Descendants {
   const std::vector<pid_t> before = DescendantsOf(getpid());
 };
 
+// A launched server of this build, whose processes are known.
 class TestServer : Descendants, public LaunchedServer {
  public:
   explicit TestServer(int processes, const std::vector<std::string>& options = {})
@@ -368,7 +369,7 @@ TEST_P(LaunchedServerTest, KeepsAServerRunningOnceItServes) {
   ExpectNoTraces(members);
 }
 
-// Also during a request.
+// The program may crash during a request.
 TEST_P(LaunchedServerTest, EndsTheServerWhenTheProgramCrashes) {
   for (const bool isAsking : {false, true}) {
     int ready[2];

@@ -189,7 +189,7 @@ TEST_F(LoadCubeTest, JoinsTheCellsOfAllFiles) {
   }
 }
 
-// Also with one process, and with worker processes that get no cells.
+// The server may be a single process, and some worker processes may get no cells.
 TEST_F(LoadCubeTest, WorksWithAnyNumberOfProcesses) {
   files = {{"here", {0, 5, 10}}};
   for (const std::size_t processes : {1, 2, 14}) {

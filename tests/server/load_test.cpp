@@ -385,7 +385,7 @@ std::string ReadAll(const std::string& path, Communicator& readers) {
   return rows;
 }
 
-// Wherever the boundaries of the processes are in the file.
+// The processes divide the file at any position.
 TEST_F(LoadTest, ReadsTheSameRowsInGrids) {
   constexpr std::string_view kFields[] = {"",     "1",        "x y",    "5\" pipe",
                                           "\"\"", "\"a\nb\"", "\"\n\"", "\"\"\"\n,\""};

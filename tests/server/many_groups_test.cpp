@@ -174,7 +174,7 @@ void ExpectNear(const Models& found, const Models& expected) {
   }
 }
 
-// Wherever the rows are, and whichever process stores the models.
+// The result must not depend on the distribution of rows, nor on the processes that fit the models.
 TEST_F(ManyGroupsTest, FitsTheSameModelsAsOneProcess) {
   constexpr std::size_t kRowsOfGroup = 40;
   for (const std::size_t models : {1200, 12'000}) {

@@ -197,8 +197,8 @@ TEST_P(ParallelUploadTest, DetectsThatAFileChanges) {
   EXPECT_EQ(CountTables(), 0u);
 }
 
-// Whichever process fails, at whatever step: all processes report the same error, and the name of the table
-// is free at once.
+// If any process fails at any step, all processes report the same error, and the name of the table is free at
+// once.
 TEST_P(ParallelUploadTest, FailsInAllProcessesTogether) {
   RowLayout layout;
   layout.AddNumVar(U"x");
@@ -227,7 +227,7 @@ TEST_P(ParallelUploadTest, RequiresTheSameNumberOfProcesses) {
   EXPECT_EQ(CountTables(), 0u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Threads, ParallelUploadTest, testing::Values(1, 2, 4));
+INSTANTIATE_TEST_SUITE_P(WorkerProcesses, ParallelUploadTest, testing::Values(1, 2, 4));
 
 }  // namespace
 }  // namespace zolt

@@ -45,16 +45,20 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
     return connection;
   }
 
-  std::vector<std::shared_ptr<StoredRecommender>> Kept(std::size_t process) {
+  // Returns the recommenders that a process has.
+  std::vector<std::shared_ptr<StoredRecommender>> StoredIn(std::size_t process) {
     return Process(process).Data<StoredRecommenders>().All();
   }
-  StoredRecommender& AtClients() { return *Kept(static_cast<std::size_t>(GetParam()) - 1).at(0); }
+  // R in the process that talks to clients.
+  StoredRecommender& RecommenderOfClients() {
+    return *StoredIn(static_cast<std::size_t>(GetParam()) - 1).at(0);
+  }
 
   // Returns the tables and methods of R in all processes.
   std::vector<const void*> TablesAndMethods() {
     std::vector<const void*> all;
     for (std::size_t i = 0; i < static_cast<std::size_t>(GetParam()); ++i) {
-      const StoredRecommender::SharedKnowledge known = Kept(i).at(0)->Now();
+      const StoredRecommender::SharedKnowledge known = StoredIn(i).at(0)->Now();
       all.push_back(known->ratings.get());
       for (const SourceTable& each : known->tables) all.push_back(each.visible.table.get());
       for (const SharedStoredMethod& each : known->methods) all.push_back(each.get());
@@ -65,7 +69,7 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
   enum Right : std::size_t { kQuery, kChange };
   // Proves a right by its key, whatever key the server asks for.
   void Prove(Connection& connection, Right right) {
-    connection.AnswerChallenge(AtClients().identity.Right(right).key);
+    connection.AnswerChallenge(RecommenderOfClients().identity.Right(right).key);
     connection.Expect();
   }
 
@@ -134,8 +138,8 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
   }
 };
 
-TEST_P(RecommenderRights, AsksForTheKeyOfTheRight) {
-  const SharedRecommender kept = Kept(static_cast<std::size_t>(GetParam()) - 1).at(0);
+TEST_P(RecommenderRights, AskForTheKeyOfTheRight) {
+  const SharedRecommender kept = StoredIn(static_cast<std::size_t>(GetParam()) - 1).at(0);
   const auto ask = [&](std::int32_t wanted, std::size_t right) {
     Connection connection = Ask(wanted, "R", nullptr);
     connection.AnswerChallenge(kept->identity.Right(right).key);
@@ -151,7 +155,7 @@ TEST_P(RecommenderRights, AsksForTheKeyOfTheRight) {
   }
 }
 
-TEST_P(RecommenderRights, AcceptsGrantsForTheirActionsOnly) {
+TEST_P(RecommenderRights, AcceptGrantsForTheirActionsOnly) {
   const GrantTerms ofRecommender{.action = action::recommender, .tableName = "R"};
   const GrantTerms ofTable{.action = action::recommender, .tableName = "T"};
   const GrantTerms ofAll{.action = action::recommender};
@@ -296,16 +300,16 @@ TEST_P(RecommenderRights, FreeUnusedData) {
   const auto processes = static_cast<std::size_t>(GetParam());
   std::vector<std::weak_ptr<const void>> known;
   for (std::size_t i = 0; i < processes; ++i)
-    known.push_back(Kept(i).at(0)->Now()->tables.at(0).visible.file);
+    known.push_back(StoredIn(i).at(0)->Now()->tables.at(0).visible.file);
   std::vector<SharedRatings> readers;  // each process has the ratings of its users
-  for (std::size_t i = 0; i < processes; ++i) readers.push_back(Kept(i).at(0)->Now()->ratings);
+  for (std::size_t i = 0; i < processes; ++i) readers.push_back(StoredIn(i).at(0)->Now()->ratings);
   AskDrop(address, "T");
   DropRecommender(address, "R");
   std::uint32_t users = 0;
   for (const SharedRatings& reader : readers) users += reader->users.Size();
   EXPECT_EQ(users, 2u);
   for (std::size_t i = 0; i < processes; ++i) {
-    EXPECT_TRUE(Kept(i).empty());
+    EXPECT_TRUE(StoredIn(i).empty());
     Await([&] { return known[i].expired(); });  // the last request ends a moment after its reply
   }
 }

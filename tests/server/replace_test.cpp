@@ -88,7 +88,7 @@ TEST_P(ReplaceTest, RequiresTheRightToChangeTheOldTable) {
   EXPECT_NO_THROW(CheckMayChange(address, "OTHER"));
 }
 
-// Whatever value they send in the field that our own client uses.
+// Other clients may send any value in the field by which our own client requests a replacement.
 TEST_P(ReplaceTest, IsRefusedToOtherClients) {
   Replace(3);
   const std::string made = AskDerive(address, {.rows = {"T"}, .program = U"y = x;"});

@@ -32,11 +32,11 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-class ChildrenTest : public testing::Test {
+class ReplicasTest : public testing::Test {
  protected:
   static constexpr int kProcesses = 3;
 
-  explicit ChildrenTest(const std::string& copies = "2", const std::string& log = "none")
+  explicit ReplicasTest(const std::string& copies = "2", const std::string& log = "none")
       : grid(kProcesses, {"--children", copies, "--log", log}) {}
 
   // Returns rows with the numbers from `first` on.
@@ -80,19 +80,20 @@ class ChildrenTest : public testing::Test {
     return static_cast<int>(std::ranges::count_if(Copies(table), [](double bytes) { return bytes > 0; }));
   }
 
-  std::vector<pid_t> ReadReplicas() const {
+  // Returns the process ids of the replicas.
+  std::vector<pid_t> Replicas() const {
     std::vector<pid_t> all;
     for (const pid_t member : grid.Members()) {
-      for (const pid_t child : ServerProgram::ChildrenOf(member)) all.push_back(child);
+      for (const pid_t replica : ServerProgram::ChildrenOf(member)) all.push_back(replica);
     }
     return all;
   }
   // Returns the published figures of the replicas.
   std::vector<RuntimeStatusBlock> Figures() const {
     std::vector<RuntimeStatusBlock> all;
-    for (const pid_t child : ReadReplicas()) {
+    for (const pid_t replica : Replicas()) {
       for (const auto& file : std::filesystem::directory_iterator("/dev/shm")) {
-        if (!file.path().filename().string().ends_with("_" + std::to_string(child))) continue;
+        if (!file.path().filename().string().ends_with("_" + std::to_string(replica))) continue;
         RuntimeStatusBlock& figures = all.emplace_back();
         std::ifstream(file.path(), std::ios::binary).read(reinterpret_cast<char*>(&figures), sizeof figures);
       }
@@ -100,9 +101,9 @@ class ChildrenTest : public testing::Test {
     return all;
   }
   // Returns the number of requests that they have completed.
-  int Answers() const {
+  int CompletedRequests() const {
     int sum = 0;
-    for (const RuntimeStatusBlock& child : Figures()) sum += child.completed;
+    for (const RuntimeStatusBlock& replica : Figures()) sum += replica.completed;
     return sum;
   }
 
@@ -118,19 +119,19 @@ class ChildrenTest : public testing::Test {
   }
 };
 
-TEST_F(ChildrenTest, ReturnCurrentResults) {
-  EXPECT_THAT(ReadReplicas(), IsEmpty());  // replicas start with the first table
+TEST_F(ReplicasTest, ReturnCurrentResults) {
+  EXPECT_THAT(Replicas(), IsEmpty());  // replicas start with the first table
   AddTable("T", 1000);
-  EXPECT_EQ(ReadReplicas().size(), kProcesses);
+  EXPECT_EQ(Replicas().size(), kProcesses);
   EXPECT_EQ(CountCopies("T"), 2);
-  const int before = Answers();
+  const int before = CompletedRequests();
   EXPECT_EQ(Sum("T"), 500'500);
   EXPECT_EQ(AskNumRows(server, {"T", U"x > 990"}), 10);
   EXPECT_FALSE(Failure([&] { (void)AskNumRows(server, {"T", U"y > 990"}); }).message.empty());
   Text many = U"x in (";  // more than can be forwarded with a connection
   for (int i = 0; i < 3000; ++i) many += FromAscii(std::to_string(i * 2) + " ");
   EXPECT_EQ(AskNumRows(server, {"T", many + U")"}), 500);
-  Await([&] { return Answers() >= before + 4; });
+  Await([&] { return CompletedRequests() >= before + 4; });
 
   // Rows must have the same order as in the grid.
   const RowRequest ten{.rows = {"T"}, .first = 500, .count = 10};
@@ -157,7 +158,7 @@ TEST_F(ChildrenTest, ReturnCurrentResults) {
 }
 
 // Validation rows are identified by row number, which counts deleted rows, too.
-TEST_F(ChildrenTest, ReserveTheSameRowsForValidation) {
+TEST_F(ReplicasTest, ReserveTheSameRowsForValidation) {
   ModelRequest fit{.response = U"x", .effects = {{U"y"}}};
   fit.parameters.selectTables = model_table::parameterEstimates;
   fit.parameters.validationFraction = 0.3;
@@ -174,7 +175,7 @@ TEST_F(ChildrenTest, ReserveTheSameRowsForValidation) {
   EXPECT_THAT(estimates[0], testing::Pointwise(testing::DoubleNear(1e-9), estimates[1]));
 }
 
-TEST_F(ChildrenTest, StoreTheRequestedNumberOfCopies) {
+TEST_F(ReplicasTest, StoreTheRequestedNumberOfCopies) {
   AddTable("NONE", 10, -1);
   AddTable("ONE", 10, 1);
   AddTable("ALL", 10, 100);
@@ -188,7 +189,7 @@ TEST_F(ChildrenTest, StoreTheRequestedNumberOfCopies) {
   EXPECT_EQ(Sum("EMPTY"), 10);
 }
 
-TEST_F(ChildrenTest, ServeManyClients) {
+TEST_F(ReplicasTest, ServeManyClients) {
   const std::string names[] = {"A", "B", "C"};
   for (const std::string& name : names) AddTable(name, 1000);
   constexpr int kClients = 6, kTimes = 8;
@@ -211,13 +212,13 @@ TEST_F(ChildrenTest, ServeManyClients) {
   }
 }
 
-struct WishedChildrenTest : ChildrenTest {
-  WishedChildrenTest() : ChildrenTest("0") {}
+struct RequestedReplicasTest : ReplicasTest {
+  RequestedReplicasTest() : ReplicasTest("0") {}
 };
 
-TEST_F(WishedChildrenTest, FollowChangesOfTables) {
+TEST_F(RequestedReplicasTest, FollowChangesOfTables) {
   AddTable("OTHER", 10);
-  EXPECT_THAT(ReadReplicas(), IsEmpty());
+  EXPECT_THAT(Replicas(), IsEmpty());
   AddTable("T", 10, 2);
   EXPECT_EQ(CountCopies("T"), 2);
   Append("T", 11, 1);
@@ -226,7 +227,7 @@ TEST_F(WishedChildrenTest, FollowChangesOfTables) {
   EXPECT_EQ(CountCopies("OTHER"), 0);
 }
 
-TEST_F(ChildrenTest, CopyAllPropertiesOfTables) {
+TEST_F(ReplicasTest, CopyAllPropertiesOfTables) {
   RowLayout layout;
   layout.AddChrVar(U"kind", 8);
   layout.AddNumVar(U"x");
@@ -246,13 +247,13 @@ TEST_F(ChildrenTest, CopyAllPropertiesOfTables) {
   load("LEVELLED", {.recordLength = 0, .withLevels = true});
   load("COMPRESSED", {.recordLength = 0, .compress = true});
   for (const std::string name : {"PARTED", "SCATTERED", "LEVELLED", "COMPRESSED"}) {
-    const int before = Answers();
+    const int before = CompletedRequests();
     const auto groups = AskGroupSummary(server, {.table = name, .by = {.columns = {U"kind"}}});
     ASSERT_EQ(groups.size(), 2) << name;
     EXPECT_EQ(groups[0].columns[0].sum, 59'700) << name;
     EXPECT_EQ(groups[1].columns[0].sum, 120'000) << name;
     EXPECT_EQ(AskColumnInfo(server, name)[0].record.isClass, name == "LEVELLED");
-    Await([&] { return Answers() >= before + 2; });
+    Await([&] { return CompletedRequests() >= before + 2; });
 
     const RowRequest some{.rows = {name}, .first = 100, .count = 300};
     const auto ofChild = AskRows(server, some);
@@ -269,7 +270,7 @@ TEST_F(ChildrenTest, CopyAllPropertiesOfTables) {
   EXPECT_EQ(groups[1].columns[0].sum, 120'000);
 }
 
-TEST_F(ChildrenTest, KeepTablesInUse) {
+TEST_F(ReplicasTest, KeepTablesInUse) {
   AddTable("T", 10);
   AskDropWhenIdle(server, "T", std::chrono::seconds(3));
   for (int i = 0; i < 70; ++i) {
@@ -278,12 +279,12 @@ TEST_F(ChildrenTest, KeepTablesInUse) {
   }
 }
 
-TEST_F(ChildrenTest, ReturnTablesThatTheGridNeeds) {
+TEST_F(ReplicasTest, ReturnTablesThatTheGridNeeds) {
   AddTable("T", 1000);
   const auto make = [&] { return AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"}); };
-  const int before = Answers();
+  const int before = CompletedRequests();
   const std::string kept = make(), source = make(), dropped = make();
-  EXPECT_GE(Answers(), before + 2);
+  EXPECT_GE(CompletedRequests(), before + 2);
   EXPECT_EQ(Sum(kept), 1'001'000);  // while only a replica has it
 
   AskRename(server, kept, "KEPT");
@@ -306,16 +307,16 @@ TEST_F(ChildrenTest, ReturnTablesThatTheGridNeeds) {
 }
 
 // The grid has the keys of the copies, even if its General is on another machine.
-TEST_F(ChildrenTest, GetKeysFromOtherMachines) {
+TEST_F(ReplicasTest, GetKeysFromOtherMachines) {
   AddTable("T", 10, kProcesses);
-  for (const RuntimeStatusBlock& child : Figures()) {
+  for (const RuntimeStatusBlock& replica : Figures()) {
     const Descriptor line(socket(AF_INET, SOCK_STREAM, 0));
     sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {}, .sin_zero = {}};
     const auto* const end = reinterpret_cast<const sockaddr*>(&address);
     address.sin_addr.s_addr = inet_addr("127.0.0.2");
     ASSERT_EQ(bind(line.Number(), end, sizeof address), 0);
     address.sin_addr.s_addr = inet_addr("127.0.0.1");
-    address.sin_port = htons(static_cast<std::uint16_t>(child.port));
+    address.sin_port = htons(static_cast<std::uint16_t>(replica.port));
     ASSERT_EQ(connect(line.Number(), end, sizeof address), 0);
     const auto channel = SocketOf(line);
     const QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
@@ -331,7 +332,7 @@ TEST_F(ChildrenTest, GetKeysFromOtherMachines) {
   }
 }
 
-TEST_F(ChildrenTest, AcceptOnlyTheirGrid) {
+TEST_F(ReplicasTest, AcceptOnlyTheirGrid) {
   AddTable("T", 10);
   const std::string table = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
   QJPLIM_ACTION name = MakeHeader(action::addRankTempTable);
@@ -346,8 +347,8 @@ TEST_F(ChildrenTest, AcceptOnlyTheirGrid) {
   EXPECT_EQ(Sum(table), 110);
 }
 
-struct LoggedChildrenTest : ChildrenTest {
-  LoggedChildrenTest() : ChildrenTest("1", "standard") {}
+struct LoggedReplicasTest : ReplicasTest {
+  LoggedReplicasTest() : ReplicasTest("1", "standard") {}
 
   // Returns the log entries of the grid.
   std::string Log() const {
@@ -362,51 +363,51 @@ struct LoggedChildrenTest : ChildrenTest {
   }
 };
 
-TEST_F(LoggedChildrenTest, ReportCompletedRequestsToTheGrid) {
+TEST_F(LoggedReplicasTest, ReportCompletedRequestsToTheGrid) {
   AddTable("T", 10);
   EXPECT_THROW(AskSummary(server, {"T"}, std::array{Text(U"none")}), RequestFailed);
   std::string log;
   Await([&] { return (log = Log()).find("=Summary ") != log.npos && log.ends_with('\n'); });
   EXPECT_THAT(log.substr(log.find("=Summary ")),
               HasSubstr("StatusMsg=Column \"none\" was not found in table \"T\"."));
-  const int before = Answers();
+  const int before = CompletedRequests();
   EXPECT_EQ(AskRows(server, {.rows = {"T"}, .columns = {U"x"}, .first = 3, .count = 2}).Rows(), 2u);
   Await([&] { return (log = Log()).find("=FetchRows ") != log.npos && log.ends_with('\n'); });
-  EXPECT_GT(Answers(), before);
+  EXPECT_GT(CompletedRequests(), before);
   for (const std::string item : {"VarNames=x", "From=3", "To=4"}) {
     EXPECT_THAT(log.substr(log.find("=FetchRows ")), HasSubstr(item));
   }
 }
 
-TEST_F(ChildrenTest, LeaveNothingBehind) {
+TEST_F(ReplicasTest, LeaveNothingBehind) {
   AddTable("T", 10);
   std::vector<pid_t> all = grid.Members();
-  for (const pid_t child : ReadReplicas()) all.push_back(child);
+  for (const pid_t replica : Replicas()) all.push_back(replica);
   EXPECT_EQ(all.size(), 2 * kProcesses);
   grid.Stop();
   EXPECT_THAT(FilesOf(all), IsEmpty());
 }
 
-TEST_F(ChildrenTest, EndWhenTheGridIsKilled) {
+TEST_F(ReplicasTest, EndWhenTheGridIsKilled) {
   AddTable("T", 10);
   std::vector<pid_t> all = grid.Members();
-  for (const pid_t child : ReadReplicas()) all.push_back(child);
+  for (const pid_t replica : Replicas()) all.push_back(replica);
   for (const pid_t member : grid.Members()) kill(member, SIGKILL);
   (void)grid.Wait();
   for (const pid_t process : all) Await([process] { return kill(process, 0) != 0; });
   EXPECT_THAT(FilesOf(all), IsEmpty());
 }
 
-TEST_F(ChildrenTest, AreReplacedByOthersOrTheGridWhenTheyDie) {
+TEST_F(ReplicasTest, AreReplacedByOthersOrTheGridWhenTheyDie) {
   AddTable("T", 1000);
   const std::string lost = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
-  const std::vector<pid_t> children = ReadReplicas();
-  for (const pid_t child : children) {
-    kill(child, SIGKILL);
-    Await([child] { return FilesOf({child}).empty(); });
+  const std::vector<pid_t> replicas = Replicas();
+  for (const pid_t replica : replicas) {
+    kill(replica, SIGKILL);
+    Await([replica] { return FilesOf({replica}).empty(); });
     EXPECT_EQ(Sum("T"), 500'500);
   }
-  EXPECT_THAT(ReadReplicas(), IsEmpty());
+  EXPECT_THAT(Replicas(), IsEmpty());
   EXPECT_EQ(FailureOf([&] { (void)Sum(lost); }), ZOLT_E_CONNECT_FAILED);
   EXPECT_EQ(FailureOf([&] { AskRename(server, lost, "KEPT"); }), ZOLT_E_CONNECT_FAILED);
   AskDrop(server, lost);
@@ -416,7 +417,7 @@ TEST_F(ChildrenTest, AreReplacedByOthersOrTheGridWhenTheyDie) {
 }
 
 // While replicas process many queries: clients may get a failure, but no wrong result.
-TEST_F(ChildrenTest, LeaveNoClientWaitingWhenTheyDie) {
+TEST_F(ReplicasTest, LeaveNoClientWaitingWhenTheyDie) {
   AddTable("T", 1000);
   std::atomic<int> answers = 0;
   std::atomic<bool> isOver = false;
@@ -434,38 +435,38 @@ TEST_F(ChildrenTest, LeaveNoClientWaitingWhenTheyDie) {
   std::vector<std::jthread> clients;
   while (clients.size() < 8) clients.emplace_back(ask);
   const auto awaitMore = [&] { Await([&, enough = answers + 50] { return answers >= enough; }); };
-  for (const pid_t child : ReadReplicas()) {
+  for (const pid_t replica : Replicas()) {
     awaitMore();
-    kill(child, SIGKILL);
+    kill(replica, SIGKILL);
   }
   awaitMore();
   isOver = true;
 }
 
 // The grid must get the request that the replica has read already.
-TEST_F(ChildrenTest, CanDieDuringARequest) {
+TEST_F(ReplicasTest, CanDieDuringARequest) {
   constexpr int kRows = 200'000;
   AddTable("T", kRows);
   AskAddColumn(server, "T", U"slow", U"slow = x; do i = 1 to 3000; slow = slow + 1; end;");
   ASSERT_EQ(CountCopies("T"), 2);
   std::jthread killer([this] {
-    const std::vector<pid_t> children = ReadReplicas();
-    const auto isAtWork = [](const RuntimeStatusBlock& child) { return child.running > 0; };
+    const std::vector<pid_t> replicas = Replicas();
+    const auto isAtWork = [](const RuntimeStatusBlock& replica) { return replica.running > 0; };
     Await([&] { return std::ranges::any_of(Figures(), isAtWork); });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    for (const pid_t child : children) kill(child, SIGKILL);
+    for (const pid_t replica : replicas) kill(replica, SIGKILL);
   });
   EXPECT_EQ(AskSummary(server, {"T"}, std::array{Text(U"slow")})[0].sum,
             kRows * (kRows + 1.) / 2 + 3000. * kRows);
 }
 
-TEST_F(ChildrenTest, CanDieWhileTheGridFetchesTheirRows) {
+TEST_F(ReplicasTest, CanDieWhileTheGridFetchesTheirRows) {
   AddTable("T", 5'000'000);
   const std::string made = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
   std::jthread killer([this] {
     // The transfer takes about four times as long.
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    for (const pid_t child : ReadReplicas()) kill(child, SIGKILL);
+    for (const pid_t replica : Replicas()) kill(replica, SIGKILL);
   });
   const Status status = FailureOf([&] { AskRename(server, made, "KEPT"); });
   EXPECT_THAT(status, testing::AnyOf(Status(), ZOLT_E_CONNECT_FAILED));
@@ -474,9 +475,9 @@ TEST_F(ChildrenTest, CanDieWhileTheGridFetchesTheirRows) {
   EXPECT_EQ(Sum("T"), 12'500'002'500'000);
 }
 
-TEST_F(ChildrenTest, GetNoCopiesWhenTheyHaveEnded) {
+TEST_F(ReplicasTest, GetNoCopiesWhenTheyHaveEnded) {
   AddTable("T", 10);
-  const pid_t ended = ReadReplicas()[0];
+  const pid_t ended = Replicas()[0];
   kill(ended, SIGKILL);
   Await([ended] { return kill(ended, 0) != 0; });
   for (const std::string name : {"A", "B"}) {  // each replica would be used in turn
@@ -485,12 +486,12 @@ TEST_F(ChildrenTest, GetNoCopiesWhenTheyHaveEnded) {
   }
 }
 
-TEST_F(ChildrenTest, LeaveNoClientWaitingWhenTheyHang) {
+TEST_F(ReplicasTest, LeaveNoClientWaitingWhenTheyHang) {
   AddTable("T", 1000);
   const auto stopAll = [this] {
-    const std::vector<pid_t> children = ReadReplicas();
-    for (const pid_t child : children) kill(child, SIGSTOP);
-    return children.empty();
+    const std::vector<pid_t> replicas = Replicas();
+    for (const pid_t replica : replicas) kill(replica, SIGSTOP);
+    return replicas.empty();
   };
   stopAll();
   std::thread asks([this] { EXPECT_EQ(Sum("T"), 500'500); });

@@ -1,4 +1,4 @@
-// A server in the test process, reached over TCP.
+// Fixture with a server in the test process, reached over TCP.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -23,7 +23,7 @@ void AllowHalf(const ServerProgram& server) {
   connection.Expect();
 }
 
-std::string Promises() { return "/dev/shm/zolt_promises_" + std::to_string(geteuid()); }
+std::string ReservationsFile() { return "/dev/shm/zolt_promises_" + std::to_string(geteuid()); }
 
 // Each of four worker processes needs about 25 MB for the days of its customers.
 Status AskForWindows(int times) {
@@ -57,9 +57,9 @@ TEST(SharedReservationsSlow, StayUntilTheLastProcessEnds) {
       Upload(server->Address(), "T", TestRows({{U"x", {1}}}));
     }
     first.Stop();
-    EXPECT_TRUE(std::filesystem::exists(Promises()));
+    EXPECT_TRUE(std::filesystem::exists(ReservationsFile()));
     second.Stop();
-    EXPECT_FALSE(std::filesystem::exists(Promises()));
+    EXPECT_FALSE(std::filesystem::exists(ReservationsFile()));
   }).join();
 }
 
@@ -71,9 +71,9 @@ TEST(SharedReservationsSlow, KeepAGridWithinItsMemory) {
     // On a busy machine the processes may reserve at such different times that the first reservations have
     // expired.
     EXPECT_EQ(AskForWindows(20), ZOLT_E_MEMORY_LIMIT);
-    std::filesystem::remove(Promises());
+    std::filesystem::remove(ReservationsFile());
     // If the processes can't share their reservations, none has a reason to refuse.
-    std::filesystem::create_directory(Promises());
+    std::filesystem::create_directory(ReservationsFile());
     EXPECT_EQ(AskForWindows(1), Status());
   }).join();
 }

@@ -157,7 +157,7 @@ TEST_P(SignedRows, LimitPrograms) {
   EXPECT_EQ(Score(U"z = 1;", {U"salary\0", 7}, right).status, ZOLT_E_VAR_NOT_GRANTED);
 }
 
-// Else changes of visible columns would reveal values of hidden ones.
+// If they were recomputed, changes of visible columns would reveal values of hidden ones.
 TEST_P(SignedRows, DontRecomputeStoredColumns) {
   AskAddColumn(address, "STAFF", U"rich", U"rich = salary > 100 * age");
   const Right right{{}, Text(U"id\0age\0rich\0", 12)};

@@ -1,4 +1,4 @@
-// Small tables for tests that list, find and drop them.
+// Helpers for tests that list, find and drop tables.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -14,7 +14,7 @@
 
 namespace zolt {
 
-// `Fixture` knows the address of a server.
+// Adds functions to a fixture that upload small tables to its server.
 template <typename Fixture>
 class SmallTables : public Fixture {
  protected:
@@ -26,8 +26,8 @@ class SmallTables : public Fixture {
   TableUpload Begin(std::string_view name) {
     return {this->address, name, *layout.Columns(), {.recordLength = kRecordLength}};
   }
-  // Returns a connection whose client has proved its right to add a table and received the keys. `body` is
-  // what its header announces.
+  // Returns a connection whose client has authenticated to add a table and received its keys. `body` is the
+  // data that the header announces.
   Connection BeginByHand(const QJPLIM_ACTION& header, std::span<const std::byte> body = {}) {
     Connection connection = this->Ask(header);
     connection.Write(body);

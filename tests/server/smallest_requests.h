@@ -1,5 +1,6 @@
-// The smallest valid request for each action that reads the table of its header: columns `kind`, `x` and `y`.
-// The header names x and y as well. The requests for each folder of actions/ are in a file of their own here.
+// The smallest valid request for each action that reads a table. The table has the columns `kind`, `x` and
+// `y`; the header of the request names it, x and y. The requests for each folder of actions/ are in a file of
+// their own here.
 #pragma once
 
 #include <array>
@@ -24,6 +25,7 @@ std::string RawBytes(const Parts&... parts) {
   return bytes;
 }
 
+// An action, the parameters that it needs, and what tests must know about its reply.
 struct SmallestRequest {
   std::int32_t action;
   std::string parameters{};

@@ -34,18 +34,18 @@
 namespace zolt {
 namespace {
 
-class Sources : public GridTest, public testing::WithParamInterface<int> {
+class SourceTables : public GridTest, public testing::WithParamInterface<int> {
  protected:
   static constexpr std::uint64_t kSigningKey = 4711;
   static constexpr unsigned kPrivate = 0700, kOpen = 0744;
 
-  Sources() {
+  SourceTables() {
     std::filesystem::create_directories(keys);
     std::filesystem::create_directories(files);
     std::filesystem::permissions(keys, std::filesystem::perms(0755));
     EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(files.string())).Ok());
   }
-  ~Sources() override {
+  ~SourceTables() override {
     general.reset();
     EXPECT_TRUE(std::filesystem::is_empty(keys));
     std::filesystem::remove_all(keys);
@@ -85,9 +85,9 @@ class Sources : public GridTest, public testing::WithParamInterface<int> {
   const std::filesystem::path keys = testing::TempDir() + "sources_keys_" + std::to_string(getpid());
   const std::filesystem::path files = testing::TempDir() + "sources_files_" + std::to_string(getpid());
 };
-INSTANTIATE_TEST_SUITE_P(Processes, Sources, testing::Values(1, 3));
+INSTANTIATE_TEST_SUITE_P(Processes, SourceTables, testing::Values(1, 3));
 
-TEST_P(Sources, ProtectDerivedTables) {
+TEST_P(SourceTables, ProtectDerivedTables) {
   StartGrid();
   Load("OPEN", kOpen);
   Load("SECRET", kPrivate);
@@ -136,7 +136,7 @@ TEST_P(Sources, ProtectDerivedTables) {
   }
 }
 
-TEST_P(Sources, ProtectDerivedTablesAfterTheirRemoval) {
+TEST_P(SourceTables, ProtectDerivedTablesAfterTheirRemoval) {
   StartGrid();
   Load("OPEN", kOpen);
   Load("SECRET", kPrivate);
@@ -151,7 +151,7 @@ TEST_P(Sources, ProtectDerivedTablesAfterTheirRemoval) {
 }
 
 // A client that proved its right to a table before others were appended, or is just doing so.
-TEST_P(Sources, ProtectRowsAppendedDuringARequest) {
+TEST_P(SourceTables, ProtectRowsAppendedDuringARequest) {
   StartGrid();
   Load("SECRET", kPrivate);
   const std::vector<std::string> sources = {"SECRET"};
@@ -167,9 +167,9 @@ TEST_P(Sources, ProtectRowsAppendedDuringARequest) {
   }
 }
 
-// Such a client can read it neither from a temporary table, which needs only its name, nor from the result of
-// a change.
-TEST_P(Sources, AreUnreadableWithTheRightToChange) {
+// A client that may change a source table, but not read it, can read its rows neither from a temporary table,
+// which needs only its name, nor from the result of a change.
+TEST_P(SourceTables, AreUnreadableWithTheRightToChange) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   StartGrid();
   Load("OPEN", kOpen);
@@ -192,7 +192,7 @@ TEST_P(Sources, AreUnreadableWithTheRightToChange) {
 }
 
 // A client that may change a table can rename it, which gives it new keys that this client knows.
-TEST_P(Sources, StayUnreadableWhenRenamed) {
+TEST_P(SourceTables, StayUnreadableWhenRenamed) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   std::filesystem::permissions(keys, std::filesystem::perms(0777));
   StartGrid(0766);
@@ -209,7 +209,7 @@ TEST_P(Sources, StayUnreadableWhenRenamed) {
 }
 
 // All users may add tables to this server.
-TEST_P(Sources, ProtectTheirFiles) {
+TEST_P(SourceTables, ProtectTheirFiles) {
   if (GetParam() == 1) return;  // a single process saves no tables
   StartGrid(0766);
   Load("OPEN", kOpen);
@@ -230,7 +230,7 @@ TEST_P(Sources, ProtectTheirFiles) {
 }
 
 // A client that may load files by a grant alone could find out by clauses what any other file contains.
-TEST_P(Sources, AllowLoadingFilesNamedByGrants) {
+TEST_P(SourceTables, AllowLoadingFilesNamedByGrants) {
   if (GetParam() == 1) return;
   StartGrid();
   for (const std::string table : {"OPEN", "SECRET"}) {
@@ -253,7 +253,7 @@ TEST_P(Sources, AllowLoadingFilesNamedByGrants) {
   EXPECT_EQ(load("OPEN", "NEW"), Status());
 }
 
-TEST_P(Sources, RequireTheRightToChangeToReplaceFiles) {
+TEST_P(SourceTables, RequireTheRightToChangeToReplaceFiles) {
   if (GetParam() == 1) return;
   StartGrid();
   Load("OPEN", kOpen);
@@ -281,7 +281,7 @@ TEST(FilesOfServers, BelongToTheServersUserByDefault) {
 
 // Clients that may query a recommender may read the tables it was trained on. They can add methods, but no
 // ratings.
-TEST_P(Sources, ProtectTheirRecommenders) {
+TEST_P(SourceTables, ProtectTheirRecommenders) {
   StartGrid();
   const TestRows rows({{U"user", {}, {"a", "a", "b", "b"}},
                        {U"item", {}, {"i", "k", "i", "k"}},
@@ -320,8 +320,9 @@ TEST_P(Sources, ProtectTheirRecommenders) {
   }
 }
 
-// Neither by updating the recommender nor with a right that was proved before.
-TEST_P(Sources, ProtectRecommendersWithAppendedRows) {
+// Clients that may not read the appended rows can get them neither by updating the recommender nor with a
+// right that they proved before.
+TEST_P(SourceTables, ProtectRecommendersWithAppendedRows) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   std::filesystem::permissions(keys, std::filesystem::perms(0777));
   StartGrid(0766);

@@ -76,7 +76,7 @@ TEST_P(TableServiceTest, DescribesTablesAndColumns) {
   EXPECT_EQ(FailureOf([&] { AskTable(address, "SALES"); }), ZOLT_E_TABLE_NOT_FOUND);
 }
 
-// Else clients could replace saved tables of other users by linking to files of theirs.
+// If the owner of the target counted, clients could replace saved tables of other users by linking to them.
 TEST_P(TableServiceTest, TakesTheOwnerFromLinksInsteadOfTheirTargets) {
   const std::string theirs = testing::TempDir() + "theirs" + std::to_string(getpid());
   std::ofstream(theirs) << "Dear";

@@ -321,16 +321,16 @@ TEST(FakeServers, CannotCrashClientsByInvalidLengths) {
 }
 
 TEST(FakeServers, CannotMakeClientsReplaceFiles) {
-  const std::string letter = testing::TempDir() + "letter" + std::to_string(getpid());
-  std::ofstream(letter) << "Dear";
+  const std::string file = testing::TempDir() + "letter" + std::to_string(getpid());
+  std::ofstream(file) << "Dear";
   {
     const FakeServer fakeServer([&](FakeServer& self) {
       self.Write(std::array<std::int32_t, 2>{});  // asks for a key, without a name
       self.Read<std::uint64_t>();
       self.Write(std::int32_t{0});
       for (int right = 0; right < 3; ++right) {
-        self.Write(static_cast<std::int32_t>(letter.size()));
-        for (const QJChar character : FromAscii(letter)) self.Write(character);
+        self.Write(static_cast<std::int32_t>(file.size()));
+        for (const QJChar character : FromAscii(file)) self.Write(character);
         self.Write(std::uint64_t{7});
       }
       EXPECT_EQ(Status(self.Read<std::uint32_t>()), ZOLT_E_KEY_FILES);
@@ -341,9 +341,9 @@ TEST(FakeServers, CannotMakeClientsReplaceFiles) {
                  ConnectionLost);
   }
   std::string text;
-  std::ifstream(letter) >> text;
+  std::ifstream(file) >> text;
   EXPECT_EQ(text, "Dear");
-  std::remove(letter.c_str());
+  std::remove(file.c_str());
 }
 
 // A numeric column may be an array of several values.

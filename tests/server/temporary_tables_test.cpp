@@ -38,6 +38,7 @@ class TemporaryTablesTest : public ServerTest {
   RowLayout layout;
 };
 
+// Both ends of a connection.
 struct Ends {
   Ends() { EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, descriptors), 0); }
   int descriptors[2];

@@ -139,7 +139,7 @@ TEST_F(TerminalTest, RepeatsTheColumnsThatIdentifyRows) {
             "  5  2\n");
 }
 
-// Wherever they are truncated.
+// Texts may be truncated at the end or in the middle.
 TEST_F(TerminalTest, KeepsTruncatedTextsDistinct) {
   Load("office,n\n\"Department of Health, North\",1\n\"Department of Health, South\",2\n");
   EXPECT_EQ(Text(40, "zolt crosstab t office n"),

@@ -147,7 +147,7 @@ TEST_P(UnauthenticatedClientsTest, CanOnlyReadServerTables) {
   }
 }
 
-// However often they request a column, and whatever width they request.
+// Clients may request a column repeatedly, and any width for it.
 TEST_P(UnauthenticatedClientsTest, AreLimitedToShortRows) {
   Text formats, names;
   for (int i = 0; i < 1000; ++i) {
@@ -171,7 +171,7 @@ TEST_P(UnauthenticatedClientsTest, AreLimitedToShortRows) {
   EXPECT_EQ(fetch(formats), ZOLT_E_NO_MEMORY);
 }
 
-// Else they could find out columns and values by a series of requests.
+// Different replies would tell these clients the columns and values of a table in a series of requests.
 TEST_P(UnauthenticatedClientsTest, LearnNothingFromClauses) {
   Load("T");
   for (const TextView clause : {U"id = 0", U"salary > 9"}) {
@@ -302,7 +302,7 @@ TEST_P(UnauthenticatedClientsTest, CannotCreateUnlimitedRows) {
   EXPECT_LT(peak.Growth(), 150 * kMebibyte);
 }
 
-// Neither by announcing data nor by sending texts that the server hasn't asked for.
+// Clients can't make the server use memory by announcing data, nor by sending texts that it hasn't asked for.
 TEST_P(UnauthenticatedClientsTest, UseLittleMemoryTogether) {
   std::vector<MemoryPeak> peaks;
   for (const pid_t member : Members()) peaks.emplace_back(member);
@@ -350,7 +350,7 @@ TEST_P(UnauthenticatedClientsTest, CannotSendUnlimitedNames) {
   for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 200 * kMebibyte);
 }
 
-// They may close their side of the connection after the request.
+// Clients may close their side of the connection after the request.
 TEST_P(UnauthenticatedClientsTest, GetResultsAfterClosingTheirSide) {
   Connection connection = Ask(MakeHeader(action::serverVersion));
   connection.EndWriting();
@@ -382,7 +382,7 @@ TEST_P(UnauthenticatedClientsTest, KeepNoWorkerProcessWaiting) {
   EXPECT_LT(countThreads(), 50);
 }
 
-// Even if no clients follow.
+// Threads end even if no further clients connect.
 TEST_P(UnauthenticatedClientsTest, LeaveNoThreadsBehind) {
   const ServerProgram server(GetParam());
   const auto countThreads = [members = server.Members()] {

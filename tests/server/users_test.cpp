@@ -32,7 +32,7 @@ class UsersTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, UsersTest, testing::Values(1, 3));
 
-// That user could read with these keys what only this user may read.
+// With these keys, the owner of the other server could read the tables of this user.
 TEST_P(UsersTest, ServersOfOtherUsersGetNoKeys) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const std::string rows = folder / "rows.csv", exported = folder / "rows.zolt";
@@ -87,7 +87,7 @@ TEST_P(UsersTest, ExplicitlyCopiedKeysAreSent) {
 
 // Clients that connect through a tunnel, or can't read the server's folder of keys, don't see the key files
 // of their own tables either.
-TEST(ServiceOfMany, AcceptsCopiedKeysForTablesOfTheirUser) {
+TEST(SharedServer, AcceptsCopiedKeysForTablesOfTheirUser) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const fs::path folder = fs::path(testing::TempDir()) / ("hidden_" + std::to_string(getpid())),
                  hidden = folder / "keys", copies = folder / "copies";
@@ -110,7 +110,7 @@ TEST(ServiceOfMany, AcceptsCopiedKeysForTablesOfTheirUser) {
 }
 
 // Copies are also used for other servers: the client finds the key files of this machine by itself.
-TEST(ServiceOfMany, AcceptsPublicKeysFromClientsWithCopies) {
+TEST(SharedServer, AcceptsPublicKeysFromClientsWithCopies) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const fs::path folder = fs::path(testing::TempDir()) / ("open_" + std::to_string(getpid())),
                  copies = folder / "copies";
@@ -140,7 +140,7 @@ TEST(ServiceOfMany, AcceptsPublicKeysFromClientsWithCopies) {
 }
 
 // The server, which admits all users, sees no files of its remote users. Each has a folder of key copies.
-TEST(ServiceOfMany, LetsRemoteUsersStoreTheirKeys) {
+TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
   const fs::path folder = fs::path(testing::TempDir()) / ("remote_" + std::to_string(getpid())),
@@ -181,7 +181,7 @@ TEST(ServiceOfMany, LetsRemoteUsersStoreTheirKeys) {
     as(kAnna, [&](const ServerAddress& server) {
       for (const std::string table : {"HERS", "ALL"}) EXPECT_NO_THROW(AskDrop(server, table));
     });
-    // Without a place for its keys, a private table would be accessible to everybody.
+    // Without a place for its keys, a private table would be accessible to all users.
     const fs::path anna = folder / std::to_string(kAnna);
     fs::permissions(anna, fs::perms::owner_read | fs::perms::owner_exec);
     as(kAnna, [&](const ServerAddress& readOnly) {
@@ -197,8 +197,9 @@ TEST(ServiceOfMany, LetsRemoteUsersStoreTheirKeys) {
   fs::remove_all(folder);
 }
 
-// Whatever permissions their files have.
-TEST(ServiceOfMany, ProtectsInitialTablesByItsWritePermissions) {
+// The option --access determines which users may change the tables, not the permissions of the files from
+// which they are loaded.
+TEST(SharedServer, ProtectsInitialTablesByItsWritePermissions) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const fs::path folder = fs::path(testing::TempDir()) / ("begun_" + std::to_string(getpid())),
                  csv = folder / "text.csv", saved = folder / "saved.zolt";
@@ -226,7 +227,7 @@ TEST(ServiceOfMany, ProtectsInitialTablesByItsWritePermissions) {
 
 // A service runs as a user of its own. Its tables belong to the users that load them, and others may read
 // them, too.
-TEST(ServiceOfMany, ServesAllUsersByDefault) {
+TEST(SharedServer, ServesAllUsersByDefault) {
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();

@@ -30,7 +30,7 @@ double ItemValue(unsigned item, bool isAbove) {
 class KeyPairsTest : public testing::Test {
  protected:
   // Compares the ratings that processes with the given numbers of rows have found together.
-  void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where,
+  void Compare(const std::vector<int>& rowsOf, std::size_t threadCount, GroupsAt where,
                bool areDistributed = false, bool isTurned = false,
                KeyOwners owners = KeyOwners::WorkerProcesses) {
     const auto members = static_cast<int>(rowsOf.size());
@@ -41,7 +41,7 @@ class KeyPairsTest : public testing::Test {
     for (int rank = 0; rank < members; ++rank) {
       threads.emplace_back([&, rank, place = static_cast<std::size_t>(rank)] {
         ThreadCommunicator grid(group, rank);
-        ThreadPool pool(cache, workers);
+        ThreadPool pool(cache, threadCount);
         const auto file = Write(rowsOf[place], static_cast<unsigned>(rank), expected[place]);
         PairColumns columns = kPairs;
         if (isTurned) std::swap(columns.row, columns.column);

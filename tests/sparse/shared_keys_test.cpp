@@ -45,7 +45,7 @@ TEST(TextKeys, DistinguishAllDifferences) {
 }
 
 // Each process finds some of the keys, on some of its threads and in its own order. Some find nothing.
-void Agree(int members, std::size_t workers, unsigned count, const std::string& beginning) {
+void Agree(int members, std::size_t threadCount, unsigned count, const std::string& beginning) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache cache(*host);
   const auto group = std::make_shared<ThreadCommunicator::Shared>(members);
@@ -55,17 +55,17 @@ void Agree(int members, std::size_t workers, unsigned count, const std::string& 
   for (int rank = 0; rank < members; ++rank) {
     threads.emplace_back([&, rank, place = static_cast<std::size_t>(rank)] {
       ThreadCommunicator grid(group, rank);
-      ThreadPool pool(cache, workers);
+      ThreadPool pool(cache, threadCount);
       SharedKeys keys(pool);
-      std::vector<std::vector<Plain>> own(workers);
+      std::vector<std::vector<Plain>> own(threadCount);
       EXPECT_TRUE(
-          pool.Run([&](PoolThread& worker) {
+          pool.Run([&](PoolThread& thread) {
                 std::mt19937 random(static_cast<unsigned>(rank * 100) +
-                                    static_cast<unsigned>(worker.Index()));
+                                    static_cast<unsigned>(thread.Index()));
                 for (unsigned i = 0; rank % 3 != 1 && i < count; ++i) {
                   const Plain key{beginning + std::to_string(random() % count), random() % 2};
-                  if (keys.Of(worker).FindOrAdd({key.first, key.second}) == own[worker.Index()].size()) {
-                    own[worker.Index()].push_back(key);
+                  if (keys.Of(thread).FindOrAdd({key.first, key.second}) == own[thread.Index()].size()) {
+                    own[thread.Index()].push_back(key);
                   }
                 }
                 return Status();
@@ -73,12 +73,12 @@ void Agree(int members, std::size_t workers, unsigned count, const std::string& 
               .Ok());
       EXPECT_TRUE(keys.Agree(grid).Ok());
       all[place] = PlainKeys(keys.All());
-      for (std::size_t worker = 0; worker < workers; ++worker) {
-        ASSERT_EQ(keys.NumbersOf(worker).size(), own[worker].size());
-        for (std::size_t i = 0; i < own[worker].size(); ++i) {
-          EXPECT_EQ(all[place][keys.NumbersOf(worker)[i]], own[worker][i]);
+      for (std::size_t thread = 0; thread < threadCount; ++thread) {
+        ASSERT_EQ(keys.NumbersOf(thread).size(), own[thread].size());
+        for (std::size_t i = 0; i < own[thread].size(); ++i) {
+          EXPECT_EQ(all[place][keys.NumbersOf(thread)[i]], own[thread][i]);
         }
-        found[place].insert(own[worker].begin(), own[worker].end());
+        found[place].insert(own[thread].begin(), own[thread].end());
       }
     });
   }
@@ -92,10 +92,10 @@ void Agree(int members, std::size_t workers, unsigned count, const std::string& 
 
 TEST(SharedKeys, HaveTheSameNumbersInAllThreadsAndProcesses) {
   for (const int members : {1, 2, 5}) {
-    for (const std::size_t workers : {1, 3}) {
+    for (const std::size_t threadCount : {1, 3}) {
       for (const unsigned count : {0, 1, 100, 30'000}) {
         for (const char* const beginning : {"", "customer number "})
-          Agree(members, workers, count, beginning);
+          Agree(members, threadCount, count, beginning);
       }
     }
   }

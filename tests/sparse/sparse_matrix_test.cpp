@@ -93,7 +93,7 @@ TEST_F(SparseMatrixTest, MatchesADenseOne) {
 }
 
 // Column numbers leave no bits for row numbers in a combined key.
-TEST_F(SparseMatrixTest, HasManyColumns) {
+TEST_F(SparseMatrixTest, SupportsManyColumns) {
   constexpr std::uint32_t rows = 20'000, columns = 0xFFFFFFF0;
   const auto lists = Random(rows, columns, 50'000);
   SparseMatrix<double> matrix, other;

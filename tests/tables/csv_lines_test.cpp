@@ -21,7 +21,7 @@ std::string LineOf(const RowLayout& layout, const RowWriter& row) {
   return line;
 }
 
-TEST(CsvRowWriter, QuoteAmbiguousValues) {
+TEST(CsvRowWriter, QuotesAmbiguousValues) {
   RowLayout layout;
   layout.AddChrVar(U"größe, \"netto\"", 12);
   layout.AddNumVar(U"n");
@@ -45,11 +45,11 @@ TEST(CsvRowWriter, QuoteAmbiguousValues) {
   }
   RowLayout single;
   single.AddNumVar(U"n");
-  // Else the line would be empty.
+  // The only value of a row is quoted, or the line would be empty.
   EXPECT_EQ(LineOf(single, RowWriter(single).Add(MissingOfRank(0))), "\"\"\n");
 }
 
-TEST(CsvRowWriter, MayHaveDates) {
+TEST(CsvRowWriter, WritesDates) {
   RowLayout layout;
   for (const auto& [name, format] : {std::pair(U"day", U"DATE"), {U"at", U"DATETIME"}, {U"n", U"COMMA"}}) {
     qjVar column = NumericColumn(name);
@@ -69,7 +69,7 @@ TEST(CsvRowWriter, MayHaveDates) {
   EXPECT_EQ(lineOf(CsvRowWriter::Dates::AsDates, MissingOfRank(0)), ",,\n");
 }
 
-TEST(CsvRowWriter, KeepNumbersExactly) {
+TEST(CsvRowWriter, KeepsNumbersExactly) {
   RowLayout layout;
   layout.AddNumVar(U"n");
   const auto textOf = [&](double value) { return LineOf(layout, RowWriter(layout).Add(value)); };

@@ -239,14 +239,14 @@ TEST_F(SavedFiles, CanBeReadFromHadoop) {
     std::vector<std::byte> found;
     ASSERT_TRUE(read(found).Ok());
     EXPECT_TRUE(std::ranges::equal(found, std::span(rows).first(rows.size() / 3)));
-    for (const std::byte& letter : std::span(block).first(sizeof head.magic)) {
-      const std::int64_t place = &letter - block.data();
-      const std::byte other = ~letter;
+    for (const std::byte& magicByte : std::span(block).first(sizeof head.magic)) {
+      const std::int64_t place = &magicByte - block.data();
+      const std::byte other = ~magicByte;
       ASSERT_TRUE(file.WriteAt(place, std::span(&other, 1)).Ok());
-      // So it isn't a block of rows without a header.
+      // A damaged magic byte must not make the file look like rows without a header.
       EXPECT_TRUE(HasHeader(OpenFile(path), layout.Columns()->size()));
       EXPECT_TRUE(read(found).Failed());
-      ASSERT_TRUE(file.WriteAt(place, std::span(&letter, 1)).Ok());
+      ASSERT_TRUE(file.WriteAt(place, std::span(&magicByte, 1)).Ok());
     }
     ASSERT_TRUE(read(found).Ok());
     for (std::int64_t size = end - 1; size >= 0; --size) {

@@ -10,15 +10,15 @@ namespace zolt {
 namespace {
 
 // What the server tells a program that it starts: the port to connect to, and a secret.
-struct Invited {
-  ProgramStartMessage invitation;
+struct StartData {
+  ProgramStartMessage message;
   ProcessSecret secret;
 
   std::unique_ptr<MessageConnection> Open() const {
-    auto line = std::make_unique<MessageConnection>(
-        QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(invitation.port)));
-    (void)line->Write(secret);
-    return line;
+    auto connection = std::make_unique<MessageConnection>(
+        QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(message.port)));
+    (void)connection->Write(secret);
+    return connection;
   }
 };
 
@@ -66,10 +66,10 @@ int Fail(MessageConnection& server, TextView why) {
 }
 
 int Serve() {
-  Invited invited;
+  StartData startData;
   QJSocket orders(STDIN_FILENO);
-  if (orders.ReadExactly(std::as_writable_bytes(std::span(&invited, 1))).status.Failed()) return 1;
-  const std::unique_ptr<MessageConnection> server = invited.Open();
+  if (orders.ReadExactly(std::as_writable_bytes(std::span(&startData, 1))).status.Failed()) return 1;
+  const std::unique_ptr<MessageConnection> server = startData.Open();
   Message order;
   if (server->Read(order).Failed() || order.head.length != kInitOfProgram) return 1;
   const auto init = Begin<InitProcess>(order);
@@ -93,7 +93,7 @@ int Serve() {
   std::vector<std::jthread> threads;
   while (server->Read(order).Ok() && order.head.code == message::runThread) {
     if (order.head.length != kRunOfProgram) return 1;
-    std::shared_ptr<MessageConnection> own = invited.Open();
+    std::shared_ptr<MessageConnection> own = startData.Open();
     (void)server->Write(RunReply());
     threads.emplace_back(
         [&, own, thread = Begin<RunThread>(order).thread] { RunOn(*own, thread, columns.size()); });

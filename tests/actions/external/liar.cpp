@@ -64,7 +64,7 @@ const std::map<std::string, std::function<bool(const Thread&)>> kQueries{
        const Handle location = thread.Ask<HandleReply>(message::getRowLocation, rows).record;
        return location != 0 && thread.Ask<StatusReply>(message::releaseRowLocation, location).status == 0;
      }},
-    {"short question",
+    {"short request",
      [](const Thread& thread) {
        return thread.line.Write(MessageHeader{8, message::getNextRows}).Ok();
      }},
@@ -81,15 +81,15 @@ std::unique_ptr<MessageConnection> ConnectTo(std::int32_t port, const ProcessSec
   return line;
 }
 
-void RunOne(const RunThread& run, std::int32_t port, const ProcessSecret& secret, const std::string& lie) {
-  if (lie == "no connection") return;
-  if (lie == "wrong secret") (void)ConnectTo(port, {});
-  std::vector<std::unique_ptr<QJSocket>> strangers;
-  while (lie == "silent strangers" && strangers.size() < 10) {
-    strangers.push_back(QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port)));
+void RunOne(const RunThread& run, std::int32_t port, const ProcessSecret& secret, const std::string& fault) {
+  if (fault == "no connection") return;
+  if (fault == "wrong secret") (void)ConnectTo(port, {});
+  std::vector<std::unique_ptr<QJSocket>> unauthenticated;
+  while (fault == "idle connections" && unauthenticated.size() < 10) {
+    unauthenticated.push_back(QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port)));
   }
   const auto line = ConnectTo(port, secret);
-  const auto query = kQueries.find(lie);
+  const auto query = kQueries.find(fault);
   const bool isRight = query == kQueries.end() || query->second({*line, run.thread});
   (void)line->Write(RunReply{.status = isRight ? 0 : ZOLT_E_EXCEPTION.Code()});
 }
@@ -108,16 +108,16 @@ void Serve(MessageConnection& server) {
   (void)server.Read(word, init.argumentChars);
   (void)server.Read(columns, init.columnCount);
   (void)server.Read(texts, init.columnTextBytes / std::int64_t{sizeof(QJChar)});
-  const std::string lie(word.begin(), word.end());
-  const auto declaration = kDeclarations.find(lie);
+  const std::string fault(word.begin(), word.end());
+  const auto declaration = kDeclarations.find(fault);
   const InitReply reply =
       declaration == kDeclarations.end() ? InitReply{.batchSize = 4096} : declaration->second;
-  if (lie != "silence") (void)server.Write(reply);
+  if (fault != "silence") (void)server.Write(reply);
   while (server.Read(order).Ok() && order.head.code == message::runThread) {
     RunThread run;
     (void)order.Read(run);
     (void)server.Write(RunReply());
-    RunOne(run, init.port, secret, lie);
+    RunOne(run, init.port, secret, fault);
   }
   (void)server.Write(TermReply());
 }

@@ -5,7 +5,7 @@
 
 namespace zolt {
 
-// Installs the simulated helper where a server looks for the helper programs of an installation.
+// Installs the program that simulates Hadoop where a server looks for its Hadoop helpers.
 inline void InstallHadoopHelper(const std::filesystem::path& installation) {
   const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   std::filesystem::create_directories(installation / "bin");
