@@ -25,14 +25,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-Outcome RunCommand(const std::string& command) {
-  FILE* const output = popen((command + " 2>&1").c_str(), "r");
-  Outcome outcome{};
-  for (int character; (character = std::fgetc(output)) != EOF;) outcome.said += static_cast<char>(character);
-  outcome.isDone = pclose(output) == 0;
-  return outcome;
-}
-
 // Exists as long as this object or the test process.
 class Machine {
  public:
