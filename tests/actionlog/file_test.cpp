@@ -68,7 +68,7 @@ TEST_F(LogFileTest, IsNotWrittenToFilesOfOtherUsers) {
   ASSERT_EQ(mkfifo(path.c_str(), 0666), 0);
   EXPECT_EQ(write(), ZOLT_E_LOG_FOLDER);
   std::filesystem::remove(path);
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can make another user's file.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can create files of other users.";
   std::ofstream(path).close();
   ASSERT_EQ(chown(path.c_str(), 65534, 65534), 0);
   ASSERT_EQ(chmod(path.c_str(), 0666), 0);

@@ -51,7 +51,7 @@ class External : public ServiceTest {
   StatusReply Fail(bool isBeside, const Text& options, const Text& module = U"tried.so") const {
     const StatusReply reply = Failure(
         [&] { AskExternal(address, {"T"}, {.module = module, .options = options, .isBeside = isBeside}); });
-    EXPECT_EQ(AskTables(address).size(), 1u) << "Something is left of the new table.";
+    EXPECT_EQ(AskTables(address).size(), 1u) << "A part of the new table was left behind.";
     return reply;
   }
   // Returns the number of module processes of the server.
@@ -357,7 +357,7 @@ TEST_P(External, ProcessesAreReusedByTheirClient) {
 
 TEST_P(External, ProcessesServeNoOtherClient) {
   const ServerAddress other{"::1", address.port};  // connections to this address have another client address
-  if (!QJSocket::Connect(other.host, other.port)) GTEST_SKIP() << "This machine has one address only.";
+  if (!QJSocket::Connect(other.host, other.port)) GTEST_SKIP() << "This machine has no IPv6 address.";
   AddTable("T", {{U"x", {3}}});
   ExternalRequest request{.module = U"tried.so", .isBeside = true, .patience = 60};
   const std::int32_t process = request.process = AskExternal(address, {"T"}, request).process;

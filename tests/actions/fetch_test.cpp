@@ -216,7 +216,7 @@ TEST_P(Sorted, RowsOfCompressedTablesAndViewsAreSortedAlike) {
 
 // The General merges by the texts of the sort columns, even if the client doesn't fetch them.
 TEST_P(Sorted, RowsWithLongTextsAreMergedInParts) {
-  if (GetParam() == 1) GTEST_SKIP() << "One process has nothing to compare.";
+  if (GetParam() == 1) GTEST_SKIP() << "Only grids merge sorted rows.";
   AddNumbers(20'000);
   const Selection rows{"T", {}, {U"text"}, U"length text $4000; text = 'x';"};
   const std::vector<double> unsorted = Numbers({.rows = {"T"}, .columns = {U"n"}});

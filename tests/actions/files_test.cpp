@@ -326,7 +326,7 @@ TEST_F(Files, ReplaceOlderTablesWhenComplete) {
   const ServerAddress& grid = Grid(2);
   Load(grid, "t", 10, Options());
   (void)AskSave(grid, {"t"}, {.path = "placed"});
-  std::ofstream(Folder() / "damaged.ulbhdat") << "no table";
+  std::ofstream(Folder() / "damaged.ulbhdat") << "The result table is missing.";
   const LoadOptions replace{.mayReplace = true};
   EXPECT_EQ(AskLoad(grid, "placed", {}, replace), "HADOOP.PLACED");  // the table doesn't exist yet
   Load(grid, "HADOOP.DAMAGED", 20, Options());
@@ -593,7 +593,8 @@ TEST_F(Files, AreKeptWhenTheDiskIsFull) {
 TEST_F(Files, AreUploadedFromOneGridToAnother) {
   constexpr int kRows = 100'000;
   Load(Grid(4), "t", kRows, Options());
-  const auto handOver = [&](int processes, const std::string& what, const ServerAddress& server = Grid(2)) {
+  const auto uploadFromGrid = [&](int processes, const std::string& what,
+                                  const ServerAddress& server = Grid(2)) {
     unsetenv(kFolderVariable);  // --files must be sufficient
     const Outcome outcome = RunProgram(
         processes, "zolt",
@@ -608,7 +609,7 @@ TEST_F(Files, AreUploadedFromOneGridToAnother) {
     std::ofstream(Folder() / "password") << "x\n";
     const std::string option = isLocked ? " --password " + (Folder() / "password").string() : "";
     const std::string path = isLocked ? "a/b" : "a/b.ulbhdat";
-    EXPECT_THAT(handOver(3, path + " copy" + option).said, testing::HasSubstr("copy is loaded.\n"));
+    EXPECT_THAT(uploadFromGrid(3, path + " copy" + option).said, testing::HasSubstr("copy is loaded.\n"));
     const auto ask = [](const ServerAddress& server, const std::string& table) {
       std::vector<std::string> rows = RowLines(AskRows(server, {{table}}));
       std::ranges::sort(rows);
@@ -616,11 +617,11 @@ TEST_F(Files, AreUploadedFromOneGridToAnother) {
     };
     EXPECT_EQ(ask(Grid(2), "COPY"), ask(Grid(4), "t"));
     if (isLocked) {
-      EXPECT_FALSE(handOver(3, "a/b more").isDone);
+      EXPECT_FALSE(uploadFromGrid(3, "a/b more").isDone);
     } else {
-      EXPECT_FALSE(handOver(3, "a/b copy").isDone);  // the name exists
-      EXPECT_FALSE(handOver(2, "a/b more").isDone);
-      EXPECT_FALSE(handOver(1, "a/b more", Grid(0)).isDone);  // neither server is a grid
+      EXPECT_FALSE(uploadFromGrid(3, "a/b copy").isDone);  // the name exists
+      EXPECT_FALSE(uploadFromGrid(2, "a/b more").isDone);
+      EXPECT_FALSE(uploadFromGrid(1, "a/b more", Grid(0)).isDone);  // neither server is a grid
     }
     EXPECT_EQ(AskTables(Grid(2)).size(), 1u);
     AskDrop(Grid(2), "COPY");
@@ -631,18 +632,18 @@ TEST_F(Files, AreUploadedFromOneGridToAnother) {
 TEST_F(Files, OfCsvCanBeUploadedFromGrids) {
   const ServerAddress& server = Grid(2);
   const std::string path = Folder() / "Some Text.Csv";
-  const auto handOver = [&](const std::string& table) {
+  const auto uploadFromGrid = [&](const std::string& table) {
     return RunProgram(3, "zolt", "--port " + std::to_string(server.port) + " load '" + path + "' " + table);
   };
   std::ofstream(path) << "a,b\n1,x\n2,\"y\n\"\n3,z\n";
   const std::string name = "Some Text";
-  EXPECT_THAT(handOver("").said, testing::HasSubstr(name + ": 3 rows, 2 columns.\n"));
+  EXPECT_THAT(uploadFromGrid("").said, testing::HasSubstr(name + ": 3 rows, 2 columns.\n"));
   EXPECT_EQ(AskNumRows(server, {name, U"a = 2 and length(b) = 2"}), 1);
 
   // Two uploads at once: only one gets the name.
   Outcome first;
-  std::jthread other([&] { first = handOver("both"); });
-  const Outcome second = handOver("both");
+  std::jthread other([&] { first = uploadFromGrid("both"); });
+  const Outcome second = uploadFromGrid("both");
   other.join();
   EXPECT_NE(first.isDone, second.isDone);
   EXPECT_THAT((first.isDone ? second : first).said,
@@ -650,7 +651,7 @@ TEST_F(Files, OfCsvCanBeUploadedFromGrids) {
                              testing::HasSubstr("There is a table both already.")));
 
   std::ofstream(path) << "a,b\n1,2,3\n";
-  EXPECT_THAT(handOver("wrong").said, testing::HasSubstr("Line 2 has more fields"));
+  EXPECT_THAT(uploadFromGrid("wrong").said, testing::HasSubstr("Line 2 has more fields"));
   EXPECT_EQ(AskTables(server).size(), 2u);
   AskDrop(server, name);
   AskDrop(server, "both");
@@ -788,7 +789,7 @@ TEST_F(Files, OfOtherUsersCannotBeReplaced) {
   save();
   save();
   if (setxattr(path.c_str(), kOwner, other.data(), other.size(), 0) != 0) {
-    GTEST_SKIP() << "The system keeps no owners here.";
+    GTEST_SKIP() << "This file system doesn't store extended attributes.";
   }
   EXPECT_EQ(FailureOf(save), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(getxattr(path.c_str(), kOwner, nullptr, 0), std::ssize(other));

@@ -16,13 +16,13 @@ class ModelProgramsTest : public ModelsTest {
     query.scoreCode.emplace().flags = flags;
     const ModelResult answer = Fit(query, rows);
     const QJTable* const code = answer.Find(U"CodeGen");
-    if (!code) return ADD_FAILURE() << "no program", 0;
+    if (!code) return ADD_FAILURE() << "The reply contains no program.", 0;
     std::string program;
     for (std::size_t i = 0; i < code->Rows(); ++i) (program += code->Columns()[0].TextAt(i)) += '\n';
     SCOPED_TRACE(program);
     const QJTable both = Collect(
         *OpenScores(address, {{answer.kept.at(0)}, FromUtf8(program), {isLinear ? U"_PRED_" : U"_ILINK_"}}));
-    if (both.Columns().size() != 2) return ADD_FAILURE() << "no predictions", 0;
+    if (both.Columns().size() != 2) return ADD_FAILURE() << "The program returns no predictions.", 0;
     int found = 0;
     for (std::size_t i = 0; i < both.Rows(); ++i) {
       const double predicted = both.Columns()[0].Numbers()[i], expected = both.Columns()[1].Numbers()[i];

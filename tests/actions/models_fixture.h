@@ -49,7 +49,7 @@ class ModelsTest : public ServiceTest {
 inline double Cell(const ModelResult& answer, TextView tableName, std::string_view row, TextView column,
                    std::size_t group = 0) {
   const QJTable* const table = answer.Find(tableName, group);
-  if (!table) return ADD_FAILURE() << "no table", 0;
+  if (!table) return ADD_FAILURE() << "The result table is missing.", 0;
   for (std::size_t i = 0; i < table->Rows(); ++i) {
     const bool isIt = std::ranges::any_of(table->Columns(), [&](const QJTabColumn& each) {
       return !each.IsNumeric() && each.Name() != U"Table" && each.TextAt(i) == row;
@@ -59,7 +59,7 @@ inline double Cell(const ModelResult& answer, TextView tableName, std::string_vi
       if (each.Name() == column) return each.Numbers()[i];
     }
   }
-  return ADD_FAILURE() << "no row " << row, 0;
+  return ADD_FAILURE() << "There is no row " << row, 0;
 }
 
 // Returns a column of a result table, or an empty list if there is no such table.

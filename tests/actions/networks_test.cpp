@@ -516,7 +516,7 @@ TEST_P(NetworksTest, FailWithoutRows) {
 // Two large layers with few connections would need a huge dense matrix.
 TEST_P(NetworksTest, RefuseMoreNodesThanFitIntoMemory) {
 #ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "It ends a process that asks for more than there is.";
+  GTEST_SKIP() << "Sanitizers end a process that requests too much memory.";
 #endif
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   constexpr int kNodes = 200'000;  // per hidden layer
@@ -578,7 +578,7 @@ TEST_P(NetworksTest, KeepTheBestOfSeveralAttempts) {
 
 TEST_P(NetworksTest, RefuseInvalidParameters) {
 #ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "It ends a process that asks for more than there is.";
+  GTEST_SKIP() << "Sanitizers end a process that requests too much memory.";
 #endif
   AddTable("T",
            {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}, {U"none", {kMissing, kMissing, kMissing, kMissing}}});

@@ -176,8 +176,8 @@ TEST_P(RecommenderTest, RecommendsTheSameByFactorsToOneAndToMany) {
   };
   std::vector<double> one;
   for (const std::string& name : names) {
-    const std::vector<double> his = ratingsFor({name});
-    one.insert(one.end(), his.begin(), his.end());
+    const std::vector<double> recommended = ratingsFor({name});
+    one.insert(one.end(), recommended.begin(), recommended.end());
   }
   EXPECT_EQ(one.size(), 600u);
   EXPECT_EQ(ratingsFor(names), one);
@@ -263,7 +263,7 @@ TEST_P(RecommenderTest, RefusesInvalidParameters) {
   const auto expect = [](Status status, const auto& ask) {
     try {
       ask();
-      ADD_FAILURE() << "not refused";
+      ADD_FAILURE() << "The request has succeeded.";
     } catch (const RequestFailed& failure) {
       EXPECT_EQ(failure.reply.status, status);
     }

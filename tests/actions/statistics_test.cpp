@@ -187,7 +187,7 @@ TEST_P(StatisticsTest, RefusesInvalidParameters) {
   const auto expectFailure = [](const auto& ask, Status status) {
     try {
       ask();
-      ADD_FAILURE() << "was done";
+      ADD_FAILURE() << "The request has succeeded.";
     } catch (const RequestFailed& failure) {
       EXPECT_EQ(failure.reply.status, status) << failure.what();
     }

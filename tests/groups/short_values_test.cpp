@@ -195,7 +195,7 @@ TEST_F(ShortValuesTest, OfManyColumnsAreCountedInTurns) {
 // An exception on which the processes can't agree would end their grid.
 TEST_F(ShortValuesTest, FailWithoutMemory) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "Sanitized programs end without memory.";
+  GTEST_SKIP() << "Sanitizers end a process that lacks memory.";
 #endif
   constexpr std::size_t kManyRows = 4'000'000;
   const MemoryLimit noLimit{0, 0};

@@ -106,9 +106,9 @@ TEST_F(Events, MayBeDestroyedAfterTheWait) {
 
 TEST_F(Threads, ExitEventCarriesTheStatusOfTheBody) {
   const auto failing = host->CreateThread("failing", [] { return ZOLT_E_TIMEOUT; });
-  const auto hungry = host->CreateThread("hungry", []() -> Status { throw std::bad_alloc(); });
+  const auto withoutMemory = host->CreateThread("hungry", []() -> Status { throw std::bad_alloc(); });
   EXPECT_EQ(failing->Exited().Wait(), ZOLT_E_TIMEOUT);
-  EXPECT_EQ(hungry->Exited().Wait(), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(withoutMemory->Exited().Wait(), ZOLT_E_NO_MEMORY);
 
   // Objects captured by the body are destroyed before the exit event.
   auto held = std::make_shared<int>(1);

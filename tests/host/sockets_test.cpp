@@ -89,7 +89,7 @@ TEST_F(Sockets, ReturnAStatusWhenThePeerIsLost) {
 TEST_F(Sockets, ShutdownEndsCallsInOtherThreads) {
   std::array<std::byte, 8> target;
   const auto reader = host->CreateThread("reader", [&] { return server->ReadExactly(target).status; });
-  const auto patient = host->CreateThread("patient", [&] {
+  const auto readerWithTimeLimit = host->CreateThread("patient", [&] {
     return client->Read(target, Milliseconds(60000)).moved == 0 ? Status() : ZOLT_E_TIMEOUT;
   });
   const auto acceptor = host->CreateThread(
@@ -98,7 +98,7 @@ TEST_F(Sockets, ShutdownEndsCallsInOtherThreads) {
   server->Shutdown();
   listener->Shutdown();
   EXPECT_EQ(reader->Exited().Wait(), QJ_E_SERVICE_MISSING);
-  EXPECT_EQ(patient->Exited().Wait(), ZOLT_OK);
+  EXPECT_EQ(readerWithTimeLimit->Exited().Wait(), ZOLT_OK);
   EXPECT_EQ(acceptor->Exited().Wait(), ZOLT_OK);
   EXPECT_EQ(QJSocket::Connect("127.0.0.1", listener->Port()), nullptr);
 }

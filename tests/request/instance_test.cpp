@@ -19,15 +19,15 @@ double ResidentMegabytes() {
 }
 
 // Each thread allocates and frees 32 MB in small blocks.
-Status AllocateMuch(PoolThread&) {
-  std::vector<std::vector<char>> chunks;
-  while (chunks.size() < 32) chunks.emplace_back(1 << 20, 'x');
+Status AllocateManyBlocks(PoolThread&) {
+  std::vector<std::vector<char>> blocks;
+  while (blocks.size() < 32) blocks.emplace_back(1 << 20, 'x');
   return {};
 }
 
 TEST(InstanceTest, MemoryOfThreadsIsReleasedAfterALongRequest) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "They keep what is freed.";
+  GTEST_SKIP() << "Sanitizers don't release freed memory.";
 #endif
   const auto host = CreateHostHandle();
   const auto grid = CreateLocalGrid();
@@ -36,9 +36,9 @@ TEST(InstanceTest, MemoryOfThreadsIsReleasedAfterALongRequest) {
   const double before = ResidentMegabytes();
   {
     RequestContext ccx(instance, noClient);
-    ASSERT_TRUE(ccx.Threads().Run(AllocateMuch).Ok());
+    ASSERT_TRUE(ccx.Threads().Run(AllocateManyBlocks).Ok());
     for (int i = 0; i < 3; ++i) instance.Housekeep();
-    ASSERT_TRUE(ccx.Threads().Run(AllocateMuch).Ok());
+    ASSERT_TRUE(ccx.Threads().Run(AllocateManyBlocks).Ok());
   }
   for (int i = 0; i < 2; ++i) instance.Housekeep();
   EXPECT_LT(ResidentMegabytes() - before, 16);

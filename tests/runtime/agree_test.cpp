@@ -18,7 +18,7 @@ struct FailingText : std::string {
 // Whichever process lacks memory, no other must wait for it, and the next message must arrive.
 TEST(BroadcastWhole, FailsInAllProcessesWhenOneLacksMemory) {
   constexpr int kMembers = 4, kSender = 1;
-  for (int cramped = 0; cramped < kMembers; ++cramped) {
+  for (int withoutMemory = 0; withoutMemory < kMembers; ++withoutMemory) {
     const auto group = std::make_shared<ThreadCommunicator::Shared>(kMembers);
     std::vector<std::jthread> members;
     for (int rank = 0; rank < kMembers; ++rank) {
@@ -30,7 +30,7 @@ TEST(BroadcastWhole, FailsInAllProcessesWhenOneLacksMemory) {
           BroadcastWhole(grid, kSender, text);
           return Status();
         };
-        text.hasRoom = rank != cramped;
+        text.hasRoom = rank != withoutMemory;
         EXPECT_EQ(Agreed(grid, share), ZOLT_E_NO_MEMORY);
         text.hasRoom = true;
         EXPECT_TRUE(Agreed(grid, share).Ok());

@@ -61,7 +61,8 @@ TEST_F(AccessTest, RequiresTheKeyOfEveryTable) {
     connection.AnswerChallenge(Find("ONE")->Right(0).key);
     const StatusReply reply = connection.ReadStatus();
     EXPECT_EQ(reply.status, ZOLT_E_NOT_AUTHORIZED);
-    EXPECT_NE(reply.message.find(U"TWO"), Text::npos) << "which one it was";
+    EXPECT_NE(reply.message.find(U"TWO"), Text::npos)
+        << "The message must name the table without permission.";
   }
   Connection connection = AskWith({"two\0three\0", 10});
   connection.Read<std::uint32_t>();

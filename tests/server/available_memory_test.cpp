@@ -17,7 +17,7 @@ using AvailableMemoryTest = ServerTest;
 TEST_F(AvailableMemoryTest, LimitsTheServer) {
   std::thread([this] {
     const SimulatedMemory memory(20'000, 2'000);
-    if (!memory.Enter()) GTEST_SKIP() << "This user may not make namespaces here.";
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
     Start();
     const auto load = [this](const std::string& name) {
       Upload(address, name, TestRows({{U"x", std::vector<double>(600, 1)}}));

@@ -126,7 +126,7 @@ TEST_F(ClientProgram, KeepsFractionsOfSeconds) {
 
 // A saved model must not reveal its data to users who may not read the table, in whichever form it is saved.
 TEST_F(ClientProgram, LimitsSavedModelsToReadersOfTheirTables) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   Run("printf 'n,y\\n1,1\\n3,2\\n2,4\\n5,5\\n' > " + file + "; zolt load " + file + " open");
   Run("umask 077; zolt load " + file + " secret");
   for (const std::string table : {"open", "secret"}) {
@@ -1240,7 +1240,7 @@ TEST_F(ClientProgram, LeavesFilesAsTheyWereWhenTheDiskIsFull) {
     return Run("mkdir " + disk + "; unshare -rm sh -c 'mount -t tmpfs -o size=64k none " + disk + " && cd " +
                disk + " && " + commands + "'; rmdir " + disk);
   };
-  if (onDisk("echo ready").text != "ready\n") GTEST_SKIP() << "Nobody may make a small disk here.";
+  if (onDisk("echo ready").text != "ready\n") GTEST_SKIP() << "Only root can mount a small file system.";
   (void)Run("zolt load " + file + " t; zolt derive t \"do i = 1 to 1e5; output; end;\" --into many");
   for (const std::string name : {"t.csv", "t.arrow", "t.zolt"}) {
     EXPECT_EQ(onDisk("zolt save t " + name + " 2> /dev/null; cp " + name + " before; zolt save many " + name +

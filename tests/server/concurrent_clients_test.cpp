@@ -34,7 +34,7 @@ class ConcurrentClientsTest : public ServerTest {
       std::ifstream(file.path()).read(reinterpret_cast<char*>(&block), sizeof block);
       return block;
     }
-    ADD_FAILURE() << "no status block";
+    ADD_FAILURE() << "The server has no status block.";
     return {};
   }
 

@@ -88,23 +88,23 @@ TEST_F(FastPathTest, LeavesOrderDependentProgramsToAllProcesses) {
 }
 
 TEST_F(FastPathTest, CachesSmallUploadedTables) {
-  const auto asksOthers = [this](const std::string& table, double sum) {
+  const auto usesAllProcesses = [this](const std::string& table, double sum) {
     const std::int64_t before = Process(0).connections;
     EXPECT_EQ(AskSummary(address, {table}).front().sum, sum);
     return Process(0).connections > before;
   };
   Load("FEW", {1, 2, 3});
-  EXPECT_FALSE(asksOthers("FEW", 6));
+  EXPECT_FALSE(usesAllProcesses("FEW", 6));
   Load("MANY", std::vector<double>(125, 1));
-  EXPECT_TRUE(asksOthers("MANY", 125));
+  EXPECT_TRUE(usesAllProcesses("MANY", 125));
 
   TableUpload chosen(address, "CHOSEN", *layout.Columns(), {.recordLength = 8, .where = U"x > 1"});
   const double rows[] = {1, 2, 3};
   chosen.Send(std::as_bytes(std::span(rows)));
   chosen.Finish();
-  EXPECT_TRUE(asksOthers("CHOSEN", 5));
+  EXPECT_TRUE(usesAllProcesses("CHOSEN", 5));
   (void)AskUpdate(address, {"FEW"}, U"x = 2 * x");
-  EXPECT_TRUE(asksOthers("FEW", 12));
+  EXPECT_TRUE(usesAllProcesses("FEW", 12));
 }
 
 // The other processes take part only if the model is to be stored.

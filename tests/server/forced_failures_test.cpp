@@ -236,12 +236,12 @@ TEST_F(ForcedFailures, EndRequestsThatDeriveTables) {
 // The processes of the other grid must get the reason, directly or from each other.
 TEST_F(ForcedFailures, EndUploadsFromOtherGrids) {
   Load("OLD");
-  const auto handOver = [&] {
+  const auto uploadInParallel = [&] {
     std::array<std::exception_ptr, kWorkers + 1> reasons;
     RunInGrid(kWorkers + 1, [&](Communicator& world) {
-      const auto give = [&](const SendRows& send) { send(RowWriter(layout).Add(world.Rank()).Take()); };
+      const auto sendRow = [&](const SendRows& send) { send(RowWriter(layout).Add(world.Rank()).Take()); };
       try {
-        UploadInParallel(world, address, "NEW", {*layout.Columns(), {.recordLength = 8}, give});
+        UploadInParallel(world, address, "NEW", {*layout.Columns(), {.recordLength = 8}, sendRow});
       } catch (const RequestFailed&) {
         reasons[static_cast<std::size_t>(world.Rank())] = std::current_exception();
       } catch (const std::exception&) {
@@ -252,7 +252,7 @@ TEST_F(ForcedFailures, EndUploadsFromOtherGrids) {
     }
     AskDrop(address, "NEW");
   };
-  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) FailEachStep(forced, handOver);
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) FailEachStep(forced, uploadInParallel);
 }
 
 TEST_F(ForcedFailures, EndTheSearchForLevels) {

@@ -531,11 +531,11 @@ TEST_F(GridTablesTest, SendsResultsToClientsThatConnectToTheWorkers) {
     header.subAction = action::addTable;  // for removeTable to undo
     DirectClient client(address, header);
     client.general.AnswerChallenge();
-    const bool isToldByAll = action == action::compress || action == action::removeTable;
+    const bool allProcessesReply = action == action::compress || action == action::removeTable;
     for (const auto& captain : client.captains) DirectClient::Write(*captain, std::uint64_t{0});
     for (const auto& captain : client.captains) {
       // A status and the length of an empty name, the authorization, and the result if all processes send it.
-      EXPECT_THAT(DirectClient::ReadAll(*captain), AllOf(SizeIs(isToldByAll ? 4 : 3), Each(0)));
+      EXPECT_THAT(DirectClient::ReadAll(*captain), AllOf(SizeIs(allProcessesReply ? 4 : 3), Each(0)));
     }
   }
 
@@ -625,7 +625,7 @@ TEST_F(GridTablesTest, ServesManyClientsAtOnce) {
 }
 
 TEST(HeldLocks, AreDetectedInCollectiveCalls) {
-  if (!HeldLocks) GTEST_SKIP() << "Nobody counts locks in this build.";
+  if (!HeldLocks) GTEST_SKIP() << "This build doesn't count locks.";
   const auto group = std::make_shared<ThreadCommunicator::Shared>(1);
   const auto request = ThreadCommunicator(group, 0).Duplicate();
   request->Barrier();

@@ -302,7 +302,7 @@ TEST_P(LaunchedServerTest, EndsOnASignalBeforeItServes) {
 
 TEST(LaunchChannel, SurvivesALackOfFileDescriptors) {
 #ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "The sanitizer opens pipes to look at memory.";
+  GTEST_SKIP() << "Sanitizers need file descriptors to check memory.";
 #endif
   const TestServer server(1);
   AddLine(server.Address(), "T");

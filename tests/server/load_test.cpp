@@ -448,7 +448,7 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
   for (const auto& [text, message] : cases) {
     try {
       Load(text);
-      ADD_FAILURE() << "loaded: " << text;
+      ADD_FAILURE() << "The server has loaded an invalid file: " << text;
     } catch (const std::runtime_error& error) {
       EXPECT_THAT(error.what(), testing::HasSubstr(message));
     }

@@ -94,7 +94,7 @@ class MachinesSlow : public testing::Test {
     const std::string join =
         "ip link add eth0 netns " + alpha->Number() + " type veth peer name eth0 netns " + beta->Number();
     if (!alpha->IsThere() || !beta->IsThere() || !RunCommand(join).isDone) {
-      GTEST_SKIP() << "Several machines are left out: this user may not make networks here.";
+      GTEST_SKIP() << "Only root can simulate several machines.";
     }
     int last = 1;
     for (const Machine* const machine : {alpha.get(), beta.get()}) {

@@ -142,7 +142,8 @@ Models AskModels(const ServerAddress& address, const Selection& rows, const Mode
   for (const ModelResult::Group& group : AskFitModel(address, rows, query).groups) {
     EXPECT_EQ(group.tables.size(), 1u);
     const double key = group.key.empty() ? 0 : std::stod(group.key);
-    EXPECT_TRUE(found.empty() || found.rbegin()->first < key) << "not in the order of the groups";
+    EXPECT_TRUE(found.empty() || found.rbegin()->first < key)
+        << "The models must be in the order of their groups.";
     for (std::size_t row = 0; row < 2; ++row) AddNumbers(group.tables.at(0), row, found[key]);
   }
   return found;

@@ -105,15 +105,15 @@ TEST_P(ParallelUploadTest, TransfersTheRowsOfAClause) {
   std::string text = "a\n";
   for (int row = 0; row < 1000; ++row) text += std::to_string(row) + '\n';
   std::ofstream(path) << text;
-  const auto handOver = [&](const Text& where) {
+  const auto uploadSelected = [&](const Text& where) {
     return Failure([&](Communicator& world) {
       EXPECT_EQ(LoadCsvInParallel(world, address, path, "t", {}, {.where = where}).rows, 300);
     });
   };
-  EXPECT_EQ(handOver(U"a >= 700"), "");
+  EXPECT_EQ(uploadSelected(U"a >= 700"), "");
   EXPECT_EQ(AskNumRows(address, {"t", U"a >= 700"}), 300);
   AskDrop(address, "t");
-  EXPECT_THAT(handOver(U"a >= "), testing::HasSubstr("\"a >= \""));
+  EXPECT_THAT(uploadSelected(U"a >= "), testing::HasSubstr("\"a >= \""));
   EXPECT_EQ(CountTables(), 0u);
 }
 

@@ -132,7 +132,7 @@ TEST(ProgramTest, ServesWithoutSharedMemory) {
     // A full file system, seen only by this thread and the processes that it starts.
     if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
         mount("none", "/dev/shm", "tmpfs", 0, "size=4k") != 0) {
-      GTEST_SKIP() << "This user may not mount anything.";
+      GTEST_SKIP() << "Only root can mount file systems.";
     }
     std::ofstream("/dev/shm/full") << std::string(4096, '.');
     const ServerProgram server;

@@ -176,7 +176,7 @@ TEST_P(RecommenderRights, AcceptGrantsForTheirActionsOnly) {
   }
   EXPECT_EQ(change(recommender::dropMethod, ofRecommender), Status());
 
-  const auto teach = [&](const GrantTerms& grant) {
+  const auto addTable = [&](const GrantTerms& grant) {
     return FailureOf([&] {
       Connection connection = Ask(recommender::addTable, "T", &grant);
       connection.Expect();
@@ -188,8 +188,8 @@ TEST_P(RecommenderRights, AcceptGrantsForTheirActionsOnly) {
       connection.Expect();
     });
   };
-  EXPECT_EQ(teach(ofTable), ZOLT_E_NOT_AUTHORIZED);
-  EXPECT_EQ(teach(ofAll), Status());
+  EXPECT_EQ(addTable(ofTable), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(addTable(ofAll), Status());
 }
 
 TEST_P(RecommenderRights, RequireTheRightToChangeForFurtherTables) {

@@ -50,7 +50,7 @@ TEST(SharedReservationsSlow, StayUntilTheLastProcessEnds) {
   std::thread([] {
     const SimulatedMemory memory(2 * 80,
                                  2 * 80);  // always reports free memory: only reservations count
-    if (!memory.Enter()) GTEST_SKIP() << "This user may not make namespaces here.";
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
     ServerProgram first(2), second(2);
     for (const ServerProgram* const server : {&first, &second}) {
       AllowHalf(*server);
@@ -67,7 +67,7 @@ TEST(SharedReservationsSlow, KeepAGridWithinItsMemory) {
   std::thread([] {
     const SimulatedMemory memory(2 * 80,
                                  2 * 80);  // always reports free memory: only reservations count
-    if (!memory.Enter()) GTEST_SKIP() << "This user may not make namespaces here.";
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
     // On a busy machine the processes may reserve at such different times that the first reservations have
     // expired.
     EXPECT_EQ(AskForWindows(20), ZOLT_E_MEMORY_LIMIT);

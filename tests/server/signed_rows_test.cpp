@@ -251,12 +251,13 @@ TEST_P(SignedRows, CanHaveNoColumns) {
   const Right nothing{{}, Text(U"bonus\0", 6)};
   QJPLIM_FETCH_PARMS parameters{};
   parameters.to = 100;
-  Connection framed = Ask(action::fetchRows, &nothing);
-  framed.Write(parameters);
-  EXPECT_THAT(ReadRecords(framed).records, IsEmpty());
-  EXPECT_THROW(framed.Read<char>(), ConnectionLost);
+  Connection readByGeneral = Ask(action::fetchRows, &nothing);
+  readByGeneral.Write(parameters);
+  EXPECT_THAT(ReadRecords(readByGeneral).records, IsEmpty());
+  EXPECT_THROW(readByGeneral.Read<char>(), ConnectionLost);
 
-  if (GetParam() > 1) GTEST_SKIP() << "This client is connected to one process.";
+  if (GetParam() > 1)
+    GTEST_SKIP() << "Clients that read rows directly would have to connect to each process of a grid.";
   Connection connection = Ask(action::fetchRows, &nothing, 0);
   connection.Write(parameters);
   EXPECT_EQ(connection.Read<std::int64_t>(), 0);  // neither rows nor an error

@@ -170,7 +170,7 @@ TEST_P(SourceTables, ProtectRowsAppendedDuringARequest) {
 // A client that may change a source table, but not read it, can read its rows neither from a temporary table,
 // which needs only its name, nor from the result of a change.
 TEST_P(SourceTables, AreUnreadableWithTheRightToChange) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   StartGrid();
   Load("OPEN", kOpen);
   Load("CHANGED", 0722);
@@ -193,7 +193,7 @@ TEST_P(SourceTables, AreUnreadableWithTheRightToChange) {
 
 // A client that may change a table can rename it, which gives it new keys that this client knows.
 TEST_P(SourceTables, StayUnreadableWhenRenamed) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   std::filesystem::permissions(keys, std::filesystem::perms(0777));
   StartGrid(0766);
   Load("CHANGED", 0722);
@@ -302,11 +302,11 @@ TEST_P(SourceTables, ProtectTheirRecommenders) {
     const auto recommend = [&] {
       (void)AskRecommendations(address, "R", UsualRecommendParms(MethodKind::Avg), {{"a"}});
     };
-    const auto teach = [&] { AddToRecommender(address, "R", RecommenderSource::Ratings, {table}); };
+    const auto addRatings = [&] { AddToRecommender(address, "R", RecommenderSource::Ratings, {table}); };
     const Status expected = table == "OPEN" ? Status() : ZOLT_E_NOT_AUTHORIZED;
     EXPECT_EQ(ReadAsOtherUser(kept), expected);
     EXPECT_EQ(AsOtherUser(recommend), expected);
-    EXPECT_EQ(AsOtherUser(teach), ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(AsOtherUser(addRatings), ZOLT_E_NOT_AUTHORIZED);
     const auto build = [&] {
       (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne), {}, {});
     };
@@ -315,7 +315,7 @@ TEST_P(SourceTables, ProtectTheirRecommenders) {
     EXPECT_EQ(AsOtherUser([&] { AskDrop(address, kept); }), ZOLT_E_NOT_AUTHORIZED);
     EXPECT_EQ(Read(kept), Status());
     EXPECT_EQ(FailureOf(recommend), Status());
-    EXPECT_EQ(FailureOf(teach), Status());
+    EXPECT_EQ(FailureOf(addRatings), Status());
     DropRecommender(address, "R");
   }
 }
@@ -323,7 +323,7 @@ TEST_P(SourceTables, ProtectTheirRecommenders) {
 // Clients that may not read the appended rows can get them neither by updating the recommender nor with a
 // right that they proved before.
 TEST_P(SourceTables, ProtectRecommendersWithAppendedRows) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   std::filesystem::permissions(keys, std::filesystem::perms(0777));
   StartGrid(0766);
   const TestRows rows({{U"user", {}, {"a", "a", "b"}}, {U"item", {}, {"i", "k", "i"}}, {U"rate", {1, 2, 3}}});

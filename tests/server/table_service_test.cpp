@@ -80,7 +80,7 @@ TEST_P(TableServiceTest, DescribesTablesAndColumns) {
 TEST_P(TableServiceTest, TakesTheOwnerFromLinksInsteadOfTheirTargets) {
   const std::string theirs = testing::TempDir() + "theirs" + std::to_string(getpid());
   std::ofstream(theirs) << "Dear";
-  if (chown(theirs.c_str(), 1, 1) != 0) GTEST_SKIP() << "Only root gives files away.";
+  if (chown(theirs.c_str(), 1, 1) != 0) GTEST_SKIP() << "Only root can change the owner of a file.";
   Connection connection = Ask(MakeHeader(action::addTable, "sales"));
   connection.Authenticate();
   for (int right = 0; right < 3; ++right) {
@@ -137,7 +137,7 @@ TEST_P(TableServiceTest, DescribesAllProcesses) {
 
 // Only the worker processes of a grid would need it.
 TEST_P(TableServiceTest, NeedsNoAcknowledgementWhenTheGeneralDistributesRows) {
-  if (GetParam() == 1) GTEST_SKIP() << "One process deals nothing.";
+  if (GetParam() == 1) GTEST_SKIP() << "A single process distributes no rows.";
   QJPLIM_ACTION header = MakeHeader(action::addTable, "ROWS");
   header.flags2 |= upload::acknowledge;  // no effect
   UploadRow(header, {}, std::array<std::byte, kRecordLength>{});
@@ -145,7 +145,7 @@ TEST_P(TableServiceTest, NeedsNoAcknowledgementWhenTheGeneralDistributesRows) {
 }
 
 TEST_P(TableServiceTest, ConvertsTheByteOrderOfClients) {
-  if (GetParam() == 1) GTEST_SKIP() << "Clients of one process send what it can read.";
+  if (GetParam() == 1) GTEST_SKIP() << "A single process requires rows in its own byte order.";
   QJPLIM_ACTION header = MakeHeader(action::addTable, "ROWS");
   header.flags2 |= flag2::representationFollows;
   RepresentationDescriptor client{};

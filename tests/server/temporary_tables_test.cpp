@@ -239,7 +239,7 @@ TEST_F(TemporaryTablesTest, AreDroppedOnce) {
 
 TEST_F(TemporaryTablesTest, FreeTheirMemoryWhenDropped) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "They keep what is freed.";
+  GTEST_SKIP() << "Sanitizers don't release freed memory.";
 #endif
   constexpr int kGroups = 500'000;
   RowWriter rows(layout);
@@ -252,20 +252,20 @@ TEST_F(TemporaryTablesTest, FreeTheirMemoryWhenDropped) {
     return AskSummaryTable(address, {.table = "numbers", .by = {.columns = columns}}, columns,
                            SummaryRows::OfGroups);
   };
-  const auto giveBack = [&](const std::string& table) {
+  const auto drop = [&](const std::string& table) {
     AskDrop(address, table);
     for (int i = 0; i < 2; ++i) server->Instance().Housekeep();
   };
   std::string made = summarize();  // the first request leaves caches behind
   std::int64_t before, taken;
   Await([&] {  // threads may still be freeing the memory of the request before
-    giveBack(made);
+    drop(made);
     before = ReadProcessStatus(getpid(), "VmRSS:");
     made = summarize();
     taken = ReadProcessStatus(getpid(), "VmRSS:") - before;
     return taken > kGroups * 14 * 8 / 1024;
   });
-  giveBack(made);
+  drop(made);
   Await([&] { return (ReadProcessStatus(getpid(), "VmRSS:") - before) * 10 < taken; });
 }
 

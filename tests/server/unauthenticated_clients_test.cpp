@@ -93,7 +93,7 @@ TEST_P(UnauthenticatedClientsTest, MustSendValidCharactersInNames) {
 // A reader needs memory for one chunk of the rows, however many rows a client has compressed into a few
 // bytes.
 TEST_P(UnauthenticatedClientsTest, CannotExhaustTheMemoryOfReaders) {
-  if (GetParam() > 1) GTEST_SKIP() << "A grid takes plain rows from this client.";
+  if (GetParam() > 1) GTEST_SKIP() << "Clients send uncompressed rows to grids.";
   constexpr std::int64_t kBlocks = 4;
   const std::vector<std::byte> rows(128 * kMebibyte);
   std::vector<std::byte> stream(kMebibyte);
@@ -228,9 +228,9 @@ TEST_P(UnauthenticatedClientsTest, AreLimitedToShortClauses) {
 
 // The address space of the processes of a grid can be limited.
 TEST_P(UnauthenticatedClientsTest, CannotExceedTheMemoryLimit) {
-  if (GetParam() == 1) GTEST_SKIP() << "One process is limited by its system.";
+  if (GetParam() == 1) GTEST_SKIP() << "Only the address space of grids can be limited.";
 #ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "The sanitizer has taken its addresses already.";
+  GTEST_SKIP() << "Sanitizers reserve more address space than the limit allows.";
 #endif
   constexpr std::size_t kGroups = 4'000'000, kColumns = 2'000'000;
   std::vector<std::array<double, 2>> rows(kGroups);
@@ -260,9 +260,9 @@ TEST_P(UnauthenticatedClientsTest, CannotExceedTheMemoryLimit) {
 
 // A client that scores a stream of records creates a row for each new key.
 TEST_P(UnauthenticatedClientsTest, CannotCreateUnlimitedRows) {
-  if (GetParam() == 1) GTEST_SKIP() << "One process is limited by its system.";
+  if (GetParam() == 1) GTEST_SKIP() << "Only the address space of grids can be limited.";
 #ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "The sanitizer has taken its addresses already.";
+  GTEST_SKIP() << "Sanitizers reserve more address space than the limit allows.";
 #endif
   constexpr std::int32_t kRowLength = 320'008;
   RowLayout wide;
@@ -393,10 +393,10 @@ TEST_P(UnauthenticatedClientsTest, LeaveNoThreadsBehind) {
   (void)AskVersion(server.Address());
   const std::int64_t before = countThreads();
   {
-    QJPLIM_ACTION feeding = MakeHeader(action::numRows, "T");
-    feeding.flags &= ~flag::readByGeneral;
-    std::vector<Connection> crowd;
-    for (int client = 0; client < 50; ++client) crowd.emplace_back(server.Address()).Write(feeding);
+    QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
+    header.flags &= ~flag::readByGeneral;
+    std::vector<Connection> clients;
+    for (int client = 0; client < 50; ++client) clients.emplace_back(server.Address()).Write(header);
     Await([&] { return countThreads() > before + 40; });
   }
   Await([&] { return countThreads() <= before + 3; });  // some threads wait for the next client
@@ -406,12 +406,12 @@ TEST_P(UnauthenticatedClientsTest, LeaveNoThreadsBehind) {
 // data to the workers, or of one that stays connected after its result.
 TEST_P(UnauthenticatedClientsTest, AreDisconnectedInFavourOfOthers) {
   const ServerProgram server(GetParam(), {"--connections", "20"});
-  QJPLIM_ACTION feeding = MakeHeader(action::numRows, "T");
-  feeding.flags &= ~flag::readByGeneral;
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
+  header.flags &= ~flag::readByGeneral;
   std::vector<Connection> lasting;
   for (int client = 0; client < 100; ++client) {
     lasting.emplace_back(server.Address());
-    if (client % 3 == 1) lasting.back().Write(feeding);
+    if (client % 3 == 1) lasting.back().Write(header);
     if (client % 3 == 2) lasting.back().Write(MakeHeader(action::serverVersion));
     if (client % 3 == 2) lasting.back().Expect();
     EXPECT_TRUE(AskTables(server.Address()).empty());

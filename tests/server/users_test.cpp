@@ -34,7 +34,7 @@ INSTANTIATE_TEST_SUITE_P(Processes, UsersTest, testing::Values(1, 3));
 
 // With these keys, the owner of the other server could read the tables of this user.
 TEST_P(UsersTest, ServersOfOtherUsersGetNoKeys) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   const std::string rows = folder / "rows.csv", exported = folder / "rows.zolt";
   std::ofstream(rows) << "user,item,rating\na,b,1\na,c,2\nd,b,3\n";
   (void)LoadCsv(address, rows, "T");
@@ -73,7 +73,7 @@ TEST_P(UsersTest, ServersOfOtherUsersGetNoKeys) {
 // The server of another user gets keys that were copied for it explicitly: it may be a tunnel to a server
 // that this machine doesn't know.
 TEST_P(UsersTest, ExplicitlyCopiedKeysAreSent) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   AddTable("T", {{U"x", {1, 2, 3}}});
   for (const auto& file : fs::directory_iterator("/tmp")) {
     std::error_code gone;  // other servers run, too
@@ -88,7 +88,7 @@ TEST_P(UsersTest, ExplicitlyCopiedKeysAreSent) {
 // Clients that connect through a tunnel, or can't read the server's folder of keys, don't see the key files
 // of their own tables either.
 TEST(SharedServer, AcceptsCopiedKeysForTablesOfTheirUser) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   const fs::path folder = fs::path(testing::TempDir()) / ("hidden_" + std::to_string(getpid())),
                  hidden = folder / "keys", copies = folder / "copies";
   fs::create_directories(hidden);
@@ -111,7 +111,7 @@ TEST(SharedServer, AcceptsCopiedKeysForTablesOfTheirUser) {
 
 // Copies are also used for other servers: the client finds the key files of this machine by itself.
 TEST(SharedServer, AcceptsPublicKeysFromClientsWithCopies) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   const fs::path folder = fs::path(testing::TempDir()) / ("open_" + std::to_string(getpid())),
                  copies = folder / "copies";
   fs::create_directories(copies);
@@ -141,7 +141,7 @@ TEST(SharedServer, AcceptsPublicKeysFromClientsWithCopies) {
 
 // The server, which admits all users, sees no files of its remote users. Each has a folder of key copies.
 TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
   const fs::path folder = fs::path(testing::TempDir()) / ("remote_" + std::to_string(getpid())),
                  hidden = folder / "keys";
@@ -200,7 +200,7 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
 // The option --access determines which users may change the tables, not the permissions of the files from
 // which they are loaded.
 TEST(SharedServer, ProtectsInitialTablesByItsWritePermissions) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   const fs::path folder = fs::path(testing::TempDir()) / ("begun_" + std::to_string(getpid())),
                  csv = folder / "text.csv", saved = folder / "saved.zolt";
   fs::create_directories(folder);
@@ -229,7 +229,7 @@ TEST(SharedServer, ProtectsInitialTablesByItsWritePermissions) {
 // them, too.
 TEST(SharedServer, ServesAllUsersByDefault) {
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
   const fs::path keys = fs::path(testing::TempDir()) / ("keys_" + std::to_string(getpid()));
   fs::create_directories(keys);
@@ -239,7 +239,7 @@ TEST(SharedServer, ServesAllUsersByDefault) {
     return "setpriv --reuid " + number + " --regid " + number + " --clear-groups sh -c '" + words + " 2>&1'";
   };
   if (std::system(as(kAnna, "test -x \"" + (programs / "zolt").string() + '"').c_str()) != 0) {
-    GTEST_SKIP() << "Others can't run what was built here.";
+    GTEST_SKIP() << "Other users have no access to the programs of this build.";
   }
   const fs::path files = keys / "files";
   const fs::path folder = keys / "hers";

@@ -11,12 +11,12 @@ namespace zolt {
 namespace {
 
 TEST(ReorderBuffer, ProcessesItemsInOrderWithABoundedQueue) {
-  constexpr int kThings = 20'000, kMostWaiting = 2;
-  std::vector<int> taken, all(kThings);
+  constexpr int kItems = 20'000, kMostWaiting = 2;
+  std::vector<int> taken, all(kItems);
   std::iota(all.begin(), all.end(), 0);
-  ReorderBuffer<int> things(
-      [&](int thing) {
-        taken.push_back(thing);
+  ReorderBuffer<int> buffer(
+      [&](int item) {
+        taken.push_back(item);
         return Status();
       },
       kMostWaiting);
@@ -25,7 +25,7 @@ TEST(ReorderBuffer, ProcessesItemsInOrderWithABoundedQueue) {
     std::vector<std::jthread> threads(8);
     for (std::jthread& thread : threads) {
       thread = std::jthread([&] {
-        for (int thing; (thing = next++) < kThings;) EXPECT_TRUE(things.Add(thing, thing).Ok());
+        for (int item; (item = next++) < kItems;) EXPECT_TRUE(buffer.Add(item, item).Ok());
       });
     }
   }
@@ -34,17 +34,17 @@ TEST(ReorderBuffer, ProcessesItemsInOrderWithABoundedQueue) {
 
 TEST(ReorderBuffer, ReleasesWaitingThreadsOnFailure) {
   std::vector<int> taken;
-  ReorderBuffer<int> things(
-      [&](int thing) {
-        taken.push_back(thing);
+  ReorderBuffer<int> buffer(
+      [&](int item) {
+        taken.push_back(item);
         return Status();
       },
       0);
   {
-    const std::jthread early([&] { EXPECT_TRUE(things.Add(1, 1).Ok()); });
-    things.GiveUp();
+    const std::jthread early([&] { EXPECT_TRUE(buffer.Add(1, 1).Ok()); });
+    buffer.GiveUp();
   }
-  EXPECT_TRUE(things.Add(0, 0).Ok());
+  EXPECT_TRUE(buffer.Add(0, 0).Ok());
   EXPECT_TRUE(taken.empty());
 }
 
