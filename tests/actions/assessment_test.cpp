@@ -219,10 +219,10 @@ TEST_P(AssessmentTest, BinsAreOrderedByDescendingPrediction) {
 
   Selection byGroup{"T"};
   byGroup.by.columns = {U"all"};
-  const std::vector<std::string> kept = AskAssessmentTables(address, byGroup, query);
-  ASSERT_THAT(kept, SizeIs(2));
-  EXPECT_EQ(AskNumRows(address, {kept[0]}), 10);
-  EXPECT_EQ(AskNumRows(address, {kept[1], U"_tp_ = 9 and _c_ = 1"}), 73);
+  const std::vector<std::string> resultTables = AskAssessmentTables(address, byGroup, query);
+  ASSERT_THAT(resultTables, SizeIs(2));
+  EXPECT_EQ(AskNumRows(address, {resultTables[0]}), 10);
+  EXPECT_EQ(AskNumRows(address, {resultTables[1], U"_tp_ = 9 and _c_ = 1"}), 73);
 }
 
 TEST_P(AssessmentTest, PredictionsOfNumbersHaveMeansInEachBinAndGroup) {

@@ -304,6 +304,7 @@ TEST_P(ColumnPairsTest, AreDrawnAsAMatrix) {
   EXPECT_EQ(others[0].points.size(), 2u);
 }
 
+// A point of a scatter plot, with the category that determines its colour.
 struct Point {
   double x, y;
   std::string category;

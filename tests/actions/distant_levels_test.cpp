@@ -15,6 +15,7 @@ using Precise = __float128;
 using PreciseRows = std::vector<std::vector<Precise>>;
 using EffectNames = std::vector<std::vector<Text>>;
 
+// Result of the textbook algorithm, which that of the server must match.
 struct TextbookFit {
   std::vector<Precise> estimates, variances;  // 0 for columns that earlier ones explain
   Precise errorSS = 0;
@@ -70,6 +71,7 @@ TextbookFit FitLogisticPrecisely(const PreciseRows& rows) {
   return fit;
 }
 
+// How far the numbers of the levels are from 0 and from each other.
 struct DistantLevelsCase {
   const char* name;
   std::vector<double> levels;  // location of x by level of g
@@ -381,8 +383,8 @@ TEST_P(DistantLevelsTest, SelectRelevantEffects) {
     }
     AddTable("F", rows.columns);
     const EffectNames all{{U"idle"}, {U"x"}, {U"h"}, {U"z"}, {U"g"}};
-    EffectNames kept{{U"x"}, {U"h"}, {U"z"}, {U"g"}};
-    if (its.ofH == 0) kept.erase(kept.begin() + 1);
+    EffectNames remaining{{U"x"}, {U"h"}, {U"z"}, {U"g"}};
+    if (its.ofH == 0) remaining.erase(remaining.begin() + 1);
     for (const bool isLogistic : {false, true}) {
       SCOPED_TRACE(isLogistic);
       ModelRequest query{.response = isLogistic ? U"event" : U"y", .effects = all};
@@ -391,7 +393,7 @@ TEST_P(DistantLevelsTest, SelectRelevantEffects) {
       query.parameters.stayLevel = 0.01;
       const ModelResult answer = FitAll(its, query);
       for (std::size_t group = 0; group < its.groups; ++group) {
-        PreciseRows design = rows.Design(group, kept, query.response);
+        PreciseRows design = rows.Design(group, remaining, query.response);
         for (std::vector<Precise>& row : design) row.back() = isLogistic ? 1 - row.back() : row.back();
         const TextbookFit exact = isLogistic ? FitLogisticPrecisely(design) : SweepPrecisely(design, ones);
         ExpectEstimates(answer, group, design, exact, isLogistic ? 1 : exact.errorSS / (kRows - exact.rank),

@@ -184,8 +184,8 @@ TEST_P(Sorted, RowsMatchAStableSort) {
       EXPECT_TRUE(Numbers({.rows = rows, .columns = {U"n"}, .order = order}) == expected);
       const std::vector<double> page(expected.begin() + 900, expected.begin() + 3400);
       EXPECT_TRUE(Numbers({rows, {U"n", U"word"}, 900, 2500, order}) == page);
-      const std::int32_t kept = AskSortOrder(address, rows, order);
-      EXPECT_TRUE(Numbers({rows, {U"n"}, 900, 2500, {}, kept}) == page);
+      const std::int32_t sortOrder = AskSortOrder(address, rows, order);
+      EXPECT_TRUE(Numbers({rows, {U"n"}, 900, 2500, {}, sortOrder}) == page);
     }
   }
 }

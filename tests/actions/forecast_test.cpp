@@ -75,13 +75,13 @@ TEST_P(ForecastActionTest, KeepsForecastsOfPartitions) {
   RenameTemporary(address, AskPartition(address, rows), "T");
   ForecastRequest wanted = monthly;
   wanted.flags = ForecastParms::kInformation;
-  const SavedForecasts kept = AskForecastTables(address, {"T"}, wanted);
-  ASSERT_EQ(kept.tables.size(), 2u);
-  EXPECT_EQ(kept.summary.Rows(), 3u);
-  const QJTable information = AskRows(address, {.rows = {kept.tables[0]}, .columns = {U"g", U"_NStamps_"}});
+  const SavedForecasts saved = AskForecastTables(address, {"T"}, wanted);
+  ASSERT_EQ(saved.tables.size(), 2u);
+  EXPECT_EQ(saved.summary.Rows(), 3u);
+  const QJTable information = AskRows(address, {.rows = {saved.tables[0]}, .columns = {U"g", U"_NStamps_"}});
   EXPECT_THAT(RowLines(information), testing::UnorderedElementsAre("1 10", "2 10"));
   const QJTable ahead =
-      AskRows(address, {.rows = {kept.tables[1], U"_Date_ > 300"}, .order = {U"g", U"_Date_"}});
+      AskRows(address, {.rows = {saved.tables[1], U"_Date_ > 300"}, .order = {U"g", U"_Date_"}});
   EXPECT_THAT(Rounded(Numbers(ahead, U"g")), ElementsAre(1, 1, 1, 2, 2, 2));
   EXPECT_THAT(Rounded(Numbers(ahead, U"_x_Mean_Predict_")), ElementsAre(30, 32, 34, 70, 67, 64));
 }

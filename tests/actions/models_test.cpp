@@ -385,10 +385,10 @@ TEST_P(ModelsTest, ReservesRowsForValidation) {
   query.parameters.validationFraction = 30;
   query.parameters.validationSeed = 17;
   answer = Fit(query, {"V"});
-  const double kept = dimension("Observations read for validation");
-  EXPECT_NEAR(kept, 30, 20);
+  const double validationRows = dimension("Observations read for validation");
+  EXPECT_NEAR(validationRows, 30, 20);
   answer = Fit(query, {"V"});
-  EXPECT_EQ(dimension("Observations read for validation"), kept);
+  EXPECT_EQ(dimension("Observations read for validation"), validationRows);
 }
 
 // As predicted by R's glm.

@@ -430,8 +430,8 @@ TEST_P(NetworksTest, AreRefusedWhenDamaged) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   NetworkRequest scoring{.model = "KEPT"};
   scoring.parameters.neuralFlags = ANNParms::kScore;
-  const auto status = [&](const std::vector<TestColumn>& kept) {
-    AddTable("KEPT", kept);
+  const auto status = [&](const std::vector<TestColumn>& network) {
+    AddTable("KEPT", network);
     const Status found = FailureOf([&] { AskNetwork(address, {"T"}, scoring, true); });
     AskDrop(address, "KEPT");
     return found;
@@ -522,8 +522,8 @@ TEST_P(NetworksTest, RefuseMoreNodesThanFitIntoMemory) {
   constexpr int kNodes = 200'000;  // per hidden layer
   const std::map<TextView, double> hidden{{U"_NodeType_", 2}, {U"_Activation_", 1}, {U"_Combination_", 2},
                                           {U"_Bias0_", 0},    {U"_ConnTo_", 1},     {U"_Weight0_", 1}};
-  std::vector<TestColumn> kept = SavedNetworkRows();
-  for (auto& [name, values, texts] : kept) {
+  std::vector<TestColumn> network = SavedNetworkRows();
+  for (auto& [name, values, texts] : network) {
     if (!texts.empty()) {
       texts.insert(texts.begin() + 1, 2 * kNodes, "");
       continue;
@@ -538,7 +538,7 @@ TEST_P(NetworksTest, RefuseMoreNodesThanFitIntoMemory) {
       if (name == U"_ConnTo_" && layer < 3) value = layer * kNodes + 1;  // first node of the next layer
     }
   }
-  AddTable("KEPT", kept);
+  AddTable("KEPT", network);
   NetworkRequest scoring{.model = "KEPT"};
   scoring.parameters.neuralFlags = ANNParms::kScore;
   EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, scoring); }), ZOLT_E_NO_MEMORY);

@@ -116,8 +116,8 @@ TEST_P(RecommenderTablesTest, DescribesItemsInTheEncodingOfTheRatings) {
   Teach("ITEMS", RecommenderSource::Items);
   const QJTable found = AskRecommendations(address, "R", means, {.users = {"a"}});
   EXPECT_EQ(found.Columns().back().TextAt(0), "Caf\u00E9");
-  const QJTable kept = AskRecommendations(address, "R", means, {.users = {"a"}, .asTable = true});
-  const std::string name(kept.Columns()[2].TextAt(1));
+  const QJTable result = AskRecommendations(address, "R", means, {.users = {"a"}, .asTable = true});
+  const std::string name(result.Columns()[2].TextAt(1));
   EXPECT_EQ(AskRows(address, {.rows = {name}, .columns = {U"title"}}).Columns()[0].TextAt(0), "Caf\u00E9");
 }
 
@@ -255,7 +255,7 @@ TEST_P(RecommenderTablesTest, IsRebuiltFromChangedTables) {
   EXPECT_THAT(Best(nearest, "a"), ElementsAre("l 4.20231"));
 
   AskDrop(address, "T");
-  AddTable("T", {{U"user", {}, {"a"}}});  // has no ratings, so the old ones are kept
+  AddTable("T", {{U"user", {}, {"a"}}});  // has no ratings, so the recommender still uses the old ones
   EXPECT_EQ(FailureOf([&] { RebuildRecommender(address, "R"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
 

@@ -92,30 +92,30 @@ TEST_P(StoredModelsTest, StoresResultsInATable) {
   const ModelResult answer = Fit(query, rows);
   EXPECT_TRUE(answer.tables.empty() && answer.groups.empty());
   ASSERT_EQ(answer.kept.size(), 1u);
-  const std::string& kept = answer.kept[0];
+  const std::string& resultTable = answer.kept[0];
 
   std::vector<Text> names;
-  for (const ColumnInfo& column : AskColumnInfo(address, kept)) {
+  for (const ColumnInfo& column : AskColumnInfo(address, resultTable)) {
     names.emplace_back(column.record.name);
   }
   EXPECT_EQ(names,
             (std::vector<Text>{U"type", U"Table", U"_TableName_", U"Descr", U"Value", U"Levels", U"NumDF",
                                U"SS", U"MS", U"TestStatistic", U"Prob", U"Estimate", U"StdErr"}));
   // Per group: one row of class levels, three of the analysis of variance, and five parameters.
-  EXPECT_EQ(AskNumRows(address, {kept}), 18);
+  EXPECT_EQ(AskNumRows(address, {resultTable}), 18);
   const QJTable found =
-      AskRows(address, {{kept, U"type = 1 and _TableName_ = 'ParameterEstimates' and Descr = 'x'"},
+      AskRows(address, {{resultTable, U"type = 1 and _TableName_ = 'ParameterEstimates' and Descr = 'x'"},
                         {U"Estimate", U"StdErr", U"SS"}});
   ASSERT_EQ(found.Rows(), 1u);
   ExpectNear(found.Columns()[0].Numbers()[0], EstimateOf(direct, "x", 1));
   ExpectNear(found.Columns()[1].Numbers()[0], Cell(direct, U"ParameterEstimates", "x", U"StdErr", 1));
   EXPECT_TRUE(IsMissing(found.Columns()[2].Numbers()[0]));
-  const QJTable levels = AskRows(address, {{kept, U"type = 0 and Levels = 3"}, {U"Descr", U"Value"}});
+  const QJTable levels = AskRows(address, {{resultTable, U"type = 0 and Levels = 3"}, {U"Descr", U"Value"}});
   ASSERT_EQ(levels.Rows(), 1u);
   EXPECT_EQ(levels.Columns()[1].TextAt(0), "0 1 2");
-  EXPECT_EQ(TextView(AskTable(address, kept).partitionBy), TextView(U"type\0", 5));
+  EXPECT_EQ(TextView(AskTable(address, resultTable).partitionBy), TextView(U"type\0", 5));
 
-  // Without groups the original order of rows is kept.
+  // Without groups the rows have their original order.
   rows.by.columns.clear();
   const ModelResult whole = Fit(query, rows);
   const QJTable all = AskRows(address, {{whole.kept.at(0)}, {U"_TableName_"}});

@@ -357,13 +357,13 @@ TEST_P(TreesTest, SavedTreesAndProgramsMatchTheirNodes) {
 
   request.scoreCode.reset();
   request.parameters.treeFlag |= Parms::kAsTable;
-  const TreeReply kept = AskTree(address, {"KNOWN"}, request);
-  const QJTable numbers = AskRows(address, {.rows = {kept.model}, .columns = {U"_NodeID_"}});
+  const TreeReply saved = AskTree(address, {"KNOWN"}, request);
+  const QJTable numbers = AskRows(address, {.rows = {saved.model}, .columns = {U"_NodeID_"}});
   std::vector<double> inOrder(tree.nodes.size());
   std::iota(inOrder.begin(), inOrder.end(), 0);
   EXPECT_THAT(numbers.Columns()[0].Numbers(), testing::ElementsAreArray(inOrder));
   TreeRequest scoring{
-      .target = U"flower", .carried = {U"the colour", U"size", U"my weight"}, .model = kept.model};
+      .target = U"flower", .carried = {U"the colour", U"size", U"my weight"}, .model = saved.model};
   scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
   const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
   const auto check = [&](const QJTable& rows, TextView leaf) {
@@ -532,8 +532,8 @@ TEST_P(TreesTest, ProgramsMatchThePredictionsOfForestsAndNumbers) {
   struct Kind {
     std::uint32_t flags;
     std::int32_t targetBins;
-    TextView ofTree, ofForest;    // in the program
-    TextView kept, keptOfForest;  // in the table
+    TextView ofTree, ofForest;      // in the program
+    TextView saved, savedOfForest;  // in the table
   };
   const Kind kinds[] = {{Parms::kRegression, 0, U"DT_y", U"RF_y", U"_TargetMean_", U"_Vote_"},
                         {0, 6, U"DT_y_lowerbd", U"RF_y_lowerbd", U"_TargetLowerbd_", U"_TargetLowerbd_"}};
@@ -557,7 +557,7 @@ TEST_P(TreesTest, ProgramsMatchThePredictionsOfForestsAndNumbers) {
     const Text program = ProgramOf(AskTree(address, {"T"}, request).tables[0]);
     request.scoreCode.reset();
     request.parameters.treeFlag |= Parms::kAsTable;
-    compare(program, kind.ofTree, AskTree(address, {"T"}, request).scored, kind.kept);
+    compare(program, kind.ofTree, AskTree(address, {"T"}, request).scored, kind.saved);
 
     request.parameters.treeFlag = kind.flags;
     request.scoreCode = QJPLIM_CODEGEN_PARMS{};
@@ -569,7 +569,7 @@ TEST_P(TreesTest, ProgramsMatchThePredictionsOfForestsAndNumbers) {
     scoring.parameters.treeFlag = kind.flags;
     scoring.forest.flags = RandomForestOptions::kScore;
     compare(ProgramOf(forest.tables[2]), kind.ofForest, AskForest(address, {"T"}, scoring, true).made,
-            kind.keptOfForest);
+            kind.savedOfForest);
   }
 }
 
@@ -684,18 +684,18 @@ TEST_P(TreesTest, RefusesInvalidSavedTrees) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
   TreeRequest request = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
   request.inputs = {U"x"};
-  const QJTable kept = AskRows(address, {.rows = {AskTree(address, {"T"}, request).model}});
+  const QJTable saved = AskRows(address, {.rows = {AskTree(address, {"T"}, request).model}});
   // `value` replaces the last node's value.
   const auto score = [&](const Text& name, double value) {
     std::vector<Column> columns;
-    for (const QJTabColumn& column : kept.Columns()) {
+    for (const QJTabColumn& column : saved.Columns()) {
       if (column.IsNumeric()) {
         columns.push_back({column.Name(), {column.Numbers().begin(), column.Numbers().end()}});
         if (column.Name() == name) columns.back().values.back() = value;
         continue;
       }
       columns.push_back({column.Name(), {}});
-      for (std::size_t i = 0; i < kept.Rows(); ++i) columns.back().texts.emplace_back(column.TextAt(i));
+      for (std::size_t i = 0; i < saved.Rows(); ++i) columns.back().texts.emplace_back(column.TextAt(i));
     }
     AddTable("CHANGED", columns);
     TreeRequest scoring{.target = U"y", .model = "CHANGED"};

@@ -55,10 +55,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   QJPLIM_ACTION header = MakeHeader(action::addTable, "T");
   if (data[0] & 1) header.flags2 |= upload::acknowledge;
 
-  const std::array<std::byte, 4> keysAreKept{};
+  const std::array<std::byte, 4> keysAreStored{};
   server.Answer({std::as_bytes(std::span(&header, 1)),
                  std::as_bytes(std::span(&ProtectionEntry::kNoKey, 1)),  // the right to add tables
-                 keysAreKept, std::span(columnList).first(data[0] & 2 ? columnList.size() : 0),
+                 keysAreStored, std::span(columnList).first(data[0] & 2 ? columnList.size() : 0),
                  std::as_bytes(std::span(data, size).subspan(1))});
 
   TableList& tables = server.instance.Data<LoadedTables>().list;

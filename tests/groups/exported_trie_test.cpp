@@ -23,6 +23,7 @@ struct Bought {
   std::int32_t units;
 };
 
+// Data of the root.
 struct Total {
   std::int32_t units;
 };

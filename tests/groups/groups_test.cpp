@@ -21,6 +21,7 @@ namespace {
 
 using testing::ElementsAre;
 
+// Aggregate state that counts the rows of a group.
 struct RowCount {
   std::int64_t rows = 0;
   double last = 0;  // number of the last row, which shows the order in which rows and states were added
@@ -212,6 +213,7 @@ TEST_F(GroupsTest, AreBinned) {
   EXPECT_EQ(counts, wanted);
 }
 
+// Shows numbers without decimals, so that different ones have the same text.
 struct Whole final : Format {
   bool IsNumeric() const override { return true; }
   int UsualWidth() const override { return 3; }

@@ -14,7 +14,7 @@ namespace {
 TEST(SharedKeyCacheTest, ReturnsEachKeyToOneThread) {
   constexpr std::size_t kThreads = 4, kBatches = 400, kValues = 30'000;
   SharedKeyCache cache(kThreads * kBatches * SelectedRows::kMost);
-  std::vector<std::set<std::uint64_t>> all(kThreads), kept(kThreads);
+  std::vector<std::set<std::uint64_t>> all(kThreads), stored(kThreads);
   std::vector<std::size_t> counts(kThreads);
   {
     std::vector<std::jthread> threads;
@@ -26,7 +26,7 @@ TEST(SharedKeyCacheTest, ReturnsEachKeyToOneThread) {
           for (SharedKeyCache::Key& key : keys)
             all[i].insert(key.words[0] = random() % kValues - 1);  // includes ~0
           for (const SharedKeyCache::Key& key : cache.RemoveCached(keys)) {
-            kept[i].insert(key.words[0]);
+            stored[i].insert(key.words[0]);
             ++counts[i];
           }
         }
@@ -35,11 +35,11 @@ TEST(SharedKeyCacheTest, ReturnsEachKeyToOneThread) {
   }
   for (std::size_t i = 1; i < kThreads; ++i) {
     all[0].merge(all[i]);
-    kept[0].merge(kept[i]);
+    stored[0].merge(stored[i]);
     counts[0] += counts[i];
   }
   EXPECT_EQ(all[0].size(), kValues);
-  EXPECT_EQ(kept[0], all[0]);
+  EXPECT_EQ(stored[0], all[0]);
   EXPECT_LT(counts[0], kThreads * kBatches * SelectedRows::kMost / 2);
 }
 

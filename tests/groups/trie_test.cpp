@@ -14,6 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 
+// Data of a node.
 struct Count {
   std::int64_t rows = 0;
   void Merge(const Count& other) { rows += other.rows; }
@@ -80,15 +81,15 @@ TEST(Trie, IsAMapOfPaths) {
 
     const std::size_t level = 1 + random() % 4;
     const unsigned divisor = 2 + static_cast<unsigned>(random() % 9);
-    const auto isKept = [&](const Path& path) {
+    const auto mustRemain = [&](const Path& path) {
       return (static_cast<unsigned>(path.back()) + path.size()) % divisor > 0;
     };
     trie.KeepIf(level, [&](std::uint32_t i) {
-      return isKept(PathOf(trie, {static_cast<std::uint32_t>(level), i}));
+      return mustRemain(PathOf(trie, {static_cast<std::uint32_t>(level), i}));
     });
     std::erase_if(counts, [&](const auto& node) {
       return node.first.size() >= level &&
-             !isKept(Path(node.first.begin(), node.first.begin() + static_cast<std::ptrdiff_t>(level)));
+             !mustRemain(Path(node.first.begin(), node.first.begin() + static_cast<std::ptrdiff_t>(level)));
     });
     ASSERT_EQ(CountsOf(trie), counts);
 

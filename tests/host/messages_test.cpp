@@ -11,6 +11,7 @@
 namespace zolt {
 namespace {
 
+// A status in the catalogue of messages.
 struct Entry {
   const char* name;
   std::uint32_t code;

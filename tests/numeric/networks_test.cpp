@@ -48,6 +48,7 @@ Network SmallNetwork(Activation hidden, Combination combination, Activation outp
   return network;
 }
 
+// Data of a network with two inputs and two outputs.
 struct Rows {
   static constexpr std::size_t kCount = 7;
   std::vector<double> inputs = std::vector<double>(2 * kCount), weights = std::vector<double>(kCount);

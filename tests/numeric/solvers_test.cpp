@@ -182,6 +182,7 @@ TEST(Quadrature, ReportsFailures) {
   EXPECT_TRUE(fails(Integral(5, 0, 1, 0.5, [](void*, double, double* value) { return *value = 1, 0; })));
 }
 
+// A mixture of normal distributions, with the arrays to which its record points.
 struct Mixture : NormalMixtureRecord {
   std::vector<double> w, m, s;
   Mixture(std::vector<double> weightValues, std::vector<double> meanValues, std::vector<double> deviations)

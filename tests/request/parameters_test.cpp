@@ -9,6 +9,7 @@ namespace {
 
 using std::literals::operator""sv;
 
+// Parameters of an action: a record that announces names and numbers, and these.
 struct Record {
   std::int32_t nameChars;
   std::int32_t nameCount;

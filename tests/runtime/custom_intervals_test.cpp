@@ -18,6 +18,7 @@ namespace {
 
 constexpr double kInHole = MissingOfRank(9), kAfterRows = MissingOfRank(2), kBeforeRows = MissingOfRank(3);
 
+// Custom intervals that the tests define by name.
 class IntervalSet : public QJCustomIntervalSet {
  public:
   void Define(TextView name, CustomIntervalTable table) {

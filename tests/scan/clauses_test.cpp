@@ -101,6 +101,7 @@ class RandomClauses {
   std::mt19937_64& random;
 };
 
+// Collects the numbers of the selected rows.
 struct SelectedNumbers {
   std::vector<std::int64_t> rows;
   void Add(const SelectedRows& some) {

@@ -33,6 +33,7 @@ constexpr const char* kResultNames =
 
 constexpr const char* kAny = "any rows";
 
+// A command that derives a table, and the expected contents of this table.
 struct DerivedTable {
   const char* command;  // creates the table `made`
   // Its expected columns and rows, with values as pandas has them: NAME FORMAT for each column. Without

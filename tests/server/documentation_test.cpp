@@ -11,6 +11,7 @@ namespace {
 
 const std::filesystem::path kSource = std::filesystem::path(__FILE__).parent_path() / "../..";
 
+// A command that the documentation shows.
 struct Example {
   std::string command;
   std::vector<std::string> output;  // some of the lines that it prints

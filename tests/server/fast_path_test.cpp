@@ -142,14 +142,14 @@ TEST_F(FastPathTest, FitsModelsOfSmallTables) {
   const ModelResult scored = AskFitModel(address, {"FEW"}, fit);
   ASSERT_EQ(scored.kept.size(), 1u);
   tree.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kAsTable;
-  const TreeReply kept = AskTree(address, {"FEW"}, tree);
+  const TreeReply savedTree = AskTree(address, {"FEW"}, tree);
   EXPECT_EQ(requests(), before);
   fit.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kStore;
   EXPECT_EQ(AskFitModel(address, {"FEW"}, fit).kept.size(), 2u);
   EXPECT_GT(requests(), before);
   SetSmall(0);
   EXPECT_EQ(sizeOf(scored.kept[0]), 60);
-  EXPECT_GT(sizeOf(kept.model), 0);
+  EXPECT_GT(sizeOf(savedTree.model), 0);
 }
 
 class LocalTablesTest : public FastPathTest {
@@ -202,12 +202,12 @@ TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
     AskDrop(address, ofAll);
     SetSmall(1 << 20);
     const std::int64_t before = Requests();
-    const std::string dropped = make(), kept = make();
+    const std::string dropped = make(), renamed = make();
     EXPECT_EQ(AskNumRows(address, {dropped}), std::ssize(expected));
     AskDrop(address, dropped);
     EXPECT_EQ(FailureOf([&] { (void)AskNumRows(address, {dropped}); }), ZOLT_E_TABLE_NOT_FOUND);
     EXPECT_EQ(Requests(), before);
-    AskRename(address, kept, "KEPT");
+    AskRename(address, renamed, "KEPT");
     EXPECT_EQ(RowLines(AskRows(address, {{"KEPT"}})), expected);
     AskDrop(address, "KEPT");
   }

@@ -99,6 +99,7 @@ constexpr const char* kCommands[] = {"info",
                                      "text penguins species",
                                      "graph penguins species island"};
 
+// Loads the public files for commands that print results.
 class PrintedResults : public PublicFiles {
  protected:
   PrintedResults() {

@@ -35,6 +35,7 @@ struct Digest {
 };
 std::ostream& operator<<(std::ostream& out, const Digest& digest) { return out << digest.rows << " rows"; }
 
+// A grouped request, and a function that sends it and summarizes the result.
 struct Query {
   const char* name;
   std::function<Digest(const ServerAddress& address, const Selection& rows)> ask;

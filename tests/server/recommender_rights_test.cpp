@@ -139,10 +139,10 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
 };
 
 TEST_P(RecommenderRights, AskForTheKeyOfTheRight) {
-  const SharedRecommender kept = StoredIn(static_cast<std::size_t>(GetParam()) - 1).at(0);
+  const SharedRecommender stored = StoredIn(static_cast<std::size_t>(GetParam()) - 1).at(0);
   const auto ask = [&](std::int32_t wanted, std::size_t right) {
     Connection connection = Ask(wanted, "R", nullptr);
-    connection.AnswerChallenge(kept->identity.Right(right).key);
+    connection.AnswerChallenge(stored->identity.Right(right).key);
     return connection.ReadStatus().status;
   };
   for (const std::int32_t wanted : {recommender::recommend, recommender::build, recommender::buildAgain}) {

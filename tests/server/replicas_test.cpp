@@ -212,6 +212,7 @@ TEST_F(ReplicasTest, ServeManyClients) {
   }
 }
 
+// A grid without replicas, except for tables whose clients request them.
 struct RequestedReplicasTest : ReplicasTest {
   RequestedReplicasTest() : ReplicasTest("0") {}
 };
@@ -283,14 +284,14 @@ TEST_F(ReplicasTest, ReturnTablesThatTheGridNeeds) {
   AddTable("T", 1000);
   const auto make = [&] { return AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"}); };
   const int before = CompletedRequests();
-  const std::string kept = make(), source = make(), dropped = make();
+  const std::string renamed = make(), source = make(), dropped = make();
   EXPECT_GE(CompletedRequests(), before + 2);
-  EXPECT_EQ(Sum(kept), 1'001'000);  // while only a replica has it
+  EXPECT_EQ(Sum(renamed), 1'001'000);  // while only a replica has it
 
-  AskRename(server, kept, "KEPT");
+  AskRename(server, renamed, "KEPT");
   EXPECT_EQ(Sum("KEPT"), 1'001'000);
   EXPECT_EQ(CountCopies("KEPT"), 2);
-  EXPECT_EQ(FailureOf([&] { (void)Sum(kept); }), ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(FailureOf([&] { (void)Sum(renamed); }), ZOLT_E_TABLE_NOT_FOUND);
 
   const std::vector<std::string> sources = {source};
   EXPECT_EQ(AskAppendTables(server, {"KEPT"}, sources), 2000);
@@ -347,6 +348,7 @@ TEST_F(ReplicasTest, AcceptOnlyTheirGrid) {
   EXPECT_EQ(Sum(table), 110);
 }
 
+// A grid and replicas that write logs.
 struct LoggedReplicasTest : ReplicasTest {
   LoggedReplicasTest() : ReplicasTest("1", "standard") {}
 

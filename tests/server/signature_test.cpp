@@ -479,21 +479,21 @@ TEST_F(SignatureTest, RenamesNoPermanentTable) {
 // A client that may read part of a saved network can't get its weights by training it further.
 TEST_F(SignatureTest, LimitsModels) {
   Serve(kKey);
-  const TestRows kept({{U"_StdData_", {2, kMissing}},
-                       {U"_NodeType_", {1, 3}},
-                       {U"_VarName_", {}, {"id", "age"}},
-                       {U"_VarMin_", {1, 1}},
-                       {U"_VarMax_", {4, 5}},
-                       {U"_VarMean_", {2, 2}},
-                       {U"_VarStd_", {1, 1}},
-                       {U"_NodeID_", {0, 1}},
-                       {U"_LayerID_", {0, 1}},
-                       {U"_Activation_", {1, 1}},
-                       {U"_Combination_", {1, 2}},
-                       {U"_Bias0_", {0, 0}},
-                       {U"_ConnTo_", {1, kMissing}},
-                       {U"_Weight0_", {1, kMissing}}});
-  Upload(address, "KEPT", kept);
+  const TestRows savedNetwork({{U"_StdData_", {2, kMissing}},
+                               {U"_NodeType_", {1, 3}},
+                               {U"_VarName_", {}, {"id", "age"}},
+                               {U"_VarMin_", {1, 1}},
+                               {U"_VarMax_", {4, 5}},
+                               {U"_VarMean_", {2, 2}},
+                               {U"_VarStd_", {1, 1}},
+                               {U"_NodeID_", {0, 1}},
+                               {U"_LayerID_", {0, 1}},
+                               {U"_Activation_", {1, 1}},
+                               {U"_Combination_", {1, 2}},
+                               {U"_Bias0_", {0, 0}},
+                               {U"_ConnTo_", {1, kMissing}},
+                               {U"_Weight0_", {1, kMissing}}});
+  Upload(address, "KEPT", savedNetwork);
   const auto score = [&](TextView columns) {
     Connection connection(address);
     Begin(connection, action::neural, "STAFF",

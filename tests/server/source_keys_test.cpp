@@ -297,14 +297,14 @@ TEST_P(SourceTables, ProtectTheirRecommenders) {
     parts.rules.flags = ARMParms::kItemsetTable;
     (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::Arm), {}, parts);
     const auto recommenders = general->Instance().Data<StoredRecommenders>().All();
-    const std::string kept = recommenders.at(0)->Now()->methods.at(0)->tables.at(0)->table->name;
+    const std::string tableOfMethod = recommenders.at(0)->Now()->methods.at(0)->tables.at(0)->table->name;
 
     const auto recommend = [&] {
       (void)AskRecommendations(address, "R", UsualRecommendParms(MethodKind::Avg), {{"a"}});
     };
     const auto addRatings = [&] { AddToRecommender(address, "R", RecommenderSource::Ratings, {table}); };
     const Status expected = table == "OPEN" ? Status() : ZOLT_E_NOT_AUTHORIZED;
-    EXPECT_EQ(ReadAsOtherUser(kept), expected);
+    EXPECT_EQ(ReadAsOtherUser(tableOfMethod), expected);
     EXPECT_EQ(AsOtherUser(recommend), expected);
     EXPECT_EQ(AsOtherUser(addRatings), ZOLT_E_NOT_AUTHORIZED);
     const auto build = [&] {
@@ -312,8 +312,8 @@ TEST_P(SourceTables, ProtectTheirRecommenders) {
     };
     EXPECT_EQ(AsOtherUser(build), expected);
     EXPECT_EQ(AsOtherUser(build), ZOLT_E_NOT_AUTHORIZED);  // in place of an existing one
-    EXPECT_EQ(AsOtherUser([&] { AskDrop(address, kept); }), ZOLT_E_NOT_AUTHORIZED);
-    EXPECT_EQ(Read(kept), Status());
+    EXPECT_EQ(AsOtherUser([&] { AskDrop(address, tableOfMethod); }), ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(Read(tableOfMethod), Status());
     EXPECT_EQ(FailureOf(recommend), Status());
     EXPECT_EQ(FailureOf(addRatings), Status());
     DropRecommender(address, "R");

@@ -11,6 +11,7 @@
 namespace zolt {
 namespace {
 
+// What is wrong with a result table.
 enum class Change { NoRows, NoColumns, LessColumns, OtherTypes, OtherName };
 constexpr Change kChanges[] = {Change::NoRows, Change::NoColumns, Change::LessColumns, Change::OtherTypes,
                                Change::OtherName};

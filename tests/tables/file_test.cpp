@@ -229,19 +229,19 @@ TEST(TableFile, PurgesRowsWithoutChangingOldBlocks) {
     ASSERT_TRUE(file.AddBufToFile(MakeRows(8, 10, 0)).Ok());
     const FileBlock& block = *file.Blocks()[0].block;
 
-    TableFile::Place kept;
-    ASSERT_TRUE(DropPurgedRows(block, marks, file, kept).Ok());
-    ASSERT_EQ(kept.block->rows, 8);
+    TableFile::Place remaining;
+    ASSERT_TRUE(DropPurgedRows(block, marks, file, remaining).Ok());
+    ASSERT_EQ(remaining.block->rows, 8);
     BlockReader reader;
-    const std::byte* const rows = reader.ResolveView(*kept.block);
+    const std::byte* const rows = reader.ResolveView(*remaining.block);
     const std::int64_t expected[] = {0, 1, 2, 4, 5, 6, 8, 9};
     for (std::size_t row = 0; row < 8; ++row) EXPECT_EQ(ValueAt(rows + row * 8), expected[row]);
-    EXPECT_EQ(kept.marks->marks, (std::vector{Live, Live, Live, Live, Live, Live, Live, Deleted}));
-    EXPECT_EQ(kept.marks->live, 7);
+    EXPECT_EQ(remaining.marks->marks, (std::vector{Live, Live, Live, Live, Live, Live, Live, Deleted}));
+    EXPECT_EQ(remaining.marks->live, 7);
     EXPECT_EQ(ValueAt(reader.ResolveView(block) + 24), 3);
 
-    ASSERT_TRUE(DropPurgedRows(block, std::vector(10, Purged), file, kept).Ok());
-    EXPECT_EQ(kept.block, nullptr);
+    ASSERT_TRUE(DropPurgedRows(block, std::vector(10, Purged), file, remaining).Ok());
+    EXPECT_EQ(remaining.block, nullptr);
   }
 }
 

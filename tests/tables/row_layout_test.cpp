@@ -8,12 +8,12 @@ namespace {
 TEST(RowLayout, NamesFormattedColumnsAfterTheirSources) {
   const struct {
     std::size_t length;
-    std::size_t kept;
+    std::size_t nameLength;
   } cases[] = {{1, 1}, {30, 30}, {31, 29}, {32, 30}, {40, 30}};
-  for (const auto& [length, kept] : cases) {
+  for (const auto& [length, nameLength] : cases) {
     const qjVar source = CharacterColumn(Text(length, U'x'), 5);
     RowLayout layout;
-    EXPECT_EQ(layout.AddFormattedVar(source).name, Text(kept, U'x') + U"_f");
+    EXPECT_EQ(layout.AddFormattedVar(source).name, Text(nameLength, U'x') + U"_f");
     const qjVar& wide = layout.AddFormattedVar(source, {.name = U"$", .width = 20});
     EXPECT_EQ(std::pair(wide.offset, wide.length), std::pair(8, std::int64_t{20}));
     EXPECT_EQ(layout.RowLength(), 8u + 24u);

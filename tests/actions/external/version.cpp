@@ -7,6 +7,7 @@
 #include "modules/zolt_module.h"
 
 using Options = std::u32string;
+// One of several places where modules store their state: a static variable of a class.
 struct Request {
   inline static Options options;
 };
