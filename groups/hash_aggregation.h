@@ -70,15 +70,15 @@ inline std::size_t EstimateDistinctCount(std::size_t different, std::size_t rows
 template <typename States>
 class HashAggregation {
  public:
-  // `columns` and `itsChosen` are owned by the caller. If `mayLeaveGroups` is true, the pass may leave all
-  // rows to the owners of their groups.
+  // `columns` and `itsChosen` are owned by the caller. If `mayRepartitionRows` is true, the pass may leave
+  // the aggregation to RowRepartitioning.
   HashAggregation(ThreadPool& threadPool, const RowSource& rows, std::span<const KeyColumn> columns,
-                  const SelectedGroups* itsChosen = nullptr, bool mayLeaveGroups = false)
+                  const SelectedGroups* itsChosen = nullptr, bool mayRepartitionRows = false)
       : pool(threadPool),
         source(rows),
         keyColumns(columns),
         chosen(itsChosen),
-        mayLeave(mayLeaveGroups && !itsChosen),
+        mayRepartition(mayRepartitionRows && !itsChosen),
         chunks(SplitForAggregation(rows)),
         readers(pool),
         threads(pool) {}
@@ -94,7 +94,7 @@ class HashAggregation {
     mayBuffer = MayBufferRows(fresh);
     const bool takesSample = !chosen && (mayBuffer || fresh.BytesPerGroup() >= kLargeGroup);
     if (takesSample) RETURN_IF_FAILED(pool.Run(1, [&](PoolThread&) { return ChooseMethod(fresh); }));
-    if (isLeft) return {};
+    if (mustRepartition) return {};
     if constexpr (kMayShareTable) {
       bool isDone = false;
       if (sharedTable) RETURN_IF_FAILED(std::exchange(sharedTable, nullptr)->Run(result, fresh, isDone));
@@ -128,7 +128,7 @@ class HashAggregation {
 
   // Whether groups have so few rows that aggregating them here and merging the states takes longer than
   // sending the rows to their owners (see RowRepartitioning). The result is empty in this case.
-  bool AreLeft() const { return isLeft; }
+  bool MustRepartition() const { return mustRepartition; }
 
  private:
   static constexpr bool kMayShareTable = CanBufferRows<States> && !NeedsAllRows<States>;
@@ -204,7 +204,7 @@ class HashAggregation {
     const bool isLarge = bytesPerGroup >= kLargeGroup;
     if (!isLarge && (!mayBuffer || chunks.size() < kSamples)) return {};
     const auto mayShareTable = [&] {
-      return SharedKeyTable::Supports(keys) && !(mayLeave && StoresValues(fresh));
+      return SharedKeyTable::Supports(keys) && !(mayRepartition && StoresValues(fresh));
     };
     if (!isLarge && mayShareTable() &&
         UseSharedTable(keys, CachedKeyNumbers::CachedEstimate(source, keys), fresh))
@@ -239,7 +239,7 @@ class HashAggregation {
     }
     const bool canWait = keys.CanBuffer();
     const bool areSingle = seen - keys.Size() < kFewPairs || rows < MinRowsForMerging<States>() * likely;
-    isLeft = mayLeave && canWait && (areSingle || StoresValues(fresh));
+    mustRepartition = mayRepartition && canWait && (areSingle || StoresValues(fresh));
     buffersAll = canWait || NeedsAllRows<States>;
     return {};
   }
@@ -324,8 +324,8 @@ class HashAggregation {
   const RowSource& source;
   const std::span<const KeyColumn> keyColumns;
   const SelectedGroups* const chosen;
-  const bool mayLeave;
-  bool isLeft = false;
+  const bool mayRepartition;
+  bool mustRepartition = false;
   std::vector<RowChunk> chunks;
   PerThread<RowReader> readers;
   PerThread<ThreadGroups> threads;

@@ -28,9 +28,9 @@
 
 namespace zolt {
 
-// Whether a pass may leave all rows to the owners of their groups. With two processes, the only worker
-// process owns all groups anyway. A limit on levels or groups is checked during the pass.
-inline bool MayLeaveGroups(RequestContext& ccx, const GroupBy& groupBy) {
+// Whether rows may be sent to the owners of their groups before they are aggregated. With two processes, the
+// only worker process owns all groups anyway. A limit on levels or groups is checked during the pass.
+inline bool MayRepartition(RequestContext& ccx, const GroupBy& groupBy) {
   return ccx.Grid().Size() > 2 && groupBy.mergeLimit == 0 && !groupBy.IsTooMany(kNoGroup);
 }
 
@@ -39,25 +39,26 @@ inline bool MayLeaveGroups(RequestContext& ccx, const GroupBy& groupBy) {
 template <typename States>
 Status FindByValue(RequestContext& ccx, const RowSource& rows, const GroupBy& groupBy,
                    std::span<const KeyColumn> keys, const States& fresh, Groups<States>& found,
-                   bool& mayBeAll, bool* areLeft) {
+                   bool& mayBeAll, bool* mustRepartition) {
   Groups<States> byValue(keys, fresh, found.partitions.size());
-  HashAggregation<States> pass(ccx.Threads(), rows, keys, nullptr, areLeft && MayLeaveGroups(ccx, groupBy));
+  HashAggregation<States> pass(ccx.Threads(), rows, keys, nullptr,
+                               mustRepartition && MayRepartition(ccx, groupBy));
   const auto mayContinue = [&](const GroupKeys& some) {
     std::vector<bool> tooManyLevels(keys.size());
     const bool isTooMany = MarkTooManyLevels(groupBy, some, tooManyLevels) && groupBy.IsTooMany(some.Size());
     return mayBeAll = mayBeAll && !isTooMany && std::ranges::count(tooManyLevels, true) == 0;
   };
   RETURN_IF_FAILED(pass.Run(byValue, fresh, mayContinue));
-  if (areLeft) *areLeft = pass.AreLeft();
-  return mayBeAll && !pass.AreLeft() ? GroupByTexts(ccx.Threads(), byValue, found) : Status();
+  if (mustRepartition) *mustRepartition = pass.MustRepartition();
+  return mayBeAll && !pass.MustRepartition() ? GroupByTexts(ccx.Threads(), byValue, found) : Status();
 }
 
-// Finds the groups of this process. If `areLeft` isn't null, the rows may be left to the owners of their
-// groups; then it is set to true and no groups are returned.
+// Finds the groups of this process. If `mustRepartition` isn't null, it is set to true when sending the rows
+// to the owners of their groups is faster; then no groups are returned.
 template <typename States>
 Status FindGroups(RequestContext& ccx, const VisibleTable& visible, const GroupBy& groupBy,
                   const States& fresh, Groups<States>& found, std::vector<bool>& tooManyLevels,
-                  bool* areLeft = nullptr) {
+                  bool* mustRepartition = nullptr) {
   RowSource rows;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, rows));
   RETURN_IF_FAILED(SampleTooManyLevels(rows, groupBy, tooManyLevels));
@@ -66,19 +67,19 @@ Status FindGroups(RequestContext& ccx, const VisibleTable& visible, const GroupB
     const std::vector<KeyColumn> keys = KeysByValue(groupBy);
     bool mayBeAll = !keys.empty();
     if (mayBeAll) {
-      RETURN_IF_FAILED(FindByValue(ccx, rows, groupBy, keys, fresh, found, mayBeAll, areLeft));
+      RETURN_IF_FAILED(FindByValue(ccx, rows, groupBy, keys, fresh, found, mayBeAll, mustRepartition));
     }
     if (mayBeAll) return {};
   }
   HashAggregation<States> pass(ccx.Threads(), rows, groupBy.keys, groupBy.chosen.get(),
-                               areLeft && MayLeaveGroups(ccx, groupBy));
+                               mustRepartition && MayRepartition(ccx, groupBy));
   bool isTooMany = false;
   const auto mayContinue = [&](const GroupKeys& keys) {
     isTooMany |= MarkTooManyLevels(groupBy, keys, tooManyLevels) && groupBy.IsTooMany(keys.Size());
     return !isTooMany && std::ranges::count(tooManyLevels, true) == 0;
   };
   RETURN_IF_FAILED(pass.Run(found, fresh, mayContinue));
-  if (areLeft) *areLeft = pass.AreLeft();
+  if (mustRepartition) *mustRepartition = pass.MustRepartition();
   return isTooMany ? ZOLT_W_GROUP_LIMIT : Status();
 }
 
@@ -155,15 +156,16 @@ Status ScanGroups(RequestContext& ccx, const VisibleTable& visible, GroupBy& gro
   const std::size_t partitions = PartitionCount(ccx.Grid(), groupBy, forecast, fresh);
   while (!areSorted) {
     std::vector<bool> tooManyLevels(groupBy.keys.size());
-    bool areLeft = false;
+    bool mustRepartition = false;
     const Status status = AttemptCollective(ccx.Grid(), [&] {
       found = Groups<States>(groupBy.keys, fresh, partitions);
-      return FindGroups(ccx, visible, groupBy, fresh, found, tooManyLevels, &areLeft);
+      return FindGroups(ccx, visible, groupBy, fresh, found, tooManyLevels, &mustRepartition);
     });
-    double leaving = areLeft;  // number of processes that have left their rows
-    RETURN_IF_FAILED(ReportAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, std::span(&leaving, 1))));
+    double repartitioning = mustRepartition;  // number of processes that prefer it
+    RETURN_IF_FAILED(
+        ReportAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, std::span(&repartitioning, 1))));
     if constexpr (CanBufferRows<States>) {
-      if (leaving > 0) RETURN_IF_FAILED(FindOwnGroups(ccx, visible, groupBy, fresh, found));
+      if (repartitioning > 0) RETURN_IF_FAILED(FindOwnGroups(ccx, visible, groupBy, fresh, found));
     }
     RETURN_IF_FAILED(FindTooManyLevels(ccx, groupBy, found.AllKeys(), tooManyLevels));
     if (std::ranges::count(tooManyLevels, true) == 0) break;

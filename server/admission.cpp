@@ -41,7 +41,7 @@ void Admission::Release() {
   Show();
 }
 
-void Admission::TakeBack() {
+void Admission::Resume() {
   const std::lock_guard guard(lock);
   ++running;
   Show();

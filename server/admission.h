@@ -29,8 +29,8 @@ class Admission {
 
   // While a request waits for its client, another request can run in its place. It continues as soon as the
   // client does, even if the limit is exceeded, because other requests may wait for what it holds.
-  void Lend() { Release(); }
-  void TakeBack();
+  void Suspend() { Release(); }
+  void Resume();
 
  private:
   // A request that waits for its admission.

@@ -178,7 +178,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, C
     place = admission.Enter(ccx);
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnClientWait(
-        [&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
+        [&admission](bool isSilent) { isSilent ? admission.Suspend() : admission.Resume(); });
   }
   if (wantsCopy) localTable = CopySmallTable(ccx);
   if (localTable) {
