@@ -35,11 +35,11 @@ class Launch final : public ServerExtension {
   QJEvent& Ended() override { return server->Ended(); }
 
  private:
-  // Maps the code of a command to the function that executes it.
+  // A query that the launching program can send, and the function that answers it.
   struct Query {
     std::int32_t code;
     void (Launch::*answer)();
-    bool isForServer;
+    bool isForServer;  // starts the server if it isn't running
   };
   // Stop callback that shuts down the connection to the launching program, which ends the wait for commands
   // when the server ends.

@@ -25,41 +25,41 @@ namespace {
 std::string SocketNameOf(std::uint16_t port) { return '\0' + ("zolt child " + std::to_string(port)); }
 
 // Fields of the log record for a request that a replica has answered.
-constexpr Text ZoltLogRecord::*kNotes[] = {&ZoltLogRecord::varNames, &ZoltLogRecord::formatNames,
-                                           &ZoltLogRecord::received, &ZoltLogRecord::executed,
-                                           &ZoltLogRecord::event};
-constexpr std::size_t kMessage = std::size(kNotes);  // last element: the error message
-using Notes = std::array<Text, kMessage + 1>;
+constexpr Text ZoltLogRecord::*kLogFields[] = {&ZoltLogRecord::varNames, &ZoltLogRecord::formatNames,
+                                               &ZoltLogRecord::received, &ZoltLogRecord::executed,
+                                               &ZoltLogRecord::event};
+constexpr std::size_t kErrorMessage = std::size(kLogFields);  // last element: the error message
+using LogTexts = std::array<Text, kErrorMessage + 1>;
 
-thread_local Notes noted;  // in a replica: of the last request of this thread
+thread_local LogTexts lastLogTexts;  // in a replica: of the last request of this thread
 
-void Note(const RequestContext& ccx, Status status) {
-  for (std::size_t i = 0; i < kMessage; ++i) noted[i] = ccx.logRecord.*kNotes[i];
+void StoreLogTexts(const RequestContext& ccx, Status status) {
+  for (std::size_t i = 0; i < kErrorMessage; ++i) lastLogTexts[i] = ccx.logRecord.*kLogFields[i];
   const std::vector<JournalLine> lines = ccx.journal->Lines();
-  noted[kMessage] = status.Ok() || lines.empty() ? Text() : lines.front().text;
+  lastLogTexts[kErrorMessage] = status.Ok() || lines.empty() ? Text() : lines.front().text;
 }
 
-void Take(RequestContext& ccx, const Notes& notes) {
-  for (std::size_t i = 0; i < kMessage; ++i) ccx.logRecord.*kNotes[i] = notes[i];
-  if (!notes[kMessage].empty()) ccx.journal->Message(StatusLevel::Error, notes[kMessage]);
+void RestoreLogTexts(RequestContext& ccx, const LogTexts& logTexts) {
+  for (std::size_t i = 0; i < kErrorMessage; ++i) ccx.logRecord.*kLogFields[i] = logTexts[i];
+  if (!logTexts[kErrorMessage].empty()) ccx.journal->Message(StatusLevel::Error, logTexts[kErrorMessage]);
 }
 
 // Result that the replica sends when it has finished with a client.
 struct Report {
   ForwardingResult outcome;
-  std::uint32_t status;                               // of the request
-  std::uint32_t lengths[std::tuple_size_v<Notes>]{};  // characters of the log notes, which follow
+  std::uint32_t status;                                  // of the request
+  std::uint32_t lengths[std::tuple_size_v<LogTexts>]{};  // characters of the log texts, which follow
 };
 
-// Sends the report and the log notes. The notes must fit into one message of the channel; those that don't
-// fit are omitted. If the replica refuses the request, the grid writes its own log.
+// Sends the report and the log texts. They must fit into one message of the channel; those that don't fit are
+// omitted. If the replica refuses the request, the grid writes its own log.
 void SendReport(QJSocket& grid, Report report) {
-  const Notes notes = std::exchange(noted, {});
+  const LogTexts logTexts = std::exchange(lastLogTexts, {});
   Text texts;
-  for (std::size_t i = 0; i < notes.size() && report.outcome != ForwardingResult::Refused; ++i) {
-    if ((texts.size() + notes[i].size()) * sizeof(QJChar) > kMaxAttachedBytes) continue;
-    report.lengths[i] = static_cast<std::uint32_t>(notes[i].size());
-    texts += notes[i];
+  for (std::size_t i = 0; i < logTexts.size() && report.outcome != ForwardingResult::Refused; ++i) {
+    if ((texts.size() + logTexts[i].size()) * sizeof(QJChar) > kMaxAttachedBytes) continue;
+    report.lengths[i] = static_cast<std::uint32_t>(logTexts[i].size());
+    texts += logTexts[i];
   }
   (void)grid.WriteAll(std::as_bytes(std::span(&report, 1)));
   if (!texts.empty()) (void)grid.WriteAll(std::as_bytes(std::span(texts)));
@@ -90,13 +90,13 @@ std::optional<Report> ReceiveReport(QJSocket& replica, RequestContext& ccx, std:
   if (length * sizeof(QJChar) > kMaxAttachedBytes) return {};
   Text texts(length, QJChar());
   if (replica.ReadExactly(std::as_writable_bytes(std::span(texts))).status.Failed()) return {};
-  Notes notes;
+  LogTexts logTexts;
   std::size_t first = 0;
-  for (std::size_t i = 0; i < notes.size(); ++i) {
-    notes[i] = texts.substr(first, report.lengths[i]);
+  for (std::size_t i = 0; i < logTexts.size(); ++i) {
+    logTexts[i] = texts.substr(first, report.lengths[i]);
     first += report.lengths[i];
   }
-  Take(ccx, notes);
+  RestoreLogTexts(ccx, logTexts);
   return report;
 }
 
@@ -188,7 +188,7 @@ ForwardedClients::ForwardedClients(InstanceState& instance)
       listener(fd_server_setup(SocketNameOf(instance.port), true)),
       end(instance.end.reading.get_token(), [this] { ::shutdown(listener.Number(), SHUT_RDWR); }) {
   if (!std::getenv(kReportsLog)) return;
-  instance.log = Note;
+  instance.log = StoreLogTexts;
 }
 
 std::shared_ptr<QJSocket> ForwardedClients::NextChannel() const {
