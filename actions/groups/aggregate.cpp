@@ -48,7 +48,7 @@ class Finisher {
     std::uint32_t group = 0;
     const auto write = [&](std::size_t i, Aggregates& parts, std::uint32_t number) {
       group += i > section.begin && items[i].step != items[i - 1].step;
-      if (ofEachRow || !IsGap(items[i].step)) Write(group, parts, number, section.part.PlaceOf(items[i]));
+      if (ofEachRow || !IsGap(items[i].step)) Write(group, parts, number, section.segment.PlaceOf(items[i]));
     };
     Windows(section.fullest, *axis, plan.window, most).ForEach(items, write, section.begin);
   }

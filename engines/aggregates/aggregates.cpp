@@ -36,15 +36,7 @@ struct StatisticOptions {
   std::optional<ValueLocation> edge;
 };
 
-// Each State is the aggregate state of one group:
-//
-//   void Add(const Seen& seen, const ValueCodes& codes, const Rule& rule);
-//   void Merge(const State& other, const ValueCodes& codes, const Rule& rule);
-//   double Find(const ValueCodes& codes, std::uint32_t aggregator, double percentage);
-//
-// States that contain values of the column (kHasValues) also have ForValues, which translates their text
-// codes between accumulators.
-
+// Returns a statistic that is derived from sums.
 double FindInSums(const SummaryStats& stats, std::uint32_t wanted) {
   namespace a = aggregator;
   if (wanted == a::n) return stats.n;  // without missing values
@@ -73,6 +65,16 @@ constexpr std::uint32_t kFromStoredValues = aggregator::std | aggregator::stdErr
                                             aggregator::uss | aggregator::css | aggregator::t |
                                             aggregator::prT | aggregator::cv;
 
+// Each `State` below is the aggregate state of one group:
+//
+//   void Add(const RowValue& row, const ValueCodes& codes, const StatisticOptions& options);
+//   void Merge(const State& other, const ValueCodes& codes, const StatisticOptions& options);
+//   double Find(const ValueCodes& codes, std::uint32_t aggregator, double percentage);
+//
+// States that contain values of the column (kHasValues) also have ForValues, which translates their text
+// codes between accumulators.
+
+// Number of values, sum, mean, variance and the statistics derived from them.
 struct NumberSums {
   static constexpr bool kHasValues = false;
   SummaryStats stats;
@@ -86,6 +88,7 @@ struct NumberSums {
   double Find(const ValueCodes&, std::uint32_t wanted, double) const { return FindInSums(stats, wanted); }
 };
 
+// Number of texts, and the first and the last one in alphabetical order.
 struct TextSums {
   static constexpr bool kHasValues = true;
   double n = 0, nMiss = 0;
@@ -114,6 +117,7 @@ struct TextSums {
   }
 };
 
+// Skewness and kurtosis.
 struct Moments {
   static constexpr bool kHasValues = false;
   MomentSums sums;
@@ -127,8 +131,9 @@ struct Moments {
   }
 };
 
-// The value at the smallest or the largest edge. Among equal edges the smallest value wins.
-struct AtEdge {
+// First or last value: that of the row with the smallest or the largest number in the column `edge`. If
+// several rows have that number, the smallest value is taken.
+struct FirstOrLast {
   static constexpr bool kHasValues = true;
   double edge = kMissing, value = kMissing;
 
@@ -137,7 +142,7 @@ struct AtEdge {
     if (!row.isInRange || (!mayBeEmpty && (row.isMissing || codes.IsBlank(row.value)))) return;
     Merge({row.edge, row.value}, codes, options);
   }
-  void Merge(const AtEdge& other, const ValueCodes& codes, const StatisticOptions& options) {
+  void Merge(const FirstOrLast& other, const ValueCodes& codes, const StatisticOptions& options) {
     if (IsMissing(other.edge)) return;
     const bool isFirst =
         options.aggregator == aggregator::first || options.aggregator == aggregator::firstNotEmpty;
@@ -152,6 +157,7 @@ struct AtEdge {
   double Find(const ValueCodes&, std::uint32_t, double) const { return value; }
 };
 
+// The percentage of values above or below a threshold, or within the bounds of the column.
 struct Percentages {
   static constexpr bool kHasValues = false;
   double all = 0, hits = 0;
@@ -176,6 +182,7 @@ struct Percentages {
   double Find(const ValueCodes&, std::uint32_t, double) const { return all > 0 ? hits / all * 100 : 0; }
 };
 
+// All values of a group, for distinct counts, modes and percentiles.
 struct AllValues {
   ValueList list;
 
@@ -210,20 +217,21 @@ State Translated(State state, ValueCodes& mine, const ValueCodes& theirs) {
   return state;
 }
 
+// An accumulator whose states have the type `State`.
 template <typename State>
-class Accumulation final : public Accumulator {
+class StateAccumulator final : public Accumulator {
   static constexpr bool kStoresValues = std::is_same_v<State, AllValues>,
                         kAreSums = std::is_same_v<State, NumberSums>;
 
  public:
-  Accumulation(const std::shared_ptr<const AggregatedColumn>& column,
-               std::shared_ptr<const StatisticOptions> itsRule)
-      : codes(column), options(std::move(itsRule)) {}
+  StateAccumulator(const std::shared_ptr<const AggregatedColumn>& column,
+                   std::shared_ptr<const StatisticOptions> itsOptions)
+      : codes(column), options(std::move(itsOptions)) {}
 
   std::unique_ptr<Accumulator> Fresh() const override {
-    return std::make_unique<Accumulation>(*this, codes.Fresh());
+    return std::make_unique<StateAccumulator>(*this, codes.Fresh());
   }
-  Accumulation(const Accumulation& other, ValueCodes itsCodes)
+  StateAccumulator(const StateAccumulator& other, ValueCodes itsCodes)
       : codes(std::move(itsCodes)), options(other.options) {}
 
   std::size_t BytesPerGroup() const override {
@@ -275,7 +283,7 @@ class Accumulation final : public Accumulator {
   }
   void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
     if constexpr (kStoresValues) listedBytes += groups.size() * sizeof(double);
-    if (TakesAllNumbers()) return AddAllKept(rows, stride, groups);
+    if (TakesAllNumbers()) return AddAllBuffered(rows, stride, groups);
     for (const std::uint32_t group : groups) {
       double row[2] = {};
       std::memcpy(row, rows, BufferedLengthOfNumbers());
@@ -286,7 +294,7 @@ class Accumulation final : public Accumulator {
   }
 
   void Merge(std::uint32_t mine, const Accumulator& accumulator, std::uint32_t theirs) override {
-    const auto& other = static_cast<const Accumulation&>(accumulator);
+    const auto& other = static_cast<const StateAccumulator&>(accumulator);
     const State& state = other.states[theirs];
     if constexpr (kStoresValues) {
       listedBytes += state.list.Bytes();
@@ -300,7 +308,7 @@ class Accumulation final : public Accumulator {
 
   void MergeEach(const Accumulator& accumulator, std::span<const std::uint32_t> theirs) override {
     constexpr std::size_t kAhead = 4;
-    const auto& others = static_cast<const Accumulation&>(accumulator).states;
+    const auto& others = static_cast<const StateAccumulator&>(accumulator).states;
     const auto has = [&](std::size_t i) { return i < theirs.size() && theirs[i] < others.size(); };
     for (std::uint32_t i = 0; i < theirs.size(); ++i) {
       if (has(i + 2 * kAhead)) __builtin_prefetch(&others[theirs[i + 2 * kAhead]]);
@@ -365,11 +373,11 @@ class Accumulation final : public Accumulator {
     }
   }
   void Prefetch(std::span<const std::uint32_t> groups) const {
-    constexpr std::size_t kAtHand = std::size_t{512} << 10;  // bytes
-    if (states.size() * sizeof(State) <= kAtHand) return;
+    constexpr std::size_t kCacheSize = std::size_t{512} << 10;  // bytes
+    if (states.size() * sizeof(State) <= kCacheSize) return;
     for (const std::uint32_t group : groups) __builtin_prefetch(&states[group == kNoGroup ? 0 : group], 1);
   }
-  void AddAllKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+  void AddAllBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     double values[SelectedRows::kMost];
     for (std::size_t begin = 0, count; begin < groups.size(); begin += count) {
       count = std::min(groups.size() - begin, std::size(values));
@@ -392,14 +400,14 @@ template <typename State>
 std::unique_ptr<Accumulator> Make(const Aggregate& wanted) {
   const auto options = std::make_shared<const StatisticOptions>(
       StatisticOptions{wanted.aggregator, wanted.threshold, wanted.thresholdText, wanted.edge});
-  return std::make_unique<Accumulation<State>>(wanted.column, options);
+  return std::make_unique<StateAccumulator<State>>(wanted.column, options);
 }
 
 std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted, Aggregator::Needs needs) {
   switch (needs) {
     case Aggregator::Sums: break;
     case Aggregator::Moments: return Make<Moments>(wanted);
-    case Aggregator::Edge: return Make<AtEdge>(wanted);
+    case Aggregator::Edge: return Make<FirstOrLast>(wanted);
     case Aggregator::Share: return Make<Percentages>(wanted);
     case Aggregator::Values: return Make<AllValues>(wanted);
   }
@@ -453,47 +461,47 @@ Aggregates::Aggregates(std::span<const Aggregate> wanted) {
     if (each.aggregator == 0) continue;
     auto& [aggregators, place] = all[SharedKey(wanted, i, listed)];
     if (!place && !each.column->isText && (aggregators & ~TotalsOfColumn::kKnown) == 0) {
-      if (totals.empty()) ofTotals = kept.size(), kept.emplace_back();
+      if (totals.empty()) ofTotals = accumulators.size(), accumulators.emplace_back();
       place = {ofTotals, totals.size(), 0};
       totals.push_back({each.column, aggregators});
     } else if (!place) {
-      place = {kept.size(), 0, 0};
-      kept.push_back(MakeAccumulator(each, NeedsOf(each, listed)));
+      place = {accumulators.size(), 0, 0};
+      accumulators.push_back(MakeAccumulator(each, NeedsOf(each, listed)));
     }
     (*found)[i] = {place->accumulator, place->part, each.aggregator};
   }
-  if (!totals.empty()) kept[ofTotals] = MakeTotals(totals);
+  if (!totals.empty()) accumulators[ofTotals] = MakeTotals(totals);
   places = std::move(found);
 }
 
 std::size_t Aggregates::BytesPerGroup() const {
   std::size_t bytes = 0;
-  for (const auto& each : kept) bytes += each->BytesPerGroup();
+  for (const auto& each : accumulators) bytes += each->BytesPerGroup();
   return bytes;
 }
 void Aggregates::Grow(std::size_t groups) {
-  for (const auto& each : kept) each->Grow(groups);
+  for (const auto& each : accumulators) each->Grow(groups);
 }
 void Aggregates::Expect(std::size_t rowsOfGroup) {
-  for (const auto& each : kept) each->Expect(rowsOfGroup);
+  for (const auto& each : accumulators) each->Expect(rowsOfGroup);
 }
 void Aggregates::ExpectGrowth() {
-  for (const auto& each : kept) each->ExpectGrowth();
+  for (const auto& each : accumulators) each->ExpectGrowth();
 }
 void Aggregates::Clear(std::uint32_t group) {
-  for (const auto& each : kept) each->Clear(group);
+  for (const auto& each : accumulators) each->Clear(group);
 }
 Aggregates Aggregates::Fresh() const {
   Aggregates fresh;
   fresh.places = places;
-  for (const auto& each : kept) fresh.kept.push_back(each->Fresh());
+  for (const auto& each : accumulators) fresh.accumulators.push_back(each->Fresh());
   return fresh;
 }
 void Aggregates::Add(const SelectedRows& rows, const std::uint32_t* groups) {
-  for (const auto& each : kept) each->Add(rows, groups);
+  for (const auto& each : accumulators) each->Add(rows, groups);
 }
 bool Aggregates::MayBufferRows() const {
-  return std::ranges::all_of(kept, [](const auto& each) { return each->BufferedLength() > 0; });
+  return std::ranges::all_of(accumulators, [](const auto& each) { return each->BufferedLength() > 0; });
 }
 bool Aggregates::StoresValues() const {
   return std::ranges::any_of(*places, [](const Place& each) {
@@ -502,33 +510,35 @@ bool Aggregates::StoresValues() const {
 }
 std::size_t Aggregates::BufferedLength() const {
   std::size_t length = 0;
-  for (const auto& each : kept) length += each->BufferedLength();
+  for (const auto& each : accumulators) length += each->BufferedLength();
   return length;
 }
 void Aggregates::Keep(const SelectedRows& rows, char* const* targets) const {
   std::size_t offset = 0;
-  for (const auto& each : kept) {
+  for (const auto& each : accumulators) {
     each->Keep(rows, targets, offset);
     offset += each->BufferedLength();
   }
 }
 void Aggregates::AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
-  for (const auto& each : kept) {
+  for (const auto& each : accumulators) {
     each->AddBuffered(rows, stride, groups);
     rows += each->BufferedLength();
   }
 }
 void Aggregates::Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs) {
-  for (std::size_t i = 0; i < kept.size(); ++i) kept[i]->Merge(mine, *other.kept[i], theirs);
+  for (std::size_t i = 0; i < accumulators.size(); ++i)
+    accumulators[i]->Merge(mine, *other.accumulators[i], theirs);
 }
 void Aggregates::MergeEach(const Aggregates& other, std::span<const std::uint32_t> theirs) {
-  for (std::size_t i = 0; i < kept.size(); ++i) kept[i]->MergeEach(*other.kept[i], theirs);
+  for (std::size_t i = 0; i < accumulators.size(); ++i)
+    accumulators[i]->MergeEach(*other.accumulators[i], theirs);
 }
 void Aggregates::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
-  for (const auto& each : kept) each->Save(group, bytes);
+  for (const auto& each : accumulators) each->Save(group, bytes);
 }
 Status Aggregates::Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
-  for (const auto& each : kept) RETURN_IF_FAILED(each->Merge(group, bytes));
+  for (const auto& each : accumulators) RETURN_IF_FAILED(each->Merge(group, bytes));
   return {};
 }
 

@@ -20,7 +20,8 @@
 
 namespace zolt {
 
-// The values of a column that a statistic counts. Texts are compared up to the length of the bound.
+// A column that is aggregated, and which of its values count. Texts are compared up to the length of the
+// bound.
 struct AggregatedColumn {
   KeyColumn column;
   bool isText = false;  // true also for formatted numbers, whose texts are the values
@@ -34,6 +35,7 @@ struct AggregatedColumn {
   }
 };
 
+// A requested statistic of a column.
 struct Aggregate {
   std::shared_ptr<const AggregatedColumn> column;  // shared by aggregates of the same column
   std::uint32_t aggregator;                        // 0: no statistic; it must not be read
@@ -50,9 +52,11 @@ struct Aggregate {
 class Accumulator {
  public:
   virtual ~Accumulator() = default;
+  // An accumulator for the same statistics, without groups.
   virtual std::unique_ptr<Accumulator> Fresh() const = 0;
   virtual std::size_t BytesPerGroup() const = 0;
   virtual void Grow(std::size_t groups) = 0;
+  // The approximate number of rows in each group.
   virtual void Expect(std::size_t rowsOfGroup) = 0;
   // For groups that are read again and again while they grow, by a single thread.
   virtual void ExpectGrowth() {}
@@ -79,6 +83,7 @@ class Accumulator {
   virtual std::string_view TextOf(double value) const = 0;
 };
 
+// The aggregate states of all groups for all requested statistics; ScanGroups fills them.
 class Aggregates {
  public:
   static constexpr bool kTakesAnyOrder = true;
@@ -109,15 +114,15 @@ class Aggregates {
   // quartiles. Thread-safe for different groups.
   double Number(std::uint32_t group, std::size_t i, double percentage = kMissing) {
     const Place& place = (*places)[i];
-    return kept[place.accumulator]->Find(group, place.part, place.aggregator, percentage);
+    return accumulators[place.accumulator]->Find(group, place.part, place.aggregator, percentage);
   }
   // The same for consecutive groups, written `step` numbers apart. Not for percentiles.
   void Numbers(std::uint32_t first, std::uint32_t end, std::size_t i, double* to, std::size_t step) {
     const Place& place = (*places)[i];
-    kept[place.accumulator]->FindEach(first, end, place.part, place.aggregator, to, step);
+    accumulators[place.accumulator]->FindEach(first, end, place.part, place.aggregator, to, step);
   }
   std::string_view Text(std::uint32_t group, std::size_t i) {  // empty if there is none
-    return kept[(*places)[i].accumulator]->TextOf(Number(group, i));
+    return accumulators[(*places)[i].accumulator]->TextOf(Number(group, i));
   }
 
  private:
@@ -129,7 +134,7 @@ class Aggregates {
   Aggregates() = default;
 
   std::shared_ptr<const std::vector<Place>> places;  // of each requested statistic
-  std::vector<std::unique_ptr<Accumulator>> kept;
+  std::vector<std::unique_ptr<Accumulator>> accumulators;
 };
 
 }  // namespace zolt

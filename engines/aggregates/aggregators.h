@@ -41,8 +41,10 @@ inline constexpr std::uint32_t below = 0x8000000;
 inline constexpr std::uint32_t inRange = 0x10000000;
 }  // namespace aggregator
 
+// A statistic that clients can request: its code, its names and what must be stored to compute it.
 struct Aggregator {
-  // What must be stored of the values.
+  // What must be stored of a group's values: sums, sums of powers, all values, the first or the last value,
+  // or the numbers of all and of matching values.
   enum Needs : std::uint8_t { Sums, Moments, Values, Edge, Share };
 
   std::uint32_t code;

@@ -29,9 +29,10 @@ struct ThreadSeries {
   std::vector<char> dropped{};               // buffer for rows without a step, which are dropped
 };
 
-// Threads aggregate the steps of one row chunk after another. If there are too many steps for that, rows are
-// buffered with their steps until all threads add them to the partitions of the result. Both happen in row
-// order, so the result doesn't depend on the number of threads.
+// Aggregates all steps of all time series of this process. Threads aggregate the steps of one row chunk after
+// another. If there are too many steps for that, rows are buffered with their steps until all threads add
+// them to the partitions of the result. Both happen in row order, so the result doesn't depend on the number
+// of threads.
 class StepPass {
  public:
   StepPass(ThreadPool& threadPool, const RowSource& rows, std::span<const KeyColumn> keys,
@@ -50,10 +51,11 @@ class StepPass {
   // axis.
   Status Run(Groups<Aggregates>& result, bool& isDone) {
     RETURN_IF_FAILED(pool.Run(1, [&](PoolThread&) { return ChooseMethod(); }));
-    while (!isTooMuch && lines.size() < result.partitions.size()) lines.emplace_back(seriesKeys);
+    while (!isTooMuch && seriesOfPartitions.size() < result.partitions.size())
+      seriesOfPartitions.emplace_back(seriesKeys);
     while (next < chunks.size() && !isTooMuch) {
       RETURN_IF_FAILED(ReadChunks());
-      RETURN_IF_FAILED(RunJobs(pool, lines.size(), waiting / kWorthAThread, [&](std::size_t i) {
+      RETURN_IF_FAILED(RunJobs(pool, seriesOfPartitions.size(), waiting / kWorthAThread, [&](std::size_t i) {
         for (std::optional<Chunk>& chunk : found) {
           if (chunk && !isTooMuch) MergeInto(result.partitions[i].parts, i, *chunk);
         }
@@ -68,63 +70,70 @@ class StepPass {
   static constexpr std::size_t kMostWaiting = std::size_t{64} << 20;  // bytes
   static constexpr std::size_t kWorthAThread = std::size_t{64} << 10;
 
+  // The aggregate states or the buffered rows of a row chunk.
   struct Chunk {
     ThreadSeries* thread;
     Aggregates parts;                  // of all steps of a series, then of the next one
     std::vector<BufferedRows> kept{};  // by partition, if rows are buffered
-    std::size_t lineCount = 0;         // with states
+    std::size_t seriesCount = 0;       // series that have states
   };
+  // Precedes the values of a buffered row.
   struct BufferedStep {
-    std::uint32_t line, step;
+    std::uint32_t series, step;
   };
 
+  // Adds batches of rows to a Chunk.
   struct ChunkAccumulator {
     StepPass& pass;
     Chunk& chunk;
 
     void Add(const SelectedRows& rows) {
       ThreadSeries& thread = *chunk.thread;
-      std::uint32_t linesOfRows[SelectedRows::kMost];
+      std::uint32_t seriesOfRows[SelectedRows::kMost];
       double times[SelectedRows::kMost];
       std::uint32_t stepsOfRows[SelectedRows::kMost];
-      thread.keys.Find(rows, linesOfRows);
+      thread.keys.Find(rows, seriesOfRows);
       const std::size_t count = thread.keys.Size();
       if (pass.IsTooMuch(count)) return;
       if (thread.partitionOf.size() < count) thread.Grow();
       rows.Gather(pass.time.place, times);
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        const double step = linesOfRows[i] == kNoGroup ? kMissing : thread.stepOf(times[i]);
+        const double step = seriesOfRows[i] == kNoGroup ? kMissing : thread.stepOf(times[i]);
         if (step < 0 || step >= static_cast<double>(pass.steps)) return void(pass.isTooMuch = true);
         stepsOfRows[i] = IsMissing(step) ? kNoStep : static_cast<std::uint32_t>(step);
         if (stepsOfRows[i] == kNoStep) continue;
-        std::uint16_t& partition = thread.partitionOf[linesOfRows[i]];
+        std::uint16_t& partition = thread.partitionOf[seriesOfRows[i]];
         if (partition == kNoPartition) {
-          partition = static_cast<std::uint16_t>(thread.keys.PartitionOf(linesOfRows[i], pass.lines.size()));
+          partition = static_cast<std::uint16_t>(
+              thread.keys.PartitionOf(seriesOfRows[i], pass.seriesOfPartitions.size()));
         }
       }
-      pass.keepsRows ? Keep(rows, linesOfRows, stepsOfRows) : AddUp(rows, linesOfRows, stepsOfRows, count);
+      pass.buffersRows ? Buffer(rows, seriesOfRows, stepsOfRows)
+                       : AddUp(rows, seriesOfRows, stepsOfRows, count);
     }
 
    private:
-    void AddUp(const SelectedRows& rows, std::uint32_t* linesOfRows, const std::uint32_t* stepsOfRows,
+    void AddUp(const SelectedRows& rows, std::uint32_t* seriesOfRows, const std::uint32_t* stepsOfRows,
                std::size_t count) {
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        linesOfRows[i] = stepsOfRows[i] == kNoStep ? kNoGroup : pass.PlaceOf(linesOfRows[i], stepsOfRows[i]);
+        seriesOfRows[i] =
+            stepsOfRows[i] == kNoStep ? kNoGroup : pass.PlaceOf(seriesOfRows[i], stepsOfRows[i]);
       }
-      chunk.lineCount = count;
+      chunk.seriesCount = count;
       chunk.parts.Grow(count * pass.steps);
-      chunk.parts.Add(rows, linesOfRows);
+      chunk.parts.Add(rows, seriesOfRows);
     }
 
-    void Keep(const SelectedRows& rows, const std::uint32_t* linesOfRows, const std::uint32_t* stepsOfRows) {
+    void Buffer(const SelectedRows& rows, const std::uint32_t* seriesOfRows,
+                const std::uint32_t* stepsOfRows) {
       const std::size_t stride = pass.Stride();
       std::vector<char>& dropped = chunk.thread->dropped;
       dropped.resize(stride);
       const std::uint16_t* const partitionOf = chunk.thread->partitionOf.data();
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        const BufferedStep step{linesOfRows[i], stepsOfRows[i]};
-        places[i] = step.step == kNoStep ? dropped.data() : chunk.kept[partitionOf[step.line]].Add(stride);
+        const BufferedStep step{seriesOfRows[i], stepsOfRows[i]};
+        places[i] = step.step == kNoStep ? dropped.data() : chunk.kept[partitionOf[step.series]].Add(stride);
         std::memcpy(places[i], &step, sizeof step);
         places[i] += sizeof step;
       }
@@ -132,8 +141,8 @@ class StepPass {
     }
   };
 
-  std::uint32_t PlaceOf(std::uint32_t line, std::uint32_t step) const {
-    return static_cast<std::uint32_t>(line * steps + step);
+  std::uint32_t PlaceOf(std::uint32_t series, std::uint32_t step) const {
+    return static_cast<std::uint32_t>(series * steps + step);
   }
   std::size_t Stride() const { return sizeof(BufferedStep) + (fresh.BufferedLength() + 7) / 8 * 8; }
 
@@ -146,7 +155,7 @@ class StepPass {
 
   // Estimates the number of series from sample rows of the whole table.
   Status ChooseMethod() {
-    constexpr std::size_t kSamples = 16, kMany = 2048;  // lines in these
+    constexpr std::size_t kSamples = 16, kMany = 2048;  // series in these
     // Minimum number of rows per step for direct aggregation: each list of values takes memory of its own.
     const std::size_t worthAdding = fresh.StoresValues() ? 256 : 8;
     constexpr std::size_t kFew = 1024, kMost = std::size_t{1} << 31;
@@ -159,15 +168,15 @@ class StepPass {
     GroupKeys keys(seriesKeys);
     for (std::size_t i = 0; i < kSamples; ++i) {
       const RowChunk& chunk = chunks[i * chunks.size() / kSamples];
-      keepsRows = !seriesKeys.empty() && !chunk.empty() && chunk.front().place->block->compressed;
-      if (chunk.empty() || keepsRows) break;
+      buffersRows = !seriesKeys.empty() && !chunk.empty() && chunk.front().place->block->compressed;
+      if (chunk.empty() || buffersRows) break;
       RETURN_IF_FAILED(reader.Open(chunk.front()));
       std::uint32_t numbers[SelectedRows::kMost];
       if (const SelectedRows* const rows = reader.Next()) keys.Find(*rows, numbers);
     }
     const std::size_t count = std::max<std::size_t>(keys.Size(), 1);
-    keepsRows |= count >= kMany || count * steps * worthAdding > rowsOfChunk;
-    if (!keepsRows) mostSteps = rowsOfChunk;
+    buffersRows |= count >= kMany || count * steps * worthAdding > rowsOfChunk;
+    if (!buffersRows) mostSteps = rowsOfChunk;
     return {};
   }
 
@@ -188,10 +197,11 @@ class StepPass {
     ThreadSeries& mine = threads.Of(thread, seriesKeys, *time.axis);
     for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < end;) {
       Chunk chunk{&mine, fresh.Fresh()};
-      if (keepsRows) chunk.kept = BufferedRows::CreateMany(lines.size(), rowsOfChunk, Stride());
-      ChunkAccumulator inWork{*this, chunk};
-      RETURN_IF_FAILED(AddRows(thread, reader, chunks[i], inWork));
-      std::size_t bytes = chunk.lineCount * steps * fresh.BytesPerGroup();
+      if (buffersRows)
+        chunk.kept = BufferedRows::CreateMany(seriesOfPartitions.size(), rowsOfChunk, Stride());
+      ChunkAccumulator accumulator{*this, chunk};
+      RETURN_IF_FAILED(AddRows(thread, reader, chunks[i], accumulator));
+      std::size_t bytes = chunk.seriesCount * steps * fresh.BytesPerGroup();
       for (const BufferedRows& rows : chunk.kept) bytes += rows.Bytes();
       waiting += bytes;
       found[i - first].emplace(std::move(chunk));
@@ -200,27 +210,28 @@ class StepPass {
   }
 
   // Returns the number of a series in its partition. Different threads may do so for different partitions.
-  std::uint32_t LineIn(GroupKeys& partition, ThreadSeries& thread, std::uint32_t line) {
-    std::uint32_t& number = thread.numbers[line];
+  std::uint32_t SeriesNumberIn(GroupKeys& partition, ThreadSeries& thread, std::uint32_t series) {
+    std::uint32_t& number = thread.numbers[series];
     if (number != kNoGroup) return number;
     const std::size_t before = partition.Size();
-    number = partition.Take(thread.keys, line);
-    if (partition.Size() > before) (void)IsTooMuch(++lineCount);
+    number = partition.Take(thread.keys, series);
+    if (partition.Size() > before) (void)IsTooMuch(++seriesCount);
     return number;
   }
 
   void MergeInto(Aggregates& parts, std::size_t partition, Chunk& chunk) {
-    GroupKeys& keys = lines[partition];
+    GroupKeys& keys = seriesOfPartitions[partition];
     ThreadSeries& thread = *chunk.thread;
-    if (keepsRows) {
+    if (buffersRows) {
       return std::exchange(chunk.kept[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
         AddBuffered(parts, keys, thread, rows, bytes);
       });
     }
     Effort effort;
-    for (std::uint32_t line = 0; line < chunk.lineCount; ++line) {
-      if (thread.partitionOf[line] != partition) continue;
-      const std::uint32_t mine = PlaceOf(LineIn(keys, thread, line), 0), theirs = PlaceOf(line, 0);
+    for (std::uint32_t series = 0; series < chunk.seriesCount; ++series) {
+      if (thread.partitionOf[series] != partition) continue;
+      const std::uint32_t mine = PlaceOf(SeriesNumberIn(keys, thread, series), 0),
+                          theirs = PlaceOf(series, 0);
       if (isTooMuch) return;
       parts.Grow(keys.Size() * steps);
       for (std::uint32_t i = 0; i < steps; ++i) {
@@ -239,7 +250,7 @@ class StepPass {
       BufferedStep step{};
       for (std::size_t i = 0; i < many; ++i) {
         std::memcpy(&step, row + i * stride, sizeof step);
-        places[i] = PlaceOf(LineIn(keys, thread, step.line), step.step);
+        places[i] = PlaceOf(SeriesNumberIn(keys, thread, step.series), step.step);
       }
       if (isTooMuch) return;
       parts.Grow(keys.Size() * steps);
@@ -251,24 +262,26 @@ class StepPass {
   // Groups of a partition are numbered like the steps of its series.
   Status NameGroups(Groups<Aggregates>& result) {
     constexpr std::size_t kWorthNaming = 1024;  // steps
-    return RunJobs(pool, lines.size(), lineCount * steps / kWorthNaming, [&](std::size_t partition) {
-      const GroupKeys& keys = lines[partition];
-      auto& [groups, parts] = result.partitions[partition];
-      Effort effort;
-      for (std::uint32_t line = 0; line < keys.Size(); ++line) {
-        std::vector<std::byte> key;
-        keys.Save(line, key);
-        for (int i = 0; i < 2; ++i) Append(key, 0.0);  // the first step as a level and as its value
-        std::span<const std::byte> rest = key;
-        const std::uint32_t first = groups.Load(rest);
-        for (std::uint32_t step = 1; step < steps; ++step) {
-          effort.Spend(20);
-          (void)groups.AtStep(first, step);
-        }
-      }
-      parts.Grow(groups.Size());
-      return Status();
-    });
+    return RunJobs(pool, seriesOfPartitions.size(), seriesCount * steps / kWorthNaming,
+                   [&](std::size_t partition) {
+                     const GroupKeys& keys = seriesOfPartitions[partition];
+                     auto& [groups, parts] = result.partitions[partition];
+                     Effort effort;
+                     for (std::uint32_t series = 0; series < keys.Size(); ++series) {
+                       std::vector<std::byte> key;
+                       keys.Save(series, key);
+                       for (int i = 0; i < 2; ++i)
+                         Append(key, 0.0);  // the first step as a level and as its value
+                       std::span<const std::byte> rest = key;
+                       const std::uint32_t first = groups.Load(rest);
+                       for (std::uint32_t step = 1; step < steps; ++step) {
+                         effort.Spend(20);
+                         (void)groups.AtStep(first, step);
+                       }
+                     }
+                     parts.Grow(groups.Size());
+                     return Status();
+                   });
   }
 
   ThreadPool& pool;
@@ -281,12 +294,12 @@ class StepPass {
   PerThread<RowReader> readers;
   PerThread<ThreadSeries> threads;
   std::size_t rowsOfChunk = 0, mostSteps = 0;
-  bool keepsRows = false;
-  std::vector<GroupKeys> lines;  // by partition
+  bool buffersRows = false;
+  std::vector<GroupKeys> seriesOfPartitions;  // the keys of the series, by partition
   std::vector<std::optional<Chunk>> found;
-  std::atomic<std::size_t> next = 0;       // chunk
-  std::atomic<std::size_t> waiting = 0;    // bytes
-  std::atomic<std::size_t> lineCount = 0;  // in all partitions
+  std::atomic<std::size_t> next = 0;         // chunk
+  std::atomic<std::size_t> waiting = 0;      // bytes
+  std::atomic<std::size_t> seriesCount = 0;  // in all partitions
   std::atomic<bool> isTooMuch = false;
 };
 

@@ -14,7 +14,8 @@
 
 namespace zolt {
 
-// Aggregate states that are already final and are only moved between partitions and processes.
+// Finished statistics of groups, as rows of numbers and texts: aggregate states that are already final and
+// are only moved between partitions and processes.
 class Cells {
  public:
   Cells(std::size_t numbersPerRow, std::size_t textsPerRow)
@@ -101,6 +102,7 @@ class Cells {
 
  private:
   static constexpr std::uint32_t kNone = std::numeric_limits<std::uint32_t>::max();
+  // The linked list of a group's rows.
   struct Ends {
     std::uint32_t first = kNone, last = kNone;
   };

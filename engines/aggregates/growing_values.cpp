@@ -43,8 +43,8 @@ double OrderedValues::Add(double value, double count) {
 }
 
 double OrderedValues::At(double place) const {
-  constexpr std::size_t kAtOnce =
-      16;  // blocks: processors sum a fixed number of counts with vector instructions
+  // Processors sum a fixed number of counts with vector instructions.
+  constexpr std::size_t kAtOnce = 16;  // blocks
   std::size_t i = 0;
   for (; i + kAtOnce <= counts.size(); i += kAtOnce) {
     const double* const some = &counts[i];

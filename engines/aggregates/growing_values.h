@@ -30,8 +30,8 @@ class OrderedValues {
   double all = 0, different = 0;
 };
 
-// Computes the same statistics as ValueList. A list is scanned as a whole until that has cost as much as
-// sorting it.
+// The values of a window that only grows. Computes the same statistics as ValueList. The list is scanned as a
+// whole until that has cost as much as sorting it.
 class GrowingValues {
  public:
   // Moves the values of `list` here. Returns false while it is faster to query the list itself.

@@ -32,8 +32,8 @@ struct MomentSums {
   double Kurtosis() const;
 
  private:
-  static constexpr double kMostDeviation =
-      0x1p200;  // many fourth powers of it can be summed without overflow
+  // Many fourth powers of it can be summed without overflow.
+  static constexpr double kMostDeviation = 0x1p200;
 
   double Widen(double value);
   void ScaleBy(double smaller);
@@ -42,6 +42,7 @@ struct MomentSums {
   double Mean() const { return shift + first / n / scale; }
   // The same sums around the exact mean.
   MomentSums Centred() const;
+  // Whether the values differ by more than rounding errors.
   bool AreSpread() const;
 };
 

@@ -11,7 +11,7 @@ namespace zolt {
 namespace {
 
 // Number of occurrences of each value, as aggregate states.
-class Times {
+class OccurrenceCounts {
  public:
   static constexpr bool kTakesAnyOrder = true;
 
@@ -20,7 +20,7 @@ class Times {
     ReserveMemory(times, values);
     times.resize(values);
   }
-  Times Fresh() const { return {}; }
+  OccurrenceCounts Fresh() const { return {}; }
   void Add(const SelectedRows& rows, const std::uint32_t* values) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (values[i] != kNoGroup) ++times[values[i]];
@@ -31,7 +31,7 @@ class Times {
   void AddBuffered(const char*, std::size_t, std::span<const std::uint32_t> values) {
     for (const std::uint32_t value : values) ++times[value];
   }
-  void Merge(std::uint32_t mine, const Times& other, std::uint32_t theirs) {
+  void Merge(std::uint32_t mine, const OccurrenceCounts& other, std::uint32_t theirs) {
     times[mine] += other.times[theirs];
   }
   void Save(std::uint32_t value, std::vector<std::byte>& bytes) const { Append(bytes, times[value]); }
@@ -47,7 +47,8 @@ class Times {
   AreaVector<double> times;
 };
 
-MostFrequent FindIn(const GroupedStates<Times>& values, bool areTexts) {
+// Finds the mode among the values of a partition.
+MostFrequent FindIn(const GroupedStates<OccurrenceCounts>& values, bool areTexts) {
   const auto& [keys, times] = values;
   MostFrequent best;
   Effort effort;
@@ -89,8 +90,8 @@ Status MostFrequent::Merge(std::span<const std::byte> bytes) {
 Status FindMostFrequent(RequestContext& ccx, const FormattedColumn& column, MostFrequent& found) {
   GroupBy byValue;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return byValue.AddValues(ccx, ccx.visible, column); }));
-  Groups<Times> values;
-  RETURN_IF_FAILED(ScanGroups(ccx, ccx.visible, byValue, Times(), values, GroupsAt::Owners));
+  Groups<OccurrenceCounts> values;
+  RETURN_IF_FAILED(ScanGroups(ccx, ccx.visible, byValue, OccurrenceCounts(), values, GroupsAt::Owners));
   const bool areTexts = !byValue.keys[0].byValue || byValue.keys[0].place.isText;
   constexpr std::size_t kWorthAThread = 4096;
   std::vector<MostFrequent> ofPartitions(values.partitions.size());

@@ -10,7 +10,8 @@
 
 namespace zolt {
 
-// Of equally frequent values the smaller one is the mode. Formatted numbers are compared as texts.
+// The mode of a column. Of equally frequent values the smaller one is the mode. Formatted numbers are
+// compared as texts.
 struct MostFrequent {
   double values = 0;  // number of distinct values, without missing ones
   double times = 0;

@@ -17,6 +17,7 @@ class NumberChain {
  public:
   // Whether the next number fits without Extend.
   bool HasRoom() const { return next != end; }
+  // Makes space for more numbers: as many as there are, or `coming` if that is more.
   void Extend(ListArena& room, std::size_t coming) {
     constexpr std::size_t kFewest = 5, kMost = 1000;
     const std::size_t size = Size();
@@ -27,7 +28,7 @@ class NumberChain {
       (last ? last->after : first) = link;
     }
     link->before = size;
-    GoOnAt(link);
+    ContinueAt(link);
   }
   void Add(double number) { *next++ = number; }
   // Adds as many as fit. Returns the rest.
@@ -66,7 +67,7 @@ class NumberChain {
   }
   // Keeps the memory for new numbers.
   void Clear() {
-    if (first) GoOnAt(first);
+    if (first) ContinueAt(first);
   }
 
  private:
@@ -78,14 +79,14 @@ class NumberChain {
     double* Numbers() { return reinterpret_cast<double*>(this + 1); }
   };
 
-  void GoOnAt(Link* link) {
+  void ContinueAt(Link* link) {
     last = link;
     next = link->Numbers();
     end = next + link->room;
   }
 
   Link* first = nullptr;
-  Link* last = nullptr;  // the last one with numbers
+  Link* last = nullptr;  // the last link with numbers
   double* next = nullptr;
   double* end = nullptr;
 };

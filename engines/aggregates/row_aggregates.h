@@ -13,6 +13,7 @@ namespace zolt {
 
 class RowAggregates {
  public:
+  // A row with its own state.
   struct Row {
     double place;         // on the axis
     std::int64_t number;  // row number in the whole table

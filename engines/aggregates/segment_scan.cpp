@@ -45,31 +45,31 @@ Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<S
   return {};
 }
 
-// Returns the first steps of `parts` segments with about equal numbers of rows, then `end`.
-std::vector<double> EdgesOfParts(std::vector<StepSample> samples, std::size_t parts, double end) {
+// Returns the first steps of `segments` segments with about equal numbers of rows, then `end`.
+std::vector<double> EdgesOfSegments(std::vector<StepSample> samples, std::size_t segments, double end) {
   std::ranges::stable_sort(samples, {}, &StepSample::step);
   const double all = RowsOf(samples);
   double before = 0;
   std::vector<double> edges{0};
   for (const auto& [step, rows] : samples) {
-    while (edges.size() < parts &&
-           before * static_cast<double>(parts) >= all * static_cast<double>(edges.size())) {
+    while (edges.size() < segments &&
+           before * static_cast<double>(segments) >= all * static_cast<double>(edges.size())) {
       edges.push_back(std::clamp(step, 0.0, end - 1));
     }
     before += rows;
   }
-  edges.resize(parts, end - 1);
+  edges.resize(segments, end - 1);
   edges.push_back(end);
   return edges;
 }
 
 // Threads read one row chunk after another. If a chunk has many rows for each step, they aggregate these
-// first; otherwise they buffer the rows. After some chunks everything is sent to its segment, in whichever
-// process, and always in the same order, so the result doesn't depend on the number of threads.
+// first; otherwise they buffer the rows. After some chunks everything is sent to the processes that own the
+// segments, always in the same order, so the result doesn't depend on the number of threads.
 class SegmentScan {
  public:
-  SegmentScan(RequestContext& request, const SeriesQuery& itsQuery, SeriesSegments& itsLine)
-      : ccx(request), query(itsQuery), line(itsLine) {}
+  SegmentScan(RequestContext& request, const SeriesQuery& itsQuery, SeriesSegments& itsSeries)
+      : ccx(request), query(itsQuery), series(itsSeries) {}
 
   Status Run() {
     std::vector<StepSample> samples;
@@ -78,66 +78,68 @@ class SegmentScan {
       return pool.Run(1, [&](PoolThread&) { return SampleSteps(source, time, samples); });
     };
     RETURN_IF_FAILED(Agreed(ccx, sample));
-    line.owners = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
+    series.owners = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
     const auto rows = static_cast<std::size_t>(grid.Sum(source.file ? source.file->LocalRows() : 0));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      ChooseChunks(rows / line.owners);
+      ChooseChunks(rows / series.owners);
       // If all steps take the same work, only the total number of rows matters.
       if (AreStepsAlike()) samples = {{0, RowsOf(samples)}};
       return Status();
     }));
     const std::vector<std::vector<StepSample>> ofAll = GatherLists(grid, samples);
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseParts(ofAll), Status(); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseSegments(ofAll), Status(); }));
     for (std::span<const RowChunk> rest = chunks; !rest.empty();) {
       const auto some = rest.first(std::min(ofRound, rest.size()));
       rest = rest.subspan(some.size());
       RETURN_IF_FAILED(Agreed(ccx, [&] { return RunRound(some); }));
-      if (line.owners > 1) RETURN_IF_FAILED(mail.Exchange(grid, line.Count()));
+      if (series.owners > 1) RETURN_IF_FAILED(mail.Exchange(grid, series.Count()));
     }
     return Agreed(ccx, [&] {
-      RETURN_IF_FAILED(AddMail());
+      RETURN_IF_FAILED(AddReceived());
       found.clear();
-      return ForParts(
-          [&](std::size_t i) { return line.IsMine(i) ? line.parts[i].Finish() : void(), Status(); });
+      return ForSegments(
+          [&](std::size_t i) { return series.IsMine(i) ? series.segments[i].Finish() : void(), Status(); });
     });
   }
 
  private:
+  // What a row chunk contributes to the segments: buffered rows or aggregate states.
   struct Chunk {
-    std::vector<BufferedRows> kept;     // by segment
-    std::optional<SeriesSegment> sums;  // otherwise
+    std::vector<BufferedRows> kept;     // by segment; empty if rows are aggregated
+    std::optional<SeriesSegment> sums;  // aggregate states of the chunk's steps, if rows are aggregated
   };
 
+  // Adds batches of rows to a Chunk.
   struct ChunkAccumulator {
     const SegmentScan& pass;
     StepFinder& stepOf;
     Chunk& chunk;
-    std::vector<char> dropped =
-        std::vector<char>(pass.stride);  // buffer for rows without a step, which are dropped
+    // Buffer for rows without a step, which are dropped.
+    std::vector<char> dropped = std::vector<char>(pass.stride);
 
     void Add(const SelectedRows& rows) {
       double room[SelectedRows::kMost];
-      RowTime marks[SelectedRows::kMost];
+      RowTime rowTimes[SelectedRows::kMost];
       const std::span<const double> times = rows.Numbers(pass.time.place, room);
-      for (std::size_t i = 0; i < times.size(); ++i) marks[i].step = stepOf(times[i]);
+      for (std::size_t i = 0; i < times.size(); ++i) rowTimes[i].step = stepOf(times[i]);
       for (std::size_t i = 0; pass.query.ofEachRow && i < times.size(); ++i) {
-        if (IsMissing(marks[i].step)) continue;
-        marks[i].place = pass.time.axis->PlaceOf(times[i]);
-        marks[i].number = rows.GlobalRowNumber(i);
+        if (IsMissing(rowTimes[i].step)) continue;
+        rowTimes[i].place = pass.time.axis->PlaceOf(times[i]);
+        rowTimes[i].number = rows.GlobalRowNumber(i);
       }
-      chunk.sums ? chunk.sums->Add(rows, marks) : Keep(rows, marks);
+      chunk.sums ? chunk.sums->Add(rows, rowTimes) : Buffer(rows, rowTimes);
     }
 
-    void Keep(const SelectedRows& rows, const RowTime* marks) {
-      std::uint32_t parts[SelectedRows::kMost];
-      pass.FindParts(marks, {parts, rows.Size()});
+    void Buffer(const SelectedRows& rows, const RowTime* rowTimes) {
+      std::uint32_t segments[SelectedRows::kMost];
+      pass.FindSegments(rowTimes, {segments, rows.Size()});
       char* places[SelectedRows::kMost];
       const std::size_t length = pass.stride;
       const bool ofEachRow = pass.query.ofEachRow;
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        char* const row = IsMissing(marks[i].step) ? dropped.data() : chunk.kept[parts[i]].Add(length);
-        ofEachRow ? std::memcpy(row, &marks[i], sizeof marks[i])
-                  : std::memcpy(row, &marks[i].step, sizeof(double));
+        char* const row = IsMissing(rowTimes[i].step) ? dropped.data() : chunk.kept[segments[i]].Add(length);
+        ofEachRow ? std::memcpy(row, &rowTimes[i], sizeof rowTimes[i])
+                  : std::memcpy(row, &rowTimes[i].step, sizeof(double));
         places[i] = row + RowTime::Length(ofEachRow);
       }
       pass.fresh.Keep(rows, places);
@@ -149,8 +151,8 @@ class SegmentScan {
 
   // Depends on the average number of rows per process, so that all processes choose alike.
   void ChooseChunks(std::size_t rows) {
-    constexpr std::size_t kUsual = 64, kFew = 16;                                          // chunks
-    constexpr std::size_t kLeastRows = 1 << 12, kKeptRows = 1 << 15, kMostRows = 1 << 18;  // per chunk
+    constexpr std::size_t kUsual = 64, kFew = 16;                                              // chunks
+    constexpr std::size_t kLeastRows = 1 << 12, kBufferedRows = 1 << 15, kMostRows = 1 << 18;  // per chunk
     // Minimum number of rows per step for direct aggregation: each list of values takes memory of its own.
     const double enough = steps * (fresh.StoresValues() ? 256 : 8);
     const auto countFor = [&](std::size_t most, std::size_t mostRows) {
@@ -162,52 +164,52 @@ class SegmentScan {
     std::size_t count = countFor(kUsual, kMostRows);
     if (!addsUp(count) && addsUp(countFor(kFew, kMostRows))) count = countFor(kFew, kMostRows);
     hasFewSteps = addsUp(count);
-    keepsRows = !hasFewSteps && fresh.MayBufferRows();
-    if (keepsRows) count = countFor(kUsual, kKeptRows);
+    buffersRows = !hasFewSteps && fresh.MayBufferRows();
+    if (buffersRows) count = countFor(kUsual, kBufferedRows);
     chunks = DivideRowsEvenly(source, count);
     rowsOfChunk = rows / count;
 
     // Data for other processes is copied several times, so it must fit into a cache.
-    const std::size_t mostWaiting = std::size_t{line.owners > 1 ? 4u : 64u} << 20;  // bytes
+    const std::size_t mostWaiting = std::size_t{series.owners > 1 ? 4u : 64u} << 20;  // bytes
     const std::size_t ofSteps = (hasFewSteps ? static_cast<std::size_t>(steps) : rowsOfChunk) *
                                 (fresh.BytesPerGroup() + sizeof(WindowItem));
     const std::size_t ofValues = fresh.StoresValues() ? rowsOfChunk * sizeof(double) : 0;
-    atOnce = mostWaiting / (1 + (keepsRows ? rowsOfChunk * stride : ofSteps + ofValues)) + 1;
+    atOnce = mostWaiting / (1 + (buffersRows ? rowsOfChunk * stride : ofSteps + ofValues)) + 1;
     ofRound = atOnce;
     // Sums of few steps take no more memory for more chunks, so they are sent once.
     if (HasFewSums()) ofRound = count, atOnce = std::min(atOnce, pool.Size() * pool.Size());
     threads = rows / kLeastRows + 1;
   }
 
-  void ChooseParts(std::span<const std::vector<StepSample>> ofAll) {
+  void ChooseSegments(std::span<const std::vector<StepSample>> ofAll) {
     constexpr double kFew = 1024, kMost = 1 << 30;  // steps
     std::vector<StepSample> samples;
     for (const std::vector<StepSample>& some : ofAll) samples.insert(samples.end(), some.begin(), some.end());
     const double rows = RowsOf(samples);
     if (AreStepsAlike()) samples.clear();
     WeighSteps(samples);
-    const std::size_t count = CountParts();
-    line.edges = EdgesOfParts(std::move(samples), count, steps);
-    line.each = count / line.owners;
-    line.rank = static_cast<std::size_t>(grid.Rank());
-    searched.assign(line.edges.begin(), line.edges.end() - 1);
+    const std::size_t count = CountSegments();
+    series.edges = EdgesOfSegments(std::move(samples), count, steps);
+    series.each = count / series.owners;
+    series.rank = static_cast<std::size_t>(grid.Rank());
+    searched.assign(series.edges.begin(), series.edges.end() - 1);
     searched.resize(std::bit_ceil(count), HUGE_VAL);
     // The steps of a segment are an array unless most of them would have no rows.
     const double most = std::min(2 * rows / static_cast<double>(count) + kFew, kMost);
     for (std::size_t i = 0; i < count; ++i) {
-      SeriesSegment& part = line.parts.emplace_back(fresh, query.ofEachRow);
-      const double width = line.edges[i + 1] - line.edges[i], expected = width <= most ? width : 0;
-      if (HasFewSums() && line.owners > 1)
-        remoteSums.emplace_back(fresh, false).ExpectSteps(line.edges[i], expected);
-      if (!line.IsMine(i)) continue;
-      part.ExpectSteps(line.edges[i], expected);
-      part.ExpectRows(rows / static_cast<double>(count));
+      SeriesSegment& segment = series.segments.emplace_back(fresh, query.ofEachRow);
+      const double width = series.edges[i + 1] - series.edges[i], expected = width <= most ? width : 0;
+      if (HasFewSums() && series.owners > 1)
+        remoteSums.emplace_back(fresh, false).ExpectSteps(series.edges[i], expected);
+      if (!series.IsMine(i)) continue;
+      segment.ExpectSteps(series.edges[i], expected);
+      segment.ExpectRows(rows / static_cast<double>(count));
     }
   }
 
   // If one window contains all steps, each segment needs all values of those before it, so fewer segments are
   // less work.
-  std::size_t CountParts() const {
+  std::size_t CountSegments() const {
     constexpr std::size_t kForFewest = 64;
     const bool isOneWindow =
         query.window.kind == WindowRule::ToDate && IsInWindow(*time.axis, query.window, 0, steps - 1);
@@ -221,7 +223,7 @@ class SegmentScan {
     const double places = std::min(steps, kMostPlaces),
                  length = static_cast<double>(time.axis->WindowLength());
     const bool isLong =
-        query.window.kind == WindowRule::Moving && length * static_cast<double>(line.owners) > steps / 2;
+        query.window.kind == WindowRule::Moving && length * static_cast<double>(series.owners) > steps / 2;
     for (double i = 0; i < places; ++i) {
       const double step = std::floor(i / places * steps);
       const double all = steps * (kRowsForStep + (isLong && step >= length ? kRowsForReached : 0));
@@ -230,26 +232,26 @@ class SegmentScan {
   }
 
   // Binary searches for all rows in lockstep, so that none waits for the one before.
-  void FindParts(const RowTime* marks, std::span<std::uint32_t> parts) const {
+  void FindSegments(const RowTime* rowTimes, std::span<std::uint32_t> segments) const {
     const double* const edges = searched.data();
-    std::ranges::fill(parts, 0);
+    std::ranges::fill(segments, 0);
     for (auto half = static_cast<std::uint32_t>(searched.size() / 2); half > 0; half /= 2) {
-      for (std::size_t i = 0; i < parts.size(); ++i) {
-        parts[i] += half & -std::uint32_t{edges[parts[i] + half] <= marks[i].step};
+      for (std::size_t i = 0; i < segments.size(); ++i) {
+        segments[i] += half & -std::uint32_t{edges[segments[i] + half] <= rowTimes[i].step};
       }
     }
   }
 
   template <typename Job>
-  Status ForParts(Job job) {
-    return RunJobs(pool, line.Count(), threads, job);
+  Status ForSegments(Job job) {
+    return RunJobs(pool, series.Count(), threads, job);
   }
 
   // Reads the chunks between two exchanges.
   Status RunRound(std::span<const RowChunk> shares) {
-    RETURN_IF_FAILED(AddMail());
+    RETURN_IF_FAILED(AddReceived());
     mail.out.resize(static_cast<std::size_t>(grid.Size()));
-    std::vector<std::vector<std::byte>> messages(line.Count());
+    std::vector<std::vector<std::byte>> messages(series.Count());
     for (std::size_t first = 0; source.file && first < shares.size(); first += atOnce) {
       RETURN_IF_FAILED(
           ReadAndDistribute(shares.subspan(first, std::min(atOnce, shares.size() - first)), messages));
@@ -259,9 +261,9 @@ class SegmentScan {
         remoteSums[i].Finish();
         remoteSums[i].Save(remoteSums[i].Items(), messages[i]);
       }
-      if (!messages[i].empty()) mail.out[i / line.each].push_back({i, std::move(messages[i])});
-      if (!keepsRows || line.IsMine(i)) continue;
-      for (const Chunk& chunk : found) mail.Lend(i / line.each, i, chunk.kept[i]);
+      if (!messages[i].empty()) mail.out[i / series.each].push_back({i, std::move(messages[i])});
+      if (!buffersRows || series.IsMine(i)) continue;
+      for (const Chunk& chunk : found) mail.Lend(i / series.each, i, chunk.kept[i]);
     }
     return {};
   }
@@ -275,12 +277,12 @@ class SegmentScan {
       return {};
     };
     RETURN_IF_FAILED(pool.Run(std::min(shares.size(), pool.Size()), read));
-    return ForParts([&](std::size_t i) { return AddToSegment(i, messages[i]), Status(); });
+    return ForSegments([&](std::size_t i) { return AddToSegment(i, messages[i]), Status(); });
   }
 
   Status Read(PoolThread& thread, const RowChunk& share, Chunk& chunk) {
-    if (keepsRows) {
-      chunk.kept = BufferedRows::CreateMany(line.Count(), RowsIn(share), stride);
+    if (buffersRows) {
+      chunk.kept = BufferedRows::CreateMany(series.Count(), RowsIn(share), stride);
     } else {
       chunk.sums.emplace(fresh, query.ofEachRow);
     }
@@ -288,18 +290,18 @@ class SegmentScan {
       chunk.sums->ExpectSteps(0, steps);
       chunk.sums->parts.Expect(rowsOfChunk / static_cast<std::size_t>(steps) * 3 / 4);
     }
-    ChunkAccumulator inWork{*this, finders.Of(thread, *time.axis), chunk};
-    RETURN_IF_FAILED(AddRows(thread, readers.Of(thread, source), share, inWork));
+    ChunkAccumulator accumulator{*this, finders.Of(thread, *time.axis), chunk};
+    RETURN_IF_FAILED(AddRows(thread, readers.Of(thread, source), share, accumulator));
     if (chunk.sums) chunk.sums->Finish();
     return {};
   }
 
   // Adds what the chunks have for segment i to it, or writes it to the message for its owner.
   void AddToSegment(std::size_t i, std::vector<std::byte>& message) {
-    SeriesSegment* const part = line.IsMine(i)       ? &line.parts[i]
-                                : remoteSums.empty() ? nullptr
-                                                     : &remoteSums[i];
-    if (!part && !keepsRows) {
+    SeriesSegment* const segment = series.IsMine(i)     ? &series.segments[i]
+                                   : remoteSums.empty() ? nullptr
+                                                        : &remoteSums[i];
+    if (!segment && !buffersRows) {
       std::size_t bytes = 0;
       for (const Chunk& chunk : found) bytes += SeriesSegment::BytesOf(ItemsIn(i, chunk.sums->Items()));
       message.reserve(bytes);
@@ -307,28 +309,29 @@ class SegmentScan {
     for (const auto& [kept, sums] : found) {
       if (sums) {
         const std::span<const WindowItem> items = ItemsIn(i, sums->Items());
-        part ? part->Merge(*sums, items) : sums->Save(items, message);
-      } else if (part) {
+        segment ? segment->Merge(*sums, items) : sums->Save(items, message);
+      } else if (segment) {
         kept[i].ForEach([&](const char* rows, std::size_t bytes) {
-          part->AddBuffered(std::as_bytes(std::span(rows, bytes)));
+          segment->AddBuffered(std::as_bytes(std::span(rows, bytes)));
         });
       }
     }
   }
-  std::span<const WindowItem> ItemsIn(std::size_t part, std::span<const WindowItem> all) const {
+  std::span<const WindowItem> ItemsIn(std::size_t segment, std::span<const WindowItem> all) const {
     const auto at = [&](std::size_t i) {
-      return std::ranges::lower_bound(all, line.edges[i], {}, &WindowItem::step);
+      return std::ranges::lower_bound(all, series.edges[i], {}, &WindowItem::step);
     };
-    return {part == 0 ? all.begin() : at(part), part + 1 == line.Count() ? all.end() : at(part + 1)};
+    return {segment == 0 ? all.begin() : at(segment),
+            segment + 1 == series.Count() ? all.end() : at(segment + 1)};
   }
 
-  Status AddMail() {
+  Status AddReceived() {
     const PartitionExchange come = std::exchange(mail, {});
     if (come.in.empty()) return {};
-    return ForParts([&](std::size_t i) -> Status {
+    return ForSegments([&](std::size_t i) -> Status {
       for (const std::span<const std::byte> message : come.in[i]) {
-        if (keepsRows) line.parts[i].AddBuffered(message);
-        if (!keepsRows) RETURN_IF_FAILED(line.parts[i].Merge(message));
+        if (buffersRows) series.segments[i].AddBuffered(message);
+        if (!buffersRows) RETURN_IF_FAILED(series.segments[i].Merge(message));
       }
       return {};
     });
@@ -336,7 +339,7 @@ class SegmentScan {
 
   RequestContext& ccx;
   const SeriesQuery& query;
-  SeriesSegments& line;
+  SeriesSegments& series;
   Communicator& grid = ccx.Grid();
   ThreadPool& pool = ccx.Threads();
   const KeyColumn& time = query.Time();
@@ -348,7 +351,7 @@ class SegmentScan {
   std::size_t rowsOfChunk = 0;
   std::size_t atOnce = 1, ofRound = 1;  // chunks
   std::size_t threads = 1;              // number of threads that the work justifies
-  bool hasFewSteps = false, keepsRows = false;
+  bool hasFewSteps = false, buffersRows = false;
   std::vector<double> searched;  // first steps of segments, padded with infinity to a power of two
   PerThread<RowReader> readers{pool};
   PerThread<StepFinder> finders{pool};
@@ -359,8 +362,8 @@ class SegmentScan {
 
 }  // namespace
 
-Status ScanSeriesSegments(RequestContext& ccx, const SeriesQuery& query, SeriesSegments& line) {
-  return SegmentScan(ccx, query, line).Run();
+Status ScanSeriesSegments(RequestContext& ccx, const SeriesQuery& query, SeriesSegments& series) {
+  return SegmentScan(ccx, query, series).Run();
 }
 
 }  // namespace zolt

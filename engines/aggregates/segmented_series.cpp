@@ -9,7 +9,7 @@ namespace {
 // Header of a serialised outline. The total follows if there is one.
 struct OutlineHeader {
   double first, last;
-  std::uint32_t part, hasTotal;
+  std::uint32_t segment, hasTotal;
 };
 
 }  // namespace
@@ -25,14 +25,14 @@ SegmentedSeries::SegmentedSeries(RequestContext& request, const SeriesQuery& its
 
 Status SegmentedSeries::Scan() {
   constexpr std::size_t kWorthAThread = 4096;  // items
-  RETURN_IF_FAILED(ScanSeriesSegments(ccx, query, line));
-  for (const SeriesSegment& part : line.parts) threads += part.Items().size();
+  RETURN_IF_FAILED(ScanSeriesSegments(ccx, query, series));
+  for (const SeriesSegment& segment : series.segments) threads += segment.Items().size();
   threads /= kWorthAThread;
   RETURN_IF_FAILED(ShareOutlines());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    stepCounts.resize(line.Count());
-    return RunJobs(ccx.Threads(), line.Count(), threads, [&](std::size_t i) {
-      if (line.IsMine(i)) stepCounts[i] = CountSteps(i);
+    stepCounts.resize(series.Count());
+    return RunJobs(ccx.Threads(), series.Count(), threads, [&](std::size_t i) {
+      if (series.IsMine(i)) stepCounts[i] = CountSteps(i);
       return Status();
     });
   }));
@@ -41,13 +41,13 @@ Status SegmentedSeries::Scan() {
 }
 
 // Omits the total where it would only copy lists of values.
-void SegmentedSeries::SaveOutline(std::size_t part, std::vector<std::byte>& bytes) const {
-  const std::span<const WindowItem> items = line.parts[part].Items();
+void SegmentedSeries::SaveOutline(std::size_t segment, std::vector<std::byte>& bytes) const {
+  const std::span<const WindowItem> items = series.segments[segment].Items();
   if (items.empty()) return;
-  const bool hasTotal = items.size() > 1 && part + 1 < line.Count() && !query.fresh.StoresValues() &&
-                        IsInWindow(axis, query.window, items.front().step, line.edges[part + 1]);
+  const bool hasTotal = items.size() > 1 && segment + 1 < series.Count() && !query.fresh.StoresValues() &&
+                        IsInWindow(axis, query.window, items.front().step, series.edges[segment + 1]);
   Append(bytes,
-         OutlineHeader{items.front().step, items.back().step, static_cast<std::uint32_t>(part), hasTotal});
+         OutlineHeader{items.front().step, items.back().step, static_cast<std::uint32_t>(segment), hasTotal});
   if (!hasTotal) return;
   Aggregates total = query.fresh.Fresh();
   total.Grow(1);
@@ -61,13 +61,13 @@ void SegmentedSeries::SaveOutline(std::size_t part, std::vector<std::byte>& byte
 
 Status SegmentedSeries::TakeOutlines(std::span<const std::byte> bytes) {
   for (OutlineHeader head; !bytes.empty();) {
-    if (!TakeValue(bytes, head) || head.part >= line.Count()) return ZOLT_E_INVALID_OPTION;
-    outlines[head.part] = {head.first, head.last, {}};
+    if (!TakeValue(bytes, head) || head.segment >= series.Count()) return ZOLT_E_INVALID_OPTION;
+    outlines[head.segment] = {head.first, head.last, {}};
     hasRows = true;
     lastStep = std::max(lastStep, head.last);
     if (!head.hasTotal) continue;
-    RETURN_IF_FAILED(totals.Merge(head.part, bytes));
-    outlines[head.part]->total = {head.last, head.part, &totals};
+    RETURN_IF_FAILED(totals.Merge(head.segment, bytes));
+    outlines[head.segment]->total = {head.last, head.segment, &totals};
   }
   return {};
 }
@@ -76,17 +76,17 @@ Status SegmentedSeries::TakeOutlines(std::span<const std::byte> bytes) {
 Status SegmentedSeries::ShareOutlines() {
   std::vector<std::byte> mine;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    std::vector<std::vector<std::byte>> each(line.Count());
-    const Status status = RunJobs(ccx.Threads(), line.Count(), threads,
+    std::vector<std::vector<std::byte>> each(series.Count());
+    const Status status = RunJobs(ccx.Threads(), series.Count(), threads,
                                   [&](std::size_t i) { return SaveOutline(i, each[i]), Status(); });
     for (const std::vector<std::byte>& its : each) mine.insert(mine.end(), its.begin(), its.end());
     return status;
   }));
   const std::vector<std::vector<std::byte>> all = GatherLists(ccx.Grid(), mine);
   return Agreed(ccx, [&]() -> Status {
-    outlines.resize(line.Count());
-    fetched = std::vector<std::optional<SeriesSegment>>(line.Count());
-    totals.Grow(line.Count());
+    outlines.resize(series.Count());
+    fetched = std::vector<std::optional<SeriesSegment>>(series.Count());
+    totals.Grow(series.Count());
     lastStep = static_cast<double>(axis.Last());
     for (const std::vector<std::byte>& some : all) RETURN_IF_FAILED(TakeOutlines(some));
     return {};
@@ -95,7 +95,7 @@ Status SegmentedSeries::ShareOutlines() {
 
 // The reach of segments `begin` to `end`.
 SegmentedSeries::Reach SegmentedSeries::ReachOf(std::size_t begin, std::size_t end) const {
-  return {line.edges[begin], end == line.Count() ? lastStep : line.edges[end] - 1};
+  return {series.edges[begin], end == series.Count() ? lastStep : series.edges[end] - 1};
 }
 
 // Whether `step` is in the window of any later step in `reach`.
@@ -108,26 +108,27 @@ bool SegmentedSeries::Keeps(const Reach& reach, double step) const {
   return IsInWindow(axis, query.window, step, moves ? reach.last : reach.first);
 }
 
-bool SegmentedSeries::IsTotalEnough(const Reach& reach, std::size_t part) const {
-  return outlines[part] && outlines[part]->total && Keeps(reach, outlines[part]->first);
+bool SegmentedSeries::IsTotalEnough(const Reach& reach, std::size_t segment) const {
+  return outlines[segment] && outlines[segment]->total && Keeps(reach, outlines[segment]->first);
 }
 
 // The items of an earlier segment that the windows in `reach` need.
-std::span<const WindowItem> SegmentedSeries::ItemsFor(const Reach& reach, std::size_t part) const {
-  if (!outlines[part] || reach.first > reach.last || !Has(reach, outlines[part]->last)) return {};
-  if (IsTotalEnough(reach, part)) return {&*outlines[part]->total, 1};
-  const std::span<const WindowItem> items = (fetched[part] ? *fetched[part] : line.parts[part]).Items();
+std::span<const WindowItem> SegmentedSeries::ItemsFor(const Reach& reach, std::size_t segment) const {
+  if (!outlines[segment] || reach.first > reach.last || !Has(reach, outlines[segment]->last)) return {};
+  if (IsTotalEnough(reach, segment)) return {&*outlines[segment]->total, 1};
+  const std::span<const WindowItem> items =
+      (fetched[segment] ? *fetched[segment] : series.segments[segment]).Items();
   const auto isTooEarly = [&](const WindowItem& item) { return !Has(reach, item.step); };
   return {std::ranges::partition_point(items, isTooEarly), items.end()};
 }
 
-// Calls use(owner, part, items) for the items of this process that later ones need when each works on its
+// Calls use(owner, segment, items) for the items of this process that later ones need when each works on its
 // segments from `begin` to `end`.
 template <typename Use>
 void SegmentedSeries::ForMessages(std::size_t begin, std::size_t end, Use use) const {
-  for (std::size_t owner = line.rank + 1; owner < line.owners; ++owner) {
-    const Reach reach = ReachOf(line.FirstOf(owner) + begin, line.FirstOf(owner) + end);
-    for (std::size_t i = line.FirstOf(line.rank); i < line.FirstOf(line.rank + 1); ++i) {
+  for (std::size_t owner = series.rank + 1; owner < series.owners; ++owner) {
+    const Reach reach = ReachOf(series.FirstOf(owner) + begin, series.FirstOf(owner) + end);
+    for (std::size_t i = series.FirstOf(series.rank); i < series.FirstOf(series.rank + 1); ++i) {
       const std::span<const WindowItem> items = ItemsFor(reach, i);
       if (!items.empty() && !IsTotalEnough(reach, i)) use(owner, i, items);
     }
@@ -141,17 +142,17 @@ std::size_t SegmentedSeries::CountLoads(std::size_t begin, std::size_t end) cons
   ForMessages(begin, end,
               [&](std::size_t, std::size_t, auto items) { bytes += SeriesSegment::BytesOf(items); });
   const auto most = static_cast<std::size_t>(ccx.Grid().Maximum(static_cast<std::int64_t>(bytes)));
-  return std::min((most + kLoad - 1) / kLoad, line.each);
+  return std::min((most + kLoad - 1) / kLoad, series.each);
 }
 
 // Replaces the items fetched before. Several exchanges reuse the same memory. Collective.
 Status SegmentedSeries::FetchItems(std::size_t begin, std::size_t end) {
-  for (std::optional<SeriesSegment>& part : fetched) part.reset();
+  for (std::optional<SeriesSegment>& segment : fetched) segment.reset();
   const std::size_t loads = CountLoads(begin, end);
   for (std::size_t load = 0; load < loads; ++load) {
     PartitionExchange mail;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      mail.out.resize(line.owners + 1);
+      mail.out.resize(series.owners + 1);
       ForMessages(begin, end, [&](std::size_t owner, std::size_t i, auto items) {
         if (i % loads != load) return;
         mail.out[owner].push_back({i, {}});
@@ -162,7 +163,7 @@ Status SegmentedSeries::FetchItems(std::size_t begin, std::size_t end) {
       });
       return Status();
     }));
-    RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), line.Count()));
+    RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), series.Count()));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return TakeItems(mail); }));
   }
   return {};
@@ -170,40 +171,42 @@ Status SegmentedSeries::FetchItems(std::size_t begin, std::size_t end) {
 
 Status SegmentedSeries::TakeItems(const PartitionExchange& mail) {
   const auto count = std::ranges::count_if(mail.in, [](const auto& messages) { return !messages.empty(); });
-  return RunJobs(ccx.Threads(), line.Count(), static_cast<std::size_t>(count), [&](std::size_t i) -> Status {
-    if (mail.in[i].empty()) return {};
-    const std::span<const std::byte> message = mail.in[i].front();
-    SeriesSegment& part = fetched[i].emplace(query.fresh, false);
-    const double width = line.edges[i + 1] - line.edges[i];
-    if (width * sizeof(double) <= static_cast<double>(message.size())) part.ExpectSteps(line.edges[i], width);
-    RETURN_IF_FAILED(part.Merge(message));
-    part.Finish();
-    return {};
-  });
+  return RunJobs(ccx.Threads(), series.Count(), static_cast<std::size_t>(count),
+                 [&](std::size_t i) -> Status {
+                   if (mail.in[i].empty()) return {};
+                   const std::span<const std::byte> message = mail.in[i].front();
+                   SeriesSegment& segment = fetched[i].emplace(query.fresh, false);
+                   const double width = series.edges[i + 1] - series.edges[i];
+                   if (width * sizeof(double) <= static_cast<double>(message.size()))
+                     segment.ExpectSteps(series.edges[i], width);
+                   RETURN_IF_FAILED(segment.Merge(message));
+                   segment.Finish();
+                   return {};
+                 });
 }
 
 // Windows that store all values would need the same items again for the next segments, so all are processed
 // at once.
 Status SegmentedSeries::ForSections(const UseSection& use) {
   constexpr std::size_t kFewest = 4;  // segments: a round fetches some items of the previous one again
-  std::size_t atOnce = line.each;
-  if (line.owners > 1 && !query.fresh.StoresValues() && CountLoads(0, line.each) > 1) {
+  std::size_t atOnce = series.each;
+  if (series.owners > 1 && !query.fresh.StoresValues() && CountLoads(0, series.each) > 1) {
     const auto mostThreads = ccx.Grid().Maximum(static_cast<std::int64_t>(ccx.Threads().Size()));
     atOnce = std::max(static_cast<std::size_t>(mostThreads), kFewest);
   }
-  for (std::size_t begin = 0; begin < line.each; begin += atOnce) {
-    const std::size_t end = std::min(begin + atOnce, line.each);
-    if (line.owners > 1) RETURN_IF_FAILED(FetchItems(begin, end));
+  for (std::size_t begin = 0; begin < series.each; begin += atOnce) {
+    const std::size_t end = std::min(begin + atOnce, series.each);
+    if (series.owners > 1) RETURN_IF_FAILED(FetchItems(begin, end));
     const Aggregates* fullest = &nothing;
-    for (std::size_t i = 0; i < line.Count(); ++i) {
-      const Aggregates& its = (fetched[i] ? *fetched[i] : line.parts[i]).parts;
+    for (std::size_t i = 0; i < series.Count(); ++i) {
+      const Aggregates& its = (fetched[i] ? *fetched[i] : series.segments[i]).parts;
       if (its.BytesPerGroup() > fullest->BytesPerGroup()) fullest = &its;
     }
-    const std::size_t count = line.rank < line.owners ? end - begin : 0;
+    const std::size_t count = series.rank < series.owners ? end - begin : 0;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       return RunJobs(ccx.Threads(), count, count, [&](std::size_t i) {
-        Section section = SectionOf(line.FirstOf(line.rank) + begin + i, *fullest);
-        return use((begin + i) * line.owners + line.rank, section), Status();
+        Section section = SectionOf(series.FirstOf(series.rank) + begin + i, *fullest);
+        return use((begin + i) * series.owners + series.rank, section), Status();
       });
     }));
   }
@@ -213,17 +216,17 @@ Status SegmentedSeries::ForSections(const UseSection& use) {
 // Calls useItem(item) for the items of a segment and, interleaved in order, useGap(begin, end) for the steps
 // without rows that the result contains: all of them, or those whose windows have rows.
 template <typename UseItem, typename UseGap>
-void SegmentedSeries::Walk(std::size_t part, UseItem useItem, UseGap useGap) const {
+void SegmentedSeries::Walk(std::size_t segment, UseItem useItem, UseGap useGap) const {
   const bool fills = query.gaps == Gaps::Fill && hasRows;
   const bool reaches = !query.ofEachRow && query.window.kind != WindowRule::None;
-  const double first = line.edges[part], end = line.edges[part + 1];
+  const double first = series.edges[segment], end = series.edges[segment + 1];
   double before = -HUGE_VAL;  // last step with rows
-  for (std::size_t i = 0; i < part; ++i) {
+  for (std::size_t i = 0; i < segment; ++i) {
     if (outlines[i]) before = outlines[i]->last;
   }
   const auto useGapUntil = [&](double next) {
     if (before + 1 >= next) return;
-    const double begin = part == 0 && !fills ? before + 1 : std::max(before + 1, first);
+    const double begin = segment == 0 && !fills ? before + 1 : std::max(before + 1, first);
     if (fills) {
       next = std::min(next, end);
     } else {
@@ -231,7 +234,7 @@ void SegmentedSeries::Walk(std::size_t part, UseItem useItem, UseGap useGap) con
     }
     if (begin < next) useGap(begin, next);
   };
-  for (const WindowItem& item : line.parts[part].Items()) {
+  for (const WindowItem& item : series.segments[segment].Items()) {
     useGapUntil(item.step);
     useItem(item);
     before = item.step;
@@ -239,22 +242,23 @@ void SegmentedSeries::Walk(std::size_t part, UseItem useItem, UseGap useGap) con
   useGapUntil(end);
 }
 
-double SegmentedSeries::CountSteps(std::size_t part) const {
+double SegmentedSeries::CountSteps(std::size_t segment) const {
   double count = 0, last = kMissing;
   Walk(
-      part, [&](const WindowItem& item) { count += std::exchange(last, item.step) != item.step; },
+      segment, [&](const WindowItem& item) { count += std::exchange(last, item.step) != item.step; },
       [&](double begin, double end) { count += end - begin; });
   return count;
 }
 
-SegmentedSeries::Section SegmentedSeries::SectionOf(std::size_t part, const Aggregates& fullest) {
-  const auto steps = static_cast<std::size_t>(stepCounts[part]);
+SegmentedSeries::Section SegmentedSeries::SectionOf(std::size_t segment, const Aggregates& fullest) {
+  const auto steps = static_cast<std::size_t>(stepCounts[segment]);
   WindowItems items;
-  for (std::size_t i = 0; steps > 0 && i < part; ++i) {
-    const std::span<const WindowItem> reached = ItemsFor(ReachOf(part, part + 1), i);
+  for (std::size_t i = 0; steps > 0 && i < segment; ++i) {
+    const std::span<const WindowItem> reached = ItemsFor(ReachOf(segment, segment + 1), i);
     items.insert(items.end(), reached.begin(), reached.end());
   }
-  const std::size_t begin = items.size(), all = begin + std::max(steps, line.parts[part].Items().size());
+  const std::size_t begin = items.size(),
+                    all = begin + std::max(steps, series.segments[segment].Items().size());
   ReserveMemory(items, all);
   items.reserve(all);
   std::vector<Levels> levels{Levels(query.Time())};
@@ -267,11 +271,11 @@ SegmentedSeries::Section SegmentedSeries::SectionOf(std::size_t part, const Aggr
     if (isNew) levels.front().List(reinterpret_cast<const char*>(&item.step));
     items.push_back(item);
   };
-  Walk(part, add, [&](double step, double end) {
+  Walk(segment, add, [&](double step, double end) {
     for (; step < end; ++step) add({step, 0, &nothing});
   });
   return {GroupKeys(std::move(levels), nullptr, query.groupBy.orders), std::move(items), begin,
-          line.parts[part], fullest};
+          series.segments[segment], fullest};
 }
 
 }  // namespace zolt

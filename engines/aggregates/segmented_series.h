@@ -22,7 +22,7 @@ class SegmentedSeries {
     GroupKeys keys;     // in the order of time, only to be read
     WindowItems items;  // within reach of the windows; the segment's own ones start at `begin`
     std::size_t begin;
-    const SeriesSegment& part;
+    const SeriesSegment& segment;
     const Aggregates& fullest;  // the largest aggregate states that items refer to
   };
 
@@ -33,13 +33,13 @@ class SegmentedSeries {
   Status Scan();
 
   // Segments are distributed like partitions of groups, but each process has consecutive ones, in rank order.
-  std::size_t Partitions() const { return line.Count(); }
+  std::size_t Partitions() const { return series.Count(); }
   // Calls `use` for the sections that this process owns, on several threads. Collective.
   using UseSection = std::function<void(std::size_t partition, Section& section)>;
   Status ForSections(const UseSection& use);
 
  private:
-  // The steps whose windows are considered.
+  // A range of steps whose windows are evaluated.
   struct Reach {
     double first, last;
   };
@@ -50,28 +50,28 @@ class SegmentedSeries {
     std::optional<WindowItem> total;  // all its items merged, if windows may need that
   };
 
-  void SaveOutline(std::size_t part, std::vector<std::byte>& bytes) const;
+  void SaveOutline(std::size_t segment, std::vector<std::byte>& bytes) const;
   Status TakeOutlines(std::span<const std::byte> bytes);
   Status ShareOutlines();
   Reach ReachOf(std::size_t begin, std::size_t end) const;
   bool Has(const Reach& reach, double step) const;
   bool Keeps(const Reach& reach, double step) const;
-  bool IsTotalEnough(const Reach& reach, std::size_t part) const;
-  std::span<const WindowItem> ItemsFor(const Reach& reach, std::size_t part) const;
+  bool IsTotalEnough(const Reach& reach, std::size_t segment) const;
+  std::span<const WindowItem> ItemsFor(const Reach& reach, std::size_t segment) const;
   template <typename Use>
   void ForMessages(std::size_t begin, std::size_t end, Use use) const;
   std::size_t CountLoads(std::size_t begin, std::size_t end) const;
   Status FetchItems(std::size_t begin, std::size_t end);
   Status TakeItems(const PartitionExchange& mail);
   template <typename UseItem, typename UseGap>
-  void Walk(std::size_t part, UseItem useItem, UseGap useGap) const;
-  double CountSteps(std::size_t part) const;
-  Section SectionOf(std::size_t part, const Aggregates& fullest);
+  void Walk(std::size_t segment, UseItem useItem, UseGap useGap) const;
+  double CountSteps(std::size_t segment) const;
+  Section SectionOf(std::size_t segment, const Aggregates& fullest);
 
   RequestContext& ccx;
   const SeriesQuery query;
   const Axis& axis;
-  SeriesSegments line;
+  SeriesSegments series;
   Aggregates nothing;                                 // the state of steps without rows
   std::vector<std::optional<Outline>> outlines;       // by segment
   Aggregates totals;                                  // by segment

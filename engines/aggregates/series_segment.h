@@ -18,7 +18,7 @@ struct RowTime {
   static std::size_t Length(bool ofEachRow) { return ofEachRow ? sizeof(RowTime) : sizeof step; }
 };
 
-// Accepts any step. Must not be moved once it has items.
+// The aggregate states of a segment. Accepts any step. Must not be moved once it has items.
 class SeriesSegment {
  public:
   SeriesSegment(const Aggregates& fresh, bool isOfEachRow) : parts(fresh.Fresh()), ofEachRow(isOfEachRow) {}
@@ -31,8 +31,8 @@ class SeriesSegment {
   void ExpectRows(double count) { likelyRows = static_cast<std::size_t>(count); }
 
   // Rows without a step are ignored.
-  void Add(const SelectedRows& rows, const RowTime* itsMarks);
-  // Each row is its mark, followed by its buffered values. Rows are buffered and sorted first where their
+  void Add(const SelectedRows& rows, const RowTime* itsTimes);
+  // Each row is its RowTime, followed by its buffered values. Rows are buffered and sorted first where their
   // states would be scattered over memory.
   void AddBuffered(std::span<const std::byte> rows);
   static std::size_t BufferedLength(const Aggregates& parts, bool ofEachRow) {
@@ -45,8 +45,8 @@ class SeriesSegment {
   static void SaveSteps(std::span<const WindowItem> some, std::vector<std::byte>& bytes);
   // The approximate size of these serialised items, all of one segment.
   static std::size_t BytesOf(std::span<const WindowItem> some) {
-    constexpr std::size_t kMore =
-        4;  // for marks between them: a buffer that has to grow takes three times the memory
+    // For the counts between batches. A buffer that has to grow takes three times the memory.
+    constexpr std::size_t kMore = 4;
     return some.empty() ? 0 : some.size() * (sizeof(double) + some.front().parts->BytesPerGroup() + kMore);
   }
   Status Merge(std::span<const std::byte> bytes);
@@ -54,30 +54,30 @@ class SeriesSegment {
   // To be called after the last row: lists the items in order of time, and those of a step in row order.
   void Finish();
   std::span<const WindowItem> Items() const { return items; }
-  double PlaceOf(const WindowItem& item) const { return ofEachRow ? marks[item.number].place : kMissing; }
+  double PlaceOf(const WindowItem& item) const { return ofEachRow ? rowTimes[item.number].place : kMissing; }
 
   Aggregates parts;
 
  private:
-  // Numbers the states for marks that are `stride` bytes apart, and allocates them.
-  void FindNumbers(const char* mark, std::size_t stride, std::span<std::uint32_t> numbers);
+  // Finds the numbers of the states for RowTimes that are `stride` bytes apart, and allocates the states.
+  void FindNumbers(const char* rowTime, std::size_t stride, std::span<std::uint32_t> numbers);
   std::uint32_t FindOther(double step);
   void AddNow(const char* row, std::size_t count);
   void AddWaiting();
   void Grow(std::size_t count);
-  RowTime MarkOf(const WindowItem& item) const;
-  std::size_t Size() const { return ofEachRow ? marks.size() : expected + others.Size(); }
+  RowTime RowTimeOf(const WindowItem& item) const;
+  std::size_t Size() const { return ofEachRow ? rowTimes.size() : expected + others.Size(); }
 
   const bool ofEachRow;
   double first = 0;
   std::size_t expected = 0, likelyRows = 0;
-  const std::size_t keptLength = BufferedLength(parts, ofEachRow);
+  const std::size_t bufferedLength = BufferedLength(parts, ofEachRow);
   std::size_t grown = 0;  // number of allocated states
   BufferedRows waiting;
   bool comeInOrder = false;            // then a new step never occurs again after another one
   std::vector<std::uint8_t> haveRows;  // of the expected steps
   Numbering others{sizeof(double)};    // other steps, numbered after the expected ones
-  AreaVector<RowTime> marks;           // of each row
+  AreaVector<RowTime> rowTimes;        // of each row
   WindowItems items;
 };
 

@@ -9,12 +9,12 @@
 namespace zolt {
 namespace {
 
-// Groups all rows of a small table on one thread.
+// Groups all rows of a small table by series and step, on one thread.
 class SmallTableGrouping {
  public:
   SmallTableGrouping(const GroupBy& itsGroupBy, const Aggregates& itsFresh, std::size_t most)
-      : groupBy(itsGroupBy), fresh(itsFresh), kept(most * length) {
-    lines.Expect(most / 2);
+      : groupBy(itsGroupBy), fresh(itsFresh), buffered(most * length) {
+    series.Expect(most / 2);
     entries.reserve(most);
   }
 
@@ -32,11 +32,11 @@ class SmallTableGrouping {
     const SelectedRows rows = count == all.Size() ? all : all.Choose({chosen, count}, room);
     std::uint32_t ofRows[SelectedRows::kMost];
     char* places[SelectedRows::kMost];
-    lines.Find(rows, ofRows);
+    series.Find(rows, ofRows);
     for (std::size_t i = 0; i < count; ++i) {
       const auto number = static_cast<std::uint32_t>(stepsOfRows.size());
       stepsOfRows.push_back(steps[i]);
-      places[i] = &kept[number * length];
+      places[i] = &buffered[number * length];
       if (ofRows[i] != kNoGroup) entries.push_back({OrderWord(stepsOfRows.back()), ofRows[i], number});
     }
     fresh.Keep(rows, places);
@@ -55,7 +55,7 @@ class SmallTableGrouping {
       const bool isNew = !last || last->partition != entry.partition || stepsOfRows[last->number] != step;
       if (isNew) steps.List(reinterpret_cast<const char*>(&step));
       groups.push_back(static_cast<std::uint32_t>(steps.Size() - 1));
-      rows.insert(rows.end(), &kept[entry.number * length], &kept[entry.number * length] + length);
+      rows.insert(rows.end(), &buffered[entry.number * length], &buffered[entry.number * length] + length);
       last = &entry;
     }
     GroupedStates<Aggregates> found{ListKeys(std::move(steps), groups), fresh.Fresh()};
@@ -67,8 +67,8 @@ class SmallTableGrouping {
  private:
   // By series, then by step.
   void Sort() {
-    const GroupKeys* const all = &lines;
-    std::vector<std::uint32_t> ranks(lines.Size());
+    const GroupKeys* const all = &series;
+    std::vector<std::uint32_t> ranks(series.Size());
     std::uint32_t rank = 0;
     for (const GroupPlace line : OrderGroups({&all, 1}, std::span(groupBy.orders).first(seriesKeys))) {
       ranks[line.number] = rank++;
@@ -82,15 +82,15 @@ class SmallTableGrouping {
   // Each group has its own step.
   GroupKeys ListKeys(Levels steps, std::span<const std::uint32_t> groups) {
     const std::size_t count = steps.Size();
-    lines.FreeIndex();
+    series.FreeIndex();
     const auto levels = std::make_shared<std::vector<Levels>>();
     levels->reserve(seriesKeys + 1);
-    for (std::size_t i = 0; i < seriesKeys; ++i) levels->push_back(lines.Column(i));
+    for (std::size_t i = 0; i < seriesKeys; ++i) levels->push_back(series.Column(i));
     levels->push_back(std::move(steps));
     GroupKeys keys({groupBy.keys.begin(), groupBy.keys.end()}, levels, groupBy.orders);
     keys.List(count, groups, [&](std::size_t column, std::size_t first, std::span<std::uint64_t> some) {
       for (std::uint64_t& level : some) {
-        level = column == seriesKeys ? groups[first] : lines.Level(entries[first].partition, column);
+        level = column == seriesKeys ? groups[first] : series.Level(entries[first].partition, column);
         ++first;
       }
     });
@@ -100,9 +100,9 @@ class SmallTableGrouping {
   const GroupBy& groupBy;
   const Aggregates& fresh;
   const std::size_t seriesKeys = groupBy.keys.size() - 1, length = fresh.BufferedLength();
-  GroupKeys lines{std::span(groupBy.keys).first(seriesKeys)};
+  GroupKeys series{std::span(groupBy.keys).first(seriesKeys)};
   StepFinder stepOf{*groupBy.keys.back().axis};
-  std::vector<char> kept;  // buffered values by row
+  std::vector<char> buffered;  // buffered values by row
   std::vector<double> stepsOfRows;
   WordEntries entries;  // series and number of each row
 };

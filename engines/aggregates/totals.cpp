@@ -87,6 +87,7 @@ double Mean(const double* halves, double n) {
                : kMissing;
 }
 
+// The totals of all columns for each group.
 class Totals final : public Accumulator {
  public:
   explicit Totals(std::shared_ptr<const TotalsLayout> itsLayout) : layout(std::move(itsLayout)) {}
@@ -197,6 +198,7 @@ class Totals final : public Accumulator {
   std::string_view TextOf(double) const override { return {}; }
 
  private:
+  // The groups of a batch of rows.
   struct Batch {
     const std::uint32_t* groups;
     std::span<const std::size_t> slots;  // index of each group's first number
@@ -233,11 +235,11 @@ class Totals final : public Accumulator {
   }
 
   Batch Count(std::span<const std::uint32_t> groups, std::size_t* room) {
-    constexpr std::size_t kAtHand = std::size_t{512} << 10;  // bytes
+    constexpr std::size_t kCacheSize = std::size_t{512} << 10;  // bytes
     if (numbers.empty()) Resize(0);
     FindSlots(groups, static_cast<std::uint32_t>(width), room);
     const std::span slots(room, groups.size());
-    if (numbers.size() * sizeof(double) > kAtHand) {
+    if (numbers.size() * sizeof(double) > kCacheSize) {
       ChangeEach(numbers.data(), slots, [](double& first, std::size_t) { __builtin_prefetch(&first, 1); });
     }
     Change(layout->rows, slots, [](double& rows, std::size_t) { ++rows; });
@@ -249,7 +251,7 @@ class Totals final : public Accumulator {
   }
   // std::min ignores missing values, since comparisons with NaN are false.
   template <typename ValueOf>
-  void AddEnds(const TotalsLayout::Column& column, const Batch& batch, ValueOf valueOf) {
+  void AddMinMax(const TotalsLayout::Column& column, const Batch& batch, ValueOf valueOf) {
     Change(column.min, batch.slots, [=](double& min, std::size_t i) { min = std::min(min, valueOf(i)); });
     Change(column.max, batch.slots, [=](double& max, std::size_t i) { max = std::min(max, -valueOf(i)); });
   }
@@ -257,7 +259,7 @@ class Totals final : public Accumulator {
   void AddSmall(std::size_t part, const Batch& batch, const DictionaryNumbers& few) {
     const TotalsLayout::Column& column = layout->columns[part];
     const auto valueOf = [=](std::size_t i) { return few.numbers[few.codes[i]]; };
-    AddEnds(column, batch, valueOf);
+    AddMinMax(column, batch, valueOf);
     Change(column.sum, batch.slots, [=](double& sum, std::size_t i) { sum += valueOf(i); });
     Change(column.halves, batch.slots, [=](double& sum, std::size_t i) { sum += valueOf(i) * kUpperScale; });
   }
@@ -270,7 +272,7 @@ class Totals final : public Accumulator {
         room[i] = column.codes.IsInRange(all[i]) ? all[i] : kMissing;
       values = room;
     }
-    AddEnds(column, batch, [=](std::size_t i) { return values[i]; });
+    AddMinMax(column, batch, [=](std::size_t i) { return values[i]; });
     if (sums == 0) return;
     if (skMissArray({values, all.size()})) {
       if (absent.empty()) MakeRoomForAbsent();

@@ -9,6 +9,7 @@
 
 namespace zolt {
 
+// The totals that are requested for a column.
 struct TotalsOfColumn {
   static constexpr std::uint32_t kKnown =
       aggregator::n | aggregator::sum | aggregator::mean | aggregator::min | aggregator::max;

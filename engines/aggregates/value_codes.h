@@ -17,6 +17,7 @@ class ValueCodes {
   ValueCodes Fresh() const { return ValueCodes(column); }
   const AggregatedColumn& Column() const { return *column; }
 
+  // The values of a batch of rows.
   struct Batch {
     double values[SelectedRows::kMost];
     bool isMissing[SelectedRows::kMost];

@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// A kind of exponential smoothing model.
 struct Model {
   std::string_view name;
   bool hasTrend, isDamped, isSeasonal;
@@ -60,7 +61,8 @@ struct ScaledValues {
   }
 };
 
-bool MayFit(const Model& model, std::size_t known, const Series& series, std::size_t season) {
+// Whether there are enough values for a model.
+bool HasEnoughValues(const Model& model, std::size_t known, const Series& series, std::size_t season) {
   constexpr std::size_t kFewestForTrend = 5;
   if (model.hasTrend && known < kFewestForTrend) return false;
   return !model.isSeasonal || (season > 1 && series.values.size() / 2 >= season);
@@ -81,7 +83,8 @@ std::vector<bool> FindIdleSteps(std::span<const double> values, std::size_t seas
   return isIdle;
 }
 
-struct Fitted {
+// A model fitted to the series, with the criterion by which models are compared.
+struct FittedModel {
   const Model* model;
   std::size_t season;
   const ScaledValues* scaled;
@@ -89,6 +92,7 @@ struct Fitted {
   double criterion;
 };
 
+// Returns the AICc, up to a constant that is the same for all models.
 double Criterion(const Smoothing& smoothing, const ScaledValues& scaled) {
   const auto n = static_cast<double>(scaled.known);
   const auto parameters = static_cast<double>(smoothing.Parameters() + 1);  // including the variance
@@ -100,21 +104,23 @@ double Criterion(const Smoothing& smoothing, const ScaledValues& scaled) {
          2 * parameters * n / std::max(n - parameters - 1, 1.0);
 }
 
-double FreeValues(const Fitted& fit) {
+// Of the errors; at least 1.
+double DegreesOfFreedom(const FittedModel& fit) {
   const std::size_t known = fit.scaled->known, parameters = fit.smoothing->Parameters();
   return known > parameters ? static_cast<double>(known - parameters) : 1;
 }
 
-double Variance(const Fitted& fit) { return fit.smoothing->SumOfSquares() / FreeValues(fit); }
+double Variance(const FittedModel& fit) { return fit.smoothing->SumOfSquares() / DegreesOfFreedom(fit); }
 
 double MeanSquare(std::span<const double> errors) {
   return std::inner_product(errors.begin(), errors.end(), errors.begin(), 0.0) /
          static_cast<double>(errors.size());
 }
 
+// One-step-ahead errors of a model.
 struct Errors {
   std::vector<double> ofKnown{};
-  bool areShares = false;  // relative to the expected value
+  bool areRelative = false;  // relative to the expected value
 
   // The ratio of recent to overall variance, at least 1: larger errors may persist, while smaller ones are
   // less certain to. A single outlier among many errors is ignored.
@@ -131,42 +137,42 @@ struct Errors {
 };
 
 // Chooses absolute or relative errors by their likelihood.
-Errors ErrorsOf(const Fitted& fit) {
+Errors ErrorsOf(const FittedModel& fit) {
   const ScaledValues& scaled = *fit.scaled;
-  Errors alike, shares{.areShares = true};
+  Errors absolute, relative{.areRelative = true};
   double logs = 0;  // NaN if an expected value is negative, and comparisons are false then
   for (std::size_t i = 0; i < scaled.values.size(); ++i) {
     if (IsMissing(scaled.values[i])) continue;
     const double expected = fit.smoothing->Expected()[i];
     const double whole = scaled.middle / scaled.scale + expected;
-    alike.ofKnown.push_back(scaled.values[i] - expected);
-    shares.ofKnown.push_back(alike.ofKnown.back() / whole);
+    absolute.ofKnown.push_back(scaled.values[i] - expected);
+    relative.ofKnown.push_back(absolute.ofKnown.back() / whole);
     logs += std::log(whole);
   }
-  const double square = MeanSquare(alike.ofKnown);
-  if (fit.model->ofLogs || square <= scaled.rounding * scaled.rounding) return alike;
-  const double share = MeanSquare(shares.ofKnown);
-  const double ofShares = std::log(share) + 2 * logs / static_cast<double>(scaled.known);
+  const double square = MeanSquare(absolute.ofKnown);
+  if (fit.model->ofLogs || square <= scaled.rounding * scaled.rounding) return absolute;
+  const double share = MeanSquare(relative.ofKnown);
+  const double ofRelative = std::log(share) + 2 * logs / static_cast<double>(scaled.known);
   // Relative errors must be smaller than the values themselves.
-  return share < 1 && ofShares < std::log(square) ? shares : alike;
+  return share < 1 && ofRelative < std::log(square) ? relative : absolute;
 }
 
 // Forecasts with the best model, and with variances that include the disagreement between all models,
 // weighted by their likelihood. The geometric mean of variances limits the effect of extreme models.
-Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best, std::size_t steps,
-                             double share) {
+Smoothing::Outlook ForecastSteps(const std::vector<FittedModel>& models, const FittedModel& best,
+                                 std::size_t steps, double share) {
   // Likelihoods assume independent errors of constant variance. Real errors distinguish models less well.
-  constexpr double kBelieved = 0.05;
+  constexpr double kWeightOfLikelihood = 0.05;
   Smoothing::Outlook ahead = best.smoothing->Continue(steps, share);
   const double variance = Variance(best);
   const bool isExact = !(variance > best.scaled->rounding * best.scaled->rounding);
   if (isExact || best.criterion == HUGE_VAL) return ahead;
   std::vector<double> logs(steps);
   double weights = 0;
-  for (const Fitted& fit : fits) {
+  for (const FittedModel& fit : models) {
     if (fit.scaled != best.scaled || fit.criterion == HUGE_VAL)
       continue;  // logarithms can't be compared with values
-    const double weight = std::exp(kBelieved * (best.criterion - fit.criterion) / 2);
+    const double weight = std::exp(kWeightOfLikelihood * (best.criterion - fit.criterion) / 2);
     const double itsVariance = Variance(fit);
     const Smoothing::Outlook other = fit.smoothing->Continue(steps, share);
     for (std::size_t i = 0; i < steps; ++i) {
@@ -181,24 +187,24 @@ Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best
 }
 
 // Writes expected values and limits of a model into a forecast.
-class Writer {
+class ForecastWriter {
  public:
-  Writer(const Fitted& itsFit, const Errors& errors, double alpha, Forecast& itsForecast)
-      : fit(itsFit), forecast(itsForecast), areShares(errors.areShares) {
-    const double known = static_cast<double>(fit.scaled->known), free = FreeValues(fit);
+  ForecastWriter(const FittedModel& itsFit, const Errors& errors, double alpha, Forecast& itsForecast)
+      : fit(itsFit), forecast(itsForecast), areRelative(errors.areRelative) {
+    const double known = static_cast<double>(fit.scaled->known), free = DegreesOfFreedom(fit);
     if (known > 1) error = std::sqrt(MeanSquare(errors.ofKnown) * known / free);
-    zqt(&reach, alpha / 2, free);
-    reach = -reach;
+    zqt(&quantile, alpha / 2, free);
+    quantile = -quantile;
   }
 
   void Add(double expected, double variance, double fromCovariates = 0) {
     const auto& [values, middle, scale, rounding, logDerivative, known] = *fit.scaled;
     const double value = middle + scale * expected;
-    const double unit = areShares ? std::abs(value) : scale;
+    const double unit = areRelative ? std::abs(value) : scale;
     const double deviation =
         IsMissing(error) ? kMissing
                          : std::hypot(unit * error * std::sqrt(variance), scale * std::sqrt(fromCovariates));
-    const double ends[] = {value - reach * deviation, value + reach * deviation};
+    const double ends[] = {value - quantile * deviation, value + quantile * deviation};
     if (!fit.model->ofLogs) return Put(value, deviation, ends[0], ends[1]);
     const double squared = deviation * deviation;
     Put(std::exp(value), std::exp(value + squared / 2) * std::sqrt(std::expm1(squared)), std::exp(ends[0]),
@@ -214,17 +220,17 @@ class Writer {
     forecast.upper.push_back(known(high));
   }
 
-  const Fitted& fit;
+  const FittedModel& fit;
   Forecast& forecast;
-  const bool areShares;
-  double error = kMissing;  // unknown with a single value
-  double reach = kMissing;  // quantile of Student's t
+  const bool areRelative;
+  double error = kMissing;     // unknown with a single value
+  double quantile = kMissing;  // of Student's t distribution, for the prediction limits
 };
 
 // Fits each kind of model for which there are enough values.
-class Fits {
+class FittedModels {
  public:
-  Fits(const Series& itsSeries, const ForecastOptions& options)
+  FittedModels(const Series& itsSeries, const ForecastOptions& options)
       : series(itsSeries), plain(series.values, false) {
     const auto isPositive = [](double value) { return IsMissing(value) || value > 0; };
     if (options.season > 1 && std::ranges::all_of(series.values, isPositive)) {
@@ -234,17 +240,17 @@ class Fits {
       if (!model.ofLogs || logs) Add(model, model.isSeasonal ? options.season : 1);
     }
     if (options.longSeason <= 1) return;
-    const auto rank = [](const Fitted& fit) { return fit.model->isSeasonal ? fit.criterion : HUGE_VAL; };
-    const Fitted& likeliest = *std::ranges::min_element(all, {}, rank);
+    const auto rank = [](const FittedModel& fit) { return fit.model->isSeasonal ? fit.criterion : HUGE_VAL; };
+    const FittedModel& likeliest = *std::ranges::min_element(all, {}, rank);
     if (likeliest.model->isSeasonal) Add(*likeliest.model, options.longSeason);
   }
 
-  const std::vector<Fitted>& All() const { return all; }
-  const Fitted& Best() const { return *std::ranges::min_element(all, {}, &Fitted::criterion); }
+  const std::vector<FittedModel>& All() const { return all; }
+  const FittedModel& Best() const { return *std::ranges::min_element(all, {}, &FittedModel::criterion); }
 
  private:
   void Add(const Model& model, std::size_t season) {
-    if (!MayFit(model, plain.known, series, season)) return;
+    if (!HasEnoughValues(model, plain.known, series, season)) return;
     const ScaledValues& scaled = model.ofLogs ? *logs : plain;
     const SmoothingShape shape{model.hasTrend, model.isDamped, season};
     auto smoothing = std::make_unique<Smoothing>(Series{scaled.values, series.covariates}, shape);
@@ -256,7 +262,7 @@ class Fits {
   const Series series;
   const ScaledValues plain;
   std::optional<ScaledValues> logs;
-  std::vector<Fitted> all;
+  std::vector<FittedModel> all;
 };
 
 Forecast MissingForecast(std::size_t steps) {
@@ -282,21 +288,22 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
       std::ranges::count_if(values, [](double value) { return std::isfinite(value); }));
   // As many covariates as values would explain all of them by chance and suggest a forecast without errors.
   constexpr std::size_t kOtherParameters = 4;  // level, its weight, variance, and one degree of freedom
-  const bool isHelped = known > series.covariates.size() + kOtherParameters;
+  const bool usesCovariates = known > series.covariates.size() + kOtherParameters;
 
   const bool isLong = values.size() / 2 >= options.longSeason && options.longSeason > 1;
   const std::vector<bool> isIdle = FindIdleSteps(values, isLong ? options.longSeason : options.season);
   const double share =
       static_cast<double>(std::ranges::count(isIdle, false)) / static_cast<double>(isIdle.size());
 
-  const Fits fits({values, isHelped ? series.covariates : std::span<const Covariate>()}, options);
-  const Fitted& best = fits.Best();
+  const FittedModels models({values, usesCovariates ? series.covariates : std::span<const Covariate>()},
+                            options);
+  const FittedModel& best = models.Best();
   Forecast forecast{.model = best.model->name, .season = best.season, .criterion = best.criterion};
   const Errors errors = ErrorsOf(best);
   const double growth = errors.Growth();
-  Writer writer(best, errors, options.alpha, forecast);
+  ForecastWriter writer(best, errors, options.alpha, forecast);
   for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
-  const Smoothing::Outlook ahead = LookAhead(fits.All(), best, steps - values.size(), share);
+  const Smoothing::Outlook ahead = ForecastSteps(models.All(), best, steps - values.size(), share);
   for (std::size_t i = 0; i < ahead.values.size(); ++i) {
     writer.Add(ahead.values[i], growth * ahead.variances[i], ahead.fromCovariates[i]);
   }

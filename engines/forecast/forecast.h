@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// What to forecast, and how.
 struct ForecastOptions {
   std::size_t season = 1;      // length of the seasonal cycle, used if it improves the model; 1: none
   std::size_t longSeason = 1;  // also tried if there are enough values

@@ -17,18 +17,18 @@ constexpr std::size_t kSteps = 8;  // whose products are summed together
 constexpr std::size_t kMostSearched = 250 * kSteps;
 
 // Vector of 4 numbers; rows of states consist of these.
-using Four = double __attribute__((vector_size(32), aligned(8), may_alias));
+using Vector4 = double __attribute__((vector_size(32), aligned(8), may_alias));
 constexpr std::size_t Padded(std::size_t columns) { return (columns + 3) / 4 * 4; }
 
 // Advances the states of all columns by one step. `errors` contains the new values and then their errors.
 ZOLT_CLONES void Advance(double* states, std::size_t place, std::size_t width, double ofLevel, double ofTrend,
                          double ofSeason, double damping, double* errors) {
   for (std::size_t k = 0; k < width; k += 4) {
-    Four& level = *reinterpret_cast<Four*>(states + k);
-    Four& trend = *reinterpret_cast<Four*>(states + width + k);
-    Four& season = *reinterpret_cast<Four*>(states + (2 + place) * width + k);
-    Four& error = *reinterpret_cast<Four*>(errors + k);
-    const Four step = damping * trend, expected = level + step;
+    Vector4& level = *reinterpret_cast<Vector4*>(states + k);
+    Vector4& trend = *reinterpret_cast<Vector4*>(states + width + k);
+    Vector4& season = *reinterpret_cast<Vector4*>(states + (2 + place) * width + k);
+    Vector4& error = *reinterpret_cast<Vector4*>(errors + k);
+    const Vector4 step = damping * trend, expected = level + step;
     error -= expected + season;
     level = expected + ofLevel * error;
     trend = step + ofTrend * error;
@@ -41,11 +41,11 @@ ZOLT_CLONES void AddProducts(const double* errors, std::size_t steps, std::size_
   const std::size_t width = Padded(columns);
   for (std::size_t k = 0; k < columns; ++k) {
     for (std::size_t j = 0; j <= k; j += 4) {
-      Four& sum = *reinterpret_cast<Four*>(products + k * width + j);
-      Four added = sum;
+      Vector4& sum = *reinterpret_cast<Vector4*>(products + k * width + j);
+      Vector4 added = sum;
       for (std::size_t step = 0; step < steps; ++step) {
         const double* const error = errors + step * width;
-        added += error[k] * *reinterpret_cast<const Four*>(error + j);
+        added += error[k] * *reinterpret_cast<const Vector4*>(error + j);
       }
       sum = added;
     }
@@ -154,10 +154,10 @@ void Smoothing::Run(std::size_t begin) {
   sumOfSquares = 0;
   for (std::size_t i = begin, place = begin % season; i < series.values.size(); ++i) {
     const double step = weights.damping * trend;
-    double helped = 0;
-    auto influence = next;
-    for (const Covariate& covariate : series.covariates) helped += *influence++ * covariate.values[i];
-    expected[i] = level + step + seasons[place] + helped;
+    double ofCovariates = 0;
+    auto coefficient = next;
+    for (const Covariate& covariate : series.covariates) ofCovariates += *coefficient++ * covariate.values[i];
+    expected[i] = level + step + seasons[place] + ofCovariates;
     const double error = IsMissing(series.values[i]) ? 0 : series.values[i] - expected[i];
     sumOfSquares += error * error;
     level += step + weights.level * error;
@@ -184,22 +184,23 @@ double Smoothing::Evaluate(const SearchParameters& wanted, std::size_t begin) {
 // states can compensate for.
 ZOLT_CLONES Smoothing::QuadraticModel Smoothing::FindQuadraticModel(std::size_t begin) const {
   const auto [share, trendShare, seasonShare, damping] = shares;
-  const Four inLevel{1}, inTrend{trendShare, share}, inSeason{-seasonShare, 0, 1 - share};
+  const Vector4 inLevel{1}, inTrend{trendShare, share}, inSeason{-seasonShare, 0, 1 - share};
   double itsTrend = shape.hasTrend ? solution[1] : 0;
-  Four ofLevel{}, ofTrend{};
-  struct Changes {
-    Four now{};
+  Vector4 ofLevel{}, ofTrend{};
+  // Derivatives with respect to the four search parameters.
+  struct Derivatives {
+    Vector4 now{};
   };
-  std::vector<Changes> ofSeasons(shape.season), together(columns);
-  Four squares[4]{};
+  std::vector<Derivatives> ofSeasons(shape.season), together(columns);
+  Vector4 squares[4]{};
   const double* row = errors.data();
   for (std::size_t i = begin, place = begin % shape.season; i < series.values.size(); ++i) {
-    ofTrend = damping * ofTrend + Four{0, 0, 0, itsTrend};
+    ofTrend = damping * ofTrend + Vector4{0, 0, 0, itsTrend};
     ofLevel += ofTrend;
     itsTrend *= damping;
     if (!IsMissing(series.values[i])) {
       const double error = series.values[i] - expected[i];
-      const Four change = -(ofLevel + ofSeasons[place].now);
+      const Vector4 change = -(ofLevel + ofSeasons[place].now);
       ofLevel += weights.level * change + error * inLevel;
       ofTrend += weights.trend * change + error * inTrend;
       ofSeasons[place].now += weights.season * change + error * inSeason;
@@ -211,7 +212,7 @@ ZOLT_CLONES Smoothing::QuadraticModel Smoothing::FindQuadraticModel(std::size_t 
     if (++place == shape.season) place = 0;
   }
   QuadraticModel found;
-  Four slopes = together[0].now;
+  Vector4 slopes = together[0].now;
   for (std::size_t k = 1; k < columns; ++k) slopes += solution[k - 1] * together[k].now;
   std::array<std::vector<double>, 4> madeUp;
   for (std::size_t i = 0; i < 4; ++i) {
@@ -251,15 +252,15 @@ Smoothing::Point Smoothing::Search(Point from) {
   const std::size_t begin = FirstSearched();
   Evaluate(at, begin);
   QuadraticModel around = FindQuadraticModel(begin);
-  double caution = 1e-3;
+  double lambda = 1e-3;
   Effort effort;
   for (int step = 0; step < kMostSteps; ++step) {
     effort.Spend((series.values.size() - begin) * columns * columns);
-    const auto [gain, next] = StepFrom(at, around, caution);
+    const auto [gain, next] = StepFrom(at, around, lambda);
     if (!(gain > kExact * (least + kNoError))) break;
     const double value = Evaluate(next, begin);
     const bool isLess = value < least;
-    caution *= isLess ? 0.1 : 10;
+    lambda *= isLess ? 0.1 : 10;
     if (!isLess) continue;
     from = {value, next};
     around = FindQuadraticModel(begin);
@@ -268,9 +269,9 @@ Smoothing::Point Smoothing::Search(Point from) {
 }
 
 // Minimises the quadratic model within the bounds by coordinate descent. Returns the expected gain and the
-// new parameters. Larger values of `caution` give smaller steps.
+// new parameters. Larger values of `lambda`, the Levenberg-Marquardt parameter, give smaller steps.
 Smoothing::Point Smoothing::StepFrom(const SearchParameters& from, const QuadraticModel& around,
-                                     double caution) const {
+                                     double lambda) const {
   constexpr int kMostRounds = 100;
   constexpr double kExact = 1e-7;
   SearchParameters at = from, slopes = around.slopes;
@@ -278,9 +279,9 @@ Smoothing::Point Smoothing::StepFrom(const SearchParameters& from, const Quadrat
   for (int round = 0; round < kMostRounds && moved > kExact; ++round) {
     moved = 0;
     for (std::size_t i = 0; i < at.size(); ++i) {
-      const double steep = around.products[i][i] * (1 + caution);
+      const double steep = around.products[i][i] * (1 + lambda);
       if (!(steep > 0)) continue;
-      const double slope = slopes[i] + caution * around.products[i][i] * (at[i] - from[i]);
+      const double slope = slopes[i] + lambda * around.products[i][i] * (at[i] - from[i]);
       const double move = std::clamp(at[i] - slope / steep, bounds.low[i], bounds.high[i]) - at[i];
       gain -= move * (2 * slope + steep * move);
       for (std::size_t k = 0; k < at.size(); ++k) slopes[k] += around.products[k][i] * move;
@@ -301,14 +302,14 @@ Smoothing::Outlook Smoothing::Continue(std::size_t steps, double share) const {
     power *= weights.damping;
     fading += power;
     const std::size_t at = series.values.size() + i - 1;
-    double helped = 0, fromCovariates = 0;
-    auto influence = solution.end() - std::ssize(series.covariates);
+    double ofCovariates = 0, fromCovariates = 0;
+    auto coefficient = solution.end() - std::ssize(series.covariates);
     for (const auto& [values, variances] : series.covariates) {
-      helped += *influence * values[at];
-      fromCovariates += *influence * *influence * variances[at];
-      ++influence;
+      ofCovariates += *coefficient * values[at];
+      fromCovariates += *coefficient * *coefficient * variances[at];
+      ++coefficient;
     }
-    ahead.values.push_back(level + fading * trend + seasons[at % season] + helped);
+    ahead.values.push_back(level + fading * trend + seasons[at % season] + ofCovariates);
     ahead.variances.push_back(variance);
     ahead.fromCovariates.push_back(fromCovariates);
     const bool isSeason = season > 1 && i % season == 0;

@@ -18,6 +18,7 @@
 
 namespace zolt {
 
+// The components of a model.
 struct SmoothingShape {
   bool hasTrend = false;
   bool isDamped = false;   // the trend decreases exponentially
@@ -30,14 +31,17 @@ struct Covariate {
   std::vector<double> variances;  // 0 where the value is known
 };
 
-// Missing values have expected values like others, but don't change the states.
+// The time series to be smoothed, and its covariates. Missing values have expected values like others, but
+// don't change the states.
 struct Series {
   std::span<const double> values;
   std::span<const Covariate> covariates{};
 };
 
+// A model for one series.
 class Smoothing {
  public:
+  // The forecast for the steps after the series.
   struct Outlook {
     std::vector<double> values;
     std::vector<double> variances;       // relative to the error variance
@@ -62,6 +66,7 @@ class Smoothing {
   struct Bounds {
     SearchParameters low{}, high{};
   };
+  // The smoothing weights of the states, and the damping factor of the trend.
   struct Weights {
     double level, trend, season, damping;
   };
@@ -82,7 +87,7 @@ class Smoothing {
   void Solve();
   void Run(std::size_t begin);
   QuadraticModel FindQuadraticModel(std::size_t begin) const;
-  Point StepFrom(const SearchParameters& from, const QuadraticModel& around, double caution) const;
+  Point StepFrom(const SearchParameters& from, const QuadraticModel& around, double lambda) const;
   Point Search(Point from);
 
   const Series series;

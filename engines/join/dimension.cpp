@@ -21,11 +21,11 @@ using Requester = std::uint32_t;  // rank of the requesting process, appended to
 // more facts. All processes return the same.
 bool IsForAll(RequestContext& ccx, const VisibleTable& facts, const VisibleTable& table) {
   constexpr std::int64_t kLarge = std::int64_t{100} << 20;  // bytes
-  const std::int64_t threads = ccx.Grid().Size() - 1;
+  const std::int64_t processes = ccx.Grid().Size() - 1;
   const std::int64_t rows = ccx.Grid().Sum(table.file->LocalLiveRows());
   const std::int64_t factRows = ccx.Grid().Sum(facts.file->LocalLiveRows());
   const bool isLarge = rows >= kLarge / static_cast<std::int64_t>(table.file->RowLength());
-  return threads < 2 || !isLarge || factRows / threads > 2 * rows;
+  return processes < 2 || !isLarge || factRows / processes > 2 * rows;
 }
 
 }  // namespace
@@ -105,37 +105,37 @@ Status DimensionRows::Index() {
 // determines.
 Status DimensionRows::FetchRows(RequestContext& ccx, const VisibleTable& facts, const VisibleTable& table,
                                 const RowMap& map) {
-  std::shared_ptr<TableFile> queries, results;
+  std::shared_ptr<TableFile> requests, results;
   const Status collected = Agreed(ccx, [&] {
     rows = std::make_shared<TableFile>(map.RowLength(), TablesOf(ccx).Limit());
     const Status status = CollectRows(ccx, table, map, *rows);
-    return status.Ok() ? Ask(ccx, facts, queries) : status;
+    return status.Ok() ? ListRequests(ccx, facts, requests) : status;
   });
   RETURN_IF_FAILED(collected);
-  RETURN_IF_FAILED(SendToKeys(ccx, rows));
-  RETURN_IF_FAILED(SendToKeys(ccx, queries));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Answer(*queries, results); }));
+  RETURN_IF_FAILED(DistributeByKey(ccx, rows));
+  RETURN_IF_FAILED(DistributeByKey(ccx, requests));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRequested(*requests, results); }));
   rows = std::move(results);
   const std::size_t rowLength = rows->RowLength();
   const ChooseProcesses choose = [rowLength](std::int64_t, const std::byte* row,
-                                             std::span<Requester> threads) {
-    for (Requester& thread : threads) {
+                                             std::span<Requester> processes) {
+    for (Requester& process : processes) {
       row += rowLength;
-      std::memcpy(&thread, row - sizeof thread, sizeof thread);
+      std::memcpy(&process, row - sizeof process, sizeof process);
     }
   };
   return ExchangeRows(
       ccx, [&] { return choose; }, rows);
 }
 
-Status DimensionRows::Ask(RequestContext& ccx, const VisibleTable& facts,
-                          std::shared_ptr<TableFile>& queries) const {
+Status DimensionRows::ListRequests(RequestContext& ccx, const VisibleTable& facts,
+                                   std::shared_ptr<TableFile>& requests) const {
   RowSource source;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, facts, source));
   WantedKeys wanted{this, Numbering(KeyLength())};
   RETURN_IF_FAILED(ScanRows(ccx.Threads(), source, wanted));
-  queries = std::make_shared<TableFile>(KeyLength() + sizeof(Requester), rows->Limit());
-  NewRows made(*queries);
+  requests = std::make_shared<TableFile>(KeyLength() + sizeof(Requester), rows->Limit());
+  NewRows made(*requests);
   const auto me = static_cast<Requester>(ccx.Grid().Rank());
   for (std::uint32_t i = 0; i < wanted.found.Size(); ++i) {
     std::byte* target;
@@ -143,17 +143,17 @@ Status DimensionRows::Ask(RequestContext& ccx, const VisibleTable& facts,
     std::memcpy(target, wanted.found[i].data(), KeyLength());
     std::memcpy(target + KeyLength(), &me, sizeof me);
   }
-  return queries->AddBufToFile(made.Bytes());
+  return requests->AddBufToFile(made.Bytes());
 }
 
-Status DimensionRows::SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>& some) const {
-  const auto threads = static_cast<std::size_t>(ccx.Grid().Size() - 1);
+Status DimensionRows::DistributeByKey(RequestContext& ccx, std::shared_ptr<TableFile>& some) const {
+  const auto processes = static_cast<std::size_t>(ccx.Grid().Size() - 1);
   const std::size_t rowLength = some->RowLength();
   const ChooseProcesses choose = [&](std::int64_t, const std::byte* row, std::span<std::uint32_t> chosen) {
-    for (std::uint32_t& thread : chosen) {
+    for (std::uint32_t& process : chosen) {
       Key room;
       const std::string_view key(BytesOf(reinterpret_cast<const char*>(row), room), KeyLength());
-      thread = static_cast<std::uint32_t>(HashOfKey(key, 0) % threads);
+      process = static_cast<std::uint32_t>(HashOfKey(key, 0) % processes);
       row += rowLength;
     }
   };
@@ -161,14 +161,14 @@ Status DimensionRows::SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>
       ccx, [&] { return choose; }, some);
 }
 
-Status DimensionRows::Answer(const TableFile& queries, std::shared_ptr<TableFile>& results) {
+Status DimensionRows::FindRequested(const TableFile& requests, std::shared_ptr<TableFile>& results) {
   constexpr std::size_t kEnough = std::size_t{4} << 20;  // bytes of a block
   RETURN_IF_FAILED(Index());
   results = std::make_shared<TableFile>(rows->RowLength() + sizeof(Requester), rows->Limit());
   NewRows made(*results);
-  for (const TableFile::Place& place : queries.Blocks()) {
+  for (const TableFile::Place& place : requests.Blocks()) {
     const char* query = reinterpret_cast<const char*>(place.block->stored.data());
-    for (std::int64_t i = 0; i < place.block->rows; ++i, query += queries.RowLength()) {
+    for (std::int64_t i = 0; i < place.block->rows; ++i, query += requests.RowLength()) {
       const std::uint32_t row = keys.Find({query, KeyLength()});
       if (row == Numbering::kNone) continue;
       std::byte* target;

@@ -15,6 +15,8 @@
 
 namespace zolt {
 
+// Hash table of the rows of a dimension table by key. Contains only the rows that the facts of this process
+// need.
 class DimensionRows {
  public:
   // Builds the table. Collective.
@@ -45,9 +47,13 @@ class DimensionRows {
   Status Index();
   Status FetchRows(RequestContext& ccx, const VisibleTable& facts, const VisibleTable& table,
                    const RowMap& map);
-  Status Ask(RequestContext& ccx, const VisibleTable& facts, std::shared_ptr<TableFile>& queries) const;
-  Status SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>& some) const;
-  Status Answer(const TableFile& queries, std::shared_ptr<TableFile>& results);
+  // Lists the keys of the local facts, each with the rank of this process.
+  Status ListRequests(RequestContext& ccx, const VisibleTable& facts,
+                      std::shared_ptr<TableFile>& requests) const;
+  // Sends each row to the process that the hash of its key determines.
+  Status DistributeByKey(RequestContext& ccx, std::shared_ptr<TableFile>& some) const;
+  // Finds the rows for the requested keys, each with the rank of the requesting process.
+  Status FindRequested(const TableFile& requests, std::shared_ptr<TableFile>& results);
 
   std::shared_ptr<TableFile> rows;  // each starts with its key
   std::size_t begin = 0;            // offset of the copied columns in a row

@@ -72,6 +72,7 @@ class JoinedRows final : public RowMaker {
   std::array<const char*, SelectedRows::kMost> found;
 };
 
+// The rows of a view, which are joined when they are read.
 class StarRows final : public ViewRows {
  public:
   StarRows(std::shared_ptr<const Joiner> itsJoiner, std::shared_ptr<const TableFile> itsFacts)

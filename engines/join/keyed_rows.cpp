@@ -38,9 +38,7 @@ Status KeyedRows::Index(bool withComputed) {
   return ScanRows(ccx.Threads(), source, here);
 }
 
-// Appends for each key found here its position in `keys`, the row's number in the whole table, the row and
-// its computed columns.
-Status KeyedRows::Look(std::string_view keys, std::string& found) const {
+Status KeyedRows::LookUp(std::string_view keys, std::string& found) const {
   if (here.numbers.empty()) return {};
   std::vector<std::pair<std::int64_t, std::size_t>>
       wanted;  // row numbers, sorted, and positions of their keys
@@ -62,7 +60,7 @@ Status KeyedRows::Look(std::string_view keys, std::string& found) const {
   return {};
 }
 
-void KeyedRows::Keep(std::string_view keys, std::string_view found) {
+void KeyedRows::Store(std::string_view keys, std::string_view found) {
   const std::size_t rowLength = visible.file->RowLength();
   const bool hidesColumns = visible.grant && !visible.grant->columns.empty();
   std::vector<std::int64_t> firsts(keys.size() / KeyLength(), std::numeric_limits<std::int64_t>::max());
@@ -118,7 +116,7 @@ Status KeyedRows::Fetch(std::string keys) {
   const int general = grid.Size() - 1;
   std::string mine, all;
   BroadcastWhole(grid, general, keys);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Look(keys, mine); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return LookUp(keys, mine); }));
   const std::vector<std::int64_t> lengths = GatherOverGrid(grid, std::int64_t{std::ssize(mine)});
   const bool collects = grid.Rank() == general;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -140,7 +138,7 @@ Status KeyedRows::Fetch(std::string keys) {
     room = room.subspan(part);
   }
   std::memcpy(room.data(), mine.data(), mine.size());
-  return Attempt([&] { return Keep(keys, all), Status(); });
+  return Attempt([&] { return Store(keys, all), Status(); });
 }
 
 }  // namespace zolt

@@ -47,20 +47,25 @@ class KeyedRows {
     void Merge(const FirstRows& later);
     void Take(const char* keyValue, std::int64_t number);
   };
+  // A fetched row, possibly modified, with its computed columns.
   struct Row {
     std::string bytes;
     std::string computed;
     std::string source;    // the row for which `computed` was evaluated
     bool isFixed = false;  // `computed` is never recomputed
   };
+  // Computed columns and the program that evaluates them.
   struct Formulas {
     const ComputedColumns* columns;
     std::unique_ptr<RowProgram> program;
   };
 
   std::size_t KeyLength() const { return static_cast<std::size_t>(key.length); }
-  Status Look(std::string_view keys, std::string& found) const;
-  void Keep(std::string_view keys, std::string_view found);
+  // Appends for each key found here its position in `keys`, the row's number in the whole table, the row and
+  // its computed columns.
+  Status LookUp(std::string_view keys, std::string& found) const;
+  // Stores the rows that all processes have found.
+  void Store(std::string_view keys, std::string_view found);
   Row NewRow(std::string_view keyValue) const;
   std::size_t ComputedLength() const { return formulas.empty() ? 0 : formulas.back().columns->RowLength(); }
 

@@ -27,6 +27,7 @@ struct RowSequence {
   std::int64_t rows;
 };
 
+// Rows in an order that spans all processes of a request, while each process stores its own rows.
 class OrderedRows {
  public:
   virtual ~OrderedRows() = default;

@@ -15,6 +15,7 @@ namespace zolt {
 
 class RecordLayout {
  public:
+  // The position of a value in the record.
   struct Field {
     std::size_t offset;  // after the header
     std::size_t width;
@@ -47,10 +48,12 @@ class RecordLayout {
   void Write(const char* row, const char* computed, char* record) const;
 
  private:
+  // Bytes that are copied from a row into the record.
   struct Copy {
     bool isComputed;
     std::size_t from, to, length;
   };
+  // A value that is written as formatted text.
   struct Text {
     ValueLocation value;
     std::shared_ptr<const Format> format;

@@ -30,7 +30,7 @@ struct ShortEntry {
   std::int64_t row;
 
   auto operator<=>(const ShortEntry&) const = default;
-  void Keep(std::pmr::memory_resource&) {}
+  void CopyTo(std::pmr::memory_resource&) {}
 };
 
 // A row with a key of several words, such as a few numbers.
@@ -51,7 +51,7 @@ struct WordsEntry {
     }
     return row < other.row;
   }
-  void Keep(std::pmr::memory_resource&) {}
+  void CopyTo(std::pmr::memory_resource&) {}
 };
 
 // A row with a key of any length, which is stored elsewhere.
@@ -71,7 +71,7 @@ struct LongEntry {
     return order != 0 ? order < 0 : row < other.row;
   }
   // Copies the key to permanent memory.
-  void Keep(std::pmr::memory_resource& memory) {
+  void CopyTo(std::pmr::memory_resource& memory) {
     char* const kept = static_cast<char*>(memory.allocate(length, 1));
     std::memcpy(kept, bytes, length);
     bytes = kept;
@@ -85,8 +85,8 @@ struct CopiedEntry : Entry {
 
   std::string_view copy{};
 
-  void Keep(std::pmr::memory_resource& memory) {
-    Entry::Keep(memory);
+  void CopyTo(std::pmr::memory_resource& memory) {
+    Entry::CopyTo(memory);
     char* const kept = static_cast<char*>(memory.allocate(copy.size(), 1));
     std::memcpy(kept, copy.data(), copy.size());
     copy = {kept, copy.size()};
@@ -114,7 +114,7 @@ class RowCollector {
       Entry entry(key, rows.Number(i));
       if constexpr (requires { entry.copy; }) entry.copy = {rows.Row(i), rows.rowLength};
       if (isFull && !(entry < entries[most - 1])) continue;
-      entry.Keep(*memory);
+      entry.CopyTo(*memory);
       entries.push_back(entry);
       if (entries.size() / 2 >= most && entries.size() >= kWorthCutting) Cut();
     }
@@ -126,6 +126,7 @@ class RowCollector {
     if (entries.size() > most)
       entries.erase(entries.begin() + static_cast<std::ptrdiff_t>(most), entries.end());
   }
+  // The rows that remain, sorted.
   std::span<const Entry> Entries() const { return entries; }
 
  private:
@@ -139,7 +140,7 @@ class RowCollector {
     entries.erase(end, entries.end());
     isFull = true;
     auto others = std::exchange(memory, std::make_unique<std::pmr::monotonic_buffer_resource>());
-    for (Entry& entry : entries) entry.Keep(*memory);
+    for (Entry& entry : entries) entry.CopyTo(*memory);
   }
   Status CheckMemory() {
     nextCheck += kWorthACheck;

@@ -18,6 +18,7 @@ void WriteNumber(const char* from, std::string& key) {
   key.append(reinterpret_cast<const char*>(&bytes), sizeof bytes);
 }
 
+// A range of numbers, possibly including missing values.
 struct Range {
   double lowest, highest;
   bool hasMissing;

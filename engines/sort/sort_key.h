@@ -15,6 +15,7 @@ namespace zolt {
 
 class SortKey {
  public:
+  // A column by which rows are sorted.
   struct Criterion {
     ValueLocation value;
     bool isDescending = false;

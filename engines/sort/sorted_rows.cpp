@@ -11,6 +11,7 @@
 namespace zolt {
 namespace {
 
+// The rows in the order of a sort key.
 class SortedRows final : public OrderedRows {
  public:
   SortedRows(RequestContext& request, const RowSource& rowSource, const RowSource& itsKeySource,
@@ -45,7 +46,10 @@ class SortedRows final : public OrderedRows {
   using Counts = std::vector<std::int64_t>;  // number of rows by process
 
   void WriteKey(std::int64_t number, const char* row, const char* computed, std::string& its) const;
+  // Returns the key of a row, by its position among the rows of this process.
   std::string KeyAt(std::int64_t place);
+  // Counts the rows of this process from `low` to `high` whose key is less than `other`, or equal to it if
+  // `orSame` is set.
   std::int64_t CountBefore(const std::string& other, bool orSame, std::int64_t low, std::int64_t high);
   std::vector<std::size_t> CutPlaces(std::span<const std::int64_t> wanted,
                                      std::vector<std::uint32_t>& places) const;
@@ -57,6 +61,7 @@ class SortedRows final : public OrderedRows {
   const std::shared_ptr<const RowNumbers> rows;
   const CopiedRows copies;
   RowLookup keyLookup;
+  // The row readers of a thread.
   struct Lookups {
     Lookups(const RowSource& source, const RowSource& keySource) : row(source), key(keySource) {}
     RowLookup row, key;

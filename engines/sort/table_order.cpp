@@ -23,6 +23,7 @@ struct OrderedRowRange {
   bool IsWhole() const { return count == run.end - run.begin; }
 };
 
+// The rows in the order of the table.
 class TableOrder final : public OrderedRows {
  public:
   TableOrder(RequestContext& request, const RowSource& rows)

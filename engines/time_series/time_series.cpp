@@ -30,7 +30,7 @@ TimeSeries::TimeSeries(const GroupKeys& keys) {
   Numbering known(keyColumns * sizeof(std::uint32_t));
   std::vector<std::uint32_t> levels(keyColumns + 1);
   struct Place {
-    std::uint32_t line;
+    std::uint32_t series;
     std::uint32_t group;
     double step;
   };
@@ -42,12 +42,12 @@ TimeSeries::TimeSeries(const GroupKeys& keys) {
     places.push_back(
         {known.FindOrAdd(reinterpret_cast<const char*>(levels.data())), group, keys.StepOf(group)});
   }
-  const auto order = [](const Place& place) { return std::pair(place.line, place.step); };
+  const auto order = [](const Place& place) { return std::pair(place.series, place.step); };
   if (!std::ranges::is_sorted(places, {}, order)) std::ranges::sort(places, {}, order);
   ends.resize(known.Size());
   for (const Place& place : places) {
     groups.push_back(place.group);
-    ends[place.line] = groups.size();
+    ends[place.series] = groups.size();
   }
 }
 

@@ -4,14 +4,14 @@
 //   GroupBy groupBy;
 //   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));
 //   std::shared_ptr<const Axis> months;
-//   RETURN_IF_FAILED(FindTimeAxis(ccx, work, *date, U"MONTH", months));
-//   RETURN_IF_FAILED(groupBy.AddSteps(ccx, work, {date}, months));
+//   RETURN_IF_FAILED(FindTimeAxis(ccx, ccx.visible, *date, U"MONTH", months));
+//   RETURN_IF_FAILED(groupBy.AddSteps(ccx, ccx.visible, {date}, months));
 //   Groups<ColumnsPerGroup<SummaryStats>> sales;
-//   RETURN_IF_FAILED(ScanTimeSeries(ccx, work, groupBy, fresh, Gaps::Fill, GroupsAt::Owners, sales));
+//   RETURN_IF_FAILED(ScanTimeSeries(ccx, ccx.visible, groupBy, fresh, Gaps::Fill, GroupsAt::Owners, sales));
 //   for (const auto& [keys, parts] : sales.partitions) {
-//     const Timelines lines(keys);
-//     for (std::size_t i = 0; i < lines.Count(); ++i) {
-//       for (const std::uint32_t month : lines[i]) Use(keys.StepOf(month), parts[month][0].sum);
+//     const TimeSeries series(keys);
+//     for (std::size_t i = 0; i < series.Count(); ++i) {
+//       for (const std::uint32_t month : series[i]) Use(keys.StepOf(month), parts[month][0].sum);
 //     }
 //   }
 //
@@ -40,9 +40,9 @@ class TimeSeries {
 
   std::size_t Count() const { return ends.size(); }
   // The groups of a series in order of time. Each series has at least one.
-  std::span<const std::uint32_t> operator[](std::size_t line) const {
-    const std::size_t begin = line == 0 ? 0 : ends[line - 1];
-    return std::span(groups).subspan(begin, ends[line] - begin);
+  std::span<const std::uint32_t> operator[](std::size_t series) const {
+    const std::size_t begin = series == 0 ? 0 : ends[series - 1];
+    return std::span(groups).subspan(begin, ends[series] - begin);
   }
 
  private:
@@ -50,6 +50,7 @@ class TimeSeries {
   std::vector<std::size_t> ends;
 };
 
+// What happens to steps without rows.
 enum class Gaps {
   Leave,
   Fill,  // adds groups with empty states, so that each series has all steps of the axis
@@ -61,10 +62,10 @@ Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, st
 template <typename Parts>
 Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& found) {
   const auto last = static_cast<double>(groupBy.keys.back().axis->Last());
-  std::vector<TimeSeries> lines;
+  std::vector<TimeSeries> allSeries;
   std::size_t count = 0;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (const auto& [keys, parts] : found.partitions) count += lines.emplace_back(keys).Count();
+    for (const auto& [keys, parts] : found.partitions) count += allSeries.emplace_back(keys).Count();
     return Status();
   }));
   RETURN_IF_FAILED(CheckSteps(ccx, groupBy, static_cast<double>(count) * (last + 1),
@@ -72,9 +73,9 @@ Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& foun
   const auto fill = [&](std::size_t i) {
     auto& [keys, parts] = found.partitions[i];
     Effort effort;
-    for (std::size_t line = 0; line < lines[i].Count(); ++line) {
-      auto next = lines[i][line].begin();
-      const auto end = lines[i][line].end();
+    for (std::size_t series = 0; series < allSeries[i].Count(); ++series) {
+      auto next = allSeries[i][series].begin();
+      const auto end = allSeries[i][series].end();
       const std::uint32_t any = *next;
       for (double step = 0; step <= last; ++step) {
         effort.Spend(20);

@@ -10,6 +10,7 @@
 namespace zolt {
 namespace {
 
+// Counts the rows of each level of a column. Collective.
 Status CountLevels(RequestContext& ccx, const VisibleTable& visible, const qjVar& column,
                    std::shared_ptr<const CountedLevels>& levels) {
   GroupBy groupBy;
@@ -26,12 +27,12 @@ Status CountLevels(RequestContext& ccx, const VisibleTable& visible, const qjVar
 }
 
 // Returns null if the stored levels belong to other rows.
-std::shared_ptr<const CountedLevels> FindBuffered(const VisibleTable& visible, const qjVar& column) {
-  const StoredLevels* const kept = visible.table->levels.get();
-  if (!kept || visible.clause || kept->file.lock() != visible.file) return nullptr;
+std::shared_ptr<const CountedLevels> FindStored(const VisibleTable& visible, const qjVar& column) {
+  const StoredLevels* const stored = visible.table->levels.get();
+  if (!stored || visible.clause || stored->file.lock() != visible.file) return nullptr;
   const std::vector<const qjVar*> columns = ColumnsWithLevels(WholeTable(visible.table));
   const auto place = std::ranges::find(columns, column.tag, &qjVar::tag) - columns.begin();
-  return kept->columns[static_cast<std::size_t>(place)];
+  return stored->columns[static_cast<std::size_t>(place)];
 }
 
 }  // namespace
@@ -57,12 +58,12 @@ Status CollectLevels(const Groups<StatePerGroup<RowCount>>& found, const LevelOr
 Status StoreLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
   if (!HasLevels(*table)) return {};
   const VisibleTable visible = WholeTable(table);
-  const auto kept = std::make_shared<StoredLevels>();
-  kept->file = table->file;
+  const auto stored = std::make_shared<StoredLevels>();
+  stored->file = table->file;
   for (const qjVar* const column : ColumnsWithLevels(visible)) {
-    RETURN_IF_FAILED(CountLevels(ccx, visible, *column, kept->columns.emplace_back()));
+    RETURN_IF_FAILED(CountLevels(ccx, visible, *column, stored->columns.emplace_back()));
   }
-  table->levels = kept;
+  table->levels = stored;
   return {};
 }
 
@@ -75,16 +76,16 @@ bool HasStoredLevels(const FormattedColumn& column) {
 std::shared_ptr<const CountedLevels> FindStoredValues(RequestContext& ccx, const VisibleTable& visible,
                                                       const FormattedColumn& column) {
   if (!HasStoredLevels(column)) return nullptr;
-  const std::shared_ptr<const CountedLevels> levels = FindBuffered(visible, *column.column);
+  const std::shared_ptr<const CountedLevels> levels = FindStored(visible, *column.column);
   const bool areValues = levels && levels->texts.empty();
   return ccx.Grid().Minimum(areValues) != 0 ? levels : nullptr;
 }
 
 Status FindLevels(RequestContext& ccx, const VisibleTable& visible, const qjVar& column,
                   std::shared_ptr<const CountedLevels>& levels) {
-  levels = FindBuffered(visible, column);
-  const bool isKept = ccx.Grid().Maximum(levels == nullptr) == 0;
-  return isKept ? Status() : CountLevels(ccx, visible, column, levels);
+  levels = FindStored(visible, column);
+  const bool areStored = ccx.Grid().Maximum(levels == nullptr) == 0;
+  return areStored ? Status() : CountLevels(ccx, visible, column, levels);
 }
 
 Status ChooseAllRows(RequestContext& ccx, const VisibleTable& visible, VisibleTable& all) {

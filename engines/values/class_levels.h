@@ -16,7 +16,7 @@ namespace zolt {
 struct CountedLevels {
   std::vector<double> rows;
   // Concatenated stored values and displayed texts. `texts` is empty if both are the same; use Texts().
-  std::string values, texts;  // none when they are the same; see Texts
+  std::string values, texts;
 
   const std::string& Texts() const { return texts.empty() ? values : texts; }
   void Add(double count, std::string_view value, std::string_view text) {

@@ -11,12 +11,14 @@
 namespace zolt {
 namespace {
 
+// Replaces values outside the range with missing ones.
 void LeaveOut(const CurveRows::Range& range, std::span<double> values) {
   for (double& value : values) {
     if (value < range.lowest || value > range.highest) value = kMissing;
   }
 }
 
+// A pass that computes the sums for the fits of all pairs.
 struct PairPass {
   std::span<const ValueLocation> columns;  // owned by the caller, like the next two
   std::span<const ValueScale> scales;
@@ -49,6 +51,7 @@ struct PairPass {
   Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(results)); }
 };
 
+// Scales values to a range around 0, for numerically stable fits.
 ValueScale ScaleOf(const SummaryStats& column) {
   if (column.n == 0) return {};
   const double middle = column.sum / column.n;

@@ -19,7 +19,7 @@ struct ColumnPair {
 Status PairsOfColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
                       std::vector<ColumnPair>& pairs);
 
-// Further conditions for rows.
+// Conditions that the rows of a fit must fulfil.
 struct CurveRows {
   struct Range {
     double lowest, highest;

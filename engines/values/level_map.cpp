@@ -7,13 +7,14 @@
 namespace zolt {
 namespace {
 
+// Orders missing values before all others.
 double OrderOf(double number) { return IsMissing(number) ? -kLargest : number; }
 
 }  // namespace
 
-void LevelMap::Add(std::string_view text, std::int32_t what) {
-  texts.emplace(KeyOf(text), what);
-  if (const std::optional<double> number = TextToNumber(text)) numbers.emplace(OrderOf(*number), what);
+void LevelMap::Add(std::string_view text, std::int32_t itsNumber) {
+  texts.emplace(KeyOf(text), itsNumber);
+  if (const std::optional<double> number = TextToNumber(text)) numbers.emplace(OrderOf(*number), itsNumber);
 }
 
 std::int32_t LevelMap::Find(std::string_view text, std::optional<double> number,

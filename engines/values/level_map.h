@@ -16,8 +16,9 @@ class LevelMap {
   // Leading blanks only align numbers, but distinguish texts.
   explicit LevelMap(bool isOfTexts = false) : hasLeadingBlanks(isOfTexts) {}
 
-  // The first number added for a level is kept. `text` must outlive this object.
-  void Add(std::string_view text, std::int32_t what);
+  // If a level is added again, its first number remains. `text` must outlive this object.
+  void Add(std::string_view text, std::int32_t itsNumber);
+  // Finds the number of a level by its text, or by its value if another format wrote it.
   std::int32_t Find(std::string_view text, std::optional<double> number, std::int32_t otherwise) const;
 
  private:

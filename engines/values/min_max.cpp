@@ -10,6 +10,7 @@
 namespace zolt {
 namespace {
 
+// A pass that computes the statistics of each column.
 struct Ranges : ColumnWise<SummaryStats> {
   void Add(const SelectedRows& rows) {
     double values[SelectedRows::kMost];

@@ -18,6 +18,7 @@ struct Ranks {
   std::int64_t lower, upper;
 };
 
+// Returns the ranks of quantile `cut` among `count` values.
 inline Ranks RanksOf(const RequestedQuantiles& cuts, std::size_t cut, std::int64_t count) {
   std::int64_t below;
   bool isWhole = true;

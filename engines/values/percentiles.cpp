@@ -87,9 +87,9 @@ class RankSelection {
   }
 
  private:
-  static constexpr std::int64_t kFew = 1 << 14;       // values of an interval that can be buffered
-  static constexpr std::size_t kMostKept = 1 << 24;   // in all intervals, per pass
-  static constexpr std::size_t kMostCells = 1 << 19;  // per pass
+  static constexpr std::int64_t kFew = 1 << 14;          // values of an interval that can be buffered
+  static constexpr std::size_t kMostBuffered = 1 << 24;  // in all intervals, per pass
+  static constexpr std::size_t kMostCells = 1 << 19;     // per pass
   static constexpr std::size_t kMostCellsOfOne = 1 << 16;
 
   // An interval of order words that contains requested ranks.
@@ -126,6 +126,7 @@ class RankSelection {
     }
   };
 
+  // The accumulator of a pass: counts the values in each cell, and buffers those of small intervals.
   struct Counts {
     RankSelection& search;
     std::vector<Cell> cells;
@@ -141,7 +142,7 @@ class RankSelection {
         if (interval.cells > 0) {
           cells[interval.first + interval.CellOf(value, word)].Add(value);
         } else {
-          search.Keep(i, value);
+          search.Buffer(i, value);
         }
         return;
       }
@@ -161,16 +162,17 @@ class RankSelection {
                       end = std::min(spaces[interval].next.load(), spaces[interval].end);
     return std::span(buffered).subspan(first, end - first);
   }
-  void Keep(std::size_t room, double value) {
+  void Buffer(std::size_t room, double value) {
     const std::uint32_t place = spaces[room].next.fetch_add(1, std::memory_order_relaxed);
-    if (place < spaces[room].end)
-      buffered[place] =
-          value;  // there may be more values than before if a clause selects other rows each time
+    // There may be more values than before if a clause selects other rows each time.
+    if (place < spaces[room].end) buffered[place] = value;
   }
 
   double* EndsOf(std::size_t series) { return &ends[series * places.Slots()]; }
   std::int64_t CountOf(std::size_t series) const { return static_cast<std::int64_t>(found.stats[series].n); }
 
+  // Adds an interval to the next pass if it contains requested ranks. If all its values are equal, they are
+  // known already.
   void Open(const Interval& interval) {
     bool isWanted = false;
     const bool isKnown = interval.low == interval.high;
@@ -216,7 +218,7 @@ class RankSelection {
     for (Interval& interval : waiting) {
       const bool isCounted = isLarge(interval);
       std::size_t& used = isCounted ? cells : values;
-      if (used >= (isCounted ? kMostCells : kMostKept)) {
+      if (used >= (isCounted ? kMostCells : kMostBuffered)) {
         later.push_back(interval);
         continue;
       }
@@ -276,6 +278,7 @@ class RankSelection {
     });
   }
 
+  // Continues with those cells of an interval that contain requested ranks.
   void Divide(const Interval& interval, const Cell* cells) {
     std::int64_t below = interval.below;
     for (const auto& [count, smallest, largest] : std::span(cells, interval.cells)) {
@@ -325,7 +328,7 @@ class RankSelection {
       if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
       for (double value; count > 0; --count) {
         if (!TakeValue(bytes, value)) return ZOLT_E_INVALID_OPTION;
-        Keep(i, value);
+        Buffer(i, value);
       }
     }
     return {};
@@ -380,8 +383,8 @@ struct KnownSeries {
   }
 };
 
-// Keeps only the groups that this process owns.
-Status KeepOwn(RequestContext& ccx, const GroupBy& groupBy, Percentiles& found) {
+// Drops the groups that other processes own.
+Status DropOtherGroups(RequestContext& ccx, const GroupBy& groupBy, Percentiles& found) {
   OwnGroups mine(ccx, groupBy, found.groups);
   const auto keep = [&](auto& all) {
     const std::size_t ofGroup = all.size() / std::max(found.groups.Size(), std::size_t{1});
@@ -439,7 +442,7 @@ Status FindPercentiles(RequestContext& ccx, const VisibleTable& visible, GroupBy
   KnownSeries known{found, columns.size()};
   RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), known));
   RETURN_IF_FAILED(RankSelection(ccx, visible, places, cuts, found).Run());
-  return recipients == ResultPlace::Owners ? Agreed(ccx, [&] { return KeepOwn(ccx, groupBy, found); })
+  return recipients == ResultPlace::Owners ? Agreed(ccx, [&] { return DropOtherGroups(ccx, groupBy, found); })
                                            : Status();
 }
 

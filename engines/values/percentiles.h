@@ -25,6 +25,7 @@ struct RequestedQuantiles {
   std::size_t Count() const { return parts > 0 ? static_cast<std::size_t>(parts) - 1 : percentages.size(); }
 };
 
+// The percentiles of some columns for each group.
 struct Percentiles {
   GroupKeys groups{{}};            // in the requested order; a single group without keys for all rows
   AreaVector<SummaryStats> stats;  // of each column in the first group, then in the second, ...

@@ -27,7 +27,7 @@ namespace zolt {
 // Transforms the values of a column before they are used. Must be thread-safe.
 using ChangeValues = std::function<void(std::size_t column, std::span<double> values)>;
 
-// Not thread-safe.
+// Passes the values of a batch of rows to an accumulator, series by series. Not thread-safe.
 class SeriesReader {
  public:
   SeriesReader(const GroupKeys& known, std::span<const ValueLocation> itsColumns,
@@ -61,6 +61,7 @@ class SeriesReader {
   const ChangeValues& change;
 };
 
+// Runs passes over the visible rows of a table.
 class SeriesScan {
  public:
   // The groups and the columns must outlive this object.
@@ -81,6 +82,7 @@ class SeriesScan {
   }
 
  private:
+  // The accumulator of a row scan; each thread has a copy.
   template <typename Found>
   struct Pass {
     SeriesScan& scan;

@@ -54,8 +54,8 @@ class SeriesPerGroup {
 
   // The columns and the data of `itsCuts` must outlive this object.
   SeriesPerGroup(std::span<const ValueLocation> itsColumns, const RequestedQuantiles& itsCuts,
-                 bool itsMayKeepAll)
-      : columns(itsColumns), cuts(itsCuts), mayKeepAll(itsMayKeepAll) {}
+                 bool itsMayStoreAll)
+      : columns(itsColumns), cuts(itsCuts), mayStoreAll(itsMayStoreAll) {}
 
   std::size_t StatsOfGroup() const { return cuts.withStats ? columns.size() : 0; }
   std::size_t ValuesOfGroup() const { return columns.size() * cuts.Count(); }
@@ -68,7 +68,7 @@ class SeriesPerGroup {
     stats.resize(groups * StatsOfGroup());
     values.resize(groups * ValuesOfGroup(), kMissing);
   }
-  SeriesPerGroup Fresh() const { return {columns, cuts, mayKeepAll}; }
+  SeriesPerGroup Fresh() const { return {columns, cuts, mayStoreAll}; }
 
   // Returns a function that evaluates a group's values of a column, whose order it changes, and the number of
   // missing ones.
@@ -93,7 +93,7 @@ class SeriesPerGroup {
   }
 
   // For sorted passes only, which pass all rows of a group together.
-  bool StoresValues() const { return mayKeepAll; }
+  bool StoresValues() const { return mayStoreAll; }
   std::size_t BufferedLength() const { return columns.size() * sizeof(double); }
   void Keep(const SelectedRows& rows, char* const* places) const { BufferValues(rows, columns, places); }
   void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
@@ -133,7 +133,7 @@ class SeriesPerGroup {
  private:
   std::span<const ValueLocation> columns;
   RequestedQuantiles cuts;
-  bool mayKeepAll;  // store values even of large groups
+  bool mayStoreAll;  // store values even of large groups
 };
 
 // For a process that keeps all values in memory.
@@ -155,9 +155,9 @@ Status SendToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerGr
 }
 
 // Groups rows by hashing. Collective.
-Status FindInLists(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy,
-                   std::span<const ValueLocation> columns, const SeriesPerGroup& fresh,
-                   Groups<SeriesPerGroup>& series, bool& areFew) {
+Status FindByHashing(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy,
+                     std::span<const ValueLocation> columns, const SeriesPerGroup& fresh,
+                     Groups<SeriesPerGroup>& series, bool& areFew) {
   Groups<ValuesPerGroup> groups;
   RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, ValuesPerGroup(columns), groups, GroupsAt::Owners));
   RETURN_IF_FAILED(SendToOwners(ccx, columns.size(), groups, areFew));
@@ -204,8 +204,8 @@ Status CopyInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerG
     copyOf(all.stats, found.stats, fresh.StatsOfGroup());
     copyOf(all.values, found.values, fresh.ValuesOfGroup());
   };
-  constexpr std::size_t kOfAJob =
-      4096;  // groups whose results one job copies; job 0 builds the keys meanwhile
+  // The number of groups whose results one job copies. Job 0 builds the keys meanwhile.
+  constexpr std::size_t kOfAJob = 4096;
   const std::size_t jobs = 1 + (order.size() + kOfAJob - 1) / kOfAJob;
   return RunJobs(ccx.Threads(), jobs, jobs, [&](std::size_t job) {
     if (job == 0) {
@@ -235,7 +235,7 @@ Status SortGroups(RequestContext& ccx, const VisibleTable& visible, GroupBy& gro
   RETURN_IF_FAILED(SortIfMany(ccx, visible, groupBy, forecast, fresh, series));
   areFound = groupBy.sorted != Sorted::No;
   if (!areFound && areFew)
-    RETURN_IF_FAILED(FindInLists(ccx, visible, groupBy, columns, fresh, series, areFound));
+    RETURN_IF_FAILED(FindByHashing(ccx, visible, groupBy, columns, fresh, series, areFound));
   if (!areFound) return {};
 
   const auto putInOrder = [&] { return CopyInOrder(ccx, groupBy, fresh, series, found); };

@@ -19,11 +19,11 @@ namespace zolt {
 namespace {
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
-constexpr std::int64_t kFewRows = 1 << 16;     // all values can be buffered
-constexpr std::size_t kMostCuts = 40;          // for more rows: with more cuts, too many values are near one
-constexpr std::size_t kMostKept = 1 << 24;     // values
-constexpr std::size_t kMostCounted = 1 << 18;  // ranges, of all columns and for all kinds
-constexpr std::size_t kFewRanges = 1000;       // too few to distinguish rows
+constexpr std::int64_t kFewRows = 1 << 16;      // all values can be buffered
+constexpr std::size_t kMostCuts = 40;           // for more rows: with more cuts, too many values are near one
+constexpr std::size_t kMostBuffered = 1 << 24;  // values
+constexpr std::size_t kMostCounted = 1 << 18;   // ranges, of all columns and for all kinds
+constexpr std::size_t kFewRanges = 1000;        // too few to distinguish rows
 
 // Samples short runs of consecutive rows at random positions of the whole table, so that periodic data isn't
 // misrepresented.
@@ -79,27 +79,29 @@ struct ValueLists {
   }
 };
 
+// A column and the ranges of values in which its rows are counted.
 struct CountedColumn {
   ValueLocation place;
   IntervalLookup ranges;
-  std::vector<char> isKept;  // by range: whether a pass buffers its values
-  std::vector<double> rows;  // of the last pass: range by range, with a number for each kind
+  std::vector<char> isBuffered;  // by range: whether a pass buffers its values
+  std::vector<double> rows;      // of the last pass: range by range, with a number for each kind
 
   void Divide(std::vector<double> numbers) {
     ranges = IntervalLookup(std::move(numbers));
-    isKept.assign(ranges.Ranges(), false);
+    isBuffered.assign(ranges.Ranges(), false);
   }
   bool IsOneValue(std::size_t range) const { return ranges.First(range) == ranges.Last(range); }
 };
 
-// The values of one column that a thread has found.
+// The counts of a thread for one column, and the values that it has buffered.
 struct FoundValues {
+  // A buffered value, with its range and the kind of its row.
   struct Value {
     double value;
     std::uint32_t range, kind;
   };
   std::vector<std::uint64_t> rows;
-  std::vector<Value> kept;
+  std::vector<Value> buffered;
 
   // Buffers at most `room` values.
   void Add(const SelectedRows& batch, const std::uint32_t* kindOf, std::size_t kinds,
@@ -110,19 +112,22 @@ struct FoundValues {
     batch.Gather(column.place, values);
     column.ranges.Find({values, batch.Size()}, ranges);
     std::uint64_t* const counts = rows.data();
-    const char* const isKept = column.isKept.data();
+    const char* const isBuffered = column.isBuffered.data();
     std::size_t count = 0;
     for (std::size_t i = 0; i < batch.Size(); ++i) {
       ++counts[ranges[i] * kinds + kindOf[i]];
       chosen[count] = static_cast<std::uint16_t>(i);
-      count += isKept[ranges[i]];
+      count += isBuffered[ranges[i]];
     }
     count = std::min(count, room);
     room -= count;
-    for (const std::uint16_t i : std::span(chosen, count)) kept.push_back({values[i], ranges[i], kindOf[i]});
+    for (const std::uint16_t i : std::span(chosen, count))
+      buffered.push_back({values[i], ranges[i], kindOf[i]});
   }
 };
 
+// Counts the rows of each kind in ranges of values. The first pass chooses the ranges by samples; a second
+// one buffers the values that turn out to be needed.
 class ValueCounter {
  public:
   ValueCounter(RequestContext& request, const VisibleTable& itsVisible,
@@ -133,7 +138,7 @@ class ValueCounter {
       CountedColumn& column = columns.emplace_back();
       column.place = place;
       column.Divide({limits.begin(), limits.end()});
-      std::ranges::fill(column.isKept, true);
+      std::ranges::fill(column.isBuffered, true);
     }
   }
 
@@ -145,12 +150,12 @@ class ValueCounter {
     for (int pass = 0; isWorthIt && pass < kMostPasses; ++pass) {
       RETURN_IF_FAILED(Count(SplitIntoChunks(source)));
       FindNeighbours();
-      RETURN_IF_FAILED(Agreed(ccx, [&] { return CollectKept(); }));
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return CollectBuffered(); }));
       RETURN_IF_FAILED(collected.Exchange(ccx.Grid()));
-      if (AreAllKept()) return Agreed(ccx, [&] { return Report(found); });
-      for (CountedColumn& column : columns) std::ranges::fill(column.isKept, false);
+      if (AreAllBuffered()) return Agreed(ccx, [&] { return Report(found); });
+      for (CountedColumn& column : columns) std::ranges::fill(column.isBuffered, false);
       for (const auto& [column, range, begin, end] : neighbours) {
-        columns[column].isKept[range] = !columns[column].IsOneValue(range);
+        columns[column].isBuffered[range] = !columns[column].IsOneValue(range);
       }
     }
     return {};
@@ -179,53 +184,55 @@ class ValueCounter {
   using FindKinds = std::function<void(const SelectedRows&, std::uint32_t*)>;
 
   // The results of one thread.
-  struct Part {
+  struct ThreadCounts {
     std::vector<FoundValues> columns;
     std::size_t room;
 
-    explicit Part(const ValueCounter& counter) : room(counter.spaceOfThread) {
+    explicit ThreadCounts(const ValueCounter& counter) : room(counter.spaceOfThread) {
       for (const CountedColumn& column : counter.columns) {
         columns.emplace_back().rows.resize(column.ranges.Ranges() * counter.kinds.count);
       }
     }
   };
 
+  // The accumulator of a row scan; each thread has a copy.
   struct Pass {
     ValueCounter& counter;
-    Part* part = nullptr;
+    ThreadCounts* ofThread = nullptr;
     const FindKinds* findKinds = nullptr;
 
     void Begin(PoolThread& thread) {
-      part = &counter.parts->Of(thread, counter);
+      ofThread = &counter.threadCounts->Of(thread, counter);
       findKinds = &counter.finders.Of(thread, counter.kinds.find);
     }
     void Add(const SelectedRows& rows) {
       std::uint32_t kindOf[SelectedRows::kMost];
       (*findKinds)(rows, kindOf);
-      for (std::size_t i = 0; i < part->columns.size(); ++i) {
-        part->columns[i].Add(rows, kindOf, counter.kinds.count, counter.columns[i], part->room);
+      for (std::size_t i = 0; i < ofThread->columns.size(); ++i) {
+        ofThread->columns[i].Add(rows, kindOf, counter.kinds.count, counter.columns[i], ofThread->room);
       }
     }
     void Merge(const Pass&) {}
   };
 
-  // A range with the smallest value of the column, or with values next to a cut.
+  // A range that contains the smallest value of the column, or values next to a percentile.
   struct Neighbours {
     std::size_t column, range;
     std::int64_t begin, end;  // ranks among the values of the column
   };
 
+  // Counts the rows of `chunks` in all processes.
   Status Count(std::vector<RowChunk> chunks) {
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      parts.emplace(ccx.Threads());
+      threadCounts.emplace(ccx.Threads());
       Pass pass{*this};
       return RowScan(ccx.Threads(), source, std::move(chunks)).Run(pass);
     }));
     for (std::size_t i = 0; i < columns.size(); ++i) {
       std::vector<double>& rows = columns[i].rows;
       rows.assign(columns[i].ranges.Ranges() * kinds.count, 0);
-      parts->ForEach([&](const Part& part) {
-        std::ranges::transform(rows, part.columns[i].rows, rows.begin(), std::plus());
+      threadCounts->ForEach([&](const ThreadCounts& ofThread) {
+        std::ranges::transform(rows, ofThread.columns[i].rows, rows.begin(), std::plus());
       });
       AddOverGrid(ccx.Grid(), rows);
     }
@@ -241,9 +248,10 @@ class ValueCounter {
   Status TakeSample(const Sample& wanted, std::int64_t rows, ValueLists& sample) {
     RETURN_IF_FAILED(Count(wanted.From(source.file, rows)));
     sample.lists.resize(columns.size());
-    parts->ForEach([&](const Part& part) {
+    threadCounts->ForEach([&](const ThreadCounts& ofThread) {
       for (std::size_t i = 0; i < columns.size(); ++i) {
-        for (const FoundValues::Value& each : part.columns[i].kept) sample.lists[i].push_back(each.value);
+        for (const FoundValues::Value& each : ofThread.columns[i].buffered)
+          sample.lists[i].push_back(each.value);
       }
     });
     return sample.Exchange(ccx.Grid());
@@ -262,15 +270,17 @@ class ValueCounter {
     for (std::size_t i = 0; i < columns.size(); ++i) columns[i].Divide(ChooseDividers(sample.lists[i]));
 
     RETURN_IF_FAILED(Count(kFine.From(source.file, rows)));
-    double kept = 0;
-    for (CountedColumn& column : columns) kept += KeepLikelyNeighbours(column, rows);
-    kept *= static_cast<double>(rows) / static_cast<double>(kFine.RunsOf(rows) * kFine.runLength);
-    const Status room = Agreed(
-        ccx, [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(kept * sizeof(FoundValues::Value)); });
-    isWorthIt = kept <= static_cast<double>(kMostKept) && room.Ok();
+    double buffered = 0;
+    for (CountedColumn& column : columns) buffered += SelectLikelyNeighbours(column, rows);
+    buffered *= static_cast<double>(rows) / static_cast<double>(kFine.RunsOf(rows) * kFine.runLength);
+    const Status room = Agreed(ccx, [&] {
+      return TablesOf(ccx).Limit().CheckTemporaryMemory(buffered * sizeof(FoundValues::Value));
+    });
+    isWorthIt = buffered <= static_cast<double>(kMostBuffered) && room.Ok();
     return {};
   }
 
+  // Returns the boundaries of ranges that suit the sampled values.
   std::vector<double> ChooseDividers(std::vector<double> sample) const {
     std::ranges::sort(sample);
     // A value that occurs twice in the sample may be frequent. It gets its own range, so it needn't be
@@ -294,7 +304,7 @@ class ValueCounter {
   }
 
   // Selects ranges by their counts in a sample. Returns how many sampled values are in the selected ones.
-  double KeepLikelyNeighbours(CountedColumn& column, std::int64_t rows) const {
+  double SelectLikelyNeighbours(CountedColumn& column, std::int64_t rows) const {
     constexpr double kSurely = 4.5;  // standard deviations
     const double count = std::max(std::accumulate(column.rows.begin(), column.rows.end(), 0.0), 1.0);
     const auto placeOf = [&](double below, int direction) {
@@ -302,17 +312,17 @@ class ValueCounter {
       const double error = kSurely * std::sqrt(share * (1 - share) / count) + kSurely * kSurely / count;
       return std::clamp(share + direction * error, 0.0, 1.0) * static_cast<double>(rows);
     };
-    double below = 0, kept = 0;
-    for (std::size_t range = 0; range < column.isKept.size(); ++range) {
+    double below = 0, buffered = 0;
+    for (std::size_t range = 0; range < column.isBuffered.size(); ++range) {
       const double found = RowsIn(column, range);
       const auto begin = static_cast<std::int64_t>(placeOf(below, -1));
       below += found;
       const auto end = static_cast<std::int64_t>(std::ceil(placeOf(below, 1)));
       if (column.IsOneValue(range) || !IsWanted(rows, begin, end)) continue;
-      column.isKept[range] = true;
-      kept += found;
+      column.isBuffered[range] = true;
+      buffered += found;
     }
-    return kept;
+    return buffered;
   }
 
   double RowsIn(const CountedColumn& column, std::size_t range) const {
@@ -325,6 +335,7 @@ class ValueCounter {
     return isWanted;
   }
 
+  // Finds the ranges whose values are needed.
   void FindNeighbours() {
     counts.clear();
     neighbours.clear();
@@ -332,7 +343,7 @@ class ValueCounter {
       const std::vector<double>& rows = columns[i].rows;
       counts.push_back(static_cast<std::int64_t>(std::accumulate(rows.begin(), rows.end(), 0.0)));
       std::int64_t begin = 0, end = 0;
-      for (std::size_t range = 0; range < columns[i].isKept.size(); ++range, begin = end) {
+      for (std::size_t range = 0; range < columns[i].isBuffered.size(); ++range, begin = end) {
         end += static_cast<std::int64_t>(RowsIn(columns[i], range));
         if (IsWanted(counts[i], begin, end)) neighbours.push_back({i, range, begin, end});
       }
@@ -340,21 +351,21 @@ class ValueCounter {
   }
 
   // Collects the buffered values of the neighbouring ranges from all threads.
-  Status CollectKept() {
+  Status CollectBuffered() {
     std::vector<std::vector<std::uint32_t>>
         numbers;  // of the neighbouring ranges, from 1 on, by column and range
-    for (const CountedColumn& column : columns) numbers.emplace_back(column.isKept.size());
+    for (const CountedColumn& column : columns) numbers.emplace_back(column.isBuffered.size());
     std::uint32_t number = 0;
     for (const Neighbours& each : neighbours) numbers[each.column][each.range] = ++number;
     const ValueLists none{std::vector<std::vector<double>>(neighbours.size() * kinds.count)};
-    std::vector<const Part*> all;
-    parts->ForEach([&](const Part& part) { all.push_back(&part); });
+    std::vector<const ThreadCounts*> all;
+    threadCounts->ForEach([&](const ThreadCounts& ofThread) { all.push_back(&ofThread); });
     std::vector<ValueLists> found(all.size(), none);
     RETURN_IF_FAILED(ForEach(all.size(), [&](std::size_t i) {
       ValueLists mine = none;
       for (std::size_t column = 0; column < columns.size(); ++column) {
         const std::uint32_t* const ofRange = numbers[column].data();
-        for (const auto& [value, range, kind] : all[i]->columns[column].kept) {
+        for (const auto& [value, range, kind] : all[i]->columns[column].buffered) {
           if (ofRange[range] > 0) mine.lists[(ofRange[range] - 1) * kinds.count + kind].push_back(value);
         }
       }
@@ -367,7 +378,7 @@ class ValueCounter {
   std::span<const std::vector<double>> BufferedOf(std::size_t neighbour) const {
     return std::span(collected.lists).subspan(neighbour * kinds.count, kinds.count);
   }
-  bool AreAllKept() const {
+  bool AreAllBuffered() const {
     for (std::size_t i = 0; i < neighbours.size(); ++i) {
       const auto [column, range, begin, end] = neighbours[i];
       std::int64_t found = 0;
@@ -377,6 +388,7 @@ class ValueCounter {
     return true;
   }
 
+  // Computes the percentiles, then the counts between them.
   Status Report(std::vector<ColumnCounts>& found) {
     mins.assign(columns.size(), std::numeric_limits<double>::max());
     ends.assign(columns.size() * places.Slots(), kMissing);
@@ -390,6 +402,7 @@ class ValueCounter {
     }
     return ForEach(neighbours.size(), [&](std::size_t i) { CountAgain(i, found[neighbours[i].column]); });
   }
+  // Finds the percentiles whose neighbouring values lie in a range.
   void FindCutsAmong(std::size_t neighbour) {
     const auto [column, range, begin, end] = neighbours[neighbour];
     double* const slots = &ends[column * places.Slots()];
@@ -408,19 +421,19 @@ class ValueCounter {
     if (begin == 0) mins[column] = std::ranges::min(values);
   }
 
-  // Divides the ranges at the percentiles, too. The values of the ranges that this changes have been
-  // buffered.
+  // Copies the counts to ranges that are also divided at the percentiles. The values of ranges that this
+  // changes have been buffered.
   void TakeCounts(const CountedColumn& column, ColumnCounts& counted) const {
     std::vector<double> numbers;
     for (const double percentile : counted.percentiles) {
       numbers.insert(numbers.end(), {percentile, std::nextafter(percentile, kInfinity)});
     }
-    for (std::size_t range = 1; range < column.isKept.size(); ++range) {
+    for (std::size_t range = 1; range < column.isBuffered.size(); ++range) {
       numbers.push_back(column.ranges.First(range));
     }
     counted.ranges = IntervalLookup(std::move(numbers));
     counted.rows.resize(counted.ranges.Ranges() * kinds.count);
-    for (std::size_t range = 0; range < column.isKept.size(); ++range) {
+    for (std::size_t range = 0; range < column.isBuffered.size(); ++range) {
       if (IsDivided(column, range, counted)) continue;
       const std::size_t same = counted.ranges.Find(column.ranges.First(range));
       std::copy_n(&column.rows[range * kinds.count], kinds.count, &counted.rows[same * kinds.count]);
@@ -429,6 +442,7 @@ class ValueCounter {
   static bool IsDivided(const CountedColumn& column, std::size_t range, const ColumnCounts& counted) {
     return counted.ranges.Find(column.ranges.First(range)) != counted.ranges.Find(column.ranges.Last(range));
   }
+  // Counts the buffered values of a range that a percentile divides.
   void CountAgain(std::size_t neighbour, ColumnCounts& counted) const {
     const Neighbours& here = neighbours[neighbour];
     if (!IsDivided(columns[here.column], here.range, counted)) return;
@@ -458,9 +472,9 @@ class ValueCounter {
   const PercentileRanks places{cuts};
   RowSource source;
   std::vector<CountedColumn> columns;
-  const std::size_t spaceOfThread = kMostKept / ccx.Threads().Size();
+  const std::size_t spaceOfThread = kMostBuffered / ccx.Threads().Size();
   PerThread<FindKinds> finders{ccx.Threads()};
-  std::optional<PerThread<Part>> parts;  // of the last pass
+  std::optional<PerThread<ThreadCounts>> threadCounts;  // of the last pass
 
   std::vector<std::int64_t> counts;  // of all values, by column
   std::vector<Neighbours> neighbours;

@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// Assigns rows to kinds that are counted separately, such as events and other rows.
 struct RowKinds {
   std::size_t count;
   std::function<void(const SelectedRows& rows, std::uint32_t* kinds)> find;  // each thread has a copy
