@@ -164,9 +164,9 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
     for (std::size_t k = 0; k < effects.size(); ++k) {
       if (!model.isIn[k]) continue;
       const bool contains = EffectContainment(*effects[k], *effects[i]) == Containment::Contains;
-      standings.push_back({model.ranges[k], k == i     ? Standing::Tested
-                                            : contains ? Standing::Contains
-                                                       : Standing::Other});
+      standings.push_back({model.ranges[k], k == i     ? EffectRelation::Tested
+                                            : contains ? EffectRelation::Contains
+                                                       : EffectRelation::Other});
     }
     std::optional<HypothesisTest> found;
     if (precise && !raw) found = TestPrecisely(*precise, standings, fit.rank);

@@ -143,7 +143,7 @@ void GroupSearch::StoreResult() {
     if (!hasError) model.fit.Element(column, column) = kMissing;
   }
   model.fit.isEstimated = startFit.isEstimated;
-  model.fit.explained = startFit.explained;
+  model.fit.dependentColumns = startFit.dependentColumns;
   model.fit.rank = startFit.rank;
   basis ? basis->ToDesign(model.fit) : Unshift(model.fit, columns.shifts);
 }

@@ -41,7 +41,7 @@ void SentModel::Save(std::vector<std::byte>& bytes) const {
   Append(bytes, fit.shape);
   Append(bytes, fit.variation);
   Append(bytes, std::vector(fit.isEstimated.begin(), fit.isEstimated.end()));
-  for (const DependentColumn& each : fit.explained) {
+  for (const DependentColumn& each : fit.dependentColumns) {
     Append(bytes, each.column);
     Append(bytes, each.coefficients);
   }
@@ -60,7 +60,7 @@ Status SentModel::Merge(std::span<const std::byte> bytes) {
                       isEstimated);
   fit.isEstimated.assign(isEstimated.begin(), isEstimated.end());
   while (isWhole && !bytes.empty()) {
-    DependentColumn& each = fit.explained.emplace_back();
+    DependentColumn& each = fit.dependentColumns.emplace_back();
     isWhole = take(each.column, each.coefficients);
   }
   return isWhole ? Status() : ZOLT_E_INVALID_OPTION;

@@ -105,7 +105,7 @@ class PreciseFitter {
     FittedModel& model = its.model;
     PreciseProblem problem = ProblemOf(its, sums);
     const PreciseFit ofAll(problem, model.ranges);
-    const bool isFittedAgain = ofAll.IsDelicate() || (!likelihood && ofAll.IsNearlyPerfect());
+    const bool isFittedAgain = ofAll.NeedsPrecision() || (!likelihood && ofAll.IsNearlyPerfect());
     if (isFittedAgain) model.tests.clear();
     if (likelihood) {
       if (!isFittedAgain) return;
@@ -189,7 +189,7 @@ bool IsIllConditioned(const ModelDesign& design, const ClassColumns& classes, co
     const bool isFixed = design.effects.Effects()[i]->contVars.empty() || classes.IsFixedByLevels(i);
     areLevels.resize(static_cast<std::size_t>(model.ranges[i].End()), isFixed);
   }
-  return std::ranges::any_of(fit.explained, [&](const DependentColumn& each) {
+  return std::ranges::any_of(fit.dependentColumns, [&](const DependentColumn& each) {
     for (std::size_t i = 0; i < each.coefficients.size(); ++i) {
       if (each.coefficients[i] != 0 && areLevels[i] != areLevels[static_cast<std::size_t>(each.column)])
         return true;

@@ -5,7 +5,7 @@
 
 #include "host/api/export.h"
 
-// Fields named `unused` keep the layout compatible with other modules.
+// Request and result of `zibess`. Fields named `unused` keep the layout compatible with other modules.
 struct BesselRecord {
   double x;
   double unused1[2];

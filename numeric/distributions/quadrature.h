@@ -7,8 +7,8 @@
 
 #include "host/api/export.h"
 
-// Clear the record before filling it in. The integrand can access and modify it through its user data. Fields
-// named `unused` keep the layout compatible with other modules.
+// Request, state and result of `zhrdys`. Clear the record before filling it in. The integrand can access and
+// modify it through its user data. Fields named `unused` keep the layout compatible with other modules.
 //
 // A scaled integral may be far outside the range of doubles: all values are multiplied by `base` to the power
 // of `termExponent`. The integrand increases that exponent if necessary and divides its value accordingly.

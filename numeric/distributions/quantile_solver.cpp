@@ -12,12 +12,14 @@ namespace {
 
 constexpr int kMostSteps = 70;
 
+// Secant method on the logits of the probabilities, restricted to a bracket.
 class Solver {
  public:
   explicit Solver(QuantProblem& problem) : p(problem) {}
   std::int32_t Solve();
 
  private:
+  // A point at which the distribution function was evaluated.
   struct Point {
     double x, value, logit;
   };

@@ -5,7 +5,7 @@
 
 #include "host/api/export.h"
 
-// Clear the record before filling it in.
+// Request, state and result of `zquant`. Clear the record before filling it in.
 struct QuantProblem {
   std::int32_t scale;     // values are 0: probabilities; 1: their logarithms; 2: logarithms of the upper tail
   std::int32_t stepMode;  // steps in 1: x; 2: ln x

@@ -68,6 +68,7 @@ Jet<kVariables> Square(const Jet<kVariables>& x) {
   return x * x;
 }
 
+// The log likelihood of a row for distributions without a scale.
 template <typename Number>
 Number WithoutScale(const Family& family, const Observation& row, const Number& mu) {
   const double y = row.response, w = row.weight, n = row.trials;
@@ -82,6 +83,7 @@ Number WithoutScale(const Family& family, const Observation& row, const Number& 
   }
 }
 
+// The log likelihood of a row for distributions with a scale `phi`.
 template <typename Number>
 Number WithScale(const Family& family, const Observation& row, const Number& mu, const Number& phi) {
   const double y = row.response, w = row.weight, n = row.trials;

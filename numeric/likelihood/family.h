@@ -8,6 +8,7 @@
 
 namespace zolt {
 
+// A distribution with its link function.
 struct Family {
   enum Kind : std::int32_t {
     kNone,  // least squares

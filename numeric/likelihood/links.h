@@ -5,6 +5,7 @@
 
 namespace zolt {
 
+// A link function.
 struct Link {
   enum Kind : std::int32_t {
     kDefault,  // the default of the distribution

@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// Horner's method; the coefficients begin with that of the highest power.
 template <typename... Next>
 inline double Polynomial(double x, double sum, Next... next) {
   ((sum = sum * x + next), ...);
@@ -82,7 +83,8 @@ ZOLT_CLONES void FindExponential(const double* predictors, const double* respons
   }
 }
 
-struct GammaTerms {  // constants for all rows
+// Constants for all rows of a gamma distribution.
+struct GammaTerms {
   double shape, value, scaleSlope, scaleCurvature;
 };
 ZOLT_CLONES void FindGamma(const double* predictors, const double* responses, std::size_t count,

@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-// One array per value.
+// The log likelihoods of many rows and their derivatives, as in RowLikelihood; one array per value.
 struct RowLikelihoods {
   double *values, *slopes, *curvatures;
   double *scaleSlopes, *scaleCurvatures, *mixed;  // only for distributions with a scale

@@ -11,16 +11,17 @@
 namespace zolt {
 namespace {
 
+// Eliminates the columns of the levels, then sweeps the remaining matrix.
 class ClassSweep {
  public:
   ClassSweep(LinearFit& itsFit, std::span<const ColumnRange> wanted, std::string& itsFlags,
-             LevelCoefficients& itsShares, int itsThreads)
+             LevelCoefficients& itsLevels, int itsThreads)
       : fit(itsFit),
         flags(itsFlags),
-        ofLevels(itsShares),
+        ofLevels(itsLevels),
         threads(itsThreads),
         levelCount(fit.shape.apart.count),
-        isKept(static_cast<std::size_t>(levelCount)) {
+        isRetained(static_cast<std::size_t>(levelCount)) {
     for (const ColumnRange& range : wanted) {
       if (fit.shape.LevelOf(range.first) == 0 && range.count == levelCount) {
         firsts.push_back(range.first);
@@ -31,8 +32,8 @@ class ClassSweep {
   }
 
   // Of linearly dependent columns the first ones get estimates. So a level that earlier columns determine
-  // together with others can't be eliminated, such as the last one if there is an intercept; it is kept among
-  // the remaining columns. The same applies to the largest level, so that those columns don't vanish.
+  // together with others can't be eliminated, such as the last one if there is an intercept; it is retained
+  // among the remaining columns. The same applies to the largest level, so that those columns don't vanish.
   bool Run() {
     std::pair<double, std::int32_t> largest, last;
     for (std::int32_t level = 0; level < levelCount && !firsts.empty(); ++level) {
@@ -41,12 +42,13 @@ class ClassSweep {
       if (its.first > largest.first) largest = its;
     }
     if (last.first > 0) {
-      isKept[static_cast<std::size_t>(last.second)] = isKept[static_cast<std::size_t>(largest.second)] = true;
+      isRetained[static_cast<std::size_t>(last.second)] =
+          isRetained[static_cast<std::size_t>(largest.second)] = true;
     }
     do {
       FindRest();
       for (std::int32_t level = 0; level < levelCount && !firsts.empty(); ++level) {
-        if (!isKept[static_cast<std::size_t>(level)]) Eliminate(level);
+        if (!isRetained[static_cast<std::size_t>(level)]) Eliminate(level);
       }
       if (!firsts.empty() && rest.size() > 2 * eliminated.size()) return false;
       isSwept.assign(rest.size(), '0');
@@ -57,10 +59,10 @@ class ClassSweep {
                    .flags = isSwept.data(),
                    .epsBase = sizes.data()})
           .Sweep(0, static_cast<std::int32_t>(rest.size()) - 1);
-    } while (KeepExplained());
+    } while (RetainDependentLevels());
     WriteRest();
     for (std::size_t i = 0; i < eliminated.size(); i = WriteLevel(i)) CheckBetweenSteps(std::ssize(rest));
-    for (const Explained& each : explained) WriteExplained(each);
+    for (const DependentLevelColumn& each : dependent) WriteDependent(each);
     return true;
   }
 
@@ -68,12 +70,13 @@ class ClassSweep {
   static constexpr std::size_t kMost = 1 + PackedShape::kMostSlopes;
   using Weights = std::array<double, kMost>;  // of the columns of a level, by effect
 
+  // The product of a column with one of the remaining columns.
   struct Coefficient {
     std::size_t place;  // index in `rest`
     double product;
   };
   // A column orthogonalized against the preceding columns of its level.
-  struct Freed {
+  struct OrthogonalColumn {
     std::int32_t column;
     std::size_t effect;             // index in `firsts`
     Weights weights;                // of the columns in it
@@ -81,7 +84,7 @@ class ClassSweep {
     std::vector<Coefficient> with;  // products with `rest`; most are 0 if another class has many levels
   };
   // A column that is linearly dependent on the others.
-  struct Explained {
+  struct DependentLevelColumn {
     std::int32_t level;
     std::size_t effect;
     Weights coefficients;
@@ -91,9 +94,9 @@ class ClassSweep {
   void Write(std::int32_t i, std::int32_t j, double value) { fit.Element(i, j) = value; }
   // Writes an element for two columns of the rest, or for an eliminated column and one of these. Elements of
   // columns that are apart aren't stored, except coefficients for later dependent columns.
-  void WriteIfKnown(std::int32_t column, std::int32_t ofRest, bool isExplained, double value) {
+  void WriteIfKnown(std::int32_t column, std::int32_t ofRest, bool isDependent, double value) {
     if (!fit.shape.AreApart(column, ofRest)) return Write(column, ofRest, value);
-    if (!isExplained || column > ofRest) return;
+    if (!isDependent || column > ofRest) return;
     std::vector<double>& coefficients = ofLevels[ofRest];
     coefficients.resize(static_cast<std::size_t>(ofRest));
     coefficients[static_cast<std::size_t>(column)] = value;
@@ -103,7 +106,7 @@ class ClassSweep {
   void FindRest() {
     rest = common;
     for (std::int32_t level = 0; level < levelCount && !firsts.empty(); ++level) {
-      if (!isKept[static_cast<std::size_t>(level)]) continue;
+      if (!isRetained[static_cast<std::size_t>(level)]) continue;
       for (const std::int32_t first : firsts) rest.push_back(first + level);
     }
     std::ranges::sort(rest);
@@ -113,7 +116,7 @@ class ClassSweep {
     }
     places.push_back(rest.size());
     rest.push_back(fit.columns);
-    left.clear(), sizes.clear(), eliminated.clear(), explained.clear();
+    left.clear(), sizes.clear(), eliminated.clear(), dependent.clear();
     const auto size = static_cast<std::size_t>(PackedRow(std::ssize(rest)));
     ReserveMemory(left, size);
     left.reserve(size);
@@ -130,31 +133,31 @@ class ClassSweep {
     const std::size_t first = eliminated.size();
     for (std::size_t effect = 0; effect < firsts.size(); ++effect) {
       const std::int32_t column = firsts[effect] + level;
-      Freed freed{column, effect, {}, Product(column, column), {}};
-      freed.weights[effect] = 1;
-      const double size = freed.squares;
+      OrthogonalColumn orthogonal{column, effect, {}, Product(column, column), {}};
+      orthogonal.weights[effect] = 1;
+      const double size = orthogonal.squares;
       Weights coefficients{};
       for (const std::size_t place : places) {
         if (const double product = Product(column, rest[place]); product != 0)
-          freed.with.push_back({place, product});
+          orthogonal.with.push_back({place, product});
       }
       for (std::size_t i = first; i < eliminated.size(); ++i) {
-        const Freed& other = eliminated[i];
+        const OrthogonalColumn& other = eliminated[i];
         double product = 0;
         for (std::size_t k = 0; k <= other.effect; ++k)
           product += other.weights[k] * Product(column, firsts[k] + level);
         const double share = product / other.squares;
-        freed.squares -= share * product;
+        orthogonal.squares -= share * product;
         for (std::size_t k = 0; k <= other.effect; ++k) {
-          freed.weights[k] -= share * other.weights[k], coefficients[k] += share * other.weights[k];
+          orthogonal.weights[k] -= share * other.weights[k], coefficients[k] += share * other.weights[k];
         }
-        Subtract(share, other.with, freed.with);
+        Subtract(share, other.with, orthogonal.with);
       }
-      if (freed.squares > kSingular * size) {
-        Eliminate(freed);
-        eliminated.push_back(std::move(freed));
+      if (orthogonal.squares > kSingular * size) {
+        Eliminate(orthogonal);
+        eliminated.push_back(std::move(orthogonal));
       } else {
-        explained.push_back({level, effect, coefficients});
+        dependent.push_back({level, effect, coefficients});
       }
     }
   }
@@ -170,50 +173,51 @@ class ClassSweep {
     from = std::move(found);
   }
   // Subtracts the contribution of an eliminated column from the cross-products of the rest.
-  void Eliminate(const Freed& freed) {
-    const std::vector<Coefficient>& with = freed.with;
+  void Eliminate(const OrthogonalColumn& orthogonal) {
+    const std::vector<Coefficient>& with = orthogonal.with;
     if (with.size() * 4 >= rest.size()) {
-      line.assign(rest.size(), 0);
-      for (const auto& [place, product] : with) line[place] = product;
-      (void)zscp(line.data(), static_cast<std::int32_t>(rest.size()), left.data(), -1 / freed.squares);
+      denseRow.assign(rest.size(), 0);
+      for (const auto& [place, product] : with) denseRow[place] = product;
+      (void)zscp(denseRow.data(), static_cast<std::int32_t>(rest.size()), left.data(),
+                 -1 / orthogonal.squares);
       return;
     }
     for (std::size_t i = 0; i < with.size(); ++i) {
       double* const row = left.data() + PackedRow(static_cast<std::int64_t>(with[i].place));
-      const double factor = -1 / freed.squares * with[i].product;
+      const double factor = -1 / orthogonal.squares * with[i].product;
       for (std::size_t j = 0; j <= i; ++j) row[with[j].place] += factor * with[j].product;
     }
   }
 
-  // Among linearly dependent columns the last one must be unswept. If this is an eliminated level, it is kept
-  // instead. Returns whether there were any.
-  bool KeepExplained() {
+  // Among linearly dependent columns the last one must be unswept. If this is an eliminated level, it is
+  // retained instead. Returns whether there were any.
+  bool RetainDependentLevels() {
     bool areAny = false;
     for (std::size_t i = 0; i + 1 < rest.size(); ++i) {
       if (isSwept[i] == '1' || !(sizes[i] > 0)) continue;
       double sum = 0, most = 0;
-      const Freed *last = nullptr, *largest = nullptr;
+      const OrthogonalColumn *last = nullptr, *largest = nullptr;
       const double least =
           kSingular * sizes[i] / static_cast<double>(std::max<std::size_t>(eliminated.size(), 1));
-      for (const Freed& each : eliminated) {
-        if (each.column < rest[i] || isKept[LevelOf(each)]) continue;
+      for (const OrthogonalColumn& each : eliminated) {
+        if (each.column < rest[i] || isRetained[LevelOf(each)]) continue;
         const double product = LeftWith(each, i), squares = product * product / each.squares;
         sum += squares;
         if (squares > most) most = squares, largest = &each;
         if (squares > least && (!last || each.column > last->column)) last = &each;
       }
       if (!last || !(sum > kSingular * sizes[i])) continue;
-      isKept[LevelOf(*last)] = isKept[LevelOf(*largest)] = areAny = true;
+      isRetained[LevelOf(*last)] = isRetained[LevelOf(*largest)] = areAny = true;
     }
     return areAny;
   }
-  std::size_t LevelOf(const Freed& freed) const {
-    return static_cast<std::size_t>(freed.column - firsts[freed.effect]);
+  std::size_t LevelOf(const OrthogonalColumn& orthogonal) const {
+    return static_cast<std::size_t>(orthogonal.column - firsts[orthogonal.effect]);
   }
   // The product of an eliminated column with an unswept one after removing the effect of the swept ones.
-  double LeftWith(const Freed& freed, std::size_t unswept) const {
+  double LeftWith(const OrthogonalColumn& orthogonal, std::size_t unswept) const {
     double sum = 0;
-    for (const auto& [place, product] : freed.with) {
+    for (const auto& [place, product] : orthogonal.with) {
       if (place == unswept) sum += product;
       if (isSwept[place] != '1') continue;
       const double share = left[PackedPlace(std::max(place, unswept), std::min(place, unswept))];
@@ -235,18 +239,18 @@ class ClassSweep {
     std::size_t end = begin;
     for (; end < eliminated.size() && LevelOf(eliminated[end]) == LevelOf(eliminated[begin]); ++end) {
       std::vector<double>& its = withRest[end - begin];
-      FindShares(eliminated[end], its);
+      FindCoefficients(eliminated[end], its);
       for (double& each : its) each /= eliminated[end].squares;
     }
     for (std::size_t i = begin; i < end; ++i) {
       const std::int32_t column = eliminated[i].column;
       const std::size_t effect = eliminated[i].effect;
       flags[static_cast<std::size_t>(column)] = '1';
-      line.assign(rest.size(), 0);
+      denseRow.assign(rest.size(), 0);
       for (std::size_t k = i; k < end; ++k) {
         const double weight = eliminated[k].weights[effect];
-        for (std::size_t place = 0; place < line.size(); ++place)
-          line[place] += weight * withRest[k - begin][place];
+        for (std::size_t place = 0; place < denseRow.size(); ++place)
+          denseRow[place] += weight * withRest[k - begin][place];
       }
       for (std::size_t k = begin; k <= i; ++k) {
         double sum = 0;
@@ -254,26 +258,26 @@ class ClassSweep {
           const auto& [its, itsEffect, weights, squares, with] = eliminated[m];
           double part = weights[effect];
           for (const auto& [place, product] : with) {
-            if (isSwept[place] == '1') part -= line[place] * product;
+            if (isSwept[place] == '1') part -= denseRow[place] * product;
           }
           sum += weights[eliminated[k].effect] * (part / squares);
         }
         Write(column, eliminated[k].column, sum);
       }
       for (std::size_t place = 0; place < rest.size(); ++place) {
-        const bool isExplained = isSwept[place] != '1', isTurned = isExplained && column > rest[place];
-        WriteIfKnown(column, rest[place], isExplained, isTurned ? -line[place] : line[place]);
+        const bool isDependent = isSwept[place] != '1', isTurned = isDependent && column > rest[place];
+        WriteIfKnown(column, rest[place], isDependent, isTurned ? -denseRow[place] : denseRow[place]);
       }
     }
     return end;
   }
   // Computes the coefficients of an eliminated column for the rest, after the sweeps.
-  void FindShares(const Freed& freed, std::vector<double>& with) const {
+  void FindCoefficients(const OrthogonalColumn& orthogonal, std::vector<double>& with) const {
     with.assign(rest.size(), 0);
-    for (const auto& [place, product] : freed.with) {
+    for (const auto& [place, product] : orthogonal.with) {
       if (isSwept[place] != '1') with[place] = product;
     }
-    for (const auto& [other, product] : freed.with) {
+    for (const auto& [other, product] : orthogonal.with) {
       if (isSwept[other] != '1') continue;
       const double* const row = left.data() + PackedRow(static_cast<std::int64_t>(other));
       for (std::size_t i = 0; i < other; ++i)
@@ -284,7 +288,7 @@ class ClassSweep {
   }
 
   // Only its own level has a coefficient.
-  void WriteExplained(const Explained& each) {
+  void WriteDependent(const DependentLevelColumn& each) {
     const std::int32_t column = firsts[each.effect] + each.level;
     for (const std::size_t place : places) Write(column, rest[place], 0);
     for (std::size_t i = 0; i < each.effect; ++i) Write(column, firsts[i] + each.level, each.coefficients[i]);
@@ -295,7 +299,7 @@ class ClassSweep {
   LevelCoefficients& ofLevels;
   const int threads;
   const std::int32_t levelCount;
-  std::vector<char> isKept;          // by level
+  std::vector<char> isRetained;      // by level
   std::vector<std::int32_t> firsts;  // first column of each wanted effect with these levels
   std::vector<std::int32_t> common;  // other wanted columns
   std::vector<std::int32_t> rest;
@@ -303,9 +307,9 @@ class ClassSweep {
   std::vector<double> left;         // remaining cross-products of `rest`
   std::vector<double> sizes;        // original sums of squares of `rest`
   std::string isSwept;              // by index in `rest`
-  std::vector<Freed> eliminated;
-  std::vector<Explained> explained;
-  std::vector<double> line;
+  std::vector<OrthogonalColumn> eliminated;
+  std::vector<DependentLevelColumn> dependent;
+  std::vector<double> denseRow;
   std::array<std::vector<double>, kMost> withRest;
 };
 

@@ -41,7 +41,7 @@ class Functions {
 
   // Eliminates a column from all functions except one, removes that one and returns its former index; kNone
   // if no function contains the column.
-  std::size_t Take(std::size_t column) {
+  std::size_t Eliminate(std::size_t column) {
     CheckBetweenSteps(std::ssize(all));
     const auto weight = [&](const Function& each) {
       const std::size_t place = commonPlace[column];
@@ -65,7 +65,7 @@ class Functions {
   }
 
   // The part of a removed function that is orthogonal to all remaining ones, as weights of the first columns.
-  Rows BesideOthers(std::span<const std::size_t> wanted, std::size_t columnCount) const {
+  Rows OrthogonalPart(std::span<const std::size_t> wanted, std::size_t columnCount) const {
     // Vectors orthogonal to the remaining functions: one for each common column.
     Rows basis;
     for (std::size_t i = 0; i < common.size(); ++i) {
@@ -235,18 +235,19 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
   Hypothesis hypothesis;
   std::vector<const DependentColumn*> forbidden;
   std::vector<std::size_t> tested;  // indices in `hypothesis.columns`
-  for (const auto& [range, standing] : effects) {
-    for (std::int32_t column = range.first; column < range.End() && standing != Standing::Other; ++column) {
-      if (standing == Standing::Tested) tested.push_back(hypothesis.columns.size());
+  for (const auto& [range, relation] : effects) {
+    for (std::int32_t column = range.first; column < range.End() && relation != EffectRelation::Other;
+         ++column) {
+      if (relation == EffectRelation::Tested) tested.push_back(hypothesis.columns.size());
       hypothesis.columns.push_back(column);
     }
-    for (const DependentColumn& each : fit.explained) {
-      if (standing == Standing::Other && IsIn(range, each.column)) forbidden.push_back(&each);
+    for (const DependentColumn& each : fit.dependentColumns) {
+      if (relation == EffectRelation::Other && IsIn(range, each.column)) forbidden.push_back(&each);
     }
   }
-  std::vector<const DependentColumn*> explained(static_cast<std::size_t>(fit.columns));
-  for (const DependentColumn& each : fit.explained) {
-    explained[static_cast<std::size_t>(each.column)] = &each;
+  std::vector<const DependentColumn*> dependent(static_cast<std::size_t>(fit.columns));
+  for (const DependentColumn& each : fit.dependentColumns) {
+    dependent[static_cast<std::size_t>(each.column)] = &each;
   }
 
   // The columns of the hypothesis are followed by those whose weight must be 0.
@@ -270,7 +271,7 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
   Functions functions(own + forbidden.size());
   std::vector<const DependentColumn*> common;
   for (std::size_t i = 0; i < own; ++i) {
-    const DependentColumn* const its = explained[static_cast<std::size_t>(hypothesis.columns[i])];
+    const DependentColumn* const its = dependent[static_cast<std::size_t>(hypothesis.columns[i])];
     if (its) functions.AddCommon(i), common.push_back(its);
   }
   for (std::size_t i = 0; i < forbidden.size(); ++i) functions.AddCommon(own + i);
@@ -284,12 +285,13 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
     functions.Add(i, std::move(weights));
   }
 
-  for (std::size_t i = 0; i < forbidden.size(); ++i) (void)functions.Take(own + i);
+  for (std::size_t i = 0; i < forbidden.size(); ++i) (void)functions.Eliminate(own + i);
   std::vector<std::size_t> taken;
   for (const std::size_t column : tested) {
-    if (const std::size_t place = functions.Take(column); place != functions.kNone) taken.push_back(place);
+    if (const std::size_t place = functions.Eliminate(column); place != functions.kNone)
+      taken.push_back(place);
   }
-  hypothesis.rows = functions.BesideOthers(taken, own);
+  hypothesis.rows = functions.OrthogonalPart(taken, own);
   return hypothesis;
 }
 

@@ -14,12 +14,12 @@
 namespace zolt {
 
 // Relation of an effect to the tested one.
-enum class Standing { Tested, Contains, Other };
+enum class EffectRelation { Tested, Contains, Other };
 
 // The columns of an effect, and its relation to the tested one.
 struct TestedEffect {
   ColumnRange columns;
-  Standing standing;
+  EffectRelation relation;
 };
 
 // Linear functions of the parameters that are 0 under the hypothesis.
@@ -31,8 +31,8 @@ struct Hypothesis {
 // `effects` are all effects of the model. Without rows the effect isn't testable.
 Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect> effects);
 
-// Tests whether all functions of a hypothesis are 0. The sum of squares divided by the error variance has a
-// chi-square distribution.
+// The result of a test whether all functions of a hypothesis are 0. The sum of squares divided by the error
+// variance has a chi-square distribution.
 struct HypothesisTest {
   double df = 0;  // number of linearly independent functions
   double ss = 0;  // missing without functions; .I if they certainly differ from 0 but have no variance

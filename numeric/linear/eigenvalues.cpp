@@ -102,7 +102,7 @@ class LongColumns {
 class BlockLanczos {
  public:
   explicit BlockLanczos(const SingularProblem& its)
-      : query(its), most(MostOf(query, width)), long_(query.rows, query.loop), projected(most * most) {
+      : query(its), most(MostOf(query, width)), operations(query.rows, query.loop), projected(most * most) {
     // In the end the result is stored in addition to the basis, and temporarily also a transposed copy.
     CheckInterruption(query.rows * (most + 2 * width + 2 * query.count) * sizeof(double));
     basis.resize(query.rows * most);
@@ -118,7 +118,7 @@ class BlockLanczos {
     for (int round = 0; round < kMostRounds; ++round) {
       while (size + width <= most) RETURN_IF_FAILED(Enlarge(coupling));
       RETURN_IF_FAILED(Solve());
-      if (HasConverged(coupling, Tolerance(round))) return Take(found);
+      if (HasConverged(coupling, Tolerance(round))) return TakeResult(found);
       RETURN_IF_FAILED(Restart());
     }
     return ZOLT_E_TEXTPARSE_DECOMPOSITION;
@@ -142,7 +142,7 @@ class BlockLanczos {
   // length are replaced by random ones, whose factor is 0.
   Status Normalize(std::vector<double>& factor) {
     std::vector<double> lengths, axes;  // squares of the lengths
-    RETURN_IF_FAILED(long_.Product(Block(), Block(), axes));
+    RETURN_IF_FAILED(operations.Product(Block(), Block(), axes));
     if (!FindEigenvalues(axes, lengths)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
     constexpr double kHardly = 1e-14;
     const double least = std::max(lengths[0] * kHardly, largest * largest * 1e-24);
@@ -160,7 +160,7 @@ class BlockLanczos {
         factor[i * width + j] = axes[i * width + j] * length;
       }
     }
-    RETURN_IF_FAILED(long_.Combine(Block(), inverse, width));
+    RETURN_IF_FAILED(operations.Combine(Block(), inverse, width));
     isWhole = missing.empty();
     shortest = lengths.back();
     for (const std::size_t column : missing) {
@@ -170,15 +170,15 @@ class BlockLanczos {
   }
 
   // Orthogonalizes the block against the basis; `parts` contains the removed coefficients.
-  Status Separate(std::vector<double>& parts) {
-    RETURN_IF_FAILED(long_.Product(Basis(), Block(), parts));
-    return long_.Subtract(Basis(), parts, Block());
+  Status Orthogonalize(std::vector<double>& parts) {
+    RETURN_IF_FAILED(operations.Product(Basis(), Block(), parts));
+    return operations.Subtract(Basis(), parts, Block());
   }
 
   // Adds the block to the basis. The next block is its product, orthogonalized against the basis.
   Status Enlarge(std::vector<double>& coupling) {
     const std::size_t before = size;
-    RETURN_IF_FAILED(long_.ForEachChunk([&](std::size_t, std::size_t begin, std::size_t many) {
+    RETURN_IF_FAILED(operations.ForEachChunk([&](std::size_t, std::size_t begin, std::size_t many) {
       for (std::size_t row = begin; row < begin + many; ++row) {
         std::copy_n(&block[row * width], width, &basis[row * most + before]);
       }
@@ -187,7 +187,7 @@ class BlockLanczos {
     RETURN_IF_FAILED(query.multiply(block.data(), width, made.data()));
     block.swap(made);
     std::vector<double> parts;
-    RETURN_IF_FAILED(Separate(parts));
+    RETURN_IF_FAILED(Orthogonalize(parts));
     for (std::size_t i = 0; i < size; ++i) {
       for (std::size_t j = 0; j < width; ++j) {
         const double part = parts[i * width + j];
@@ -205,7 +205,7 @@ class BlockLanczos {
     const bool isShort = shortest < largest * largest * kShort;
     for (int times = !isWhole ? 2 : isShort ? 1 : 0; times > 0; --times) {
       std::vector<double> factor, both(width * width);
-      RETURN_IF_FAILED(Separate(factor));
+      RETURN_IF_FAILED(Orthogonalize(factor));
       RETURN_IF_FAILED(Normalize(factor));
       Multiply(false, width, width, width, 1, factor.data(), width, coupling.data(), width, 0, both.data(),
                width);
@@ -242,26 +242,26 @@ class BlockLanczos {
   }
 
   // Restarts the basis with its best vectors.
-  Status Keep(std::size_t count) {
+  Status KeepBest(std::size_t count) {
     std::vector<double> factors(size * count);
     for (std::size_t i = 0; i < size; ++i) {
       for (std::size_t j = 0; j < count; ++j) factors[i * count + j] = vectors[j * size + i];
     }
-    RETURN_IF_FAILED(long_.Combine(Basis(), factors, count));
+    RETURN_IF_FAILED(operations.Combine(Basis(), factors, count));
     size = count;
     return {};
   }
 
   Status Restart() {
     const std::size_t count = std::min(query.count + (most - query.count) / 3, size - width);
-    RETURN_IF_FAILED(Keep(count));
+    RETURN_IF_FAILED(KeepBest(count));
     std::ranges::fill(projected, 0);
     for (std::size_t i = 0; i < count; ++i) projected[i * most + i] = values[i];
     return {};
   }
 
-  Status Take(SingularValues& found) {
-    RETURN_IF_FAILED(Keep(query.count));
+  Status TakeResult(SingularValues& found) {
+    RETURN_IF_FAILED(KeepBest(query.count));
     found.values.clear();
     for (std::size_t i = 0; i < query.count; ++i) found.values.push_back(RootOf(values[i], values[0]));
     KeepColumns(query.count, most, basis);
@@ -272,7 +272,7 @@ class BlockLanczos {
   const SingularProblem& query;
   const std::size_t width = 8;  // of a block
   const std::size_t most;       // maximum number of columns of the basis
-  const LongColumns long_;
+  const LongColumns operations;
   std::mt19937_64 random;
   std::vector<double> basis;
   std::size_t size = 0;  // current number of columns of the basis
@@ -309,7 +309,7 @@ Status SolveWhole(const SingularProblem& query, SingularValues& found) {
 }
 
 // The orthogonal matrix nearest to a given one: u v' of its singular value decomposition u s v'.
-bool FindNearestTurn(std::vector<double>& matrix, std::size_t count) {
+bool FindNearestRotation(std::vector<double>& matrix, std::size_t count) {
   const int n = Int(count);
   int info = 0, workSize = -1;
   double needed = 0;
@@ -338,8 +338,8 @@ class Varimax {
         count(itsCount),
         rows(columns.size() / count, loop),
         lengths(rows.rows),
-        turn(count * count) {
-    for (std::size_t i = 0; i < count; ++i) turn[i * count + i] = 1;
+        rotation(count * count) {
+    for (std::size_t i = 0; i < count; ++i) rotation[i * count + i] = 1;
   }
 
   Status Run() {
@@ -354,16 +354,17 @@ class Varimax {
     for (int step = 0; step < kMostSteps; ++step) {
       CheckInterruption();
       RETURN_IF_FAILED(FindSlopes(slopes));
-      const double now = cblas_ddot(Int(slopes.size()), slopes.data(), 1, turn.data(), 1);
+      const double now = cblas_ddot(Int(slopes.size()), slopes.data(), 1, rotation.data(), 1);
       if (now < before * (1 + kGain)) {
         if (swing == 1) break;
         swing = 0;  // the momentum was too large
       }
       before = now;
-      turn = slopes;
+      rotation = slopes;
       const double part = swing / (swing + 3.0);
-      for (std::size_t i = 0; swing > 0 && i < turn.size(); ++i) turn[i] += part * (slopes[i] - last[i]);
-      if (!FindNearestTurn(turn, count)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
+      for (std::size_t i = 0; swing > 0 && i < rotation.size(); ++i)
+        rotation[i] += part * (slopes[i] - last[i]);
+      if (!FindNearestRotation(rotation, count)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
       last.swap(slopes);
       ++swing;
     }
@@ -372,9 +373,9 @@ class Varimax {
 
   Status Apply() {
     return rows.ForEachChunk([&](std::size_t, std::size_t begin, std::size_t many) {
-      const std::vector<double> turned = Turn(begin, many);
-      for (std::size_t i = 0; i < turned.size(); ++i) {
-        columns[begin * count + i] = turned[i] * lengths[begin + i / count];
+      const std::vector<double> rotated = Rotate(begin, many);
+      for (std::size_t i = 0; i < rotated.size(); ++i) {
+        columns[begin * count + i] = rotated[i] * lengths[begin + i / count];
       }
     });
   }
@@ -391,11 +392,11 @@ class Varimax {
     });
   }
 
-  std::vector<double> Turn(std::size_t begin, std::size_t many) const {
-    std::vector<double> turned(many * count);
-    Multiply(false, many, count, count, 1, &columns[begin * count], count, turn.data(), count, 0,
-             turned.data(), count);
-    return turned;
+  std::vector<double> Rotate(std::size_t begin, std::size_t many) const {
+    std::vector<double> rotated(many * count);
+    Multiply(false, many, count, count, 1, &columns[begin * count], count, rotation.data(), count, 0,
+             rotated.data(), count);
+    return rotated;
   }
 
   // x'(z^3 - z s / n), where z are the rotated columns x and s the sums of squares of z.
@@ -404,20 +405,20 @@ class Varimax {
     std::vector<double> parts(rows.chunks * size), sums(size);
     RETURN_IF_FAILED(rows.ForEachChunk([&](std::size_t chunk, std::size_t begin, std::size_t many) {
       double* const part = &parts[chunk * size];
-      std::vector<double> turned = Turn(begin, many);
-      for (std::size_t row = 0; row < turned.size(); row += count) {
+      std::vector<double> rotated = Rotate(begin, many);
+      for (std::size_t row = 0; row < rotated.size(); row += count) {
         for (std::size_t i = 0; i < count; ++i) {
-          const double value = turned[row + i], square = value * value;
+          const double value = rotated[row + i], square = value * value;
           part[count * count + i] += square;
-          turned[row + i] = square * value;
+          rotated[row + i] = square * value;
         }
       }
-      Multiply(true, count, count, many, 1, &columns[begin * count], count, turned.data(), count, 0, part,
+      Multiply(true, count, count, many, 1, &columns[begin * count], count, rotated.data(), count, 0, part,
                count);
     }));
     for (std::size_t i = 0; i < parts.size(); ++i) sums[i % size] += parts[i];
     slopes.resize(count * count);
-    Multiply(false, count, count, count, 1, products.data(), count, turn.data(), count, 0, slopes.data(),
+    Multiply(false, count, count, count, 1, products.data(), count, rotation.data(), count, 0, slopes.data(),
              count);
     for (std::size_t i = 0; i < slopes.size(); ++i) {
       slopes[i] = sums[i] - slopes[i] * sums[count * count + i % count] / static_cast<double>(rows.rows);
@@ -429,7 +430,7 @@ class Varimax {
   const std::size_t count;
   const LongColumns rows;
   std::vector<double> lengths;  // original lengths of the rows
-  std::vector<double> turn, products;
+  std::vector<double> rotation, products;
 };
 
 }  // namespace

@@ -25,7 +25,7 @@ void KeepColumns(std::size_t count, std::size_t of, std::vector<double>& matrix)
 // corresponding eigenvectors. Returns false on failure, for example if it contains missing values.
 bool FindEigenvalues(std::vector<double>& matrix, std::vector<double>& values);
 
-// Parameters for a matrix X that is only defined by its products.
+// Parameters for finding the largest singular values of a matrix X that is only defined by its products.
 struct SingularProblem {
   std::size_t rows;  // of X
   std::size_t count;
@@ -35,6 +35,7 @@ struct SingularProblem {
   Loop loop = RunSequentially;
   std::size_t most = SIZE_MAX;  // upper bound of the rank, such as the number of columns of X
 };
+// The largest singular values of a matrix with their left singular vectors.
 struct SingularValues {
   std::vector<double> values;   // in descending order
   std::vector<double> vectors;  // by row: one number per value

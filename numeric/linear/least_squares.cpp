@@ -25,12 +25,12 @@ void Clear(LinearFit& fit, std::int32_t column) {
 void SaveCoefficients(LinearFit& fit, std::int32_t column, std::span<const double> squares,
                       const LevelCoefficients& ofLevels) {
   const double scale = squares[static_cast<std::size_t>(column)];
-  DependentColumn explained{column, std::vector<double>(static_cast<std::size_t>(column))};
+  DependentColumn dependent{column, std::vector<double>(static_cast<std::size_t>(column))};
   const double tolerance = kNoError * (scale > 0 ? scale : 1);
   const auto keep = [&](std::int64_t other, double share) {
     const auto place = static_cast<std::size_t>(other);
     const bool counts = std::abs(share) > tolerance || share * share * squares[place] > tolerance;
-    if (fit.isEstimated[place] == '1' && counts) explained.coefficients[place] = share;
+    if (fit.isEstimated[place] == '1' && counts) dependent.coefficients[place] = share;
   };
   fit.shape.ForPartners(column, column, [&](std::int64_t other) { keep(other, fit.Element(column, other)); });
   if (const auto its = ofLevels.find(column); its != ofLevels.end()) {
@@ -38,7 +38,7 @@ void SaveCoefficients(LinearFit& fit, std::int32_t column, std::span<const doubl
       if (its->second[i] != 0) keep(static_cast<std::int64_t>(i), its->second[i]);
     }
   }
-  fit.explained.push_back(std::move(explained));
+  fit.dependentColumns.push_back(std::move(dependent));
 }
 
 // Converts the matrix to one with elements for all pairs of columns, which sweeping single columns requires.
@@ -55,6 +55,7 @@ void Fill(LinearFit& fit) {
   }
 }
 
+// Sweeps the wanted columns one after the other.
 void SweepInOrder(LinearFit& fit, const LeastSquaresProblem& problem, std::span<const ColumnRange> wanted,
                   std::string& flags) {
   Fill(fit);

@@ -32,6 +32,7 @@ struct ColumnShift {
   double size;
 };
 
+// The cross-products of the columns of a linear model and its response.
 struct LeastSquaresProblem {
   std::int32_t columns = 0;      // without the response
   std::vector<double> products;  // packed, with the response as the last row
@@ -44,6 +45,7 @@ struct LeastSquaresProblem {
 
 struct ShiftedFit;
 
+// A fitted linear model.
 struct LinearFit {
   std::int32_t columns = 0;
   // The inverse of the cross-products for columns with an estimate, 0 for other columns. The last row
@@ -51,7 +53,7 @@ struct LinearFit {
   std::vector<double> matrix;
   PackedShape shape{};      // of `matrix`; elements of columns that are apart aren't stored
   std::string isEstimated;  // '1' or '0' for each column
-  std::vector<DependentColumn> explained;
+  std::vector<DependentColumn> dependentColumns;
   // Sums of squares of the columns, about their means if there is an intercept.
   std::vector<double> variation;
   std::int32_t rank = 0;

@@ -102,6 +102,7 @@ class LuMatrix {
   int32_t* order;
 };
 
+// Returns a nonzero status if the determinant is too large.
 int32_t StoreDeterminant(const LuMatrix& lu, int32_t n, int32_t sign, double& determinant) {
   const auto overflow = [&] {
     determinant = std::numeric_limits<double>::max();

@@ -19,8 +19,9 @@ struct ColumnRange {
   bool Has(std::int64_t column) const { return column >= first && column < End(); }
 };
 
-// Two levels of a class never occur in the same row of a table, so the cross-product of their columns is 0.
-// No elements are stored for pairs of the levels in `apart`, so a class with thousands of levels needs little
+// The layout of a packed symmetric matrix of cross-products without those of levels that are apart: two
+// levels of a class never occur in the same row of a table, so the cross-product of their columns is 0. No
+// elements are stored for pairs of the levels in `apart`, so a class with thousands of levels needs little
 // memory.
 struct PackedShape {
   static constexpr std::size_t kMostSlopes = 3;
@@ -39,11 +40,13 @@ struct PackedShape {
     }
     return -1;
   }
+  // Whether two columns belong to different levels, so that the matrix has no element for them.
   bool AreApart(std::int64_t i, std::int64_t j) const {
     if (slopes[0] == 0) return i != j && apart.Has(i) && apart.Has(j);
     const std::int64_t level = LevelOf(i), other = LevelOf(j);
     return level >= 0 && other >= 0 && level != other;
   }
+  // The position of the first element of a row.
   std::int64_t Row(std::int64_t i) const {
     std::int64_t row = 0, begin = 0, leftOut = 0;
     const auto addUpTo = [&](std::int64_t end) {
@@ -64,7 +67,7 @@ struct PackedShape {
     addUpTo(i);
     return row;
   }
-  // The columns must not be apart.
+  // The position of an element. The columns must not be apart.
   std::size_t Place(std::int64_t i, std::int64_t j) const {
     const std::int64_t row = std::max(i, j), column = std::min(i, j);
     return static_cast<std::size_t>(Row(row) + (LevelOf(row) < 0 ? column : PlaceInLevel(column)));

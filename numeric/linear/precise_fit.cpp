@@ -62,53 +62,53 @@ std::vector<double> PreciseProblem::Variation() const {
 }
 
 PreciseFit::PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnRange> wanted)
-    : problem(itsProblem), freed(static_cast<std::size_t>(problem.columns) + 1) {
+    : problem(itsProblem), orthogonalized(static_cast<std::size_t>(problem.columns) + 1) {
   ReserveMemory(Numbers(), problem.products.size());  // twice as much, for weights and coefficients
   std::vector<std::int32_t> columns;
   for (const ColumnRange& range : wanted) {
     for (std::int32_t column = range.first; column < range.End(); ++column) columns.push_back(column);
   }
   columns.push_back(problem.columns);
-  for (const std::int32_t column : columns) Free(column);
-  if (isTangled) FreeByCoordinates(columns);
+  for (const std::int32_t column : columns) Orthogonalize(column);
+  if (hasLostDigits) OrthogonalizeByCoordinates(columns);
 }
 
 PreciseFit::PreciseFit(const PreciseProblem& itsProblem)
-    : problem(itsProblem), freed(static_cast<std::size_t>(problem.columns) + 1), keepsAll(true) {
-  for (std::int32_t column = 0; column <= problem.columns; ++column) Free(column);
+    : problem(itsProblem), orthogonalized(static_cast<std::size_t>(problem.columns) + 1), keepsAll(true) {
+  for (std::int32_t column = 0; column <= problem.columns; ++column) Orthogonalize(column);
 }
 
-void PreciseFit::Free(std::int32_t column) {
+void PreciseFit::Orthogonalize(std::int32_t column) {
   CheckBetweenSteps(PackedRow(column));
   const auto place = static_cast<std::size_t>(column);
-  Numbers& coefficients = freed[place].coefficients;
-  DoubleDouble& squares = freed[place].squares;
+  Numbers& coefficients = orthogonalized[place].coefficients;
+  DoubleDouble& squares = orthogonalized[place].squares;
   const DoubleDouble* const products = &problem.At(column, 0);
   coefficients.resize(place);
   squares = products[place];
   // Products with orthogonalized columns are computed from each other: using the weights would lose twice as
   // many digits.
-  LongNumbers withFreed(place);
+  LongNumbers withOrthogonal(place);
   for (const std::int32_t before : estimated) {
     const auto i = static_cast<std::size_t>(before);
-    withFreed[i] = products[i] - LongDot(freed[i].coefficients, withFreed.data());
-    coefficients[i] = withFreed[i] / freed[i].squares;
-    squares -= coefficients[i] * withFreed[i];
+    withOrthogonal[i] = products[i] - LongDot(orthogonalized[i].coefficients, withOrthogonal.data());
+    coefficients[i] = withOrthogonal[i] / orthogonalized[i].squares;
+    squares -= coefficients[i] * withOrthogonal[i];
   }
   const Terms terms = FindWeights(column);
   constexpr double kFewDigits = 1e-20, kManyTimes = 1e6;
-  isTangled |= squares.high < kFewDigits * terms.all && terms.all > kManyTimes * products[place].high;
-  Judge(column, terms, kLongRounding * terms.all);
+  hasLostDigits |= squares.high < kFewDigits * terms.all && terms.all > kManyTimes * products[place].high;
+  DecideEstimate(column, terms, kLongRounding * terms.all);
 }
 
 PreciseFit::Terms PreciseFit::FindWeights(std::int32_t column) {
   const auto place = static_cast<std::size_t>(column);
-  Numbers& weights = freed[place].weights;
+  Numbers& weights = orthogonalized[place].weights;
   weights.assign(place + 1, {});
   weights.back() = {1};
   for (std::size_t i = place; i > 0; --i) {
     for (std::size_t k = 0; k < i && weights[i].high != 0; ++k)
-      weights[k] -= weights[i] * freed[i].coefficients[k];
+      weights[k] -= weights[i] * orthogonalized[i].coefficients[k];
   }
   Terms terms;
   for (std::size_t i = 0; i <= place; ++i) {
@@ -120,15 +120,15 @@ PreciseFit::Terms PreciseFit::FindWeights(std::int32_t column) {
 }
 
 // Decides whether an orthogonalized column gets an estimate.
-void PreciseFit::Judge(std::int32_t column, const Terms& terms, double rounding) {
-  Orthogonalized& its = freed[static_cast<std::size_t>(column)];
+void PreciseFit::DecideEstimate(std::int32_t column, const Terms& terms, double rounding) {
+  Orthogonalized& its = orthogonalized[static_cast<std::size_t>(column)];
   const double squares = its.squares.high;
   its.scale = 0;
   its.lost = rounding / squares;
   its.rounding = std::max(rounding, std::abs(squares));
   if (!(squares > kBeyondRounding * rounding)) return void(its.squares = {});
   const bool isNearLevels = squares < kLittleLeft * terms.ofClasses;
-  isDelicate |= isNearLevels;
+  needsPrecision |= isNearLevels;
   if (column == problem.columns) return;
   // Columns that are nearly dependent on other continuous variables count as dependent, as in any other fit.
   if (!keepsAll && !isNearLevels && squares <= kSingular * problem.VariationOf(column)) return;
@@ -156,7 +156,7 @@ struct PreciseFit::Axes {
     fit.emplace(PreciseFit(sorted));
   }
 
-  DoubleDouble Length(std::size_t axis) const { return Root(fit->freed[axis].squares); }
+  DoubleDouble Length(std::size_t axis) const { return Root(fit->orthogonalized[axis].squares); }
 
   // Selects the products of the first columns in this order.
   Numbers Sort(std::span<const DoubleDouble> products, std::size_t count) const {
@@ -175,13 +175,13 @@ struct PreciseFit::Axes {
     const double own = kLongRounding * sorted.products[PackedPlace(place, place)].high;
     double behind = 0;
     for (std::size_t k = place + 1; k-- > 0;) {
-      if (fit->freed[k].squares.high == 0) continue;
+      if (fit->orthogonalized[k].squares.high == 0) continue;
       const DoubleDouble length =
-          (k < place ? fit->freed[place].coefficients[k] : DoubleDouble{1}) * Length(k);
+          (k < place ? fit->orthogonalized[place].coefficients[k] : DoubleDouble{1}) * Length(k);
       behind += length.high * length.high;
       if (behind <= kBeyondRounding * own) continue;
       found.place[k] = length;
-      found.rounding += own * fit->freed[k].lost;
+      found.rounding += own * fit->orthogonalized[k].lost;
     }
     return found;
   }
@@ -197,8 +197,8 @@ struct PreciseFit::Axes {
   std::vector<Numbers> Sums() const {
     std::vector<Numbers> sums(columns.size() - 1);
     for (std::size_t k = 0; k < sums.size(); ++k) {
-      if (fit->freed[k].squares.high == 0) continue;
-      for (const DoubleDouble& weight : fit->freed[k].weights) sums[k].push_back(weight / Length(k));
+      if (fit->orthogonalized[k].squares.high == 0) continue;
+      for (const DoubleDouble& weight : fit->orthogonalized[k].weights) sums[k].push_back(weight / Length(k));
     }
     return sums;
   }
@@ -210,19 +210,19 @@ std::vector<PreciseFit::Vector> PreciseFit::FindVectors(const PreciseProblem& pr
   return Axes(problem, columns).Vectors();
 }
 
-void PreciseFit::FreeByCoordinates(std::span<const std::int32_t> columns) {
+void PreciseFit::OrthogonalizeByCoordinates(std::span<const std::int32_t> columns) {
   const auto found = std::make_shared<const Axes>(problem, columns);
   vectors = found->Vectors();
   axes = found;
   estimated.clear();
   for (const std::int32_t column : columns) {
     CheckBetweenSteps(std::ssize(problem.products));
-    Orthogonalized& its = freed[static_cast<std::size_t>(column)];
+    Orthogonalized& its = orthogonalized[static_cast<std::size_t>(column)];
     Numbers& vector = vectors[static_cast<std::size_t>(column)].place;
     std::ranges::fill(its.coefficients, DoubleDouble());
     for (const std::int32_t before : estimated) {
       const auto i = static_cast<std::size_t>(before);
-      its.coefficients[i] = LongDot(vectors[i].place, vector.data()) / freed[i].squares;
+      its.coefficients[i] = LongDot(vectors[i].place, vector.data()) / orthogonalized[i].squares;
       AddTimes(-its.coefficients[i], vectors[i].place, vector);
     }
     its.squares = LongDot(vector, vector.data());
@@ -230,14 +230,14 @@ void PreciseFit::FreeByCoordinates(std::span<const std::int32_t> columns) {
     double off = 0;
     for (std::size_t i = 0; i < its.weights.size(); ++i)
       off += its.weights[i].high * its.weights[i].high * vectors[i].rounding;
-    Judge(column, terms, off);
+    DecideEstimate(column, terms, off);
   }
 }
 
 // A column dropped here may have an estimate in a fit that centres it within levels.
 bool PreciseFit::IsNearlyPerfect() const {
   const auto isGivenUp = [](const Orthogonalized& its) { return its.scale == 0 && its.squares.high > 0; };
-  if (std::any_of(freed.begin(), freed.end() - 1, isGivenUp)) return false;
+  if (std::any_of(orthogonalized.begin(), orthogonalized.end() - 1, isGivenUp)) return false;
   const double left = ErrorSS().high, all = problem.VariationOf(problem.columns);
   return left < kLittleLeft * all && left >= kNoError * std::min(all, 1.0);
 }
@@ -252,7 +252,7 @@ LinearFit PreciseFit::OrthogonalFit() const {
     const auto place = static_cast<std::size_t>(column);
     fit.isEstimated[place] = '1';
     fit.Element(column, column) = 1 / problem.weight;
-    fit.Element(n, column) = freed.back().coefficients[place].high / freed[place].scale;
+    fit.Element(n, column) = orthogonalized.back().coefficients[place].high / orthogonalized[place].scale;
   }
   fit.variation = problem.Variation();
   fit.rank = Rank();
@@ -265,7 +265,8 @@ LinearFit PreciseFit::Fit() const {
   LinearFit fit = OrthogonalFit();
   ToDesign(fit);
   for (const std::int32_t column : estimated) {
-    fit.Element(fit.columns, column) = 0 - freed.back().weights[static_cast<std::size_t>(column)].high;
+    fit.Element(fit.columns, column) =
+        0 - orthogonalized.back().weights[static_cast<std::size_t>(column)].high;
   }
   return fit;
 }
@@ -284,7 +285,7 @@ void PreciseFit::ToDesign(LinearFit& fit) const {
   }
   Unshift(fit, shifts);
   for (std::int32_t column = 0; column < problem.columns; ++column) {
-    if (!Of(column).weights.empty() && !IsEstimated(column)) fit.explained.push_back(Explain(column));
+    if (!Of(column).weights.empty() && !IsEstimated(column)) fit.dependentColumns.push_back(Explain(column));
   }
 }
 
@@ -312,8 +313,8 @@ std::vector<LongNumbers> PreciseFit::OrthogonalSums() const {
   std::vector<LongNumbers> sums(static_cast<std::size_t>(problem.columns));
   for (const std::int32_t column : estimated) {
     const auto place = static_cast<std::size_t>(column);
-    for (const DoubleDouble& weight : axes ? vectors[place].place : freed[place].weights)
-      sums[place].push_back(weight * freed[place].scale);
+    for (const DoubleDouble& weight : axes ? vectors[place].place : orthogonalized[place].weights)
+      sums[place].push_back(weight * orthogonalized[place].scale);
     if (axes) sums[place].pop_back();  // the response
   }
   return sums;
@@ -359,22 +360,23 @@ std::vector<double> PreciseFit::OrthogonalCurvatures(std::span<const DoubleDoubl
   return found;
 }
 
-PreciseProblem PreciseFit::DesignProblem(const LeastSquaresProblem& orthogonal) const {
-  std::vector<LongNumbers> sums(static_cast<std::size_t>(orthogonal.columns) + 1);
+PreciseProblem PreciseFit::DesignProblem(const LeastSquaresProblem& problemOfOrthogonal) const {
+  std::vector<LongNumbers> sums(static_cast<std::size_t>(problemOfOrthogonal.columns) + 1);
   for (std::size_t column = 0; column < sums.size(); ++column) {
     LongNumbers& its = sums[column];
-    const bool isFurther = column + 1 >= freed.size();
-    if (!isFurther && freed[column].scale == 0) continue;
+    const bool isFurther = column + 1 >= orthogonalized.size();
+    if (!isFurther && orthogonalized[column].scale == 0) continue;
     its.resize(column + 1);
     its.back() = {1};
     for (std::size_t i = 0; i <= column && !isFurther; ++i) {
-      if (freed[i].scale == 0) continue;
-      its[i] = (i < column ? freed[column].coefficients[i] : its[i]) / DoubleDouble{freed[i].scale};
+      if (orthogonalized[i].scale == 0) continue;
+      its[i] = (i < column ? orthogonalized[column].coefficients[i] : its[i]) /
+               DoubleDouble{orthogonalized[i].scale};
     }
   }
   LongNumbers products;
-  for (const double product : orthogonal.products) products.push_back({product});
-  PreciseProblem found{orthogonal.columns, ProductsOfSums(sums, products), problem.hasIntercept,
+  for (const double product : problemOfOrthogonal.products) products.push_back({product});
+  PreciseProblem found{problemOfOrthogonal.columns, ProductsOfSums(sums, products), problem.hasIntercept,
                        problem.kinds};
   found.kinds.resize(sums.size());
   return found;

@@ -42,6 +42,7 @@ struct PreciseProblem {
   std::vector<double> Variation() const;
 };
 
+// A linear model fitted in double-double precision.
 class PreciseFit {
  public:
   using Numbers = std::vector<DoubleDouble>;
@@ -58,12 +59,12 @@ class PreciseFit {
   PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnRange> wanted);
 
   // Whether classes determine a column or the response so closely that this precision was necessary.
-  bool IsDelicate() const { return isDelicate; }
+  bool NeedsPrecision() const { return needsPrecision; }
   // Whether the same applies to the residual of the response, unless it is insignificant.
   bool IsNearlyPerfect() const;
   bool IsEstimated(std::int32_t column) const { return Of(column).scale > 0; }
   std::int32_t Rank() const { return static_cast<std::int32_t>(estimated.size()); }
-  DoubleDouble ErrorSS() const { return freed.back().squares; }
+  DoubleDouble ErrorSS() const { return orthogonalized.back().squares; }
   LinearFit Fit() const;
 
   // For optimizations in terms of the orthogonal columns, each of which has the index of its original column.
@@ -75,10 +76,11 @@ class PreciseFit {
   std::vector<double> OrthogonalCurvatures(std::span<const DoubleDouble> curvatures) const;
   // Convert results to the estimated columns of the design. There may be further columns, which aren't
   // changed.
-  PreciseProblem DesignProblem(const LeastSquaresProblem& orthogonal) const;
+  PreciseProblem DesignProblem(const LeastSquaresProblem& problemOfOrthogonal) const;
   void ToDesign(LinearFit& fit) const;
 
  private:
+  // A column orthogonalized against the preceding ones.
   struct Orthogonalized {
     // Of the columns of the design, the last of which is 1; empty if the column doesn't take part.
     Numbers weights;
@@ -89,32 +91,35 @@ class PreciseFit {
     double scale = 0;      // normalizes the column; 0 if it depends on others
   };
 
+  // See `Vector`.
   struct Axes;
 
   // Processes all columns in their order, and drops none that has any remaining variation.
   explicit PreciseFit(const PreciseProblem& itsProblem);
 
-  const Orthogonalized& Of(std::int32_t column) const { return freed[static_cast<std::size_t>(column)]; }
-  void Free(std::int32_t column);
+  const Orthogonalized& Of(std::int32_t column) const {
+    return orthogonalized[static_cast<std::size_t>(column)];
+  }
+  void Orthogonalize(std::int32_t column);
   // Magnitude of the terms that cancel in an orthogonalized column: all of them, and those of classes.
   struct Terms {
     double all = 0, ofClasses = 0;
   };
   Terms FindWeights(std::int32_t column);
-  void Judge(std::int32_t column, const Terms& terms, double rounding);
-  void FreeByCoordinates(std::span<const std::int32_t> columns);
+  void DecideEstimate(std::int32_t column, const Terms& terms, double rounding);
+  void OrthogonalizeByCoordinates(std::span<const std::int32_t> columns);
   // The orthogonal columns as linear combinations of those of the design or of the axes.
   std::vector<Numbers> OrthogonalSums() const;
   DependentColumn Explain(std::int32_t column) const;
 
   const PreciseProblem& problem;
-  std::vector<Orthogonalized> freed;  // the columns, then the response
+  std::vector<Orthogonalized> orthogonalized;  // the columns, then the response
   std::vector<std::int32_t> estimated;
   std::shared_ptr<const Axes> axes;  // if columns were orthogonalized by coordinates
   std::vector<Vector> vectors;       // of the orthogonalized columns, by coordinates
-  bool isDelicate = false;
+  bool needsPrecision = false;
   // Whether a column was orthogonalized against others that had lost most of their digits.
-  bool isTangled = false;
+  bool hasLostDigits = false;
   bool keepsAll = false;
 };
 

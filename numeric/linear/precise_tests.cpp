@@ -36,7 +36,7 @@ class OrthogonalizedColumns {
  public:
   void Add(const PreciseFit::Vector& column) {
     constexpr double kLittle = 1e-4;
-    CheckBetweenSteps(std::ssize(freed));
+    CheckBetweenSteps(std::ssize(orthogonal));
     LongRow left = column.place;
     std::vector<double> weights(roundings.size());  // weights of all columns in the remainder
     weights.push_back(1);
@@ -45,7 +45,7 @@ class OrthogonalizedColumns {
     const double least = kLeastPart * squares.high;
     for (double before = HUGE_VAL; squares.high > least && !(squares.high > kLittle * before);) {
       before = squares.high;  // if little remains, repeat the step because of rounding errors
-      for (const Freed& each : freed) {
+      for (const OrthogonalColumn& each : orthogonal) {
         const DoubleDouble share = LongDot(each.place, left, left.size());
         SubtractLong(left, share, each.place);
         for (std::size_t i = 0; i < each.weights.size(); ++i) weights[i] -= share.high * each.weights[i];
@@ -57,23 +57,24 @@ class OrthogonalizedColumns {
     if (!(squares.high > std::max(kBeyondRounding * rounding, least))) return;
     Divide(left, Root(squares));
     for (double& weight : weights) weight /= std::sqrt(squares.high);
-    freed.push_back({std::move(left), std::move(weights)});
+    orthogonal.push_back({std::move(left), std::move(weights)});
   }
-  std::size_t Size() const { return freed.size(); }
+  std::size_t Size() const { return orthogonal.size(); }
   // The coefficients of the columns for an orthogonalized one.
-  LongRow SharesIn(std::span<const PreciseFit::Vector* const> columns, std::size_t of) const {
+  LongRow CoefficientsIn(std::span<const PreciseFit::Vector* const> columns, std::size_t of) const {
     LongRow coefficients;
     for (const PreciseFit::Vector* const each : columns)
-      coefficients.push_back(LongDot(freed[of].place, each->place, each->place.size()));
+      coefficients.push_back(LongDot(orthogonal[of].place, each->place, each->place.size()));
     return coefficients;
   }
 
  private:
-  struct Freed {
+  // A column that was orthogonalized and scaled to length 1.
+  struct OrthogonalColumn {
     LongRow place;  // of length 1
     std::vector<double> weights;
   };
-  std::vector<Freed> freed;
+  std::vector<OrthogonalColumn> orthogonal;
   std::vector<double> roundings;
 };
 
@@ -87,9 +88,9 @@ void MakeOrthonormal(LongRows& rows, std::size_t count, LongRows* others = nullp
                                                   [&](const LongRow& row) { return squares(row).high; }));
     if (!(squares(*next).high > 0)) return;
     Divide(*next, Root(squares(*next)));
-    const auto free = [&](LongRow& row) { SubtractLong(row, LongDot(row, *next, count), *next); };
-    std::for_each(next + 1, rows.end(), free);
-    if (others) std::ranges::for_each(*others, free);
+    const auto orthogonalize = [&](LongRow& row) { SubtractLong(row, LongDot(row, *next, count), *next); };
+    std::for_each(next + 1, rows.end(), orthogonalize);
+    if (others) std::ranges::for_each(*others, orthogonalize);
   }
 }
 
@@ -126,9 +127,10 @@ std::optional<HypothesisTest> TestPrecisely(const PreciseProblem& problem,
                                             std::span<const TestedEffect> effects, std::int32_t rank) {
   std::vector<std::int32_t> columns;
   std::vector<std::size_t> ends;
-  for (const Standing standing : {Standing::Other, Standing::Tested, Standing::Contains}) {
+  for (const EffectRelation relation :
+       {EffectRelation::Other, EffectRelation::Tested, EffectRelation::Contains}) {
     for (const TestedEffect& each : effects) {
-      for (std::int32_t i = each.columns.first; i < each.columns.End() && each.standing == standing; ++i)
+      for (std::int32_t i = each.columns.first; i < each.columns.End() && each.relation == relation; ++i)
         columns.push_back(i);
     }
     ends.push_back(columns.size());
@@ -136,11 +138,11 @@ std::optional<HypothesisTest> TestPrecisely(const PreciseProblem& problem,
   constexpr std::size_t kMostColumns = 150;
   if (columns.size() > kMostColumns) return {};
   const std::vector<PreciseFit::Vector> vectors = VectorsOf(problem, columns);
-  OrthogonalizedColumns freed;
+  OrthogonalizedColumns orthogonal;
   std::vector<std::size_t> ranks;
   for (std::size_t i = 0; const std::size_t end : ends) {
-    for (; i < end; ++i) freed.Add(vectors[static_cast<std::size_t>(columns[i])]);
-    ranks.push_back(freed.Size());
+    for (; i < end; ++i) orthogonal.Add(vectors[static_cast<std::size_t>(columns[i])]);
+    ranks.push_back(orthogonal.Size());
   }
   if (std::cmp_not_equal(ranks[2], rank)) return {};
   if (ranks[0] == ranks[1]) return HypothesisTest{0, kMissing};
@@ -152,7 +154,7 @@ std::optional<HypothesisTest> TestPrecisely(const PreciseProblem& problem,
   weighed.push_back(&vectors.back());
   LongRows tested, containing;
   for (std::size_t i = ranks[0]; i < ranks[2]; ++i) {
-    LongRow& row = (i < ranks[1] ? tested : containing).emplace_back(freed.SharesIn(weighed, i));
+    LongRow& row = (i < ranks[1] ? tested : containing).emplace_back(orthogonal.CoefficientsIn(weighed, i));
     row.resize(count + 1 + errors);
     row[count + 1 + i - ranks[0]] = {1};
   }

@@ -49,7 +49,8 @@ struct SweptModel {
   std::vector<double> work{};
 };
 
-// What the removal of an effect costs: the increase of the error sum of squares, and the removed columns.
+// The effect of a removal on the model: the increase of the error sum of squares, and the number of removed
+// columns.
 struct Loss {
   double ss = 0;
   double df = 0;
@@ -62,6 +63,7 @@ std::vector<double> DiagonalOf(const LeastSquaresProblem& problem) {
   return diagonal;
 }
 
+// A model whose effects are removed by sweeping their columns.
 class SweptEffects {
  public:
   // `sizes` are the sums of squares of the columns before other columns were eliminated.
@@ -103,8 +105,8 @@ class SweptEffects {
   SweptModel trial;  // reused for all effects
 };
 
-// The same if the levels of a class are apart. They are eliminated once; the other columns form a small
-// problem, both with the levels in the model and without them.
+// A model with a class whose levels are apart (see PackedShape). They are eliminated once; the other columns
+// form a small problem, both with the levels in the model and without them.
 class EffectsBesideLevels {
  public:
   EffectsBesideLevels(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects)
@@ -155,7 +157,7 @@ class EffectsBesideLevels {
       }
     }
     beside.emplace(rest, others, sizes);
-    ForgetExplained();
+    ForgetDependent();
   }
 
   bool IsEstimated(std::int32_t column) const { return isEstimated[static_cast<std::size_t>(column)] == '1'; }
@@ -174,7 +176,7 @@ class EffectsBesideLevels {
 
  private:
   // Effects without an estimate are never in the model, even if they had one without the levels.
-  void ForgetExplained() {
+  void ForgetDependent() {
     std::vector<char> isIn(others.size(), true);
     for (std::size_t i = 0; i < others.size(); ++i) {
       const ColumnRange& its = others[i].columns;
@@ -212,7 +214,7 @@ class PlainFit {
   LinearFit fit;
 };
 
-// The same, with a separate fit for each model.
+// A model that is fitted again whenever an effect is removed.
 template <typename Problem, typename Fit>
 class RefittedEffects {
  public:
@@ -251,6 +253,7 @@ class RefittedEffects {
   std::optional<Fit> fit;
 };
 
+// Backward elimination with any of these models.
 template <typename Model>
 std::vector<char> EliminateEffects(Model model, std::span<const SelectableEffect> effects,
                                    double observations, double stayLevel, DropTest test, std::size_t most) {
@@ -266,18 +269,18 @@ std::vector<char> EliminateEffects(Model model, std::span<const SelectableEffect
   for (; most > 0; --most) {
     const double errorDF = std::max(observations - model.Rank(), 0.0);
     double worst = std::log(stayLevel);
-    std::size_t going = effects.size();
+    std::size_t removed = effects.size();
     for (std::size_t i = 0; i < effects.size(); ++i) {
       if (!isIn[i] || !isRemovable(effects[i])) continue;
       const Loss loss = model.LossOf(i, isIn);
       const double logP = test(loss.ss, loss.df, model.ErrorSS(), errorDF);
       if (!(logP > worst)) continue;
       worst = logP;
-      going = i;
+      removed = i;
     }
-    if (going == effects.size()) break;
-    model.Drop(going, isIn);
-    isIn[going] = false;
+    if (removed == effects.size()) break;
+    model.Drop(removed, isIn);
+    isIn[removed] = false;
   }
   return isIn;
 }

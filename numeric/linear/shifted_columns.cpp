@@ -112,6 +112,7 @@ bool IsWhole(double value, double terms) {
 // rounding error.
 class Dependency {
  public:
+  // The weight of a column, and the magnitude of the terms that it is the sum of.
   struct Weight {
     std::int32_t column;
     double value, terms;
@@ -121,7 +122,8 @@ class Dependency {
   const std::vector<Weight>& Weights() const { return weights; }
 
   void Add(std::int32_t column, double value, double terms) { weights.push_back({column, value, terms}); }
-  void Settle() {
+  // Sorts the weights, adds up those of the same column and drops rounding errors.
+  void Normalize() {
     if (!std::ranges::is_sorted(weights, {}, &Weight::column)) {
       std::ranges::stable_sort(weights, {}, &Weight::column);
     }
@@ -136,14 +138,14 @@ class Dependency {
     weights.erase(kept, weights.end());
   }
   // Eliminates a column, using another combination in which it has the weight 1.
-  void Free(std::int32_t column, const Dependency& other) {
+  void Eliminate(std::int32_t column, const Dependency& other) {
     const auto found = std::ranges::lower_bound(weights, column, {}, &Weight::column);
     if (found == weights.end() || found->column != column) return;
     const double factor = -found->value, ofFactor = found->terms;
     for (const auto& [its, value, terms] : other.weights) {
       weights.push_back({its, factor * value, std::abs(factor) * terms + ofFactor * std::abs(value)});
     }
-    Settle();
+    Normalize();
   }
   void Divide(double size, double ofSize) {
     for (auto& [column, value, terms] : weights) {
@@ -166,8 +168,8 @@ class Unshifter {
 
   void Run() {
     FindTerms();
-    FindExplained();
-    for (const DependentColumn& each : fit.explained) HandOver(each);
+    ChooseDependent();
+    for (const DependentColumn& each : fit.dependentColumns) DistributeEstimate(each);
     ReserveMemory(shifted.matrix, fit.matrix.size());
     shifted.matrix = fit.matrix;
     MoveEstimates();
@@ -194,7 +196,7 @@ class Unshifter {
 
   // Levels determine each other with integer coefficients, whose rounding errors large shifts would amplify.
   // So each coefficient is rounded with a tolerance that depends on the contributions of the other columns.
-  Dependency DependencyOf(const DependentColumn& explained) const {
+  Dependency DependencyOf(const DependentColumn& dependent) const {
     Dependency found;
     const auto add = [&](std::int32_t column, double weight, double terms) {
       found.Add(column, weight, terms);
@@ -202,15 +204,15 @@ class Unshifter {
         found.Add(base, -weight * size, terms * std::abs(size));
     };
     const auto sizeOf = [&](std::int32_t column) { return 1 / std::sqrt(fit.Element(column, column)); };
-    const auto count = static_cast<std::int32_t>(explained.coefficients.size());
+    const auto count = static_cast<std::int32_t>(dependent.coefficients.size());
     double all = 0;
     for (std::int32_t column = 0; column < count; ++column) {
-      if (const double share = explained.coefficients[Place(column)]; share != 0)
+      if (const double share = dependent.coefficients[Place(column)]; share != 0)
         all += std::abs(share) * sizeOf(column);
     }
-    add(explained.column, 1, 1);
+    add(dependent.column, 1, 1);
     for (std::int32_t column = 0; column < count; ++column) {
-      const double share = explained.coefficients[Place(column)], whole = std::round(share);
+      const double share = dependent.coefficients[Place(column)], whole = std::round(share);
       if (share == 0) continue;
       const double terms = std::fmax(all / sizeOf(column), std::abs(share));
       if (!IsWhole(share, terms)) {
@@ -219,19 +221,19 @@ class Unshifter {
         add(column, -whole, std::abs(whole));
       }
     }
-    found.Settle();
+    found.Normalize();
     return found;
   }
 
   // Of linearly dependent columns the last one has no estimate, which may be a different one than among the
   // shifted columns. A level that is apart keeps its estimate, because its covariances with other levels
   // aren't stored.
-  void FindExplained() {
+  void ChooseDependent() {
     std::vector<std::pair<std::int32_t, Dependency>> all;
-    for (const DependentColumn& each : fit.explained) {
+    for (const DependentColumn& each : fit.dependentColumns) {
       CheckBetweenSteps(std::ssize(all));
       Dependency its = DependencyOf(each);
-      for (const auto& [column, other] : all) its.Free(column, other);
+      for (const auto& [column, other] : all) its.Eliminate(column, other);
       const auto mayGo = [this](const Dependency::Weight& weight) {
         return fit.shape.LevelOf(weight.column) < 0 || !IsEstimated(weight.column);
       };
@@ -241,32 +243,33 @@ class Unshifter {
       }
       const auto [last, size, terms] = *std::find_if(its.Weights().rbegin(), its.Weights().rend(), mayGo);
       its.Divide(size, terms);
-      for (auto& [column, other] : all) other.Free(last, its);
+      for (auto& [column, other] : all) other.Eliminate(last, its);
       all.emplace_back(last, std::move(its));
     }
     std::ranges::sort(all, {}, [](const auto& each) { return each.first; });
-    for (const DependentColumn& each : fit.explained) fit.isEstimated[Place(each.column)] = '1';
-    fit.explained.clear();
+    for (const DependentColumn& each : fit.dependentColumns) fit.isEstimated[Place(each.column)] = '1';
+    fit.dependentColumns.clear();
     for (const auto& [column, dependency] : all) {
       const std::int32_t last = dependency.Weights().back().column;
       std::vector<double> coefficients(Place(last == column ? column : last + 1));
       for (const auto& [other, value, terms] : dependency.Weights()) {
         if (other != column) coefficients[Place(other)] = -value;
       }
-      fit.explained.push_back({column, std::move(coefficients)});
+      fit.dependentColumns.push_back({column, std::move(coefficients)});
       fit.isEstimated[Place(column)] = '0';
     }
   }
 
-  void HandOver(const DependentColumn& explained) {
-    const std::vector<Term> its = std::exchange(shifted.terms[Place(explained.column)], {});
-    for (std::size_t to = 0; to < explained.coefficients.size() && !its.empty(); ++to) {
-      if (explained.coefficients[to] == 0) continue;
+  // Adds the estimate of a dependent column to those of the columns that determine it.
+  void DistributeEstimate(const DependentColumn& dependent) {
+    const std::vector<Term> its = std::exchange(shifted.terms[Place(dependent.column)], {});
+    for (std::size_t to = 0; to < dependent.coefficients.size() && !its.empty(); ++to) {
+      if (dependent.coefficients[to] == 0) continue;
       std::vector<Term>& terms = shifted.terms[to];
       for (const auto& [column, factor] : its) {
         auto same = std::ranges::find(terms, column, &Term::column);
         if (same == terms.end()) same = terms.insert(same, {column, 0});
-        same->factor += factor * explained.coefficients[to];
+        same->factor += factor * dependent.coefficients[to];
       }
     }
   }

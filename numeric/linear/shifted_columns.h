@@ -11,8 +11,9 @@ namespace zolt {
 // Sums of squares of the original columns and the response, about their means if there is an intercept.
 std::vector<double> VariationOf(const LeastSquaresProblem& problem);
 
-// If estimates are sums of the same few large terms, the variances of their differences can't be computed
-// from their own variances, but from those of the shifted columns.
+// The fit of shifted columns, and how the estimates of the original columns follow from it. If estimates are
+// sums of the same few large terms, the variances of their differences can't be computed from their own
+// variances, but from those of the shifted columns.
 struct ShiftedFit {
   struct Term {
     std::int32_t column;

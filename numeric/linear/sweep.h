@@ -30,6 +30,7 @@ namespace zolt {
 inline constexpr double kSingular = 1.110223024625157e-9;
 inline constexpr double kNoError = 1.110223024625157e-12;
 
+// Parameters of a SweepObject.
 struct SweepParms {
   std::int32_t n = 0;
   std::int32_t threads = 0;  // maximum number; small matrices use fewer

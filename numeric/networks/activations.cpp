@@ -19,7 +19,7 @@ struct Power {
 
 // Converts values to limited exponents. A separate loop, since within other loops the compiler would evaluate
 // both limits for each value.
-inline void TakeTimes(double factor, double* x, std::size_t count) {
+inline void ScaleAndLimit(double factor, double* x, std::size_t count) {
   for (std::size_t i = 0; i < count; ++i)
     x[i] = std::min(std::max(factor * x[i], kLeastExponent), kMostExponent);
 }
@@ -37,14 +37,15 @@ inline Power Exp(double x) {
 }
 
 ZOLT_CLONES void Logistic(double* x, std::size_t count) {
-  TakeTimes(-1, x, count);
+  ScaleAndLimit(-1, x, count);
   for (std::size_t i = 0; i < count; ++i) {
     const Power power = Exp(x[i]);
     x[i] = power.below / (power.below + power.above);
   }
 }
+// Hyperbolic tangent.
 ZOLT_CLONES void Tangent(double* x, std::size_t count) {
-  TakeTimes(2, x, count);
+  ScaleAndLimit(2, x, count);
   for (std::size_t i = 0; i < count; ++i) {
     const Power power = Exp(x[i]);
     x[i] = (power.above - power.below) / (power.above + power.below);
@@ -69,6 +70,7 @@ void Normalize(double* layer, std::size_t nodes, std::size_t stride, std::size_t
   }
 }
 
+// The error of an output, and its derivative by the output.
 struct Error {
   double value, slope;
 };
@@ -100,6 +102,7 @@ Error DevianceError(double target, double value) {
   return {error.value, -error.slope};
 }
 
+// Sums up the weighted errors of an output.
 template <typename ErrorOf>
 double Sum(ErrorOf errorOf, const double* targets, const double* values, const double* weights,
            double* deltas, std::size_t rows) {
@@ -122,7 +125,7 @@ Error NormalError(double target, double value) {
 }  // namespace
 
 ZOLT_CLONES void ExpMany(double* x, std::size_t count) {
-  TakeTimes(1, x, count);
+  ScaleAndLimit(1, x, count);
   for (std::size_t i = 0; i < count; ++i) {
     const Power power = Exp(x[i]);
     x[i] = power.above / power.below;

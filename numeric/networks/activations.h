@@ -21,6 +21,8 @@ void Activate(Activation activation, double* layer, std::size_t nodes, std::size
 void MultiplyBySlopes(Activation activation, const double* layer, const double* cosines, double* deltas,
                       std::size_t nodes, std::size_t stride, std::size_t rows);
 
+// The error of an output that training minimizes. The numeric codes are used by clients; the last two are the
+// same function.
 enum class ErrorFunction : std::int32_t { Gamma = 1, Normal, Poisson, Deviance, SameDeviance };
 
 // The weighted sum of the errors of an output. Stores their derivatives in `deltas` unless it is null. Only

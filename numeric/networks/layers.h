@@ -17,6 +17,7 @@
 
 namespace zolt {
 
+// A feed-forward network that is evaluated layer by layer.
 class LayeredNetwork {
  public:
   // False for loops and for connections within a layer, and also if the nodes of a layer, or of a softmax
@@ -28,8 +29,10 @@ class LayeredNetwork {
 
   explicit LayeredNetwork(const Network& network);
 
+  // Sets the weights for the following calls.
   void Take(const NetworkWeights& weights);
 
+  // The buffers of a thread.
   struct Room {
     explicit Room(const LayeredNetwork& network);
     std::vector<double> values, cosines, deltas;  // of all nodes except inputs
@@ -72,6 +75,7 @@ class LayeredNetwork {
   const double* At(const std::vector<double>& ofNodes, std::size_t node) const {
     return &ofNodes[PlaceOf(node)];
   }
+  // The values of the nodes of a link's source layer.
   struct Source {
     const double* values;
     std::size_t stride;

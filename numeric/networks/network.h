@@ -7,8 +7,10 @@
 
 namespace zolt {
 
-// The numeric codes are used by clients and saved networks.
+// The numeric codes of these types are used by clients and saved networks.
 enum class Activation : std::int32_t { Identity = 1, Logistic, Exponential, Sine, Tangent, Softmax };
+// How a node combines its inputs: by their sum, by their weighted sum with a bias, or by the squared distance
+// between inputs and weights, scaled by the squared bias (radial basis functions).
 enum class Combination : std::int32_t { Add = 1, Linear, Radial };
 enum class NodeKind : std::int32_t { Input = 1, Hidden, Output };
 
@@ -26,6 +28,7 @@ struct NodeConnection {
   auto operator<=>(const NodeConnection&) const = default;
 };
 
+// The nodes of a network and their connections, without weights.
 struct Network {
   std::vector<NetworkNode> nodes;  // inputs, then hidden nodes, then outputs
   std::size_t inputs = 0, outputs = 0;
@@ -49,6 +52,7 @@ struct Network {
   std::size_t Hidden() const { return nodes.size() - inputs - outputs; }
 };
 
+// The parameters of a trained network.
 struct NetworkWeights {
   std::vector<double> ofConnections;
   std::vector<double> biases;  // of all nodes; inputs have none

@@ -1,5 +1,5 @@
 // Recurrent networks, whose nodes may be connected in any way: in each step all nodes compute their values
-// from those of the previous step, until the outputs converge. No state is kept between rows.
+// from those of the previous step, until the outputs converge. Rows don't influence each other.
 #pragma once
 
 #include <vector>

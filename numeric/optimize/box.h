@@ -10,6 +10,7 @@
 
 namespace zolt {
 
+// The bounds of the variables.
 struct VariableBounds {
   const double* lower;
   const double* upper;

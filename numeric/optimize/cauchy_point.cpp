@@ -17,7 +17,7 @@ CauchyPoint::CauchyPoint(const Variables& itsVariables, int64_t count, int64_t p
 // The steepest-descent direction, without variables that are at their bounds. Returns true if the path ends
 // at bounds in all other variables.
 bool CauchyPoint::FindDirection(const VariableBounds& box, const double* x, const double* g) {
-  ahead.clear();
+  breakpoints.clear();
   next.clear();
   isHeap = false;
   bool isBounded = true;
@@ -30,7 +30,7 @@ bool CauchyPoint::FindDirection(const VariableBounds& box, const double* x, cons
     if (!std::isfinite(time)) {
       isBounded = false;
     } else {
-      ahead.push_back({time, i});
+      breakpoints.push_back({time, i});
     }
   }
   return isBounded;
@@ -38,12 +38,12 @@ bool CauchyPoint::FindDirection(const VariableBounds& box, const double* x, cons
 
 CauchyPoint::Breakpoint CauchyPoint::TakeFirst() {
   if (isHeap) {
-    std::ranges::pop_heap(ahead, IsLater());
+    std::ranges::pop_heap(breakpoints, IsLater());
   } else {
-    std::iter_swap(std::ranges::max_element(ahead, IsLater()), ahead.end() - 1);
+    std::iter_swap(std::ranges::max_element(breakpoints, IsLater()), breakpoints.end() - 1);
   }
-  const Breakpoint first = ahead.back();
-  ahead.pop_back();
+  const Breakpoint first = breakpoints.back();
+  breakpoints.pop_back();
   return first;
 }
 
@@ -53,11 +53,11 @@ void CauchyPoint::BroadcastNext(const LimitedMemory& memory, const VariableBound
                                 int64_t passed) {
   constexpr int64_t kMostAtOnce = 4096;
   const int64_t pairs = memory.Pairs(), width = kRow + 2 * pairs;
-  if (passed > 0 && !std::exchange(isHeap, true)) std::ranges::make_heap(ahead, IsLater());
+  if (passed > 0 && !std::exchange(isHeap, true)) std::ranges::make_heap(breakpoints, IsLater());
   broadcast.clear();
-  for (int64_t left = std::clamp<int64_t>(passed, 1, kMostAtOnce); left-- > 0 && !ahead.empty();) {
+  for (int64_t left = std::clamp<int64_t>(passed, 1, kMostAtOnce); left-- > 0 && !breakpoints.empty();) {
     const auto [time, b] = TakeFirst();
-    const double bound = d[b] > 0 ? box.Upper(b) : box.Lower(b), hasMore = left == 0 && !ahead.empty();
+    const double bound = d[b] > 0 ? box.Upper(b) : box.Lower(b), hasMore = left == 0 && !breakpoints.empty();
     broadcast.insert(broadcast.end(),
                      {time, static_cast<double>(variables.first + b), d[b], bound - x[b], hasMore});
     for (int64_t j = 0; j < pairs; ++j) broadcast.push_back(memory.Y(j)[b]);
@@ -74,8 +74,8 @@ void CauchyPoint::BroadcastNext(const LimitedMemory& memory, const VariableBound
   for (auto each = next.begin(); each != last; ++each) {
     const Breakpoint its = placeOf(*each);
     if (its.variable < 0 || its.variable >= std::ssize(z)) continue;
-    ahead.push_back(its);
-    if (isHeap) std::ranges::push_heap(ahead, IsLater());
+    breakpoints.push_back(its);
+    if (isHeap) std::ranges::push_heap(breakpoints, IsLater());
   }
   next.erase(next.begin(), last);
 }
@@ -87,7 +87,7 @@ void CauchyPoint::Find(const LimitedMemory& memory, const VariableBounds& box, c
   std::copy_n(x, n, z.begin());
   std::fill(c.begin(), c.end(), 0);
   const bool isBounded = variables.AreAll(FindDirection(box, x, g));
-  const auto count = static_cast<int64_t>(variables.Count({static_cast<double>(ahead.size())})[0]);
+  const auto count = static_cast<int64_t>(variables.Count({static_cast<double>(breakpoints.size())})[0]);
 
   // The quadratic model along the path: its slope and its second derivative, which must remain positive.
   p = variables.AddUp(2 * pairs + 1, [&](Variables::Chunk chunk, double* its) {

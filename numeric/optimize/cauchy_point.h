@@ -10,6 +10,7 @@
 
 namespace zolt {
 
+// The Cauchy point z and what the second half of the iteration needs of it.
 struct CauchyPoint {
   std::vector<double> z;
   std::vector<char> isFree;  // variables that the second half may change
@@ -19,12 +20,13 @@ struct CauchyPoint {
   void Find(const LimitedMemory& memory, const VariableBounds& box, const double* x, const double* g);
 
  private:
+  // The time at which a variable reaches its bound on the path.
   struct Breakpoint {
     double time;
     std::int64_t variable;
   };
   // Layout of a broadcast breakpoint: these numbers, then its row of W.
-  enum Told { kTime, kNumber, kStep, kDistance, kHasMore, kRow };
+  enum BroadcastLayout { kTime, kNumber, kStep, kDistance, kHasMore, kRow };
 
   struct IsLater {
     bool operator()(const Breakpoint& a, const Breakpoint& b) const {
@@ -40,7 +42,7 @@ struct CauchyPoint {
   const Variables& variables;
   std::vector<double> d;
   std::vector<double> p, v;  // W'd, and a product with M
-  std::vector<Breakpoint> ahead;
+  std::vector<Breakpoint> breakpoints;
   bool isHeap = false;
   std::vector<double> broadcast;
   std::vector<const double*> next;  // received breakpoints, in reverse order

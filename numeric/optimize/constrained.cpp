@@ -245,7 +245,7 @@ double ConstrainedSearch::OwnSize(std::size_t i) const {
 
 // Adds a ridge proportional to each diagonal element, and increases it until the matrix is positive definite.
 // Returns false if that is impossible.
-bool ConstrainedSearch::Raise(double& ridge, Vector& h) const {
+bool ConstrainedSearch::MakeDefinite(double& ridge, Vector& h) const {
   h = here.hessian;
   for (Vector factor; ridge <= kLargestRidge; ridge = std::max(kFactor * ridge, kLeastRidge)) {
     for (std::size_t i = 0; i < x.size(); ++i) {
@@ -259,7 +259,8 @@ bool ConstrainedSearch::Raise(double& ridge, Vector& h) const {
 
 // Increases the second derivatives across active constraints, along which no step leads. Returns false if the
 // matrix isn't positive definite in the other directions, either.
-bool ConstrainedSearch::Stiffen(const std::vector<std::size_t>& held, double ridge, Vector& h) const {
+bool ConstrainedSearch::RaiseAcrossConstraints(const std::vector<std::size_t>& held, double ridge,
+                                               Vector& h) const {
   constexpr double kMost = 1e8, kMore = 100;
   for (double stiffness = 1; stiffness <= kMost && !held.empty(); stiffness *= kMore) {
     h = here.hessian;
@@ -283,11 +284,11 @@ bool ConstrainedSearch::Stiffen(const std::vector<std::size_t>& held, double rid
 // Computes the step to the minimum of the quadratic model. Increases the ridge if there is none.
 bool ConstrainedSearch::FindStep(double& ridge, Vector& h, Vector& d) const {
   const double wanted = ridge;
-  if (!Raise(ridge, h)) return false;
+  if (!MakeDefinite(ridge, h)) return false;
   std::vector<std::size_t> held;
   d = MinimizeQuadratic(here.gradient, h, constraints, x, &held);
   Vector stiff;
-  if (ridge == wanted || !Stiffen(held, wanted, stiff)) return true;
+  if (ridge == wanted || !RaiseAcrossConstraints(held, wanted, stiff)) return true;
   ridge = wanted;
   h = std::move(stiff);
   d = MinimizeQuadratic(here.gradient, h, constraints, x);

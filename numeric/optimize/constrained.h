@@ -33,8 +33,11 @@ std::vector<double> MinimizeQuadratic(const std::vector<double>& g, const std::v
 std::optional<std::vector<double>> FindFeasible(const std::vector<double>& x,
                                                 const LinearConstraints& constraints);
 
+// Newton's method with a quadratic program for each step. A ridge on the second derivatives limits steps for
+// which the quadratic model isn't accurate.
 class ConstrainedSearch {
  public:
+  // The function and its derivatives at a point.
   struct Values {
     double value;
     std::vector<double> gradient, hessian;  // packed lower triangle
@@ -71,9 +74,10 @@ class ConstrainedSearch {
   bool Try(const std::vector<double>& d, double fraction = 1, double slack = 0);
   double LeastSize() const;
   double OwnSize(std::size_t i) const;
-  bool Raise(double& ridge, std::vector<double>& h) const;
+  bool MakeDefinite(double& ridge, std::vector<double>& h) const;
   bool FindStep(double& ridge, std::vector<double>& h, std::vector<double>& d) const;
-  bool Stiffen(const std::vector<std::size_t>& held, double ridge, std::vector<double>& h) const;
+  bool RaiseAcrossConstraints(const std::vector<std::size_t>& held, double ridge,
+                              std::vector<double>& h) const;
 
   const LinearConstraints constraints;
   const NewtonSearch::Limits limits;

@@ -55,6 +55,7 @@ int32_t FindFault(LbfgsState& s) {
 
 }  // namespace
 
+// A run of the method with its memory.
 class LbfgsRun {
  public:
   explicit LbfgsRun(LbfgsState& state)
@@ -81,24 +82,24 @@ class LbfgsRun {
   Search SearchLine();
 
  private:
-  enum class Pass { GoesOn, Rose, Ended, FunctionFailed };
+  enum class IterationResult { Continues, Rose, Ended, FunctionFailed };
 
   bool AreAllOfKind(int32_t kind) const {
     return variables.AreAll(std::count(s.kind, s.kind + s.n, kind) == s.n);
   }
-  Pass Iterate();
+  IterationResult Iterate();
   bool FindTarget();
   double LargestStep() const;
   void MoveTo(double step);
   void KeepInBox(double* point) const;
   void GoBack();
-  void Forget();
-  void Learn();
+  void ClearMemory();
+  void UpdateMemory();
   double ProjectedGradient() const;
   void Report();
-  Pass End(LbfgsStatus status) {
+  IterationResult End(LbfgsStatus status) {
     s.status = status;
-    return Pass::Ended;
+    return IterationResult::Ended;
   }
 
   LbfgsState& s;
@@ -141,22 +142,23 @@ int32_t LbfgsRun::Run() {
   const Stopwatch total(s.timeTotal);
   if (s.status == kLbfgsTrying) GoBack();  // the function failed there before
   evaluations = 1;
-  Pass pass = s.projGradNorm <= s.pgtol ? End(kLbfgsGradientConverged) : Pass::GoesOn;
-  for (int rises = 0; pass == Pass::GoesOn || pass == Pass::Rose;) {
-    if (pass == Pass::Rose) ++rises;
+  IterationResult pass =
+      s.projGradNorm <= s.pgtol ? End(kLbfgsGradientConverged) : IterationResult::Continues;
+  for (int rises = 0; pass == IterationResult::Continues || pass == IterationResult::Rose;) {
+    if (pass == IterationResult::Rose) ++rises;
     pass = rises < kMaxRestarts ? Iterate() : End(kLbfgsRestartedTooOften);
   }
-  return pass == Pass::FunctionFailed ? 1 : 0;
+  return pass == IterationResult::FunctionFailed ? 1 : 0;
 }
 
-LbfgsRun::Pass LbfgsRun::Iterate() {
+LbfgsRun::IterationResult LbfgsRun::Iterate() {
   if (s.iter >= LimitOf(s.maxIter)) return End(kLbfgsIterationLimit);
   if (!FindTarget()) {
-    Forget();
-    return Pass::GoesOn;
+    ClearMemory();
+    return IterationResult::Continues;
   }
   const Search search = SearchLine();
-  if (search == Search::FunctionFailed) return Pass::FunctionFailed;
+  if (search == Search::FunctionFailed) return IterationResult::FunctionFailed;
   if (s.evals >= LimitOf(s.maxEvals)) {
     if (!(*s.f <= oldF)) GoBack();
     return End(kLbfgsEvaluationLimit);
@@ -165,14 +167,14 @@ LbfgsRun::Pass LbfgsRun::Iterate() {
   if (search == Search::Failed || decrease <= 0) {
     GoBack();
     if (memory.Pairs() == 0) return End(kLbfgsSearchFailed);
-    s.status = kLbfgsForgot;
-    Forget();
+    s.status = kLbfgsMemoryCleared;
+    ClearMemory();
     if (search == Search::Failed) {
       --evaluations;
-      return Pass::GoesOn;
+      return IterationResult::Continues;
     }
     restarted = true;
-    return Pass::Rose;
+    return IterationResult::Rose;
   }
 
   s.status = kLbfgsMoved;
@@ -185,8 +187,8 @@ LbfgsRun::Pass LbfgsRun::Iterate() {
   const double scale = std::max({std::abs(oldF), std::abs(*s.f), 1.0});
   // Even without a tolerance, a constant value ends the run, since nothing else would.
   if (oldF - *s.f <= s.factr * kRounding * scale) return End(kLbfgsValueConverged);
-  Learn();
-  return Pass::GoesOn;
+  UpdateMemory();
+  return IterationResult::Continues;
 }
 
 void LbfgsRun::FindCauchyPoint() {
@@ -273,12 +275,12 @@ void LbfgsRun::GoBack() {
   *s.f = oldF;
 }
 
-void LbfgsRun::Forget() {
+void LbfgsRun::ClearMemory() {
   memory.Clear();
   hasNewPair = false;
 }
 
-void LbfgsRun::Learn() {
+void LbfgsRun::UpdateMemory() {
   double *change = oldG.data(), *moved = d.data();
   const double curvature = (slope - oldSlope) * step;
   if (curvature <= -oldSlope * step * kRounding) return;

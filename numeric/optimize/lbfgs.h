@@ -17,8 +17,8 @@ namespace zolt {
 enum LbfgsStatus : std::int32_t {
   kLbfgsStart = 1006,  // set by the caller; remains if the first evaluation fails
   kLbfgsTrying = 1001,
-  kLbfgsForgot = 1004,
-  kLbfgsMoved = 1005,
+  kLbfgsMemoryCleared = 1004,  // after an unsuccessful iteration
+  kLbfgsMoved = 1005,          // after a successful iteration
 
   kLbfgsGradientConverged = 3,
   kLbfgsValueConverged = 4,

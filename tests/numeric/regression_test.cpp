@@ -100,11 +100,11 @@ TEST_P(ManyLevels, AreFittedLikeFewLevels) {
       }
     }
     EXPECT_LT(error, 1e-9);
-    ASSERT_EQ(found.explained.size(), expected.explained.size());
-    for (std::size_t i = 0; i < found.explained.size(); ++i) {
-      EXPECT_EQ(found.explained[i].column, expected.explained[i].column);
-      for (std::size_t k = 0; k < found.explained[i].coefficients.size(); ++k) {
-        EXPECT_NEAR(found.explained[i].coefficients[k], expected.explained[i].coefficients[k], 1e-9);
+    ASSERT_EQ(found.dependentColumns.size(), expected.dependentColumns.size());
+    for (std::size_t i = 0; i < found.dependentColumns.size(); ++i) {
+      EXPECT_EQ(found.dependentColumns[i].column, expected.dependentColumns[i].column);
+      for (std::size_t k = 0; k < found.dependentColumns[i].coefficients.size(); ++k) {
+        EXPECT_NEAR(found.dependentColumns[i].coefficients[k], expected.dependentColumns[i].coefficients[k], 1e-9);
       }
     }
   };
@@ -182,19 +182,19 @@ TEST(Regression, SlopesOfManyLevelsAreFittedLikeFew) {
         EXPECT_NEAR(found.Element(i, j), other, 1e-8 * std::max(std::abs(other), 1.0)) << i << ' ' << j;
       }
     }
-    ASSERT_EQ(found.explained.size(), expected.explained.size());
-    for (std::size_t i = 0; i < found.explained.size(); ++i) {
-      EXPECT_EQ(found.explained[i].column, expected.explained[i].column);
-      for (std::size_t k = 0; k < found.explained[i].coefficients.size(); ++k) {
-        EXPECT_NEAR(found.explained[i].coefficients[k], expected.explained[i].coefficients[k], 1e-8)
+    ASSERT_EQ(found.dependentColumns.size(), expected.dependentColumns.size());
+    for (std::size_t i = 0; i < found.dependentColumns.size(); ++i) {
+      EXPECT_EQ(found.dependentColumns[i].column, expected.dependentColumns[i].column);
+      for (std::size_t k = 0; k < found.dependentColumns[i].coefficients.size(); ++k) {
+        EXPECT_NEAR(found.dependentColumns[i].coefficients[k], expected.dependentColumns[i].coefficients[k], 1e-8)
             << i << ' ' << k;
       }
     }
 
     // A common slope is tested together with those of the levels.
-    const std::vector<TestedEffect> effects{{ranges[0], Standing::Other},    {ranges[3], Standing::Other},
-                                            {ranges[4], Standing::Tested},   {ranges[1], Standing::Other},
-                                            {ranges[5], Standing::Contains}, {ranges[2], Standing::Other}};
+    const std::vector<TestedEffect> effects{{ranges[0], EffectRelation::Other},    {ranges[3], EffectRelation::Other},
+                                            {ranges[4], EffectRelation::Tested},   {ranges[1], EffectRelation::Other},
+                                            {ranges[5], EffectRelation::Contains}, {ranges[2], EffectRelation::Other}};
     const auto test = [&](const LinearFit& fit) {
       return TestHypothesis(fit, TypeIIIHypothesis(fit, effects));
     };
