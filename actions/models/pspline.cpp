@@ -137,10 +137,10 @@ void SendCurve(RequestContext& ccx, const CurveRequest& query, std::span<const S
   record.xMax = basis.high;
   record.spacing = basis.Spacing();
   record.criterion = curve.isSettled ? curve.criterion : kMissing;
-  record.lambda = curve.price;
+  record.lambda = curve.penalty;
   record.rows = pair.isExcluded ? kMissing : pair.rows;
   record.meanSquare = curve.residual;
-  record.freedom = curve.freedom;
+  record.freedom = curve.df;
   const double spread = y.sumSqDev - y.sumDev * y.sumDev / y.n;
   if (!pair.isExcluded && spread > 0) record.rSquare = 1 - curve.residual * y.n / spread;
   record.points = query.points;

@@ -16,7 +16,7 @@ std::vector<AssociationRecord> AssociationsOf(const CountTable& table, bool with
     AssociationRecord& record = records.emplace_back();
     FillField(record.name, FromAscii(one.name));
     record.value = one.value;
-    record.errorOrFreedom = IsMissing(one.freedom) ? one.error : one.freedom;
+    record.errorOrFreedom = IsMissing(one.df) ? one.error : one.df;
     record.lower = one.lower;
     record.upper = one.upper;
     record.probability = one.probability;

@@ -29,6 +29,7 @@ struct CubicStepArgs {
   const Trial* trial;  // the latest
 };
 
+// The caller evaluates the function at each step.
 class LineSearch {
  public:
   // `start` is the trial at step 0.

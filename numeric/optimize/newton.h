@@ -1,5 +1,5 @@
 // Newton's method for minimizing a smooth function with its first and second derivatives. The search requests
-// evaluations from the caller, so that many searches can fraction a pass over the data:
+// evaluations from the caller, so that many searches can share a pass over the data:
 //
 //   NewtonSearch search(start, limits);
 //   while (search.IsRunning()) {
@@ -33,6 +33,7 @@ class NewtonSearch {
     kTooManySteps = -8,  // or too many evaluations
     kTooLate = -9
   };
+  // When a search ends, and the bounds of the variables.
   struct Limits {
     double gradient = 1e-8;  // tolerance of the possible gain of a step, relative to the value
     double value = 0;        // tolerance of the last gain, relative to the value

@@ -26,6 +26,7 @@ class SimplexSearch {
   const std::vector<NewtonSearch::Step>& Steps() const { return steps; }
 
  private:
+  // A corner of the simplex, and the function there.
   struct Corner {
     std::vector<double> x;
     double value;

@@ -11,7 +11,8 @@
 
 namespace zolt {
 
-// K = [-A11 -B; -B' A22] for positive definite blocks, with a row of A12 for each column of B.
+// A symmetric matrix of four blocks, K = [-A11 -B; -B' A22], or its factors. A11 and A22 are positive
+// definite, and A12 has a row for each column of B.
 struct Block2Record {
   std::int64_t size1, size2;
   double* A11;  // packed
@@ -20,6 +21,8 @@ struct Block2Record {
   double eps;   // smallest pivot relative to the diagonal
 };
 
+// The minimization over the free variables, with the sums over them that it updates from iteration to
+// iteration.
 class Subspace {
  public:
   Subspace(const Variables& itsVariables, std::int64_t count, std::int64_t pairs);

@@ -85,17 +85,17 @@ Fraction DrawPower(ZrandStream& stream, double a, double b) {
   return {std::pow(u, 1 / a), -std::expm1(std::log(u) / a)};
 }
 
-Fraction DrawShare(ZrandStream& stream, double a, double b) {
+Fraction DrawFraction(ZrandStream& stream, double a, double b) {
   if (!(a > 0 && b > 0)) return {kMissing, kMissing};
   if (a == 1 || b == 1) return DrawPower(stream, a, b);
   const BetaSetup& setup = Prepare(stream.variates.beta, a, b);
   if (setup.larger < 1) return DrawSwitching(stream, setup);
   if (setup.smaller > 1) {
-    const Fraction share = DrawBB(stream, setup);
-    return a == setup.smaller ? share : share.Reversed();
+    const Fraction fraction = DrawBB(stream, setup);
+    return a == setup.smaller ? fraction : fraction.Reversed();
   }
-  const Fraction share = DrawBC(stream, setup);
-  return a == setup.larger ? share : share.Reversed();
+  const Fraction fraction = DrawBC(stream, setup);
+  return a == setup.larger ? fraction : fraction.Reversed();
 }
 
 }  // namespace
@@ -119,12 +119,12 @@ BetaSetup::BetaSetup(double p, double q)
   }
 }
 
-double DrawBETA(ZrandStream& stream, double a, double b) { return DrawShare(stream, a, b).x; }
+double DrawBETA(ZrandStream& stream, double a, double b) { return DrawFraction(stream, a, b).x; }
 
 double DrawF(ZrandStream& stream, double d1, double d2) {
-  const Fraction share = DrawShare(stream, d1 / 2, d2 / 2);
-  if (IsMissing(share.x)) return kMissing;
-  return std::min(d2 * share.x / d1 / share.rest, kLargest);
+  const Fraction fraction = DrawFraction(stream, d1 / 2, d2 / 2);
+  if (IsMissing(fraction.x)) return kMissing;
+  return std::min(d2 * fraction.x / d1 / fraction.rest, kLargest);
 }
 
 }  // namespace zolt

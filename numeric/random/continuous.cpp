@@ -6,10 +6,10 @@ namespace zolt {
 
 // Marsaglia's polar method, which generates two variates at a time.
 double DrawNORMAL(ZrandStream& stream) {
-  VariateState& kept = stream.variates;
-  if (kept.spareReady) {
-    kept.spareReady = false;
-    return kept.spare;
+  VariateState& cached = stream.variates;
+  if (cached.spareReady) {
+    cached.spareReady = false;
+    return cached.spare;
   }
   for (Attempts attempts;; attempts.Spend()) {
     const double x = 2 * Uniform(stream) - 1;
@@ -17,8 +17,8 @@ double DrawNORMAL(ZrandStream& stream) {
     const double s = x * x + y * y;
     if (s >= 1 || s == 0) continue;
     const double factor = std::sqrt(-2 * std::log(s) / s);
-    kept.spare = y * factor;
-    kept.spareReady = true;
+    cached.spare = y * factor;
+    cached.spareReady = true;
     return x * factor;
   }
 }

@@ -26,6 +26,7 @@
 
 namespace zolt {
 
+// Defaults for the constants of engines.
 template <typename WordType>
 struct EngineTraits {
   using Word = WordType;

@@ -13,6 +13,7 @@ namespace zolt {
 #include "numeric/random/engines.def"
 #undef ENGINE
 
+// The selected engine, and the reason if it isn't the requested one.
 struct EngineChoice {
   const ZrngEngine* engine;  // static
   Status status;

@@ -11,6 +11,7 @@
 namespace zolt {
 
 #define VARIATE(name, parameters, arguments) double (*name)(ZrandStream * ZRAND_AFTER_STREAM parameters);
+// The functions that return one variate, by distribution.
 struct GetOneVariateSlots {
 #include "numeric/random/variates.def"
 };
@@ -18,6 +19,7 @@ struct GetOneVariateSlots {
 
 #define VARIATE(name, parameters, arguments) \
   std::int32_t (*name)(ZrandStream * ZRAND_AFTER_STREAM parameters);
+// The functions that fill a buffer, by distribution.
 struct FillTheBufferSlots {
 #include "numeric/random/variates.def"
 };

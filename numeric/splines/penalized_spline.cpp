@@ -84,16 +84,17 @@ constexpr double kTooFree = 1e6;  // criterion of curves with nearly as many deg
 
 // The corrected Akaike criterion of Hurvich, Simonoff and Tsai. Missing if the sum of squares of the response
 // is 0.
-double Criterion(double rows, double residual, double freedom) {
+double Criterion(double rows, double residual, double df) {
   constexpr double kExact = 1.232595164407832e-32, kOfNoError = -91.84200142419276, kNothing = 0.01;
-  const double rest = rows - 2 - freedom;
+  const double rest = rows - 2 - df;
   if (!std::isfinite(residual)) return kMissing;
   // Otherwise the best curve would interpolate all points. Makes smoother ones better.
   if (rest < kNothing) return kTooFree * (1 + kNothing - rest);
   if (residual <= kExact) return kOfNoError;
-  return std::log(residual) + 1 + 2 * (freedom + 1) / rest;
+  return std::log(residual) + 1 + 2 * (df + 1) / rest;
 }
 
+// A point at which the function was evaluated.
 struct Trial {
   double x = 0, f = 0;
 };
@@ -135,7 +136,7 @@ class BracketingSearch {
   // Returns false if there are no steps left.
   bool Bracket() {
     double step = rules.firstStep;
-    if (!Try(rules.firstPrice, a) || !Try(a.x + step, b)) return false;
+    if (!Try(rules.firstPenalty, a) || !Try(a.x + step, b)) return false;
     step *= rules.growth;
     if (a.f < b.f) {
       std::swap(a, b);
@@ -306,11 +307,11 @@ struct Equations {
       std::copy_n(sums.Of(i) + 1, matrix.reach + 1, matrix[i]);
     }
   }
-  void AddPenalty(std::span<const double> first, std::int32_t differences, double price);
+  void AddPenalty(std::span<const double> first, std::int32_t differences, double penalty);
 };
 
 // Adds the penalty on squared differences between adjacent coefficients: 1 -1, 1 -2 1, ...
-void Equations::AddPenalty(std::span<const double> first, std::int32_t differences, double price) {
+void Equations::AddPenalty(std::span<const double> first, std::int32_t differences, double penalty) {
   std::vector<double> pattern{1};
   for (std::int32_t i = 0; i < differences; ++i) {
     pattern.push_back(0);
@@ -321,15 +322,15 @@ void Equations::AddPenalty(std::span<const double> first, std::int32_t differenc
     double difference = 0;
     for (std::size_t i = 0; i < wide; ++i) difference += pattern[i] * first[begin + i];
     for (std::size_t i = 0; i < wide; ++i) {
-      response[begin + i] -= price * pattern[i] * difference;
-      for (std::size_t k = i; k < wide; ++k) matrix[begin + i][k - i] += price * pattern[i] * pattern[k];
+      response[begin + i] -= penalty * pattern[i] * difference;
+      for (std::size_t k = i; k < wide; ++k) matrix[begin + i][k - i] += penalty * pattern[i] * pattern[k];
     }
   }
 }
 
 }  // namespace
 
-SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double price) {
+SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double penalty) {
   const std::span<const double> first = sums.First();
   const std::size_t size = first.size(), reach = sums.Reach();
   // If the points don't determine a coefficient, its neighbours must do so, not rounding errors: between
@@ -339,7 +340,7 @@ SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double pr
   double most = 0;
   for (std::size_t i = 0; i < size; ++i) most = std::max(most, sums.Of(i)[1]);
   Equations equations(sums);
-  equations.AddPenalty(first, differences, std::min(price, kMost * most));
+  equations.AddPenalty(first, differences, std::min(penalty, kMost * most));
   for (std::size_t i = 0; i < size; ++i) {
     double* const own = equations.matrix[i];
     own[0] += 10 * kRounding * own[0];
@@ -350,30 +351,31 @@ SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double pr
   }
   const BandFactor factor(std::move(equations.matrix));
   const Band inverse = factor.Inverse();
-  std::vector<double> way = factor.Solve(std::move(equations.response));
-  way.resize(size + reach);
-  double freedom = 0, squares = sums.Squares();
+  std::vector<double> change = factor.Solve(std::move(equations.response));
+  change.resize(size + reach);
+  double df = 0, squares = sums.Squares();
   for (std::size_t i = 0; i < size; ++i) {
     const double* const products = sums.Of(i) + 1;
-    squares += way[i] * (way[i] * products[0] - 2 * products[-1]);
-    freedom += products[0] * inverse[i][0];
+    squares += change[i] * (change[i] * products[0] - 2 * products[-1]);
+    df += products[0] * inverse[i][0];
     for (std::size_t k = 1; k <= reach; ++k) {
-      squares += 2 * way[i] * way[i + k] * products[k];
-      freedom += 2 * products[k] * inverse[i][k];
+      squares += 2 * change[i] * change[i + k] * products[k];
+      df += 2 * products[k] * inverse[i][k];
     }
   }
-  SmoothCurve curve{.price = price, .freedom = freedom, .coefficients = {first.begin(), first.end()}};
-  for (std::size_t i = 0; i < size; ++i) curve.coefficients[i] += way[i];
+  SmoothCurve curve{.penalty = penalty, .df = df, .coefficients = {first.begin(), first.end()}};
+  for (std::size_t i = 0; i < size; ++i) curve.coefficients[i] += change[i];
   curve.residual = std::max(squares, 0.0) / sums.Rows();
-  curve.criterion = Criterion(sums.Rows(), curve.residual, freedom);
+  curve.criterion = Criterion(sums.Rows(), curve.residual, df);
   return curve;
 }
 
 SmoothCurve FindCurve(const SplineSums& sums, const SmoothingRules& rules) {
-  BracketingSearch search(
-      rules, [&](double price) { return FitCurve(sums, rules.differences, std::max(price, 0.0)).criterion; });
-  const double price = std::max(search.Find().x, 0.0);
-  SmoothCurve curve = FitCurve(sums, rules.differences, price);
+  BracketingSearch search(rules, [&](double penalty) {
+    return FitCurve(sums, rules.differences, std::max(penalty, 0.0)).criterion;
+  });
+  const double penalty = std::max(search.Find().x, 0.0);
+  SmoothCurve curve = FitCurve(sums, rules.differences, penalty);
   curve.steps = search.Steps();
   curve.isSettled = search.IsSettled() && curve.criterion < kTooFree;  // false if the criterion is missing
   return curve;

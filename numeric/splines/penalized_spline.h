@@ -56,10 +56,10 @@ class SplineSums {
   std::vector<double> first, numbers;
 };
 
-// Parameters of the search for the best penalty, lambda, which begins at `firstPrice`.
+// Parameters of the search for the best penalty, lambda, which begins at `firstPenalty`.
 struct SmoothingRules {
   std::int32_t differences = 1;  // order of the differences; 0: no smoothing
-  double firstPrice = 0.001;
+  double firstPenalty = 0.001;
   double firstStep = 0.1;
   double growth = 100;  // growth factor of the steps
   double tolerance = 0.01;
@@ -69,9 +69,9 @@ struct SmoothingRules {
 
 // A fitted curve with its penalty.
 struct SmoothCurve {
-  double price = kMissing;  // lambda
+  double penalty = kMissing;  // lambda
   double criterion = kMissing;
-  double freedom = kMissing;   // effective degrees of freedom
+  double df = kMissing;        // effective degrees of freedom
   double residual = kMissing;  // mean squared residual
   std::int32_t steps = -1;
   bool isSettled = false;
@@ -79,7 +79,8 @@ struct SmoothCurve {
 };
 
 // Fits a curve with a given penalty.
-SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double price);
+SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double penalty);
+// Fits the curve with the best penalty.
 SmoothCurve FindCurve(const SplineSums& sums, const SmoothingRules& rules);
 
 }  // namespace zolt

@@ -16,6 +16,7 @@ constexpr double kNothing = 1e-30;
 
 double Square(double x) { return x * x; }
 
+// The marginal totals.
 struct Totals {
   explicit Totals(const CountTable& table) : ofRows(table.rows), ofColumns(table.columns) {
     Effort effort;
@@ -71,8 +72,8 @@ class OrdinalMeasures {
     for (const double total : totals.ofColumns) freeColumns -= Square(total);
     FindPairs();
     for (const Cell& cell : cells) {
-      agreeing += cell.count * cell.agreeing;
-      opposed += cell.count * cell.opposed;
+      concordant += cell.count * cell.concordant;
+      discordant += cell.count * cell.discordant;
     }
   }
 
@@ -80,12 +81,12 @@ class OrdinalMeasures {
     measures.push_back(Gamma());
     measures.push_back(TauB());
     measures.push_back(TauC());
-    const double excess = agreeing - opposed;
+    const double excess = concordant - discordant;
     measures.push_back(Somers("Somers' D C|R", freeRows, [&](const Cell& cell) {
-      return freeRows * (cell.agreeing - cell.opposed) - excess * (n - totals.ofRows[cell.row]);
+      return freeRows * (cell.concordant - cell.discordant) - excess * (n - totals.ofRows[cell.row]);
     }));
     measures.push_back(Somers("Somers' D R|C", freeColumns, [&](const Cell& cell) {
-      return freeColumns * (cell.agreeing - cell.opposed) - excess * (n - totals.ofColumns[cell.column]);
+      return freeColumns * (cell.concordant - cell.discordant) - excess * (n - totals.ofColumns[cell.column]);
     }));
   }
 
@@ -93,8 +94,8 @@ class OrdinalMeasures {
   struct Cell {
     std::size_t row, column;
     double count;
-    double agreeing;  // observations that are larger in both variables, or smaller in both
-    double opposed;   // larger in one variable and smaller in the other
+    double concordant;  // observations that are larger in both variables, or smaller in both
+    double discordant;  // larger in one variable and smaller in the other
   };
 
   void FindPairs() {
@@ -136,30 +137,31 @@ class OrdinalMeasures {
   }
 
   AssociationMeasure Gamma() const {
-    const double pairs = agreeing + opposed;
+    const double pairs = concordant + discordant;
     if (pairs == 0) return {"Gamma"};
-    const double sum = SumOfSquares(
-        [&](const Cell& cell) { return (opposed * cell.agreeing - agreeing * cell.opposed) / pairs; });
-    return Measure("Gamma", (agreeing - opposed) / pairs, 16 * sum / Square(pairs), -1);
+    const double sum = SumOfSquares([&](const Cell& cell) {
+      return (discordant * cell.concordant - concordant * cell.discordant) / pairs;
+    });
+    return Measure("Gamma", (concordant - discordant) / pairs, 16 * sum / Square(pairs), -1);
   }
 
   AssociationMeasure TauB() const {
     const double scale = std::sqrt(std::max(freeRows, 0.0)) * std::sqrt(std::max(freeColumns, 0.0));
     if (scale == 0) return {"Kendall's Tau-B"};
-    const double tau = (agreeing - opposed) / scale;
+    const double tau = (concordant - discordant) / scale;
     const double sum = SumOfSquares([&](const Cell& cell) {
       const double weight = totals.ofRows[cell.row] * freeColumns + totals.ofColumns[cell.column] * freeRows;
-      return (2 * scale * (cell.agreeing - cell.opposed) + tau * weight) / scale;
+      return (2 * scale * (cell.concordant - cell.discordant) + tau * weight) / scale;
     });
     const double mean = n * n * n * Square(tau * (freeRows + freeColumns) / scale);
     return Measure("Kendall's Tau-B", tau, (sum - mean) / Square(scale), -1);
   }
 
   AssociationMeasure TauC() const {
-    const double excess = agreeing - opposed;
+    const double excess = concordant - discordant;
     const auto smaller = static_cast<double>(std::min(table.rows, table.columns));
     const double factor = smaller / (smaller - 1);
-    const double sum = SumOfSquares([](const Cell& cell) { return cell.agreeing - cell.opposed; });
+    const double sum = SumOfSquares([](const Cell& cell) { return cell.concordant - cell.discordant; });
     const double variance = 4 * Square(factor / (n * n)) * (sum - excess * excess / n);
     return Measure("Stuart's Tau-c", factor * excess / (n * n), variance, -1);
   }
@@ -168,7 +170,7 @@ class OrdinalMeasures {
   AssociationMeasure Somers(std::string_view name, double given, Term term) const {
     if (freeRows < kNothing || freeColumns < kNothing) return {name};
     const double variance = 4 * SumOfSquares(term) / Square(given * given);
-    return Measure(name, (agreeing - opposed) / given, variance, -1);
+    return Measure(name, (concordant - discordant) / given, variance, -1);
   }
 
   const CountTable& table;
@@ -176,7 +178,7 @@ class OrdinalMeasures {
   const double n;
   std::vector<Cell> cells;
   double freeRows, freeColumns;  // twice the number of pairs of observations in different rows, or columns
-  double agreeing = 0, opposed = 0;
+  double concordant = 0, discordant = 0;
 };
 
 // Goodman and Kruskal's lambda: how much knowing one category reduces the errors in predicting the other.
@@ -329,11 +331,11 @@ std::vector<AssociationMeasure> TestIndependence(const CountTable& table) {
     elsewhere -= expected;
   }
   if (table.cells.size() < table.rows * table.columns) squares += std::max(elsewhere, 0.0);
-  const double freedom = static_cast<double>(table.rows - 1) * static_cast<double>(table.columns - 1);
-  const auto test = [freedom](std::string_view name, double value) {
+  const double df = static_cast<double>(table.rows - 1) * static_cast<double>(table.columns - 1);
+  const auto test = [df](std::string_view name, double value) {
     AssociationMeasure result{name, value};
-    result.freedom = freedom;
-    result.probability = zpgx2f(value, freedom);
+    result.df = df;
+    result.probability = zpgx2f(value, df);
     return result;
   };
   return {test("Chi-Square", squares), test("Likelihood Ratio Chi-Square", std::max(2 * logs, 0.0))};

@@ -9,7 +9,8 @@
 
 namespace zolt {
 
-// Stores only nonempty cells, since a table with thousands of rows and columns has few of them.
+// A contingency table. Stores only nonempty cells, since a table with thousands of rows and columns has few
+// of them.
 struct CountTable {
   struct Cell {
     std::size_t row, column;
@@ -26,13 +27,14 @@ struct CountTable {
   std::vector<Cell> cells;
 };
 
+// A measure of association, or a test of independence.
 struct AssociationMeasure {
   std::string_view name;
   double value = kMissing;
   double error = kMissing;  // asymptotic standard error of a measure
   double lower = kMissing;  // 95 % confidence limits
   double upper = kMissing;
-  double freedom = kMissing;  // degrees of freedom of a test
+  double df = kMissing;  // degrees of freedom of a test
   double probability = kMissing;
 };
 

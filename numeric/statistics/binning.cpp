@@ -23,6 +23,7 @@ double WholeIfClose(double value, double tolerance) {
   return whole + 2 * tolerance >= value + tolerance ? whole : value;
 }
 
+// Chooses whatever the request leaves open.
 class BinChooser {
  public:
   BinChooser(const BinRequest& itsRequest, Bins& chosen)

@@ -11,6 +11,7 @@ namespace zolt {
 // The position of the anchor within its bin.
 enum class BinAlignment : std::int32_t { Middle, LowerEdge, UpperEdge };
 
+// The range of the values, and what the caller specifies about the bins.
 struct BinRequest {
   double minimum;
   double maximum;
@@ -23,6 +24,7 @@ struct BinRequest {
   bool isExact = false;        // begins exactly at the minimum, without rounding
 };
 
+// Bins of equal width.
 struct Bins {
   double start = 0;  // lower edge of the first bin
   double width = 1;

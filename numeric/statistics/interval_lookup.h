@@ -10,8 +10,8 @@
 
 namespace zolt {
 
-// Each interval begins with one of the numbers and ends before the next one. The first one has no lower
-// bound.
+// Finds the interval of a value. Each interval begins with one of the numbers and ends before the next one;
+// the first one has no lower bound.
 class IntervalLookup {
  public:
   IntervalLookup() : IntervalLookup(std::vector<double>()) {}

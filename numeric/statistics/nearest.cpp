@@ -12,19 +12,19 @@ constexpr std::size_t kPoints = PointColumnsView::kTogether, kHalf = kPoints / 2
 using Lanes = double __attribute__((vector_size(kHalf * sizeof(double))));
 
 // A number for each of eight points.
-struct Eight {
+struct EightNumbers {
   Lanes low{}, high{};
 };
 
-// Eight points whose data is kept in registers.
-struct Seekers {
-  Eight squares, nearest;
+// Eight points with their nearest centres so far, kept in registers.
+struct PointsInRegisters {
+  EightNumbers squares, nearest;
 
   // Compares the points with several centres.
   template <std::size_t kCentres>
   [[gnu::always_inline]] void Compare(const double* points, std::size_t stride, const double* centres,
                                       std::size_t dimension, double number) {
-    Eight sums[kCentres];
+    EightNumbers sums[kCentres];
     for (std::size_t i = 0; i < dimension; ++i) {
       Lanes low, high;
       std::memcpy(&low, points + i * stride, sizeof low);
@@ -56,7 +56,7 @@ ZOLT_CLONES void FindNearest(const PointColumnsView& points, const double* centr
     double best[kPoints]{}, which[kPoints]{};
     std::copy_n(squares + begin, size, best);
     std::copy_n(nearest + begin, size, which);
-    Seekers seekers;
+    PointsInRegisters seekers;
     std::memcpy(&seekers.squares, best, sizeof best);
     std::memcpy(&seekers.nearest, which, sizeof which);
     const double* const its = points.first + begin;

@@ -182,12 +182,12 @@ void PairSums::AddIncomplete(ObservedValues& observed) {
 }
 
 void PairSums::Merge(const PairSums& other) {
-  constexpr std::size_t kStretch = 4096;
+  constexpr std::size_t kAtOnce = 4096;
   if (other.sums.empty()) return;
   Begin();
   Effort effort;
   for (std::size_t i = 0; i < sums.size(); ++i) {
-    if (i % kStretch == 0) effort.Spend(kStretch);
+    if (i % kAtOnce == 0) effort.Spend(kAtOnce);
     sums[i] += other.sums[i];
   }
 }

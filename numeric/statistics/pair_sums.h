@@ -26,8 +26,10 @@ struct Centre {
   double scale = 1;  // a power of two, which preserves all digits
 };
 
+// The sums for all pairs of variables.
 class PairSums {
  public:
+  // The sums for the variables x and y over the observations that have both.
   struct Pair {
     double n, x, y, xx, yy, xy;
   };

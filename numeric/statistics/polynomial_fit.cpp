@@ -10,10 +10,11 @@
 namespace zolt {
 namespace {
 
-// relative: the variation of a variable that is constant except for rounding errors.
+// Relative variation below which a variable is constant except for rounding errors.
 constexpr double kNoSpread = 1.110223024625157e-12;
 constexpr double kNoPivot = 1.110223024625157e-11;
 
+// Adds powers of x to the model, or drops them, by sweeping the cross-products.
 class Fitter {
  public:
   explicit Fitter(const PolynomialSums& sums) : size(sums.Size()), matrix(sums.Matrix()) {
@@ -26,7 +27,7 @@ class Fitter {
   double Coefficient(int power) const { return IsSwept(power) ? At(size - 1, power) : 0; }
   bool IsSwept(int pivot) const { return flags[Index(pivot)] == '1'; }
 
-  void Take(int pivot) {
+  void Add(int pivot) {
     const double tolerance =
         diagonal[Index(pivot)] == 0 ? kNoPivot : std::abs(diagonal[Index(pivot)]) * kNoPivot;
     Sweep(pivot, tolerance);
@@ -126,7 +127,7 @@ PolynomialFit FitPolynomial(const PolynomialSums& sums, const ValueScale& x, con
 
   std::array<double, 4> residuals{};
   for (int power = 0; power <= highest; ++power) {
-    fit.Take(power);
+    fit.Add(power);
     residuals[static_cast<std::size_t>(power)] = fit.Residual();
   }
   result.order = selection ? SelectOrder(*selection, n, highest, residuals, fit) : highest;

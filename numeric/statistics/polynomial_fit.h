@@ -44,6 +44,7 @@ struct OrderSelection {
   double leastGain = 0;      // minimum relative reduction of the residual sum of squares
 };
 
+// A fitted curve, and statistics of both variables.
 struct PolynomialFit {
   double n = 0;
   double meanX = kMissing, meanY = kMissing;

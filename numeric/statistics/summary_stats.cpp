@@ -22,6 +22,7 @@ constexpr std::size_t kLanes = 4;
 using Lanes = double __attribute__((vector_size(kLanes * sizeof(double))));
 using Marks = std::int64_t __attribute__((vector_size(kLanes * sizeof(double))));
 
+// Statistics of every fourth value in each lane of the registers.
 struct LaneSums {
   Marks n{};
   Lanes min = Lanes{} + std::numeric_limits<double>::infinity();

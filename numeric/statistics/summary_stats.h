@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// Fills exactly one cache line, so that tables of groups are efficient.
+// Statistics of the values seen so far. Fills exactly one cache line, so that tables of groups are efficient.
 struct SummaryStats {
   // These four are adjacent, so that a single vector addition updates them.
   double n = 0;  // number of values that aren't missing

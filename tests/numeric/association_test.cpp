@@ -48,7 +48,7 @@ TEST(Association, TestsIndependence) {
   EXPECT_NEAR(tests[0].probability, 9.30516091220482e-06, 1e-17);
   EXPECT_NEAR(tests[1].value, 31.947614162046392, 1e-12);
   EXPECT_NEAR(tests[1].probability, 1.6699252761178674e-05, 1e-17);
-  EXPECT_EQ(tests[0].freedom, 6);
+  EXPECT_EQ(tests[0].df, 6);
   EXPECT_EQ(TestIndependence({2, 2, {2, 2, 2, 2}})[1].value, 0);
 }
 

@@ -37,7 +37,7 @@ SplineSums AddUp(const Points& points, std::int32_t intervals, std::int32_t degr
 TEST(PenalizedSplineTest, MatchesReferenceValues) {
   const struct {
     std::int32_t degree, intervals, differences;
-    double price, residual, freedom;
+    double penalty, residual, df;
     double coefficients[3];  // the first, the middle and the last one
   } kCases[] = {
       {1, 10, 0, 0, 0.053333322457, 11, {-1.06035407163, 1.17568563072, -0.137461098923}},
@@ -52,12 +52,12 @@ TEST(PenalizedSplineTest, MatchesReferenceValues) {
   };
   for (const auto& expected : kCases) {
     for (const double offset : {0, 1'000'000}) {
-      SCOPED_TRACE(testing::Message() << expected.degree << ", " << expected.price << ", " << offset);
+      SCOPED_TRACE(testing::Message() << expected.degree << ", " << expected.penalty << ", " << offset);
       const SplineSums sums = AddUp(Wave(offset), expected.intervals, expected.degree);
-      const SmoothCurve curve = FitCurve(sums, expected.differences, expected.price);
+      const SmoothCurve curve = FitCurve(sums, expected.differences, expected.penalty);
       const double digits = offset > 0 ? 1e-7 : 1e-10;
       EXPECT_NEAR(curve.residual, expected.residual, digits);
-      EXPECT_NEAR(curve.freedom, expected.freedom, 1e-9);
+      EXPECT_NEAR(curve.df, expected.df, 1e-9);
       const std::vector<double>& found = curve.coefficients;
       const std::size_t places[] = {0, (found.size() + 1) / 2 - 1, found.size() - 1};
       for (int i = 0; i < 3; ++i) {
@@ -70,8 +70,8 @@ TEST(PenalizedSplineTest, MatchesReferenceValues) {
 TEST(PenalizedSplineTest, UsesAtMostOneDegreeOfFreedomPerPosition) {
   Points points = Wave();
   for (double& x : points.x) x = std::round(x);
-  EXPECT_NEAR(FitCurve(AddUp(points, 100, 2), 0, 0).freedom, 5, 1e-4);
-  EXPECT_NEAR(FitCurve(AddUp(points, 3, 4), 1, 0).freedom, 5, 1e-4);
+  EXPECT_NEAR(FitCurve(AddUp(points, 100, 2), 0, 0).df, 5, 1e-4);
+  EXPECT_NEAR(FitCurve(AddUp(points, 3, 4), 1, 0).df, 5, 1e-4);
 }
 
 // Only every other knot has points, apart from rounding errors.
@@ -83,7 +83,7 @@ TEST(PenalizedSplineTest, StaysNearItsPointsBetweenThem) {
   }
   for (const std::int32_t degree : {1, 2}) {
     const SmoothCurve curve = FitCurve(AddUp(points, 100, degree), 0, 0);
-    EXPECT_NEAR(curve.freedom, 51, 1e-4);
+    EXPECT_NEAR(curve.df, 51, 1e-4);
     for (const double each : curve.coefficients) EXPECT_NEAR(each, 0.5, 1.5);
   }
 }
@@ -108,7 +108,7 @@ TEST(PenalizedSplineTest, SmoothsFewNoisyPoints) {
   for (const std::int32_t degree : {2, 4}) {
     const SmoothCurve curve = FindCurve(AddUp(Wave(), 100, degree), {.differences = degree - 1});
     EXPECT_TRUE(curve.isSettled);
-    EXPECT_LT(curve.freedom, 15);
+    EXPECT_LT(curve.df, 15);
   }
 }
 

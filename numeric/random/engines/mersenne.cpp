@@ -11,6 +11,7 @@
 namespace zolt {
 namespace {
 
+// The constants of the generator for each word size.
 template <typename Word>
 struct TwisterShape;
 
@@ -56,6 +57,7 @@ struct TwisterShape<std::uint64_t> {
   }
 };
 
+// The state and the recurrence that all these generators have in common.
 template <typename Word>
 struct MersenneTwister : EngineTraits<Word> {
   using Shape = TwisterShape<Word>;

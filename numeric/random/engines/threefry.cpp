@@ -14,6 +14,7 @@ namespace {
 std::uint32_t Finalise(std::uint32_t word) { return fmix32(word); }
 std::uint64_t Finalise(std::uint64_t word) { return fmix64(word); }
 
+// The published rotation constants.
 template <typename Word, int words>
 struct Rotations;
 template <>
@@ -61,6 +62,7 @@ std::array<Word, words> Threefry(const std::array<Word, words>& counter, const s
   return {x};
 }
 
+// An engine that encrypts a counter.
 template <typename Word, std::size_t words>
 struct CounterEngine : EngineTraits<Word> {
   static constexpr std::size_t kStateBytes = words * sizeof(Word);
