@@ -10,11 +10,13 @@
 
 namespace zolt {
 
+// How a search has ended, as clients see it.
 struct Convergence {
   Text reason;
   std::int32_t status;  // 0 converged, 1 converged with reservations, 2 stopped early, 3 failed
 };
 
+// When a search ends, including the time limit, which the caller checks.
 struct SearchLimits : NewtonSearch::Limits {
   double seconds = 0;
 };

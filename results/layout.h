@@ -19,6 +19,7 @@
 
 namespace zolt {
 
+// A group-by variable and its value in a group.
 struct GroupCell {
   TextView name;          // name of the group-by variable
   std::string_view text;  // its value, in the encoding of the request's table

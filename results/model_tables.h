@@ -55,6 +55,7 @@ struct ModelReport {
   SearchLimits limits{};
 };
 
+// Creates the result tables of a request that fits models.
 class ModelTables {
  public:
   ModelTables(const RequestContext& request, const ModelDesign& itsDesign, const FittedModels& itsModels,

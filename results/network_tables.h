@@ -7,6 +7,7 @@
 
 namespace zolt {
 
+// What the tables of a training report.
 struct NetworkReport {
   std::int64_t read;  // including unused rows
   const NetworkModel& model;
@@ -22,11 +23,12 @@ QJTable NetworkInfo(const RequestContext& ccx, const NetworkReport& report);
 // The networks in the format of a saved model table.
 QJTable ANNWeightInfo(const RequestContext& ccx, const NetworkModel& model);
 
+// The totals of applying a network to rows.
 struct NetworkScore {
   double rows = 0;    // with all inputs
   double judged = 0;  // weight of the rows that also have a target
-  double error =
-      0;  // weighted sum of squared errors or number of wrong classes; missing if there is no target column
+  // Weighted sum of squared errors, or number of wrong classes; missing if there is no target column.
+  double error = 0;
   std::int64_t read = 0;
 
   void Add(const NetworkScore& other);

@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-// Common contents of all tables.
+// What the tables contain besides the optimum.
 struct OptimumReport {
   std::vector<Text> parameters;
   std::vector<std::string> constraints;

@@ -45,15 +45,15 @@ struct SerializedTable {
   std::optional<RecordSender> records;
 };
 
-Status Pack(RequestContext& ccx, const QJTable& table, bool rowsSeparately, std::size_t largest,
-            SerializedTable& parcel) {
+Status Serialize(RequestContext& ccx, const QJTable& table, bool rowsSeparately, std::size_t largest,
+                 SerializedTable& serialized) {
   TableBlob blob(table, rowsSeparately ? TableBlob::Part::Columns : TableBlob::Part::Everything);
   if (blob.Length() > largest) {
     ccx.journal->Message(StatusLevel::Error, U"The table " + table.Name() + U" is too large to be sent.");
     return {};
   }
-  if (rowsSeparately) parcel.records.emplace(table);
-  parcel.blob = std::move(blob);
+  if (rowsSeparately) serialized.records.emplace(table);
+  serialized.blob = std::move(blob);
   return {};
 }
 
@@ -71,18 +71,19 @@ struct BytesToSend {
 
 template <typename Link>
 void Send(RequestContext& ccx, const QJTable& table, TableSetForm form, std::size_t largest, Link& client) {
-  SerializedTable parcel;
-  const Status status = Attempt([&] { return Pack(ccx, table, form.rowsSeparately, largest, parcel); });
+  SerializedTable serialized;
+  const Status status =
+      Attempt([&] { return Serialize(ccx, table, form.rowsSeparately, largest, serialized); });
   if (status.Failed()) (void)ccx.journal->Report(status);
 
   if (form.withNames) {
     client.Write(static_cast<std::int32_t>(table.Name().size()));
     client.WriteText(table.Name());
   }
-  if (!parcel.blob) return client.Write(std::int32_t{0});
-  client.Write(static_cast<std::int32_t>(parcel.blob->Length()));
-  parcel.blob->Write([&](std::span<const std::byte> bytes) { client.Write(bytes); });
-  if (parcel.records) parcel.records->Send(client);
+  if (!serialized.blob) return client.Write(std::int32_t{0});
+  client.Write(static_cast<std::int32_t>(serialized.blob->Length()));
+  serialized.blob->Write([&](std::span<const std::byte> bytes) { client.Write(bytes); });
+  if (serialized.records) serialized.records->Send(client);
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ void SendQJTabTable(RequestContext& ccx, const QJTable* table, std::size_t large
 // Appends the same to other data for the client. Thread-safe.
 void AppendQJTabTable(RequestContext& ccx, const QJTable* table, std::vector<std::byte>& bytes);
 
+// The format in which several tables are sent.
 struct TableSetForm {
   bool withNames = false;
   bool rowsSeparately = false;  // streams contain only the columns; the rows follow as records, in any number

@@ -31,6 +31,7 @@ class StackedTables {
   void Write(const QJTable& table, std::byte* rows, std::size_t rowLength);
 
  private:
+  // A column of the combined table.
   struct Column {
     Text name;
     bool isNumeric;

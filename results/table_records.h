@@ -8,6 +8,7 @@
 
 namespace zolt {
 
+// The columns of the server table, and the encoding of its texts.
 struct RecordFormat {
   const qjVarList& columns;  // same number and types as in the result table
   std::size_t rowLength;

@@ -21,10 +21,10 @@ Status SendTableReply(RequestContext& ccx, Status status, std::span<TemporaryTab
   return CheckTempTablePostSend(ccx, status, stored);
 }
 
-Status SendTableReply(RequestContext& ccx, Status status, TableReply& answer, AfterFailure after) {
-  return SendTableReply(ccx, status, answer.stored, after, [&] {
-    SendTables(ccx, answer.tables);
-    SendTemporaryTables(ccx, answer.stored);
+Status SendTableReply(RequestContext& ccx, Status status, TableReply& reply, AfterFailure after) {
+  return SendTableReply(ccx, status, reply.stored, after, [&] {
+    SendTables(ccx, reply.tables);
+    SendTemporaryTables(ccx, reply.stored);
   });
 }
 

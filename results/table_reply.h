@@ -1,15 +1,15 @@
 // Replies of actions that create tables. Result tables are sent to the client; temporary tables remain in the
 // server, and the client gets their names.
 //
-//   TableReply answer;
-//   const Status status = Compute(ccx, query, answer);
-//   return SendTableReply(ccx, status, answer, AfterFailure::Zero);
+//   TableReply reply;
+//   const Status status = Compute(ccx, query, reply);
+//   return SendTableReply(ccx, status, reply, AfterFailure::Zero);
 //
 // An action with additional results, or in a different order, writes the reply itself:
 //
-//   return SendTableReply(ccx, status, answer.stored, AfterFailure::Zero, [&] {
+//   return SendTableReply(ccx, status, reply.stored, AfterFailure::Zero, [&] {
 //     ccx.client.Write(record);
-//     SendTemporaryTables(ccx, answer.stored);
+//     SendTemporaryTables(ccx, reply.stored);
 //   });
 #pragma once
 
@@ -22,6 +22,7 @@
 
 namespace zolt {
 
+// The tables that an action replies with.
 struct TableReply {
   std::vector<QJTable> tables{};         // in the coordinator
   std::vector<TemporaryTable> stored{};  // temporary tables, in all processes
@@ -30,11 +31,11 @@ struct TableReply {
 // What the client expects after the status of a failed action.
 enum class AfterFailure { Nothing, Zero };
 
-// Sends the status and, after a success, the reply that `write` writes. The temporary tables are kept only if
-// all of this reaches the client. Collective.
+// Sends the status and, after a success, the reply that `write` writes. The temporary tables are dropped
+// unless all of this reaches the client. Collective.
 Status SendTableReply(RequestContext& ccx, Status status, std::span<TemporaryTable> stored,
                       AfterFailure after, const std::function<void()>& write);
-Status SendTableReply(RequestContext& ccx, Status status, TableReply& answer, AfterFailure after);
+Status SendTableReply(RequestContext& ccx, Status status, TableReply& reply, AfterFailure after);
 
 // Sends the tables, preceded by their number, in the format that clients expect within a reply.
 void SendTables(RequestContext& ccx, std::span<const QJTable> tables);

@@ -130,11 +130,11 @@ QJTable TransInfo(const RequestContext& ccx, const TransformPlan& plan, const Ph
   return table;
 }
 
-// "(5% - 95%, 12.5)" for each distinct way in which a column's mean is trimmed or winsorized. Outlier
-// detection and treatment use separate means, even if trimmed in the same way.
-class EndedMeans {
+// Lists the trimmed or winsorized means of a column as text: "(5% - 95%, 12.5)" for each distinct pair of
+// percentiles. Outlier detection and treatment use separate means, even if trimmed in the same way.
+class RobustMeans {
  public:
-  explicit EndedMeans(LocationType wanted) : type(wanted) {}
+  explicit RobustMeans(LocationType wanted) : type(wanted) {}
 
   void Add(const TransformedColumn& column) {
     const std::size_t earlier = known.size();
@@ -188,7 +188,7 @@ QJTable NumVarSummary(const RequestContext& ccx, const TransformPlan& plan) {
   for (std::size_t i = 0; i < plan.numericCount; ++i) {
     const TransformVariable& variable = plan.variables[i];
     const SummaryStats& stats = variable.stats;
-    EndedMeans winsorized(LocationType::WinsorizedMean), trimmed(LocationType::TrimmedMean);
+    RobustMeans winsorized(LocationType::WinsorizedMean), trimmed(LocationType::TrimmedMean);
     for (const TransformedColumn& column : plan.columns) {
       if (column.variable != i) continue;
       winsorized.Add(column);
@@ -214,8 +214,8 @@ QJTable NomVarSummary(const RequestContext& ccx, const TransformPlan& plan) {
   return table;
 }
 
-double Probability(double statistic, double freedom) {
-  return IsMissing(statistic) || !(freedom >= 1) ? kMissing : zpgx2f(statistic, freedom);
+double Probability(double statistic, double df) {
+  return IsMissing(statistic) || !(df >= 1) ? kMissing : zpgx2f(statistic, df);
 }
 
 QJTable VarTransInfo(const RequestContext& ccx, const TransformPlan& plan, const Phases& phases) {

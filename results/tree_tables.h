@@ -16,6 +16,7 @@ QJTable DTreeVarStatInfo(const RequestContext& ccx, const TreeDesign& design, co
 QJTable VarImpInfo(const RequestContext& ccx, TextView name, const TreeDesign& design,
                    const Importance& found);
 
+// What the tables of a forest report.
 struct ForestReport {
   const TreeDesign& design;
   const TreeOptions& rules;

@@ -15,22 +15,22 @@ class ClusterProgram {
       : ccx(request),
         found(itsResult),
         options(itsOptions),
-        cluster(AnswerName(U"ClusterID")),
-        distance(AnswerName(U"dist")),
+        cluster(ResultName(U"ClusterID")),
+        distance(ResultName(U"dist")),
         text(options.layout) {}
 
   QJTable Write(double tolerance) {
     AddHeader(tolerance);
     const auto isComputed = [](const PointColumns::Column& column) { return column.place.isComputed; };
     if (std::ranges::any_of(found.columns.Columns(), isComputed)) AddComputedColumns(ccx, text);
-    KeepColumnNames(ccx, text);
+    ReserveColumnNames(ccx, text);
     AddDeclarations();
     for (std::size_t i = 0; i < found.clusters.size(); ++i) AddCentre(i);
     text.Add();
     text.Add("_badval_ = 0;");
     for (std::size_t i = 0; i < found.columns.Columns().size(); ++i) AddInput(i);
     AddSearch();
-    AddAnswer();
+    AddResult();
     return text.Finish(U"CodeGen");
   }
 
@@ -38,7 +38,7 @@ class ClusterProgram {
   // Variable names contain the number of the program, so that several programs can be combined.
   std::string Own(const char* name) const { return name + std::to_string(options.id) + '_'; }
   // Avoids the names of existing columns.
-  std::string AnswerName(const Text& name) const {
+  std::string ResultName(const Text& name) const {
     return NameInProgram(UniqueName(
         name, [&](TextView wanted) { return ColumnsOf(ccx.visible).FindName(wanted) != nullptr; }));
   }
@@ -130,7 +130,7 @@ class ClusterProgram {
     text.Add("end;");
   }
 
-  void AddAnswer() {
+  void AddResult() {
     text.Add(Label() + ':');
     // A text that isn't a number has no distance either.
     AddBlock("if (_badval_ eq 1) or missing(" + distance + ") then do;",

@@ -28,8 +28,8 @@ std::size_t ModelProgram::KeyCount() const {
 // All lookups specify all keys, so that a single index suffices.
 std::string ModelProgram::LookUp(std::string_view column, std::int64_t term, const EffectVars& levels) const {
   std::vector<std::string> keys;
-  for (const FormattedColumn& group : design.groups.columns) keys.push_back(WorkNameOf(*group.column));
-  for (const qjVar* const variable : levels) keys.push_back(WorkNameOf(*variable));
+  for (const FormattedColumn& group : design.groups.columns) keys.push_back(FormattedNameOf(*group.column));
+  for (const qjVar* const variable : levels) keys.push_back(FormattedNameOf(*variable));
   keys.resize(KeyCount(), "''");
   std::string call = "lookup('" + std::string(QJPLIM_CODEGEN_PARMS::kEstimatesTable) + "','" +
                      std::string(column) + "','_Term_'," + std::to_string(term);
@@ -98,7 +98,7 @@ QJTable ModelProgram::WriteEstimates() {
     for (std::size_t i = 0; i < model.centres.size() && !HaveLevelsCentres(); ++i) {
       addFact(TermOfCentre(static_cast<std::int32_t>(i)), model.centres[i]);
     }
-    for (const Placed& placed : EffectsOf(place)) {
+    for (const PlacedEffect& placed : EffectsOf(place)) {
       const double* const estimates = model.fit.Estimates().data() + placed.first - 1;
       const auto count = static_cast<std::size_t>(placed.cells ? placed.cells->columns.count : 1);
       const bool haveCentres = HaveLevelsCentres() && placed.number == design.centres->LevelsEffect();

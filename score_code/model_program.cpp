@@ -50,7 +50,7 @@ ModelProgram::ModelProgram(const RequestContext& request, const ModelDesign& its
   if (design.levels && !options.isForNewRows) classes.push_back(design.levels->column);
   for (const auto* const columns : {&design.groups.columns, &std::as_const(classes)}) {
     for (const FormattedColumn& column : *columns) {
-      workNames.emplace(column.column, OwnName(U'_' + column.column->name + U'_'));
+      formattedNames.emplace(column.column, OwnName(U'_' + column.column->name + U'_'));
     }
   }
 }
@@ -80,7 +80,7 @@ void ModelProgram::AddGroups() {
     AddMissingCheck(isGrouped ? nullptr : &fitted.models.front());
   if (isGrouped) {
     const bool isOne = design.groups.columns.size() == 1;
-    text.Add(isOne ? "select (" + WorkNameOf(*design.groups.columns[0].column) + ");" : "select;");
+    text.Add(isOne ? "select (" + FormattedNameOf(*design.groups.columns[0].column) + ");" : "select;");
     text.Indent(1);
   }
   for (std::size_t i = 0; i < fitted.models.size(); ++i) AddGroup(i);
@@ -180,10 +180,11 @@ void ModelProgram::AddVariables() {
 void ModelProgram::AddFormattedValues(const char* title, const std::vector<FormattedColumn>& columns) {
   text.AddComments({title});
   for (const FormattedColumn& column : columns) {
-    const std::string visible = WorkNameOf(*column.column), name = NameOf(*column.column);
+    const std::string formatted = FormattedNameOf(*column.column), name = NameOf(*column.column);
     const auto width = static_cast<std::size_t>(std::max(column.format.width, 1));
-    text.Add("length " + visible + ' ' + LengthInProgram(ccx, width, options) + "; drop " + visible + ';');
-    AddFormattedValue(text, column, name, visible, options, skip);
+    text.Add("length " + formatted + ' ' + LengthInProgram(ccx, width, options) + "; drop " + formatted +
+             ';');
+    AddFormattedValue(text, column, name, formatted, options, skip);
   }
   text.Add();
 }
@@ -192,7 +193,7 @@ void ModelProgram::AddResponseCheck() {
   if (!design.levels || design.levels->order.empty() || options.isForNewRows) return;
   text.AddComments({"Predicted values are computed for records", "that match one of the response values used",
                     "in modeling the data."});
-  text.Add("select (" + WorkNameOf(*design.levels->column.column) + ");");
+  text.Add("select (" + FormattedNameOf(*design.levels->column.column) + ");");
   text.Indent(1);
   for (const std::uint32_t level : design.levels->order) {
     text.Add("when (" + Quote(design.levels->keys.Text(level, 0)) + ") " + isBad + " = 0;");
@@ -229,7 +230,7 @@ void ModelProgram::AddCondition(std::size_t place) {
   };
   if (columns.size() == 1) return text.Add("when (" + value(0) + ") do;");
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const std::string test = WorkNameOf(*columns[i].column) + " = " + value(i);
+    const std::string test = FormattedNameOf(*columns[i].column) + " = " + value(i);
     text.Add((i == 0 ? "when (" : "and ") + test + (i + 1 == columns.size() ? ") do;" : ""));
   }
 }
@@ -253,11 +254,11 @@ void ModelProgram::AddGroup(std::size_t place) {
   text.Add();
   text.AddComments({"Fill in the X row for the observation", "based on converting the values of model",
                     "variables to effect positions."});
-  const std::vector<Placed> effects = EffectsOf(place);
-  for (const Placed& effect : effects) {
+  const std::vector<PlacedEffect> effects = EffectsOf(place);
+  for (const PlacedEffect& effect : effects) {
     if (!centres.empty() && effect.number == design.centres->LevelsEffect()) AddCentres(effect);
   }
-  for (const Placed& effect : effects) AddEffect(effect);
+  for (const PlacedEffect& effect : effects) AddEffect(effect);
   text.Add();
   if (isGrouped) {
     text.AddComment("Initialize beta");
@@ -288,8 +289,8 @@ const std::vector<double>* ModelProgram::MeansOf(std::size_t place) {
   return group < all.size() ? &all[group] : nullptr;
 }
 
-std::vector<ModelProgram::Placed> ModelProgram::EffectsOf(std::size_t place) {
-  std::vector<Placed> effects;
+std::vector<ModelProgram::PlacedEffect> ModelProgram::EffectsOf(std::size_t place) {
+  std::vector<PlacedEffect> effects;
   const FittedModel& model = fitted.models[place];
   const std::vector<double>* const means = MeansOf(place);
   const std::vector<ClassColumns::Cells>* const cells = fitted.Cells(place);
@@ -297,7 +298,7 @@ std::vector<ModelProgram::Placed> ModelProgram::EffectsOf(std::size_t place) {
   std::size_t nextPlain = 0, nextClass = 0;
   for (std::size_t i = 0; i < model.isIn.size(); ++i) {
     const ModelEffect& effect = *design.effects.Effects()[i];
-    Placed placed{effect, i, model.ranges[i].first + 1, model};
+    PlacedEffect placed{effect, i, model.ranges[i].first + 1, model};
     std::size_t mean = nextPlain;
     if (effect.classVars.empty()) {
       ++nextPlain;
@@ -321,7 +322,7 @@ void ModelProgram::EndGroup() {
   text.Add();
 }
 
-void ModelProgram::AddEffect(const Placed& placed) {
+void ModelProgram::AddEffect(const PlacedEffect& placed) {
   const ModelEffect& effect = placed.effect;
   text.AddComment("Effect: " + ToUtf8(effect.name));
   const bool isPlain = effect.classVars.empty();
@@ -374,7 +375,7 @@ std::string ModelProgram::CentreOf(std::int32_t variable, const FittedModel* mod
   return Number(place < model->centres.size() ? model->centres[place] : 0);
 }
 
-std::string ModelProgram::PlacementOf(const Placed& placed, std::int32_t column) const {
+std::string ModelProgram::PlacementOf(const PlacedEffect& placed, std::int32_t column) const {
   const std::string place = row + '[' + std::to_string(placed.first + column) + "] = ";
   const bool canMiss = !placed.effect.contVars.empty() && !IsIndicator(placed.number) && placed.means;
   if (!canMiss) return place + product + ';';
@@ -382,7 +383,7 @@ std::string ModelProgram::PlacementOf(const Placed& placed, std::int32_t column)
          Number(placed.means[column]) + "; end;";
 }
 
-void ModelProgram::AddCentres(const Placed& levels) {
+void ModelProgram::AddCentres(const PlacedEffect& levels) {
   text.AddComment("Centres of numbers in products");
   const std::size_t count = design.effects.ContVars().size();
   AddLevels(levels, [&](std::int32_t level) {
@@ -395,19 +396,19 @@ void ModelProgram::AddCentres(const Placed& levels) {
   });
 }
 
-void ModelProgram::AddLevels(const Placed& placed,
+void ModelProgram::AddLevels(const PlacedEffect& placed,
                              const std::function<std::string(std::int32_t)>& statementOf) {
   const EffectVars& variables = placed.effect.classVars;
   const ClassColumns::Effect& levels = *placed.levels;
   const std::size_t by = design.groups.keys.size();
   const bool isOne = variables.size() == 1;
-  text.Add(isOne ? "select (" + WorkNameOf(*variables[0]) + ");" : "select;");
+  text.Add(isOne ? "select (" + FormattedNameOf(*variables[0]) + ");" : "select;");
   text.Indent(1);
   for (std::int32_t i = 0; i < placed.cells->columns.count; ++i) {
     const std::uint32_t cell = levels.order[placed.cells->first + static_cast<std::size_t>(i)];
     for (std::size_t k = 0; k < variables.size(); ++k) {
       const std::string value = Quote(levels.cells.Text(cell, by + k));
-      const std::string test = isOne ? value : WorkNameOf(*variables[k]) + " = " + value;
+      const std::string test = isOne ? value : FormattedNameOf(*variables[k]) + " = " + value;
       text.Add((k == 0 ? "when (" : "and ") + test +
                (k + 1 == variables.size() ? ") " + statementOf(i) : ""));
     }

@@ -28,8 +28,8 @@ class ModelProgram {
   QJTable WriteEstimates();
 
  private:
-  // An effect in the model of a group.
-  struct Placed {
+  // An effect in the model of a group, with its columns there.
+  struct PlacedEffect {
     const ModelEffect& effect;
     std::size_t number;  // index among all effects
     std::int32_t first;  // first column, counted from 1
@@ -41,8 +41,8 @@ class ModelProgram {
 
   std::string NameOf(const qjVar& column) const;  // name in the program
   std::string OwnName(const Text& name);
-  const std::string& WorkNameOf(const qjVar& column) const {  // variable with the formatted value
-    return workNames.at(&column);
+  const std::string& FormattedNameOf(const qjVar& column) const {  // variable with the formatted value
+    return formattedNames.at(&column);
   }
   // Quotes the value of a group or class variable, in the encoding of the table.
   std::string Quote(std::string_view value) const;
@@ -59,19 +59,19 @@ class ModelProgram {
   void AddGroup(std::size_t place);
   void EndGroup();
   void AddCondition(std::size_t place);
-  const std::vector<double>* MeansOf(std::size_t place);  // column means in a group
-  std::vector<Placed> EffectsOf(std::size_t place);       // those in the group's model
+  const std::vector<double>* MeansOf(std::size_t place);   // column means in a group
+  std::vector<PlacedEffect> EffectsOf(std::size_t place);  // those in the group's model
   bool IsIndicator(std::size_t effect) const { return effect >= design.indicators; }
-  void AddEffect(const Placed& effect);
+  void AddEffect(const PlacedEffect& effect);
   // Uses the centres of a model; null looks them up.
   void AddProduct(std::size_t effect, const FittedModel* model);
   std::string FactorOf(std::size_t effect, std::size_t factor, const FittedModel* model) const;
   std::string CentreOf(std::int32_t variable, const FittedModel* model) const;
   bool HaveLevelsCentres() const { return design.centres && !design.centres->Along().empty(); }
-  void AddCentres(const Placed& levels);
+  void AddCentres(const PlacedEffect& levels);
   // Generates a statement for each level, given its index.
-  void AddLevels(const Placed& effect, const std::function<std::string(std::int32_t)>& statementOf);
-  std::string PlacementOf(const Placed& effect, std::int32_t column) const;
+  void AddLevels(const PlacedEffect& effect, const std::function<std::string(std::int32_t)>& statementOf);
+  std::string PlacementOf(const PlacedEffect& effect, std::int32_t column) const;
   void AddLookUps();
   std::string LookUp(std::string_view column, std::int64_t term, const EffectVars& levels = {}) const;
   std::int64_t TermOfCentre(std::int32_t variable) const;
@@ -86,7 +86,7 @@ class ModelProgram {
   std::vector<FormattedColumn> classes;  // including the response if it has levels
   std::optional<GroupKeys> groupsOfMeans;
   std::vector<Text> ownNames;
-  std::map<const qjVar*, std::string> workNames;
+  std::map<const qjVar*, std::string> formattedNames;
   std::map<std::size_t, std::string>
       centres;  // variables with the centres at the row's level, by index of the continuous variable
   const std::string row, beta, label;

@@ -30,7 +30,7 @@ class NetworkProgram {
 
   QJTable Write() {
     AddHeader();
-    KeepColumnNames(ccx, text);
+    ReserveColumnNames(ccx, text);
     AddDeclarations();
     AddInputs();
     text.Add();

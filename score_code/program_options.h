@@ -39,6 +39,7 @@ inline CodeGenOptions LogOptions(const QJPLIM_CODEGEN_PARMS& wanted) {
   return {wanted.flags, wanted.lineSize, wanted.formatWidth, wanted.indentSize};
 }
 
+// The same options in the form that the generators of programs use.
 struct ProgramOptions {
   ProgramLayout layout;
   int numberWidth = 20;

@@ -69,8 +69,8 @@ void AddComputedColumns(const RequestContext& ccx, ProgramText& text) {
   text.Add();
 }
 
-void KeepColumnNames(const RequestContext& ccx, ProgramText& text) {
-  for (const qjVar& column : ColumnsOf(ccx.visible)) text.KeepName(column.name);
+void ReserveColumnNames(const RequestContext& ccx, ProgramText& text) {
+  for (const qjVar& column : ColumnsOf(ccx.visible)) text.ReserveName(column.name);
 }
 
 }  // namespace zolt

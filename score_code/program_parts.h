@@ -34,6 +34,6 @@ void AddComputedColumns(const RequestContext& ccx, ProgramText& text);
 
 // Reserves the names of all columns, so that the program's own variables get different names. Call it after
 // AddComputedColumns.
-void KeepColumnNames(const RequestContext& ccx, ProgramText& text);
+void ReserveColumnNames(const RequestContext& ccx, ProgramText& text);
 
 }  // namespace zolt

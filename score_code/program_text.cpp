@@ -46,7 +46,7 @@ std::string CommentText(std::string_view text) {
   return safe;
 }
 
-void ProgramText::KeepName(const Text& columnName) {
+void ProgramText::ReserveName(const Text& columnName) {
   std::string name = ToUtf8(columnName);
   for (char& each : name) each = static_cast<char>(each >= 'A' && each <= 'Z' ? each + 'a' - 'A' : each);
   if (name.starts_with('_') && name.ends_with('_')) taken.push_back(std::move(name));

@@ -18,6 +18,7 @@
 
 namespace zolt {
 
+// How the lines of a program are laid out in the rows of a table.
 struct ProgramLayout {
   std::size_t lineLength = 72;
   std::size_t indentation = 3;  // blanks per level
@@ -26,7 +27,7 @@ struct ProgramLayout {
   bool hasRowPerLine = false;  // else each row of the table contains as many lines as fit
 };
 
-// All texts are in UTF-8.
+// A program to which lines are added. All texts are in UTF-8.
 class ProgramText {
  public:
   explicit ProgramText(const ProgramLayout& itsLayout) : layout(itsLayout) {}
@@ -35,7 +36,7 @@ class ProgramText {
 
   // Renames a variable of the program, such as _numval_, if a column has the same name. Doesn't change quoted
   // names, which denote columns (see ColumnInProgram).
-  void KeepName(const Text& columnName);
+  void ReserveName(const Text& columnName);
 
   void Indent(int levels) { level += levels; }
   // Adds one or several lines. Long lines are broken at blanks outside of quotes, comments and brackets.

@@ -55,9 +55,9 @@ else _numval_ = log(_numval_);)";
 }
 
 // Generates the statements that transform one value: imputation, outlier treatment, function and binning.
-class Logic {
+class LogicWriter {
  public:
-  Logic(const TransformPlan& itsPlan, bool areBoundsExact, ProgramLines& itsText)
+  LogicWriter(const TransformPlan& itsPlan, bool areBoundsExact, ProgramLines& itsText)
       : plan(itsPlan), hasAllDigits(areBoundsExact), text(itsText) {}
 
   void Write();
@@ -81,7 +81,7 @@ class Logic {
   ProgramLines& text;
 };
 
-void Logic::Write() {
+void LogicWriter::Write() {
   const auto addIf = [&](bool isWanted, std::string_view lines) {
     if (isWanted) text.AddLines(lines);
   };
@@ -134,7 +134,7 @@ void Logic::Write() {
   text.AddLines("   end;\nend;");
 }
 
-void Logic::AddImputation() {
+void LogicWriter::AddImputation() {
   text.Add();
   text.AddComment("-------Apply Imputation phase--------------");
   text.AddLines(R"(
@@ -153,7 +153,7 @@ if missing(_numval_) then
 _impute_done_:;)");
 }
 
-void Logic::AddOutlierTreatment() {
+void LogicWriter::AddOutlierTreatment() {
   text.Add();
   text.AddComment("-------Apply the outlier treatment phase-------");
   text.AddLines(R"(
@@ -186,7 +186,7 @@ if _tnn_outlierdef_{_i_} ne 99 then
 _outlier_done_:;)");
 }
 
-void Logic::AddFunction() {
+void LogicWriter::AddFunction() {
   text.Add();
   text.AddLines("if missing(_numval_) then goto _funct_done_;");
   text.AddComment("-------Apply the functional transform phase-------");
@@ -214,7 +214,7 @@ _funct_done_:
    else if _tnn_functtype_{_i_} = 3 then _functargct_ + 4;)");
 }
 
-void Logic::AddBinning() {
+void LogicWriter::AddBinning() {
   const std::string ifCuts = std::string(hasEqual ? "else " : "") + "if _tnn_binttype_{_i_} = 2 then";
   text.Add();
   text.AddComment("-------Apply the binning (discretization) phase-------");
@@ -273,7 +273,7 @@ if _tnn_binttype_{_i_} = 1 then
   text.AddLines("   end;");
 }
 
-void Logic::AddCutSearch() {
+void LogicWriter::AddCutSearch() {
   text.AddLines(R"(
 _nbins_ = _tnn_nbinsirreg_{_nbinsirregct_};
 _binsirreglbubct_ = _binsirreglbubct_ - 2*(_nbins_ + 1);)");
@@ -315,7 +315,7 @@ _binsirreglbubct_ + 2*(_nbins_ + 1) - 1;)");
 }  // namespace
 
 void AddTransformLogic(const TransformPlan& plan, bool hasAllDigits, ProgramLines& text) {
-  Logic(plan, hasAllDigits, text).Write();
+  LogicWriter(plan, hasAllDigits, text).Write();
 }
 
 }  // namespace zolt

@@ -26,9 +26,9 @@ int WidthOf(const CodeGenOptions& options) {
   return isUsual ? 20 : std::max(options.formatWidth, 12);
 }
 
-class Writer {
+class ProgramWriter {
  public:
-  Writer(const RequestContext& request, const TransformPlan& itsPlan, const CodeGenOptions& options)
+  ProgramWriter(const RequestContext& request, const TransformPlan& itsPlan, const CodeGenOptions& options)
       : ccx(request), plan(itsPlan), width(WidthOf(options)), text(LayoutOf(options)) {
     for (const Transformation& t : plan.transformations) {
       if (t.IsActive()) active.push_back(&t);
@@ -41,8 +41,8 @@ class Writer {
 
   QJTable Write(bool binsMissing) {
     AddHeader();
-    KeepColumnNames(ccx, text);
-    for (const TransformedColumn& column : plan.columns) text.KeepName(column.result);
+    ReserveColumnNames(ccx, text);
+    for (const TransformedColumn& column : plan.columns) text.ReserveName(column.result);
     AddColumns();
     text.Add();
     for (const TransformedColumn& column : plan.columns) text.Add(ColumnInProgram(column.result) + " = .;");
@@ -236,7 +236,7 @@ class Writer {
 
 QJTable TransformProgram(const RequestContext& ccx, const TransformPlan& plan, bool binsMissing,
                          const CodeGenOptions& options) {
-  return Writer(ccx, plan, options).Write(binsMissing);
+  return ProgramWriter(ccx, plan, options).Write(binsMissing);
 }
 
 }  // namespace zolt

@@ -25,7 +25,7 @@ class TreeProgram {
   QJTable Write() {
     if (levels == 0) return text.Finish(U"CodeGen");  // grown without rows
     AddHeader();
-    KeepColumnNames(ccx, text);
+    ReserveColumnNames(ccx, text);
     AddDeclarations();
     for (std::size_t i = 0; i < forest.trees.size(); ++i) AddTree(i);
     text.Indent(isForest ? 0 : 1);

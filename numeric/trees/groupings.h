@@ -1,12 +1,12 @@
 // Search for the best grouping of the levels of a column into the branches of a tree node.
 //
-// Levels are represented by sums over their rows. The split criterion, called Judge, evaluates a branch by
-// the sums of its levels. What it returns for each branch is added up to the merit of the grouping, so that
-// unchanged branches needn't be evaluated again:
+// Levels are represented by sums over their rows. The split criterion, a SplitScorer, evaluates a branch by
+// the sums of its levels. The terms that it returns for each branch are added up to the merit of the
+// grouping, so that unchanged branches needn't be evaluated again:
 //
-//   struct Opinion { void operator+=(const Opinion& ofAnother); };
-//   Opinion Of(std::span<const double> branch) const;
-//   std::optional<Merit> operator()(const Opinion& ofAll) const;  // empty for an invalid grouping
+//   struct SplitTerms { void operator+=(const SplitTerms& other); };
+//   SplitTerms Of(std::span<const double> branch) const;
+//   std::optional<Merit> operator()(const SplitTerms& all) const;  // empty for an invalid grouping
 #pragma once
 
 #include <algorithm>
@@ -59,13 +59,14 @@ struct Branching {
   }
 };
 
+// Searches for the grouping with the best merit.
 template <typename SplitScorer>
 class GroupingSearch {
  public:
   // `present` are the levels to be grouped; other levels belong to no branch.
   GroupingSearch(const LevelSums& itsSums, std::span<const std::int32_t> itsPresent,
-                 const SplitScorer& itsJudge)
-      : sums(itsSums), present(itsPresent), judge(itsJudge), branchOf(sums.Size(), -1) {}
+                 const SplitScorer& itsScorer)
+      : sums(itsSums), present(itsPresent), scorer(itsScorer), branchOf(sums.Size(), -1) {}
 
   // Tries all groupings if there are few levels; otherwise splits one branch after the other, considering
   // only splits along the order of levels that `orderLevels` returns.
@@ -109,12 +110,12 @@ class GroupingSearch {
   // The merit of the current grouping; 0 if it is invalid.
   Merit Try(std::size_t count) {
     typename SplitScorer::SplitTerms all;
-    for (std::size_t i = 0; i < count; ++i) all += judge.Of(Branch(i));
+    for (std::size_t i = 0; i < count; ++i) all += scorer.Of(Branch(i));
     effort.Spend(count * sums.width);
     return Try(count, all);
   }
   Merit Try(std::size_t count, const typename SplitScorer::SplitTerms& all) {
-    const std::optional<Merit> merit = judge(all);
+    const std::optional<Merit> merit = scorer(all);
     if (!merit || std::abs(merit->gain) <= merit->noise) return {};
     best.Offer(*merit, count, branchOf);
     return *merit;
@@ -157,9 +158,9 @@ class GroupingSearch {
       const std::span<const double> level = sums.Of(static_cast<std::size_t>(present[count - 1]));
       for (std::size_t i = 0; i < first.size(); ++i) first[i] += level[i];
       typename SplitScorer::SplitTerms all =
-          judge.Of(std::span(rests).subspan(count * sums.width, sums.width));
-      all += judge.Of(first);
-      const std::optional<Merit> merit = judge(all);
+          scorer.Of(std::span(rests).subspan(count * sums.width, sums.width));
+      all += scorer.Of(first);
+      const std::optional<Merit> merit = scorer(all);
       if (!merit || std::abs(merit->gain) <= merit->noise || !merit->IsBetterThan(best.merit)) continue;
       best.merit = *merit;
       bestCount = count;
@@ -187,7 +188,7 @@ class GroupingSearch {
       for (std::size_t group = 0; group < groups.size(); ++group) {
         typename SplitScorer::SplitTerms others;
         for (std::size_t i = 0; i < groups.size(); ++i) {
-          if (i != group) others += judge.Of(restOf(i, 0));
+          if (i != group) others += scorer.Of(restOf(i, 0));
         }
         std::vector<double> first(sums.width);
         for (std::size_t count = 1; count < groups[group].size(); ++count) {
@@ -195,8 +196,8 @@ class GroupingSearch {
           put(level, groups.size());
           std::ranges::transform(first, sums.Of(static_cast<std::size_t>(level)), first.begin(), std::plus());
           typename SplitScorer::SplitTerms all = others;
-          all += judge.Of(restOf(group, count));
-          all += judge.Of(first);
+          all += scorer.Of(restOf(group, count));
+          all += scorer.Of(first);
           effort.Spend(2 * sums.width);
           const Merit merit = Try(groups.size() + 1, all);
           if (merit.gain <= bestGain + merit.noise) continue;
@@ -231,7 +232,7 @@ class GroupingSearch {
 
   const LevelSums sums;
   const std::span<const std::int32_t> present;
-  const SplitScorer& judge;
+  const SplitScorer& scorer;
   std::vector<std::int32_t> branchOf;
   std::vector<double> branches, saved;
   std::size_t most = 0;

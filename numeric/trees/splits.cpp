@@ -175,9 +175,9 @@ std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses
 }
 
 Branching TryGroupings(const SplitColumn& column, const SplitRules& rules, bool hasClasses,
-                       const auto& judge) {
+                       const auto& scorer) {
   const std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
-  GroupingSearch search(column.rows, present, judge);
+  GroupingSearch search(column.rows, present, scorer);
   if (column.hasRanges) return search.FindRanges(rules.mostBranches);
   return search.Find(rules.mostBranches,
                      [&] { return column.isOrdered ? present : OrderByRows(column, hasClasses); });
@@ -187,7 +187,7 @@ Branching TryGroupings(const SplitColumn& column, const SplitRules& rules, bool 
 class ClassClusters {
  public:
   ClassClusters(const SplitColumn& itsColumn, const SplitRules& itsRules)
-      : column(itsColumn), rules(itsRules), classes(column.rows.width), judge(column.rows, rules) {
+      : column(itsColumn), rules(itsRules), classes(column.rows.width), scorer(column.rows, rules) {
     present = FindPresent(column, true, false);
     order = OrderByRows(column, true);
     ReserveMemory(shares, column.rows.numbers.size());
@@ -217,8 +217,8 @@ class ClassClusters {
       }
       ClassSplitScorer::SplitTerms all;
       for (std::size_t i = 0; i < count; ++i)
-        all += judge.Of(std::span(branches).subspan(i * classes, classes));
-      best.Offer(judge(all).value_or(Merit()), count, clusterOf);
+        all += scorer.Of(std::span(branches).subspan(i * classes, classes));
+      best.Offer(scorer(all).value_or(Merit()), count, clusterOf);
     }
     return best;
   }
@@ -297,7 +297,7 @@ class ClassClusters {
   const SplitColumn& column;
   const SplitRules& rules;
   const std::size_t classes;
-  const ClassSplitScorer judge;
+  const ClassSplitScorer scorer;
   std::vector<std::int32_t> present, order, clusterOf;
   std::vector<double> shares, centers;
   Effort effort;

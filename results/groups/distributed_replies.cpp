@@ -11,14 +11,14 @@
 namespace zolt {
 namespace {
 
-constexpr int kKeys = 0, kQueries = 1, kAnswers = 2;  // message tags
-constexpr std::size_t kMaxResults = 2048;             // results per message
+constexpr int kKeys = 0, kRequests = 1, kResults = 2;  // message tags
+constexpr std::size_t kMaxResults = 2048;              // results per message
 
 // Serializes results, each after its length, into reused buffers.
 class ResultSerializer {
  public:
-  ResultSerializer(ThreadPool& threads, const SerializeGroup& itsAnswerOf)
-      : pool(threads), answerOf(itsAnswerOf) {}
+  ResultSerializer(ThreadPool& threads, const SerializeGroup& itsSerialize)
+      : pool(threads), serialize(itsSerialize) {}
 
   // Completes the batch even if the request is interrupted. Valid until the next call.
   std::span<const std::byte> Serialize(std::span<const std::uint32_t> groups) {
@@ -47,7 +47,7 @@ class ResultSerializer {
       std::uint64_t length = 0;
       const std::size_t place = bytes.size();
       Append(bytes, length);
-      answerOf(group, bytes);
+      serialize(group, bytes);
       length = bytes.size() - place - sizeof length;
       std::memcpy(&bytes[place], &length, sizeof length);
     }
@@ -55,23 +55,24 @@ class ResultSerializer {
   }
 
   ThreadPool& pool;
-  const SerializeGroup& answerOf;
+  const SerializeGroup& serialize;
   std::vector<std::vector<std::byte>> buffers;  // by job
 };
 
 // Runs in each owner: sends the requested results to the coordinator until that sends an empty request.
-Status ServeAnswers(RequestContext& ccx, const SerializeGroup& answerOf) {
+Status ServeResults(RequestContext& ccx, const SerializeGroup& serialize) {
   Communicator& grid = ccx.Grid();
   const int coordinator = grid.Size() - 1;
   std::array<std::uint32_t, kMaxResults> numbers;
-  ResultSerializer maker(ccx.Threads(), answerOf);
+  ResultSerializer serializer(ccx.Threads(), serialize);
   for (;;) {
-    const auto groups = std::span(numbers).first(grid.Probe(coordinator, kQueries).bytes / sizeof numbers[0]);
-    grid.Receive(std::as_writable_bytes(groups), coordinator, kQueries);
+    const auto groups =
+        std::span(numbers).first(grid.Probe(coordinator, kRequests).bytes / sizeof numbers[0]);
+    grid.Receive(std::as_writable_bytes(groups), coordinator, kRequests);
     if (groups.empty()) return {};
-    std::span<const std::byte> answers;  // empty after a failure, which the coordinator detects
-    (void)Attempt([&] { return answers = maker.Serialize(groups), Status(); });
-    SendWhole(grid, answers, coordinator, kAnswers);
+    std::span<const std::byte> results;  // empty after a failure, which the coordinator detects
+    (void)Attempt([&] { return results = serializer.Serialize(groups), Status(); });
+    SendWhole(grid, results, coordinator, kResults);
   }
 }
 
@@ -84,36 +85,36 @@ class ResultStream {
     grid = &itsGrid;
     owner = itsOwner;
     remaining = groups;
-    Ask();
+    RequestNext();
   }
-  Status Next(std::span<const std::byte>& answer) {
+  Status Next(std::span<const std::byte>& result) {
     if (rest.empty()) {
       RETURN_IF_FAILED(Receive());
-      Ask();
+      RequestNext();
     }
     std::uint64_t length;
     if (!TakeValue(rest, length) || length > rest.size()) return ZOLT_E_INVALID_OPTION;
-    answer = TakeBytes(rest, length);
+    result = TakeBytes(rest, length);
     return {};
   }
   // Receives outstanding replies and ends the protocol.
   void End() {
-    if (isAsked) (void)Receive();
+    if (isRequested) (void)Receive();
     remaining = {};
-    if (!hasEnded) Ask();
+    if (!hasEnded) RequestNext();
   }
 
  private:
-  void Ask() {
+  void RequestNext() {
     const auto next = remaining.first(std::min(remaining.size(), kMaxResults));
-    grid->Send(std::as_bytes(next), owner, kQueries);
+    grid->Send(std::as_bytes(next), owner, kRequests);
     remaining = remaining.subspan(next.size());
-    isAsked = !next.empty();
+    isRequested = !next.empty();
     hasEnded = next.empty();
   }
   Status Receive() {
-    isAsked = false;
-    const Status status = ReceiveWhole(*grid, message, owner, kAnswers);
+    isRequested = false;
+    const Status status = ReceiveWhole(*grid, message, owner, kResults);
     rest = message;
     return status;
   }
@@ -121,7 +122,7 @@ class ResultStream {
   Communicator* grid = nullptr;
   int owner = 0;
   std::span<const std::uint32_t> remaining;  // not requested yet
-  bool isAsked = false, hasEnded = false;
+  bool isRequested = false, hasEnded = false;
   std::vector<std::byte> message;
   std::span<const std::byte> rest;
 };
@@ -164,7 +165,7 @@ Status SortDistributedGroups(RequestContext& ccx, const GroupBy& groupBy, const 
 }
 
 Status SendFromOwners(RequestContext& ccx, std::span<const GroupPlace> order,
-                      const SerializeGroup& answerOf) {
+                      const SerializeGroup& serialize) {
   Communicator& grid = ccx.Grid();
   std::vector<ResultStream> owners;
   std::vector<std::vector<std::uint32_t>> numbers;
@@ -175,14 +176,14 @@ Status SendFromOwners(RequestContext& ccx, std::span<const GroupPlace> order,
     for (const GroupPlace group : order) numbers[group.partition].push_back(group.number);
     return Status();
   }));
-  if (owners.empty()) return ServeAnswers(ccx, answerOf);
+  if (owners.empty()) return ServeResults(ccx, serialize);
   for (std::size_t i = 0; i < owners.size(); ++i) owners[i].Begin(grid, static_cast<int>(i), numbers[i]);
   Status status;
   for (const GroupPlace group : order) {
-    std::span<const std::byte> answer;
-    status = owners[group.partition].Next(answer);
+    std::span<const std::byte> result;
+    status = owners[group.partition].Next(result);
     if (status.Failed() || ccx.client.IsBroken()) break;
-    ccx.client.Write(answer);
+    ccx.client.Write(result);
   }
   for (ResultStream& owner : owners) owner.End();
   return status;

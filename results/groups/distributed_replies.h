@@ -21,6 +21,7 @@ Status SortDistributedGroups(RequestContext& ccx, const GroupBy& groupBy, const 
 using SerializeGroup = std::function<void(std::uint32_t group, std::vector<std::byte>& bytes)>;
 
 // Sends the results in this order. Collective.
-Status SendFromOwners(RequestContext& ccx, std::span<const GroupPlace> order, const SerializeGroup& answerOf);
+Status SendFromOwners(RequestContext& ccx, std::span<const GroupPlace> order,
+                      const SerializeGroup& serialize);
 
 }  // namespace zolt

@@ -28,6 +28,7 @@ std::vector<GroupPlace> ChooseGroups(RequestContext& ccx, const std::vector<cons
                                      const GroupBy& groupBy, const std::vector<const qjVar*>& columns,
                                      KeyOrder keyOrder, const GroupStatistic& statistic);
 
+// Sends the number of key columns and their names.
 void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);
 // Sends the names of the key columns to clients that expect them before the records of groups.
 void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy);

@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// A result row whose keys are to be written.
 struct RowOfGroup {
   GroupPlace group;
   double place;        // its own value on an axis; missing: the label of its step
@@ -25,6 +26,7 @@ struct KeyFields {
 };
 std::vector<KeyFields> FieldsOfKeys(const RowLayout& layout, std::size_t keyCount);
 
+// Writes the keys of many rows at once.
 class GroupKeyWriter {
  public:
   // All arguments are owned by the caller. `itsSmaller` may contain, for each column, levels that know

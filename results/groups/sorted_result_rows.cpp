@@ -62,6 +62,8 @@ void AddPlaces(std::span<const std::byte> rows, std::size_t length, RowPlaces& p
   for (; rows.size() >= length; rows = rows.subspan(length)) places.push_back(rows.data());
 }
 
+// Divides the keys into ranges, moves the rows of each range to the process that owns it, and merges them
+// there.
 class RowMerger {
  public:
   RowMerger(RequestContext& request, const GroupBy& groupBy, const RowLayout& layout, TableFile& itsFile)
