@@ -87,8 +87,8 @@ class ModelProgram {
   std::optional<GroupKeys> groupsOfMeans;
   std::vector<Text> ownNames;
   std::map<const qjVar*, std::string> formattedNames;
-  std::map<std::size_t, std::string>
-      centres;  // variables with the centres at the row's level, by index of the continuous variable
+  // Variables with the centres at the row's level, by index of the continuous variable.
+  std::map<std::size_t, std::string> centres;
   const std::string row, beta, label;
   const std::string isBad, sum, product, index, scale;  // variables
   const std::string skip;                               // skips a row without prediction

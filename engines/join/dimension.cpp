@@ -15,17 +15,17 @@
 namespace zolt {
 namespace {
 
-using Requester = std::uint32_t;  // rank of the requesting process, appended to requests and replies
+using Requester = std::uint32_t;  // rank of the requesting worker, appended to requests and replies
 
 // Whether each process gets all rows. Large dimensions are distributed to save memory, unless there are far
 // more facts. All processes return the same.
 bool IsForAll(RequestContext& ccx, const VisibleTable& facts, const VisibleTable& table) {
   constexpr std::int64_t kLarge = std::int64_t{100} << 20;  // bytes
-  const std::int64_t processes = ccx.Grid().Size() - 1;
+  const std::int64_t workers = ccx.Grid().Size() - 1;
   const std::int64_t rows = ccx.Grid().Sum(table.file->LocalLiveRows());
   const std::int64_t factRows = ccx.Grid().Sum(facts.file->LocalLiveRows());
   const bool isLarge = rows >= kLarge / static_cast<std::int64_t>(table.file->RowLength());
-  return processes < 2 || !isLarge || factRows / processes > 2 * rows;
+  return workers < 2 || !isLarge || factRows / workers > 2 * rows;
 }
 
 }  // namespace
@@ -118,10 +118,10 @@ Status DimensionRows::FetchRows(RequestContext& ccx, const VisibleTable& facts, 
   rows = std::move(results);
   const std::size_t rowLength = rows->RowLength();
   const ChooseProcesses choose = [rowLength](std::int64_t, const std::byte* row,
-                                             std::span<Requester> processes) {
-    for (Requester& process : processes) {
+                                             std::span<Requester> workers) {
+    for (Requester& worker : workers) {
       row += rowLength;
-      std::memcpy(&process, row - sizeof process, sizeof process);
+      std::memcpy(&worker, row - sizeof worker, sizeof worker);
     }
   };
   return ExchangeRows(
@@ -147,13 +147,13 @@ Status DimensionRows::ListRequests(RequestContext& ccx, const VisibleTable& fact
 }
 
 Status DimensionRows::DistributeByKey(RequestContext& ccx, std::shared_ptr<TableFile>& some) const {
-  const auto processes = static_cast<std::size_t>(ccx.Grid().Size() - 1);
+  const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
   const std::size_t rowLength = some->RowLength();
   const ChooseProcesses choose = [&](std::int64_t, const std::byte* row, std::span<std::uint32_t> chosen) {
-    for (std::uint32_t& process : chosen) {
+    for (std::uint32_t& worker : chosen) {
       Key room;
       const std::string_view key(BytesOf(reinterpret_cast<const char*>(row), room), KeyLength());
-      process = static_cast<std::uint32_t>(HashOfKey(key, 0) % processes);
+      worker = static_cast<std::uint32_t>(HashOfKey(key, 0) % workers);
       row += rowLength;
     }
   };
