@@ -84,7 +84,7 @@ std::vector<bool> FindIdleSteps(std::span<const double> values, std::size_t seas
 }
 
 // A model fitted to the series, with the criterion by which models are compared.
-struct FittedModel {
+struct FittedSmoother {
   const Model* model;
   std::size_t season;
   const ScaledValues* scaled;
@@ -105,12 +105,12 @@ double Criterion(const Smoothing& smoothing, const ScaledValues& scaled) {
 }
 
 // Of the errors; at least 1.
-double DegreesOfFreedom(const FittedModel& fit) {
+double DegreesOfFreedom(const FittedSmoother& fit) {
   const std::size_t known = fit.scaled->known, parameters = fit.smoothing->Parameters();
   return known > parameters ? static_cast<double>(known - parameters) : 1;
 }
 
-double Variance(const FittedModel& fit) { return fit.smoothing->SumOfSquares() / DegreesOfFreedom(fit); }
+double Variance(const FittedSmoother& fit) { return fit.smoothing->SumOfSquares() / DegreesOfFreedom(fit); }
 
 double MeanSquare(std::span<const double> errors) {
   return std::inner_product(errors.begin(), errors.end(), errors.begin(), 0.0) /
@@ -137,7 +137,7 @@ struct Errors {
 };
 
 // Chooses absolute or relative errors by their likelihood.
-Errors ErrorsOf(const FittedModel& fit) {
+Errors ErrorsOf(const FittedSmoother& fit) {
   const ScaledValues& scaled = *fit.scaled;
   Errors absolute, relative{.areRelative = true};
   double logs = 0;  // NaN if an expected value is negative, and comparisons are false then
@@ -159,7 +159,7 @@ Errors ErrorsOf(const FittedModel& fit) {
 
 // Forecasts with the best model, and with variances that include the disagreement between all models,
 // weighted by their likelihood. The geometric mean of variances limits the effect of extreme models.
-Smoothing::Outlook ForecastSteps(const std::vector<FittedModel>& models, const FittedModel& best,
+Smoothing::Outlook ForecastSteps(const std::vector<FittedSmoother>& fits, const FittedSmoother& best,
                                  std::size_t steps, double share) {
   // Likelihoods assume independent errors of constant variance. Real errors distinguish models less well.
   constexpr double kWeightOfLikelihood = 0.05;
@@ -169,7 +169,7 @@ Smoothing::Outlook ForecastSteps(const std::vector<FittedModel>& models, const F
   if (isExact || best.criterion == HUGE_VAL) return ahead;
   std::vector<double> logs(steps);
   double weights = 0;
-  for (const FittedModel& fit : models) {
+  for (const FittedSmoother& fit : fits) {
     if (fit.scaled != best.scaled || fit.criterion == HUGE_VAL)
       continue;  // logarithms can't be compared with values
     const double weight = std::exp(kWeightOfLikelihood * (best.criterion - fit.criterion) / 2);
@@ -189,7 +189,7 @@ Smoothing::Outlook ForecastSteps(const std::vector<FittedModel>& models, const F
 // Writes expected values and limits of a model into a forecast.
 class ForecastWriter {
  public:
-  ForecastWriter(const FittedModel& itsFit, const Errors& errors, double alpha, Forecast& itsForecast)
+  ForecastWriter(const FittedSmoother& itsFit, const Errors& errors, double alpha, Forecast& itsForecast)
       : fit(itsFit), forecast(itsForecast), areRelative(errors.areRelative) {
     const double known = static_cast<double>(fit.scaled->known), free = DegreesOfFreedom(fit);
     if (known > 1) error = std::sqrt(MeanSquare(errors.ofKnown) * known / free);
@@ -220,7 +220,7 @@ class ForecastWriter {
     forecast.upper.push_back(known(high));
   }
 
-  const FittedModel& fit;
+  const FittedSmoother& fit;
   Forecast& forecast;
   const bool areRelative;
   double error = kMissing;     // unknown with a single value
@@ -228,9 +228,9 @@ class ForecastWriter {
 };
 
 // Fits each kind of model for which there are enough values.
-class FittedModels {
+class FittedSmoothers {
  public:
-  FittedModels(const Series& itsSeries, const ForecastOptions& options)
+  FittedSmoothers(const Series& itsSeries, const ForecastOptions& options)
       : series(itsSeries), plain(series.values, false) {
     const auto isPositive = [](double value) { return IsMissing(value) || value > 0; };
     if (options.season > 1 && std::ranges::all_of(series.values, isPositive)) {
@@ -240,13 +240,17 @@ class FittedModels {
       if (!model.ofLogs || logs) Add(model, model.isSeasonal ? options.season : 1);
     }
     if (options.longSeason <= 1) return;
-    const auto rank = [](const FittedModel& fit) { return fit.model->isSeasonal ? fit.criterion : HUGE_VAL; };
-    const FittedModel& likeliest = *std::ranges::min_element(all, {}, rank);
+    const auto rank = [](const FittedSmoother& fit) {
+      return fit.model->isSeasonal ? fit.criterion : HUGE_VAL;
+    };
+    const FittedSmoother& likeliest = *std::ranges::min_element(all, {}, rank);
     if (likeliest.model->isSeasonal) Add(*likeliest.model, options.longSeason);
   }
 
-  const std::vector<FittedModel>& All() const { return all; }
-  const FittedModel& Best() const { return *std::ranges::min_element(all, {}, &FittedModel::criterion); }
+  const std::vector<FittedSmoother>& All() const { return all; }
+  const FittedSmoother& Best() const {
+    return *std::ranges::min_element(all, {}, &FittedSmoother::criterion);
+  }
 
  private:
   void Add(const Model& model, std::size_t season) {
@@ -262,7 +266,7 @@ class FittedModels {
   const Series series;
   const ScaledValues plain;
   std::optional<ScaledValues> logs;
-  std::vector<FittedModel> all;
+  std::vector<FittedSmoother> all;
 };
 
 Forecast MissingForecast(std::size_t steps) {
@@ -295,15 +299,15 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const double share =
       static_cast<double>(std::ranges::count(isIdle, false)) / static_cast<double>(isIdle.size());
 
-  const FittedModels models({values, usesCovariates ? series.covariates : std::span<const Covariate>()},
-                            options);
-  const FittedModel& best = models.Best();
+  const FittedSmoothers fits({values, usesCovariates ? series.covariates : std::span<const Covariate>()},
+                             options);
+  const FittedSmoother& best = fits.Best();
   Forecast forecast{.model = best.model->name, .season = best.season, .criterion = best.criterion};
   const Errors errors = ErrorsOf(best);
   const double growth = errors.Growth();
   ForecastWriter writer(best, errors, options.alpha, forecast);
   for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
-  const Smoothing::Outlook ahead = ForecastSteps(models.All(), best, steps - values.size(), share);
+  const Smoothing::Outlook ahead = ForecastSteps(fits.All(), best, steps - values.size(), share);
   for (std::size_t i = 0; i < ahead.values.size(); ++i) {
     writer.Add(ahead.values[i], growth * ahead.variances[i], ahead.fromCovariates[i]);
   }
