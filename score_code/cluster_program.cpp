@@ -8,6 +8,7 @@
 namespace zolt {
 namespace {
 
+// Generates the program for the result of a clustering.
 class ClusterProgram {
  public:
   ClusterProgram(const RequestContext& request, const ClusterResult& itsResult,

@@ -18,6 +18,7 @@ struct ModelProgramOptions : ProgramOptions {
   bool looksUp = false;      // looks up estimates of groups and levels in a table
 };
 
+// Generates the program for the models of all groups.
 class ModelProgram {
  public:
   ModelProgram(const RequestContext& request, const ModelDesign& itsDesign, const FittedModels& itsModels,

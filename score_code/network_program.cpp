@@ -10,6 +10,7 @@
 namespace zolt {
 namespace {
 
+// Generates the program for trained networks.
 class NetworkProgram {
  public:
   NetworkProgram(const RequestContext& request, const std::vector<NetworkSource>& itsSources,

@@ -12,6 +12,7 @@ namespace zolt {
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic error "-Wpadded"
+// The options in the format of requests.
 struct QJPLIM_CODEGEN_PARMS {
   static constexpr std::int32_t kKeepBlanks = 0x1;  // around the values of group and class variables
   static constexpr std::int32_t kComments = 0x2;

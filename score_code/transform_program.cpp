@@ -26,6 +26,7 @@ int WidthOf(const CodeGenOptions& options) {
   return isUsual ? 20 : std::max(options.formatWidth, 12);
 }
 
+// Generates the program for the transformations of a plan.
 class ProgramWriter {
  public:
   ProgramWriter(const RequestContext& request, const TransformPlan& itsPlan, const CodeGenOptions& options)

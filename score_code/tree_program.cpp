@@ -9,6 +9,7 @@
 namespace zolt {
 namespace {
 
+// Generates the program for a tree or a forest.
 class TreeProgram {
  public:
   TreeProgram(const RequestContext& request, const TreeDesign& itsDesign, const Forest& itsForest,

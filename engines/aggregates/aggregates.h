@@ -126,6 +126,7 @@ class Aggregates {
   }
 
  private:
+  // Where the result of a requested statistic is found.
   struct Place {
     std::size_t accumulator, part;
     std::uint32_t aggregator;

@@ -15,6 +15,7 @@
 
 namespace zolt {
 
+// Finds the steps of the series and what their windows contain.
 class SegmentedSeries {
  public:
   // The steps of a segment that the result contains.

@@ -8,6 +8,7 @@
 
 namespace zolt {
 
+// Which steps or rows belong to the window of a step or row.
 struct WindowRule {
   enum Kind : std::uint8_t {
     None,    // each step by itself

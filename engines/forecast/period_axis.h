@@ -9,6 +9,7 @@
 
 namespace zolt {
 
+// The periods of a column.
 struct PeriodList {
   std::shared_ptr<const Axis> axis;  // null if no row has a time
   std::vector<double> times;         // smallest time of each period, in ascending order

@@ -34,6 +34,7 @@ class KeyedRows {
   Status Find(std::string_view keyValue, char*& row, char*& computed);
 
  private:
+  // Allows lookups without creating a string.
   struct Hash : std::hash<std::string_view> {
     using is_transparent = void;
   };

@@ -10,6 +10,7 @@
 
 namespace zolt {
 
+// A response y and its predictor x.
 struct ColumnPair {
   std::size_t y, x;  // column indices
 };

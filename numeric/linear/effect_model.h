@@ -14,7 +14,9 @@ namespace zolt {
 
 using EffectVars = std::vector<const qjVar*>;
 
+// An effect with its class variables and continuous variables.
 struct ModelEffect {
+  // Codes that other modules use. "WithRest" means class variables besides those of the leading group.
   enum Type : std::int32_t {
     kIntercept = 6,
     kClass = 7,
@@ -45,6 +47,7 @@ Containment EffectContainment(const ModelEffect& a, const ModelEffect& b);
 // Owns the variables and effects, whose addresses remain valid. Can be modified until it is finalized.
 class EffectModel {
  public:
+  // The kinds of effects that the model contains; other modules use these codes, too.
   enum Type : std::int32_t {
     kEmpty = 1,
     kClassMainEffects = 2,

@@ -14,6 +14,7 @@ enum class Activation : std::int32_t { Identity = 1, Logistic, Exponential, Sine
 enum class Combination : std::int32_t { Add = 1, Linear, Radial };
 enum class NodeKind : std::int32_t { Input = 1, Hidden, Output };
 
+// A node with its position and its functions.
 struct NetworkNode {
   NodeKind kind = NodeKind::Input;
   std::int32_t layer = 0;

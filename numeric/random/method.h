@@ -10,6 +10,7 @@
 
 namespace zolt {
 
+// What an engine supports.
 enum ZrngFlags : std::uint64_t {
   ZRNG_DESCRIBED = 0x1,  // messages name the engine by its description
   ZRNG_STATEFUL = 0x2,   // only clear for the hardware engine

@@ -28,6 +28,7 @@ struct FillTheBufferSlots;
 // Flags of a stream in addition to kWideMethodName.
 enum ZrandFlags : std::uint64_t { kNoteWritten = 0x2, kNoteWanted = 0x4 };
 
+// A random number stream: its settings, followed by its state.
 struct ZrandStream {
   // Settings before zrand_init. If all are zero, the default engine and an automatic seed are used.
   // The name is 8-bit text, or QJChar text with kWideMethodName; it is replaced by the engine's own name.

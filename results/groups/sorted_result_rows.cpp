@@ -34,6 +34,7 @@ class KeysInRows {
   }
 
  private:
+  // A key column in the rows.
   struct Criterion {
     int Compare(const std::byte* a, const std::byte* b) const {
       if (isNumber) {
