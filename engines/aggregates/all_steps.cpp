@@ -73,9 +73,9 @@ class StepPass {
   // The aggregate states or the buffered rows of a row chunk.
   struct Chunk {
     ThreadSeries* thread;
-    Aggregates parts;                  // of all steps of a series, then of the next one
-    std::vector<BufferedRows> kept{};  // by partition, if rows are buffered
-    std::size_t seriesCount = 0;       // series that have states
+    Aggregates parts;                      // of all steps of a series, then of the next one
+    std::vector<BufferedRows> buffered{};  // by partition, if rows are buffered
+    std::size_t seriesCount = 0;           // series that have states
   };
   // Precedes the values of a buffered row.
   struct BufferedStep {
@@ -133,7 +133,8 @@ class StepPass {
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i) {
         const BufferedStep step{seriesOfRows[i], stepsOfRows[i]};
-        places[i] = step.step == kNoStep ? dropped.data() : chunk.kept[partitionOf[step.series]].Add(stride);
+        places[i] =
+            step.step == kNoStep ? dropped.data() : chunk.buffered[partitionOf[step.series]].Add(stride);
         std::memcpy(places[i], &step, sizeof step);
         places[i] += sizeof step;
       }
@@ -198,11 +199,11 @@ class StepPass {
     for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < end;) {
       Chunk chunk{&mine, fresh.Fresh()};
       if (buffersRows)
-        chunk.kept = BufferedRows::CreateMany(seriesOfPartitions.size(), rowsOfChunk, Stride());
+        chunk.buffered = BufferedRows::CreateMany(seriesOfPartitions.size(), rowsOfChunk, Stride());
       ChunkAccumulator accumulator{*this, chunk};
       RETURN_IF_FAILED(AddRows(thread, reader, chunks[i], accumulator));
       std::size_t bytes = chunk.seriesCount * steps * fresh.BytesPerGroup();
-      for (const BufferedRows& rows : chunk.kept) bytes += rows.Bytes();
+      for (const BufferedRows& rows : chunk.buffered) bytes += rows.Bytes();
       waiting += bytes;
       found[i - first].emplace(std::move(chunk));
     }
@@ -223,7 +224,7 @@ class StepPass {
     GroupKeys& keys = seriesOfPartitions[partition];
     ThreadSeries& thread = *chunk.thread;
     if (buffersRows) {
-      return std::exchange(chunk.kept[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
+      return std::exchange(chunk.buffered[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
         AddBuffered(parts, keys, thread, rows, bytes);
       });
     }

@@ -105,8 +105,8 @@ class SegmentScan {
  private:
   // What a row chunk contributes to the segments: buffered rows or aggregate states.
   struct Chunk {
-    std::vector<BufferedRows> kept;     // by segment; empty if rows are aggregated
-    std::optional<SeriesSegment> sums;  // aggregate states of the chunk's steps, if rows are aggregated
+    std::vector<BufferedRows> buffered;  // by segment; empty if rows are aggregated
+    std::optional<SeriesSegment> sums;   // aggregate states of the chunk's steps, if rows are aggregated
   };
 
   // Adds batches of rows to a Chunk.
@@ -137,7 +137,8 @@ class SegmentScan {
       const std::size_t length = pass.stride;
       const bool ofEachRow = pass.query.ofEachRow;
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        char* const row = IsMissing(rowTimes[i].step) ? dropped.data() : chunk.kept[segments[i]].Add(length);
+        char* const row =
+            IsMissing(rowTimes[i].step) ? dropped.data() : chunk.buffered[segments[i]].Add(length);
         ofEachRow ? std::memcpy(row, &rowTimes[i], sizeof rowTimes[i])
                   : std::memcpy(row, &rowTimes[i].step, sizeof(double));
         places[i] = row + RowTime::Length(ofEachRow);
@@ -263,7 +264,7 @@ class SegmentScan {
       }
       if (!messages[i].empty()) mail.out[i / series.each].push_back({i, std::move(messages[i])});
       if (!buffersRows || series.IsMine(i)) continue;
-      for (const Chunk& chunk : found) mail.Lend(i / series.each, i, chunk.kept[i]);
+      for (const Chunk& chunk : found) mail.Lend(i / series.each, i, chunk.buffered[i]);
     }
     return {};
   }
@@ -282,7 +283,7 @@ class SegmentScan {
 
   Status Read(PoolThread& thread, const RowChunk& share, Chunk& chunk) {
     if (buffersRows) {
-      chunk.kept = BufferedRows::CreateMany(series.Count(), RowsIn(share), stride);
+      chunk.buffered = BufferedRows::CreateMany(series.Count(), RowsIn(share), stride);
     } else {
       chunk.sums.emplace(fresh, query.ofEachRow);
     }
@@ -306,12 +307,12 @@ class SegmentScan {
       for (const Chunk& chunk : found) bytes += SeriesSegment::BytesOf(ItemsIn(i, chunk.sums->Items()));
       message.reserve(bytes);
     }
-    for (const auto& [kept, sums] : found) {
+    for (const auto& [buffered, sums] : found) {
       if (sums) {
         const std::span<const WindowItem> items = ItemsIn(i, sums->Items());
         segment ? segment->Merge(*sums, items) : sums->Save(items, message);
       } else if (segment) {
-        kept[i].ForEach([&](const char* rows, std::size_t bytes) {
+        buffered[i].ForEach([&](const char* rows, std::size_t bytes) {
           segment->AddBuffered(std::as_bytes(std::span(rows, bytes)));
         });
       }

@@ -74,9 +74,9 @@ void KeyedRows::Store(std::string_view keys, std::string_view found) {
     if (number >= first) continue;
     first = number;
     const std::string_view row = found.substr(0, rowLength);
-    Row& kept = rows[std::string(keys.substr(at, KeyLength()))];
-    kept = {std::string(row), std::string(found.substr(rowLength, ComputedLength())), {}, hidesColumns};
-    if (!formulas.empty()) kept.source = kept.bytes;
+    Row& stored = rows[std::string(keys.substr(at, KeyLength()))];
+    stored = {std::string(row), std::string(found.substr(rowLength, ComputedLength())), {}, hidesColumns};
+    if (!formulas.empty()) stored.source = stored.bytes;
   }
   for (std::size_t at = 0; at < keys.size(); at += KeyLength()) {
     const std::string_view value = keys.substr(at, KeyLength());
@@ -123,9 +123,9 @@ Status KeyedRows::Fetch(std::string keys) {
     if (!collects) return Status();
     const auto total = std::accumulate(lengths.begin(), lengths.end(), std::int64_t{0});
     const std::size_t rowLength = 2 * visible.file->RowLength() + ComputedLength();  // including `source`
-    const std::size_t kept = keys.size() / KeyLength() * rowLength;                  // one row for each key
+    const std::size_t stored = keys.size() / KeyLength() * rowLength;                // one row for each key
     const Status status =
-        TablesOf(ccx).Limit().CheckTemporaryMemory(static_cast<double>(total) + static_cast<double>(kept));
+        TablesOf(ccx).Limit().CheckTemporaryMemory(static_cast<double>(total) + static_cast<double>(stored));
     if (status.Ok()) all.resize(static_cast<std::size_t>(total));
     return status;
   }));

@@ -72,9 +72,9 @@ struct LongEntry {
   }
   // Copies the key to permanent memory.
   void CopyTo(std::pmr::memory_resource& memory) {
-    char* const kept = static_cast<char*>(memory.allocate(length, 1));
-    std::memcpy(kept, bytes, length);
-    bytes = kept;
+    char* const target = static_cast<char*>(memory.allocate(length, 1));
+    std::memcpy(target, bytes, length);
+    bytes = target;
   }
 };
 
@@ -87,9 +87,9 @@ struct CopiedEntry : Entry {
 
   void CopyTo(std::pmr::memory_resource& memory) {
     Entry::CopyTo(memory);
-    char* const kept = static_cast<char*>(memory.allocate(copy.size(), 1));
-    std::memcpy(kept, copy.data(), copy.size());
-    copy = {kept, copy.size()};
+    char* const target = static_cast<char*>(memory.allocate(copy.size(), 1));
+    std::memcpy(target, copy.data(), copy.size());
+    copy = {target, copy.size()};
   }
 };
 

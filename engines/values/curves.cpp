@@ -55,8 +55,8 @@ struct PairPass {
 ValueScale ScaleOf(const SummaryStats& column) {
   if (column.n == 0) return {};
   const double middle = column.sum / column.n;
-  const double reach = std::max(column.max - middle, middle - column.min);
-  return {middle, reach > 0 ? reach : 1};
+  const double scale = std::max(column.max - middle, middle - column.min);
+  return {middle, scale > 0 ? scale : 1};
 }
 
 }  // namespace

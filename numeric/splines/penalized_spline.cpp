@@ -14,14 +14,14 @@ namespace {
 // A symmetric band matrix. Each row contains its elements from the diagonal on. There are additional zero
 // rows after the last one, so that loops needn't check for the end.
 struct Band {
-  Band(std::size_t itsSize, std::size_t itsReach)
-      : size(itsSize), reach(itsReach), elements((size + reach) * (reach + 1)) {}
+  Band(std::size_t itsSize, std::size_t itsBandwidth)
+      : size(itsSize), bandwidth(itsBandwidth), elements((size + bandwidth) * (bandwidth + 1)) {}
 
-  double* operator[](std::size_t row) { return &elements[row * (reach + 1)]; }
-  const double* operator[](std::size_t row) const { return &elements[row * (reach + 1)]; }
+  double* operator[](std::size_t row) { return &elements[row * (bandwidth + 1)]; }
+  const double* operator[](std::size_t row) const { return &elements[row * (bandwidth + 1)]; }
   double At(std::size_t i, std::size_t j) const { return (*this)[std::min(i, j)][i < j ? j - i : i - j]; }
 
-  std::size_t size, reach;
+  std::size_t size, bandwidth;
   std::vector<double> elements;
 };
 
@@ -33,20 +33,20 @@ class BandFactor {
       if (l[i][0] > 0) {
         Eliminate(i);
       } else {
-        std::fill_n(l[i], l.reach + 1, 0.0);
-        for (std::size_t back = 1; back <= std::min(i, l.reach); ++back) l[i - back][back] = 0;
+        std::fill_n(l[i], l.bandwidth + 1, 0.0);
+        for (std::size_t back = 1; back <= std::min(i, l.bandwidth); ++back) l[i - back][back] = 0;
       }
     }
   }
 
   std::vector<double> Solve(std::vector<double> b) const {
-    b.resize(l.size + l.reach);
+    b.resize(l.size + l.bandwidth);
     for (std::size_t i = 0; i < l.size; ++i) {
-      for (std::size_t k = 1; k <= l.reach; ++k) b[i + k] -= l[i][k] * b[i];
+      for (std::size_t k = 1; k <= l.bandwidth; ++k) b[i + k] -= l[i][k] * b[i];
     }
     for (std::size_t i = l.size; i-- > 0;) {
       b[i] *= inverseD[i];
-      for (std::size_t k = 1; k <= l.reach; ++k) b[i] -= l[i][k] * b[i + k];
+      for (std::size_t k = 1; k <= l.bandwidth; ++k) b[i] -= l[i][k] * b[i + k];
     }
     b.resize(l.size);
     return b;
@@ -54,12 +54,12 @@ class BandFactor {
 
   // Only the elements within the band.
   Band Inverse() const {
-    Band inverse(l.size, l.reach);
+    Band inverse(l.size, l.bandwidth);
     for (std::size_t i = l.size; i-- > 0;) {
       double* const row = inverse[i];
-      for (std::size_t k = l.reach + 1; k-- > 0;) {
+      for (std::size_t k = l.bandwidth + 1; k-- > 0;) {
         if (k == 0) row[0] = inverseD[i];
-        for (std::size_t m = 1; m <= l.reach; ++m) row[k] -= l[i][m] * inverse.At(i + m, i + k);
+        for (std::size_t m = 1; m <= l.bandwidth; ++m) row[k] -= l[i][m] * inverse.At(i + m, i + k);
       }
     }
     return inverse;
@@ -69,11 +69,11 @@ class BandFactor {
   void Eliminate(std::size_t i) {
     double* const row = l[i];
     inverseD[i] = 1 / row[0];
-    for (std::size_t k = 1; k <= l.reach; ++k) {
+    for (std::size_t k = 1; k <= l.bandwidth; ++k) {
       const double factor = row[k] * inverseD[i];
-      for (std::size_t m = k; m <= l.reach; ++m) l[i + k][m - k] -= factor * row[m];
+      for (std::size_t m = k; m <= l.bandwidth; ++m) l[i + k][m - k] -= factor * row[m];
     }
-    for (std::size_t k = 1; k <= l.reach; ++k) row[k] *= inverseD[i];
+    for (std::size_t k = 1; k <= l.bandwidth; ++k) row[k] *= inverseD[i];
   }
 
   Band l;
@@ -301,10 +301,10 @@ struct Equations {
   std::vector<double> response;
 
   explicit Equations(const SplineSums& sums)
-      : matrix(sums.First().size(), sums.Reach()), response(matrix.size) {
+      : matrix(sums.First().size(), sums.Bandwidth()), response(matrix.size) {
     for (std::size_t i = 0; i < matrix.size; ++i) {
       response[i] = sums.Of(i)[0];
-      std::copy_n(sums.Of(i) + 1, matrix.reach + 1, matrix[i]);
+      std::copy_n(sums.Of(i) + 1, matrix.bandwidth + 1, matrix[i]);
     }
   }
   void AddPenalty(std::span<const double> first, std::int32_t differences, double penalty);
@@ -332,7 +332,7 @@ void Equations::AddPenalty(std::span<const double> first, std::int32_t differenc
 
 SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double penalty) {
   const std::span<const double> first = sums.First();
-  const std::size_t size = first.size(), reach = sums.Reach();
+  const std::size_t size = first.size(), bandwidth = sums.Bandwidth();
   // If the points don't determine a coefficient, its neighbours must do so, not rounding errors: between
   // points, the difference to the first curve changes evenly. A large penalty must not hide the points by
   // rounding errors, either.
@@ -352,13 +352,13 @@ SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double pe
   const BandFactor factor(std::move(equations.matrix));
   const Band inverse = factor.Inverse();
   std::vector<double> change = factor.Solve(std::move(equations.response));
-  change.resize(size + reach);
+  change.resize(size + bandwidth);
   double df = 0, squares = sums.Squares();
   for (std::size_t i = 0; i < size; ++i) {
     const double* const products = sums.Of(i) + 1;
     squares += change[i] * (change[i] * products[0] - 2 * products[-1]);
     df += products[0] * inverse[i][0];
-    for (std::size_t k = 1; k <= reach; ++k) {
+    for (std::size_t k = 1; k <= bandwidth; ++k) {
       squares += 2 * change[i] * change[i + k] * products[k];
       df += 2 * products[k] * inverse[i][k];
     }

@@ -44,7 +44,7 @@ class SplineSums {
   // For one spline: the product with the response, then with itself and the following ones.
   const double* Of(std::size_t spline) const { return &numbers[2 + spline * width]; }
   std::span<const double> First() const { return first; }  // coefficients of the first curve
-  std::size_t Reach() const { return width - 2; }
+  std::size_t Bandwidth() const { return width - 2; }
 
  private:
   static constexpr std::size_t kSome = 64;

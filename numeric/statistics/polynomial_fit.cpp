@@ -77,10 +77,10 @@ void Expand(const Fitter& fit, int order, const ValueScale& x, const ValueScale&
   for (int i = 0; i <= order; ++i) {
     for (std::size_t j = 0; j < total.size(); ++j) total[j] += fit.Coefficient(i) * power[j];
     for (std::size_t j = total.size() - 1; j > 0; --j)
-      power[j] = (power[j - 1] - x.middle * power[j]) / x.reach;
-    power[0] = -x.middle * power[0] / x.reach;
+      power[j] = (power[j - 1] - x.middle * power[j]) / x.scale;
+    power[0] = -x.middle * power[0] / x.scale;
   }
-  for (std::size_t j = 0; j < total.size(); ++j) result.coefficients[j] = total[j] * y.reach;
+  for (std::size_t j = 0; j < total.size(); ++j) result.coefficients[j] = total[j] * y.scale;
   result.coefficients[0] += y.middle;
 }
 
@@ -117,13 +117,13 @@ PolynomialFit FitPolynomial(const PolynomialSums& sums, const ValueScale& x, con
   PolynomialFit result;
   const double n = result.n = fit.At(0, 0);
   if (n <= 0) return result;
-  const auto deviation = [n](double squares, double sum, double reach) {
-    return n > 1 ? std::sqrt(std::max(squares - sum * sum / n, 0.0) / (n - 1)) * reach : 0;
+  const auto deviation = [n](double squares, double sum, double scale) {
+    return n > 1 ? std::sqrt(std::max(squares - sum * sum / n, 0.0) / (n - 1)) * scale : 0;
   };
-  result.meanX = x.middle + fit.At(1, 0) / n * x.reach;
-  result.meanY = y.middle + fit.At(last, 0) / n * y.reach;
-  result.stdX = deviation(fit.At(1, 1), fit.At(1, 0), x.reach);
-  result.stdY = deviation(fit.At(last, last), fit.At(last, 0), y.reach);
+  result.meanX = x.middle + fit.At(1, 0) / n * x.scale;
+  result.meanY = y.middle + fit.At(last, 0) / n * y.scale;
+  result.stdX = deviation(fit.At(1, 1), fit.At(1, 0), x.scale);
+  result.stdY = deviation(fit.At(last, last), fit.At(last, 0), y.scale);
 
   std::array<double, 4> residuals{};
   for (int power = 0; power <= highest; ++power) {
@@ -131,8 +131,8 @@ PolynomialFit FitPolynomial(const PolynomialSums& sums, const ValueScale& x, con
     residuals[static_cast<std::size_t>(power)] = fit.Residual();
   }
   result.order = selection ? SelectOrder(*selection, n, highest, residuals, fit) : highest;
-  result.total = residuals[0] * y.reach * y.reach;
-  result.residual = fit.Residual() * y.reach * y.reach;
+  result.total = residuals[0] * y.scale * y.scale;
+  result.residual = fit.Residual() * y.scale * y.scale;
   result.rSquare = RSquare(result.total, result.residual);
   Expand(fit, result.order, x, y, result);
   if (result.order == 1 && result.stdX > 0 && !IsMissing(result.rSquare)) {

@@ -15,9 +15,9 @@ inline constexpr int kHighestOrder = 3;
 // precise.
 struct ValueScale {
   double middle = 0;
-  double reach = 1;
+  double scale = 1;
 
-  double operator()(double value) const { return (value - middle) / reach; }
+  double operator()(double value) const { return (value - middle) / scale; }
 };
 
 // The sufficient statistics for a curve of some order: the cross-products of 1, x, ..., y.
