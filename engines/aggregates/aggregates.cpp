@@ -88,7 +88,7 @@ struct NumberSums {
   double Find(const ValueCodes&, std::uint32_t wanted, double) const { return FindInSums(stats, wanted); }
 };
 
-// Number of texts, and the first and the last one in alphabetical order.
+// Number of texts, and the smallest and the largest one.
 struct TextSums {
   static constexpr bool kHasValues = true;
   double n = 0, nMiss = 0;
