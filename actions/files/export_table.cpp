@@ -126,7 +126,7 @@ Status SendRows(RequestContext& ccx, const RowSource& source) {
 Status FindTurns(RequestContext& ccx, const VisibleTable& visible, std::vector<ExportedRange>& turns) {
   std::unique_ptr<OrderedRows> rows;
   RETURN_IF_FAILED(FindTableOrder(ccx, visible, kAllRows, rows));
-  for (const auto& [owner, count] : rows->Turns(0, rows->Total())) turns.push_back({owner, count});
+  for (const auto& [owner, count] : rows->OwnersInOrder(0, rows->Total())) turns.push_back({owner, count});
   return {};
 }
 

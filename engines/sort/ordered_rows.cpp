@@ -45,7 +45,7 @@ void MergeByKey(std::vector<Source*> sources, std::vector<char>& records) {
 
 // Returns the merged records of a window on the coordinator, and nothing elsewhere.
 std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources,
-                             std::span<const RowSequence> turns, std::vector<char>& merged) {
+                             std::span<const RowSequence> owners, std::vector<char>& merged) {
   const int general = grid.Size() - 1;
   RecordBatch& mine = sources[static_cast<std::size_t>(grid.Rank())].batch;
   if (grid.Rank() != general) {
@@ -67,10 +67,10 @@ std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources,
   }
   if (withRows.size() == 1) return withRows[0]->batch.records;
   merged.clear();
-  for (const auto& [owner, rows] : turns) {
+  for (const auto& [owner, rows] : owners) {
     sources[static_cast<std::size_t>(owner)].Take(static_cast<std::size_t>(rows), merged);
   }
-  if (turns.empty()) MergeByKey(std::move(withRows), merged);
+  if (owners.empty()) MergeByKey(std::move(withRows), merged);
   return merged;
 }
 
@@ -95,7 +95,7 @@ Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std:
   if (begin >= end) return {};
   std::int64_t first = rows.CountAmong(begin);
   while (begin < end) {
-    const std::vector<RowSequence> turns = rows.Turns(begin, std::min(begin + step, end));
+    const std::vector<RowSequence> owners = rows.OwnersInOrder(begin, std::min(begin + step, end));
     begin = std::min(begin + step, end);
     const std::int64_t last = rows.CountAmong(begin);
     const Status status = Agreed(ccx, [&] {
@@ -103,7 +103,7 @@ Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std:
       return rows.Read(first, last, records, sources[static_cast<std::size_t>(ccx.Grid().Rank())].batch);
     });
     RETURN_IF_FAILED(status);
-    ccx.client.Write(std::as_bytes(Gather(ccx.Grid(), sources, turns, merged)));
+    ccx.client.Write(std::as_bytes(Gather(ccx.Grid(), sources, owners, merged)));
     first = last;
   }
   return {};

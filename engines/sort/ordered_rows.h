@@ -14,7 +14,7 @@
 namespace zolt {
 
 // Records of one process. Batches of several processes are merged by key or, without keys, by the ranges that
-// Turns returns.
+// OwnersInOrder returns.
 struct RecordBatch {
   std::vector<char> records;
   std::string keys;
@@ -37,7 +37,9 @@ class OrderedRows {
   // Returns how many rows of this process are among the first `count` of all. Collective.
   virtual std::int64_t CountAmong(std::int64_t count) = 0;
   // Returns the owners of the rows from `begin` to `end` of all; empty if keys determine the order.
-  virtual std::vector<RowSequence> Turns(std::int64_t /*begin*/, std::int64_t /*end*/) const { return {}; }
+  virtual std::vector<RowSequence> OwnersInOrder(std::int64_t /*begin*/, std::int64_t /*end*/) const {
+    return {};
+  }
   // Reads rows of this process, by their position among these.
   virtual Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
                       RecordBatch& batch) = 0;

@@ -40,7 +40,7 @@ class TableOrder final : public OrderedRows {
   void Join(Communicator& grid);
 
   std::int64_t CountAmong(std::int64_t count) override;
-  std::vector<RowSequence> Turns(std::int64_t begin, std::int64_t end) const override;
+  std::vector<RowSequence> OwnersInOrder(std::int64_t begin, std::int64_t end) const override;
   Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records, RecordBatch& batch) override;
 
  private:
@@ -117,15 +117,15 @@ std::int64_t TableOrder::CountAmong(std::int64_t count) {
   return found;
 }
 
-std::vector<RowSequence> TableOrder::Turns(std::int64_t begin, std::int64_t end) const {
-  std::vector<RowSequence> turns;
+std::vector<RowSequence> TableOrder::OwnersInOrder(std::int64_t begin, std::int64_t end) const {
+  std::vector<RowSequence> owners;
   auto next = std::ranges::upper_bound(order, begin, {}, &PlacedRowRange::first);
   if (next != order.begin()) --next;
   for (; next != order.end() && next->first < end; ++next) {
     const std::int64_t rows = std::min(next->first + next->rows, end) - std::max(next->first, begin);
-    if (rows > 0) turns.push_back({next->owner, rows});
+    if (rows > 0) owners.push_back({next->owner, rows});
   }
-  return turns;
+  return owners;
 }
 
 Status TableOrder::Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
