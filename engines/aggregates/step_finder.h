@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-// Not thread-safe.
+// Finds the steps of times on an axis. Not thread-safe.
 class StepFinder {
  public:
   explicit StepFinder(const Axis& itsAxis) : axis(itsAxis), known(1 << kBits, {0, axis.StepOf(0)}) {}

@@ -46,10 +46,10 @@ bool IsInWindow(const Axis& axis, const WindowRule& rule, double step, double la
 // logarithmic time, since the range may be huge.
 double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double end);
 
-// Sliding-window aggregation with two stacks: each item is merged at most three times, however long the
-// window is. Items up to a certain moment have suffix states, and later ones a common state. Long lists of
-// values would be stored many times this way and are copied for each window anyway, so those are merged only
-// when the result is read.
+// The aggregate state of a window that moves over a series. Sliding-window aggregation with two stacks: each
+// item is merged at most three times, however long the window is. Items up to a certain moment have suffix
+// states, and later ones a common state. Long lists of values would be stored many times this way and are
+// copied for each window anyway, so those are merged only when the result is read.
 class MovingWindow {
  public:
   // `most` is the maximum number of items in a window that moves; 0 for windows that only grow.

@@ -38,7 +38,7 @@ struct Series {
   std::span<const Covariate> covariates{};
 };
 
-// A model for one series.
+// An exponential smoothing model of one series.
 class Smoothing {
  public:
   // The forecast for the steps after the series.

@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-// Ordered by text.
+// The levels of a column, ordered by text, with the number of rows of each.
 struct CountedLevels {
   std::vector<double> rows;
   // Concatenated stored values and displayed texts. `texts` is empty if both are the same; use Texts().

@@ -52,8 +52,8 @@ struct TransformedColumns {
 Status FindNeighbours(RequestContext& ccx, const VisibleTable& visible, const TransformedColumns& columns,
                       const RequestedQuantiles& cuts, std::vector<double>& neighbours);
 
-// Distributes groups that all processes know over the processes that have rows, for writing them into a
-// table.
+// The groups that this process writes into a table: groups that all processes know are distributed over those
+// that have rows.
 struct OwnGroups {
   OwnGroups(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& all);
 

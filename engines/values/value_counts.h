@@ -18,7 +18,7 @@ struct RowKinds {
   std::function<void(const SelectedRows& rows, std::uint32_t* kinds)> find;  // each thread has a copy
 };
 
-// The result for one column.
+// The percentiles of a column, and the numbers of rows in its ranges.
 struct ColumnCounts {
   double min;
   std::vector<double> percentiles;  // one per quantile

@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// For use by one thread.
+// Solves one least-squares problem after the other. For use by one thread.
 class SmallFit {
  public:
   explicit SmallFit(std::size_t unknowns);

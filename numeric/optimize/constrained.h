@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-// a'x = b for the first `equalities` rows, a'x >= b for the others.
+// Linear equations and inequalities: a'x = b for the first `equalities` rows, a'x >= b for the others.
 struct LinearConstraints {
   struct Row {
     std::vector<double> a;

@@ -29,7 +29,7 @@ struct CubicStepArgs {
   const Trial* trial;  // the latest
 };
 
-// The caller evaluates the function at each step.
+// Chooses the steps; the caller evaluates the function at each of them.
 class LineSearch {
  public:
   // `start` is the trial at step 0.

@@ -9,6 +9,7 @@ namespace zolt {
 // Compares unequal to all parameters, including itself.
 inline constexpr double kNoParameter = std::numeric_limits<double>::quiet_NaN();
 
+// Constants for gamma variates.
 struct GammaSetup {
   GammaSetup() = default;
   explicit GammaSetup(double shape);
@@ -19,6 +20,7 @@ struct GammaSetup {
   double left;                 // for shapes below 1: the probability of the left piece
 };
 
+// Constants for beta variates.
 struct BetaSetup {
   BetaSetup() = default;
   BetaSetup(double a, double b);
@@ -34,6 +36,7 @@ struct BetaSetup {
   double k1, k2, overflow;  // for one parameter below 1 and one above, with beta
 };
 
+// Constants for binomial variates.
 struct BinomialSetup {
   BinomialSetup() = default;
   BinomialSetup(std::int64_t n, double p);
@@ -46,6 +49,7 @@ struct BinomialSetup {
   double first, ratio;     // otherwise: the probability of 0 for the rarer outcome, and its odds
 };
 
+// Constants for Poisson variates.
 struct PoissonSetup {
   PoissonSetup() = default;
   explicit PoissonSetup(double lambda);

@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-// The numeric codes are used by clients.
+// The distance measure of a request. The numeric codes are used by clients.
 enum class Distance : std::int32_t {
   Euclidean,
   Squared,

@@ -33,10 +33,10 @@ void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);
 // Sends the names of the key columns to clients that expect them before the records of groups.
 void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy);
 
-// Sends the records of `groups` groups, each with about `recordsOfGroup` records. All threads serialize
-// batches of groups while the first one sends those that are ready: `recordsOf` returns the records of the
-// groups from `begin` to `end`.
+// Returns the records of the groups from `begin` to `end`. Called by several threads at once.
 using SerializeGroups = std::function<std::vector<std::byte>(std::size_t begin, std::size_t end)>;
+// Sends the records of `groups` groups, each with about `recordsOfGroup` records. All threads serialize
+// batches of groups while the first one sends those that are ready.
 void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfGroup,
                  const SerializeGroups& recordsOf);
 
