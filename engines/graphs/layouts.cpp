@@ -26,9 +26,9 @@ template <std::size_t kDimensions>
 using Places = std::vector<std::array<double, kDimensions>>;
 
 template <std::size_t kDimensions>
-double LengthOf(const std::array<double, kDimensions>& way) {
-  double square = way[0] * way[0];
-  for (std::size_t k = 1; k < kDimensions; ++k) square += way[k] * way[k];
+double LengthOf(const std::array<double, kDimensions>& difference) {
+  double square = difference[0] * difference[0];
+  for (std::size_t k = 1; k < kDimensions; ++k) square += difference[k] * difference[k];
   return std::sqrt(square);
 }
 
@@ -42,10 +42,10 @@ double Step(const GraphView& graph, const Places<kDimensions>& places, std::size
   auto force = next;
   for (double& part : force) part *= kPush;
   for (const std::uint32_t neighbour : graph[static_cast<std::uint32_t>(vertex)]) {
-    auto way = places[neighbour];
-    for (std::size_t k = 0; k < kDimensions; ++k) way[k] -= place[k];
-    const double distance = LengthOf(way);
-    for (std::size_t k = 0; k < kDimensions; ++k) force[k] += distance * way[k];
+    auto difference = places[neighbour];
+    for (std::size_t k = 0; k < kDimensions; ++k) difference[k] -= place[k];
+    const double distance = LengthOf(difference);
+    for (std::size_t k = 0; k < kDimensions; ++k) force[k] += distance * difference[k];
   }
   const double length = LengthOf(force), part = length > 0 ? step / length : 0;
   for (std::size_t k = 0; k < kDimensions; ++k) next[k] = place[k] + part * force[k];

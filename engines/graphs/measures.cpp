@@ -250,18 +250,18 @@ class GraphMeasurement {
     return {};
   }
   Status FindStructure(const Labels& labels, GraphStructure& structure) {
-    struct Part {
+    struct HypergroupLayout {
       GroupedGraph groups;
       std::vector<Point> places;
     };
-    std::vector<Part> parts(hypergroups.Count());
+    std::vector<HypergroupLayout> parts(hypergroups.Count());
     LayoutOptions layout = graphQuery.layout;
     layout.way = layout.Springs;
     const auto find = [&](ThreadPool& its, std::size_t number) {
       const std::span<const std::uint32_t> vertices = hypergroups.Vertices(number);
       Labels here;
       for (const std::uint32_t vertex : vertices) here.push_back(labels[vertex]);
-      Part& part = parts[number];
+      HypergroupLayout& part = parts[number];
       part.groups = GroupVertices(hypergroups[number], here, std::ranges::max(here) + 1);
       RETURN_IF_FAILED(LayOutGraph(its, part.groups.View(), layout, part.places));
       Finish(layout, part.places);

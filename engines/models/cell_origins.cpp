@@ -9,7 +9,7 @@ namespace {
 
 constexpr double kFarApart =
     1e3;  // relative to the range within cells; sums of squares lose twice as many digits
-constexpr double kHardlyToldFromLevels = 4e3;  // indistinguishable from levels for a sweep without origins
+constexpr double kSimilarToLevels = 4e3;  // hard to distinguish from levels for a sweep without origins
 constexpr double kMereRounding = 1e-14;
 
 const ModelEffect& EffectOf(const ModelDesign& design, std::size_t effect) {
@@ -100,7 +100,7 @@ class OriginFinder {
       // sum, and tests of the levels would consider them not estimable.
       if (areOfBase && i > base.effect) return 1;
       // These slopes keep the origins and would explain a level before its turn.
-      if (!areOfBase && i < base.effect) near = kHardlyToldFromLevels;
+      if (!areOfBase && i < base.effect) near = kSimilarToLevels;
     }
     return near;
   }

@@ -3,6 +3,7 @@
 //   Tokens tokens("en");
 //   tokens.Begin("Don't wait: 3.5 hours!");
 //   for (Token token; tokens.Next(token);) token.text;  // Don't wait : 3.5 hours !
+//
 // Not thread-safe.
 #pragma once
 

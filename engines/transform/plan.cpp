@@ -149,7 +149,7 @@ void NameResults(const RequestContext& ccx, TransformPlan& plan) {
 }
 
 // Short requests can ask for more columns and bins than fit into memory.
-Status CheckRoom(RequestContext& ccx, const TransformPlan& plan) {
+Status CheckMemory(RequestContext& ccx, const TransformPlan& plan) {
   constexpr double kBytesOfBin = 4 * sizeof(double);  // its cut, and the memory to find it
   double bytes = 0;
   for (const Transformation& t : plan.transformations) {
@@ -184,7 +184,7 @@ Status PlanTransforms(RequestContext& ccx, TransformPlan& plan) {
     (void)ccx.journal->Report(plan.transformations.front().reason);
     return ZOLT_E_VAR_NAME_MISSING;
   }
-  RETURN_IF_FAILED(CheckRoom(ccx, plan));
+  RETURN_IF_FAILED(CheckMemory(ccx, plan));
   std::map<const qjVar*, std::size_t> places;
   for (std::size_t i = 0; i < plan.variables.size(); ++i) places[plan.variables[i].column] = i;
   for (Transformation& t : plan.transformations) {
