@@ -196,7 +196,7 @@ TEST(ProgramTest, EndsEvenIfAProcessHangs) {
   RemoveFilesOf(members);
 }
 
-// By then no process knows what the others are doing.
+// After such an exception the processes are no longer in step, so the whole server must end.
 TEST(ProgramTest, EndsWhenAProcessThrowsBetweenTwoSteps) {
   const std::string file = testing::TempDir() + "throw_" + std::to_string(getpid());
   setenv("ZOLT_FORCE_FAILURE", file.c_str(), true);

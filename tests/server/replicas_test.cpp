@@ -418,7 +418,7 @@ TEST_F(ReplicasTest, AreReplacedByOthersOrTheGridWhenTheyDie) {
   grid.Stop();
 }
 
-// While replicas process many queries: clients may get a failure, but no wrong result.
+// The replicas die while they process many queries. Clients may get a failure, but no wrong result.
 TEST_F(ReplicasTest, LeaveNoClientWaitingWhenTheyDie) {
   AddTable("T", 1000);
   std::atomic<int> answers = 0;

@@ -99,14 +99,14 @@ TEST_P(SourceTables, ProtectDerivedTables) {
        [&](auto& table) {
          return AskAggregateTable(address, {.table = table, .by = {{U"of"}}}, {{{U"x"}}});
        }},
-      {"rows behind",
+      {"rows after those of another table",
        [&](auto& table) { return AskDerive(address, {.rows = {"OPEN"}, .secondTable = table}); }},
-      {"rows in front",
+      {"rows before those of another table",
        [&](auto& table) { return AskDerive(address, {.rows = {table}, .secondTable = "OPEN"}); }},
       {"join", [&](auto& table) { return AskJoin(address, {"OPEN"}, {{.table = table, .factKey = U"of"}}); }},
       {"view",
        [&](auto& table) { return AskJoin(address, {"OPEN"}, {{.table = table, .factKey = U"of"}}, true); }},
-      {"clusters of a table at hand",
+      {"clusters on the fast path",
        [&](auto& table) {
          std::int64_t& mostBytes = general->Instance().Data<TableCopies>().mostBytes;
          mostBytes = 1000;
@@ -150,7 +150,8 @@ TEST_P(SourceTables, ProtectDerivedTablesAfterTheirRemoval) {
   }
 }
 
-// A client that proved its right to a table before others were appended, or is just doing so.
+// Rows are appended after the server has asked a client for the key of a table, but before the client
+// answers.
 TEST_P(SourceTables, ProtectRowsAppendedDuringARequest) {
   StartGrid();
   Load("SECRET", kPrivate);
@@ -191,7 +192,8 @@ TEST_P(SourceTables, AreUnreadableWithTheRightToChange) {
   EXPECT_EQ(FailureOf(takeRows), Status());
 }
 
-// A client that may change a table can rename it, which gives it new keys that this client knows.
+// Renaming a table gives it new keys, which the client that renames it knows. So the right to change a table
+// mustn't suffice.
 TEST_P(SourceTables, StayUnreadableWhenRenamed) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   std::filesystem::permissions(keys, std::filesystem::perms(0777));

@@ -47,27 +47,27 @@ TEST_P(UsersTest, ServersOfOtherUsersGetNoKeys) {
       {"change", [](const Server& server) { AskAddColumn(server, "T", U"r", U"r = rating * 2;"); }},
       {"export", [&](const Server& server) { ExportTable(server, "T", {}, exported); }},
       {"import", [&](const Server& server) { ImportTable(server, exported, "OLD"); }},
-      {"recommend",
+      {"create a recommender",
        [](const Server& server) {
          MakeRecommender(server, "R", {.user = U"user", .item = U"item", .rating = U"rating"});
        }},
-      {"teach",
+      {"add ratings",
        [](const Server& server) { AddToRecommender(server, "R", RecommenderSource::Ratings, {"MORE"}); }},
-      {"renew", [](const Server& server) { RebuildRecommender(server, "R"); }},
-      {"forget", [](const Server& server) { DropRecommender(server, "R"); }},
+      {"rebuild the recommender", [](const Server& server) { RebuildRecommender(server, "R"); }},
+      {"drop the recommender", [](const Server& server) { DropRecommender(server, "R"); }},
       {"drop", [](const Server& server) { AskDrop(server, "T"); }},
   };
-  const Relay thief(kOtherUser, address), honest(geteuid(), address);
+  const Relay ofOtherUser(kOtherUser, address), ofThisUser(geteuid(), address);
   for (const auto& [name, ask] : queries) {
     try {
-      ask(thief.address);
+      ask(ofOtherUser.address);
       ADD_FAILURE() << name;
     } catch (const std::runtime_error& refusal) {
       EXPECT_THAT(refusal.what(), testing::HasSubstr("requests the key of another server")) << name;
     }
-    EXPECT_NO_THROW(ask(honest.address)) << name;
+    EXPECT_NO_THROW(ask(ofThisUser.address)) << name;
   }
-  EXPECT_THROW(StopServer(thief.address), ConnectionLost);
+  EXPECT_THROW(StopServer(ofOtherUser.address), ConnectionLost);
 }
 
 // The server of another user gets keys that were copied for it explicitly: it may be a tunnel to a server
@@ -79,8 +79,8 @@ TEST_P(UsersTest, ExplicitlyCopiedKeysAreSent) {
     std::error_code gone;  // other servers run, too
     if (file.path().extension() == ".ulbzolt") fs::copy(file.path(), folder, gone);
   }
-  const Relay bridge(kOtherUser, address);
-  ServerAddress server = bridge.address;
+  const Relay tunnel(kOtherUser, address);
+  ServerAddress server = tunnel.address;
   server.keys = folder;
   EXPECT_EQ(AskNumRows(server, {"T"}), 3);
 }
@@ -282,7 +282,7 @@ TEST(SharedServer, ServesAllUsersByDefault) {
     EXPECT_THAT(ask(kBob, "summary more"), testing::HasSubstr("refused"));
     EXPECT_THAT(ask(kBob, "drop more"), testing::HasSubstr("refused"));
     EXPECT_EQ(ask(kAnna, "drop more"), "");
-    // Her key files are removed after the last request that uses the table.
+    // The key files of a table are removed after the last request that uses it.
     const auto countKeys = [&] {
       const auto isOfTable = [](const fs::directory_entry& file) {
         return file.path().filename().string().starts_with("MADE.");
