@@ -25,7 +25,7 @@ double Grants::Grant(double bytes, double used, double most) {
   return left;
 }
 
-GrantedMemory::GrantedMemory(const char* kind) : name("/zolt_promises_" + std::to_string(geteuid()) + kind) {
+GrantedMemory::GrantedMemory(const char* kind) : name("/zolt_grants_" + std::to_string(geteuid()) + kind) {
   struct stat found {};
   bool isOurs;
   do {  // repeats if the last process that had the file is just removing it

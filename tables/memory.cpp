@@ -209,7 +209,7 @@ RowMemory MemoryLimit::Map(const Descriptor& file, std::int64_t begin, std::size
   const auto hasRoom = [limit = *this](std::size_t copy) {
     return limit.CheckMemLimit(static_cast<double>(copy)).Ok();
   };
-  auto held = FileMemory::Hold(file, begin, bytes, hasRoom);
+  auto held = FileMemory::Map(file, begin, bytes, hasRoom);
   return held ? RowMemory(std::move(held)) : RowMemory();
 }
 

@@ -90,7 +90,7 @@ const char* PartitionKey::Raw(const std::byte* row, char* room) const {
   return room;
 }
 
-void PartitionLookup::Look(const std::byte* rows, std::size_t rowLength, std::span<std::uint32_t> found) {
+void PartitionLookup::LookUp(const std::byte* rows, std::size_t rowLength, std::span<std::uint32_t> found) {
   constexpr std::size_t kMany = 256;
   constexpr std::size_t kMostCached = std::size_t{64} << 20;  // bytes
   raw.resize(kMany * key.RawLength());

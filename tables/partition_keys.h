@@ -58,7 +58,7 @@ class PartitionLookup {
   PartitionLookup(const ServerTable& table, Find itsFind) : key(table), find(std::move(itsFind)) {}
 
   // For consecutive rows in memory.
-  void Look(const std::byte* rows, std::size_t rowLength, std::span<std::uint32_t> found);
+  void LookUp(const std::byte* rows, std::size_t rowLength, std::span<std::uint32_t> found);
 
  private:
   const PartitionKey key;

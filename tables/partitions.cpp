@@ -169,7 +169,7 @@ class PartitionMaker {
     std::span<std::uint32_t> left = section.ofRows;
     for (const Section::BlockRows& chunk : section.blocks) {
       Read(chunk, [&](const std::byte* first, const std::byte*, std::size_t count) {
-        numbers.Look(first, rowLength, left.first(count));
+        numbers.LookUp(first, rowLength, left.first(count));
         for (const std::uint32_t number : left.first(count)) ++section.groups[number].rows;
         left = left.subspan(count);
       });

@@ -37,7 +37,7 @@ ThreadPool::ThreadPool(ThreadCache& threads, std::size_t itsSize, Watch itsWatch
   for (std::size_t index = 1; index < size; ++index) {
     jobs.emplace_back([this, index] {
       RunTask(index);
-      if (running.fetch_sub(1, std::memory_order_acq_rel) == 1) done.Give();
+      if (running.fetch_sub(1, std::memory_order_acq_rel) == 1) done.Trigger();
     });
   }
 }
@@ -119,7 +119,7 @@ bool ThreadPool::WaitForAll(std::size_t index) {
 // All other threads are waiting, so the counts can't change meanwhile.
 void ThreadPool::OpenBarrier() {
   present.fetch_and(~(kPresent - 1), std::memory_order_relaxed);
-  allArrived.Give();
+  allArrived.Trigger();
 }
 
 }  // namespace zolt

@@ -31,7 +31,7 @@ void SleepOn(std::atomic<std::uint32_t>& word, std::uint32_t value, Clock::durat
 
 }  // namespace
 
-void Signal::Give() {
+void Signal::Trigger() {
   std::uint32_t before = state.load(std::memory_order_relaxed);
   while (!state.compare_exchange_weak(before, (before | 1) + 1, std::memory_order_acq_rel)) {
   }

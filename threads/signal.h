@@ -22,7 +22,7 @@ class Signal {
   bool HasSleeper() const { return state.load(std::memory_order_relaxed) & 1; }
 
   // Waiting threads may destroy the signal before this returns.
-  void Give();
+  void Trigger();
 
   // Returns false after a timeout.
   bool Wait(std::uint32_t seen, Milliseconds limit = kNoLimit);

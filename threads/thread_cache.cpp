@@ -44,7 +44,7 @@ ThreadCache::CachedThread::CachedThread(QJHandle& host, std::optional<unsigned> 
 
 ThreadCache::CachedThread::~CachedThread() {
   job = nullptr;
-  go.Give();
+  go.Trigger();
 }
 
 void ThreadCache::CachedThread::WakeOn(std::size_t processor, const cpu_set_t& allowed) {

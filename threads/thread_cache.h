@@ -31,7 +31,7 @@ class ThreadCache {
     // The job must not throw. It must exist until it has notified its owner.
     void Start(const std::function<void()>& next) {
       job = &next;
-      go.Give();
+      go.Trigger();
     }
 
    private:

@@ -76,7 +76,7 @@ Status RowDistributor::Add(std::span<const std::byte> rows) {
 
 Status RowDistributor::DistributeByOwner(std::span<const std::byte> rows) {
   std::vector<std::uint32_t> chosen(rows.size() / file.RowLength());
-  owners->Look(rows.data(), file.RowLength(), chosen);
+  owners->LookUp(rows.data(), file.RowLength(), chosen);
   RETURN_IF_FAILED(sorted.Sort({&rows, 1}, file.RowLength(), chosen, file.Limit()));
   std::vector<ProcessRows> rowsOfProcesses(workers);
   for (std::size_t worker = 0; worker < workers; ++worker) rowsOfProcesses[worker].rows = sorted.Of(worker);
@@ -160,7 +160,7 @@ Status SendToPartitionOwners(RequestContext& ccx, const ServerTable& table,
   const auto begin = [&]() -> ChooseProcesses {
     const auto owners = std::make_shared<PartitionLookup>(FindOwners(table, workers, misplaced));
     return [owners, rowLength](std::int64_t, const std::byte* some, std::span<std::uint32_t> chosen) {
-      owners->Look(some, rowLength, chosen);
+      owners->LookUp(some, rowLength, chosen);
     };
   };
   return ExchangeRows(ccx, begin, rows);

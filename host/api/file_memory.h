@@ -22,8 +22,8 @@ class FileMemory {
 
   // Maps a part of a file. Returns null if the system can't guarantee the notification. It can for local
   // files of this user that no process is writing.
-  static std::shared_ptr<const FileMemory> Hold(const Descriptor& file, std::int64_t begin, std::size_t bytes,
-                                                HasRoom hasRoom);
+  static std::shared_ptr<const FileMemory> Map(const Descriptor& file, std::int64_t begin, std::size_t bytes,
+                                               HasRoom hasRoom);
   virtual ~FileMemory() = default;
 
   // Reads a part from the disk unless it is in memory already. Returns false after a disk error, which would

@@ -9,15 +9,15 @@
 namespace zolt {
 namespace {
 
-// Arithmetic on a standard interval: consecutive ranges of equal length on a time scale. Calculates in
-// doubles, which represent the product of any multiplier and scale exactly. Returns missing values for values
-// that are missing, outside the calendar or of a different kind.
-class Ruler {
+// The intervals of a standard type, such as all months: consecutive ranges of equal length on a time scale.
+// Calculates in doubles, which represent the product of any multiplier and scale exactly. Returns missing
+// values for values that are missing, outside the calendar or of a different kind.
+class StandardIntervals {
  public:
-  explicit Ruler(const QJIntervalDesc& interval);
+  explicit StandardIntervals(const QJIntervalDesc& interval);
 
   // Both arguments must be integers.
-  double NumberOf(double value) const { return std::floor((MarkOf(value) - anchor) / length); }
+  double NumberOf(double value) const { return std::floor((UnitOf(value) - anchor) / length); }
   double BeginOf(double number) const { return ValueOf(number * length + anchor + lead); }
   IntervalBounds BoundsOf(double value) const;
 
@@ -26,8 +26,8 @@ class Ruler {
   double ValuesOfDay() const { return ofDatetimes ? kDayLength : 1; }
 
  private:
-  double MarkOf(double value) const;
-  double ValueOf(double mark) const;
+  double UnitOf(double value) const;
+  double ValueOf(double timeUnit) const;
 
   TimeScale scale = TimeScale::Numbers;
   WorkWeek workWeek = 0;
@@ -45,7 +45,7 @@ WorkWeek WorkWeekOf(const QJIntervalDesc& interval) {
   return static_cast<WorkWeek>(days);
 }
 
-Ruler::Ruler(const QJIntervalDesc& interval) : ofDatetimes(interval.kind == 's') {
+StandardIntervals::StandardIntervals(const QJIntervalDesc& interval) : ofDatetimes(interval.kind == 's') {
   const IntervalType* const type = FindIntervalType(interval.code);
   if (!type) return;
   scale = type->scale;
@@ -61,25 +61,26 @@ Ruler::Ruler(const QJIntervalDesc& interval) : ofDatetimes(interval.kind == 's')
   if (type->code == kObservations) std::swap(anchor, lead);
 }
 
-double Ruler::MarkOf(double value) const {
+double StandardIntervals::UnitOf(double value) const {
   constexpr double kLargest = 1.3407807929942597e+152;
   if (!(std::abs(value) <= kLargest)) return kMissing;
   if (!IsOfDays()) return scale == TimeScale::Seconds && !ofDatetimes ? value * kDayLength : value;
   const double day = ofDatetimes ? std::floor(value / kDayLength) : value;
   if (!(day >= kFirstDay && day <= kLastDay)) return kMissing;
-  return MarkOfDay(scale, static_cast<std::int32_t>(day), workWeek);
+  return UnitOfDay(scale, static_cast<std::int32_t>(day), workWeek);
 }
 
-double Ruler::ValueOf(double mark) const {
-  if (!IsOfDays()) return IsMissing(mark) || (scale == TimeScale::Seconds && !ofDatetimes) ? kMissing : mark;
+double StandardIntervals::ValueOf(double timeUnit) const {
+  if (!IsOfDays())
+    return IsMissing(timeUnit) || (scale == TimeScale::Seconds && !ofDatetimes) ? kMissing : timeUnit;
   // No scale has higher numbers than days.
-  if (!(mark >= kFirstDay && mark <= kLastDay)) return kMissing;
-  const std::int64_t day = DayOfMark(scale, static_cast<std::int32_t>(mark), workWeek);
+  if (!(timeUnit >= kFirstDay && timeUnit <= kLastDay)) return kMissing;
+  const std::int64_t day = DayOfUnit(scale, static_cast<std::int32_t>(timeUnit), workWeek);
   return day >= kFirstDay && day <= kLastDay ? static_cast<double>(day) * ValuesOfDay() : kMissing;
 }
 
 // If a bound is outside the calendar, the value itself is used.
-IntervalBounds Ruler::BoundsOf(double value) const {
+IntervalBounds StandardIntervals::BoundsOf(double value) const {
   const double number = NumberOf(value);
   if (IsMissing(number)) return {};
   const double begin = ValueOf(number * length + anchor), next = ValueOf((number + 1) * length + anchor);
@@ -109,7 +110,7 @@ double AlignCustom(double start, double n, const QJIntervalDesc& interval, Align
 
 IntervalBounds BoundsOf(double value, const QJIntervalDesc& interval) {
   const double whole = std::floor(value);
-  if (interval.code != kCustomInterval) return Ruler(interval).BoundsOf(whole);
+  if (interval.code != kCustomInterval) return StandardIntervals(interval).BoundsOf(whole);
   const auto found = IsMissing(value) ? std::nullopt : findIndexC(interval, whole);
   if (!found) return {};
   const auto bound = [&](double end, double place, double open) {
@@ -124,20 +125,20 @@ double CountIntervals(double from, double to, const QJIntervalDesc& interval) {
     const auto whole = [](double value) { return IsMissing(value) ? value : std::floor(value); };
     return CountCustom(interval, whole(from), whole(to));
   }
-  const Ruler ruler(interval);
-  const double count = ruler.NumberOf(std::floor(to)) - ruler.NumberOf(std::floor(from));
+  const StandardIntervals intervals(interval);
+  const double count = intervals.NumberOf(std::floor(to)) - intervals.NumberOf(std::floor(from));
   return IsMissing(count) ? kMissing : count;
 }
 
 double StepIntervals(double start, double n, const QJIntervalDesc& interval, Alignment alignment) {
   if (!IsStep(n)) return kMissing;
   if (interval.code == kCustomInterval) return AlignCustom(start, n, interval, alignment);
-  const Ruler ruler(interval);
-  const double number = ruler.NumberOf(Whole(start)) + Whole(n);
-  const double begin = ruler.BeginOf(number);
+  const StandardIntervals intervals(interval);
+  const double number = intervals.NumberOf(Whole(start)) + Whole(n);
+  const double begin = intervals.BeginOf(number);
   if (IsMissing(begin)) return kMissing;
   if (alignment != Alignment::End && alignment != Alignment::Middle) return begin;
-  const double next = ruler.BeginOf(number + 1);
+  const double next = intervals.BeginOf(number + 1);
   if (IsMissing(next)) return kMissing;
   return alignment == Alignment::End ? next - 1 : Middle(begin, next - 1);
 }
@@ -148,16 +149,16 @@ double StepToSamePosition(double start, double n, const QJIntervalDesc& interval
                           const QJIntervalDesc& shift) {
   if (interval.code == kCustomInterval) return StepIntervals(start, n, interval);
   if (!IsStep(n) || (shift.kind != interval.kind && shift.code != kNone)) return kMissing;
-  const Ruler ruler(interval), unit(shift);
+  const StandardIntervals intervals(interval), unit(shift);
   const double whole = Whole(start);
-  const double number = ruler.NumberOf(whole), ownUnit = unit.NumberOf(whole);
-  const double target = number + Whole(n), begin = ruler.BeginOf(target);
+  const double number = intervals.NumberOf(whole), ownUnit = unit.NumberOf(whole);
+  const double target = number + Whole(n), begin = intervals.BeginOf(target);
   if (IsMissing(begin)) return kMissing;
-  const double targetUnit = unit.NumberOf(begin) + ownUnit - unit.NumberOf(ruler.BeginOf(number));
+  const double targetUnit = unit.NumberOf(begin) + ownUnit - unit.NumberOf(intervals.BeginOf(number));
   const double position = unit.BeginOf(targetUnit) + (start - unit.BeginOf(ownUnit));
   const double day = unit.ValuesOfDay();
   // At the end of the calendar the next beginning is missing, and fmin ignores it.
-  const double limit = std::fmin(ruler.BeginOf(target + 1), unit.BeginOf(targetUnit + 1));
+  const double limit = std::fmin(intervals.BeginOf(target + 1), unit.BeginOf(targetUnit + 1));
   if (!(position >= limit)) {
     return unit.IsOfDays() && !(position < (kLastDay + 1) * day) ? kMissing : position;
   }

@@ -50,7 +50,7 @@ std::int64_t DayOfWorkday(std::int32_t workday, WorkWeek workWeek) {
 
 }  // namespace
 
-std::int32_t MarkOfDay(TimeScale scale, std::int32_t day, WorkWeek workWeek) {
+std::int32_t UnitOfDay(TimeScale scale, std::int32_t day, WorkWeek workWeek) {
   switch (scale) {
     case TimeScale::Numbers:
     case TimeScale::Seconds:
@@ -76,28 +76,28 @@ std::int32_t MarkOfDay(TimeScale scale, std::int32_t day, WorkWeek workWeek) {
   return day;
 }
 
-std::int64_t DayOfMark(TimeScale scale, std::int32_t mark, WorkWeek workWeek) {
+std::int64_t DayOfUnit(TimeScale scale, std::int32_t unit, WorkWeek workWeek) {
   switch (scale) {
     case TimeScale::Numbers:
     case TimeScale::Seconds:
-    case TimeScale::Days: return mark;
-    case TimeScale::Workdays: return DayOfWorkday(mark, workWeek);
+    case TimeScale::Days: return unit;
+    case TimeScale::Workdays: return DayOfWorkday(unit, workWeek);
     case TimeScale::TenDays:
-      return DayOfMonth(FloorDivide(mark, 3), static_cast<std::int32_t>(FloorModulo(mark, 3)) * 10 + 1);
+      return DayOfMonth(FloorDivide(unit, 3), static_cast<std::int32_t>(FloorModulo(unit, 3)) * 10 + 1);
     case TimeScale::HalfMonths:
-      return DayOfMonth(FloorDivide(mark, 2), static_cast<std::int32_t>(FloorModulo(mark, 2)) * 15 + 1);
-    case TimeScale::Months: return DayOfMonth(mark, 1);
+      return DayOfMonth(FloorDivide(unit, 2), static_cast<std::int32_t>(FloorModulo(unit, 2)) * 15 + 1);
+    case TimeScale::Months: return DayOfMonth(unit, 1);
     case TimeScale::Months445:
     case TimeScale::Months454:
     case TimeScale::Months544: {
-      const auto [year, month] = Split(mark);
+      const auto [year, month] = Split(unit);
       return RetailCalendarOf(scale).FirstDayOf(year, month);
     }
     case TimeScale::Weeks:
-      return DayOfWeek(static_cast<std::int32_t>(FloorDivide(mark, kWeeks)) + kFirstYear,
-                       FloorModulo(mark, kWeeks) + 1, 1);
+      return DayOfWeek(static_cast<std::int32_t>(FloorDivide(unit, kWeeks)) + kFirstYear,
+                       FloorModulo(unit, kWeeks) + 1, 1);
   }
-  return mark;
+  return unit;
 }
 
 }  // namespace zolt

@@ -26,8 +26,8 @@ enum class TimeScale : std::uint8_t {
 using WorkWeek = std::uint8_t;
 
 // The last unit that begins at or before a valid day.
-std::int32_t MarkOfDay(TimeScale scale, std::int32_t day, WorkWeek workWeek);
+std::int32_t UnitOfDay(TimeScale scale, std::int32_t day, WorkWeek workWeek);
 // The first day of a unit; for units at the ends of the calendar, it may be slightly outside.
-std::int64_t DayOfMark(TimeScale scale, std::int32_t mark, WorkWeek workWeek);
+std::int64_t DayOfUnit(TimeScale scale, std::int32_t unit, WorkWeek workWeek);
 
 }  // namespace zolt

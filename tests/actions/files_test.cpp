@@ -60,7 +60,7 @@ const ServerAddress& Grid(int captains) {
 
 // Whether the file system supports leases, which protect mapped files from changes.
 bool SupportsLeases(const std::string& file) {
-  return FileMemory::Hold(OpenFile(file), 0, 1, [](std::size_t) { return true; }) != nullptr;
+  return FileMemory::Map(OpenFile(file), 0, 1, [](std::size_t) { return true; }) != nullptr;
 }
 
 Secret Password(std::string_view text) { return Secret(std::as_bytes(std::span(text))); }

@@ -26,7 +26,7 @@ class FileMemories : public testing::Test {
   ~FileMemories() override { std::filesystem::remove(path); }
 
   std::shared_ptr<const FileMemory> Hold(bool hasRoom = true) const {
-    return FileMemory::Hold(OpenFile(path), kBegin, kSize, [hasRoom](std::size_t) { return hasRoom; });
+    return FileMemory::Map(OpenFile(path), kBegin, kSize, [hasRoom](std::size_t) { return hasRoom; });
   }
   bool IsWhole(const FileMemory& memory) const {
     return std::ranges::equal(memory.Bytes(), std::as_bytes(std::span(text)).subspan(kBegin, kSize));
@@ -65,7 +65,7 @@ TEST_F(FileMemories, StayUnchangedWhenTheFileChanges) {
 // When memory is needed, a server may release other mapped files, or even this one.
 TEST_F(FileMemories, CanBeReleasedToFreeMemory) {
   std::shared_ptr<const FileMemory> first, second = Hold();
-  first = FileMemory::Hold(OpenFile(path), kBegin, kSize, [&](std::size_t) {
+  first = FileMemory::Map(OpenFile(path), kBegin, kSize, [&](std::size_t) {
     second = nullptr;
     first = nullptr;
     return true;

@@ -146,7 +146,7 @@ class MachinesSlow : public testing::Test {
     Await([&] { return machine.Processes().size() == 1; });
     // One small file per user may remain where processes were killed: the next ones use it again.
     for (const auto& file : fs::directory_iterator(machine.Root() / "dev/shm"))
-      EXPECT_THAT(file.path().filename().string(), testing::StartsWith("zolt_promises_"));
+      EXPECT_THAT(file.path().filename().string(), testing::StartsWith("zolt_grants_"));
     EXPECT_TRUE(fs::is_empty(OwnOf(machine)));
   }
 

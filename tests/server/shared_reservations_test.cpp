@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "client/aggregates.h"
+#include "request/action_codes.h"
 #include "request/wire.h"
 #include "tests/failure.h"
 #include "tests/server_program.h"
@@ -23,7 +24,7 @@ void AllowHalf(const ServerProgram& server) {
   connection.Expect();
 }
 
-std::string ReservationsFile() { return "/dev/shm/zolt_promises_" + std::to_string(geteuid()); }
+std::string ReservationsFile() { return "/dev/shm/zolt_grants_" + std::to_string(geteuid()); }
 
 // Each of four worker processes needs about 25 MB for the days of its customers.
 Status AskForWindows(int times) {

@@ -127,8 +127,8 @@ bool FileMemory::Fetch(std::span<const std::byte> some) {
   return madvise(first, some.size() + inPage, MADV_POPULATE_READ) == 0;
 }
 
-std::shared_ptr<const FileMemory> FileMemory::Hold(const Descriptor& file, std::int64_t begin,
-                                                   std::size_t bytes, HasRoom hasRoom) {
+std::shared_ptr<const FileMemory> FileMemory::Map(const Descriptor& file, std::int64_t begin,
+                                                  std::size_t bytes, HasRoom hasRoom) {
   // Opened again, because a lease belongs to one open file and ends with it.
   Descriptor own = OpenFile("/proc/self/fd/" + std::to_string(file.Number()));
   const auto end = begin + static_cast<std::int64_t>(bytes);

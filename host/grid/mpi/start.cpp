@@ -40,7 +40,7 @@ kill -KILL $1 2>/dev/null
 [ -z "$OMPI_MCA_orte_jobfam_session_dir" ] || rm -rf "$OMPI_MCA_orte_jobfam_session_dir"
 [ -z "$OMPI_MCA_orte_top_session_dir" ] || rmdir "$OMPI_MCA_orte_top_session_dir" 2>/dev/null
 [ -z "$OMPI_MCA_ess_base_jobid" ] || rm -f /dev/shm/vader_segment.*.$(printf %x "$OMPI_MCA_ess_base_jobid").*
-rm -f /dev/shm/zolt_promises_$(id -u)*
+rm -f /dev/shm/zolt_grants_$(id -u)*
 )";
 
 }  // namespace
