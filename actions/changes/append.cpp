@@ -46,7 +46,7 @@ class RowConversation {
   RowConversation(RequestContext& request, const ClientRows& rows, const ServerTable& layout, RowMap itsMap)
       : ccx(request),
         client(request.client),
-        strays(FindMisplacedPartitions(ccx.Grid(), layout)),
+        misplaced(FindMisplacedPartitions(ccx.Grid(), layout)),
         map(std::move(itsMap)),
         clientLength(rows.rowLength),
         commits(rows) {
@@ -59,12 +59,12 @@ class RowConversation {
 
   // Receives rows until the next commit.
   Status Receive(const ServerTable& target) {
-    const ClientLink::LocalReads alone(client);
-    RowReceiver receiver(ccx.Grid(), target, strays);
+    const ClientLink::LocalReads localReads(client);
+    RowReceiver receiver(ccx.Grid(), target, misplaced);
     commits.Begin();
     for (std::int64_t waiting = 0; !commits.IsDue(waiting);) {
-      if (owesAnswer) client.Write(std::int32_t{0});
-      owesAnswer = false;
+      if (owesReply) client.Write(std::int32_t{0});
+      owesReply = false;
       const bool isSilent = commits.HasClock() && waiting > 0 && commits.TimeLeft().count() > 0 &&
                             !client.WaitForInput(commits.TimeLeft());
       if (isSilent) continue;
@@ -76,7 +76,7 @@ class RowConversation {
       }
       RETURN_IF_FAILED(TakeRows(receiver, count));
       waiting += count;
-      owesAnswer = true;
+      owesReply = true;
     }
     return receiver.Finish();
   }
@@ -100,12 +100,12 @@ class RowConversation {
 
   RequestContext& ccx;
   ClientLink& client;
-  const MisplacedPartitions strays;
+  const MisplacedPartitions misplaced;
   const RowMap map;
   const std::size_t clientLength;
   CommitTimes commits;
   std::vector<char> input;
-  bool owesAnswer = false;
+  bool owesReply = false;
   bool isOver = false;
 };
 
@@ -117,8 +117,8 @@ ServerTable Stage(const ServerTable& layout, const ServerTable& table) {
   return staged;
 }
 
-// Locks the table only for the duration of the commit, so that others can change it while the client sends
-// rows. They may also have widened its text columns.
+// Locks the table only for the duration of the commit, so that other requests can change it while the client
+// sends rows. They may also have widened its text columns.
 Status Commit(RequestContext& ccx, const ServerTable& staged, std::size_t blockBytes) {
   if (ccx.Grid().Sum(staged.file->LocalRows()) == 0) return {};
   Status status = LockTableForChange(ccx);

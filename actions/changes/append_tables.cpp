@@ -160,7 +160,8 @@ class LeavingSources {
       return ccx.journal->Report(ZOLT_E_TABLE_NOT_FOUND, {TextView(missing->table->wideName)});
     });
   }
-  // Under the lock of all processes, so that others don't find a table in some of them only.
+  // Under the lock of all processes, so that other requests don't find a table in some of
+  // them only.
   void Restore() {
     const auto tables = LockTables(ccx);
     Publish();
@@ -193,8 +194,8 @@ class LeavingSources {
     for (VisibleTable& visible : ccx.furtherTables) {
       const auto last = Find(visible);
       if (last == sources.end() || last->table == visible.table) continue;
-      const ServerTable &proved = *visible.table, &now = *last->table;
-      if (RightTo(proved, 1).key != RightTo(now, 1).key || !ChangersMayRead(ccx, now)) {
+      const ServerTable &checked = *visible.table, &now = *last->table;
+      if (RightTo(checked, 1).key != RightTo(now, 1).key || !ChangersMayRead(ccx, now)) {
         return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {TextView(now.wideName)});
       }
       ccx.sources.push_back(KeysToRead(now));

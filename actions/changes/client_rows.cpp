@@ -7,7 +7,7 @@
 namespace zolt {
 
 ClientRows::ClientRows(const QJPLIM_ACTION& header)
-    : saysHowItWrites(header.flags2 & 0x100), isOurClient(header.flags2 & flag2::zoltClient) {}
+    : hasRepresentation(header.flags2 & 0x100), isOurClient(header.flags2 & flag2::zoltClient) {}
 
 Status ClientRows::Map(RequestContext& ccx, const ServerTable& table,
                        std::vector<RowMap::Move>& moves) const {

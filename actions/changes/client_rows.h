@@ -1,4 +1,5 @@
-// Values of rows as the client sends them.
+// Layout of the rows that a client sends to append or update: its columns, and where each row has their
+// values.
 #pragma once
 
 #include <vector>
@@ -13,7 +14,7 @@ namespace zolt {
 struct ClientRows : QJPLIM_APPEND_PARMS {
   explicit ClientRows(const QJPLIM_ACTION& header);
 
-  bool saysHowItWrites, isOurClient;
+  bool hasRepresentation, isOurClient;
   RepresentationDescriptor representation{};
   std::vector<const qjVar*> columns;  // that the client names
   std::vector<std::int32_t> offsets;  // of their values in each row
@@ -24,7 +25,7 @@ struct ClientRows : QJPLIM_APPEND_PARMS {
     if (nameCount != 0) list.Columns(columns, namesLength, nameCount);
     list.Elements(offsets, offsetCount);
     if (isOurClient && options & kLengths) list.Elements(lengths, offsetCount);
-    if (saysHowItWrites) list.Record(representation);
+    if (hasRepresentation) list.Record(representation);
   }
 
   // Maps the client's rows to rows of `table`, which has the columns of the request's table. If the client

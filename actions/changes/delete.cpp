@@ -103,7 +103,7 @@ Status MarkRows(RequestContext& ccx, ServerTable& next, Counts& counts) {
 }
 
 // If row permissions hide rows, the client only gets the numbers of rows that it has changed.
-void TellOfChanged(DeleteMode mode, QJPLIM_DELETEROWS& result) {
+void HideTotals(DeleteMode mode, QJPLIM_DELETEROWS& result) {
   result.rows = result.changed + result.restored;
   result.live = mode == DeleteMode::Restore ? result.rows : 0;
   result.deleted = mode == DeleteMode::Delete ? result.rows : 0;
@@ -124,7 +124,7 @@ Status DeleteTheRows(RequestContext& ccx) {
   const std::int64_t changed = ccx.Grid().Sum(here.changed);
   const auto mode = static_cast<DeleteMode>(ccx.header.actionCount);
   (mode == DeleteMode::Restore ? result.restored : result.changed) = changed;
-  if (HidesRows(ccx.visible)) TellOfChanged(mode, result);
+  if (HidesRows(ccx.visible)) HideTotals(mode, result);
   next->purges += mode == DeleteMode::Purge;
   if (changed > 0) {
     RETURN_IF_FAILED(PublishRows(ccx, next));

@@ -21,6 +21,7 @@
 namespace zolt {
 namespace {
 
+// Parameters of the request: new values, a program that computes them, or both.
 struct NewValues : ClientRows {
   using ClientRows::ClientRows;
   std::vector<char> row;
@@ -57,15 +58,15 @@ Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& column
   return {};
 }
 
-Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
+Status Prepare(RequestContext& ccx, const NewValues& newValues, Changes& changes) {
   const ServerTable& table = *ccx.visible.table;
   if (HasLevels(table)) return ZOLT_E_ROWS_ARE_FIXED;
-  RETURN_IF_FAILED(CheckColumns(ccx, given.columns));
+  RETURN_IF_FAILED(CheckColumns(ccx, newValues.columns));
   std::vector<RowMap::Move> moves;
-  if (!given.columns.empty()) RETURN_IF_FAILED(given.Map(ccx, table, moves));
-  changes.values = given.row.data();
+  if (!newValues.columns.empty()) RETURN_IF_FAILED(newValues.Map(ccx, table, moves));
+  changes.values = newValues.row.data();
   changes.map.emplace(*table.columns, table.file->RowLength(), std::move(moves));
-  return given.program.empty() ? Status() : CompileUpdate(ccx, given.program, changes.program);
+  return newValues.program.empty() ? Status() : CompileUpdate(ccx, newValues.program, changes.program);
 }
 
 // State that all threads share.
@@ -78,6 +79,7 @@ struct Update {
   std::map<std::int64_t, std::vector<std::byte>> moved{};  // by the first row of their block
 };
 
+// Changes the selected rows of a block. Each thread has its own.
 class BlockUpdater final : public BlockChanger {
  public:
   BlockUpdater(RequestContext& request, Update& itsUpdate, PoolThread& itsThread)
@@ -196,10 +198,10 @@ Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next
 }  // namespace
 
 Status UpdateTableData(RequestContext& ccx) {
-  Parameters<NewValues> given(ccx, NewValues(ccx.header));
-  RETURN_IF_FAILED(given.Read());
+  Parameters<NewValues> newValues(ccx, NewValues(ccx.header));
+  RETURN_IF_FAILED(newValues.Read());
   Changes changes;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, given, changes); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, newValues, changes); }));
   const auto next = std::make_shared<ServerTable>(*ccx.visible.table);
   std::int64_t updated = 0;
   RETURN_IF_FAILED(UpdateRows(ccx, changes, *next, updated));

@@ -13,7 +13,7 @@ namespace zolt {
 namespace {
 
 struct Query : ClusterQuery {
-  bool canHaveProgram;  // older clients don't tell how they want it
+  bool canHaveProgram;  // false for older clients, which don't send the options for score code
   QJPLIM_CODEGEN_PARMS scoreCode{};
 
   void Describe(ParameterList& list) {
@@ -26,6 +26,7 @@ struct Query : ClusterQuery {
   bool HasProgram() const { return Has(kScoreCode) && !Has(kDocuments); }
 };
 
+// Clusters, and what the reply contains apart from them.
 struct ClusteringResult : ClusterResult {
   std::int64_t rows = 0;                // of the table
   std::vector<std::int32_t> displayed;  // indices of the columns in the coordinates, or -1

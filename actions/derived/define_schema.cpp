@@ -64,6 +64,7 @@ struct SchemaQuery : QJPLIM_SCHEMA_PARMS {
   }
 };
 
+// Checks the dimensions, and chooses the columns of the joined table.
 class SchemaMaker {
  public:
   SchemaMaker(RequestContext& request, SchemaQuery& itsQuery) : ccx(request), query(itsQuery) {}

@@ -62,13 +62,13 @@ class Derivation {
   Status CopySome() {
     const bool isReordered = KeepsPartitions() && !ccx.body.orderBy.names.empty();
     if (IsGrouped() || isReordered) {
-      Repartitioning spread{.columns = query.columns,
-                            .order = IsGrouped() ? OrderOfGroups() : ccx.body.orderBy};
+      Repartitioning repartitioning{.columns = query.columns,
+                                    .order = IsGrouped() ? OrderOfGroups() : ccx.body.orderBy};
       RETURN_IF_FAILED(Agreed(ccx, [&] {
-        return IsGrouped() ? ReadGroupBy(ccx, spread.groupBy)
-                           : GroupByPartition(ccx, ccx.visible, spread.groupBy);
+        return IsGrouped() ? ReadGroupBy(ccx, repartitioning.groupBy)
+                           : GroupByPartition(ccx, ccx.visible, repartitioning.groupBy);
       }));
-      return RepartitionRows(ccx, ccx.visible, spread, Rows::Plain, newTable, [this] { Begin(); });
+      return RepartitionRows(ccx, ccx.visible, repartitioning, Rows::Plain, newTable, [this] { Begin(); });
     }
     CopiedColumns copied(ccx);
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied); }));
@@ -119,13 +119,13 @@ class Derivation {
     return RepartitionTable(ccx, *newTable.table);
   }
 
-  Status ChooseColumns(CopiedColumns& copied, std::vector<const qjVar*>& more) {
+  Status ChooseColumns(CopiedColumns& copied, std::vector<const qjVar*>& secondColumns) {
     RETURN_IF_FAILED(ChooseColumns(copied));
-    if (query.names.empty()) more = AllColumns(second);
+    if (query.names.empty()) secondColumns = AllColumns(second);
     for (const Text& name : query.Names()) {
-      RETURN_IF_FAILED(FindColumn(ccx, second, name, more.emplace_back()));
+      RETURN_IF_FAILED(FindColumn(ccx, second, name, secondColumns.emplace_back()));
     }
-    for (const qjVar* const column : more) copied.AddEmpty(second, *column);
+    for (const qjVar* const column : secondColumns) copied.AddEmpty(second, *column);
     return {};
   }
 
@@ -133,11 +133,12 @@ class Derivation {
   Status AddSecond() {
     if (IsGrouped() || KeepsPartitions()) return ZOLT_E_ACTION_NOT_APPLICABLE;
     CopiedColumns copied(ccx, ccx.visible.table->encoding);
-    std::vector<const qjVar*> more;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied, more); }));
+    std::vector<const qjVar*> secondColumns;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied, secondColumns); }));
     RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), newTable));
     std::vector<RowMap::Move> moves;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return MapColumns(ccx, second, more, *newTable.table, moves); }));
+    RETURN_IF_FAILED(
+        Agreed(ccx, [&] { return MapColumns(ccx, second, secondColumns, *newTable.table, moves); }));
     Begin();
     if (query.mode != query.AddTable) return {};
     RETURN_IF_FAILED(CopyRows(ccx, ccx.visible, *newTable.table, copied.Map()));

@@ -30,9 +30,9 @@ Status RedistributeData(RequestContext& ccx) {
                                !(query.options & query.kDecompress);
   const Rows rows = query.options & query.kCompress || staysCompressed ? Rows::Compressed : Rows::Plain;
   TemporaryTable newTable;
-  Repartitioning spread{.columns = query.columns, .order = ccx.body.orderBy};
-  Status status = Agreed(ccx, [&] { return ReadGroupBy(ccx, spread.groupBy); });
-  if (status.Ok()) status = RepartitionRows(ccx, ccx.visible, spread, rows, newTable);
+  Repartitioning repartitioning{.columns = query.columns, .order = ccx.body.orderBy};
+  Status status = Agreed(ccx, [&] { return ReadGroupBy(ccx, repartitioning.groupBy); });
+  if (status.Ok()) status = RepartitionRows(ccx, ccx.visible, repartitioning, rows, newTable);
   return SendTempTableResult(ccx, status, newTable);
 }
 

@@ -134,8 +134,8 @@ struct BoxPlotResult {
 };
 
 Whiskers FencesOf(const double* quartiles) {
-  const double reach = 1.5 * (quartiles[2] - quartiles[0]);
-  return {quartiles[0] - reach, quartiles[2] + reach};
+  const double maxDistance = 1.5 * (quartiles[2] - quartiles[0]);
+  return {quartiles[0] - maxDistance, quartiles[2] + maxDistance};
 }
 
 // Sets `count` bins. The first one begins exactly at `from`.

@@ -28,6 +28,7 @@ struct DensityQuery : QJPLIM_KDE_PARMS {
   }
 };
 
+// Constants of a kernel function.
 struct Kernel {
   std::int32_t code;  // for zkerfit
   double bandWidth;   // optimal for normal data
@@ -52,6 +53,7 @@ struct DensityGrid {
   double At(std::size_t i) const { return low + static_cast<double>(i) * Step(); }
 };
 
+// The estimated density for the client.
 struct Curve {
   QJPLIM_KDE record{};
   std::vector<double> x, y;
@@ -68,12 +70,12 @@ struct GridMasses {
     rows.Gather(column, values);
     const double step = grid.Step();
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      const double place = (values[i] - grid.low) / step;
-      if (!(place >= 0 && place < static_cast<double>(grid.points - 1))) continue;
-      const auto left = static_cast<std::size_t>(place);
-      const double share = place - static_cast<double>(left);
-      masses[left] += 1 - share;
-      masses[left + 1] += share;
+      const double position = (values[i] - grid.low) / step;
+      if (!(position >= 0 && position < static_cast<double>(grid.points - 1))) continue;
+      const auto left = static_cast<std::size_t>(position);
+      const double fraction = position - static_cast<double>(left);
+      masses[left] += 1 - fraction;
+      masses[left + 1] += fraction;
     }
   }
   void Merge(const GridMasses& other) {
@@ -122,10 +124,10 @@ Status EstimateDensity(RequestContext& ccx, const Kernel& kernel, const qjVar& c
   const auto size = static_cast<std::size_t>(grid.points);
   GridMasses found{PlaceOf(column), grid, std::vector<double>(size)};
   RETURN_IF_FAILED(ScanRows(ccx, found));
-  std::vector<double> places, transform(size);
-  for (std::size_t i = 0; i < size; ++i) places.push_back(grid.At(i));
+  std::vector<double> positions, transform(size);
+  for (std::size_t i = 0; i < size; ++i) positions.push_back(grid.At(i));
   density.resize(size);
-  const bool isDone = zkerset(places.data(), nullptr, found.masses.data(), grid.points, nullptr,
+  const bool isDone = zkerset(positions.data(), nullptr, found.masses.data(), grid.points, nullptr,
                               transform.data(), grid.low, grid.high, grid.points) == 0 &&
                       zkerfit(kernel.code, 0, transform.data(), density.data(), grid.points, grid.bandWidth,
                               grid.low, grid.high) == 0;
@@ -137,9 +139,9 @@ void CutCurve(const DensityGrid& grid, const std::vector<double>& density, Curve
   const double low = std::max(grid.outputLow, grid.low), high = std::min(grid.outputHigh, grid.high);
   const double slack = grid.Step() * kRootOfRounding;  // for ends that are grid points
   const auto addBetween = [&](double x, std::size_t right) {
-    const double share = (x - grid.At(right - 1)) / grid.Step();
+    const double fraction = (x - grid.At(right - 1)) / grid.Step();
     curve.x.push_back(x);
-    curve.y.push_back(density[right - 1] + share * (density[right] - density[right - 1]));
+    curve.y.push_back(density[right - 1] + fraction * (density[right] - density[right - 1]));
   };
   std::size_t i = 0;
   while (i < density.size() && grid.At(i) <= low + slack) ++i;

@@ -108,6 +108,7 @@ struct UnitValues {
   }
 };
 
+// Scan accumulator: number of rows in each bin.
 struct BinCounts {
   ValueLocation column;
   const HistogramResult& result;
@@ -138,11 +139,12 @@ struct BinCounts {
 
 double JustAbove(double value) { return value + jitter(value); }
 
+// Determines the edges of the bins, and counts the rows in them.
 class HistogramMaker {
  public:
   HistogramMaker(RequestContext& request, HistogramQuery& itsQuery, const qjVar* itsColumn,
-                 std::int64_t rowsOfTable, HistogramResult& itsAnswer)
-      : ccx(request), query(itsQuery), columns{itsColumn}, tableRows(rowsOfTable), result(itsAnswer) {}
+                 std::int64_t rowsOfTable, HistogramResult& itsResult)
+      : ccx(request), query(itsQuery), columns{itsColumn}, tableRows(rowsOfTable), result(itsResult) {}
 
   Status Run() {
     RETURN_IF_FAILED(query.HasEdges() ? TakeEdges() : query.HasEqualCounts() ? DivideRows() : DivideRange());
@@ -273,13 +275,13 @@ class HistogramMaker {
       return std::ceil(edge / unit) * unit;
     };
     const double last = result.edges.back();
-    std::vector<double> kept{result.edges.front()};
+    std::vector<double> distinct{result.edges.front()};
     for (std::size_t i = 1; i + 1 < result.edges.size(); ++i) {
       const double edge = round(result.edges[i]);
-      if (edge - kept.back() > kRounding && last - edge > kRounding) kept.push_back(edge);
+      if (edge - distinct.back() > kRounding && last - edge > kRounding) distinct.push_back(edge);
     }
-    kept.push_back(last);
-    result.edges = std::move(kept);
+    distinct.push_back(last);
+    result.edges = std::move(distinct);
   }
 
   RequestContext& ccx;
@@ -334,9 +336,9 @@ void Send(RequestContext& ccx, const HistogramQuery& query, const HistogramResul
 }  // namespace
 
 Status Histogram(RequestContext& ccx) {
-  HistogramQuery known;
-  known.clientLevel = ClientLevel(ccx);
-  Parameters<HistogramQuery> query(ccx, known);
+  HistogramQuery initial;
+  initial.clientLevel = ClientLevel(ccx);
+  Parameters<HistogramQuery> query(ccx, initial);
   HistogramResult result;
   const Status status = SendStatus(ccx, Compute(ccx, query, result));
   status.Failed() ? ccx.client.Write(std::int32_t{0}) : Send(ccx, query, result);

@@ -55,14 +55,15 @@ Status Tabulate(RequestContext& ccx, const PercentilesQuery& query, PercentilesR
 Status Compute(RequestContext& ccx, Parameters<PercentilesQuery>& query, PercentilesResult& result) {
   RETURN_IF_FAILED(query.Read());
   if (query.percentages.empty()) query.percentages = {25, 50, 75};
-  const auto isOne = [](double percentage) { return percentage >= 0 && percentage <= 100; };
-  if (!std::ranges::all_of(query.percentages, isOne)) return ccx.journal->Report(ZOLT_E_PERCENTILE_RANGE);
+  const auto isPercentage = [](double percentage) { return percentage >= 0 && percentage <= 100; };
+  if (!std::ranges::all_of(query.percentages, isPercentage))
+    return ccx.journal->Report(ZOLT_E_PERCENTILE_RANGE);
   RETURN_IF_FAILED(SetupGroupBy(ccx, result.groupBy));
   result.groupBy.KeepLongTextsShort();
   result.groupBy.maySort = true;
   const bool isTable = WantsTable(ccx);
-  const RequestedQuantiles cuts{.percentages = query.percentages, .withStats = false};
-  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.visible, result.groupBy, query.columns, cuts, result.found,
+  const RequestedQuantiles quantiles{.percentages = query.percentages, .withStats = false};
+  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.visible, result.groupBy, query.columns, quantiles, result.found,
                                    isTable ? ResultPlace::Owners : ResultPlace::General));
   if (isTable) return Tabulate(ccx, query, result);
   constexpr std::size_t kMostRecords = std::numeric_limits<std::int32_t>::max();

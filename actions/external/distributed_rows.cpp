@@ -10,9 +10,9 @@
 namespace zolt {
 namespace {
 
-std::int64_t CountRows(const RowChunk& share) {
+std::int64_t CountRows(const RowChunk& chunk) {
   std::int64_t rows = 0;
-  for (const BlockRowRange& run : share) rows += run.end - run.begin;
+  for (const BlockRowRange& run : chunk) rows += run.end - run.begin;
   return rows;
 }
 
@@ -24,8 +24,8 @@ Status DistributedRows::Distribute(RequestContext& ccx) {
   isPartitioned = ccx.visible.table->partitions != nullptr;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, ccx.visible, source));
   if (!isPartitioned) {
-    std::vector<RowChunk> shares = DivideRowsEvenly(source, threads);
-    for (std::size_t thread = 0; thread < threads; ++thread) ofThreads[thread] = {std::move(shares[thread])};
+    std::vector<RowChunk> chunks = DivideRowsEvenly(source, threads);
+    for (std::size_t thread = 0; thread < threads; ++thread) ofThreads[thread] = {std::move(chunks[thread])};
     return {};
   }
   // Assigns each partition to the thread with the fewest rows so far.
@@ -43,8 +43,8 @@ Status DistributedRows::Distribute(RequestContext& ccx) {
 // The rows of some blocks.
 class RowsForModuleThread::Rows final : public RowSupply {
  public:
-  Rows(RowsForModuleThread& itsOwner, RowChunk itsShare)
-      : owner(itsOwner), share(std::move(itsShare)), reader(owner.all.source) {}
+  Rows(RowsForModuleThread& itsOwner, RowChunk itsChunk)
+      : owner(itsOwner), chunk(std::move(itsChunk)), reader(owner.all.source) {}
 
   Status Next(ModuleRowBatch& rows) override {
     RETURN_IF_FAILED(owner.CheckGoingOn());
@@ -58,15 +58,15 @@ class RowsForModuleThread::Rows final : public RowSupply {
         owner.all.form.Narrow(*some, room, rows);
         return {};
       }
-      if (next == share.size()) return {};
-      RETURN_IF_FAILED(reader.Open(share[next++]));
+      if (next == chunk.size()) return {};
+      RETURN_IF_FAILED(reader.Open(chunk[next++]));
     }
   }
   Status Restart() override { return next = 0, Status(); }
 
  private:
   RowsForModuleThread& owner;
-  const RowChunk share;
+  const RowChunk chunk;
   RowReader reader;
   std::vector<char> room;
   std::size_t next = 0;  // index of the next row range
@@ -74,15 +74,15 @@ class RowsForModuleThread::Rows final : public RowSupply {
 
 class RowsForModuleThread::Group final : public PartitionRows {
  public:
-  Group(RowsForModuleThread& itsOwner, const RowChunk& itsShare) : owner(itsOwner), share(itsShare) {}
+  Group(RowsForModuleThread& itsOwner, const RowChunk& itsChunk) : owner(itsOwner), chunk(itsChunk) {}
   Status Open(std::unique_ptr<RowSupply>& rows) override {
-    rows = std::make_unique<Rows>(owner, share);
+    rows = std::make_unique<Rows>(owner, chunk);
     return {};
   }
 
  private:
   RowsForModuleThread& owner;
-  const RowChunk& share;
+  const RowChunk& chunk;
 };
 
 class RowsForModuleThread::Groups final : public PartitionSupply {
@@ -119,9 +119,9 @@ Status RowsForModuleThread::CheckGoingOn() {
 }
 
 Status RowsForModuleThread::Open(std::unique_ptr<RowSupply>& rows) {
-  RowChunk share;
-  for (const RowChunk& group : mine) share.insert(share.end(), group.begin(), group.end());
-  rows = std::make_unique<Rows>(*this, std::move(share));
+  RowChunk chunk;
+  for (const RowChunk& group : mine) chunk.insert(chunk.end(), group.begin(), group.end());
+  rows = std::make_unique<Rows>(*this, std::move(chunk));
   return {};
 }
 

@@ -27,6 +27,7 @@ class DistributedRows {
   std::vector<std::vector<RowChunk>> ofThreads;
 };
 
+// Supplies one thread of a module with its rows, and adds the rows that it creates to the new table.
 class RowsForModuleThread final : public ModuleRows {
  public:
   RowsForModuleThread(RequestContext& request, const DistributedRows& distributed, PoolThread& itsThread,

@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-struct Described : ExternalQuery {
+struct ExternalParameters : ExternalQuery {
   void Describe(ParameterList& list) {
     constexpr std::size_t kShown = 256;  // characters
     list.Record<QJPLIM_EXTERNAL_PARMS>(*this);
@@ -28,14 +28,14 @@ struct Described : ExternalQuery {
 };
 
 // Sets the columns of the new table, which must be the same in all processes.
-Status Settle(RequestContext& ccx, DeclaredTable& declared, ServerTable& table) {
-  std::vector<std::byte> mine = zqjvCreateBlobFromVarList(declared.columns);
+Status DefineColumns(RequestContext& ccx, DeclaredTable& declared, ServerTable& table) {
+  std::vector<std::byte> own = zqjvCreateBlobFromVarList(declared.columns);
   const auto length = std::as_bytes(std::span(&declared.recordLength, 1));
-  mine.insert(mine.end(), length.begin(), length.end());
-  std::vector<std::byte> ofRoot = mine;
-  BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, ofRoot);
+  own.insert(own.end(), length.begin(), length.end());
+  std::vector<std::byte> coordinators = own;
+  BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, coordinators);
   return Agreed(ccx, [&] {
-    if (mine != ofRoot) return ZOLT_E_EXTACTION_OUTPUT;
+    if (own != coordinators) return ZOLT_E_EXTACTION_OUTPUT;
     table.columns = std::make_shared<const qjVarList>(std::move(declared.columns));
     table.file =
         std::make_shared<TableFile>(static_cast<std::size_t>(declared.recordLength), TablesOf(ccx).Limit());
@@ -58,7 +58,7 @@ Status Execute(RequestContext& ccx, const NarrowRows& form, ModuleCode& code,
                const TemporaryTable& newTable) {
   DeclaredTable declared;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return code.Begin(declared); }); }));
-  RETURN_IF_FAILED(Settle(ccx, declared, *newTable.table));
+  RETURN_IF_FAILED(DefineColumns(ccx, declared, *newTable.table));
   return RunOnRows(ccx, form, code, *newTable.table->file);
 }
 
@@ -81,8 +81,8 @@ Status ReadForAll(RequestContext& ccx, ExternalQuery& query) {
   return {};
 }
 
-Status RunBeside(RequestContext& ccx, const ExternalQuery& query, const TemporaryTable& newTable,
-                 std::int32_t& number) {
+Status RunInModuleProcess(RequestContext& ccx, const ExternalQuery& query, const TemporaryTable& newTable,
+                          std::int32_t& number) {
   ModuleProcesses& processes = ccx.instance.Data<ModuleProcesses>();
   std::shared_ptr<ModuleProcess> process;
   const bool isProgram = IsProgram(query.code);
@@ -118,7 +118,8 @@ Status Run(RequestContext& ccx, ExternalQuery& query, TemporaryTable& newTable, 
   }));
   RETURN_IF_FAILED(ReadForAll(ccx, query));
   RETURN_IF_FAILED(AddTempTable(ccx, {}, newTable));
-  if (ccx.header.flags2 & flag2::builtinExternalAction) return RunBeside(ccx, query, newTable, number);
+  if (ccx.header.flags2 & flag2::builtinExternalAction)
+    return RunInModuleProcess(ccx, query, newTable, number);
   std::unique_ptr<ModuleCode> code;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return code = MakeLoadedModule(ccx, query, newTable), Status(); }));
   return ExecuteAndEnd(ccx, query.form, *code, newTable);
@@ -142,7 +143,7 @@ Status ExecuteExternal(RequestContext& ccx) {
     ccx.answered = true;  // by the end of the connection
     return {};
   }
-  Parameters<Described> query(ccx);
+  Parameters<ExternalParameters> query(ccx);
   RETURN_IF_FAILED(query.Read());
   if (query.moduleChars <= 0) return ZOLT_E_MODULE_NAME_MISSING;
   if (query.columns.empty()) query.columns = UseAllColumns(ccx);

@@ -14,6 +14,7 @@
 
 namespace zolt {
 
+// Parameters of the request, and the module that it names.
 struct ExternalQuery : QJPLIM_EXTERNAL_PARMS {
   std::vector<const qjVar*> columns;
   Text module, options;
@@ -21,6 +22,7 @@ struct ExternalQuery : QJPLIM_EXTERNAL_PARMS {
   NarrowRows form;
 };
 
+// Columns of the new table, as the module declares them when it begins.
 struct DeclaredTable {
   qjVarList columns{qjVarList::Namesakes::Keep};
   std::int32_t recordLength = 0;

@@ -9,7 +9,7 @@
 namespace zolt {
 
 // By message code, from logErrorMessage on.
-const ModuleServer::Answer ModuleServer::kAnswers[] = {
+const ModuleServer::Handler ModuleServer::kHandlers[] = {
     &ModuleServer::LogErrorMessage,      &ModuleServer::AddBufToFile,
     &ModuleServer::GetPartitionIterator, &ModuleServer::GetNextPartition,
     &ModuleServer::GetRawRowIterator,    &ModuleServer::GetRowIterator,
@@ -19,11 +19,11 @@ const ModuleServer::Answer ModuleServer::kAnswers[] = {
     &ModuleServer::Release<Row>,         &ModuleServer::Release<Location>,
 };
 
-ModuleServer::ModuleServer(ServedRequest& itsRequest, MessageConnection& itsLine, Handle itsThread,
+ModuleServer::ModuleServer(ServedRequest& itsRequest, MessageConnection& itsConnection, Handle itsThread,
                            RowsForModuleThread& itsRows, const PackedRows& itsPacking,
                            std::size_t itsBatchSize)
     : request(itsRequest),
-      line(itsLine),
+      connection(itsConnection),
       thread(itsThread),
       rows(&itsRows),
       packing(&itsPacking),
@@ -31,32 +31,32 @@ ModuleServer::ModuleServer(ServedRequest& itsRequest, MessageConnection& itsLine
       batch(std::make_unique_for_overwrite<std::byte[]>(batchSize)) {}
 
 Status ModuleServer::Serve(Message& last) {
-  static_assert(std::size(kAnswers) == message::releaseRowLocation - message::logErrorMessage + 1);
+  static_assert(std::size(kHandlers) == message::releaseRowLocation - message::logErrorMessage + 1);
   for (;;) {
-    RETURN_IF_FAILED(Await());
-    RETURN_IF_FAILED(line.Read(last));
+    RETURN_IF_FAILED(WaitForMessage());
+    RETURN_IF_FAILED(connection.Read(last));
     const std::int64_t place = std::int64_t{last.head.code} - message::logErrorMessage;
-    if (place < 0 || place >= std::ssize(kAnswers)) return {};
+    if (place < 0 || place >= std::ssize(kHandlers)) return {};
     ModuleRequest query;
     if (!last.Read(query)) return QJ_E_SERVICE_REFUSED;
-    RETURN_IF_FAILED((this->*kAnswers[place])(query, last.DataAfter<ModuleRequest>()));
+    RETURN_IF_FAILED((this->*kHandlers[place])(query, last.DataAfter<ModuleRequest>()));
   }
 }
 
-// If the request is cancelled, the module has a moment to stop by itself: the next request for rows returns
-// an error.
-Status ModuleServer::Await() {
-  constexpr std::chrono::seconds kMoment{1};
+// If the request is cancelled, the module can stop by itself within a second: the next request for rows
+// returns an error.
+Status ModuleServer::WaitForMessage() {
+  constexpr std::chrono::seconds kGracePeriod{1};
   constexpr Milliseconds kLookEvery{100};
   for (;;) {
-    const bool isThere = line.WaitReadable(kLookEvery);
+    const bool isReadable = connection.WaitReadable(kLookEvery);
     const Status status = Attempt([] { return CheckInterruption(), Status(); });
     if (status.Failed()) {
       const auto now = std::chrono::steady_clock::now();
-      end = std::min(end, now + kMoment);
+      end = std::min(end, now + kGracePeriod);
       if (now >= end) return status;
     }
-    if (isThere) return {};
+    if (isReadable) return {};
   }
 }
 
@@ -66,15 +66,16 @@ Kind* ModuleServer::Find(Handle handle) {
   return found == records.end() ? nullptr : std::get_if<Kind>(&found->second);
 }
 
-Handle ModuleServer::Keep(Handle older, Record made) {
+Handle ModuleServer::Store(Handle older, Record made) {
   const Handle handle = older != 0 ? older : ++request.lastHandle;
   records.insert_or_assign(handle, std::move(made));
-  Forget(handle);
+  DropPrefetched(handle);
   return handle;
 }
 
-Status ModuleServer::Say(const ModuleRequest& query, Status status) {
-  return line.Write(StatusReply{{sizeof(StatusReply), query.head.code + message::result}, status.Code()});
+Status ModuleServer::ReplyStatus(const ModuleRequest& query, Status status) {
+  return connection.Write(
+      StatusReply{{sizeof(StatusReply), query.head.code + message::result}, status.Code()});
 }
 
 // Opens a record and replies with its handle, or without one at the end.
@@ -85,28 +86,28 @@ Status ModuleServer::Open(const ModuleRequest& query, bool isKnown, Step step) {
     if (!isKnown || !MayReplace<Kind>(query.older)) return QJ_E_SERVICE_REFUSED;
     Kind made{};
     const Status status = Attempt([&] { return step(made); });
-    bool isMade = status.Ok();
-    if constexpr (!std::is_empty_v<Kind>) isMade = isMade && made;
-    if (isMade) {
-      result.record = Keep(query.older, std::move(made));
+    bool isOpen = status.Ok();
+    if constexpr (!std::is_empty_v<Kind>) isOpen = isOpen && made;
+    if (isOpen) {
+      result.record = Store(query.older, std::move(made));
     } else {
       records.erase(query.older);
     }
     return status;
   };
   result.status = open().Code();
-  return line.Write(result);
+  return connection.Write(result);
 }
 
 Status ModuleServer::LogErrorMessage(const ModuleRequest& query, std::span<const std::byte> data) {
-  if (query.older != request.handle) return Say(query, QJ_E_SERVICE_REFUSED);
+  if (query.older != request.handle) return ReplyStatus(query, QJ_E_SERVICE_REFUSED);
   (void)request.context.Fail(ZOLT_E_EXTACTION_MESSAGE, TextOf(data));
-  return Say(query, {});
+  return ReplyStatus(query, {});
 }
 
 Status ModuleServer::AddBufToFile(const ModuleRequest& query, std::span<const std::byte> data) {
   const bool isKnown = query.of == 0 ? query.older == request.handle : query.of == thread;
-  return Say(query, isKnown ? request.context.AddRows(data) : QJ_E_SERVICE_REFUSED);
+  return ReplyStatus(query, isKnown ? request.context.AddRows(data) : QJ_E_SERVICE_REFUSED);
 }
 
 Status ModuleServer::GetPartitionIterator(const ModuleRequest& query, std::span<const std::byte>) {
@@ -146,26 +147,26 @@ Status ModuleServer::GetRowLocation(const ModuleRequest& query, std::span<const 
 Status ModuleServer::Seek(const ModuleRequest& query, std::span<const std::byte>) {
   Rows* const found = Find<Rows>(query.of);
   const bool isStart = static_cast<std::int32_t>(query.older) == 0;
-  if (isStart) Forget(query.of);
-  return Say(query, found && isStart ? (*found)->Restart() : QJ_E_SERVICE_REFUSED);
+  if (isStart) DropPrefetched(query.of);
+  return ReplyStatus(query, found && isStart ? (*found)->Restart() : QJ_E_SERVICE_REFUSED);
 }
 
 // Prefetches rows into the batch, after the space for its header.
-void ModuleServer::Prepare(Handle of, RowCursor& cursor) {
-  ready = {of, 0, batch.get() + sizeof(RowsReply), false};
+void ModuleServer::Prefetch(Handle of, RowCursor& cursor) {
+  prefetched = {of, 0, batch.get() + sizeof(RowsReply), false};
   const std::byte* const last = batch.get() + batchSize - packing->Length();  // last position for a row
   const std::size_t length = packing->Length();
-  while (ready.end <= last && !(ready.isOver = !cursor.Next())) {
+  while (prefetched.end <= last && !(prefetched.isOver = !cursor.Next())) {
     const char* const row = cursor.Row();
     std::size_t count = 1;
     if (packing->AreWhole()) {
-      count += cursor.TakeBehind(length, static_cast<std::size_t>(last - ready.end) / length);
-      std::memcpy(ready.end, row, count * length);
-      ready.end += count * length;
+      count += cursor.TakeBehind(length, static_cast<std::size_t>(last - prefetched.end) / length);
+      std::memcpy(prefetched.end, row, count * length);
+      prefetched.end += count * length;
     } else {
-      ready.end = packing->Write(row, cursor.Computed(), ready.end);
+      prefetched.end = packing->Write(row, cursor.Computed(), prefetched.end);
     }
-    ready.count += static_cast<std::int32_t>(count);
+    prefetched.count += static_cast<std::int32_t>(count);
   }
 }
 
@@ -174,21 +175,21 @@ Status ModuleServer::GetNextRows(const ModuleRequest& query, std::span<const std
   Rows* const found = Find<Rows>(query.of);
   if (!found || !MayReplace<Row>(query.older)) {
     result.status = QJ_E_SERVICE_REFUSED.Code();
-    return line.Write(result);
+    return connection.Write(result);
   }
-  if (ready.of != query.of) Prepare(query.of, **found);
-  result.count = ready.count;
-  if (ready.isOver) {
+  if (prefetched.of != query.of) Prefetch(query.of, **found);
+  result.count = prefetched.count;
+  if (prefetched.isOver) {
     result.status = (*found)->Outcome().Code();
     records.erase(query.older);
   } else {
-    result.row = Keep(query.older, Row());
+    result.row = Store(query.older, Row());
   }
   std::memcpy(batch.get(), &result, sizeof result);
-  RETURN_IF_FAILED(line.Write({batch.get(), ready.end}));
+  RETURN_IF_FAILED(connection.Write({batch.get(), prefetched.end}));
   // Prefetches the next rows while the module processes these.
-  const bool hasMore = !std::exchange(ready, {}).isOver;
-  if (hasMore) Prepare(query.of, **found);
+  const bool hasMore = !std::exchange(prefetched, {}).isOver;
+  if (hasMore) Prefetch(query.of, **found);
   return {};
 }
 
@@ -196,8 +197,8 @@ template <typename Kind>
 Status ModuleServer::Release(const ModuleRequest& query, std::span<const std::byte>) {
   const bool isKnown = Find<Kind>(query.of);
   if (isKnown) records.erase(query.of);
-  Forget(query.of);
-  return Say(query, isKnown ? Status() : QJ_E_SERVICE_REFUSED);
+  DropPrefetched(query.of);
+  return ReplyStatus(query, isKnown ? Status() : QJ_E_SERVICE_REFUSED);
 }
 
 }  // namespace zolt

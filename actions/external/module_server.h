@@ -26,12 +26,13 @@ struct ServedRequest {
 class ModuleServer {
  public:
   // For the start or end of a request.
-  ModuleServer(ServedRequest& itsRequest, MessageConnection& itsLine) : request(itsRequest), line(itsLine) {}
+  ModuleServer(ServedRequest& itsRequest, MessageConnection& itsConnection)
+      : request(itsRequest), connection(itsConnection) {}
   // For a thread, which gets rows in batches of at most `itsBatchSize` bytes.
-  ModuleServer(ServedRequest& itsRequest, MessageConnection& itsLine, Handle itsThread,
+  ModuleServer(ServedRequest& itsRequest, MessageConnection& itsConnection, Handle itsThread,
                RowsForModuleThread& itsRows, const PackedRows& itsPacking, std::size_t itsBatchSize);
 
-  // Returns when the process has completed its order, with its final message.
+  // Serves the process until it has completed its current command. Returns its final message.
   Status Serve(Message& last);
 
  private:
@@ -41,7 +42,7 @@ class ModuleServer {
   using Partition = std::unique_ptr<PartitionRows>;
   using Rows = std::unique_ptr<RowCursor>;
   using Record = std::variant<Partitions, Partition, Rows, Row, Location>;
-  using Answer = Status (ModuleServer::*)(const ModuleRequest& query, std::span<const std::byte> data);
+  using Handler = Status (ModuleServer::*)(const ModuleRequest& query, std::span<const std::byte> data);
 
   template <typename Kind>
   Kind* Find(Handle handle);
@@ -49,15 +50,15 @@ class ModuleServer {
   bool MayReplace(Handle older) {
     return older == 0 || Find<Kind>(older);
   }
-  Handle Keep(Handle older, Record made);
+  Handle Store(Handle older, Record record);
   // Discards prefetched rows that are no longer the next ones.
-  void Forget(Handle of) {
-    if (ready.of == of) ready = {};
+  void DropPrefetched(Handle of) {
+    if (prefetched.of == of) prefetched = {};
   }
-  void Prepare(Handle of, RowCursor& cursor);
+  void Prefetch(Handle of, RowCursor& cursor);
 
-  Status Await();
-  Status Say(const ModuleRequest& query, Status status);
+  Status WaitForMessage();
+  Status ReplyStatus(const ModuleRequest& query, Status status);
   template <typename Kind, typename Step>
   Status Open(const ModuleRequest& query, bool isKnown, Step step);
 
@@ -73,10 +74,10 @@ class ModuleServer {
   template <typename Kind>
   Status Release(const ModuleRequest& query, std::span<const std::byte>);
 
-  static const Answer kAnswers[];
+  static const Handler kHandlers[];
 
   ServedRequest& request;
-  MessageConnection& line;
+  MessageConnection& connection;
   const Handle thread = 0;
   RowsForModuleThread* const rows = nullptr;
   const PackedRows* const packing = nullptr;
@@ -87,7 +88,7 @@ class ModuleServer {
     std::int32_t count = 0;
     std::byte* end = nullptr;
     bool isOver = false;
-  } ready;  // prefetched rows in `batch`
+  } prefetched;  // prefetched rows in `batch`
   std::unordered_map<Handle, Record> records;
   std::chrono::steady_clock::time_point end = std::chrono::steady_clock::time_point::max();
 };

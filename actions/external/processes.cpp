@@ -15,8 +15,8 @@ namespace zolt {
 namespace {
 
 // Maximum time for a response. Responses need no computation, so this suffices even on a busy machine.
-constexpr Milliseconds kForAnswer{30'000};
-constexpr Milliseconds kLastWords{1'000};
+constexpr Milliseconds kForReply{30'000};
+constexpr Milliseconds kForStop{1'000};
 
 // The program next to the server's executable, unless the settings name another one.
 std::string ProgramPath(const QJHandle& host) {
@@ -37,9 +37,9 @@ std::unique_ptr<ModuleProcess> ModuleProcess::Start(QJHandle& host, const Text& 
   std::unique_ptr<ModuleProcess> made(new ModuleProcess(std::move(program), host.NewSalt()));
   QJSocket& stream = made->program->Stream();
   const bool isReady =
-      stream.WriteAll(BytesOf(StartMessage()), kForAnswer).status.Ok() &&
-      stream.WriteAll(made->secret, kForAnswer).status.Ok() &&
-      stream.ReadExactly(std::as_writable_bytes(std::span(&made->port, 1)), kForAnswer).status.Ok();
+      stream.WriteAll(BytesOf(StartMessage()), kForReply).status.Ok() &&
+      stream.WriteAll(made->secret, kForReply).status.Ok() &&
+      stream.ReadExactly(std::as_writable_bytes(std::span(&made->port, 1)), kForReply).status.Ok();
   return isReady ? std::move(made) : nullptr;
 }
 
@@ -52,22 +52,22 @@ std::unique_ptr<ModuleProcess> ModuleProcess::StartProgram(QJHandle& host, const
 }
 
 ModuleProcess::~ModuleProcess() {
-  if (!isProgram) (void)Tell(ProcessOrder::Stop);
+  if (!isProgram) (void)SendOrder(ProcessOrder::Stop);
 }
 
 bool ModuleProcess::Invite(std::uint16_t serverPort) {
   ProgramStartMessage invitation;
   invitation.port = serverPort;
   QJSocket& stream = program->Stream();
-  return stream.WriteAll(BytesOf(invitation), kForAnswer).status.Ok() &&
-         stream.WriteAll(secret, kForAnswer).status.Ok();
+  return stream.WriteAll(BytesOf(invitation), kForReply).status.Ok() &&
+         stream.WriteAll(secret, kForReply).status.Ok();
 }
 
 void ModuleProcess::Kill() { kill(program->Process(), SIGKILL); }
 
-bool ModuleProcess::Tell(ProcessOrder order) {
-  const Milliseconds limit = order == ProcessOrder::Stop ? kLastWords : kForAnswer;
-  const std::lock_guard guard(talking);
+bool ModuleProcess::SendOrder(ProcessOrder order) {
+  const Milliseconds limit = order == ProcessOrder::Stop ? kForStop : kForReply;
+  const std::lock_guard guard(streamMutex);
   std::int64_t result;
   return program->Stream().WriteAll(BytesOf(order), limit).status.Ok() &&
          program->Stream().ReadExactly(std::as_writable_bytes(std::span(&result, 1)), limit).status.Ok();
@@ -75,7 +75,7 @@ bool ModuleProcess::Tell(ProcessOrder order) {
 
 std::unique_ptr<QJSocket> ModuleProcess::Connect() const {
   if (port <= 0 || port > 0xFFFF) return nullptr;
-  return QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kForAnswer);
+  return QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kForReply);
 }
 
 std::vector<ModuleProcesses::Group>::iterator ModuleProcesses::Find(std::int32_t number) {
@@ -98,13 +98,13 @@ std::shared_ptr<ModuleProcess> ModuleProcesses::Take(std::int32_t number) {
   return found == groups.end() ? nullptr : found->process;
 }
 
-void ModuleProcesses::Forget(std::int32_t number) {
+void ModuleProcesses::Remove(std::int32_t number) {
   std::shared_ptr<ModuleProcess>
-      ending;  // outlives the lock; ends the process unless a request still uses it
+      removed;  // outlives the lock; ends the process unless a request still uses it
   const std::lock_guard guard(lock);
   const auto found = Find(number);
   if (found == groups.end()) return;
-  ending = std::move(found->process);
+  removed = std::move(found->process);
   groups.erase(found);
 }
 
@@ -117,7 +117,7 @@ Status ModuleProcesses::Join(RequestContext& ccx, std::int32_t& number,
     process = Take(number);
     if (ccx.Grid().Minimum(process && process->IsAlive()) == 1) return {};
     process = nullptr;
-    Forget(number);
+    Remove(number);
   }
   // Random, so that clients can't guess it.
   number = static_cast<std::int32_t>(NewKey(ccx.instance.host) >> 33 | 1);
@@ -126,11 +126,11 @@ Status ModuleProcesses::Join(RequestContext& ccx, std::int32_t& number,
     process = ModuleProcess::Start(ccx.instance.host, ModuleFolder(ccx));
     if (!process) return ZOLT_E_EXTENSION_LOAD;
     const std::lock_guard guard(lock);
-    const std::chrono::seconds patience(std::max(ccx.header.importFlags, 0));
-    groups.push_back({number, process, ccx.client.PeerAddress(), patience});
+    const std::chrono::seconds maxIdle(std::max(ccx.header.importFlags, 0));
+    groups.push_back({number, process, ccx.client.PeerAddress(), maxIdle});
     return {};
   });
-  if (status.Failed()) Forget(number);
+  if (status.Failed()) Remove(number);
   return status;
 }
 
@@ -146,7 +146,7 @@ void ModuleProcesses::Leave(RequestContext& ccx, std::int32_t number, bool isSou
     }
   }
   ccx.Grid().Broadcast(isOver, ccx.Grid().Size() - 1);
-  if (isOver) Forget(number);
+  if (isOver) Remove(number);
 }
 
 void ModuleProcesses::End(RequestContext& ccx, std::int32_t number) {
@@ -156,23 +156,23 @@ void ModuleProcesses::End(RequestContext& ccx, std::int32_t number) {
     const auto found = Find(number);
     const std::string client = ccx.client.PeerAddress();  // empty: the server itself
     if (found != groups.end() && (client.empty() || found->owner == client)) {
-      if (!client.empty()) found->patience = {};
+      if (!client.empty()) found->maxIdle = {};
       isOver = found->IsOver(Clock::now());
     }
   }
   ccx.Grid().Broadcast(isOver, ccx.Grid().Size() - 1);
-  if (isOver) Forget(number);
+  if (isOver) Remove(number);
 }
 
 void ModuleProcesses::Housekeep() {
-  std::vector<std::int32_t> over;
+  std::vector<std::int32_t> expired;
   {
     const std::lock_guard guard(lock);
     for (const Group& group : groups) {
-      if (group.IsOver(Clock::now())) over.push_back(group.number);
+      if (group.IsOver(Clock::now())) expired.push_back(group.number);
     }
   }
-  for (const std::int32_t number : over) {
+  for (const std::int32_t number : expired) {
     QJPLIM_ACTION header{};
     header.action = action::executeExternal;
     header.flags = flag::readByGeneral;

@@ -25,7 +25,7 @@ class ModuleProcess {
   static std::unique_ptr<ModuleProcess> StartProgram(QJHandle& host, const std::string& path);
   ~ModuleProcess();
 
-  bool IsAlive() { return Tell(ProcessOrder::TellAlive); }
+  bool IsAlive() { return SendOrder(ProcessOrder::TellAlive); }
   // Returns null if the process no longer listens.
   std::unique_ptr<QJSocket> Connect() const;
   const ProcessSecret& Secret() const { return secret; }
@@ -35,17 +35,18 @@ class ModuleProcess {
   void Kill();                      // otherwise the destructor waits for it
 
  private:
-  ModuleProcess(std::unique_ptr<QJProgram> started, const ProcessSecret& itsSecret)
-      : program(std::move(started)), secret(itsSecret) {}
-  bool Tell(ProcessOrder order);
+  ModuleProcess(std::unique_ptr<QJProgram> started, const ProcessSecret& newSecret)
+      : program(std::move(started)), secret(newSecret) {}
+  bool SendOrder(ProcessOrder order);
 
   const std::unique_ptr<QJProgram> program;
   const ProcessSecret secret;
   std::int32_t port = 0;
   bool isProgram = false;
-  std::mutex talking;  // serializes access to its standard input
+  std::mutex streamMutex;  // serializes access to its standard input
 };
 
+// The running module processes of this server process.
 class ModuleProcesses final : public InstanceData {
  public:
   explicit ModuleProcesses(InstanceState& instance) : server(instance) {}
@@ -63,22 +64,23 @@ class ModuleProcesses final : public InstanceData {
 
  private:
   using Clock = std::chrono::steady_clock;
+  // The module process of this server process that belongs to a number.
   struct Group {
     std::int32_t number;
     std::shared_ptr<ModuleProcess> process;
     // Only in the coordinator.
     std::string owner;
-    std::chrono::seconds patience;
+    std::chrono::seconds maxIdle;
     int users = 1;
     Clock::time_point idleSince{};
 
-    bool IsOver(Clock::time_point now) const { return users == 0 && now - idleSince >= patience; }
+    bool IsOver(Clock::time_point now) const { return users == 0 && now - idleSince >= maxIdle; }
   };
 
   std::vector<Group>::iterator Find(std::int32_t number);
   std::int32_t Reuse(const RequestContext& ccx);
   std::shared_ptr<ModuleProcess> Take(std::int32_t number);
-  void Forget(std::int32_t number);
+  void Remove(std::int32_t number);
 
   InstanceState& server;
   std::mutex lock;  // never held while communicating with a process

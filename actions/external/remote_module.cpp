@@ -46,20 +46,20 @@ class ModuleInProcess final : public RemoteModule {
 
   Status Begin(DeclaredTable& declared) override {
     RETURN_IF_FAILED(QJListener::Listen(0, QJListener::Reach::ThisHost, listener));
-    door.emplace(*listener, process.Secret());
+    secretListener.emplace(*listener, process.Secret());
     std::vector<std::byte> order;
     if (process.IsProgram()) {
       if (!process.Invite(listener->Port())) return GiveUp(ZOLT_E_CLIENT_IO);
-      RETURN_IF_FAILED(Converse([&] { return Accept(line); }));
+      RETURN_IF_FAILED(Communicate([&] { return Accept(connection); }));
     } else {
       std::unique_ptr<QJSocket> socket = process.Connect();
       if (!socket) return GiveUp(ZOLT_E_CLIENT_IO);
-      line.emplace(std::move(socket));
+      connection.emplace(std::move(socket));
       AppendAll(order, process.Secret());
     }
-    Introduce(order);
+    AppendInitMessage(order);
     Message last;
-    RETURN_IF_FAILED(Order(order, last));
+    RETURN_IF_FAILED(RunCommand(order, last));
     return ReadTable(last, declared);
   }
 
@@ -68,16 +68,16 @@ class ModuleInProcess final : public RemoteModule {
     std::optional<MessageConnection> own;
     RETURN_IF_FAILED(Start(poolThread, thread, own));
     Message last;
-    ModuleServer servant(served, *own, thread, rows, packing, batchSize);
-    RETURN_IF_FAILED(Converse([&] { return servant.Serve(last); }));
-    return Judge<RunReply>(last);
+    ModuleServer server(served, *own, thread, rows, packing, batchSize);
+    RETURN_IF_FAILED(Communicate([&] { return server.Serve(last); }));
+    return ReadStatus<RunReply>(last);
   }
 
   Status End() override {
-    if (!line || !isSound) return {};
+    if (!connection || !isSound) return {};
     Message last;
-    RETURN_IF_FAILED(Order(MessageHeader{sizeof(MessageHeader), message::termProcess}, last));
-    return Judge<TermReply>(last);
+    RETURN_IF_FAILED(RunCommand(MessageHeader{sizeof(MessageHeader), message::termProcess}, last));
+    return ReadStatus<TermReply>(last);
   }
 
   bool IsSound() const override { return isSound; }
@@ -95,28 +95,28 @@ class ModuleInProcess final : public RemoteModule {
     return status;
   }
   template <typename Step>
-  Status Converse(Step step) {
+  Status Communicate(Step step) {
     const Status status = Attempt(step);
     return status.Ok() ? status : GiveUp(status);
   }
 
   // Sends an order on the connection of the request and serves the process until it is done.
-  template <typename Words>
-  Status Order(const Words& words, Message& last) {
-    return Converse([&]() -> Status {
-      RETURN_IF_FAILED(line->Write(words));
-      return ModuleServer(served, *line).Serve(last);
+  template <typename Command>
+  Status RunCommand(const Command& command, Message& last) {
+    return Communicate([&]() -> Status {
+      RETURN_IF_FAILED(connection->Write(command));
+      return ModuleServer(served, *connection).Serve(last);
     });
   }
 
   // Truncates a record to the part that the process supports.
   template <typename Record>
-  std::span<const std::byte> AsKnown(Record& record, std::size_t byPrograms) const {
+  std::span<const std::byte> Truncate(Record& record, std::size_t byPrograms) const {
     if (process.IsProgram()) record.head.length = static_cast<std::int32_t>(byPrograms);
     return std::as_bytes(std::span(&record, 1)).first(static_cast<std::size_t>(record.head.length));
   }
 
-  void Introduce(std::vector<std::byte>& order) const {
+  void AppendInitMessage(std::vector<std::byte>& order) const {
     const ModuleContext::RequestInfo& query = served.context.query;
     const Text catalog = JoinCatalogs(query.formatCatalogs);
     const Text columnTexts = JoinTexts(columns);
@@ -138,7 +138,7 @@ class ModuleInProcess final : public RemoteModule {
     init.port = listener->Port();
     init.moduleChars = Count(module);
     init.moduleBytes = static_cast<std::int64_t>(code.size());
-    AppendAll(order, AsKnown(init, kInitOfProgram));
+    AppendAll(order, Truncate(init, kInitOfProgram));
     if (!process.IsProgram()) {
       AppendAll(order, module);
       AppendAll(order, code);
@@ -152,15 +152,15 @@ class ModuleInProcess final : public RemoteModule {
 
   // Reads the columns of the new table from the reply.
   Status ReadTable(const Message& last, DeclaredTable& declared) {
-    if (last.head.code == message::failure) return JudgeFailure(last);
+    if (last.head.code == message::failure) return ReadFailure(last);
     InitReply reply;
     if (!ReadReply(last, reply)) return GiveUp(QJ_E_SERVICE_REFUSED);
-    std::vector<ExtColumn> heads;
+    std::vector<ExtColumn> columnRecords;
     Text texts;
-    const Status read = Converse([&]() -> Status {
-      RETURN_IF_FAILED(line->Read(heads, reply.columnCount));
-      RETURN_IF_FAILED(line->Read(texts, reply.columnTextBytes / std::int64_t{sizeof(QJChar)}));
-      return AssignTexts(heads, texts);
+    const Status read = Communicate([&]() -> Status {
+      RETURN_IF_FAILED(connection->Read(columnRecords, reply.columnCount));
+      RETURN_IF_FAILED(connection->Read(texts, reply.columnTextBytes / std::int64_t{sizeof(QJChar)}));
+      return AssignTexts(columnRecords, texts);
     });
     RETURN_IF_FAILED(read);
     RETURN_IF_FAILED(FinalStatus(0, last.DataAfter<InitReply>()));
@@ -170,12 +170,12 @@ class ModuleInProcess final : public RemoteModule {
     RETURN_IF_FAILED(CheckForResults(ccx, static_cast<double>(batchSize)));
     declared.recordLength = reply.recordLength;
     served.context.TakeRows(declared.recordLength);
-    return ReadColumns(heads, declared.recordLength, declared.columns);
+    return ReadColumns(columnRecords, declared.recordLength, declared.columns);
   }
 
   // Starts a thread in the process, with a connection of its own.
   Status Start(PoolThread& poolThread, Handle thread, std::optional<MessageConnection>& own) {
-    std::unique_lock guard(turn, std::defer_lock);
+    std::unique_lock guard(startMutex, std::defer_lock);
     while (!guard.try_lock_for(kLookEvery))
       RETURN_IF_FAILED(Attempt([] { return CheckInterruption(), Status(); }));
     RunThread order;
@@ -184,19 +184,19 @@ class ModuleInProcess final : public RemoteModule {
     order.thread = thread;
     order.threadCount = static_cast<std::int32_t>(poolThread.Count());
     Message last;
-    RETURN_IF_FAILED(Order(AsKnown(order, kRunOfProgram), last));
-    const Status judged = Judge<RunReply>(last);
+    RETURN_IF_FAILED(RunCommand(Truncate(order, kRunOfProgram), last));
+    const Status runStatus = ReadStatus<RunReply>(last);
     // The thread has started, though another one may have failed meanwhile.
     RunReply reply;
-    if (!ReadReply(last, reply) || reply.status != 0) return judged;
-    return Converse([&] { return Accept(own); });
+    if (!ReadReply(last, reply) || reply.status != 0) return runStatus;
+    return Communicate([&] { return Accept(own); });
   }
 
   Status Accept(std::optional<MessageConnection>& own) {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::seconds kPatience{30};
-    for (const auto end = Clock::now() + kPatience; Clock::now() < end; CheckInterruption()) {
-      std::unique_ptr<QJSocket> socket = door->AcceptExpected(kLookEvery);
+    constexpr std::chrono::seconds kMaxWait{30};
+    for (const auto end = Clock::now() + kMaxWait; Clock::now() < end; CheckInterruption()) {
+      std::unique_ptr<QJSocket> socket = secretListener->AcceptExpected(kLookEvery);
       if (!socket) continue;
       own.emplace(std::move(socket));
       return {};
@@ -216,14 +216,14 @@ class ModuleInProcess final : public RemoteModule {
   }
 
   template <typename Reply>
-  Status Judge(const Message& last) {
-    if (last.head.code == message::failure) return JudgeFailure(last);
+  Status ReadStatus(const Message& last) {
+    if (last.head.code == message::failure) return ReadFailure(last);
     Reply reply;
     if (!ReadReply(last, reply)) return GiveUp(ZOLT_E_EXTACTION_MESSAGE);
     return FinalStatus(reply.status, last.DataAfter<Reply>());
   }
 
-  Status JudgeFailure(const Message& last) {
+  Status ReadFailure(const Message& last) {
     FailureReply reply;
     if (!last.Read(reply)) return GiveUp(QJ_E_SERVICE_REFUSED);
     const auto text = last.DataAfter<FailureReply>();
@@ -236,8 +236,8 @@ class ModuleInProcess final : public RemoteModule {
 
   // A text means an error even if the status is 0.
   Status FinalStatus(std::uint32_t status, std::span<const std::byte> text) {
-    const Status told = status != 0 ? Status(status) : ZOLT_E_EXTACTION_MESSAGE;
-    if (!text.empty()) (void)served.context.Fail(told, TextOf(text));
+    const Status reported = status != 0 ? Status(status) : ZOLT_E_EXTACTION_MESSAGE;
+    if (!text.empty()) (void)served.context.Fail(reported, TextOf(text));
     return served.context.FinalStatus(static_cast<std::int32_t>(status));
   }
 
@@ -251,9 +251,9 @@ class ModuleInProcess final : public RemoteModule {
   std::vector<ExtColumn> columns;  // in the rows that are sent to the process
   const PackedRows packing;
   std::unique_ptr<QJListener> listener;
-  std::optional<SecretListener> door;
-  std::timed_mutex turn;  // serializes the start of threads
-  std::optional<MessageConnection> line;
+  std::optional<SecretListener> secretListener;
+  std::timed_mutex startMutex;  // serializes the start of threads
+  std::optional<MessageConnection> connection;
   std::size_t batchSize = 0;
   std::atomic<bool> isSound = true;
 };

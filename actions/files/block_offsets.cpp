@@ -4,34 +4,34 @@ namespace zolt {
 namespace {
 
 constexpr int kTag = 1;
-enum Word : std::int32_t { kDone = 1, kNext = 2 };
+enum Request : std::int32_t { kDone = 1, kNext = 2 };
 
-void Say(Communicator& grid, Word word) {
-  grid.Send(std::as_bytes(std::span(&word, 1)), grid.Size() - 1, kTag);
+void SendToCoordinator(Communicator& grid, Request request) {
+  grid.Send(std::as_bytes(std::span(&request, 1)), grid.Size() - 1, kTag);
 }
 
 }  // namespace
 
 std::int64_t DistributeOffsets(Communicator& grid, std::int64_t blockSize) {
   std::int64_t blocks = 0;
-  for (int working = grid.Size() - 1; working > 0;) {
-    Word word;
-    const auto requested =
-        grid.Receive(std::as_writable_bytes(std::span(&word, 1)), Communicator::kAnySource, kTag);
-    if (word == kDone) {
-      --working;
+  for (int unfinished = grid.Size() - 1; unfinished > 0;) {
+    Request request;
+    const auto received =
+        grid.Receive(std::as_writable_bytes(std::span(&request, 1)), Communicator::kAnySource, kTag);
+    if (request == kDone) {
+      --unfinished;
     } else {
       const std::int64_t place = blocks++ * blockSize;
-      grid.Send(std::as_bytes(std::span(&place, 1)), requested.source, kTag);
+      grid.Send(std::as_bytes(std::span(&place, 1)), received.source, kTag);
     }
   }
   return blocks;
 }
 
-BlockOffsets::~BlockOffsets() { Say(grid, kDone); }
+BlockOffsets::~BlockOffsets() { SendToCoordinator(grid, kDone); }
 
 std::int64_t BlockOffsets::Next() {
-  Say(grid, kNext);
+  SendToCoordinator(grid, kNext);
   std::int64_t place;
   grid.Receive(std::as_writable_bytes(std::span(&place, 1)), grid.Size() - 1, kTag);
   return place;

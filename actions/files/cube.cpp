@@ -8,7 +8,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::int64_t kNumber = sizeof(double);
+constexpr std::int64_t kNumberBytes = sizeof(double);
 
 template <typename Value>
 Status ReadArray(const Descriptor& file, std::int64_t place, std::int64_t count, Value* target) {
@@ -45,10 +45,10 @@ Status Cube::Read(ClientLink& client) {
   constexpr std::int64_t kMostValues = std::int64_t{1} << 27;  // in a row
   constexpr std::int32_t kMostGroups = 1 << 16;
   RETURN_IF_FAILED(client.Read(static_cast<CubeRecord&>(*this)));
-  const bool isPossible = dimensionCount >= 0 && fileCount > 0 && periods > 0 && series > 0 && groups > 0 &&
-                          groups <= kMostGroups && cellCount >= 0 &&
-                          std::int64_t{series} * periods <= kMostValues;
-  if (!isPossible) return ZOLT_E_INVALID_OPTION;
+  const bool isValid = dimensionCount >= 0 && fileCount > 0 && periods > 0 && series > 0 && groups > 0 &&
+                       groups <= kMostGroups && cellCount >= 0 &&
+                       std::int64_t{series} * periods <= kMostValues;
+  if (!isValid) return ZOLT_E_INVALID_OPTION;
   RETURN_IF_FAILED(client.Read(files, fileCount));
   for (std::int32_t i = 0; i < dimensionCount; ++i) RETURN_IF_FAILED(ReadDimension(client, dimensions));
   RETURN_IF_FAILED(client.Read(measures, measureCount));
@@ -76,10 +76,10 @@ qjVarList Cube::Columns(const Transcoder& ofNames) const {
     add(CharacterColumn(FieldText(dimension.name), dimension.width), dimension.width);
   }
   for (const CubeMeasureRecord& measure : measures) {
-    add(NumericColumn(ofNames.Decode(FieldText(measure.name))), kNumber * series * periods);
+    add(NumericColumn(ofNames.Decode(FieldText(measure.name))), kNumberBytes * series * periods);
   }
   for (const CubeMeasureRecord& measure : measures) {
-    add(NumericColumn(ofNames.Decode(FieldText(measure.name)) + U"_BASE"), kNumber);
+    add(NumericColumn(ofNames.Decode(FieldText(measure.name)) + U"_BASE"), kNumberBytes);
   }
   return CompleteColumns(columns, static_cast<std::int32_t>(offset), true);
 }
@@ -95,7 +95,7 @@ void Cube::PlaceValues(std::size_t file, const double* values, std::byte* row) c
       const std::int64_t begin = one * periods + ofFile.begin + ofGroup.begin;
       for (std::int64_t place = begin; place < begin + ofGroup.size; ++place) {
         for (std::int64_t measure = 0; measure < count; ++measure) {
-          std::memcpy(first + (measure * all + place) * kNumber, values++, sizeof(double));
+          std::memcpy(first + (measure * all + place) * kNumberBytes, values++, sizeof(double));
         }
       }
     }
@@ -128,7 +128,7 @@ Status CubeFile::Open(const Folder& folder, const Cube& itsCube, std::size_t num
     RETURN_IF_FAILED(ReadArray(valueFile, place + 4, 1, &counted));
     cells = counted;
     groups.push_back({place + 8 + 8 * std::int64_t{cube->groups}, cube->ValuesOf(number), 0});
-    memberPlace = groups[0].place + cells * groups[0].values * kNumber;
+    memberPlace = groups[0].place + cells * groups[0].values * kNumberBytes;
     const bool isWhole = cells >= 0 && memberPlace + cells * members <= valueFile.Size();
     return isWhole ? Status() : ZOLT_E_CUBE_FILES;
   }
@@ -139,7 +139,7 @@ Status CubeFile::Open(const Folder& folder, const Cube& itsCube, std::size_t num
     std::int64_t values = EvenPart(cube->PeriodsOf(number).size, cube->groups, group).size * ofPeriod;
     if (group + 1 == cube->groups && cube->HasBases(number)) values += std::ssize(cube->measures);
     groups.push_back({place, values, ofPeriod});
-    place += cells * (values + ofPeriod) * kNumber;
+    place += cells * (values + ofPeriod) * kNumberBytes;
     if (place > size) return ZOLT_E_CUBE_FILES;  // checked in each step to prevent an overflow
   }
   return cells * members <= memberFile.Size() ? Status() : ZOLT_E_CUBE_FILES;
@@ -152,7 +152,7 @@ bool CubeFile::IsForAll() const {
 Status CubeFile::ReadValues(std::int64_t first, std::int64_t count, double* target) const {
   if (cube->isByCell) {
     const Group& all = groups[0];
-    return ReadArray(valueFile, all.place + first * all.values * kNumber, count * all.values, target);
+    return ReadArray(valueFile, all.place + first * all.values * kNumberBytes, count * all.values, target);
   }
   std::int64_t ofCell = 0;
   for (const Group& group : groups) ofCell += group.values;
@@ -160,7 +160,8 @@ Status CubeFile::ReadValues(std::int64_t first, std::int64_t count, double* targ
   for (const Group& group : groups) {
     const std::int64_t step = group.values + group.unused;
     read.resize(static_cast<std::size_t>(count * step));
-    RETURN_IF_FAILED(ReadArray(valueFile, group.place + first * step * kNumber, count * step, read.data()));
+    RETURN_IF_FAILED(
+        ReadArray(valueFile, group.place + first * step * kNumberBytes, count * step, read.data()));
     for (std::int64_t cell = 0; cell < count; ++cell) {
       std::copy_n(read.data() + cell * step, group.values, target + cell * ofCell);
     }

@@ -99,6 +99,7 @@ struct Cube : CubeRecord {
     return (PeriodsOf(file).size * series + (HasBases(file) ? 1 : 0)) * std::ssize(measures);
   }
 
+  // These copy the data of a cell from a file into its row.
   void PlaceValues(std::size_t file, const double* values, std::byte* row) const;
   // Returns false if a member number is invalid.
   bool PlaceMembers(const std::int32_t* members, std::byte* row) const;

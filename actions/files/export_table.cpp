@@ -20,11 +20,13 @@
 namespace zolt {
 namespace {
 
+// The program of computed columns, with the number of the first one.
 struct SentFormula {
   std::int32_t column;
   TextView program;
 };
 
+// Description of the table that precedes its rows, see ExportHeader.
 struct SentTable {
   std::vector<std::byte> columns;
   std::int32_t flags = 0;
@@ -122,7 +124,7 @@ Status SendRows(RequestContext& ccx, const RowSource& source) {
   });
 }
 
-// Collective.
+// Lists the row ranges of all processes in table order. Collective.
 Status FindTurns(RequestContext& ccx, const VisibleTable& visible, std::vector<ExportedRange>& turns) {
   std::unique_ptr<OrderedRows> rows;
   RETURN_IF_FAILED(FindTableOrder(ccx, visible, kAllRows, rows));

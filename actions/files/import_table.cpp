@@ -18,11 +18,13 @@
 namespace zolt {
 namespace {
 
+// The program of computed columns, with the number of the first one.
 struct ReceivedFormula {
   std::int32_t column;
   Text program;
 };
 
+// Description of the table that precedes its rows, see ExportHeader.
 struct ReceivedTable {
   ExportHeader header{};
   std::vector<std::byte> columns;
@@ -100,7 +102,7 @@ Status Define(RequestContext& ccx, ReceivedTable& read, ServerTable& table, std:
 
 // Replies to each block with its status.
 Status ReceiveRows(RequestContext& ccx, TableFile& file) {
-  const ClientLink::LocalReads alone(ccx.client);
+  const ClientLink::LocalReads localReads(ccx.client);
   for (;;) {
     std::int64_t bytes = 0;
     RETURN_IF_FAILED(ccx.client.Read(bytes));
@@ -124,9 +126,9 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, table); }));
   if (ccx.instance.TalksToClients()) RETURN_IF_FAILED(OfferKeys(ccx, table));
   ccx.client.Write(std::int32_t{0});
-  std::int32_t refusal = 0;
-  const Status answered = ccx.client.Read(refusal);
-  if (answered.Failed() || refusal != 0) return ZOLT_E_STOPPED_BY_CLIENT;
+  std::int32_t clientStatus = 0;
+  const Status readStatus = ccx.client.Read(clientStatus);
+  if (readStatus.Failed() || clientStatus != 0) return ZOLT_E_STOPPED_BY_CLIENT;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return SettleKeys(ccx, table); }));
 
   ReceivedTable description;

@@ -47,13 +47,13 @@ class CubeLoader {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenFile(); }));
     const bool isPrivate = grid.Maximum(own && !file.IsForAll() ? 1 : 0) > 0;
     if (isPrivate) RETURN_IF_FAILED(Agreed(ccx, [&] { return LoadPrivate(ccx); }));
-    const std::int64_t most = grid.Maximum(own ? file.Cells() : 0);
-    if (grid.Minimum(own ? file.Cells() : most) != most) return ZOLT_E_CUBE_FILES;
-    cells = most;
+    const std::int64_t cellCount = grid.Maximum(own ? file.Cells() : 0);
+    if (grid.Minimum(own ? file.Cells() : cellCount) != cellCount) return ZOLT_E_CUBE_FILES;
+    cells = cellCount;
     const std::int64_t step = std::max(kBytesAtOnce / cube.RecordLength() / Threads(), std::int64_t{1});
     for (std::int64_t begin = 0; begin < CellsOf(0).size; begin += step) {
       RETURN_IF_FAILED(checkSocketConnection(ccx));
-      RETURN_IF_FAILED(Pass(begin, step));
+      RETURN_IF_FAILED(Transfer(begin, step));
     }
     return {};
   }
@@ -78,8 +78,8 @@ class CubeLoader {
     return folder ? file.Open(*folder, cube, *own) : ZOLT_E_CUBE_FILES;
   }
 
-  // The data for one process from one file: the values of the cells and, from the last file, their members.
-  struct Share {
+  // Data of some cells from one file for one process: their values and, from the last file, their members.
+  struct CellData {
     std::vector<double> values;
     std::vector<std::int32_t> members;
 
@@ -90,20 +90,22 @@ class CubeLoader {
     }
   };
 
-  Status Read(std::int64_t begin, std::int64_t step, std::vector<Share>& shares) {
+  Status Read(std::int64_t begin, std::int64_t step, std::vector<CellData>& ofProcesses) {
     for (int rank = 0; own && rank < Threads(); ++rank) {
-      Share& share = shares[static_cast<std::size_t>(rank)];
+      CellData& cellData = ofProcesses[static_cast<std::size_t>(rank)];
       const std::int64_t first = CellsOf(rank).begin + begin, count = CountOf(rank, begin, step);
-      share.Resize(cube, *own, count);
+      cellData.Resize(cube, *own, count);
       if (count == 0) continue;
-      RETURN_IF_FAILED(file.ReadValues(first, count, share.values.data()));
-      if (!share.members.empty()) RETURN_IF_FAILED(file.ReadMembers(first, count, share.members.data()));
+      RETURN_IF_FAILED(file.ReadValues(first, count, cellData.values.data()));
+      if (!cellData.members.empty())
+        RETURN_IF_FAILED(file.ReadMembers(first, count, cellData.members.data()));
     }
     return {};
   }
 
   template <typename Value>
-  void Exchange(std::vector<Share>& sent, std::vector<Share>& received, std::vector<Value> Share::*part) {
+  void Exchange(std::vector<CellData>& sent, std::vector<CellData>& received,
+                std::vector<Value> CellData::*part) {
     std::vector<Communicator::Bytes> out(static_cast<std::size_t>(grid.Size()));
     std::vector<Communicator::Room> in(out.size());
     for (std::size_t rank = 0; rank < out.size(); ++rank)
@@ -115,8 +117,8 @@ class CubeLoader {
     grid.AllToAll(out, in);
   }
 
-  Status Pass(std::int64_t begin, std::int64_t step) {
-    std::vector<Share> sent(static_cast<std::size_t>(grid.Size())), received(cube.files.size());
+  Status Transfer(std::int64_t begin, std::int64_t step) {
+    std::vector<CellData> sent(static_cast<std::size_t>(grid.Size())), received(cube.files.size());
     const std::int64_t count = CountOf(grid.Rank(), begin, step);
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       for (std::size_t number = 0; number < received.size(); ++number) {
@@ -124,12 +126,12 @@ class CubeLoader {
       }
       return Read(begin, step, sent);
     }));
-    Exchange(sent, received, &Share::values);
-    Exchange(sent, received, &Share::members);
+    Exchange(sent, received, &CellData::values);
+    Exchange(sent, received, &CellData::members);
     return Agreed(ccx, [&] { return AddRows(received, count); });
   }
 
-  Status AddRows(const std::vector<Share>& received, std::int64_t count) {
+  Status AddRows(const std::vector<CellData>& received, std::int64_t count) {
     if (count == 0) return {};
     const std::size_t length = table.RowLength(), bytes = static_cast<std::size_t>(count) * length;
     RowMemory rows;
@@ -163,8 +165,8 @@ Status Define(RequestContext& ccx, const Cube& cube, ServerTable& table) {
   return FitInto(*table.columns, length) ? Status() : ZOLT_E_INVALID_OPTION;
 }
 
-Status KeepKeys(RequestContext& ccx, ServerTable& table) {
-  const ClientLink::LocalReads alone(ccx.client);
+Status SendKeys(RequestContext& ccx, ServerTable& table) {
+  const ClientLink::LocalReads localReads(ccx.client);
   return ccx.instance.TalksToClients() ? HandOverKeys(ccx, table) : Status();
 }
 
@@ -182,7 +184,7 @@ Status LoadCube(RequestContext& ccx) {
   FinishTable(ccx, *table);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   ccx.client.Write(std::int32_t{0});
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return KeepKeys(ccx, *table); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return SendKeys(ccx, *table); }));
   PublishTable(ccx, std::move(name), std::move(table));
   return {};
 }

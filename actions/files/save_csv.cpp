@@ -15,33 +15,33 @@
 namespace zolt {
 namespace {
 
-// The CSV text of this process in chunks: the column names, then rows. It is generated anew for each pass,
-// because the whole text can take more memory than the table.
+// The rows of this process as CSV text, in chunks: the column names, then rows. The text is generated anew
+// for each pass, because it can take more memory than the table.
 class CsvText {
  public:
   // Called concurrently.
-  using Take = std::function<Status(std::size_t chunk, const std::string& text)>;
+  using Sink = std::function<Status(std::size_t chunk, const std::string& text)>;
 
   CsvText(RequestContext& request, bool isLoadable)
       : ccx(request),
-        written(isLoadable ? *CreateTranscoder(kUtf8) : *ccx.visible.table->encoding),
+        outputEncoding(isLoadable ? *CreateTranscoder(kUtf8) : *ccx.visible.table->encoding),
         lines(*ccx.visible.table->columns,
               isLoadable ? CsvRowWriter::Dates::AsDates : CsvRowWriter::Dates::AsNumbers) {}
 
   // Computes the offset of each chunk, then the end.
-  Status Measure(std::vector<std::int64_t>& places) {
+  Status Measure(std::vector<std::int64_t>& offsets) {
     RETURN_IF_FAILED(OpenVisibleRows(ccx, source));
-    if (ccx.instance.role == Role::Captain) runs = SplitBlocks(*source.file);
-    places.assign(Chunks() + 1, 0);
+    if (ccx.instance.role == Role::Captain) rowRanges = SplitBlocks(*source.file);
+    offsets.assign(Chunks() + 1, 0);
     RETURN_IF_FAILED(Write([&](std::size_t chunk, const std::string& text) {
-      places[chunk + 1] = static_cast<std::int64_t>(text.size());
+      offsets[chunk + 1] = static_cast<std::int64_t>(text.size());
       return Status();
     }));
-    std::partial_sum(places.begin(), places.end(), places.begin());
+    std::partial_sum(offsets.begin(), offsets.end(), offsets.begin());
     return {};
   }
 
-  Status Write(const Take& take) {
+  Status Write(const Sink& sink) {
     std::atomic<std::size_t> next = 0;
     rows = 0;
     return ccx.Threads().Run([&](PoolThread& thread) -> Status {
@@ -50,11 +50,11 @@ class CsvText {
       for (std::size_t chunk; (chunk = next++) < Chunks() && !thread.MustStop();) {
         text.clear();
         if (chunk > 0) {
-          RETURN_IF_FAILED(AddRows(reader, runs[chunk - 1], text));
+          RETURN_IF_FAILED(AddRows(reader, rowRanges[chunk - 1], text));
         } else if (ccx.Grid().Rank() == 0) {
-          lines.AddNames(written, text);
+          lines.AddNames(outputEncoding, text);
         }
-        RETURN_IF_FAILED(take(chunk, text));
+        RETURN_IF_FAILED(sink(chunk, text));
       }
       return {};
     });
@@ -63,15 +63,16 @@ class CsvText {
   std::int64_t Rows() const { return rows; }  // written in the last pass
 
  private:
-  std::size_t Chunks() const { return runs.size() + 1; }
-  Status AddRows(RowReader& reader, const BlockRowRange& run, std::string& text) {
+  std::size_t Chunks() const { return rowRanges.size() + 1; }
+  Status AddRows(RowReader& reader, const BlockRowRange& rowRange, std::string& text) {
     const Transcoder& stored = *ccx.visible.table->encoding;
-    RETURN_IF_FAILED(reader.Open(run));
+    RETURN_IF_FAILED(reader.Open(rowRange));
     while (const SelectedRows* some = reader.Next()) {
       const std::size_t begin = text.size();
       for (std::size_t i = 0; i < some->Size(); ++i) lines.AddRow(some->Row(i), text);
-      if (stored.Id() != written.Id()) {
-        text.replace(begin, text.npos, written.Encode(stored.Decode(std::string_view(text).substr(begin))));
+      if (stored.Id() != outputEncoding.Id()) {
+        text.replace(begin, text.npos,
+                     outputEncoding.Encode(stored.Decode(std::string_view(text).substr(begin))));
       }
       rows += static_cast<std::int64_t>(some->Size());
     }
@@ -79,10 +80,10 @@ class CsvText {
   }
 
   RequestContext& ccx;
-  const Transcoder& written;
+  const Transcoder& outputEncoding;
   const CsvRowWriter lines;
   RowSource source;
-  std::vector<BlockRowRange> runs;
+  std::vector<BlockRowRange> rowRanges;
   std::atomic<std::int64_t> rows = 0;
 };
 
@@ -96,39 +97,39 @@ std::vector<std::int64_t> FindBegins(Communicator& grid, std::int64_t mine) {
 Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOptions& options, CsvText& text) {
   NewFile file;
   RETURN_IF_FAILED(CreateCollectively(ccx, folder, options.path, options.existing, file));
-  std::vector<std::int64_t> places;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(places); }));
+  std::vector<std::int64_t> offsets;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(offsets); }));
   const std::int64_t begin =
-      FindBegins(ccx.Grid(), places.back())[static_cast<std::size_t>(ccx.Grid().Rank())];
+      FindBegins(ccx.Grid(), offsets.back())[static_cast<std::size_t>(ccx.Grid().Rank())];
   RETURN_IF_FAILED(WriteCollectively(ccx, [&] {
-    return text.Write([&](std::size_t chunk, const std::string& made) {
-      return file.File().WriteAt(begin + places[chunk], std::as_bytes(std::span(made)));
+    return text.Write([&](std::size_t chunk, const std::string& newText) {
+      return file.File().WriteAt(begin + offsets[chunk], std::as_bytes(std::span(newText)));
     });
   }));
   return PublishTogether(ccx, file);
 }
 
-// Hadoop can only concatenate parts of whole blocks, except for the last one. So a process whose text ends
-// within a block gets the rest of the block from the following processes, which may have nothing left to
-// write then.
-class TextShares {
+// Determines which part of the text each process writes. Hadoop can only concatenate parts of whole blocks,
+// except for the last one. So a process whose text ends within a block gets the rest of the block from the
+// following processes, which may have nothing left to write then.
+class TextRanges {
  public:
-  TextShares(std::vector<std::int64_t> itsBegins, std::int64_t itsBlock)
+  TextRanges(std::vector<std::int64_t> itsBegins, std::int64_t itsBlock)
       : begins(std::move(itsBegins)), block(itsBlock) {}
 
   // Beginning of the text that a process has, and of the text that it writes.
-  std::int64_t TextBegin(std::size_t worker) const { return begins[worker]; }
-  std::int64_t Begin(std::size_t worker) const {
-    if (worker == 0) return 0;
-    return std::min((begins[worker] / block + 1) * block, begins.back());
+  std::int64_t TextBegin(std::size_t rank) const { return begins[rank]; }
+  std::int64_t Begin(std::size_t rank) const {
+    if (rank == 0) return 0;
+    return std::min((begins[rank] / block + 1) * block, begins.back());
   }
   // Number of bytes that a process has, but an earlier one writes.
-  std::size_t Given(std::size_t worker) const {
-    return static_cast<std::size_t>(std::min(Begin(worker), begins[worker + 1]) - begins[worker]);
+  std::size_t HandedOver(std::size_t rank) const {
+    return static_cast<std::size_t>(std::min(Begin(rank), begins[rank + 1]) - begins[rank]);
   }
-  std::size_t WriterOfGiven(std::size_t worker) const {
+  std::size_t ReceiverOf(std::size_t rank) const {
     std::size_t writer = 0;
-    while (writer + 1 < worker && Begin(writer + 1) <= begins[worker]) ++writer;
+    while (writer + 1 < rank && Begin(writer + 1) <= begins[rank]) ++writer;
     return writer;
   }
 
@@ -137,10 +138,10 @@ class TextShares {
   const std::int64_t block;
 };
 
-// The text that one process writes.
-class TextPart {
+// Writes the part of the file that belongs to this process.
+class PartWriter {
  public:
-  TextPart(RequestContext& request, const HadoopFile& itsFile) : ccx(request), file(itsFile) {}
+  PartWriter(RequestContext& request, const HadoopFile& itsFile) : ccx(request), file(itsFile) {}
 
   Status Put(std::size_t chunk, std::string text) {
     return chunks.Add(static_cast<std::int64_t>(chunk), std::move(text));
@@ -163,43 +164,44 @@ class TextPart {
   ReorderBuffer<std::string> chunks{[this](std::string& text) { return Send(text); }};
 };
 
-// Sends each process the texts of others that it writes.
-std::vector<std::string> ExchangeGiven(Communicator& grid, const TextShares& shares,
-                                       const std::string& given) {
+// Sends texts to the processes that write them. Returns the texts for this process, by the rank of their
+// origin.
+std::vector<std::string> ExchangeHandedOver(Communicator& grid, const TextRanges& ranges,
+                                            const std::string& handedOver) {
   const auto size = static_cast<std::size_t>(grid.Size()), own = static_cast<std::size_t>(grid.Rank());
-  std::vector<std::string> taken(size);
+  std::vector<std::string> received(size);
   std::vector<Communicator::Bytes> out(size);
   std::vector<Communicator::Room> in(size);
-  if (!given.empty()) out[shares.WriterOfGiven(own)] = std::as_bytes(std::span(given));
-  for (std::size_t worker = own + 1; worker + 1 < size; ++worker) {
-    if (shares.WriterOfGiven(worker) == own) taken[worker].resize(shares.Given(worker));
-    in[worker] = std::as_writable_bytes(std::span(taken[worker]));
+  if (!handedOver.empty()) out[ranges.ReceiverOf(own)] = std::as_bytes(std::span(handedOver));
+  for (std::size_t rank = own + 1; rank + 1 < size; ++rank) {
+    if (ranges.ReceiverOf(rank) == own) received[rank].resize(ranges.HandedOver(rank));
+    in[rank] = std::as_writable_bytes(std::span(received[rank]));
   }
   grid.AllToAll(out, in);
-  return taken;
+  return received;
 }
 
 Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, CsvText& text) {
   const HadoopFile file = FileToMake(options);
-  std::vector<std::int64_t> places;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(places); }));
-  const TextShares shares(FindBegins(ccx.Grid(), places.back()), options.blockSize);
-  TextPart part(ccx, file);
-  std::string given;
+  std::vector<std::int64_t> offsets;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(offsets); }));
+  const TextRanges ranges(FindBegins(ccx.Grid(), offsets.back()), options.blockSize);
+  PartWriter part(ccx, file);
+  std::string handedOver;
   const auto write = [&]() -> Status {
     if (ccx.instance.TalksToClients()) return {};
-    given.resize(shares.Given(static_cast<std::size_t>(ccx.Grid().Rank())));
-    return text.Write([&](std::size_t chunk, const std::string& made) {
-      const std::size_t begin = std::min(static_cast<std::size_t>(places[chunk]), given.size());
-      const std::size_t count = std::min(made.size(), given.size() - begin);
-      made.copy(given.data() + begin, count);
-      return part.Put(chunk, made.substr(count));
+    handedOver.resize(ranges.HandedOver(static_cast<std::size_t>(ccx.Grid().Rank())));
+    return text.Write([&](std::size_t chunk, const std::string& newText) {
+      const std::size_t begin = std::min(static_cast<std::size_t>(offsets[chunk]), handedOver.size());
+      const std::size_t count = std::min(newText.size(), handedOver.size() - begin);
+      newText.copy(handedOver.data() + begin, count);
+      return part.Put(chunk, newText.substr(count));
     });
   };
   HadoopPart written;
   Status status = Agreed(ccx, write);
   if (status.Ok()) {
-    const std::vector<std::string> rest = ExchangeGiven(ccx.Grid(), shares, given);
+    const std::vector<std::string> rest = ExchangeHandedOver(ccx.Grid(), ranges, handedOver);
     status = Attempt([&]() -> Status {
       for (const std::string& some : rest) RETURN_IF_FAILED(part.Send(some));
       return part.End(written);

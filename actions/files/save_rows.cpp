@@ -65,27 +65,27 @@ std::vector<Chunk> SplitIntoChunks(const TableFile& file, std::size_t threads) {
   const auto least = static_cast<std::int64_t>(std::max(kMebibyte / 4 / file.RowLength(), std::size_t{1}));
   std::int64_t left = file.LocalRows();
   std::vector<Chunk> chunks;
-  for (const BlockRowRange& run : SplitBlocks(file)) {
-    const std::int64_t share = std::max(left / static_cast<std::int64_t>(2 * threads), least);
-    const std::int64_t most = run.place->block->compressed ? run.end : share;
-    for (std::int64_t begin = run.begin; begin < run.end; begin += most) {
-      chunks.push_back({{run.place, begin, std::min(begin + most, run.end)}});
+  for (const BlockRowRange& blockRange : SplitBlocks(file)) {
+    const std::int64_t chunkRows = std::max(left / static_cast<std::int64_t>(2 * threads), least);
+    const std::int64_t most = blockRange.place->block->compressed ? blockRange.end : chunkRows;
+    for (std::int64_t begin = blockRange.begin; begin < blockRange.end; begin += most) {
+      chunks.push_back({{blockRange.place, begin, std::min(begin + most, blockRange.end)}});
     }
-    left -= run.end - run.begin;
+    left -= blockRange.end - blockRange.begin;
   }
   return chunks;
 }
 
 // Lists partitions with the number of their visible rows.
-Status SeenPartitions(RequestContext& ccx, std::vector<Partition>& partitions) {
+Status VisiblePartitions(RequestContext& ccx, std::vector<Partition>& partitions) {
   const ServerTable& table = *ccx.visible.table;
   if (table.partitions) partitions = table.partitions->partitions;
   if (partitions.empty() || !HidesRows(ccx.visible)) return {};
   RowSource source;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, source));
-  const std::vector<RowChunk> shares = WholePartitions(table, *table.file);
+  const std::vector<RowChunk> rowsOfPartitions = WholePartitions(table, *table.file);
   for (std::size_t i = 0; i < partitions.size(); ++i) {
-    RETURN_IF_FAILED(CountSelectedRows(source, shares[i], partitions[i].rows));
+    RETURN_IF_FAILED(CountSelectedRows(source, rowsOfPartitions[i], partitions[i].rows));
   }
   return {};
 }
@@ -120,9 +120,10 @@ Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, Store
     const std::vector<Chunk> chunks = SplitIntoChunks(*ccx.visible.file, ccx.Threads().Size());
     std::vector<std::int64_t> rows(chunks.size());
     RETURN_IF_FAILED(RunJobs(ccx.Threads(), chunks.size(), chunks.size(), [&](std::size_t i) {
-      const BlockRowRange& run = chunks[i].rows;
-      rows[i] = run.end - run.begin;
-      return source.where || run.place->marks ? CountSelectedRows(source, {run}, rows[i]) : Status();
+      const BlockRowRange& blockRange = chunks[i].rows;
+      rows[i] = blockRange.end - blockRange.begin;
+      return source.where || blockRange.place->marks ? CountSelectedRows(source, {blockRange}, rows[i])
+                                                     : Status();
     }));
     for (std::size_t i = 0; i < chunks.size(); ++i) {
       const auto& [place, begin, end] = chunks[i].rows;
@@ -138,9 +139,9 @@ Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, Store
   }
   for (const auto& [rowRange, before] : places) numbers.push_back(firsts[rowRange] + before);
   // Ranges with hidden rows only don't count, because this would reveal how many there are.
-  const std::int64_t runs =
+  const std::int64_t rangeCount =
       std::ranges::count_if(rowRanges, [](const ProcessRowRange& each) { return each.rows > 0; });
-  stored.mostRuns = static_cast<std::size_t>(ccx.Grid().Maximum(runs));
+  stored.mostRuns = static_cast<std::size_t>(ccx.Grid().Maximum(rangeCount));
   return {};
 }
 
@@ -148,7 +149,7 @@ Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, Store
 Status FindLeastBlock(RequestContext& ccx, bool compress, std::int64_t& least) {
   const auto rowLength = static_cast<std::int64_t>(ccx.visible.file->RowLength());
   std::vector<Partition> partitions;
-  RETURN_IF_FAILED(SeenPartitions(ccx, partitions));
+  RETURN_IF_FAILED(VisiblePartitions(ccx, partitions));
   least = rowLength;
   for (const Partition& partition : partitions) {
     const std::int64_t bytes = partition.rows * rowLength;
@@ -168,10 +169,10 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindLeastBlock(ccx, options.compress, least); }));
   least = ccx.Grid().Maximum(least);
   const std::int64_t bytes = rows * static_cast<std::int64_t>(stored.recordLength);
-  const std::int64_t usual = std::clamp(bytes / (ccx.Grid().Size() - 1) / 5, kLeast, kMost);
+  const std::int64_t defaultSize = std::clamp(bytes / (ccx.Grid().Size() - 1) / 5, kLeast, kMost);
   const bool isTooSmall = ccx.visible.table->partitions && options.blockSize > 0 && options.blockSize < least;
   if (isTooSmall) return ccx.journal->Report(ZOLT_E_BLOCK_SIZE_TOO_SMALL, {least});
-  const std::int64_t room = std::max(options.blockSize > 0 ? options.blockSize : usual, least);
+  const std::int64_t room = std::max(options.blockSize > 0 ? options.blockSize : defaultSize, least);
   const auto header = static_cast<std::int64_t>(hasHeader ? WriteFileHeader(stored).size() : 0);
   if (room > kLargest || header > kLargest) return ZOLT_E_INVALID_OPTION;
   const auto whole = [unit](std::int64_t size) { return (size + unit - 1) / unit * unit; };
@@ -206,7 +207,7 @@ class RowPacker {
       : source(rows), reader(rows), writer(target), stream(itsStream), compress(stream > 0) {}
 
   Status Pack(PoolThread& thread, std::size_t turn, const Chunk& chunk, std::int64_t& rows) {
-    if (IsReady(*chunk.rows.place)) return PassOn(turn, chunk, rows);
+    if (CanWriteUnchanged(*chunk.rows.place)) return WriteUnchanged(turn, chunk, rows);
     const std::size_t rowLength = source.file->RowLength();
     const std::size_t most = static_cast<std::size_t>(chunk.rows.end - chunk.rows.begin) * rowLength;
     std::span<const std::byte> taken;
@@ -233,17 +234,15 @@ class RowPacker {
   }
 
  private:
-  bool AreAllWanted(const TableFile::Place& place) const { return !source.where && !place.marks; }
+  bool SelectsAll(const TableFile::Place& place) const { return !source.where && !place.marks; }
   // Returns whether rows can be written without a copy.
-  bool IsPlain(const TableFile::Place& place) const {
-    return AreAllWanted(place) && !place.block->compressed;
-  }
+  bool IsPlain(const TableFile::Place& place) const { return SelectsAll(place) && !place.block->compressed; }
   // Returns whether the block is compressed already and can be copied as it is.
-  bool IsReady(const TableFile::Place& place) const {
-    return compress && place.block->IsStream() && AreAllWanted(place) &&
+  bool CanWriteUnchanged(const TableFile::Place& place) const {
+    return compress && place.block->IsStream() && SelectsAll(place) &&
            place.block->stored.size() + sizeof(ChunkHead) <= writer.Capacity();
   }
-  Status PassOn(std::size_t turn, const Chunk& chunk, std::int64_t& rows) {
+  Status WriteUnchanged(std::size_t turn, const Chunk& chunk, std::int64_t& rows) {
     const FileBlock& block = *chunk.rows.place->block;
     const ChunkHead head{block.stored.size(), block.bytes};
     const std::size_t bytes = sizeof head + block.stored.size();
@@ -291,7 +290,7 @@ Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress,
   RowSource source;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, source));
   std::vector<Partition> partitions;
-  RETURN_IF_FAILED(SeenPartitions(ccx, partitions));
+  RETURN_IF_FAILED(VisiblePartitions(ccx, partitions));
   std::vector<Chunk> chunks = FindChunks(ccx, partitions);
   for (std::size_t i = 0; i < numbers.size(); ++i) chunks[i].number = numbers[i];
   const std::size_t stream = compress ? ChooseStream(*ccx.visible.file) : 0;

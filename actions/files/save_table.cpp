@@ -19,13 +19,13 @@ namespace {
 
 struct SaveQuery : QJPLIM_SAVE_PARMS {
   void Describe(ParameterList& list) {
-    const auto word = [](bool is) { return std::string_view(is ? "true" : "false"); };
+    const auto boolText = [](bool is) { return std::string_view(is ? "true" : "false"); };
     list.Record<QJPLIM_SAVE_PARMS>(*this);
     list.Item("BlockSize=", blockSize);
-    list.Item("FullPath=", word(fullPath));
+    list.Item("FullPath=", boolText(fullPath));
     list.Item("HDFSPath=", path);
     list.Item("NumCopies=", copies);
-    list.Item("Replace=", word(replace));
+    list.Item("Replace=", boolText(replace));
   }
 };
 

@@ -40,7 +40,7 @@ Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& sent) {
   constexpr std::int32_t kLongestKey = 4096;
   const bool hasClient = ccx.instance.TalksToClients() || ccx.client.IsReadByAll();
   if (!hasClient || ClientLevel(ccx) < kFirstLevelWithKeys) return {};
-  const ClientLink::LocalReads alone(ccx.client);
+  const ClientLink::LocalReads localReads(ccx.client);
   FileKeyHead head{};
   RETURN_IF_FAILED(ccx.client.Read(head));
   if (head.length > kLongestKey) return ZOLT_E_NO_MEMORY;
@@ -57,29 +57,29 @@ Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& sent) {
 Status ShareKey(RequestContext& ccx, Secret& key) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
-  const auto own = static_cast<std::size_t>(grid.Rank()), workers = static_cast<std::size_t>(general);
+  const auto ownRank = static_cast<std::size_t>(grid.Rank()), workerCount = static_cast<std::size_t>(general);
   std::size_t length = key.View().size();
   grid.Broadcast(length, general);
   if (length == 0) return {};
   const KeyPair pair;
-  const std::vector<KeyPair::PublicKey> halves = GatherOverGrid(grid, pair.Public());
+  const std::vector<KeyPair::PublicKey> publicKeys = GatherOverGrid(grid, pair.Public());
   const std::size_t room = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
-  std::vector<std::byte> locked(workers * room);  // for each worker process
-  const auto of = [&](std::size_t worker) { return std::span(locked).subspan(worker * room, room); };
+  std::vector<std::byte> encrypted(workerCount * room);  // for each worker process
+  const auto slotOf = [&](std::size_t rank) { return std::span(encrypted).subspan(rank * room, room); };
   const auto lock = [&]() -> Status {
-    for (std::size_t worker = 0; own == workers && worker < workers; ++worker) {
-      std::ranges::copy(key.View(), of(worker).begin());
-      RETURN_IF_FAILED(Encrypt(pair.SharedWith(halves[worker]), {}, of(worker)));
+    for (std::size_t rank = 0; ownRank == workerCount && rank < workerCount; ++rank) {
+      std::ranges::copy(key.View(), slotOf(rank).begin());
+      RETURN_IF_FAILED(Encrypt(pair.SharedWith(publicKeys[rank]), {}, slotOf(rank)));
     }
     return {};
   };
   RETURN_IF_FAILED(Agreed(ccx, lock));
-  grid.Broadcast(locked, general);
+  grid.Broadcast(encrypted, general);
   return Agreed(ccx, [&]() -> Status {
-    if (own == workers) return {};
-    RETURN_IF_FAILED(Decrypt(pair.SharedWith(halves[workers]), {}, of(own)));
-    key = Secret(of(own).first(length));
-    Forget(locked);
+    if (ownRank == workerCount) return {};
+    RETURN_IF_FAILED(Decrypt(pair.SharedWith(publicKeys[workerCount]), {}, slotOf(ownRank)));
+    key = Secret(slotOf(ownRank).first(length));
+    Forget(encrypted);
     return {};
   });
 }
@@ -149,8 +149,8 @@ Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::st
   const std::string owner = keys ? UsersWithKey(keys, 1).Owner() : std::string();
   if (file.IsReplacing()) {
     const Descriptor replaced = folder.Open(name);
-    const bool isHis = replaced && !owner.empty() && OwnerOf(replaced) == owner;
-    if (!isHis || !MayReplaceFiles(ccx)) {
+    const bool hasSameOwner = replaced && !owner.empty() && OwnerOf(replaced) == owner;
+    if (!hasSameOwner || !MayReplaceFiles(ccx)) {
       return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
     }
   }
@@ -227,15 +227,15 @@ Status SentKey::ToRead(RequestContext& ccx, const Salt& salt, Secret& key) {
 
 Status CreateCollectively(RequestContext& ccx, const Folder& folder, const std::string& name,
                           Folder::Existing existing, NewFile& file) {
-  const bool isWorker = ccx.instance.role == Role::Captain;
+  const bool isWorkerProcess = ccx.instance.role == Role::Captain;
   const auto create = [&]() -> Status {
-    if (isWorker) return {};
+    if (isWorkerProcess) return {};
     RETURN_IF_FAILED(folder.Create(name, existing, kForOwner, file));
     return CheckReplacement(ccx, folder, name, file);
   };
   RETURN_IF_FAILED(Agreed(ccx, create));
   return Agreed(ccx, [&]() -> Status {
-    if (!isWorker || folder.Join(name, file).Ok()) return {};
+    if (!isWorkerProcess || folder.Join(name, file).Ok()) return {};
     return ReportOtherFolder(ccx, ZOLT_E_FILE_NOT_CREATED);
   });
 }

@@ -24,7 +24,7 @@ struct EdgeGraphQuery : QJPLIM_GRAPH_PARMS {
   }
 };
 
-// Vertices are identified by the texts of their values.
+// Describes the columns with the ends of edges. Vertices are identified by the texts of their values.
 GraphColumns ColumnsOf(const std::vector<const qjVar*>& ends) {
   GraphColumns graph{.areEnds = true};
   for (const qjVar* const end : ends) {

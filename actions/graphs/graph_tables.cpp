@@ -141,6 +141,9 @@ double HypergroupOf(const GraphInput& graph, std::uint32_t vertex) {
   return vertex == VertexOfRow::kNone ? kMissing : graph.found.ValueOf(Measure::Hypergroup, vertex);
 }
 
+// These create the rows of a table: RowScorer one with the hypergroup of each input row, PairScorer one for
+// each edge with the measures of both ends, and EdgeScorer one for each edge with its attributes. `Read` is
+// called for each batch of input rows, then `Write` for each row.
 struct RowScorer {
   const GraphInput& graph;
   const GroupValues& groups;
@@ -191,7 +194,7 @@ struct PairScorer {
   }
 };
 
-constexpr Status kBothWays =
+constexpr Status kSupplyAndDemand =
     ZOLT_E_BAD_PARM_VALUE;  // never returned for any other reason while an edge table is created
 
 // The supply of an edge; a demand is a negative supply. Fails if an edge has both.
@@ -199,10 +202,10 @@ struct Supply {
   const qjVar *supply, *demand;
 
   double Of(const SelectedRows& rows, std::size_t row, ScoredRows& to) const {
-    const double given = ValueOf(supply, rows, row), taken = ValueOf(demand, rows, row);
-    if (IsMissing(given)) return IsMissing(taken) ? taken : -taken;
-    if (IsMissing(taken)) return given;
-    if (given != 0 && taken != 0) to.Fail(kBothWays);
+    const double supplied = ValueOf(supply, rows, row), demanded = ValueOf(demand, rows, row);
+    if (IsMissing(supplied)) return IsMissing(demanded) ? demanded : -demanded;
+    if (IsMissing(demanded)) return supplied;
+    if (supplied != 0 && demanded != 0) to.Fail(kSupplyAndDemand);
     return 0;
   }
 
@@ -277,7 +280,7 @@ Status MakeEdgeTable(RequestContext& ccx, const GraphInput& graph, const std::ve
         return EdgeScorer{graph, supply, graph.rows.Reader()};
       },
       newTable);
-  if (status == kBothWays) {  // the protocol defines this status, although it means something else
+  if (status == kSupplyAndDemand) {  // the protocol defines this status, although it means something else
     ccx.journal->Message(StatusLevel::Error, U"An edge has both a supply and a demand.");
     return ZOLT_E_NO_MEMORY;
   }

@@ -18,24 +18,24 @@ namespace zolt {
 namespace {
 
 // Names of options in the log. Default values have no name.
-struct Word {
+struct OptionName {
   std::int32_t value;
   TextView word;
 };
-TextView WordOf(std::span<const Word> words, std::int32_t value) {
-  const auto known = std::ranges::find(words, value, &Word::value);
+TextView NameOfOption(std::span<const OptionName> words, std::int32_t value) {
+  const auto known = std::ranges::find(words, value, &OptionName::value);
   return known == words.end() ? U"Invalid" : known->word;
 }
-constexpr Word kLayouts[] = {{4, U""}, {0, U"LAYOUT_OTHER"}, {2, U"LAYOUT_FRUCHGOLD"}};
-constexpr Word kSeparators[] = {{0, U""}, {1, U"SEPARATOR_VERTICES"}, {2, U"SEPARATOR_EDGES"}};
-constexpr Word kStructures[] = {
+constexpr OptionName kLayouts[] = {{4, U""}, {0, U"LAYOUT_OTHER"}, {2, U"LAYOUT_FRUCHGOLD"}};
+constexpr OptionName kSeparators[] = {{0, U""}, {1, U"SEPARATOR_VERTICES"}, {2, U"SEPARATOR_EDGES"}};
+constexpr OptionName kStructures[] = {
     {0, U""}, {1, U"STRUCTURAL_COLOR"}, {2, U"STRUCTURAL_COMMUNITY"}, {3, U"STRUCTURAL_BOTH"}};
-constexpr Word kPropagations[] = {{4, U""},
-                                  {0, U"PROPAGATION_ASYNCHRONOUS"},
-                                  {1, U"PROPAGATION_SYNCHRONOUS"},
-                                  {2, U"PROPAGATION_LLSYNCHRONOUS"},
-                                  {3, U"PROPAGATION_SEMISYNCHRONOUS"}};
-constexpr Word kRowTables[] = {{1, U""}, {0, U"TEMP_LAST_NEVER"}, {2, U"TEMP_LAST_MULTIPLE"}};
+constexpr OptionName kPropagations[] = {{4, U""},
+                                        {0, U"PROPAGATION_ASYNCHRONOUS"},
+                                        {1, U"PROPAGATION_SYNCHRONOUS"},
+                                        {2, U"PROPAGATION_LLSYNCHRONOUS"},
+                                        {3, U"PROPAGATION_SEMISYNCHRONOUS"}};
+constexpr OptionName kRowTables[] = {{1, U""}, {0, U"TEMP_LAST_NEVER"}, {2, U"TEMP_LAST_MULTIPLE"}};
 
 struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
   const Transcoder* encoding = nullptr;
@@ -61,8 +61,8 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
     } else {
       Widen();
     }
-    Settle();
-    Show(list);
+    CompleteOptions();
+    LogOptions(list);
   }
 
   std::uint32_t SpaceOf(std::size_t column) const {
@@ -93,7 +93,7 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
   }
 
   // Some options imply others.
-  void Settle() {
+  void CompleteOptions() {
     if (numbers.structural & numbers.kColors) options.noColor = 0;
     if (!options.noColor) options.graphPartition = 1;
     if (numbers.structural & numbers.kCommunities) options.community = 1;
@@ -111,7 +111,7 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
     return shown;
   }
 
-  void Show(ParameterList& list) const {
+  void LogOptions(ParameterList& list) const {
     list.Item("varNames=", ShownNames());
     list.Item("tempTableVarNames=", otherNames);
     const std::pair<char, TextView> flags[] = {{options.scaleCoords, U"scaleCoords"},
@@ -140,11 +140,11 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
     number("commiters=", numbers.commiters, usual.commiters);
     number("commmax=", numbers.commmax, usual.commmax);
     number("maxNodes=", sizes.maxNodes, usualSizes.maxNodes);
-    list.Item("layout=", WordOf(kLayouts, numbers.layout));
-    list.Item("separator=", WordOf(kSeparators, numbers.separator));
-    list.Item("structural=", WordOf(kStructures, numbers.structural));
-    list.Item("commalg=", WordOf(kPropagations, numbers.commalg));
-    list.Item("createTempLast=", WordOf(kRowTables, numbers.createTempLast));
+    list.Item("layout=", NameOfOption(kLayouts, numbers.layout));
+    list.Item("separator=", NameOfOption(kSeparators, numbers.separator));
+    list.Item("structural=", NameOfOption(kStructures, numbers.structural));
+    list.Item("commalg=", NameOfOption(kPropagations, numbers.commalg));
+    list.Item("createTempLast=", NameOfOption(kRowTables, numbers.createTempLast));
     const auto size = [&](std::string_view key, double value, double asUsual) {
       if (value != asUsual) list.Item(key, std::vector{value});
     };
@@ -158,6 +158,7 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
   }
 };
 
+// Columns whose values are vertices, and others for the table of rows.
 struct HypergroupColumns {
   std::vector<const qjVar*> vertices, others;
   std::size_t valueWidth = 0;
@@ -201,14 +202,14 @@ Status ChooseColumns(RequestContext& ccx, const HypergroupQuery& query, Hypergro
     }
   }
   if (!AreSpaces(query.spaces, columns.vertices.size())) return ZOLT_E_INVALID_OPTION;
-  constexpr std::size_t kWidthOfNumbers = 24;
+  constexpr std::size_t kNumberWidth = 24;
   for (const qjVar* const column : columns.vertices) {
     const bool isNumeric = column->type == qjVar::kNumeric;
     if (isNumeric && !takesNumbers) {
       (void)ccx.journal->Report(ZOLT_E_VAR_TYPE, {TextView(column->name)});
       return ZOLT_E_NO_MEMORY;
     }
-    const std::size_t width = isNumeric ? kWidthOfNumbers : static_cast<std::size_t>(column->length);
+    const std::size_t width = isNumeric ? kNumberWidth : static_cast<std::size_t>(column->length);
     columns.valueWidth = std::max(columns.valueWidth, width);
   }
   return {};

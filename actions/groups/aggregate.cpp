@@ -26,12 +26,12 @@ class Finisher {
     if (!axis || plan.window.kind == WindowRule::None) {
       return WriteAll(groups.parts, static_cast<std::uint32_t>(groups.keys.Size()));
     }
-    const TimeSeries lines(groups.keys);
+    const TimeSeries series(groups.keys);
     Windows windows(groups.parts, *axis, plan.window, std::min(groups.keys.Size(), StepsOfWindow()));
     std::vector<WindowItem> items;
-    for (std::size_t i = 0; i < lines.Count(); ++i) {
+    for (std::size_t i = 0; i < series.Count(); ++i) {
       items.clear();
-      for (const std::uint32_t group : lines[i]) {
+      for (const std::uint32_t group : series[i]) {
         items.push_back({groups.keys.StepOf(group), group, &groups.parts});
       }
       windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
@@ -56,17 +56,17 @@ class Finisher {
   void Finish(GroupedStates<RowAggregates>& groups) {
     auto& [keys, its] = groups;
     cells.Grow(keys.Size());
-    const TimeSeries lines(keys);
+    const TimeSeries series(keys);
     std::size_t longest = 0;
-    for (std::size_t i = 0; i < lines.Count(); ++i) {
+    for (std::size_t i = 0; i < series.Count(); ++i) {
       std::size_t rows = 0;
-      for (const std::uint32_t group : lines[i]) rows += its[group].size();
+      for (const std::uint32_t group : series[i]) rows += its[group].size();
       longest = std::max(longest, rows);
     }
     Windows windows(its.parts, *axis, plan.window, longest);
     std::vector<WindowItem> items;
-    for (std::size_t i = 0; i < lines.Count(); ++i) {
-      const std::vector<RowInGroup> rows = ReorderBuffer(groups, lines[i]);
+    for (std::size_t i = 0; i < series.Count(); ++i) {
+      const std::vector<RowInGroup> rows = OrderRows(groups, series[i]);
       items.clear();
       for (const auto& [group, row] : rows) items.push_back({keys.StepOf(group), row.part, &its.parts});
       windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
@@ -83,9 +83,9 @@ class Finisher {
   // incomplete.
   bool IsGap(double step) const {
     const WindowRule& rule = plan.window;
-    const bool mayBe = plan.gaps == Gaps::Leave && rule.kind == WindowRule::Moving && !rule.beginsWithLine;
+    const bool hasGaps = plan.gaps == Gaps::Leave && rule.kind == WindowRule::Moving && !rule.beginsWithLine;
     const std::int64_t firstComplete = axis->WindowLength() - 1;
-    return mayBe && step < static_cast<double>(firstComplete) && firstComplete <= axis->Last();
+    return hasGaps && step < static_cast<double>(firstComplete) && firstComplete <= axis->Last();
   }
 
   struct RowInGroup {
@@ -94,10 +94,10 @@ class Finisher {
   };
   // Orders rows by step. Within a step they have the order of the table, or that of their own times if
   // windows are ordered by these.
-  std::vector<RowInGroup> ReorderBuffer(const GroupedStates<RowAggregates>& groups,
-                                        std::span<const std::uint32_t> line) const {
+  std::vector<RowInGroup> OrderRows(const GroupedStates<RowAggregates>& groups,
+                                    std::span<const std::uint32_t> oneSeries) const {
     std::vector<RowInGroup> rows;
-    for (const std::uint32_t group : line) {
+    for (const std::uint32_t group : oneSeries) {
       const auto begin = static_cast<std::ptrdiff_t>(rows.size());
       for (const RowAggregates::Row& row : groups.parts[group]) rows.push_back({group, row});
       std::ranges::sort(rows.begin() + begin, rows.end(), {}, [&](const RowInGroup& each) {
@@ -157,7 +157,7 @@ bool NeedsValues(const Aggregate& wanted) {
   return wanted.aggregator != 0 && FindAggregator(wanted.aggregator)->needs == Aggregator::Values;
 }
 
-Cells FreshCells(const AggregatePlan& plan) {
+Cells EmptyCells(const AggregatePlan& plan) {
   const auto texts =
       static_cast<std::size_t>(std::ranges::count(plan.results, true, &AggregateColumn::isText));
   return {1 + plan.results.size() - texts, texts};
@@ -174,27 +174,28 @@ Status Finish(RequestContext& ccx, AggregateResult& answer, Groups<Parts>& found
     return Status();
   };
   return Agreed(ccx, [&] {
-    constexpr std::size_t kWorthAThread = 512;  // groups with sums only
+    constexpr std::size_t kGroupsPerThread = 512;  // groups with sums only
     for (const auto& partition : found.partitions) {
-      answer.groups.partitions.push_back({partition.keys.Fresh(), FreshCells(plan)});
+      answer.groups.partitions.push_back({partition.keys.Fresh(), EmptyCells(plan)});
     }
     const bool isLittle = !plan.time && std::ranges::none_of(plan.wanted, NeedsValues);
     return RunJobs(ccx.Threads(), found.partitions.size(),
-                   isLittle ? found.Size() / kWorthAThread : found.partitions.size(), finishOne);
+                   isLittle ? found.Size() / kGroupsPerThread : found.partitions.size(), finishOne);
   });
 }
 
 // For time as the only key: a row for each step, or for each row of the table.
-Status AggregateLine(RequestContext& ccx, const Aggregates& fresh, bool ofEachRow, AggregateResult& answer) {
+Status AggregateSeries(RequestContext& ccx, const Aggregates& fresh, bool ofEachRow,
+                       AggregateResult& answer) {
   const AggregatePlan& plan = answer.plan;
-  SegmentedSeries line(ccx, {answer.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
-  RETURN_IF_FAILED(line.Scan());
+  SegmentedSeries oneSeries(ccx, {answer.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
+  RETURN_IF_FAILED(oneSeries.Scan());
   answer.groupBy.sorted = Sorted::AsWanted;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    answer.groups = Groups<Cells>(answer.groupBy.keys, FreshCells(plan), line.Partitions());
+    answer.groups = Groups<Cells>(answer.groupBy.keys, EmptyCells(plan), oneSeries.Partitions());
     return Status();
   }));
-  return line.ForSections([&](std::size_t i, SegmentedSeries::Section& section) {
+  return oneSeries.ForSections([&](std::size_t i, SegmentedSeries::Section& section) {
     auto& [keys, cells] = answer.groups.partitions[i];
     Finisher(answer, cells).Finish(section, ofEachRow);
     keys = std::move(section.keys);
@@ -202,7 +203,7 @@ Status AggregateLine(RequestContext& ccx, const Aggregates& fresh, bool ofEachRo
 }
 
 template <typename Item>
-std::size_t PlaceIn(std::vector<Item>& items, const Item& item) {
+std::size_t IndexIn(std::vector<Item>& items, const Item& item) {
   const auto found = std::ranges::find(items, item);
   const auto place = static_cast<std::size_t>(found - items.begin());
   if (found == items.end()) items.push_back(item);
@@ -215,8 +216,8 @@ Status FindPercentiles(RequestContext& ccx, AggregatePlan& plan) {
   std::vector<std::pair<AggregateColumn*, std::pair<std::size_t, std::size_t>>> wanted;
   for (AggregateColumn& result : plan.results) {
     if (IsMissing(result.percentage)) continue;
-    const std::size_t column = PlaceIn(columns, plan.columns[result.item].column);
-    wanted.push_back({&result, {column, PlaceIn(percentages, result.percentage)}});
+    const std::size_t column = IndexIn(columns, plan.columns[result.item].column);
+    wanted.push_back({&result, {column, IndexIn(percentages, result.percentage)}});
   }
   if (wanted.empty()) return {};
   GroupBy allRows;
@@ -320,8 +321,8 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuery>& query, Aggregate
   if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, answer.plan));
   const Aggregates fresh(answer.plan.wanted);
   const bool isEachRow = query.aggregateFlags & query.kEachRow;
-  const bool isOneLine = answer.plan.time && groupBy.keys.size() == 1 && !groupBy.chosen;
-  RETURN_IF_FAILED(isOneLine   ? AggregateLine(ccx, fresh, isEachRow, answer)
+  const bool isOneSeries = answer.plan.time && groupBy.keys.size() == 1 && !groupBy.chosen;
+  RETURN_IF_FAILED(isOneSeries ? AggregateSeries(ccx, fresh, isEachRow, answer)
                    : isEachRow ? AggregateEachRow(ccx, fresh, answer)
                                : AggregateGroups(ccx, fresh, answer));
   std::int64_t rows = 0;

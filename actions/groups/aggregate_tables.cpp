@@ -61,26 +61,26 @@ Text LabelOf(const AggregateQuery& query, const AggregatePlan& plan, const Aggre
 // Cache for the texts of steps, which most series share.
 class StepTexts {
  public:
-  StepTexts(const KeyColumn& itsKey, std::size_t rows) : key(itsKey), known(std::min(rows, kMost)) {}
+  StepTexts(const KeyColumn& itsKey, std::size_t rows) : key(itsKey), cached(std::min(rows, kMost)) {}
 
   std::string_view Of(double step) {
-    auto& [its, text] = known[static_cast<std::size_t>(std::abs(step)) % known.size()];
-    if (its != step) {
+    auto& [cachedStep, text] = cached[static_cast<std::size_t>(std::abs(step)) % cached.size()];
+    if (cachedStep != step) {
       text = key.TextOf(key.Label(step));
-      its = step;
+      cachedStep = step;
     }
     return text;
   }
 
  private:
   static constexpr std::size_t kMost = 4096;
-  struct Known {
+  struct CachedText {
     double step = kMissing;
     std::string text{};
   };
 
   const KeyColumn& key;
-  std::vector<Known> known;
+  std::vector<CachedText> cached;
 };
 
 // A result with its index in the numbers or texts of a row.
@@ -105,9 +105,9 @@ std::vector<ResultsOfColumn> SortResults(const AggregatePlan& plan) {
       continue;
     }
     const TextView name = plan.columns[result.item].column->name;
-    const auto [known, isNew] = places.try_emplace(name, columns.size());
+    const auto [cached, isNew] = places.try_emplace(name, columns.size());
     if (isNew) columns.push_back({name, {}});
-    columns[known->second].results.push_back(placed);
+    columns[cached->second].results.push_back(placed);
   }
   return columns;
 }
@@ -139,24 +139,24 @@ void AddColumns(const AggregateQuery& query, const AggregateResult& answer,
 
 // Column-wise buffer for rows, because tables add many cells of a column at once much faster than single
 // ones.
-class WaitingRows {
+class RowBuffer {
  public:
-  explicit WaitingRows(std::size_t columns) : cells(columns) {}
+  explicit RowBuffer(std::size_t columns) : cells(columns) {}
 
-  bool AreMany() const { return count >= kMany; }
+  bool IsFull() const { return count >= kMany; }
   void Add(double number) { cells[next++].numbers.push_back(number); }
   void Add(std::string_view text) { cells[next++].texts.push_back(text); }  // must stay valid
-  void Add(TextView text) { cells[next++].ofAll = text; }                   // the same in all rows
+  void Add(TextView text) { cells[next++].constant = text; }                // the same in all rows
   void AddCopy(std::string_view text) { Add(copies.emplace_back(text)); }
   void EndRow() { next = 0, ++count; }
 
   void MoveTo(QJTable& table) {
     if (count == 0) return;
-    for (auto& [numbers, texts, ofAll] : cells) {
+    for (auto& [numbers, texts, constant] : cells) {
       if (!numbers.empty()) {
         table.Add(numbers);
       } else {
-        texts.empty() ? table.AddSame(ofAll, count) : table.Add(texts);
+        texts.empty() ? table.AddSame(constant, count) : table.Add(texts);
       }
       numbers.clear(), texts.clear();
     }
@@ -166,13 +166,13 @@ class WaitingRows {
 
  private:
   static constexpr std::size_t kMany = 512;
-  struct OfColumn {
+  struct BufferedColumn {
     std::vector<double> numbers;
     std::vector<std::string_view> texts;
-    TextView ofAll;
+    TextView constant;
   };
 
-  std::vector<OfColumn> cells;
+  std::vector<BufferedColumn> cells;
   std::deque<std::string> copies;
   std::size_t next = 0, count = 0;
 };
@@ -186,7 +186,7 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuery& query, AggregateResul
   AddColumns(query, answer, column.results, table);
   table.BeginRowsWith({Text(ccx.visible.table->wideName)});
   std::optional<StepTexts> steps;
-  WaitingRows rows(keys.size() + 1 + column.results.size());
+  RowBuffer rows(keys.size() + 1 + column.results.size());
   if (answer.plan.time) steps.emplace(keys.back(), order.size());
   for (std::size_t next = 0; next < order.size(); ++next) {
     if (next + kAhead < order.size()) {  // prefetch, because groups are scattered in memory
@@ -213,7 +213,7 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuery& query, AggregateResul
         result->isText ? rows.AddCopy(cells.Texts(row)[at]) : rows.Add(numbers[at]);
       }
       rows.EndRow();
-      if (rows.AreMany()) rows.MoveTo(table);
+      if (rows.IsFull()) rows.MoveTo(table);
     });
   }
   rows.MoveTo(table);

@@ -162,7 +162,7 @@ void CheckSteps(AggregateQuery& query) {
   if (query.aggregateFlags & query.kEachRow) query.aggregateFlags |= query.kNoFilling;
 }
 
-Status LayAxis(const AggregateQuery& query, double first, double last, std::shared_ptr<const Axis>& axis) {
+Status MakeAxis(const AggregateQuery& query, double first, double last, std::shared_ptr<const Axis>& axis) {
   static constexpr Alignment kAlignments[] = {Alignment::Middle, Alignment::Beginning, Alignment::End};
   const Alignment label = kAlignments[query.alignType];
   if (!(query.aggregateFlags & query.kOfTime)) {
@@ -243,7 +243,7 @@ Status AddSteps(RequestContext& ccx, AggregateQuery& query, GroupBy& groupBy, Ag
   RETURN_IF_FAILED(FindEnds(ccx, ccx.visible, *plan.time, first, last));
   if (IsMissing(first) || IsMissing(last)) return ccx.journal->Report(ZOLT_E_ID_VAR_EMPTY, {name});
   std::shared_ptr<const Axis> axis;
-  RETURN_IF_FAILED(LayAxis(query, first, last, axis));
+  RETURN_IF_FAILED(MakeAxis(query, first, last, axis));
   const bool isInOrder =
       query.aggregateFlags & query.kInOrder && IsInOrder(*ccx.visible.table, groupBy, *plan.time);
   const bool isOwnClient = Flags2(ccx) & flag2::zoltClient;

@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// A requested statistic of a column.
 struct AggregateItem : AggItemParms {
   std::vector<double> percentiles;
   std::vector<double> compPercentiles;  // only logged
@@ -30,6 +31,7 @@ struct AggregateQuery : AggregateParms {
   void Describe(ParameterList& list);
 };
 
+// A number or a text.
 struct KnownValue {
   double number = kMissing;
   std::string text{};
@@ -49,6 +51,7 @@ struct AggregateColumn {
   KnownValue ofNothing{};             // replaces missing results
 };
 
+// What is computed from the rows, and the columns of the result.
 struct AggregatePlan {
   std::vector<FormattedColumn> columns;  // of the items
   std::vector<const qjVar*> smallest;    // their smallest values are requested, too

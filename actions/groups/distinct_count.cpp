@@ -65,31 +65,31 @@ ValueCounts CountTexts(const CountedLevels& texts, bool withMissing) {
 
 // Counts distinct values in all rows. Counts that the table has cached are exact, regardless of the limit.
 Status CountOfAll(RequestContext& ccx, const DistinctQuery& query, DistinctResult& result) {
-  DistinctQuery others;
+  DistinctQuery uncached;
   std::vector<QJPLIM_DISTINCT_COUNT*> records;
   result.ofAll.resize(query.columns.size());
   for (std::size_t i = 0; i < query.columns.size(); ++i) {
     const FormattedColumn& column = query.columns[i];
-    const auto known =
+    const auto cached =
         ccx.header.flags2 & flag2::countAnew ? nullptr : FindStoredValues(ccx, ccx.visible, column);
-    if (known) {
-      const ValueCounts counts = CountTexts(*known, KeepsMissing(ccx));
+    if (cached) {
+      const ValueCounts counts = CountTexts(*cached, KeepsMissing(ccx));
       result.ofAll[i] = MakeRecord(*column.column, counts, 0);
     } else {
-      others.columns.push_back(column);
+      uncached.columns.push_back(column);
       records.push_back(&result.ofAll[i]);
     }
   }
   if (records.empty()) return {};
-  result.places = others.Places();
-  RETURN_IF_FAILED(CountDistinct(ccx, ccx.visible, others, result.places, result.groupBy, result.groups));
+  result.places = uncached.Places();
+  RETURN_IF_FAILED(CountDistinct(ccx, ccx.visible, uncached, result.places, result.groupBy, result.groups));
   for (std::size_t i = 0; i < records.size(); ++i) {
     ValueCounts counts;
     for (const auto& [keys, found] :
          result.groups.partitions) {  // at most one partition contains the only group
       if (keys.Size() > 0) counts = found[0][i];
     }
-    *records[i] = MakeRecord(*others.columns[i].column, counts, LimitOf(ccx));
+    *records[i] = MakeRecord(*uncached.columns[i].column, counts, LimitOf(ccx));
   }
   return {};
 }

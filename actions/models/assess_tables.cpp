@@ -18,14 +18,14 @@ class AssessTables {
  public:
   using Write = std::function<void(const qjVar& column, std::size_t event, std::span<const double> numbers)>;
 
-  explicit AssessTables(const Assessment& itsAssessment) : of(itsAssessment) {}
+  explicit AssessTables(const Assessment& itsAssessment) : assessment(itsAssessment) {}
 
   // For the first `events` events.
   void ForEachLift(std::size_t group, std::size_t events, const Write& write) const {
     ForEachEvent(group, events, [&](std::size_t series, std::size_t event, std::span<const double> rows) {
-      const std::size_t segments = of.Segments();
-      const auto bins =
-          ComputeAssessLift(rows.first(segments), of.RowsOf(series, event).first(segments), of.bins);
+      const std::size_t segments = assessment.Segments();
+      const auto bins = ComputeAssessLift(rows.first(segments),
+                                          assessment.RowsOf(series, event).first(segments), assessment.bins);
       for (std::size_t i = 0; i < bins.size(); ++i) {
         const LiftBin& b = bins[i];
         write(ColumnOf(series), event,
@@ -37,11 +37,11 @@ class AssessTables {
   }
   void ForEachRoc(std::size_t group, std::size_t events, const Write& write) const {
     ForEachEvent(group, events, [&](std::size_t series, std::size_t event, std::span<const double> rows) {
-      const auto found = of.RowsOf(series, event).subspan(of.Segments());
+      const auto found = assessment.RowsOf(series, event).subspan(assessment.Segments());
       std::vector<double> others(found.size());
-      std::ranges::transform(rows.subspan(of.Segments()), found, others.begin(), std::minus());
-      const RankMeasures& ranks = of.ranks[series * of.events.size() + event];
-      for (const RocPoint& p : ComputeAssessROC(found, others, of.cutOffs)) {
+      std::ranges::transform(rows.subspan(assessment.Segments()), found, others.begin(), std::minus());
+      const RankMeasures& ranks = assessment.ranks[series * assessment.events.size() + event];
+      for (const RocPoint& p : ComputeAssessROC(found, others, assessment.cutOffs)) {
         write(ColumnOf(series), event,
               std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, p.ks, p.fpr, p.acc,
                          p.fdr, p.f1, ranks.c, ranks.gini, ranks.gamma, ranks.tau});
@@ -50,8 +50,8 @@ class AssessTables {
   }
   void ForEachLiftReg(std::size_t group, std::size_t, const Write& write) const {
     ForEachSeries(group, [&](std::size_t series) {
-      const auto bins = ComputeAssessLiftReg(of.SegmentsOf(series), of.bins);
-      const double error = RootMeanSquareError(of.SegmentsOf(series));
+      const auto bins = ComputeAssessLiftReg(assessment.SegmentsOf(series), assessment.bins);
+      const double error = RootMeanSquareError(assessment.SegmentsOf(series));
       for (std::size_t i = 0; i < bins.size(); ++i) {
         const LiftRegBin& b = bins[i];
         write(ColumnOf(series), std::size_t{0},
@@ -64,26 +64,29 @@ class AssessTables {
  private:
   template <typename Visit>
   void ForEachSeries(std::size_t group, Visit visit) const {
-    const std::size_t columns = of.predictions.size();
+    const std::size_t columns = assessment.predictions.size();
     for (std::size_t i = 0; i < columns; ++i) visit(group * columns + i);
   }
   // Calls `visit` with the counts of all rows, too.
   template <typename Visit>
   void ForEachEvent(std::size_t group, std::size_t events, Visit visit) const {
     ForEachSeries(group, [&](std::size_t series) {
-      const std::vector<double> rows = of.AllRowsOf(series);
+      const std::vector<double> rows = assessment.AllRowsOf(series);
       for (std::size_t event = 0; event < events; ++event) visit(series, event, rows);
     });
   }
-  const qjVar& ColumnOf(std::size_t series) const { return *of.predictions[series % of.predictions.size()]; }
+  const qjVar& ColumnOf(std::size_t series) const {
+    return *assessment.predictions[series % assessment.predictions.size()];
+  }
   // The upper end of a bin, or the minimum for the last one.
   double ValueOf(std::size_t series, std::size_t bin, std::size_t bins) const {
-    return bin + 1 < bins ? of.BoundariesOf(series)[bin] : of.found.stats[series].min;
+    return bin + 1 < bins ? assessment.BoundariesOf(series)[bin] : assessment.found.stats[series].min;
   }
 
-  const Assessment& of;
+  const Assessment& assessment;
 };
 
+// Name and columns of a result table, and the function that computes its rows.
 struct TableKind {
   TextView name;
   void (AssessTables::*forEachRow)(std::size_t group, std::size_t events,
@@ -118,14 +121,15 @@ Text NameInTable(TextView name) {
   return (Text(U"_") += name) += U'_';
 }
 
-QJTable MakeTable(const RequestContext& ccx, const Assessment& of, const TableKind& kind) {
-  const bool hasEvents = !of.events.empty();
-  const GroupKeys& groups = of.found.groups;
+QJTable MakeTable(const RequestContext& ccx, const Assessment& assessment, const TableKind& kind) {
+  const bool hasEvents = !assessment.events.empty();
+  const GroupKeys& groups = assessment.found.groups;
   const auto originOf = [&](std::uint32_t group) {
     RowOrigin origin;
-    for (std::size_t i = 0; i < of.groupBy.keys.size(); ++i) {
+    for (std::size_t i = 0; i < assessment.groupBy.keys.size(); ++i) {
       const bool isThere = group < groups.Size();
-      origin.groups.push_back({of.groupBy.columns[i].column->name, isThere ? groups.Text(group, i) : ""});
+      origin.groups.push_back(
+          {assessment.groupBy.columns[i].column->name, isThere ? groups.Text(group, i) : ""});
     }
     return origin;
   };
@@ -138,52 +142,54 @@ QJTable MakeTable(const RequestContext& ccx, const Assessment& of, const TableKi
     AddSourceAndKey(ccx, originOf(group), table);
     const auto write = [&](const qjVar& column, std::size_t event, std::span<const double> numbers) {
       table.Add(TextView(column.name));
-      if (hasEvents) table.Add(std::string_view(of.events[event]));
+      if (hasEvents) table.Add(std::string_view(assessment.events[event]));
       for (const double number : numbers.first(kind.columns.size())) table.Add(number);
       table.EndRow();
     };
-    (AssessTables(of).*kind.forEachRow)(group, of.events.size(), write);
+    (AssessTables(assessment).*kind.forEachRow)(group, assessment.events.size(), write);
   }
   return table;
 }
 
 // Only for the first event.
-Status KeepTable(RequestContext& ccx, const Assessment& of, const TableKind& kind, TemporaryTable& newTable) {
-  const bool hasEvents = !of.events.empty();
-  const OwnGroups mine(ccx, of.groupBy, of.found.groups);
+Status StoreTable(RequestContext& ccx, const Assessment& assessment, const TableKind& kind,
+                  TemporaryTable& newTable) {
+  const bool hasEvents = !assessment.events.empty();
+  const OwnGroups mine(ccx, assessment.groupBy, assessment.found.groups);
   RowLayout layout;
-  AddKeyColumns(of.groupBy, layout);
-  const std::vector<std::string> names = AddNameColumn(ccx, of.predictions, layout);
+  AddKeyColumns(assessment.groupBy, layout);
+  const std::vector<std::string> names = AddNameColumn(ccx, assessment.predictions, layout);
   if (hasEvents) {
-    layout.AddChrVar(U"_Event_", static_cast<std::int64_t>(std::max<std::size_t>(of.events[0].size(), 1)));
+    layout.AddChrVar(U"_Event_",
+                     static_cast<std::int64_t>(std::max<std::size_t>(assessment.events[0].size(), 1)));
   }
   for (const TextView name : kind.columns) layout.AddNumVar(NameInTable(name));
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     const auto add = [&](const qjVar& column, std::size_t event, std::span<const double> numbers) {
-      const auto place = std::ranges::find(of.predictions, &column) - of.predictions.begin();
+      const auto place = std::ranges::find(assessment.predictions, &column) - assessment.predictions.begin();
       RowWriter& row = rows.Add().Add(names[static_cast<std::size_t>(place)]);
-      if (hasEvents) row.Add(of.events[event]);
+      if (hasEvents) row.Add(assessment.events[event]);
       for (const double number : numbers.first(kind.columns.size())) row.Add(number);
     };
-    (AssessTables(of).*kind.forEachRow)(mine.numbers[group.number], 1, add);
+    (AssessTables(assessment).*kind.forEachRow)(mine.numbers[group.number], 1, add);
   };
-  return MakeGroupTable(ccx, of.groupBy, {&mine.keys}, layout, write, newTable);
+  return MakeGroupTable(ccx, assessment.groupBy, {&mine.keys}, layout, write, newTable);
 }
 
 }  // namespace
 
-Status MakeAssessTables(RequestContext& ccx, const Assessment& of, TableReply& result) {
-  std::vector<TableKind> kinds = of.events.empty() ? kOfNumbers : kOfEvents;
-  if (of.events.empty() && ccx.header.flags2 & flag2::zoltClient) kinds[0].columns.push_back(kError);
+Status MakeAssessTables(RequestContext& ccx, const Assessment& assessment, TableReply& result) {
+  std::vector<TableKind> kinds = assessment.events.empty() ? kOfNumbers : kOfEvents;
+  if (assessment.events.empty() && ccx.header.flags2 & flag2::zoltClient) kinds[0].columns.push_back(kError);
   if (WantsTable(ccx)) {
     for (const TableKind& kind : kinds) {
-      RETURN_IF_FAILED(KeepTable(ccx, of, kind, result.stored.emplace_back()));
+      RETURN_IF_FAILED(StoreTable(ccx, assessment, kind, result.stored.emplace_back()));
     }
     return {};
   }
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
-    for (const TableKind& kind : kinds) result.tables.push_back(MakeTable(ccx, of, kind));
+    for (const TableKind& kind : kinds) result.tables.push_back(MakeTable(ccx, assessment, kind));
     return Status();
   });
 }

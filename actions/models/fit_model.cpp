@@ -71,7 +71,7 @@ Status Fit(RequestContext& ccx, const FitQuery& query, ModelDesign& design, Fitt
 }
 
 // Grouping by the columns by which the table is partitioned is equivalent to a request by partition.
-bool AsksForPartitions(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design) {
+bool IsGroupedByPartition(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design) {
   if (IsByPartition(ccx)) return true;
   if (!ccx.visible.table->partitions || query.Has(query.kGroupByGroup) || query.Has(query.kChooseGrouping)) {
     return false;
@@ -100,7 +100,7 @@ ModelReport ReportOf(const RequestContext& ccx, const FitQuery& query, const Mod
   report.technique = query.optimization.technique;
   const LikelihoodOptions options = LikelihoodOf(query);
   report.limits = {options.limits, options.mostSeconds};
-  report.isByPartition = AsksForPartitions(ccx, query, design);
+  report.isByPartition = IsGroupedByPartition(ccx, query, design);
   report.hasCommonNames = WantsTable(ccx);
   return report;
 }
@@ -136,8 +136,8 @@ Status Compute(RequestContext& ccx, Parameters<FitQuery>& query, ModelDesign& de
     RETURN_IF_FAILED(SortDistributedGroups(ccx, design.groups, fitted->groups, fitted->order));
   }
   return Agreed(ccx, [&] {
-    const bool tells = !WantsTable(ccx) && (fitted->spread > 0 || ccx.instance.TalksToClients());
-    if (tells) tables.emplace(ccx, design, *fitted, ReportOf(ccx, query, design));
+    const bool makesTables = !WantsTable(ccx) && (fitted->spread > 0 || ccx.instance.TalksToClients());
+    if (makesTables) tables.emplace(ccx, design, *fitted, ReportOf(ccx, query, design));
     return Status();
   });
 }
@@ -218,9 +218,9 @@ Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuery& q
 }  // namespace
 
 Status FitModel(RequestContext& ccx) {
-  FitQuery known;
-  known.clientLevel = ClientLevel(ccx);
-  Parameters<FitQuery> query(ccx, std::move(known));
+  FitQuery initial;
+  initial.clientLevel = ClientLevel(ccx);
+  Parameters<FitQuery> query(ccx, std::move(initial));
   ModelDesign design;
   std::optional<FittedModels> fitted;
   std::optional<ModelTables> tables;

@@ -26,9 +26,9 @@ Status OwnKeys(RequestContext& ccx, std::string& keys) {
     RETURN_IF_FAILED(ChooseRows(ccx, granted, {}));
     RETURN_IF_FAILED(OpenVisibleRows(ccx, granted, rows));
   }
-  const std::vector<RowChunk> shares = WholePartitions(table, *table.file);
+  const std::vector<RowChunk> rowsOfPartitions = WholePartitions(table, *table.file);
   for (std::size_t i = 0; i < table.partitions->partitions.size(); ++i) {
-    const bool isSeen = !HidesRows(granted) || FindLastRow(rows, shares[i]) >= 0;
+    const bool isSeen = !HidesRows(granted) || FindLastRow(rows, rowsOfPartitions[i]) >= 0;
     if (isSeen) keys += table.partitions->partitions[i].key;
   }
   return {};
@@ -37,13 +37,13 @@ Status OwnKeys(RequestContext& ccx, std::string& keys) {
 // In the order of their keys.
 Status FindPartitions(RequestContext& ccx, std::vector<OwnedPartition>& partitions) {
   const PartitionIndex& index = *ccx.visible.table->partitions;
-  std::string mine;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return OwnKeys(ccx, mine); }));
-  for (int member = 0; member < ccx.Grid().Size(); ++member) {
-    std::string all = member == ccx.Grid().Rank() ? mine : std::string();
-    BroadcastWhole(ccx.Grid(), member, all);
+  std::string ownKeys;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return OwnKeys(ccx, ownKeys); }));
+  for (int rank = 0; rank < ccx.Grid().Size(); ++rank) {
+    std::string all = rank == ccx.Grid().Rank() ? ownKeys : std::string();
+    BroadcastWhole(ccx.Grid(), rank, all);
     for (std::size_t i = 0; i < all.size(); i += index.keyLength)
-      partitions.push_back({all.substr(i, index.keyLength), member});
+      partitions.push_back({all.substr(i, index.keyLength), rank});
   }
   std::ranges::stable_sort(partitions, {}, &OwnedPartition::key);
   return {};
@@ -63,8 +63,8 @@ Status CheckGroups(RequestContext& ccx) {
   const std::vector<const qjVar*> columns = PartitionColumns(table);
   while (!names.empty()) {
     const TextView name = TakeName(names);
-    const auto isMeant = [&](const qjVar* column) { return IsSameName(column->name, name); };
-    if (!name.empty() && std::ranges::none_of(columns, isMeant)) {
+    const auto hasName = [&](const qjVar* column) { return IsSameName(column->name, name); };
+    if (!name.empty() && std::ranges::none_of(columns, hasName)) {
       ccx.journal->Message(StatusLevel::Error, U"Functions are optimised by the partitions of a table only.");
       return ZOLT_E_INVALID_OPTION;
     }
@@ -122,19 +122,19 @@ Status RunAndReply(RequestContext& ccx, const OptimizationQuery& query, const Op
   std::vector<OwnedPartition> partitions;
   RETURN_IF_FAILED(FindPartitions(ccx, partitions));
   if (partitions.empty()) BeginReply(ccx, query, 0, 0);
-  std::size_t told = 0;
+  std::size_t sent = 0;
   const auto tell = [&](std::size_t, const std::optional<Optimum>& found) {
-    const std::string& key = partitions[told].key;
+    const std::string& key = partitions[sent].key;
     std::vector<QJTable> tables;
     if (found) tables = MakeTables(ccx, key, report, *found);
-    if (told++ == 0) BeginReply(ccx, query, partitions.size(), key.size());
+    if (sent++ == 0) BeginReply(ccx, query, partitions.size(), key.size());
     SendResult(ccx, query, key, tables);
     return Status();
   };
   const Status status = FindOptima(ccx, plan, partitions, tell);
   // Once the client has results, empty ones signal the failure.
-  for (; ccx.answered && told < partitions.size(); ++told) {
-    SendResult(ccx, query, partitions[told].key, {});
+  for (; ccx.answered && sent < partitions.size(); ++sent) {
+    SendResult(ccx, query, partitions[sent].key, {});
   }
   return status;
 }
@@ -143,9 +143,9 @@ Status RunAndReply(RequestContext& ccx, const OptimizationQuery& query, const Op
 
 // The results of each partition are sent before the next one is processed.
 Status Optimize(RequestContext& ccx) {
-  OptimizationQuery known;
-  known.constraintCount = ccx.header.subAction;
-  Parameters<OptimizationQuery> query(ccx, std::move(known));
+  OptimizationQuery initial;
+  initial.constraintCount = ccx.header.subAction;
+  Parameters<OptimizationQuery> query(ccx, std::move(initial));
   RETURN_IF_FAILED(query.Read());
   if (!IsMissing(query.alpha) && !(query.alpha > 0 && query.alpha < 1)) query.alpha = 0.05;
   OptimizationPlan plan;

@@ -51,6 +51,7 @@ struct CurveRequest : QJPLIM_PSPLINE_PARMS {
   }
 };
 
+// The columns of a curve, and its state during the search.
 struct CurvePair : ColumnPair {
   SplineBasis basis{};
   bool isExcluded = false;                 // x has no range, or y has no mean
@@ -67,6 +68,7 @@ struct CurvePair : ColumnPair {
   }
 };
 
+// Scan accumulator: sums for the curves that need another pass over the rows.
 struct CurveSums {
   std::span<const ValueLocation> columns;
   std::span<const CurvePair> pairs;
@@ -141,8 +143,8 @@ void SendCurve(RequestContext& ccx, const CurveRequest& query, std::span<const S
   record.rows = pair.isExcluded ? kMissing : pair.rows;
   record.meanSquare = curve.residual;
   record.freedom = curve.df;
-  const double spread = y.sumSqDev - y.sumDev * y.sumDev / y.n;
-  if (!pair.isExcluded && spread > 0) record.rSquare = 1 - curve.residual * y.n / spread;
+  const double totalSquares = y.sumSqDev - y.sumDev * y.sumDev / y.n;
+  if (!pair.isExcluded && totalSquares > 0) record.rSquare = 1 - curve.residual * y.n / totalSquares;
   record.points = query.points;
   record.coefficients = basis.Size();
   record.order = query.order;
@@ -151,27 +153,28 @@ void SendCurve(RequestContext& ccx, const CurveRequest& query, std::span<const S
 
   // Without a curve, the client gets a line between two corners of the range.
   const auto count = static_cast<std::size_t>(query.points);
-  std::vector<double> values(count, kMissing), places(count, kMissing);
+  std::vector<double> values(count, kMissing), positions(count, kMissing);
   if (pair.isExcluded) {
-    places[0] = pair.low, places[1] = pair.high;
+    positions[0] = pair.low, positions[1] = pair.high;
     values[0] = y.min, values[1] = y.max;
   }
   for (std::size_t i = 0; i < count && !pair.isExcluded; ++i) {
-    places[i] = pair.low + static_cast<double>(i) * (pair.high - pair.low) / static_cast<double>(count - 1);
-    values[i] = basis.Value(curve.coefficients, places[i]);
+    positions[i] =
+        pair.low + static_cast<double>(i) * (pair.high - pair.low) / static_cast<double>(count - 1);
+    values[i] = basis.Value(curve.coefficients, positions[i]);
   }
   std::vector<double> coefficients = curve.coefficients;
   coefficients.resize(static_cast<std::size_t>(basis.Size()));
   ccx.client.Write(record);
-  for (const std::vector<double>* const list : {&values, &places, &coefficients}) {
+  for (const std::vector<double>* const list : {&values, &positions, &coefficients}) {
     ccx.client.Write(std::as_bytes(std::span(*list)));
   }
 }
 
 // Returns whether the residuals are so small that the sums have lost most of their digits.
 bool IsClose(const CurvePair& pair, const SplineSums& sums) {
-  constexpr double kHardly = 1e-6;
-  return !pair.first.empty() && pair.curve.residual * pair.rows < kHardly * sums.Squares();
+  constexpr double kRelativeResidual = 1e-6;
+  return !pair.first.empty() && pair.curve.residual * pair.rows < kRelativeResidual * sums.Squares();
 }
 
 // Broadcasts these curves to all processes, so that the points can be summed again relative to them.

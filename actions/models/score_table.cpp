@@ -11,8 +11,8 @@ namespace {
 
 bool IsOfSystem(TextView name) { return name.starts_with(U'_') && name.ends_with(U'_'); }
 
-void CarryColumns(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
-                  ScoredTable& scored) {
+void CopyColumns(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
+                 ScoredTable& scored) {
   scored.CopyPartitionColumns();
   for (const FormattedColumn& group : design.groups.columns) scored.Carry(*group.column);
   if (query.Has(query.kCopyAllColumns)) {
@@ -28,6 +28,7 @@ void CarryColumns(const RequestContext& ccx, const FitQuery& query, const ModelD
   for (const qjVar& var : design.effects.vars) scored.Carry(var);
 }
 
+// Writes the selected score statistics of each row.
 struct ModelScorer {
   const std::vector<std::size_t>& wanted;  // statistics
   RowScores scores;
@@ -45,7 +46,7 @@ struct ModelScorer {
 Status ScoreRows(RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
                  const FittedModels& fitted, TemporaryTable& newTable) {
   ScoredTable scored(ccx);
-  CarryColumns(ccx, query, design, scored);
+  CopyColumns(ccx, query, design, scored);
   std::vector<std::size_t> wanted;
   constexpr TextView kOfResponse[] = {U"_PRED_", U"_LCLM_", U"_UCLM_", U"_LCL_", U"_UCL_"};
   for (std::size_t i = 0; i < kScoreStatistics.size(); ++i) {

@@ -49,15 +49,15 @@ Status StoreResults(RequestContext& ccx, const FitQuery& query, const ModelDesig
   std::optional<StackedTables> stack(*ccx.visible.table);
   std::optional<ModelTables> tables;
   const std::size_t models = fitted.models.size();
-  const bool areSpread = fitted.spread > 0;
+  const bool areDistributed = fitted.spread > 0;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (!areSpread && !ccx.instance.TalksToClients()) return Status();
+    if (!areDistributed && !ccx.instance.TalksToClients()) return Status();
     tables.emplace(ccx, design, fitted, report);
     ForEachTable(*tables, models, query.selectTables,
                  [&](std::uint32_t, const QJTable& each) { stack->Measure(each); });
     return Status();
   }));
-  if (areSpread) {
+  if (areDistributed) {
     RETURN_IF_FAILED(MergeObjects(ccx.Grid(), *stack));
     if (!ccx.instance.TalksToClients()) stack.emplace(*ccx.visible.table);
     RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), *stack));
@@ -68,13 +68,14 @@ Status StoreResults(RequestContext& ccx, const FitQuery& query, const ModelDesig
       if (each.Rows() > 0) stack->Write(each, rows.Add(group, each.Rows()), table.layout.RowLength());
     });
   };
-  return areSpread ? table.MakeByOwners(ccx, write, newTable) : table.Make(ccx, write, newTable);
+  return areDistributed ? table.MakeByOwners(ccx, write, newTable) : table.Make(ccx, write, newTable);
 }
 
 Status StoreModels(RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
                    const FittedModels& fitted, TemporaryTable& newTable) {
-  const TextView given(query.modelName, static_cast<std::size_t>(query.modelNameLength));
-  const std::string name = ccx.visible.table->encoding->Encode(given.empty() ? U"Model" : given);
+  const TextView requestedName(query.modelName, static_cast<std::size_t>(query.modelNameLength));
+  const std::string name =
+      ccx.visible.table->encoding->Encode(requestedName.empty() ? U"Model" : requestedName);
   GroupTable table(design.groups, fitted.groups);
   const auto nameAt = table.layout.AddChrVar(U"_BlobName_", std::ssize(name)).offset;
   const auto sizeAt = table.layout.AddNumVar(U"_BlobSize_").offset;

@@ -75,11 +75,11 @@ Status NetworkQuery::Complete(NetworkTarget kind) {
   choose(ANNCount, 1);
   choose(tech, NetworkRules::kLimitedMemory);
   choose(time, 10);
-  const double given[] = {lowerBound, upperBound};
+  const double requested[] = {lowerBound, upperBound};
   bound(lowerBound, -10);
   bound(upperBound, 10);
   if (!(lowerBound < upperBound)) lowerBound = -10, upperBound = 10;
-  hasOwnBounds = lowerBound == given[0] || upperBound == given[1];
+  hasOwnBounds = lowerBound == requested[0] || upperBound == requested[1];
 
   // Empty layers are removed, because they would disconnect the network.
   if (std::ranges::any_of(units, [](std::int32_t count) { return count < 0; })) return ZOLT_E_INVALID_OPTION;

@@ -25,8 +25,8 @@ VisibleTable TrainingRows(const RequestContext& ccx, const NetworkQuery& query, 
   return rows;
 }
 
-Status Layout(RequestContext& ccx, const VisibleTable& rows, const NetworkDesign& design,
-              const NetworkPlan& plan, NetworkModel& model) {
+Status BuildNewNetwork(RequestContext& ccx, const VisibleTable& rows, const NetworkDesign& design,
+                       const NetworkPlan& plan, NetworkModel& model) {
   std::vector<NetworkVariable> variables;
   RETURN_IF_FAILED(DescribeVariables(ccx, rows, design.sources, variables));
   return Agreed(ccx, [&]() -> Status {
@@ -51,7 +51,7 @@ Status Layout(RequestContext& ccx, const VisibleTable& rows, const NetworkDesign
 Status ContinueTraining(RequestContext& ccx, const VisibleTable& rows, const NetworkDesign& design,
                         const NetworkPlan& plan, NetworkModel& model) {
   const VisibleTable& table = ccx.furtherTables.front();
-  const auto isMeant = [&](const NetworkModel& stored) {
+  const auto isCompatible = [&](const NetworkModel& stored) {
     const TextView target = design.target ? TextView(design.target->name) : TextView();
     const bool hasLoops = plan.architecture == Architecture::Custom;
     double hidden = 0;
@@ -62,7 +62,7 @@ Status ContinueTraining(RequestContext& ccx, const VisibleTable& rows, const Net
   NetworkModel stored;
   RETURN_IF_FAILED(LoadNetworks(ccx, table, stored));
   if (stored.members.size() > 1) return ZOLT_E_ANN_SEVERAL_NETWORKS;
-  if (!isMeant(stored)) return RefuseModel(ccx, table);
+  if (!isCompatible(stored)) return RefuseModel(ccx, table);
   const auto find = [&](const Text& name) -> const NetworkVariable* {
     const auto isIt = [&](const NetworkVariable& each) { return IsSameName(each.name, name); };
     const auto input = std::ranges::find_if(stored.inputs, isIt);
@@ -71,11 +71,11 @@ Status ContinueTraining(RequestContext& ccx, const VisibleTable& rows, const Net
   };
   std::vector<NetworkSource> classes;
   for (NetworkSource source : design.sources) {
-    const NetworkVariable* const known = find(source.column.column->name);
-    if (!known) continue;
-    if (source.isClass && !known->isClass) return RefuseModel(ccx, table);
-    source.isClass = known->isClass;
-    if (HaveDecimals(known->levels)) ShowDecimals(rows, source.column);
+    const NetworkVariable* const storedVariable = find(source.column.column->name);
+    if (!storedVariable) continue;
+    if (source.isClass && !storedVariable->isClass) return RefuseModel(ccx, table);
+    source.isClass = storedVariable->isClass;
+    if (HaveDecimals(storedVariable->levels)) ShowDecimals(rows, source.column);
     if (source.isClass) classes.push_back(std::move(source));
   }
   std::vector<NetworkVariable> variables;
@@ -101,7 +101,7 @@ Status Train(RequestContext& ccx, const NetworkQuery& query, const NetworkDesign
   model.scaling = Scaling(query.std);
   model.network.mostSweeps = query.time;
   RETURN_IF_FAILED(query.Has(ANNParms::kGoOn) ? ContinueTraining(ccx, rows, design, plan, model)
-                                              : Layout(ccx, rows, design, plan, model));
+                                              : BuildNewNetwork(ccx, rows, design, plan, model));
   NetworkColumns columns{.replacement = Replacement(std::clamp(query.missing, 0, 3)), .replacesTarget = true};
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return FindVariables(ccx, ccx.visible, design.sources, model, columns); }));

@@ -59,7 +59,7 @@ class NetworkScorer {
     }
     const auto size = static_cast<double>(model.members.size());
     for (double& output : outputs) output /= size;
-    if (model.kind == NetworkTarget::Class && scoring.query.Has(ANNParms::kShares)) MakeShares();
+    if (model.kind == NetworkTarget::Class && scoring.query.Has(ANNParms::kShares)) NormalizeOutputs();
   }
 
   bool IsComplete(std::size_t row) const { return isComplete[row]; }
@@ -136,7 +136,8 @@ class NetworkScorer {
     }
   }
 
-  void MakeShares() {
+  // Turns the outputs into probabilities.
+  void NormalizeOutputs() {
     for (std::size_t row = 0; row < count; ++row) {
       double sum = 0;
       for (std::size_t i = row; i < outputs.size(); i += kMost) sum += outputs[i];
@@ -166,6 +167,7 @@ Status AddScores(Communicator& grid, Status mine, NetworkScore& score) {
   return {};
 }
 
+// Scan accumulator that evaluates the networks without a table of the rows.
 struct ScorePass {
   PerThread<NetworkScorer>& scorers;
   const NetworkScoring& scoring;
@@ -189,6 +191,7 @@ struct ScoredChunk {
   NetworkScore score{};
 };
 
+// Writes the predictions of each row to the new table, and evaluates them.
 class NetworkRowWriter {
  public:
   NetworkRowWriter(const NetworkScoring& itsScoring, const Members& members,
@@ -207,23 +210,23 @@ class NetworkRowWriter {
     const std::size_t count = hasShares ? model.network.outputs : 1;
     for (std::size_t level = 0; level < count; ++level) {
       ScoredRows& target = to.Begin(row);
-      const bool isKept = scoring.query.Has(ANNParms::kKeepTarget) && scorer.HasTarget(row);
+      const bool isTargetKept = scoring.query.Has(ANNParms::kKeepTarget) && scorer.HasTarget(row);
       if (model.kind == NetworkTarget::Number)
-        target.Add(isKept ? scorer.Target(row) : scorer.Output(0, row));
-      if (model.kind == NetworkTarget::Class) AddClass(row, isKept, target);
+        target.Add(isTargetKept ? scorer.Target(row) : scorer.Output(0, row));
+      if (model.kind == NetworkTarget::Class) AddClass(row, isTargetKept, target);
       if (hasShares) target.Add(model.target.levels[level]).Add(scorer.Output(level, row));
       for (const std::size_t node : listed) target.Add(scorer.Node(node, row));
     }
   }
 
  private:
-  void AddClass(std::size_t row, bool isKept, ScoredRows& target) const {
-    const std::int32_t level = isKept ? scorer.TargetLevel(row) : scorer.Predicted(row);
+  void AddClass(std::size_t row, bool isTargetKept, ScoredRows& target) const {
+    const std::int32_t level = isTargetKept ? scorer.TargetLevel(row) : scorer.Predicted(row);
     if (level >= 0) {
       const auto output = static_cast<std::size_t>(level);
       target.Add(model.target.levels[output]).Add(scorer.Output(output, row));
     } else {
-      target.Add(isKept ? scorer.TargetText(row) : std::string_view()).Add(kMissing);
+      target.Add(isTargetKept ? scorer.TargetText(row) : std::string_view()).Add(kMissing);
     }
   }
 
@@ -235,7 +238,7 @@ class NetworkRowWriter {
 };
 
 // Without a target column the error is unknown.
-void DropUnknown(const NetworkScoring& scoring, NetworkScore& score) {
+void ClearUnknownError(const NetworkScoring& scoring, NetworkScore& score) {
   const bool isEvaluated = scoring.columns.target || scoring.model.kind == NetworkTarget::Inputs;
   if (!isEvaluated) score.error = kMissing;
 }
@@ -249,7 +252,7 @@ Status ScoreRows(RequestContext& ccx, const NetworkScoring& scoring, NetworkScor
   ScorePass pass{scorers, scoring, *members};
   RETURN_IF_FAILED(ScanRows(ccx, pass));
   score = pass.score;
-  DropUnknown(scoring, score);
+  ClearUnknownError(scoring, score);
   return {};
 }
 
@@ -292,7 +295,7 @@ Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, Tempo
     return Status();
   });
   RETURN_IF_FAILED(AddScores(ccx.Grid(), status, score));
-  DropUnknown(scoring, score);
+  ClearUnknownError(scoring, score);
   return {};
 }
 

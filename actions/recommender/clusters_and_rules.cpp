@@ -76,8 +76,8 @@ Status DistributePoints(const TaskGroup& taskGroup, const Ratings& rated, const 
   ReserveMemory(alike.points, alike.clusters.size() * alike.dimension);
   alike.points.assign(alike.clusters.size() * alike.dimension, kMissing);
   std::vector<double> firstRows(alike.clusters.size(), std::numeric_limits<double>::infinity());
-  for (const std::vector<double>& some : rows) {
-    for (const double* row = some.data(); row != some.data() + some.size(); row += width) {
+  for (const std::vector<double>& received : rows) {
+    for (const double* row = received.data(); row != received.data() + received.size(); row += width) {
       const std::size_t place = static_cast<std::size_t>(row[0]) - alike.first;
       if (row[width - 1] >= firstRows[place]) continue;
       firstRows[place] = row[width - 1];
@@ -90,8 +90,7 @@ Status DistributePoints(const TaskGroup& taskGroup, const Ratings& rated, const 
 
 // Joins the items of several tables into a temporary one. Its rows are distributed arbitrarily, so it is only
 // suitable for a scan.
-Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Ratings& all,
-                   TemporaryTable& made) {
+Status JoinTables(RequestContext& ccx, const RatingColumns& names, const Ratings& all, TemporaryTable& made) {
   constexpr std::uint64_t kChunks = 64;
   RowLayout layout;
   layout.AddChrVar(names.user, static_cast<std::int64_t>(all.userNames.width));
@@ -124,15 +123,15 @@ Status Normalize(const RecommenderRules& wanted, const RatingColumns& names, Rul
   query.maxNumItems = wanted.maxItems == 0 ? 1 : wanted.maxItems;
   query.minSupport = !IsMissing(wanted.minSupport) ? wanted.minSupport : areShares ? 0.05 : 1;
   query.ruleMinConf = IsMissing(wanted.minConfidence) ? 0.5 : wanted.minConfidence;
-  for (double* const none : {&query.maxSupport, &query.ruleMaxConf, &query.minScore, &query.maxScore,
-                             &query.ruleMinScore, &query.ruleMaxScore}) {
-    *none = kMissing;
+  for (double* const unused : {&query.maxSupport, &query.ruleMaxConf, &query.minScore, &query.maxScore,
+                               &query.ruleMinScore, &query.ruleMaxScore}) {
+    *unused = kMissing;
   }
   query.nBatchNodes = wanted.batchNodes;
-  const bool isPossible = query.maxNumItems > 0 && query.minSupport > 0 &&
-                          !(areShares && query.minSupport > 1) && query.ruleMinConf > 0 &&
-                          wanted.batchNodes >= 0;
-  if (!isPossible) return ZOLT_E_INVALID_ARGUMENT;
+  const bool isValid = query.maxNumItems > 0 && query.minSupport > 0 &&
+                       !(areShares && query.minSupport > 1) && query.ruleMinConf > 0 &&
+                       wanted.batchNodes >= 0;
+  if (!isValid) return ZOLT_E_INVALID_ARGUMENT;
   const auto fill = [](QJChar(&field)[36], TextView text) {
     std::ranges::copy(text.substr(0, std::size(field) - 1), field);
   };
@@ -163,8 +162,8 @@ Status ClusterSimilar(RequestContext& ccx, const RecommenderHandle& found, const
   ClusterResult result;
   RETURN_IF_FAILED(FindClusters(ccx, table->visible, clusters, result));
   RETURN_IF_FAILED(AtClient(ccx, [&] {
-    const bool areSome = result.clusters.size() > 1 && result.members.table;
-    return areSome ? Status() : ccx.journal->Report(ZOLT_E_RECOM_ONE_CLUSTER, {found.Name()});
+    const bool areSeveral = result.clusters.size() > 1 && result.members.table;
+    return areSeveral ? Status() : ccx.journal->Report(ZOLT_E_RECOM_ONE_CLUSTER, {found.Name()});
   }));
   Descriptions members;
   RETURN_IF_FAILED(
@@ -206,7 +205,7 @@ Status MineItemsets(RequestContext& ccx, const RecommenderHandle& found, const R
   RatingColumns names = found.recommender->columns;
   RETURN_IF_FAILED(Normalize(query.itemRules, names, mining));
   const std::vector<SourceTable>& tables = found.known->tables;
-  const NameSet seen = SeenOfRatings(ccx, found.recommender->columns);
+  const NameSet seen = VisibleRatingColumns(ccx, found.recommender->columns);
   const TextView column = FieldText(query.itemRules.transactionColumn);
   if (!column.empty()) {
     names.user = column;
@@ -217,17 +216,17 @@ Status MineItemsets(RequestContext& ccx, const RecommenderHandle& found, const R
   if (std::ranges::count(tables, SourceTable::Ratings, &SourceTable::content) > 1) {
     SharedRatings all = found.known->ratings;
     if (!where.empty() || !column.empty()) RETURN_IF_FAILED(ReadRatingsAgain(ccx, found, where, names, all));
-    RETURN_IF_FAILED(PutTogether(ccx, names, *all, together));
+    RETURN_IF_FAILED(JoinTables(ccx, names, *all, together));
     visible = WholeTable(together.table);
   } else {
     if (!where.empty()) RETURN_IF_FAILED(FilterKnownRows(ccx, where, seen, visible));
   }
   RowSource rows;
-  const Status settled = Agreed(ccx, [&] {
+  const Status checked = Agreed(ccx, [&] {
     RETURN_IF_FAILED(mining.Normalize(ccx, visible));
     return OpenVisibleRows(ccx, visible, rows);
   });
-  RETURN_IF_FAILED(settled);
+  RETURN_IF_FAILED(checked);
   Baskets baskets(ccx.Threads());
   RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, mining.columns));
   FrequentItemsets frequent(mining, baskets);

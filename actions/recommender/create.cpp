@@ -21,7 +21,9 @@ SharedRecommender Describe(RequestContext& ccx, const CreationQuery& query) {
   made->identity = NewTable(ccx.instance, name);
   made->identity.keys = std::make_shared<const PublishedKeys>();
   made->label = query.label;
-  const auto nameOr = [](TextView given, TextView usual) { return Text(given.empty() ? usual : given); };
+  const auto nameOr = [](TextView given, TextView defaultName) {
+    return Text(given.empty() ? defaultName : given);
+  };
   made->columns = {nameOr(FieldText(query.userColumnName), U"user"),
                    nameOr(FieldText(query.itemColumnName), U"item"),
                    nameOr(FieldText(query.ratingColumnName), U"rate")};
@@ -38,7 +40,7 @@ Status CheckIsNew(RequestContext& ccx, const StoredRecommender& made) {
   return RecommendersOf(ccx).Find(name) ? ccx.journal->Report(ZOLT_E_RECOM_EXISTS, {name}) : Status();
 }
 
-Status Permit(RequestContext& ccx, StoredRecommender& made) {
+Status SetKeys(RequestContext& ccx, StoredRecommender& made) {
   RETURN_IF_FAILED(CheckIsNew(ccx, made));
   RETURN_IF_FAILED(ChallengeByAllProcesses(ccx, ccx.instance.protection[InstanceState::kAddTables],
                                            ZOLT_E_PERMISSION_VALUE));
@@ -53,7 +55,7 @@ SourceTable::Content ContentOf(const CreationQuery& query) {
 }
 
 // Checks access to the table that the header names.
-Status UseTableState(RequestContext& ccx) {
+Status CheckTableAccess(RequestContext& ccx) {
   if (ccx.isPreauthenticated)
     RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, TableUse::Read); }));
   return CheckAccess(ccx, TableUse::Read, TableResult::Never);
@@ -73,7 +75,7 @@ Status CreateRecommender(RequestContext& ccx) {
   RETURN_IF_FAILED(query.Read());
   SharedRecommender made;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return made = Describe(ccx, query), Status(); }));
-  RETURN_IF_FAILED(AtClient(ccx, [&] { return Permit(ccx, *made); }));
+  RETURN_IF_FAILED(AtClient(ccx, [&] { return SetKeys(ccx, *made); }));
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
   RETURN_IF_FAILED(CheckIsNew(ccx, *made));  // another request may have created it meanwhile
   RecommendersOf(ccx).Add(made);
@@ -85,13 +87,13 @@ Status AddToRecommender(RequestContext& ccx) {
   ccx.client.Write(std::int32_t{0});
   Parameters<CreationQuery> query(ccx);
   RETURN_IF_FAILED(query.Read());
-  RETURN_IF_FAILED(UseTableState(ccx));
+  RETURN_IF_FAILED(CheckTableAccess(ccx));
   const SourceTable::Content content = ContentOf(query);
   RecommenderHandle found;
   RETURN_IF_FAILED(FindRecommender(ccx, query.name, content, found));
   std::optional<TableChangeLock> changing;  // serializes requests that add tables
   {
-    const ClientLink::ClientWait silence(ccx.client);
+    const ClientLink::ClientWait clientWait(ccx.client);
     changing.emplace(found.recommender->identity.life, ccx.Grid());
   }
   StoredRecommender::Knowledge next = *found.recommender->Now();
@@ -108,7 +110,7 @@ Status AddToRecommender(RequestContext& ccx) {
   });
 }
 
-Status ForgetRecommender(RequestContext& ccx) {
+Status DropRecommender(RequestContext& ccx) {
   RecommenderHandle old;
   RETURN_IF_FAILED(FindRecommender(ccx, old));
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());

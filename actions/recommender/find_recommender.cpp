@@ -17,12 +17,12 @@ namespace zolt {
 namespace {
 
 // The keys of the recommender that requests need, by subAction. Renewing a recommender returns all keys.
-constexpr int kNone = -1, kToUse = 0, kToChange = 1;
+constexpr int kNoKey = -1, kUseKey = 0, kChangeKey = 1;
 constexpr std::pair<std::int32_t, int> kKeys[] = {
-    {recommender::tell, kNone},           {recommender::build, kToUse},
-    {recommender::buildAgain, kToUse},    {recommender::recommend, kToUse},
-    {recommender::dropMethod, kToChange}, {recommender::drop, kToChange},
-    {recommender::createAgain, kToChange}};
+    {recommender::tell, kNoKey},           {recommender::build, kUseKey},
+    {recommender::buildAgain, kUseKey},    {recommender::recommend, kUseKey},
+    {recommender::dropMethod, kChangeKey}, {recommender::drop, kChangeKey},
+    {recommender::createAgain, kChangeKey}};
 
 const int* FindKey(std::int32_t wanted) {  // null for requests whose headers name no recommender
   const auto found = std::ranges::find(kKeys, wanted, &std::pair<std::int32_t, int>::first);
@@ -31,14 +31,14 @@ const int* FindKey(std::int32_t wanted) {  // null for requests whose headers na
 
 // The grant of a signed request has been verified for the name in its header only. Any other name needs a
 // grant, too; the client's reply to the key request doesn't matter then.
-Status AskForRight(RequestContext& ccx, std::string_view name, int key, const ProtectionEntry& right) {
+Status RequestRight(RequestContext& ccx, std::string_view name, int key, const ProtectionEntry& right) {
   if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, right);
   const Status requested = AskForKey(ccx, {});
   if (requested.Failed() && requested != ZOLT_E_NOT_AUTHORIZED) return requested;
   // Temporary permissions must not yield permanent keys, and users with restricted access can't drop
   // anything.
   const bool getsKeys = ccx.header.subAction == recommender::createAgain;
-  if (getsKeys || (key == kToChange && HidesSome(ccx.visible))) return ZOLT_E_NOT_AUTHORIZED;
+  if (getsKeys || (key == kChangeKey && HidesSome(ccx.visible))) return ZOLT_E_NOT_AUTHORIZED;
   if (name.data() == ccx.header.TableName().data()) return {};
   std::shared_ptr<const Grant> grant;
   const bool isGranted = VerifySignature(ccx, ccx.body.signature, ccx.header.action, name, grant).Ok();
@@ -53,16 +53,16 @@ const ProtectionEntry& RightTo(const StoredRecommender& recommender,
 
 Status ProveRight(RequestContext& ccx, std::string_view name, const StoredRecommender& recommender, int key) {
   const ServerTable& identity = recommender.identity;
-  if (key == kNone) return AskForRight(ccx, name, key, {});
+  if (key == kNoKey) return RequestRight(ccx, name, key, {});
   const StoredRecommender::SharedKnowledge known = recommender.Now();
-  const Status proved = AskForRight(ccx, name, key, RightTo(recommender, *known, key));
-  if (proved == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(proved, {TextView(identity.wideName)});
-  return proved;
+  const Status status = RequestRight(ccx, name, key, RightTo(recommender, *known, key));
+  if (status == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(status, {TextView(identity.wideName)});
+  return status;
 }
 
 // Identical in all processes.
-Status GoOn(RequestContext& ccx, int key) {
-  if (key != kNone) ccx.client.SetAuthenticated(TablesOf(ccx).Limit());
+Status SignalReady(RequestContext& ccx, int key) {
+  if (key != kNoKey) ccx.client.SetAuthenticated(TablesOf(ccx).Limit());
   ccx.client.Write(std::int32_t{0});
   return {};
 }
@@ -84,11 +84,11 @@ Status Find(RequestContext& ccx, std::string_view name, RecommenderHandle& found
 Status ProveRightToRecommender(RequestContext& ccx) {
   const std::string_view name = ccx.header.TableName();
   const int* const key = FindKey(ccx.header.subAction);
-  if (!key || (*key == kNone && name.empty())) return {};
+  if (!key || (*key == kNoKey && name.empty())) return {};
   const SharedRecommender found = RecommendersOf(ccx).Find(name);
   if (!found) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
   RETURN_IF_FAILED(ProveRight(ccx, name, *found, *key));
-  if (*key != kNone) ccx.client.SetAuthenticated(TablesOf(ccx).Limit());
+  if (*key != kNoKey) ccx.client.SetAuthenticated(TablesOf(ccx).Limit());
   MutableStateOf(ccx).visible.table = SharedTable(found, &found->identity);  // to recognize it later
   return {};
 }
@@ -96,24 +96,24 @@ Status ProveRightToRecommender(RequestContext& ccx) {
 Status FindRecommender(RequestContext& ccx, RecommenderHandle& found) {
   const std::string_view name = ccx.header.TableName();
   const int key = *FindKey(ccx.header.subAction);
-  const SharedTable proved = std::exchange(MutableStateOf(ccx).visible.table, nullptr);
+  const SharedTable provedTable = std::exchange(MutableStateOf(ccx).visible.table, nullptr);
   RETURN_IF_FAILED(Find(ccx, name, found));
   RETURN_IF_FAILED(AtClient(ccx, [&] {
     if (!ccx.isPreauthenticated) return ProveRight(ccx, name, *found.recommender, key);
     const ServerTable& identity = found.recommender->identity;
-    if (proved.get() != &identity) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
-    if (key == kNone) return Status();
+    if (provedTable.get() != &identity) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
+    if (key == kNoKey) return Status();
     return CheckProvedKey(ccx, RightTo(*found.recommender, *found.known, key), identity.wideName);
   }));
-  return GoOn(ccx, key);
+  return SignalReady(ccx, key);
 }
 
 Status FindRecommender(RequestContext& ccx, std::string_view name, SourceTable::Content content,
                        RecommenderHandle& found) {
   RETURN_IF_FAILED(Find(ccx, name, found));
-  const int key = found.known->IsChangedBy(content) ? kToChange : kToUse;
+  const int key = found.known->IsChangedBy(content) ? kChangeKey : kUseKey;
   RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, name, *found.recommender, key); }));
-  return GoOn(ccx, key);
+  return SignalReady(ccx, key);
 }
 
 Status UpdateRecommender(RequestContext& ccx, const RecommenderHandle& found,
@@ -140,8 +140,8 @@ Status SendEmptyKeyRequest(RequestContext& ccx) {
 // The client is told that there are no further key requests, whatever its reply, and later gets the status of
 // the request.
 Status RequestChangeKey(RequestContext& ccx, const RecommenderHandle& found) {
-  const ProtectionEntry& right = RightTo(*found.recommender, *found.recommender->Now(), kToChange);
-  const Status status = AskForRight(ccx, ccx.header.TableName(), kToChange, right);
+  const ProtectionEntry& right = RightTo(*found.recommender, *found.recommender->Now(), kChangeKey);
+  const Status status = RequestRight(ccx, ccx.header.TableName(), kChangeKey, right);
   if (status.Ok() || status == ZOLT_E_NOT_AUTHORIZED) ccx.client.Write(std::int32_t{0});
   return status;
 }

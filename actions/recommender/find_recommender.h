@@ -26,9 +26,10 @@ Status AtClient(RequestContext& ccx, Step step) {
   });
 }
 
+// A recommender, and what it knew when the request found it.
 struct RecommenderHandle {
   SharedRecommender recommender;
-  StoredRecommender::SharedKnowledge known;  // at the time it was found
+  StoredRecommender::SharedKnowledge known;
 
   TextView Name() const { return recommender->identity.wideName; }
 };

@@ -13,8 +13,8 @@
 namespace zolt {
 namespace {
 
-// Intersection of permitted columns.
-NameSet Both(const NameSet& first, const NameSet& second) {
+// Returns the columns that both lists permit. An empty list permits all.
+NameSet Intersect(const NameSet& first, const NameSet& second) {
   if (first.empty() || second.empty()) return first.empty() ? second : first;
   NameSet both;
   std::ranges::copy_if(first, std::inserter(both, both.end()),
@@ -22,7 +22,8 @@ NameSet Both(const NameSet& first, const NameSet& second) {
   return both.empty() ? NameSet{Text()} : both;
 }
 
-Text Both(const Text& first, const Text& second) {
+// Returns a clause for the rows that match both.
+Text Intersect(const Text& first, const Text& second) {
   if (first.empty() || second.empty()) return first + second;
   return U"(" + first + U") AND (" + second + U")";
 }
@@ -56,17 +57,17 @@ Status CheckUsers(RequestContext& ccx, const Ratings& rated, const StoredRecomme
 
 Status ReadRatings(RequestContext& ccx, const RatingColumns& columns, const SourceTable& table,
                    SharedRatings& ratings) {
-  auto more = std::make_shared<Ratings>();
-  RETURN_IF_FAILED(more->Read(ccx, table.visible, columns));
+  auto ratingsOfTable = std::make_shared<Ratings>();
+  RETURN_IF_FAILED(ratingsOfTable->Read(ccx, table.visible, columns));
   if (ratings) {
-    RETURN_IF_FAILED(CheckForm(ccx, table, columns.user, more->userNames, ratings->userNames));
-    RETURN_IF_FAILED(CheckForm(ccx, table, columns.item, more->itemNames, ratings->itemNames));
+    RETURN_IF_FAILED(CheckForm(ccx, table, columns.user, ratingsOfTable->userNames, ratings->userNames));
+    RETURN_IF_FAILED(CheckForm(ccx, table, columns.item, ratingsOfTable->itemNames, ratings->itemNames));
     const auto both = std::make_shared<Ratings>();
     const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
-    RETURN_IF_FAILED(taskGroup.Do([&] { return both->Join(taskGroup, *ratings, *more); }));
-    more = both;
+    RETURN_IF_FAILED(taskGroup.Do([&] { return both->Join(taskGroup, *ratings, *ratingsOfTable); }));
+    ratingsOfTable = both;
   }
-  ratings = std::move(more);
+  ratings = std::move(ratingsOfTable);
   return {};
 }
 
@@ -107,7 +108,7 @@ Status LearnNames(RequestContext& ccx, const StoredRecommender& recommender, con
 
 }  // namespace
 
-NameSet SeenOfRatings(const RequestContext& ccx, const RatingColumns& columns) {
+NameSet VisibleRatingColumns(const RequestContext& ccx, const RatingColumns& columns) {
   if (!(ccx.header.flags & flag::isSigned)) return {};
   return {columns.user, columns.item, columns.rating};
 }
@@ -116,9 +117,9 @@ Status FilterKnownRows(RequestContext& ccx, const Text& where, const NameSet& co
                        VisibleTable& visible) {
   const std::shared_ptr<const Grant> known = visible.grant;
   Grant grant = ccx.visible.grant ? *ccx.visible.grant : Grant();
-  grant.rowFilter = Both(Both(known ? known->rowFilter : Text(), visible.where), grant.rowFilter);
-  if (known) grant.columns = Both(known->columns, grant.columns);
-  grant.columns = Both(columns, grant.columns);
+  grant.rowFilter = Intersect(Intersect(known ? known->rowFilter : Text(), visible.where), grant.rowFilter);
+  if (known) grant.columns = Intersect(known->columns, grant.columns);
+  grant.columns = Intersect(columns, grant.columns);
   visible.grant = std::make_shared<const Grant>(std::move(grant));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, visible, where); }));
   visible.grant = known;
@@ -143,7 +144,7 @@ Status LearnTable(RequestContext& ccx, const StoredRecommender& recommender, Sou
   }
   visible.table = described;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return ChooseRows(ccx, visible, isOfRatings ? Both(recommender.where, table.where) : table.where);
+    return ChooseRows(ccx, visible, isOfRatings ? Intersect(recommender.where, table.where) : table.where);
   }));
   const auto isReplaced = [&](const SourceTable& other) {
     return other.content == table.content && (!isOfRatings || other.visible.table->name == described->name);
@@ -161,7 +162,7 @@ Status LearnTable(RequestContext& ccx, const StoredRecommender& recommender, Sou
 
 Status ReadRatingsAgain(RequestContext& ccx, const RecommenderHandle& found, const Text& where,
                         const RatingColumns& columns, SharedRatings& some) {
-  const NameSet seen = SeenOfRatings(ccx, found.recommender->columns);
+  const NameSet seen = VisibleRatingColumns(ccx, found.recommender->columns);
   some = nullptr;
   for (SourceTable table : found.known->tables) {
     if (table.content != SourceTable::Ratings) continue;

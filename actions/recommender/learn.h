@@ -16,13 +16,13 @@ Status FilterKnownRows(RequestContext& ccx, const Text& where, const NameSet& co
 
 // Columns of ratings that a request can use. With a grant for the recommender only, these are the columns
 // that recommendations contain anyway. Empty: all.
-NameSet SeenOfRatings(const RequestContext& ccx, const RatingColumns& columns);
+NameSet VisibleRatingColumns(const RequestContext& ccx, const RatingColumns& columns);
 
 // Reads the ratings again that also match a clause. Another column can be used as the user column.
 // Collective.
 Status ReadRatingsAgain(RequestContext& ccx, const RecommenderHandle& found, const Text& where,
                         const RatingColumns& columns, SharedRatings& some);
-// Selects these from all ratings.
+// Selects the ratings that match a clause.
 Status ChooseRatings(RequestContext& ccx, const RecommenderHandle& found, const Text& where,
                      RatingRows& chosen);
 

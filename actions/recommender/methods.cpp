@@ -20,19 +20,19 @@ class MethodBuild {
         found(itsRecommender),
         now(*found.known),
         query(itsMethod.query),
-        made(itsMethod),
+        newMethod(itsMethod),
         tables(itsTables) {}
 
   // Collects the input that all processes need. Collective.
-  Status Prepare(const StoredMethod* former) {
-    if (made.kind == MethodKind::Ensemble) {
-      RETURN_IF_FAILED(ChooseMembers(former));
-      return FindTaught();
+  Status Prepare(const StoredMethod* previous) {
+    if (newMethod.kind == MethodKind::Ensemble) {
+      RETURN_IF_FAILED(ChooseMembers(previous));
+      return FindTrainingRatings();
     }
-    if (former) return made.tables = former->tables, Status();
-    switch (made.kind) {
-      case MethodKind::Cluster: return ClusterSimilar(ccx, found, query, groups);
-      case MethodKind::Arm: return MineItemsets(ccx, found, query, made.where, mined);
+    if (previous) return newMethod.tables = previous->tables, Status();
+    switch (newMethod.kind) {
+      case MethodKind::Cluster: return ClusterSimilar(ccx, found, query, foundClusters);
+      case MethodKind::Arm: return MineItemsets(ccx, found, query, newMethod.where, mined);
       default: return {};
     }
   }
@@ -46,9 +46,9 @@ class MethodBuild {
   Status Finish() {
     const Text ofClusters = FromAscii(GetMessageText(ZOLT_T_RECOMINFO_9B2));
     if (query.Has(query.kClusterTable))
-      RETURN_IF_FAILED(PublishTable(ccx, found, ofClusters, groups.members, made));
-    RETURN_IF_FAILED(PublishTable(ccx, found, U"Frequent Itemset Table", mined.sets, made));
-    return PublishTable(ccx, found, U"Rule Table", mined.rules, made);
+      RETURN_IF_FAILED(PublishTable(ccx, found, ofClusters, foundClusters.members, newMethod));
+    RETURN_IF_FAILED(PublishTable(ccx, found, U"Frequent Itemset Table", mined.sets, newMethod));
+    return PublishTable(ccx, found, U"Rule Table", mined.rules, newMethod);
   }
 
  private:
@@ -59,35 +59,37 @@ class MethodBuild {
     const RatingRows& all = chosen ? *chosen : now.ratings->rows;
     RatingRows rest;
     const HoldOutRules holdOut = query.HoldOut();
-    const bool tellsRatings = made.kind != MethodKind::Arm;
-    if (tellsRatings && holdOut.proportion != 0 && !std::isnan(holdOut.proportion) &&
+    const bool predictsRatings = newMethod.kind != MethodKind::Arm;
+    if (predictsRatings && holdOut.proportion != 0 && !std::isnan(holdOut.proportion) &&
         now.ratings->UserCount() > 1) {
-      made.heldOut.emplace().rules = holdOut;
-      RETURN_IF_FAILED(made.heldOut->Draw(taskGroup, all));
-      RETURN_IF_FAILED(all.Without(ccx.Threads(), made.heldOut->ratings, rest));
+      newMethod.heldOut.emplace().rules = holdOut;
+      RETURN_IF_FAILED(newMethod.heldOut->Draw(taskGroup, all));
+      RETURN_IF_FAILED(all.Without(ccx.Threads(), newMethod.heldOut->ratings, rest));
     }
-    const RatingRows& known = made.heldOut ? rest : all;
+    const RatingRows& known = newMethod.heldOut ? rest : all;
     RETURN_IF_FAILED(Learn(known));
-    return made.heldOut ? made.heldOut->Judge(taskGroup, judged ? *judged : *made.method, known) : Status();
+    return newMethod.heldOut
+               ? newMethod.heldOut->Judge(taskGroup, evaluated ? *evaluated : *newMethod.method, known)
+               : Status();
   }
 
   Status Learn(const RatingRows& known) {
-    switch (made.kind) {
+    switch (newMethod.kind) {
       case MethodKind::Avg: return LearnMeans();
-      case MethodKind::SlopeOne: return BuildSlopeOne(taskGroup, now.ratings, known, made.method);
+      case MethodKind::SlopeOne: return BuildSlopeOne(taskGroup, now.ratings, known, newMethod.method);
       case MethodKind::Knn: {
         const NeighbourRules rules = query.Neighbours();
         if (rules.measure < rules.kCosine || rules.measure > rules.kAdjustedCosine) {
           return ZOLT_E_INVALID_ARGUMENT;
         }
-        return BuildNeighbours(taskGroup, now.ratings, known, rules, made.method);
+        return BuildNeighbours(taskGroup, now.ratings, known, rules, newMethod.method);
       }
       case MethodKind::Svd: return LearnFactors(known);
       case MethodKind::Ensemble: return LearnWeights(known);
       case MethodKind::Cluster: return LearnClusters(known);
       case MethodKind::Arm:
-        made.method = made.method ? WithConfidence(made.method, query.itemRules.minConfidence)
-                                  : RuleMethod(now.ratings, std::move(mined.known));
+        newMethod.method = newMethod.method ? WithConfidence(newMethod.method, query.itemRules.minConfidence)
+                                            : RuleMethod(now.ratings, std::move(mined.known));
         return {};
       default: return ZOLT_E_INVALID_OPTION;
     }
@@ -95,13 +97,13 @@ class MethodBuild {
 
   // Held-out ratings are predicted from means without them, because a user's own mean includes them.
   Status LearnMeans() {
-    made.method = MeanMethod(now.ratings);
-    if (!made.heldOut) return {};
-    RatingRows left;
-    RETURN_IF_FAILED(now.ratings->rows.Without(ccx.Threads(), made.heldOut->ratings, left));
+    newMethod.method = MeanMethod(now.ratings);
+    if (!newMethod.heldOut) return {};
+    RatingRows remaining;
+    RETURN_IF_FAILED(now.ratings->rows.Without(ccx.Threads(), newMethod.heldOut->ratings, remaining));
     const auto rest = std::make_shared<Ratings>();
-    RETURN_IF_FAILED(now.ratings->Choose(taskGroup, std::move(left), *rest));
-    judged = MeanMethod(rest);
+    RETURN_IF_FAILED(now.ratings->Choose(taskGroup, std::move(remaining), *rest));
+    evaluated = MeanMethod(rest);
     return {};
   }
 
@@ -110,78 +112,78 @@ class MethodBuild {
     const bool isKnown = query.svdTechnique <= query.kSearch || rules.isAlternating;
     if (!isKnown || rules.loss > rules.kDivergence) return ZOLT_E_INVALID_ARGUMENT;
     FitHistory history;
-    const Status status = BuildFactors(taskGroup, now.ratings, known, rules, history, made.method);
-    if (status == ZOLT_E_RECOM_METHOD_OUTDATED) return ReportOutdated(made.label);
+    const Status status = BuildFactors(taskGroup, now.ratings, known, rules, history, newMethod.method);
+    if (status == ZOLT_E_RECOM_METHOD_OUTDATED) return ReportOutdated(newMethod.label);
     RETURN_IF_FAILED(status);
     if (query.Has(query.kDetails)) {
-      tables = FactorTables(*found.recommender, history, rules, made.heldOut.has_value());
+      tables = FactorTables(*found.recommender, history, rules, newMethod.heldOut.has_value());
     }
     return {};
   }
 
   Status LearnClusters(const RatingRows& known) {
     const NeighbourRules rules = query.Neighbours();
-    if (made.method) return made.method = WithRules(made.method, rules), Status();
-    RETURN_IF_FAILED(
-        BuildClusters(taskGroup, now.ratings, known, std::move(groups.alike), rules, made.method));
-    if (query.Has(query.kDetails)) tables.push_back(ClusterTable(*found.recommender, groups.clusters));
+    if (newMethod.method) return newMethod.method = WithRules(newMethod.method, rules), Status();
+    RETURN_IF_FAILED(BuildClusters(taskGroup, now.ratings, known, std::move(foundClusters.alike), rules,
+                                   newMethod.method));
+    if (query.Has(query.kDetails)) tables.push_back(ClusterTable(*found.recommender, foundClusters.clusters));
     return {};
   }
 
   Status LearnWeights(const RatingRows& known) {
     std::vector<EnsembleMember> members;
-    for (std::size_t i = 0; i < made.members.size(); ++i) {
-      const StoredMethod& each = *made.members[i];
+    for (std::size_t i = 0; i < newMethod.members.size(); ++i) {
+      const StoredMethod& each = *newMethod.members[i];
       if (each.method->ratings != now.ratings) return ReportOutdated(each.label);
-      members.push_back({each.method, each.where.empty() ? nullptr : &taught[i]});
+      members.push_back({each.method, each.where.empty() ? nullptr : &trainingRatings[i]});
     }
-    made.weights.resize(members.size(), 1 / static_cast<double>(members.size()));
+    newMethod.weights.resize(members.size(), 1 / static_cast<double>(members.size()));
     FitHistory history;
-    RETURN_IF_FAILED(BuildEnsemble(taskGroup, now.ratings, known, members, query.Ensemble(), made.weights,
-                                   history, made.method, judged));
-    if (query.Has(query.kDetails)) tables = EnsembleTables(*found.recommender, history, made);
+    RETURN_IF_FAILED(BuildEnsemble(taskGroup, now.ratings, known, members, query.Ensemble(),
+                                   newMethod.weights, history, newMethod.method, evaluated));
+    if (query.Has(query.kDetails)) tables = EnsembleTables(*found.recommender, history, newMethod);
     return {};
   }
 
   // Chooses the requested members, those of an ensemble that is fitted again, or all methods that can be
   // members.
-  Status ChooseMembers(const StoredMethod* former) {
-    if (former) {
-      made.query.labels = former->query.labels;
-      made.members = former->members;
-      made.weights = former->weights;
-      for (const SharedStoredMethod& each : made.members) {
-        if (std::ranges::find(now.methods, each) == now.methods.end()) return ReportOutdated(made.label);
+  Status ChooseMembers(const StoredMethod* previous) {
+    if (previous) {
+      newMethod.query.labels = previous->query.labels;
+      newMethod.members = previous->members;
+      newMethod.weights = previous->weights;
+      for (const SharedStoredMethod& each : newMethod.members) {
+        if (std::ranges::find(now.methods, each) == now.methods.end()) return ReportOutdated(newMethod.label);
       }
     } else if (query.labels.empty()) {
       for (const MethodKind kind : kMemberKinds) {
-        std::ranges::copy_if(now.methods, std::back_inserter(made.members),
+        std::ranges::copy_if(now.methods, std::back_inserter(newMethod.members),
                              [&](const SharedStoredMethod& each) { return each->kind == kind; });
       }
     }
-    for (const std::string& label : SplitTexts(former ? "" : query.labels)) {
+    for (const std::string& label : SplitTexts(previous ? "" : query.labels)) {
       const auto isIt = [&](const SharedStoredMethod& each) {
         return each->label == label && std::ranges::find(kMemberKinds, each->kind) != std::end(kMemberKinds);
       };
       const auto place = std::ranges::find_if(now.methods, isIt);
       if (place == now.methods.end()) return ReportMissing(ccx, found, label);
-      made.members.push_back(*place);
+      newMethod.members.push_back(*place);
     }
-    if (made.members.empty()) return ZOLT_E_RECOM_ENSEMBLE_EMPTY;
+    if (newMethod.members.empty()) return ZOLT_E_RECOM_ENSEMBLE_EMPTY;
     const auto count = [&](bool ofUsers) {
-      return std::ranges::count_if(made.members, [=](const SharedStoredMethod& each) {
+      return std::ranges::count_if(newMethod.members, [=](const SharedStoredMethod& each) {
         return each->kind == MethodKind::Cluster && each->query.ClustersUsers() == ofUsers;
       });
     };
     return count(true) > 0 && count(false) > 0 ? ZOLT_E_RECOM_ENSEMBLE_MIXED : Status();
   }
 
-  // Selects the ratings from which members have been built, if these were only some. Collective.
-  Status FindTaught() {
-    taught.resize(made.members.size());
-    for (std::size_t i = 0; i < taught.size(); ++i) {
-      const Text& where = made.members[i]->where;
-      if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, taught[i]));
+  // Selects the ratings from which members have been built, unless these were all. Collective.
+  Status FindTrainingRatings() {
+    trainingRatings.resize(newMethod.members.size());
+    for (std::size_t i = 0; i < trainingRatings.size(); ++i) {
+      const Text& where = newMethod.members[i]->where;
+      if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, trainingRatings[i]));
     }
     return {};
   }
@@ -195,12 +197,12 @@ class MethodBuild {
   const RecommenderHandle& found;
   const StoredRecommender::Knowledge& now;
   const RecommendQuery& query;
-  StoredMethod& made;
+  StoredMethod& newMethod;
   std::vector<QJTable>& tables;
-  FoundClusters groups;
+  FoundClusters foundClusters;
   MinedItemsets mined;
-  std::vector<RatingRows> taught;  // ratings that members have learned from
-  SharedMethod judged;             // evaluated instead of a method that knows held-out ratings
+  std::vector<RatingRows> trainingRatings;  // of each member
+  SharedMethod evaluated;                   // instead of a new method that knows held-out ratings
 };
 
 }  // namespace
@@ -242,16 +244,16 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuery& query, const Text&
   }
   RatingRows chosen;
   if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, chosen));
-  const auto made = std::make_shared<StoredMethod>(
+  const auto newMethod = std::make_shared<StoredMethod>(
       StoredMethod{query.methodKind, query.LabelOf(query.methodKind), {}, {}, query, where});
-  made->query.users.clear();
-  made->query.recomFlags &= ~query.kGoOn;
-  if (built) made->method = built->method;
-  MethodBuild build(ccx, found, *made, tables);
+  newMethod->query.users.clear();
+  newMethod->query.recomFlags &= ~query.kGoOn;
+  if (built) newMethod->method = built->method;
+  MethodBuild build(ccx, found, *newMethod, tables);
   RETURN_IF_FAILED(build.Prepare(built.get()));
   RETURN_IF_FAILED(build.Run(where.empty() ? nullptr : &chosen));
   RETURN_IF_FAILED(build.Finish());
-  built = made;
+  built = newMethod;
   return {};
 }
 

@@ -19,6 +19,7 @@
 namespace zolt {
 namespace {
 
+// The recommended items of each user.
 struct Recommendations {
   SharedStoredMethod method;
   SharedDescriptions described;  // of the items; null: only their names are known
@@ -26,10 +27,10 @@ struct Recommendations {
   std::vector<std::string> users;                    // of this process
   std::vector<std::vector<BestItems::Entry>> items;  // by user
 
-  const Ratings& Of() const { return *method->method->ratings; }
+  const Ratings& Source() const { return *method->method->ratings; }
   // Unknown users may have longer names than all others.
   std::size_t UserWidth() const {
-    std::size_t width = Of().userNames.width;
+    std::size_t width = Source().userNames.width;
     for (const std::string& user : users) width = std::max(width, user.size());
     return width;
   }
@@ -38,7 +39,8 @@ struct Recommendations {
   void ForEach(std::size_t begin, std::size_t end, Add add) const {
     for (std::size_t user = begin; user < end; ++user) {
       double rank = 0;
-      for (const auto& [item, rating] : items[user]) add(users[user], Of().items[item].text, ++rank, rating);
+      for (const auto& [item, rating] : items[user])
+        add(users[user], Source().items[item].text, ++rank, rating);
     }
   }
 };
@@ -72,7 +74,7 @@ Status ReadUsers(RequestContext& ccx, std::string_view table, const RecommenderH
   Descriptions all;
   RETURN_IF_FAILED(all.Read(ccx, visible, column, Descriptions::None, Descriptions::Everywhere));
   RETURN_IF_FAILED(AtClient(ccx, [&] {
-    if (all.Form().IsLike(wanted.Of().userNames)) return Status();
+    if (all.Form().IsLike(wanted.Source().userNames)) return Status();
     return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(column), TextView(visible.table->wideName)});
   }));
   wanted.areOfTable = true;
@@ -81,16 +83,16 @@ Status ReadUsers(RequestContext& ccx, std::string_view table, const RecommenderH
 }
 
 // Each name follows its length. A length of 0 ends the list.
-Status HearUsers(RequestContext& ccx, std::size_t longest, std::vector<std::string>& users) {
-  constexpr Milliseconds kPatience{3000};
+Status ReadUserNames(RequestContext& ccx, std::size_t longest, std::vector<std::string>& users) {
+  constexpr Milliseconds kMaxWait{3000};
   for (;;) {
     std::int32_t length;
-    if (!ccx.client.WaitForInput(kPatience)) return ZOLT_E_CLIENT_IO;
+    if (!ccx.client.WaitForInput(kMaxWait)) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(ccx.client.Read(length));
     if (length == 0) return {};
     if (length < 0 || std::cmp_greater(length, longest)) return ZOLT_E_CLIENT_IO;
     ReserveMemory(users, users.size() + 1);
-    if (!ccx.client.WaitForInput(kPatience)) return ZOLT_E_CLIENT_IO;
+    if (!ccx.client.WaitForInput(kMaxWait)) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(ccx.client.Read(users.emplace_back(), length));
   }
 }
@@ -108,8 +110,8 @@ Status FindItems(RequestContext& ccx, const RecommendQuery& query, std::vector<c
     std::vector<std::uint32_t> numbers;
     std::vector<std::string> named;
     for (std::size_t i = 0; !found.areOfTable && i < found.users.size(); ++i)
-      named.push_back(found.Of().NameOf(found.users[i]));
-    RETURN_IF_FAILED(found.Of().FindUsers(taskGroup, found.areOfTable ? found.users : named, numbers));
+      named.push_back(found.Source().NameOf(found.users[i]));
+    RETURN_IF_FAILED(found.Source().FindUsers(taskGroup, found.areOfTable ? found.users : named, numbers));
     RETURN_IF_FAILED(taskGroup.Broadcast(isWanted));
     return Recommend(taskGroup, *method, numbers, most, isWanted, found.items);
   });
@@ -124,23 +126,23 @@ Status FindRecommendations(RequestContext& ccx, const RecommendQuery& query,
   found.described = recommender.known->items;
   const std::string_view table = FieldText(query.userTableName);
   if (!table.empty()) RETURN_IF_FAILED(ReadUsers(ccx, table, recommender, found));
-  const Status heard = AtClient(ccx, [&]() -> Status {
+  const Status usersRead = AtClient(ccx, [&]() -> Status {
     RETURN_IF_FAILED(SendEmptyKeyRequest(ccx));
     if (!table.empty()) return {};
-    if (query.users.empty()) return HearUsers(ccx, found.Of().userNames.width, found.users);
+    if (query.users.empty()) return ReadUserNames(ccx, found.Source().userNames.width, found.users);
     found.users = SplitTexts(query.users);
     if (std::cmp_less(query.nUsers, found.users.size())) {
       found.users.resize(static_cast<std::size_t>(std::max(query.nUsers, 0)));
     }
     return {};
   });
-  RETURN_IF_FAILED(heard);
+  RETURN_IF_FAILED(usersRead);
   const bool isChosen = !ccx.visible.where.empty() || HidesRows(ccx.visible);
   TextKeys chosen;
   if (isChosen) RETURN_IF_FAILED(ChooseItems(ccx, recommender, chosen));
   std::vector<char> isWanted;
-  for (std::uint32_t i = 0; isChosen && i < found.Of().ItemCount(); ++i) {
-    isWanted.push_back(chosen.Find(found.Of().items[i]) != TextKeys::kNone);
+  for (std::uint32_t i = 0; isChosen && i < found.Source().ItemCount(); ++i) {
+    isWanted.push_back(chosen.Find(found.Source().items[i]) != TextKeys::kNone);
   }
   return FindItems(ccx, query, std::move(isWanted), found);
 }
@@ -166,7 +168,7 @@ void AddDescribingColumns(const Recommendations& found, RowLayout& layout) {
 }
 
 QJTable RecommendationTable(const RecommenderHandle& recommender, const Recommendations& found) {
-  QJTable table(U"Recommendation", *found.Of().encoding);
+  QJTable table(U"Recommendation", *found.Source().encoding);
   std::vector<cDesc> columns = {{U"Recommender", CellType::Character},
                                 {U"User", CellType::Character},
                                 {.name = U"Item", .type = CellType::Character, .isWanted = !found.described},
@@ -234,14 +236,14 @@ Status GatherRecommendations(RequestContext& ccx, Recommendations& found) {
 
 // Stores the recommendations in a temporary table with a partition for each user. Processes write those for
 // their own users of a table. Collective.
-Status KeepRecommendations(RequestContext& ccx, const RecommenderHandle& recommender, Recommendations& found,
-                           TemporaryTable& newTable) {
+Status StoreRecommendations(RequestContext& ccx, const RecommenderHandle& recommender, Recommendations& found,
+                            TemporaryTable& newTable) {
   constexpr std::size_t kChunks = 64;
   if (found.described && found.areOfTable) RETURN_IF_FAILED(Descriptions::Share(ccx, found.described));
   RowLayout layout;
   layout.AddChrVar(U"Recommender", std::ssize(recommender.recommender->identity.name));
   layout.AddChrVar(U"User", ccx.Grid().Maximum(static_cast<std::int64_t>(found.UserWidth())));
-  if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Of().itemNames.width));
+  if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Source().itemNames.width));
   layout.AddNumVar(U"Rank");
   layout.AddNumVar(U"Rating");
   if (found.described) AddDescribingColumns(found, layout);
@@ -293,7 +295,7 @@ Status RecommendItems(RequestContext& ccx) {
   if (status.Ok()) status = FindRecommendations(ccx, query, recommender, found);
   const bool isStored = WantsTable(ccx);
   if (status.Ok()) {
-    status = isStored ? KeepRecommendations(ccx, recommender, found, stored.emplace_back())
+    status = isStored ? StoreRecommendations(ccx, recommender, found, stored.emplace_back())
                       : GatherRecommendations(ccx, found);
   }
   if (status.Ok()) {

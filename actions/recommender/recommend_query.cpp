@@ -19,7 +19,7 @@ NeighbourRules RecommendQuery::Neighbours() const {
   return rules;
 }
 
-void RecommendQuery::KeepNeighbours(const RecommendQuery& first) {
+void RecommendQuery::CopyNeighbourRules(const RecommendQuery& first) {
   recomFlags = (recomFlags & ~kWithoutNegative) | (first.recomFlags & kWithoutNegative);
   simMeasure = first.simMeasure;
   neighbourhoodMode = first.neighbourhoodMode;
@@ -45,7 +45,7 @@ FactorRules RecommendQuery::Factors() const {
   return rules;
 }
 
-void RecommendQuery::Show(ParameterList& list) const {
+void RecommendQuery::Log(ParameterList& list) const {
   list.Item("recomFlags=", recomFlags);
   list.Item("methodKind=", static_cast<std::int32_t>(methodKind));
   list.Item("methodLabel=", label);

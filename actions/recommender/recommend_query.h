@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// Parameters of requests that create a recommender or add a table.
 struct CreationQuery : RecommenderCreate {
   std::string name, label;
 
@@ -31,6 +32,7 @@ struct CreationQuery : RecommenderCreate {
   }
 };
 
+// Parameters of requests to an existing recommender.
 struct RecommendQuery : RecommendParms {
   std::string users, other, label, labels;  // users and labels are terminated by NULs
 
@@ -50,16 +52,16 @@ struct RecommendQuery : RecommendParms {
       clusters.Describe(list, clusterColumns, clusterFormats);
     }
     if (isToBuild && methodKind == MethodKind::Arm) list.Record(itemRules);
-    Show(list);
+    Log(list);
   }
 
-  void Show(ParameterList& list) const;  // for the action log
+  void Log(ParameterList& list) const;  // for the action log
 
   bool Has(std::uint32_t flag) const { return recomFlags & flag; }
   std::string LabelOf(MethodKind kind) const;  // the default label of this kind if there is none
   HoldOutRules HoldOut() const;
   NeighbourRules Neighbours() const;
-  void KeepNeighbours(const RecommendQuery& first);  // keep the rules with which the method was built
+  void CopyNeighbourRules(const RecommendQuery& first);
   FactorRules Factors() const;
   EnsembleRules Ensemble() const { return {Has(kShares), likeThreshold}; }
   bool ClustersUsers() const { return clusterSide == kUsers || clusterSide == kRatingsOfUsers; }

@@ -10,13 +10,13 @@
 namespace zolt {
 namespace {
 
-bool IsOurs(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
+bool IsOurClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
 
 // Returns whether the client expects a key request before the build. Our own client always does. For others
 // that don't, an existing method stays unchanged.
-bool ExpectationQuery(const RequestContext& ccx, const RecommendQuery& query,
-                      const SharedStoredMethod& method) {
-  if (IsOurs(ccx)) return true;
+bool ExpectsKeyRequest(const RequestContext& ccx, const RecommendQuery& query,
+                       const SharedStoredMethod& method) {
+  if (IsOurClient(ccx)) return true;
   switch (query.methodKind) {
     case MethodKind::Arm: return !query.Has(query.kGoOn);
     case MethodKind::SlopeOne: return !method || query.Has(query.kGoOn);
@@ -28,43 +28,45 @@ bool ExpectationQuery(const RequestContext& ccx, const RecommendQuery& query,
 // Sends the key request that the client expects, and returns whether the build may replace a method. Our own
 // client is always asked for permission to change the recommender, because another request could build the
 // same method meanwhile.
-Status AskBeforeBuild(RequestContext& ccx, const RecommenderHandle& found, bool replaces, bool& mayReplace) {
-  const bool asksToChange = replaces || IsOurs(ccx);
+Status RequestKeyBeforeBuild(RequestContext& ccx, const RecommenderHandle& found, bool replaces,
+                             bool& mayReplace) {
+  const bool needsChangeKey = replaces || IsOurClient(ccx);
   const Status requested =
-      AtClient(ccx, [&] { return asksToChange ? RequestChangeKey(ccx, found) : SendEmptyKeyRequest(ccx); });
-  mayReplace = asksToChange && requested.Ok();
+      AtClient(ccx, [&] { return needsChangeKey ? RequestChangeKey(ccx, found) : SendEmptyKeyRequest(ccx); });
+  mayReplace = needsChangeKey && requested.Ok();
   if (requested != ZOLT_E_NOT_AUTHORIZED) return requested;
   return replaces ? ccx.journal->Report(requested, {found.Name()}) : Status();
 }
 
 // For other clients than our own, existing factors only change if the fit continues from them, and neighbour
 // methods keep their rules.
-Status BuildWanted(RequestContext& ccx, const RecommendQuery& query, const RecommenderHandle& found,
-                   std::vector<QJTable>& tables) {
+Status BuildRequested(RequestContext& ccx, const RecommendQuery& query, const RecommenderHandle& found,
+                      std::vector<QJTable>& tables) {
   const MethodKind kind = query.methodKind;
   if (kind <= MethodKind::ByLabel || kind > MethodKind::Arm) return {};
   SharedStoredMethod method;
   RETURN_IF_FAILED(FindMethod(ccx, query, found, method));
   if (!method) RETURN_IF_FAILED(CheckIsFree(ccx, query, found));
   const std::string label = query.LabelOf(kind);
-  const bool isOurs = IsOurs(ccx), continues = query.Has(query.kGoOn);
-  const bool isAsked = ExpectationQuery(ccx, query, method);
-  const bool stays = method && (!isAsked || (kind == MethodKind::Svd && !continues && !isOurs));
+  const bool isOurClient = IsOurClient(ccx), continues = query.Has(query.kGoOn);
+  const bool expectsKeyRequest = ExpectsKeyRequest(ccx, query, method);
+  const bool stays =
+      method && (!expectsKeyRequest || (kind == MethodKind::Svd && !continues && !isOurClient));
   const bool replaces = !stays && kind != MethodKind::Avg && found.known->IsChangedBy(kind, label);
   bool mayReplace = false;
-  if (isAsked) RETURN_IF_FAILED(AskBeforeBuild(ccx, found, replaces, mayReplace));
+  if (expectsKeyRequest) RETURN_IF_FAILED(RequestKeyBeforeBuild(ccx, found, replaces, mayReplace));
   if (stays) return {};
   if (!method && kind == MethodKind::Ensemble && continues) {
     return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
   }
   RecommendQuery wanted = query;
-  if (method && kind == MethodKind::Knn && !isOurs) wanted.KeepNeighbours(method->query);
-  if (kind == MethodKind::Avg && !isOurs)
+  if (method && kind == MethodKind::Knn && !isOurClient) wanted.CopyNeighbourRules(method->query);
+  if (kind == MethodKind::Avg && !isOurClient)
     wanted.holdProportion = kMissing;  // the result wouldn't be reported
   if (!continues) method = nullptr;    // start from scratch
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.visible.where, found, method, tables));
   if (kind == MethodKind::Avg && method->heldOut) tables.push_back(ModelDetail(*found.recommender, *method));
-  const Replaces others = isOurs && !continues ? Replaces::Ensembles : Replaces::Method;
+  const Replaces others = isOurClient && !continues ? Replaces::Ensembles : Replaces::Method;
   const Status stored = StoreMethod(ccx, found, method, mayReplace ? others : Replaces::Nothing);
   if (stored == ZOLT_E_RECOM_METHOD_IN_WORK) return ccx.journal->Report(stored, {found.Name()});
   if (stored != ZOLT_E_RECOM_METHOD_KIND) return stored;
@@ -86,11 +88,11 @@ Status BuildMethod(RequestContext& ccx, Reply reply) {
   // Requests that only want the status are limited to methods without result tables.
   const bool isWanted = reply == Reply::WithTables || query.methodKind == MethodKind::Avg ||
                         query.methodKind == MethodKind::SlopeOne;
-  if (isWanted) status = BuildWanted(ccx, query, found, tables);
+  if (isWanted) status = BuildRequested(ccx, query, found, tables);
   return reply == Reply::WithTables ? SendTables(ccx, status, tables) : status;
 }
 
-Status ForgetMethod(RequestContext& ccx) {
+Status DropRequestedMethod(RequestContext& ccx) {
   RecommenderHandle found;
   RETURN_IF_FAILED(FindRecommender(ccx, found));
   Parameters<RecommendQuery> query(ccx);
@@ -145,8 +147,8 @@ Status Recommender(RequestContext& ccx) {
     case recommender::addTable: return AddToRecommender(ccx);
     case recommender::build: return BuildMethod(ccx, Reply::WithTables);
     case recommender::buildAgain: return BuildMethod(ccx, Reply::Status);
-    case recommender::dropMethod: return ForgetMethod(ccx);
-    case recommender::drop: return ForgetRecommender(ccx);
+    case recommender::dropMethod: return DropRequestedMethod(ccx);
+    case recommender::drop: return DropRecommender(ccx);
     case recommender::recommend: return RecommendItems(ccx);
     case recommender::createAgain: return RebuildRecommender(ccx);
     default: ccx.answered = true; return {};  // clients expect no reply

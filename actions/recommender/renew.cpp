@@ -94,7 +94,7 @@ Status Renew(RequestContext& ccx, const RecommenderHandle& old, SharedRecommende
 }
 
 // Sends the client's value and the keys, those of the old recommender if it stays.
-Status HandOver(RequestContext& ccx, StoredRecommender& old, StoredRecommender* made) {
+Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* made) {
   ccx.client.Write(std::int32_t{0});
   SendQJTabs(ccx, {}, {.withNames = true});
   ccx.client.Write(old.clientWord);
@@ -125,8 +125,8 @@ Status RebuildRecommender(RequestContext& ccx) {
   RecommenderHandle old;
   RETURN_IF_FAILED(FindRecommender(ccx, old));
   Parameters<RecommendQuery> query(ccx);
-  const Status heard = query.Read();
-  if (heard.Failed()) return SendTables(ccx, heard);
+  const Status queryRead = query.Read();
+  if (queryRead.Failed()) return SendTables(ccx, queryRead);
   SharedRecommender made;
   const Status status = Renew(ccx, old, made);
   if (status.Failed()) {  // clients reply to this status, and then get it again
@@ -136,7 +136,7 @@ Status RebuildRecommender(RequestContext& ccx) {
     ccx.answered = false;
     return status;
   }
-  RETURN_IF_FAILED(AtClient(ccx, [&] { return HandOver(ccx, *old.recommender, made.get()); }));
+  RETURN_IF_FAILED(AtClient(ccx, [&] { return SendKeys(ccx, *old.recommender, made.get()); }));
   return made ? Replace(ccx, old, made) : Status();
 }
 

@@ -8,12 +8,12 @@ namespace zolt {
 Status CreateRecommender(RequestContext& ccx);
 Status AddToRecommender(RequestContext& ccx);    // from a further table
 Status RebuildRecommender(RequestContext& ccx);  // after changes of its tables
-Status ForgetRecommender(RequestContext& ccx);
+Status DropRecommender(RequestContext& ccx);
 Status DescribeRecommender(RequestContext& ccx);  // or all of them
 
 enum class Reply { WithTables, Status };
 Status BuildMethod(RequestContext& ccx, Reply reply);
-Status ForgetMethod(RequestContext& ccx);
+Status DropRequestedMethod(RequestContext& ccx);
 Status RecommendItems(RequestContext& ccx);
 
 }  // namespace zolt

@@ -66,9 +66,10 @@ struct SourceTable {
   SharedPublishedKeys keys{};  // to read it; null: no key required
 };
 
+// A recommender: its settings, and what it has learned from its tables.
 class StoredRecommender {
  public:
-  // Immutable: updates create a new object.
+  // What the recommender has learned. Immutable: updates create a new object.
   struct Knowledge {
     std::vector<SourceTable> tables;
     SharedPublishedKeys sources;  // keys for all tables; see request/source_keys.h
@@ -127,6 +128,7 @@ class StoredRecommender {
 };
 using SharedRecommender = std::shared_ptr<StoredRecommender>;
 
+// All recommenders of this process.
 class StoredRecommenders final : public InstanceData {
  public:
   explicit StoredRecommenders(InstanceState&) {}

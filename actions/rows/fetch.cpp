@@ -35,10 +35,10 @@ struct FetchQuery : QJPLIM_FETCH_PARMS {
       0, 1};  // for columns with several values: index of the first one, and their number
 
   bool IsFormatted() const { return flags & kFormatted || !formats.empty(); }
-  bool WantsKeptOrder() const { return flags & kKeptOrder && !sortsRows; }
+  bool UsesStoredOrder() const { return flags & kKeptOrder && !sortsRows; }
   // Without sorting, a grid returns a record for each element instead of one for each row.
   bool WantsElements(const Communicator& grid) const {
-    return flags & kElements && !sortsRows && !WantsKeptOrder() && grid.Size() > 1;
+    return flags & kElements && !sortsRows && !UsesStoredOrder() && grid.Size() > 1;
   }
 
   void Describe(ParameterList& list) {
@@ -48,7 +48,7 @@ struct FetchQuery : QJPLIM_FETCH_PARMS {
       list.Record(orderFormatChars);
       list.Elements("OrderByFormatNames=", orderFormats, orderFormatChars);
     }
-    if (WantsKeptOrder()) list.Record(order);
+    if (UsesStoredOrder()) list.Record(order);
     if (nameCount != 0) list.Elements(columnNames, nameChars);
     if (flags & kElements) list.Record(elements);
     list.Item("Fetchflags=", flags);
@@ -64,10 +64,10 @@ Status Read(RequestContext& ccx, Parameters<FetchQuery>& query, std::shared_ptr<
   RETURN_IF_FAILED(query.Read());
   const bool onlyLooks = ccx.header.action == action::fetchRowsOBY;  // the client only needs the columns
   if (onlyLooks && (query.from != 1 || query.to != 0)) return ZOLT_E_AUTH_FAILED;
-  if (LooksAtColumns(ccx) && query.WantsKeptOrder()) return ZOLT_E_AUTH_FAILED;
+  if (LooksAtColumns(ccx) && query.UsesStoredOrder()) return ZOLT_E_AUTH_FAILED;
   const auto [first, count] = query.elements;
   if (first < 0 || count < 1 || count > kMostElements) return ZOLT_E_INVALID_OPTION;
-  if (query.WantsKeptOrder()) {
+  if (query.UsesStoredOrder()) {
     RETURN_IF_FAILED(FindStoredOrder(ccx, query.order, order));
   }
   if (query.nameCount == 0) {
@@ -165,15 +165,15 @@ Status SortForRequest(RequestContext& ccx, const FetchQuery& query, std::int64_t
   return {};
 }
 
-// `keyWork` becomes the input of the sort key. It must outlive the rows.
-Status UseKeptOrder(RequestContext& ccx, const SortOrder& order, VisibleTable& keyWork,
-                    std::unique_ptr<OrderedRows>& rows) {
+// `keyTable` becomes the input of the sort key. It must outlive the rows.
+Status OpenStoredOrder(RequestContext& ccx, const SortOrder& order, VisibleTable& keyTable,
+                       std::unique_ptr<OrderedRows>& rows) {
   RowSource source, keySource;
   const Status status = Agreed(ccx, [&] {
-    keyWork = ccx.visible;
-    keyWork.computed = order.computed;
-    keyWork.needsComputedColumns = nullptr;  // the sort key can contain them
-    RETURN_IF_FAILED(OpenVisibleRows(ccx, keyWork, keySource));
+    keyTable = ccx.visible;
+    keyTable.computed = order.computed;
+    keyTable.needsComputedColumns = nullptr;  // the sort key can contain them
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, keyTable, keySource));
     return OpenVisibleRows(ccx, source);
   });
   RETURN_IF_FAILED(status);
@@ -206,9 +206,9 @@ Status FetchRows(RequestContext& ccx) {
   std::int64_t most = std::max(last - query.from + 1, std::int64_t{0});
   const std::int64_t end = query.from + most;
   std::unique_ptr<OrderedRows> rows;
-  VisibleTable keyWork;
+  VisibleTable keyTable;
   RETURN_IF_FAILED(query.sortsRows ? SortForRequest(ccx, query, end, rows)
-                   : order         ? UseKeptOrder(ccx, *order, keyWork, rows)
+                   : order         ? OpenStoredOrder(ccx, *order, keyTable, rows)
                                    : FindTableOrder(ccx, ccx.visible, end, rows));
   const std::int64_t total = std::min(rows->Total(), order ? order->most : kAllRows);
   // If row permissions hide rows, the client only gets the number of visible ones.

@@ -55,30 +55,30 @@ Status LayOut(const RequestContext& ccx, const DirectFetchQuery& query, RecordLa
 }
 
 // Writes the records in batches that clients can process at once, each after its length.
-void WriteRuns(ClientLink& client, std::span<const char> records, std::size_t longest) {
+void WriteBatches(ClientLink& client, std::span<const char> records, std::size_t longest) {
   while (!records.empty()) {
-    const auto run = records.first(std::min(longest, records.size()));
-    client.Write(static_cast<std::int64_t>(run.size()));
-    client.Write(std::as_bytes(run));
-    records = records.subspan(run.size());
+    const auto part = records.first(std::min(longest, records.size()));
+    client.Write(static_cast<std::int64_t>(part.size()));
+    client.Write(std::as_bytes(part));
+    records = records.subspan(part.size());
   }
 }
 
 // Writes the rows of this process.
 Status WriteRows(RequestContext& ccx, OrderedRows& rows, const DirectFetchQuery& query,
                  const RecordLayout& records) {
-  constexpr std::size_t kRun = std::size_t{16} << 10, kWindow = std::size_t{4} << 20;  // bytes
+  constexpr std::size_t kBatch = std::size_t{16} << 10, kWindow = std::size_t{4} << 20;  // bytes
   if (records.Length() == 0) return {};  // permissions may exclude all columns
   const MemoryLimit limit{ccx.instance.streamPercent};
-  const std::size_t runRows = std::max(kRun / records.Length(), std::size_t{1});
-  const std::size_t runLength = runRows * records.Length();
-  const auto step = static_cast<std::int64_t>(std::max(kWindow / runLength, std::size_t{1}) * runRows);
+  const std::size_t batchRows = std::max(kBatch / records.Length(), std::size_t{1});
+  const std::size_t batchLength = batchRows * records.Length();
+  const auto step = static_cast<std::int64_t>(std::max(kWindow / batchLength, std::size_t{1}) * batchRows);
   const std::int64_t end = std::min(query.to, rows.Here() - 1) + 1;
   RecordBatch batch;
   for (std::int64_t begin = std::max(query.from, std::int64_t{0}); begin < end; begin += step) {
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(kWindow)));
     RETURN_IF_FAILED(rows.Read(begin, std::min(begin + step, end), records, batch));
-    WriteRuns(ccx.client, batch.records, runLength);
+    WriteBatches(ccx.client, batch.records, batchLength);
     RETURN_IF_FAILED(ccx.client.Flush());
   }
   return {};

@@ -11,10 +11,11 @@
 
 namespace zolt {
 
+// A requested sort order.
 struct OrderRequest {
   std::vector<const qjVar*> columns;
   std::vector<std::int8_t> directions;  // one for each column; any value except 0 means descending
-  TextView formats{};                   // formats; if given, rows are ordered by their formatted texts
+  TextView formats{};                   // if given, rows are ordered by their formatted texts
 };
 
 Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_ptr<const SortKey>& key);
@@ -23,6 +24,7 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
 Status SortRows(RequestContext& ccx, const SortKey& key, std::int64_t most, RowSource& source,
                 RowNumbers& rows, CopiedRows* copies = nullptr);
 
+// A sort order that is stored with its table.
 struct SortOrder {
   std::int32_t number = 0;
   Text names;  // column names, each terminated by a NUL
@@ -37,7 +39,7 @@ struct SortOrder {
   Text formulas;          // of the table's computed columns at that time; others may have been appended since
   Text rights;            // permissions of the request that created it; empty: all
   Text where;             // clause of that request
-  std::vector<Text> conditions;  // formats, locale and others, only compared to find an equal order
+  std::vector<Text> conditions;  // formats, locale and others, only compared to find the same order
 
   std::shared_ptr<const ComputedColumns> computed;  // computed columns of that request, if the key needs them
   std::shared_ptr<const SortKey> key;

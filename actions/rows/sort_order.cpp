@@ -17,7 +17,7 @@ namespace {
 
 // Progress values for the client.
 constexpr std::int32_t kSorted = 1, kDone = 100;
-constexpr std::chrono::seconds kPatience{10};  // maximum time without a message to the client
+constexpr std::chrono::seconds kMaxSilence{10};  // maximum time without a message to the client
 
 struct SortOrderQuery : QJPLIM_SORT_PARMS {
   OrderRequest order;
@@ -55,7 +55,7 @@ std::int32_t FindSame(RequestContext& ccx, const SortOrder& wanted) {
   return static_cast<std::int32_t>(ccx.Grid().Minimum(found == orders.end() ? 0 : (*found)->number));
 }
 
-std::int32_t Keep(RequestContext& ccx, SortOrder order) {
+std::int32_t StoreOrder(RequestContext& ccx, SortOrder order) {
   const auto tables = LockTables(ccx);
   const std::shared_ptr<TableIdentity>& life = ccx.visible.table->life;
   order.number = ++life->lastOrder;
@@ -72,7 +72,7 @@ Status Add(RequestContext& ccx, SortOrderQuery& query, std::int32_t& number) {
 
   std::optional<Heartbeat> heartbeat;  // also sends while this process waits for the others
   const Status status = Agreed(ccx, [&] {
-    if (ccx.instance.TalksToClients()) heartbeat.emplace(ccx.client, kSorted, kPatience);
+    if (ccx.instance.TalksToClients()) heartbeat.emplace(ccx.client, kSorted, kMaxSilence);
     RETURN_IF_FAILED(MakeSortKey(ccx, query.order, order.key));
     RowSource source;
     RowNumbers rows;
@@ -83,7 +83,7 @@ Status Add(RequestContext& ccx, SortOrderQuery& query, std::int32_t& number) {
   heartbeat.reset();
   RETURN_IF_FAILED(status);
   ccx.client.Write(kSorted);
-  number = Keep(ccx, std::move(order));
+  number = StoreOrder(ccx, std::move(order));
   return {};
 }
 

@@ -24,6 +24,7 @@ namespace {
 
 constexpr std::size_t Padded(std::int64_t length) { return (static_cast<std::size_t>(length) + 7) / 8 * 8; }
 
+// A field of the client's records.
 struct Field {
   Text name;
   ValueLocation place;
@@ -58,10 +59,10 @@ Status ReadFields(const StreamScoreQuery& query, std::vector<Field>& fields, std
   for (std::size_t i = 0; i < query.types.size(); ++i) {
     const bool isText = query.types[i] != QJPLIM_FETCH::kNumeric;
     const std::int32_t length = query.lengths[i];
-    const bool isPossible = !names.empty() && length > 0 && (isText || length == sizeof(double)) &&
-                            std::cmp_equal(query.offsets[i], recordLength) &&
-                            std::cmp_less(length, kLongestRecord);
-    if (!isPossible) return ZOLT_E_INVALID_OPTION;
+    const bool isValid = !names.empty() && length > 0 && (isText || length == sizeof(double)) &&
+                         std::cmp_equal(query.offsets[i], recordLength) &&
+                         std::cmp_less(length, kLongestRecord);
+    if (!isValid) return ZOLT_E_INVALID_OPTION;
     fields.push_back({Text(TakeName(names)), {isText, false, query.offsets[i], length}});
     recordLength += Padded(length);
     if (recordLength > kLongestRecord) return ZOLT_E_INVALID_OPTION;
@@ -70,7 +71,7 @@ Status ReadFields(const StreamScoreQuery& query, std::vector<Field>& fields, std
 }
 
 // A table of the request, and the record field with the key of its rows.
-struct State {
+struct LookupTable {
   const VisibleTable& visible;
   ValueLocation field{};
   KeyedRows rows;
@@ -83,7 +84,7 @@ class KeyFinder {
   KeyFinder(RequestContext& request, const std::vector<Field>& itsFields) : ccx(request), fields(itsFields) {}
 
   // Recoded texts are wider than the client's.
-  Status Find(const VisibleTable& visible, bool isRecoded, std::deque<State>& states) {
+  Status Find(const VisibleTable& visible, bool isRecoded, std::deque<LookupTable>& lookupTables) {
     const Field* key = nullptr;
     for (const qjVar& column : ColumnsOf(visible)) {
       const auto field =
@@ -110,8 +111,8 @@ class KeyFinder {
                                    {TextView(key->name), std::int64_t{key->place.length},
                                     TextView(visible.table->wideName), std::int64_t{place.length}});
       }
-      states.push_back({visible, key->place, KeyedRows(ccx, visible, place)});
-      if (isWider) states.back().wideKey.resize(static_cast<std::size_t>(place.length), ' ');
+      lookupTables.push_back({visible, key->place, KeyedRows(ccx, visible, place)});
+      if (isWider) lookupTables.back().wideKey.resize(static_cast<std::size_t>(place.length), ' ');
     }
     if (key) return {};
     ccx.journal->Message(StatusLevel::Error,
@@ -129,10 +130,11 @@ class KeyFinder {
 // the result.
 class Scorer {
  public:
-  Scorer(RequestContext& request, const std::vector<Field>& itsFields, const std::deque<State>& itsStates)
+  Scorer(RequestContext& request, const std::vector<Field>& itsFields,
+         const std::deque<LookupTable>& itsStates)
       : ccx(request),
         fields(itsFields),
-        states(itsStates),
+        lookupTables(itsStates),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
         compiler(CreateCompiler(
             {.encoding = ccx.visible.table->encoding, .journal = journal.get(), .writesRows = false})) {}
@@ -180,7 +182,7 @@ class Scorer {
 
   RequestContext& ccx;
   const std::vector<Field>& fields;
-  const std::deque<State>& states;
+  const std::deque<LookupTable>& lookupTables;
   const std::unique_ptr<QJJournal> journal;
   const std::unique_ptr<ProgramCompiler> compiler;
   std::unique_ptr<RowProgram> program;
@@ -196,10 +198,10 @@ Status Scorer::MakeProgram(const StreamScoreQuery& query) {
   for (const Field& field : fields) {
     if (!compiler->FindSymbol(field.name)) Bind(0, field.name, field.place);
   }
-  for (const State& state : states) {
+  for (const LookupTable& lookupTable : lookupTables) {
     const std::size_t row = compiler->DeclareArray(), computed = compiler->DeclareArray();
-    for (const qjVar& column : ColumnsOf(state.visible)) {
-      if (compiler->FindSymbol(column.name) || !IsGranted(state.visible, column)) continue;
+    for (const qjVar& column : ColumnsOf(lookupTable.visible)) {
+      if (compiler->FindSymbol(column.name) || !IsGranted(lookupTable.visible, column)) continue;
       const ValueLocation place = PlaceOf(column);
       Bind(place.isComputed ? computed : row, column.name, place);
     }
@@ -209,7 +211,8 @@ Status Scorer::MakeProgram(const StreamScoreQuery& query) {
   RETURN_IF_FAILED(compiler->ParseProgram());
   for (const ProgramSymbol* const symbol : compiler->Symbols()) {
     if (!symbol->IsUnknown() || places.contains(symbol)) continue;
-    for (const State& state : states) RETURN_IF_FAILED(CheckName(ccx, state.visible, symbol->name));
+    for (const LookupTable& lookupTable : lookupTables)
+      RETURN_IF_FAILED(CheckName(ccx, lookupTable.visible, symbol->name));
   }
   for (TextView names = query.resultNames; !names.empty();) {
     AddResult(resultArea, TakeName(names));
@@ -261,7 +264,7 @@ void Scorer::WriteDescription(ClientLink& client) const {
 
 // Headers that precede each record from the client, and each result.
 struct RecordHead {
-  std::int32_t isThere;  // 0: there are no more records
+  std::int32_t hasRecord;  // 0: there are no more records
   std::byte id[sizeof(std::int64_t)];
 };
 struct ResultHead {
@@ -276,56 +279,57 @@ class TableTasks {
   static constexpr std::int32_t kNone = -1;
 
   explicit TableTasks(Communicator& processes) : grid(processes) {}
-  ~TableTasks() { Tell(kNone); }
+  ~TableTasks() { Announce(kNone); }
   TableTasks(const TableTasks&) = delete;
   TableTasks& operator=(const TableTasks&) = delete;
 
-  void Tell(std::int32_t table) { grid.Broadcast(table, grid.Size() - 1); }
+  void Announce(std::int32_t table) { grid.Broadcast(table, grid.Size() - 1); }
 
  private:
   Communicator& grid;
 };
 
-Status RunTableTasks(RequestContext& ccx, std::deque<State>& states) {
+Status RunTableTasks(RequestContext& ccx, std::deque<LookupTable>& lookupTables) {
   for (;;) {
-    const ClientLink::ClientWait silence(ccx.client);
+    const ClientLink::ClientWait clientWait(ccx.client);
     std::int32_t table;
     ccx.Grid().Broadcast(table, ccx.Grid().Size() - 1);
     if (table == TableTasks::kNone) return {};
-    (void)states[static_cast<std::size_t>(table)].rows.Fetch({});  // the coordinator handles errors
+    (void)lookupTables[static_cast<std::size_t>(table)].rows.Fetch({});  // the coordinator handles errors
   }
 }
 
+// Reads records from the client, and replies with a result for each.
 class Stream {
  public:
-  Stream(RequestContext& request, std::deque<State>& itsStates, Scorer& itsScorer, std::size_t bytes)
+  Stream(RequestContext& request, std::deque<LookupTable>& itsStates, Scorer& itsScorer, std::size_t bytes)
       : ccx(request),
-        states(itsStates),
+        lookupTables(itsStates),
         scorer(itsScorer),
         recordLength(sizeof(RecordHead) + bytes),
-        room(std::max(std::size_t{256} << 10, 2 * recordLength)) {}
+        buffer(std::max(std::size_t{256} << 10, 2 * recordLength)) {}
 
   // The end of the connection is a normal end of the stream.
   Status Run() {
     TableTasks tableTasks(ccx.Grid());
     std::size_t used = 0, count;
-    while (ccx.client.ReadSome(std::span(room).subspan(used), count).Ok()) {
+    while (ccx.client.ReadSome(std::span(buffer).subspan(used), count).Ok()) {
       used += count;
       std::vector<std::byte*> records;
       std::size_t at = 0;
       bool isOver = false;
       for (; used - at >= sizeof(std::int32_t); at += recordLength) {
-        std::int32_t isThere;
-        std::memcpy(&isThere, &room[at], sizeof isThere);
-        isOver = isThere == 0;
+        std::int32_t hasRecord;
+        std::memcpy(&hasRecord, &buffer[at], sizeof hasRecord);
+        isOver = hasRecord == 0;
         if (isOver || used - at < recordLength) break;
-        records.push_back(&room[at]);
+        records.push_back(&buffer[at]);
       }
       RETURN_IF_FAILED(Fetch(tableTasks, records));
       RETURN_IF_FAILED(Supervise(ccx, [&] { return Score(records); }));
       if (isOver) break;
-      std::copy(room.begin() + static_cast<std::ptrdiff_t>(at),
-                room.begin() + static_cast<std::ptrdiff_t>(used), room.begin());
+      std::copy(buffer.begin() + static_cast<std::ptrdiff_t>(at),
+                buffer.begin() + static_cast<std::ptrdiff_t>(used), buffer.begin());
       used -= at;
     }
     return {};
@@ -333,26 +337,27 @@ class Stream {
 
  private:
   // The key in the format of the table's rows. Valid until the next call.
-  static std::string_view KeyOf(State& state, const std::byte* record) {
-    const auto* const field = reinterpret_cast<const char*>(record) + sizeof(RecordHead) + state.field.offset;
-    const auto length = static_cast<std::size_t>(state.field.length);
-    if (state.wideKey.empty()) return {field, length};
-    std::copy_n(field, length, state.wideKey.begin());
-    return state.wideKey;
+  static std::string_view KeyOf(LookupTable& lookupTable, const std::byte* record) {
+    const auto* const field =
+        reinterpret_cast<const char*>(record) + sizeof(RecordHead) + lookupTable.field.offset;
+    const auto length = static_cast<std::size_t>(lookupTable.field.length);
+    if (lookupTable.wideKey.empty()) return {field, length};
+    std::copy_n(field, length, lookupTable.wideKey.begin());
+    return lookupTable.wideKey;
   }
 
   // Fetches the rows of all new keys.
   Status Fetch(TableTasks& tableTasks, const std::vector<std::byte*>& records) {
-    for (std::size_t i = 0; i < states.size(); ++i) {
+    for (std::size_t i = 0; i < lookupTables.size(); ++i) {
       std::unordered_set<std::string> missing;
       std::string keys;
       for (const std::byte* const record : records) {
-        const std::string_view key = KeyOf(states[i], record);
-        if (!states[i].rows.Knows(key) && missing.emplace(key).second) keys += key;
+        const std::string_view key = KeyOf(lookupTables[i], record);
+        if (!lookupTables[i].rows.Knows(key) && missing.emplace(key).second) keys += key;
       }
       if (keys.empty()) continue;
-      tableTasks.Tell(static_cast<std::int32_t>(i));
-      RETURN_IF_FAILED(states[i].rows.Fetch(std::move(keys)));
+      tableTasks.Announce(static_cast<std::int32_t>(i));
+      RETURN_IF_FAILED(lookupTables[i].rows.Fetch(std::move(keys)));
     }
     return {};
   }
@@ -362,9 +367,9 @@ class Stream {
     for (std::byte* const record : records) {
       std::vector<char*> areas{reinterpret_cast<char*>(record) + sizeof(RecordHead)};
       Status status;
-      for (State& state : states) {
+      for (LookupTable& lookupTable : lookupTables) {
         char *row, *computed;
-        KeepFirst(status, state.rows.Find(KeyOf(state, record), row, computed));
+        KeepFirst(status, lookupTable.rows.Find(KeyOf(lookupTable, record), row, computed));
         areas.insert(areas.end(), {row, computed});
       }
       areas.push_back(reinterpret_cast<char*>(answer.data()) + sizeof(ResultHead));
@@ -380,10 +385,10 @@ class Stream {
   }
 
   RequestContext& ccx;
-  std::deque<State>& states;
+  std::deque<LookupTable>& lookupTables;
   Scorer& scorer;
   const std::size_t recordLength;  // including its header
-  std::vector<std::byte> room;
+  std::vector<std::byte> buffer;
 };
 
 }  // namespace
@@ -394,8 +399,8 @@ Status StreamScore(RequestContext& ccx) {
   ccx.client.BeginConversation();  // some clients don't wait for the description
   std::vector<Field> fields;
   std::size_t recordLength = 0;
-  std::deque<State> states;
-  Scorer scorer(ccx, fields, states);
+  std::deque<LookupTable> lookupTables;
+  Scorer scorer(ccx, fields, lookupTables);
   std::vector<const Transcoder*> encodings;  // before they were recoded
   for (VisibleTable& further : ccx.furtherTables) {
     encodings.push_back(further.table->encoding);
@@ -405,15 +410,15 @@ Status StreamScore(RequestContext& ccx) {
     RETURN_IF_FAILED(ReadFields(query, fields, recordLength));
     if (Flags2(ccx) & flag2::multiTable) {
       KeyFinder keys(ccx, fields);
-      RETURN_IF_FAILED(keys.Find(ccx.visible, false, states));
+      RETURN_IF_FAILED(keys.Find(ccx.visible, false, lookupTables));
       for (std::size_t i = 0; i < encodings.size(); ++i) {
         const VisibleTable& further = ccx.furtherTables[i];
-        RETURN_IF_FAILED(keys.Find(further, encodings[i] != further.table->encoding, states));
+        RETURN_IF_FAILED(keys.Find(further, encodings[i] != further.table->encoding, lookupTables));
       }
     }
     RETURN_IF_FAILED(scorer.Compile(query));
-    for (std::size_t i = 0; i < states.size(); ++i) {
-      RETURN_IF_FAILED(states[i].rows.Index(scorer.NeedsComputed(i)));
+    for (std::size_t i = 0; i < lookupTables.size(); ++i) {
+      RETURN_IF_FAILED(lookupTables[i].rows.Index(scorer.NeedsComputed(i)));
     }
     return Status();
   });
@@ -421,8 +426,8 @@ Status StreamScore(RequestContext& ccx) {
 
   SendRCAndMessages(ccx, {});
   scorer.WriteDescription(ccx.client);
-  if (!ccx.instance.TalksToClients()) return RunTableTasks(ccx, states);
-  const Status status = Attempt([&] { return Stream(ccx, states, scorer, recordLength).Run(); });
+  if (!ccx.instance.TalksToClients()) return RunTableTasks(ccx, lookupTables);
+  const Status status = Attempt([&] { return Stream(ccx, lookupTables, scorer, recordLength).Run(); });
   if (status.Ok()) ccx.client.Write(std::int32_t{0});
   return status;
 }

@@ -57,9 +57,9 @@ Status Compute(RequestContext& ccx, Parameters<RuleQuery>& query, Baskets& baske
 }  // namespace
 
 Status ComputeARM(RequestContext& ccx) {
-  RuleQuery known;
-  known.clientLevel = ClientLevel(ccx);
-  Parameters<RuleQuery> query(ccx, std::move(known));
+  RuleQuery initial;
+  initial.clientLevel = ClientLevel(ccx);
+  Parameters<RuleQuery> query(ccx, std::move(initial));
   Baskets baskets(ccx.Threads());
   RuleResult result;
   std::vector<QJTable> tables;

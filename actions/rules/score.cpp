@@ -16,17 +16,17 @@ struct ListedColumns {
 };
 
 ListedColumns FindItems(const qjVarList& columns, bool areRules) {
-  static constexpr TextView kFigures[] = {U"_ChainLength_", U"_Count_",    U"_Support_", U"_Probability_",
-                                          U"_LiftProduct_", U"_SetScore_", U"_Score_"};
+  static constexpr TextView kStatistics[] = {U"_ChainLength_", U"_Count_",    U"_Support_", U"_Probability_",
+                                             U"_LiftProduct_", U"_SetScore_", U"_Score_"};
   ListedColumns found;
-  bool isBehind = false;  // after the text of the rule
+  bool isAfterText = false;
   for (const qjVar& column : columns) {
     if (areRules) {
-      if (isBehind) found.items.push_back(&column);
-      isBehind |= column.name == U"_Rule_";
+      if (isAfterText) found.items.push_back(&column);
+      isAfterText |= column.name == U"_Rule_";
     } else {
       if (column.name == U"_Sequ_") break;
-      if (std::ranges::count(kFigures, TextView(column.name))) continue;
+      if (std::ranges::count(kStatistics, TextView(column.name))) continue;
       const bool isItem = found.items.size() == found.separators.size();
       (isItem ? found.items : found.separators).push_back(&column);
     }
@@ -42,6 +42,7 @@ struct Pattern {
   bool hasNoGaps = false;
 };
 
+// Reads patterns from the rows of their table.
 class PatternReader {
  public:
   PatternReader(const RuleQuery& query, const Baskets& itsBaskets, const ListedColumns& itsColumns)
@@ -163,9 +164,9 @@ class SequenceMatcher {
     }
   }
 
-  void Match(const SparseRow<Purchase>& basket, SequenceEnumerator& walk,
+  void Match(const SparseRow<Purchase>& basket, SequenceEnumerator& enumerator,
              std::vector<std::uint32_t>& found) const {
-    walk.Run(basket, [&](const SequenceEnumerator::Step& step) {
+    enumerator.Run(basket, [&](const SequenceEnumerator::Step& step) {
       const std::uint32_t number = tree.Find(step.size, step.number, step.next);
       if (number != SequenceTree::kNone && step.counts) AddEnding(step.size, number, found);
       return number;
@@ -194,8 +195,9 @@ class OrderMatcher {
  public:
   explicit OrderMatcher(const SequenceMatcher& itsPatterns) : patterns(itsPatterns) {}
 
-  void Match(const SparseRow<Purchase>& basket, SequenceEnumerator& walk, std::vector<std::uint32_t>& found) {
-    const std::span<const SequenceEnumerator::Event> events = walk.Read(basket);
+  void Match(const SparseRow<Purchase>& basket, SequenceEnumerator& enumerator,
+             std::vector<std::uint32_t>& found) {
+    const std::span<const SequenceEnumerator::Event> events = enumerator.Read(basket);
     byItem.resize(events.size());
     std::iota(byItem.begin(), byItem.end(), 0u);
     std::ranges::sort(byItem, {}, [&](std::uint32_t i) { return std::pair(events[i].item, i); });
@@ -206,8 +208,8 @@ class OrderMatcher {
       open.pop_back();
       reached.resize(from.end);  // removes the events of prefixes that are done
       ForItems(events, [&](std::span<const std::uint32_t> its) {
-        GoOn(walk, events, from, its, false, found);
-        if (from.size > 0) GoOn(walk, events, from, its, true, found);
+        ExtendPrefix(enumerator, events, from, its, false, found);
+        if (from.size > 0) ExtendPrefix(enumerator, events, from, its, true, found);
       });
     }
     std::ranges::sort(found);
@@ -229,9 +231,9 @@ class OrderMatcher {
   }
 
   // Extends the prefix by one of the events `its`, which all have the same item.
-  void GoOn(const SequenceEnumerator& walk, std::span<const SequenceEnumerator::Event> events,
-            const Beginning& from, std::span<const std::uint32_t> its, bool isJoined,
-            std::vector<std::uint32_t>& found) {
+  void ExtendPrefix(const SequenceEnumerator& enumerator, std::span<const SequenceEnumerator::Event> events,
+                    const Beginning& from, std::span<const std::uint32_t> its, bool isJoined,
+                    std::vector<std::uint32_t>& found) {
     const SequenceItem next(events[its.front()].item, isJoined);
     const std::uint32_t number = patterns.Tree().Find(from.size, from.number, next);
     if (number == SequenceTree::kNone) return;
@@ -244,8 +246,8 @@ class OrderMatcher {
       // For an item in a later set, the first end of the prefix has the largest distance; for one in the same
       // set, the last end before the event is the nearest.
       const bool fits =
-          from.size == 0 || (isJoined ? walk.AreTogether(events[reached[before - 1]], events[event])
-                                      : !walk.AreTogether(events[reached[from.begin]], events[event]));
+          from.size == 0 || (isJoined ? enumerator.AreTogether(events[reached[before - 1]], events[event])
+                                      : !enumerator.AreTogether(events[reached[from.begin]], events[event]));
       if (fits) reached.push_back(event);
     }
     if (reached.size() == begin) return;
@@ -318,20 +320,20 @@ Status ScoreBaskets(RequestContext& ccx, const RuleQuery& query, const Baskets& 
   transactions.AddColumn(layout);
   const ServerTable &listed = *ccx.furtherTables.front().table, &scored = *ccx.visible.table;
   layout.AddChrVar(text->name, RecodedColumn(*text, *listed.encoding, *scored.encoding).length);
-  constexpr std::uint32_t kOfAChunk = 1024;
+  constexpr std::uint32_t kRowsPerChunk = 1024;
   const auto write = [&](const auto& matrix, std::size_t chunk, RowWriter* rows) {
-    SequenceEnumerator walk(order, baskets.columns);
+    SequenceEnumerator enumerator(order, baskets.columns);
     std::optional<OrderMatcher> orders;
     if (timed && order.OnlyOrderMatters()) orders.emplace(*sequences);
     std::vector<std::uint32_t> found;
     std::int64_t count = 0;
-    const auto begin = static_cast<std::uint32_t>(chunk) * kOfAChunk;
-    for (std::uint32_t i = begin; i < std::min(begin + kOfAChunk, matrix.Rows()); ++i) {
+    const auto begin = static_cast<std::uint32_t>(chunk) * kRowsPerChunk;
+    for (std::uint32_t i = begin; i < std::min(begin + kRowsPerChunk, matrix.Rows()); ++i) {
       found.clear();
       if (orders) {
-        orders->Match((*timed)[i], walk, found);
+        orders->Match((*timed)[i], enumerator, found);
       } else if (timed) {
-        sequences->Match((*timed)[i], walk, found);
+        sequences->Match((*timed)[i], enumerator, found);
       } else {
         rules->Match(matrix[i].columns, found);
       }
@@ -346,7 +348,7 @@ Status ScoreBaskets(RequestContext& ccx, const RuleQuery& query, const Baskets& 
   std::int64_t count = 0;
   return std::visit(
       [&](const auto& matrix) {
-        const std::size_t chunks = (std::size_t{matrix.Rows()} + kOfAChunk - 1) / kOfAChunk;
+        const std::size_t chunks = (std::size_t{matrix.Rows()} + kRowsPerChunk - 1) / kRowsPerChunk;
         return WriteTableChunks(
             ccx, &layout, Chunks::OfEachProcess, chunks,
             [&](std::size_t chunk, RowWriter* rows) { return write(matrix, chunk, rows); }, count,

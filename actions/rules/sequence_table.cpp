@@ -15,6 +15,7 @@ struct Expectation {
   double score = kMissing;
 };
 
+// The sequences in the baskets. Selects those that the client requests, and writes them to a table.
 class SequenceList {
  public:
   SequenceList(const RuleQuery& itsQuery, const Baskets& itsBaskets, const FrequentItemsets& itsSets)

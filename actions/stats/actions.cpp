@@ -4,9 +4,9 @@
 #include "request/wire.h"
 
 namespace zolt {
-ActionFunction AskToForecast, ClassLevels, ColumnInfo, Correlation, CrossTab, Dimensioninfo, ForecastSeries,
-    Frequency, MDSummary, NumRows, ParallelCoord, RealScatterPlot, RegCorr, Regression, ScatterPlot,
-    ScatterPlotMatrix, Summary;
+ActionFunction RequestRightToForecast, ClassLevels, ColumnInfo, Correlation, CrossTab, Dimensioninfo,
+    ForecastSeries, Frequency, MDSummary, NumRows, ParallelCoord, RealScatterPlot, RegCorr, Regression,
+    ScatterPlot, ScatterPlotMatrix, Summary;
 }
 
 namespace zolt::stats {
@@ -31,7 +31,7 @@ std::span<const Action> Actions() {
       {.code = action::forecast,
        .name = "Forecast",
        .run = ForecastSeries,
-       .ask = AskToForecast,
+       .ask = RequestRightToForecast,
        .accessFor = AccessToForecast},
       {.code = action::frequency, .name = "Frequency", .run = Frequency, .effort = Little},
       {.code = action::regression, .name = "Regression", .run = Regression},

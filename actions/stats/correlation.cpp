@@ -29,20 +29,22 @@ struct CorrelationQuery : QJPLIM_CORR_PARMS {
   }
 };
 
-struct Products {
+// Scan accumulator: sums of products for all pairs of columns, relative to the centres. Rows are buffered, so
+// that they are summed in batches.
+struct ProductSums {
   std::span<const ValueLocation> columns;  // owned by the caller, like the centres
   std::span<const Centre> centres;
   PairSums sums;
-  ObservedValues waiting;
+  ObservedValues buffered;
 
   void Add(const SelectedRows& rows) {
-    if (waiting.count + rows.Size() > waiting.kMost) sums.Add(waiting, centres);
-    for (std::size_t i = 0; i < columns.size(); ++i) rows.Gather(columns[i], waiting.Of(i) + waiting.count);
-    waiting.count += rows.Size();
+    if (buffered.count + rows.Size() > buffered.kMost) sums.Add(buffered, centres);
+    for (std::size_t i = 0; i < columns.size(); ++i) rows.Gather(columns[i], buffered.Of(i) + buffered.count);
+    buffered.count += rows.Size();
   }
-  void Merge(const Products& other) {
+  void Merge(const ProductSums& other) {
     sums.Merge(other.sums);
-    ObservedValues rest = other.waiting;
+    ObservedValues rest = other.buffered;
     sums.Add(rest, centres);
   }
   Status MergeOver(Communicator& grid, Status mine) {
@@ -54,17 +56,18 @@ struct Products {
 
 // Returns sum and count of each column in a sample of rows, taken at several places of the table.
 Status Sample(RequestContext& ccx, std::span<const ValueLocation> columns, std::vector<double>& totals) {
-  constexpr ChunkSizes kPlaces{.leastRows = 4096, .maxChunks = 16};
-  constexpr std::int64_t kRowsOfAPlace = SelectedRows::kMost;
+  constexpr ChunkSizes kChunkSizes{.leastRows = 4096, .maxChunks = 16};
+  constexpr std::int64_t kRowsPerChunk = SelectedRows::kMost;
   RowSource rows;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, rows));
-  std::vector<RowChunk> some = SplitIntoChunks(rows, kPlaces);
-  for (RowChunk& share : some) {
-    share.resize(std::min(share.size(), std::size_t{1}));
-    for (BlockRowRange& run : share) run.end = std::min(run.end, run.begin + kRowsOfAPlace);
+  std::vector<RowChunk> chunks = SplitIntoChunks(rows, kChunkSizes);
+  for (RowChunk& chunk : chunks) {
+    chunk.resize(std::min(chunk.size(), std::size_t{1}));
+    for (BlockRowRange& rowRange : chunk)
+      rowRange.end = std::min(rowRange.end, rowRange.begin + kRowsPerChunk);
   }
   ColumnWise<SummaryStats> stats{columns, std::vector<SummaryStats>(columns.size())};
-  RETURN_IF_FAILED(RowScan(ccx.Threads(), rows, some).Run(stats));
+  RETURN_IF_FAILED(RowScan(ccx.Threads(), rows, chunks).Run(stats));
   for (const SummaryStats& column : stats.results) {
     totals.push_back(column.sum);
     totals.push_back(column.n);
@@ -152,6 +155,7 @@ struct DistantPair {
   }
 };
 
+// Scan accumulator for several of them.
 struct DistantPairs {
   std::span<const ValueLocation> columns;  // owned by the caller
   std::vector<DistantPair> pairs{};
@@ -224,9 +228,9 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuery>& query, std::ve
   RowScan rows(ccx);
   PairSums sums(places.size());
   for (bool isChanged = true; isChanged;) {
-    Products products{places, centres, PairSums(places.size()), ObservedValues(places.size())};
-    RETURN_IF_FAILED(rows.Run(products));
-    sums = std::move(products.sums);
+    ProductSums productSums{places, centres, PairSums(places.size()), ObservedValues(places.size())};
+    RETURN_IF_FAILED(rows.Run(productSums));
+    sums = std::move(productSums.sums);
     RETURN_IF_FAILED(ChooseScales(ccx, places, sums, centres, isChanged));
     isChanged = isChanged || MoveCentres(sums, centres);
   }

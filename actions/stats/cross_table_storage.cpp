@@ -48,7 +48,7 @@ RowLayout LayOutCells(const GroupBy& groupBy, const GroupBy& keys, const CrossTa
 }
 
 void AddLevel(const TableSide& side, std::size_t place, bool isText, RowWriter& row) {
-  const std::size_t width = side.values.size() / side.places.size();
+  const std::size_t width = side.values.size() / side.ranks.size();
   const std::string_view value = std::string_view(side.values).substr(place * width, width);
   if (isText) {
     row.Add(value);

@@ -21,13 +21,14 @@ struct Cell {
 };
 
 std::int64_t Count(const TableSide& side) {
-  return std::max<std::int64_t>(static_cast<std::int64_t>(side.places.size()), 1);
+  return std::max<std::int64_t>(static_cast<std::int64_t>(side.ranks.size()), 1);
 }
 
 std::size_t PositionOf(const TableSide& side, double place) {
-  return static_cast<std::size_t>(std::ranges::lower_bound(side.places, place) - side.places.begin());
+  return static_cast<std::size_t>(std::ranges::lower_bound(side.ranks, place) - side.ranks.begin());
 }
 
+// Divides the cells of all groups into tables, one for each group.
 class TableMaker {
  public:
   TableMaker(const GroupBy& itsGroupBy, const Groups<CrossTabCells>& itsCells,
@@ -41,7 +42,7 @@ class TableMaker {
     if (layout.hasRows) Place(order, key++, &Cell::row);
     if (layout.hasColumns) Place(order, key, &Cell::column);
     for (std::size_t i = 0; i < layout.groupColumns; ++i) {
-      groupPlaces.push_back(RankGroups(found.AllKeys(), order, i, groupBy.orders[i]));
+      groupRanks.push_back(RankGroups(found.AllKeys(), order, i, groupBy.orders[i]));
     }
   }
 
@@ -57,21 +58,21 @@ class TableMaker {
 
  private:
   void Place(const std::vector<GroupPlace>& order, std::size_t key, double Cell::*place) {
-    const std::vector<double> places = RankGroups(found.AllKeys(), order, key, groupBy.orders[key]);
-    for (std::size_t i = 0; i < cells.size(); ++i) cells[i].*place = places[i];
+    const std::vector<double> ranks = RankGroups(found.AllKeys(), order, key, groupBy.orders[key]);
+    for (std::size_t i = 0; i < cells.size(); ++i) cells[i].*place = ranks[i];
   }
 
   bool IsSameGroup(std::size_t a, std::size_t b) const {
-    return std::ranges::all_of(groupPlaces, [=](const auto& places) { return places[a] == places[b]; });
+    return std::ranges::all_of(groupRanks, [=](const auto& ranks) { return ranks[a] == ranks[b]; });
   }
 
   TableSide MakeSide(std::span<const Cell> some, std::size_t key, double Cell::*place) const {
     std::vector<const Cell*> levels;
     ReserveMemory(levels, some.size());
     for (const Cell& cell : some) levels.push_back(&cell);
-    const auto placeOf = [=](const Cell* cell) { return cell->*place; };
-    std::ranges::sort(levels, {}, placeOf);
-    const auto isSame = [=](const Cell* a, const Cell* b) { return placeOf(a) == placeOf(b); };
+    const auto rankOf = [=](const Cell* cell) { return cell->*place; };
+    std::ranges::sort(levels, {}, rankOf);
+    const auto isSame = [=](const Cell* a, const Cell* b) { return rankOf(a) == rankOf(b); };
     levels.erase(std::unique(levels.begin(), levels.end(), isSame), levels.end());
 
     TableSide side;
@@ -80,7 +81,7 @@ class TableMaker {
       const GroupKeys& keys = found.Keys(cell->group);
       const std::uint32_t level = keys.Level(cell->group.number, key);
       const std::string_view label = keys.Column(key).Text(level);
-      side.places.push_back(placeOf(cell));
+      side.ranks.push_back(rankOf(cell));
       side.labels += label;
       side.labelWidth = label.size();
       if (bins && !IsMissing(keys.Column(key).Number(level))) {
@@ -94,20 +95,20 @@ class TableMaker {
     return side;
   }
 
-  Status MakeTable(std::span<const Cell> mine, const MemoryLimit& limit, CrossTable& table) const {
-    const std::span<const Cell> known = layout.levels == TableLevels::OfRequest ? std::span(cells) : mine;
+  Status MakeTable(std::span<const Cell> own, const MemoryLimit& limit, CrossTable& table) const {
+    const std::span<const Cell> known = layout.levels == TableLevels::OfRequest ? std::span(cells) : own;
     if (layout.hasRows) table.rows = MakeSide(known, layout.groupColumns, &Cell::row);
     if (layout.hasColumns) {
       table.columns = MakeSide(known, layout.groupColumns + layout.hasRows, &Cell::column);
     }
-    table.firstCell = mine.front().group;
+    table.firstCell = own.front().group;
     for (std::size_t i = 0; i < layout.groupColumns; ++i) {
       (table.key += found.Text(table.firstCell, i)) += '\0';
     }
 
     table.isSparse = layout.isSparse;
     const std::int64_t count =
-        table.isSparse ? static_cast<std::int64_t>(mine.size()) : Count(table.rows) * Count(table.columns);
+        table.isSparse ? static_cast<std::int64_t>(own.size()) : Count(table.rows) * Count(table.columns);
     if (count > kMostCells) {
       table.isTooLarge = true;
       table.rows = table.columns = {};
@@ -116,13 +117,13 @@ class TableMaker {
     RETURN_IF_FAILED(limit.CheckTemporaryMemory(static_cast<double>(count) * sizeof(SummaryStats)));
     GrowTo(table.cells, static_cast<std::size_t>(count));
     Effort effort;
-    for (std::size_t i = 0; i < mine.size(); ++i) {
+    for (std::size_t i = 0; i < own.size(); ++i) {
       effort.Spend(50);
-      const std::size_t row = PositionOf(table.rows, mine[i].row);
-      const std::size_t column = PositionOf(table.columns, mine[i].column);
+      const std::size_t row = PositionOf(table.rows, own[i].row);
+      const std::size_t column = PositionOf(table.columns, own[i].column);
       const std::size_t cell =
           table.isSparse ? i : row * static_cast<std::size_t>(Count(table.columns)) + column;
-      table.cells[cell] = found[mine[i].group];
+      table.cells[cell] = found[own[i].group];
       if (!table.isSparse) continue;
       table.cellRows.push_back(static_cast<std::int32_t>(row));
       table.cellColumns.push_back(static_cast<std::int32_t>(column));
@@ -133,8 +134,8 @@ class TableMaker {
   const GroupBy& groupBy;
   const Groups<CrossTabCells>& found;
   const CrossTabLayout& layout;
-  std::vector<Cell> cells;                       // sorted by group, then by row
-  std::vector<std::vector<double>> groupPlaces;  // for each group-by column, the ranks of the cells' levels
+  std::vector<Cell> cells;                      // sorted by group, then by row
+  std::vector<std::vector<double>> groupRanks;  // for each group-by column, the ranks of the cells' levels
 };
 
 }  // namespace
@@ -179,7 +180,7 @@ CrossTable::Place CrossTable::PlaceOf(std::size_t cell) const {
   if (isSparse) {
     return {static_cast<std::size_t>(cellRows[cell]), static_cast<std::size_t>(cellColumns[cell])};
   }
-  const std::size_t width = std::max(columns.places.size(), std::size_t{1});
+  const std::size_t width = std::max(columns.ranks.size(), std::size_t{1});
   return {cell / width, cell % width};
 }
 
@@ -193,9 +194,9 @@ SimpleStats FinishCell(const SummaryStats& cell) {
   return finished;
 }
 
-std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin) {
-  std::vector<SummaryStats> sums(margin == Margin::Rows      ? table.rows.places.size()
-                                 : margin == Margin::Columns ? table.columns.places.size()
+std::vector<SummaryStats> MarginStatistics(const CrossTable& table, Margin margin) {
+  std::vector<SummaryStats> sums(margin == Margin::Rows      ? table.rows.ranks.size()
+                                 : margin == Margin::Columns ? table.columns.ranks.size()
                                                              : 1);
   for (std::size_t i = 0; i < table.cells.size(); ++i) {
     const auto [row, column] = table.PlaceOf(i);
@@ -206,7 +207,7 @@ std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin) {
 }
 
 CountTable CountsOf(const CrossTable& table) {
-  CountTable counts(table.rows.places.size(), table.columns.places.size());
+  CountTable counts(table.rows.ranks.size(), table.columns.ranks.size());
   Effort effort;
   for (std::size_t i = 0; i < table.cells.size(); ++i) {
     effort.Spend(1);

@@ -61,8 +61,8 @@ class CrossTabCells {
 
 // The levels of the rows or the columns of a table, in their order.
 struct TableSide {
-  std::vector<double> places;  // ranks among all levels, ascending
-  std::string values;          // concatenated, like the labels
+  std::vector<double> ranks;  // ranks among all levels, ascending
+  std::string values;         // concatenated, like the labels
   std::string labels;
   std::size_t labelWidth = 0;
 };
@@ -113,8 +113,9 @@ Status StoreCrossTables(RequestContext& ccx, const GroupBy& groupBy, const Cross
 // Returns the statistics of a cell. If its squares overflow, those that don't need them are still valid.
 SimpleStats FinishCell(const SummaryStats& cell);
 
+// Returns the statistics of each row, of each column, or of the whole table.
 enum class Margin { Rows, Columns, All };
-std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin);
+std::vector<SummaryStats> MarginStatistics(const CrossTable& table, Margin margin);
 
 CountTable CountsOf(const CrossTable& table);
 

@@ -124,6 +124,7 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
   return {};
 }
 
+// The cross tables of a request.
 struct CrossTables {
   Groups<CrossTabCells> cells;
   std::vector<CrossTable> tables;                            // made of the cells
@@ -205,8 +206,8 @@ void Describe(const std::optional<Side>& side, const CrossTable& table, const Ta
   fields.nameLength = FillField(fields.name, column->name);
   fields.type = column->type == qjVar::kNumeric ? 1 : 2;
   fields.valueWidth = table.isTooLarge ? 0 : static_cast<std::int32_t>(column->length);
-  fields.labelWidth = levels.places.empty() ? format.width : static_cast<std::int32_t>(levels.labelWidth);
-  fields.count = static_cast<std::int32_t>(levels.places.size());
+  fields.labelWidth = levels.ranks.empty() ? format.width : static_cast<std::int32_t>(levels.labelWidth);
+  fields.count = static_cast<std::int32_t>(levels.ranks.size());
 }
 
 void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, const CrossTable& table,
@@ -236,13 +237,13 @@ void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, con
   }
   client.WriteBytes(table.key);
   if (margins & QJPLIM_CROSSTAB_PARMS::kOfRows) {
-    WriteStatistics(client, AddUp(table, Margin::Rows), plan.statistics);
+    WriteStatistics(client, MarginStatistics(table, Margin::Rows), plan.statistics);
   }
   if (margins & QJPLIM_CROSSTAB_PARMS::kOfColumns) {
-    WriteStatistics(client, AddUp(table, Margin::Columns), plan.statistics);
+    WriteStatistics(client, MarginStatistics(table, Margin::Columns), plan.statistics);
   }
   if (margins & QJPLIM_CROSSTAB_PARMS::kOfAll) {
-    WriteStatistics(client, AddUp(table, Margin::All), plan.statistics);
+    WriteStatistics(client, MarginStatistics(table, Margin::All), plan.statistics);
   }
   client.Write(std::as_bytes(std::span(measures)));
 }

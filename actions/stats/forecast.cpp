@@ -28,10 +28,10 @@ double ValueOf(const SummaryStats& stats, std::int32_t aggregator) {
 bool IsNumber(double value) { return std::isfinite(value); }
 
 // Returns the last `tail` periods, or the first ones if it is negative; all for 0.
-std::span<const std::uint32_t> Tail(std::span<const std::uint32_t> line, std::int64_t tail) {
-  const std::size_t most = std::min(line.size(), static_cast<std::size_t>(std::abs(tail)));
-  if (tail == 0) return line;
-  return tail > 0 ? line.last(most) : line.first(most);
+std::span<const std::uint32_t> Tail(std::span<const std::uint32_t> periods, std::int64_t tail) {
+  const std::size_t most = std::min(periods.size(), static_cast<std::size_t>(std::abs(tail)));
+  if (tail == 0) return periods;
+  return tail > 0 ? periods.last(most) : periods.first(most);
 }
 
 // Time series that the client sends: each row has the time of its period, followed by the values.
@@ -44,11 +44,11 @@ struct ClientSeries {
 };
 
 // The periods of one group in chronological order.
-struct Line {
+struct GroupPeriods {
   const GroupedStates<PeriodStats>* groups;  // null for series sent by the client
   std::span<const std::uint32_t> periods;
-  GroupFuture* future;
-  const ClientSeries* own = nullptr;
+  GroupForecasts* forecasts;
+  const ClientSeries* clientSeries = nullptr;
 };
 
 class Forecaster {
@@ -56,30 +56,30 @@ class Forecaster {
   Forecaster(const ForecastQuery& itsQuery, const Calendar& itsCalendar)
       : query(itsQuery), calendar(itsCalendar), ahead(static_cast<std::size_t>(query.lead)) {}
 
-  std::size_t PeriodsOf(const Line& line) const {
-    return static_cast<std::size_t>(PlaceOf(line, line.periods.size() - 1) - PlaceOf(line, 0)) + 1;
+  std::size_t PeriodsOf(const GroupPeriods& group) const {
+    return static_cast<std::size_t>(PlaceOf(group, group.periods.size() - 1) - PlaceOf(group, 0)) + 1;
   }
 
   // Computes the times and covariates, which all series of a group share.
-  void Prepare(const Line& line) const {
-    const std::int64_t first = PlaceOf(line, 0);
-    const std::size_t count = PeriodsOf(line) + ahead;
+  void Prepare(const GroupPeriods& group) const {
+    const std::int64_t first = PlaceOf(group, 0);
+    const std::size_t count = PeriodsOf(group) + ahead;
     Effort effort;
     for (std::size_t i = 0; i < count; ++i) {
       effort.Spend(10);
-      line.future->times.push_back(calendar.TimeAt(first + static_cast<std::int64_t>(i)));
+      group.forecasts->times.push_back(calendar.TimeAt(first + static_cast<std::int64_t>(i)));
     }
     for (const std::size_t covariate : query.Covariates()) {
-      line.future->covariates.push_back(ForecastCovariate(ValuesOf(line, covariate), Options()));
+      group.forecasts->covariates.push_back(ForecastCovariate(ValuesOf(group, covariate), Options()));
     }
   }
 
-  void Run(const Line& line, std::size_t column, SeriesFuture& series) const {
-    series.actual = ValuesOf(line, column);
+  void Run(const GroupPeriods& group, std::size_t column, SeriesForecast& series) const {
+    series.actual = ValuesOf(group, column);
     const std::size_t periods = series.actual.size();
-    series.stamps = line.periods.size();
+    series.stamps = group.periods.size();
     series.known = static_cast<std::size_t>(std::ranges::count_if(series.actual, IsNumber));
-    series.forecast = MakeForecast({series.actual, line.future->covariates}, Options());
+    series.forecast = MakeForecast({series.actual, group.forecasts->covariates}, Options());
     series.actual.resize(periods + ahead, kMissing);
     const bool isKnownOnly = query.Has(query.kKnownOnly);
     series.begin = query.Has(query.kAheadOnly) && !isKnownOnly ? periods : 0;
@@ -89,21 +89,22 @@ class Forecaster {
  private:
   ForecastOptions Options() const { return {calendar.Season(), calendar.LongSeason(), ahead, query.alpha}; }
 
-  std::int64_t PlaceOf(const Line& line, std::size_t i) const {
-    const std::uint32_t period = line.periods[i];
-    return calendar.PlaceOf(line.own ? period : static_cast<std::size_t>(line.groups->keys.StepOf(period)));
+  std::int64_t PlaceOf(const GroupPeriods& group, std::size_t i) const {
+    const std::uint32_t period = group.periods[i];
+    return calendar.PlaceOf(group.clientSeries ? period
+                                               : static_cast<std::size_t>(group.groups->keys.StepOf(period)));
   }
 
-  double ValueAt(const Line& line, std::uint32_t period, std::size_t column) const {
-    return line.own ? line.own->At(period, column + 1)
-                    : ValueOf(line.groups->parts[period][column], query.aggregators[column]);
+  double ValueAt(const GroupPeriods& group, std::uint32_t period, std::size_t column) const {
+    return group.clientSeries ? group.clientSeries->At(period, column + 1)
+                              : ValueOf(group.groups->parts[period][column], query.aggregators[column]);
   }
 
-  std::vector<double> ValuesOf(const Line& line, std::size_t column) const {
-    std::vector<double> values(PeriodsOf(line), kMissing);
-    const std::int64_t first = PlaceOf(line, 0);
-    for (std::size_t i = 0; i < line.periods.size(); ++i) {
-      values[static_cast<std::size_t>(PlaceOf(line, i) - first)] = ValueAt(line, line.periods[i], column);
+  std::vector<double> ValuesOf(const GroupPeriods& group, std::size_t column) const {
+    std::vector<double> values(PeriodsOf(group), kMissing);
+    const std::int64_t first = PlaceOf(group, 0);
+    for (std::size_t i = 0; i < group.periods.size(); ++i) {
+      values[static_cast<std::size_t>(PlaceOf(group, i) - first)] = ValueAt(group, group.periods[i], column);
     }
     return values;
   }
@@ -114,12 +115,13 @@ class Forecaster {
 };
 
 // Fails if there isn't enough memory, because the client chooses the number of periods.
-Status ForecastLines(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
-                     std::span<const Line> lines) {
+Status ForecastGroups(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
+                      std::span<const GroupPeriods> groupPeriods) {
   const std::vector<std::size_t> columns = query.Series();
   const Forecaster forecaster(query, calendar);
   double periods = 0;
-  for (const Line& line : lines) periods += static_cast<double>(forecaster.PeriodsOf(line)) + query.lead;
+  for (const GroupPeriods& group : groupPeriods)
+    periods += static_cast<double>(forecaster.PeriodsOf(group)) + query.lead;
   const double numbers = 1 + static_cast<double>(6 * columns.size() + 2 * query.Covariates().size());
   constexpr double kCopies = 3;  // while vectors grow, and in result tables
   const double bytes = periods * numbers * sizeof(double) * kCopies;
@@ -130,16 +132,16 @@ Status ForecastLines(RequestContext& ccx, const ForecastQuery& query, const Cale
   RETURN_IF_FAILED(limit.CheckTemporaryMemory(bytes));
   constexpr double kMostBytes = 0x1p60;
   CheckInterruption(static_cast<std::size_t>(std::min(bytes, kMostBytes)));
-  for (const Line& line : lines) line.future->series.resize(columns.size());
-  RETURN_IF_FAILED(RunJobs(ccx.Threads(), lines.size(), lines.size(), [&](std::size_t job) {
-    forecaster.Prepare(lines[job]);
+  for (const GroupPeriods& group : groupPeriods) group.forecasts->series.resize(columns.size());
+  RETURN_IF_FAILED(RunJobs(ccx.Threads(), groupPeriods.size(), groupPeriods.size(), [&](std::size_t job) {
+    forecaster.Prepare(groupPeriods[job]);
     return Status();
   }));
-  const std::size_t jobs = lines.size() * columns.size();
+  const std::size_t jobs = groupPeriods.size() * columns.size();
   return RunJobs(ccx.Threads(), jobs, jobs, [&](std::size_t job) {
-    const Line& line = lines[job / columns.size()];
+    const GroupPeriods& group = groupPeriods[job / columns.size()];
     const std::size_t i = job % columns.size();
-    forecaster.Run(line, columns[i], line.future->series[i]);
+    forecaster.Run(group, columns[i], group.forecasts->series[i]);
     return Status();
   });
 }
@@ -148,7 +150,7 @@ Status ForecastLines(RequestContext& ccx, const ForecastQuery& query, const Cale
 // is enough memory.
 Status ReceiveSeries(RequestContext& ccx, const ForecastQuery& query, ClientSeries& series) {
   ClientLink& client = ccx.client;
-  const ClientLink::LocalReads alone(client);
+  const ClientLink::LocalReads localReads(client);
   client.Write(std::int32_t{0});
   for (std::vector<double> block;;) {
     std::int32_t count;
@@ -183,10 +185,10 @@ Status ForecastClientSeries(RequestContext& ccx, const ForecastQuery& query, std
   std::vector<std::uint32_t> periods(times.size());
   std::iota(periods.begin(), periods.end(), 0);
   const Calendar calendar(std::move(times), DatesOfFormat(query.timeShown.name));
-  GroupFuture future;
-  const Line line{nullptr, periods, &future, &series};
-  RETURN_IF_FAILED(ForecastLines(ccx, query, calendar, {&line, 1}));
-  tables = ForecastTables(ccx, query, calendar, future);
+  GroupForecasts forecasts;
+  const GroupPeriods group{nullptr, periods, &forecasts, &series};
+  RETURN_IF_FAILED(ForecastGroups(ccx, query, calendar, {&group, 1}));
+  tables = ForecastTables(ccx, query, calendar, forecasts);
   return {};
 }
 
@@ -223,38 +225,39 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
     groupBy.RemoveLast();
   }
 
-  FutureByGroup futures(groupBy.keys, StatePerGroup<GroupFuture>(),
-                        std::max<std::size_t>(found.partitions.size(), 1));
-  std::vector<TimeSeries> timelines;
-  std::vector<Line> lines;
+  ForecastsByGroup forecasts(groupBy.keys, StatePerGroup<GroupForecasts>(),
+                             std::max<std::size_t>(found.partitions.size(), 1));
+  std::vector<TimeSeries> timeSeriesOfPartitions;
+  std::vector<GroupPeriods> groupPeriods;
   RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
-    std::vector<GroupPlace> futurePlaces;
+    std::vector<GroupPlace> forecastPlaces;
     for (const GroupedStates<PeriodStats>& groups : found.partitions) {
-      const TimeSeries& its = timelines.emplace_back(groups.keys);
-      for (std::size_t i = 0; i < its.Count(); ++i) {
-        futurePlaces.push_back(futures.Take(groups.keys, its[i].front()));
+      const TimeSeries& timeSeries = timeSeriesOfPartitions.emplace_back(groups.keys);
+      for (std::size_t i = 0; i < timeSeries.Count(); ++i) {
+        forecastPlaces.push_back(forecasts.Take(groups.keys, timeSeries[i].front()));
       }
     }
     std::size_t next = 0;
     for (std::size_t partition = 0; partition < found.partitions.size(); ++partition) {
-      for (std::size_t i = 0; i < timelines[partition].Count(); ++i) {
-        lines.push_back({&found.partitions[partition], Tail(timelines[partition][i], query.tail),
-                         &futures[futurePlaces[next++]]});
+      for (std::size_t i = 0; i < timeSeriesOfPartitions[partition].Count(); ++i) {
+        groupPeriods.push_back({&found.partitions[partition],
+                                Tail(timeSeriesOfPartitions[partition][i], query.tail),
+                                &forecasts[forecastPlaces[next++]]});
       }
     }
-    return ForecastLines(ccx, query, calendar, lines);
+    return ForecastGroups(ccx, query, calendar, groupPeriods);
   }));
-  if (result.isStored) return StoreForecasts(ccx, query, calendar, groupBy, futures, result.results);
+  if (result.isStored) return StoreForecasts(ccx, query, calendar, groupBy, forecasts, result.results);
   return Agreed(ccx, [&] {
-    if (!ccx.instance.TalksToClients() || lines.empty()) return Status();
-    result.results.tables = ForecastTables(ccx, query, calendar, *lines.front().future);
+    if (!ccx.instance.TalksToClients() || groupPeriods.empty()) return Status();
+    result.results.tables = ForecastTables(ccx, query, calendar, *groupPeriods.front().forecasts);
     return Status();
   });
 }
 
 }  // namespace
 
-Status AskToForecast(RequestContext& ccx) {
+Status RequestRightToForecast(RequestContext& ccx) {
   if (!ccx.header.TableName().empty()) return {};
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kForecastWithoutTable];
   return ChallengeByAllProcesses(ccx, KeyUnlessSigned(ccx, right), ZOLT_E_PERMISSION_VALUE);
@@ -263,7 +266,7 @@ Status AskToForecast(RequestContext& ccx) {
 Status ForecastSeries(RequestContext& ccx) {
   Parameters<ForecastQuery> query(ccx);
   query.hasTable = ccx.visible.table != nullptr;
-  query.saysHowItWrites = ccx.header.flags2 & 0x100;
+  query.hasRepresentation = ccx.header.flags2 & 0x100;
   if (!query.hasTable) ccx.client.Write(std::int32_t{0});  // result of the permission check
   query.clientLevel = ClientLevel(ccx);
   ForecastResult result;
@@ -271,13 +274,13 @@ Status ForecastSeries(RequestContext& ccx) {
   if (result.isStored) return SendTableReply(ccx, status, result.results, AfterFailure::Nothing);
   return SendTableReply(ccx, status, {}, AfterFailure::Nothing, [&] {
     if (ccx.header.flags & flag::byPartition && !query.Has(query.kClientSeries)) return;
-    constexpr int kLevelOfKeptTables = 5;
+    constexpr int kLevelOfStoredTables = 5;
     const auto count = static_cast<std::int32_t>(result.results.tables.size());
     ccx.client.Write(std::array<std::int32_t, 5>{1, 0, count > 0, count, 0});
     for (const QJTable& table : result.results.tables) {
       SendQJTabTable(ccx, table.Name().empty() ? nullptr : &table);
     }
-    if (count > 0 && query.clientLevel >= kLevelOfKeptTables) ccx.client.Write(std::int32_t{0});
+    if (count > 0 && query.clientLevel >= kLevelOfStoredTables) ccx.client.Write(std::int32_t{0});
   });
 }
 

@@ -61,7 +61,7 @@ void ForecastQuery::Describe(ParameterList& list) {
     list.Record(count);
     list.Elements(companions, count);
   }
-  if (Has(kClientSeries) && saysHowItWrites) list.Record(representation);
+  if (Has(kClientSeries) && hasRepresentation) list.Record(representation);
 }
 
 Status ForecastQuery::FindNames(RequestContext& ccx) {
@@ -118,12 +118,12 @@ Status ForecastQuery::CheckAndComplete(RequestContext& ccx) {
   return {};
 }
 
-std::vector<std::size_t> ForecastQuery::FindColumns(bool doHelp) const {
+std::vector<std::size_t> ForecastQuery::FindColumns(bool wantsCovariates) const {
   std::vector<std::size_t> found;
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const bool helps = roles[i] == kIsCovariate || (Has(kClientSeries) && roles[i] == kHasCompanions);
+    const bool isCovariate = roles[i] == kIsCovariate || (Has(kClientSeries) && roles[i] == kHasCompanions);
     const bool isOther = Has(kClientSeries) && roles[i] > kHasCompanions;  // roles that aren't supported
-    if (helps == doHelp && !isOther) found.push_back(i);
+    if (isCovariate == wantsCovariates && !isOther) found.push_back(i);
   }
   return found;
 }

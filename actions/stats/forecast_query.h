@@ -14,7 +14,7 @@ namespace zolt {
 struct ForecastQuery : ForecastParms {
   int clientLevel = 0;
   bool hasTable = true;
-  bool saysHowItWrites = false;
+  bool hasRepresentation = false;
   std::vector<const qjVar*> columns;
   std::vector<std::int32_t> aggregators;  // one for each column, when defaults have been filled in
   std::vector<std::uint8_t> roles;        // like `aggregators`
@@ -39,7 +39,7 @@ struct ForecastQuery : ForecastParms {
   Status FindNames(RequestContext& ccx);
   Status FindClientNames();
   Status AddCompanions();
-  std::vector<std::size_t> FindColumns(bool doHelp) const;
+  std::vector<std::size_t> FindColumns(bool wantsCovariates) const;
 
   std::vector<Text> names;           // of the series that the client sends
   std::vector<qjVar> clientColumns;  // the series, followed by the time column
@@ -54,17 +54,17 @@ struct AggregatorName {
 const AggregatorName& NameOfAggregator(std::int32_t code);
 
 // A time series with its forecast. The vectors have one element for each period.
-struct SeriesFuture {
+struct SeriesForecast {
   std::vector<double> actual;  // missing for future periods
   Forecast forecast;
   std::size_t stamps = 0, known = 0;  // numbers of periods with rows, and with values
   std::size_t begin = 0, end = 0;     // range of periods that the client wants
 };
 // Forecasts of one group.
-struct GroupFuture {
+struct GroupForecasts {
   std::vector<double> times;
   std::vector<Covariate> covariates;
-  std::vector<SeriesFuture> series;
+  std::vector<SeriesForecast> series;
 };
 
 }  // namespace zolt

@@ -19,20 +19,21 @@ struct Information {
   std::vector<double> numbers;
 };
 
-Information Describe(const ForecastQuery& query, const Calendar& calendar, const SeriesFuture& series) {
+Information Describe(const ForecastQuery& query, const Calendar& calendar, const SeriesForecast& series) {
   const std::size_t ahead = static_cast<std::size_t>(query.lead);
   const std::size_t periods = series.actual.size() - ahead;
   const char32_t* const unit = calendar.KindOfTimes() == DateKind::Dates       ? U"D"
                                : calendar.KindOfTimes() == DateKind::DateTimes ? U"T"
                                                                                : U"O";
-  Information told{unit, FromAscii(calendar.Interval()), FromAscii(series.forecast.model), {}};
+  Information information{unit, FromAscii(calendar.Interval()), FromAscii(series.forecast.model), {}};
   for (const std::size_t number :
        {series.forecast.season, series.stamps, periods - series.known, periods, series.known, ahead}) {
-    told.numbers.push_back(static_cast<double>(number));
+    information.numbers.push_back(static_cast<double>(number));
   }
-  if (query.Has(query.kCovariates)) told.numbers.push_back(static_cast<double>(query.Covariates().size()));
-  told.numbers.push_back(0);  // always success, because failed forecasts have no table
-  return told;
+  if (query.Has(query.kCovariates))
+    information.numbers.push_back(static_cast<double>(query.Covariates().size()));
+  information.numbers.push_back(0);  // always success, because failed forecasts have no table
+  return information;
 }
 
 std::vector<TextView> NumbersOf(const ForecastQuery& query) {
@@ -47,7 +48,7 @@ TextView TableName(const RequestContext& ccx, const ForecastQuery& query) {
 }
 
 QJTable ForecastInfo(const RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
-                     std::size_t column, const SeriesFuture& series) {
+                     std::size_t column, const SeriesForecast& series) {
   QJTable table = MakeQJTab(ccx, U"ForecastInfo");
   std::vector<cDesc> columns;
   for (const TextView name : {U"Table", U"Variable", U"Aggregator", U"TimeStamp", U"Interval", U"Units"}) {
@@ -56,20 +57,20 @@ QJTable ForecastInfo(const RequestContext& ccx, const ForecastQuery& query, cons
   for (const TextView name : NumbersOf(query)) columns.push_back({name});
   columns.push_back({U"ModelUsed", CellType::Character});
   table.AddColumns(columns);
-  const Information told = Describe(query, calendar, series);
+  const Information information = Describe(query, calendar, series);
   table.Add(TableName(ccx, query));
   table.Add(TextView(query.columns[column]->name));
   table.Add(NameOfAggregator(query.aggregators[column]).text);
   table.Add(FieldText(query.timeVar));
-  table.Add(TextView(told.interval));
-  table.Add(told.unit);
-  for (const double number : told.numbers) table.Add(number);
-  table.Add(TextView(told.model));
+  table.Add(TextView(information.interval));
+  table.Add(information.unit);
+  for (const double number : information.numbers) table.Add(number);
+  table.Add(TextView(information.model));
   table.EndRow();
   return table;
 }
 
-double ResidualAt(const SeriesFuture& series, std::size_t i) {
+double ResidualAt(const SeriesForecast& series, std::size_t i) {
   const double actual = series.actual[i], predicted = series.forecast.predicted[i];
   return IsMissing(actual) || IsMissing(predicted) ? kMissing : actual - predicted;
 }
@@ -79,7 +80,7 @@ TextView TimeName(const ForecastQuery& query, TextView otherwise) {
 }
 
 QJTable ForecastTable(const RequestContext& ccx, const ForecastQuery& query, std::size_t column,
-                      const std::vector<double>& times, const SeriesFuture& series) {
+                      const std::vector<double>& times, const SeriesForecast& series) {
   QJTable table = MakeQJTab(ccx, U"Forecast");
   table.AddColumns({{U"Table", CellType::Character},
                     {U"Variable", CellType::Character},
@@ -100,8 +101,8 @@ QJTable ForecastTable(const RequestContext& ccx, const ForecastQuery& query, std
   return table;
 }
 
-QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuery& query, const GroupFuture& future,
-                      const SeriesFuture& series) {
+QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuery& query,
+                      const GroupForecasts& groupForecasts, const SeriesForecast& series) {
   QJTable table = MakeQJTab(ccx, U"ForecastXVars");
   std::vector<cDesc> columns{{U"Table", CellType::Character}};
   for (const std::size_t covariate : query.Covariates()) columns.push_back({query.columns[covariate]->name});
@@ -109,8 +110,8 @@ QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuery& query, con
   table.AddColumns(columns);
   for (std::size_t i = series.begin; i < series.end; ++i) {
     table.Add(TableName(ccx, query));
-    for (const Covariate& covariate : future.covariates) table.Add(covariate.values[i]);
-    table.Add(future.times[i]);
+    for (const Covariate& covariate : groupForecasts.covariates) table.Add(covariate.values[i]);
+    table.Add(groupForecasts.times[i]);
     table.EndRow();
   }
   return table;
@@ -125,7 +126,8 @@ ColumnName ComposeName(TextView name, std::initializer_list<TextView> parts) {
 }
 
 Status StoreInformation(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
-                        const GroupBy& groupBy, const FutureByGroup& futures, TemporaryTable& newTable) {
+                        const GroupBy& groupBy, const ForecastsByGroup& forecastsByGroup,
+                        TemporaryTable& newTable) {
   constexpr std::int64_t kInterval = 88, kUnit = 4, kModel = 1024, kAggregator = 6;
   const Transcoder& encoding = *ccx.visible.table->encoding;
   const std::vector<std::size_t> columns = query.Series();
@@ -146,22 +148,22 @@ Status StoreInformation(RequestContext& ccx, const ForecastQuery& query, const C
   for (const TextView name : NumbersOf(query)) layout.AddNumVar(U"_" + Text(name) + U"_");
   layout.AddChrVar(U"_ModelUsed_", kModel);
   const auto write = [&](GroupPlace group, GroupRows& rows) {
-    const GroupFuture& future = futures[group];
+    const GroupForecasts& groupForecasts = forecastsByGroup[group];
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      const Information told = Describe(query, calendar, future.series[i]);
+      const Information information = Describe(query, calendar, groupForecasts.series[i]);
       const auto encode = [&](TextView text) { return encoding.Encode(text); };
       RowWriter& row = rows.Add();
       row.Add(names[i]).Add(encode(NameOfAggregator(query.aggregators[columns[i]]).text)).Add(time);
-      row.Add(encode(told.interval)).Add(encode(told.unit));
-      for (const double number : told.numbers) row.Add(number);
-      row.Add(encode(told.model));
+      row.Add(encode(information.interval)).Add(encode(information.unit));
+      for (const double number : information.numbers) row.Add(number);
+      row.Add(encode(information.model));
     }
   };
-  return MakeGroupTable(ccx, groupBy, futures.AllKeys(), layout, write, newTable);
+  return MakeGroupTable(ccx, groupBy, forecastsByGroup.AllKeys(), layout, write, newTable);
 }
 
 Status StorePredictions(RequestContext& ccx, const ForecastQuery& query, const GroupBy& groupBy,
-                        const FutureByGroup& futures, TemporaryTable& newTable) {
+                        const ForecastsByGroup& forecastsByGroup, TemporaryTable& newTable) {
   RowLayout layout;
   AddKeyColumns(groupBy, layout);
   qjVar time = *query.time;
@@ -190,55 +192,57 @@ Status StorePredictions(RequestContext& ccx, const ForecastQuery& query, const G
     }
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {
-    const GroupFuture& future = futures[group];
-    const SeriesFuture& any = future.series.front();
+    const GroupForecasts& groupForecasts = forecastsByGroup[group];
+    const SeriesForecast& any = groupForecasts.series.front();
     for (std::size_t i = any.begin; i < any.end; ++i) {
-      RowWriter& row = rows.Add().Add(IsMissing(future.times[i]) ? kMissing : start.Of(future.times[i]));
-      for (const SeriesFuture& series : future.series) {
+      RowWriter& row =
+          rows.Add().Add(IsMissing(groupForecasts.times[i]) ? kMissing : start.Of(groupForecasts.times[i]));
+      for (const SeriesForecast& series : groupForecasts.series) {
         const Forecast& forecast = series.forecast;
         row.Add(series.actual[i]).Add(forecast.predicted[i]).Add(ResidualAt(series, i));
         row.Add(forecast.stdErr[i]).Add(forecast.upper[i]).Add(forecast.lower[i]);
         if (!query.Has(query.kCovariates)) continue;
-        for (const Covariate& covariate : future.covariates) row.Add(covariate.values[i]);
+        for (const Covariate& covariate : groupForecasts.covariates) row.Add(covariate.values[i]);
       }
     }
   };
-  return MakeGroupTable(ccx, groupBy, futures.AllKeys(), layout, write, newTable);
+  return MakeGroupTable(ccx, groupBy, forecastsByGroup.AllKeys(), layout, write, newTable);
 }
 
 }  // namespace
 
 std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQuery& query,
-                                    const Calendar& calendar, const GroupFuture& future) {
+                                    const Calendar& calendar, const GroupForecasts& groupForecasts) {
   std::vector<QJTable> tables;
   const std::vector<std::size_t> columns = query.Series();
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const SeriesFuture& series = future.series[i];
+    const SeriesForecast& series = groupForecasts.series[i];
     if (query.Has(query.kInformation)) {
       tables.push_back(ForecastInfo(ccx, query, calendar, columns[i], series));
     }
-    tables.push_back(ForecastTable(ccx, query, columns[i], future.times, series));
+    tables.push_back(ForecastTable(ccx, query, columns[i], groupForecasts.times, series));
     if (!query.ShowsCovariates()) continue;
-    const bool isEmpty = query.Has(query.kClientSeries) && future.covariates.empty();
-    tables.push_back(isEmpty ? QJTable(U"") : ForecastXVars(ccx, query, future, series));
+    const bool isEmpty = query.Has(query.kClientSeries) && groupForecasts.covariates.empty();
+    tables.push_back(isEmpty ? QJTable(U"") : ForecastXVars(ccx, query, groupForecasts, series));
   }
   return tables;
 }
 
 Status StoreForecasts(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
-                      const GroupBy& groupBy, const FutureByGroup& futures, TableReply& result) {
-  const bool isInformed = query.Has(query.kInformation);
-  result.stored.resize(isInformed ? 2 : 1);
-  if (isInformed) {
-    RETURN_IF_FAILED(StoreInformation(ccx, query, calendar, groupBy, futures, result.stored.front()));
+                      const GroupBy& groupBy, const ForecastsByGroup& forecastsByGroup, TableReply& result) {
+  const bool hasInformation = query.Has(query.kInformation);
+  result.stored.resize(hasInformation ? 2 : 1);
+  if (hasInformation) {
+    RETURN_IF_FAILED(
+        StoreInformation(ccx, query, calendar, groupBy, forecastsByGroup, result.stored.front()));
   }
-  RETURN_IF_FAILED(StorePredictions(ccx, query, groupBy, futures, result.stored.back()));
+  RETURN_IF_FAILED(StorePredictions(ccx, query, groupBy, forecastsByGroup, result.stored.back()));
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
     QJTable table = MakeQJTab(ccx, U"ForecastSummary");
     table.AddColumns({{U"Descr", CellType::Character}, {U"Value", CellType::Character}});
     table.AddRow(ZOLT_T_RESULTTAB_8DD, TextView(ccx.visible.table->wideName));
-    if (isInformed) table.AddRow(ZOLT_T_FCSTTAB_A0A, std::string_view(result.stored.front().table->name));
+    if (hasInformation) table.AddRow(ZOLT_T_FCSTTAB_A0A, std::string_view(result.stored.front().table->name));
     table.AddRow(ZOLT_T_FCSTTAB_A0B, std::string_view(result.stored.back().table->name));
     result.tables.push_back(std::move(table));
     return Status();

@@ -10,13 +10,13 @@
 namespace zolt {
 
 std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQuery& query,
-                                    const Calendar& calendar, const GroupFuture& future);
+                                    const Calendar& calendar, const GroupForecasts& groupForecasts);
 
-using FutureByGroup = Groups<StatePerGroup<GroupFuture>>;
+using ForecastsByGroup = Groups<StatePerGroup<GroupForecasts>>;
 
 // Makes server tables of the predictions, preceded by one of the information if the client wants it.
 // Collective.
 Status StoreForecasts(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
-                      const GroupBy& groupBy, const FutureByGroup& futures, TableReply& result);
+                      const GroupBy& groupBy, const ForecastsByGroup& forecastsByGroup, TableReply& result);
 
 }  // namespace zolt

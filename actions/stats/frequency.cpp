@@ -141,7 +141,8 @@ void AddLevels(const RequestContext& ccx, const CountedLevels& levels, const Gro
 }
 
 // Also includes levels without selected rows, unless the client wants only levels with rows.
-Status CountLevelled(RequestContext& ccx, GroupBy& groups, GroupBy& levels, CountedLevels& frequencies) {
+Status CountWithStoredLevels(RequestContext& ccx, GroupBy& groups, GroupBy& levels,
+                             CountedLevels& frequencies) {
   levels.mergeLimit = 0;
   levels.limit = GroupBy().limit;
   std::shared_ptr<const CountedLevels> all;
@@ -160,8 +161,9 @@ Status Count(RequestContext& ccx, const FormattedColumn& column, CountedLevels& 
   LevelCounts found;
   RETURN_IF_FAILED(SetupGroupBy(ccx, groups));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return GroupByLevels(ccx, column, levels); }));
-  const bool isLevelled = HasStoredLevels(column) && !(Flags2(ccx) & flag2::textsByLocale);
-  if (isLevelled) return CountLevelled(ccx, groups, levels, frequencies);  // such columns never have bins
+  const bool hasStoredLevels = HasStoredLevels(column) && !(Flags2(ccx) & flag2::textsByLocale);
+  if (hasStoredLevels)
+    return CountWithStoredLevels(ccx, groups, levels, frequencies);  // such columns never have bins
   RETURN_IF_FAILED(CountRows(ccx, groups, levels, found));
   return Agreed(ccx, [&] {
     if (levels.keys.front().bins) return ListBins(ccx, levels, found, frequencies), Status();

@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::int32_t kMostSets = 1000;
 
+// One of the requested groupings.
 struct GroupBySet {
   QJPLIM_GROUPBY_SET record;
   Text names, formats, where;
@@ -110,11 +111,11 @@ struct KeyColumns {
   // Writes missing values for keys that the set doesn't group by.
   void Write(const GroupSummary& set, GroupPlace group, RowWriter& row) const {
     for (const Key& key : keys) {
-      const auto& mine = set.groupBy.columns;
-      const auto found = std::ranges::find(mine, key.column->column, &FormattedColumn::column);
-      if (found != mine.end()) {
+      const auto& groupColumns = set.groupBy.columns;
+      const auto found = std::ranges::find(groupColumns, key.column->column, &FormattedColumn::column);
+      if (found != groupColumns.end()) {
         AddKey(set.groupBy, set.groups.Keys(group), group.number,
-               static_cast<std::size_t>(found - mine.begin()), row);
+               static_cast<std::size_t>(found - groupColumns.begin()), row);
       } else if (key.column->column->type == qjVar::kCharacter) {
         row.Add("").Add("");
       } else {
@@ -160,15 +161,15 @@ Status Compute(RequestContext& ccx, Parameters<MDSummaryQuery>& query, MDSummary
   const bool isTable = WantsTable(ccx) && ClientLevel(ccx) >= 2;
   result.places = PlacesOf(query.columns);
   const ColumnsPerGroup<SummaryStats> fresh(result.places);
-  std::vector<VisibleTable> works(query.sets.size());
+  std::vector<VisibleTable> visibleTables(query.sets.size());
   std::vector<GroupingQuery<ColumnsPerGroup<SummaryStats>>> groupings;
   result.sets.resize(query.sets.size());
   const auto prepare = [&]() -> Status {
     for (std::size_t i = 0; i < query.sets.size(); ++i) {
       GroupSummary& summary = result.sets[i];
-      RETURN_IF_FAILED(ChooseRowsOf(ccx, query.sets[i], works[i]));
+      RETURN_IF_FAILED(ChooseRowsOf(ccx, query.sets[i], visibleTables[i]));
       RETURN_IF_FAILED(ReadGroups(ccx, query.sets[i], summary.groupBy));
-      groupings.push_back({&works[i], &summary.groupBy, &summary.groups});
+      groupings.push_back({&visibleTables[i], &summary.groupBy, &summary.groups});
     }
     return {};
   };
