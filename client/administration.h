@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// Version and settings of a server, and the machines on which its processes run.
 struct ServerDescription {
   QJPLIM_SERVERINFO info;
   std::vector<std::string> machines;  // host names of all processes; the last one is the coordinator

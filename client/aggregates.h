@@ -13,6 +13,7 @@
 
 namespace zolt {
 
+// A statistic of a column.
 struct RequestedAggregate {
   Text column;
   std::uint32_t aggregator = 0;  // 0: the sum, or the count for texts
@@ -24,6 +25,7 @@ struct RequestedAggregate {
   Text textOfNothing{};
 };
 
+// The statistics to compute, and the time intervals or windows of rows they refer to.
 struct AggregateRequest {
   std::vector<RequestedAggregate> items{};  // empty: the default statistic of each column
   AggregateParms steps = WithoutSteps();

@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// Columns and parameters of a clustering.
 struct ClusterRequest {
   std::vector<Text> columns{};                     // define the distance; empty: all numeric columns
   std::vector<Text> displayed{}, counted{};        // see ReceivedCluster
@@ -23,6 +24,7 @@ struct ClusterRequest {
   std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};
 };
 
+// Description of a cluster: its center and size, sample rows, and frequencies of values.
 struct ReceivedCluster {
   struct Samples {
     std::vector<double> distances, points;

@@ -14,15 +14,15 @@
 namespace zolt {
 
 // Runs a step in each process. If several fail, local errors take precedence over refused requests, and these
-// over lost connections, which may be consequences of the others. A `Known` exception is rethrown with its
+// over lost connections, which may be their consequences. A `Known` exception is rethrown with its
 // type by all processes.
 template <typename Known = std::runtime_error, typename Step>
 void RunCollectively(Communicator& grid, Step step) {
-  const int size = grid.Size(), nobody = 3 * size;
-  int place = nobody;
+  const int size = grid.Size(), noFailure = 3 * size;
+  int place = noFailure;
   bool isKnown = false;
   std::string reason;
-  std::exception_ptr mine;
+  std::exception_ptr ownException;
   try {
     step();
   } catch (const std::exception& error) {
@@ -31,13 +31,13 @@ void RunCollectively(Communicator& grid, Step step) {
     place = grid.Rank() + (isRefused ? size : isLost ? 2 * size : 0);
     isKnown = dynamic_cast<const Known*>(&error);
     reason = error.what();
-    mine = std::current_exception();
+    ownException = std::current_exception();
   }
   const auto first = static_cast<int>(grid.Minimum(place));
-  if (first == nobody) return;
+  if (first == noFailure) return;
   grid.Broadcast(isKnown, first % size);
   BroadcastWhole(grid, first % size, reason);
-  if (first == place) std::rethrow_exception(mine);
+  if (first == place) std::rethrow_exception(ownException);
   if (isKnown) throw Known(reason);
   throw std::runtime_error(reason);
 }

@@ -10,6 +10,7 @@
 
 namespace zolt {
 
+// A column of a table.
 struct ColumnInfo {
   QJPLIM_COLINFO record;
   Text label;

@@ -49,13 +49,13 @@ bool IsKnown(uid_t user) {
 // user owns the other end of a local connection. Keys are sent to users who have access anyway: root, this
 // user, the owner of the file and the server user that the file names. For all other servers, the user must
 // provide copies of the keys.
-bool HasAnyway(uid_t user, const StoredKey& found) {
+bool MayHaveKey(uid_t user, const StoredKey& found) {
   const bool isNamed = user == found.owner || user == found.serverUser;
   return user == 0 || user == geteuid() || (isNamed && IsKnown(user));
 }
 
 // The user of a process on another machine is unknown.
-bool MayBeOfFamily(const QJSocket& connection) {
+bool MayBelongToThisUser(const QJSocket& connection) {
   return !connection.IsOfThisMachine() || PeerUser(connection) == geteuid();
 }
 
@@ -71,8 +71,8 @@ std::string Explain(const StatusReply& reply) {
 
 }  // namespace
 
-RequestFailed::RequestFailed(StatusReply answer)
-    : std::runtime_error(Explain(answer)), reply(std::move(answer)) {}
+RequestFailed::RequestFailed(StatusReply statusReply)
+    : std::runtime_error(Explain(statusReply)), reply(std::move(statusReply)) {}
 
 QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
   QJPLIM_ACTION header{};
@@ -94,7 +94,7 @@ Connection::Connection(std::unique_ptr<QJSocket> opened)
 Connection Connection::ToWorkerProcess(const ServerAddress& worker, std::uint64_t token) {
   Connection connection(Open(worker));
   connection.Write(token);
-  connection.isToWorker = true;
+  connection.isToWorkerProcess = true;
   return connection;
 }
 
@@ -168,9 +168,10 @@ void Connection::Expect() {
 }
 
 std::vector<std::int32_t> Connection::ReadPorts() {
-  const auto workers = Read<std::int32_t>();  // or a status, which is negative
-  if (workers < 0) throw RequestFailed(ReadMessage(Status(static_cast<std::uint32_t>(workers))));
-  return Read<std::vector<std::int32_t>>(std::int64_t{workers} + 1);
+  const auto workerProcesses = Read<std::int32_t>();  // or a status, which is negative
+  if (workerProcesses < 0)
+    throw RequestFailed(ReadMessage(Status(static_cast<std::uint32_t>(workerProcesses))));
+  return Read<std::vector<std::int32_t>>(std::int64_t{workerProcesses} + 1);
 }
 
 // Requested when a text needs it. If the table no longer exists, it was probably created by this client.
@@ -226,14 +227,14 @@ std::string Connection::CopyOf(const Text& store) const {
 std::uint64_t Connection::FindKey(const Text& store) {
   keyFile.clear();
   // Worker processes trust the coordinator.
-  if (store.empty() || isToWorker) return ProtectionEntry::kNoKey;
+  if (store.empty() || isToWorkerProcess) return ProtectionEntry::kNoKey;
   for (TextView rest = store; !rest.empty() && socket->IsOfThisMachine();) {
     const Text path(TakeName(rest));
     const StoredKey its = ReadKey(path);
     if (its.key == ProtectionEntry::kNoKey) continue;
     keyFile = ToSystemPath(path);
-    if (HasAnyway(PeerUser(*socket), its)) return its.key;
-    if (address.keys.empty()) Distrust();
+    if (MayHaveKey(PeerUser(*socket), its)) return its.key;
+    if (address.keys.empty()) ThrowUntrusted();
   }
   if (address.keys.empty()) return ProtectionEntry::kNoKey;
   isElsewhere = true;
@@ -250,7 +251,7 @@ std::uint64_t Connection::FindKey(const Text& store) {
 
 bool Connection::IsKeyPublic() const { return keyFile.empty() || Readers(keyFile).AreAll(); }
 
-void Connection::Distrust() const {
+void Connection::ThrowUntrusted() const {
   const std::string name = UserName(PeerUser(*socket));
   throw ConnectionLost(
       "The program at " + place + " belongs to " + (name.empty() ? "another user" : name) +
@@ -261,7 +262,7 @@ void Connection::SendKey(const Text& store) { Write(FindKey(store)); }
 
 void Connection::AnswerChallenge(std::uint64_t key) {
   ReadChallenge();
-  if (!MayBeOfFamily(*socket)) Distrust();
+  if (!MayBelongToThisUser(*socket)) ThrowUntrusted();
   Write(key);
 }
 
@@ -271,11 +272,11 @@ void Connection::Authenticate() {
 }
 
 std::unique_ptr<QJSocket> ConnectToGridProcess(const std::string& host, std::uint16_t port,
-                                               Milliseconds patience) {
-  auto socket = QJSocket::Connect(host, port, patience);
+                                               Milliseconds timeout) {
+  auto socket = QJSocket::Connect(host, port, timeout);
   if (!socket || !socket->IsOfThisMachine()) return socket;
   // The owner of the connection is known after its first message only.
-  return socket->WaitReadable(patience) && MayBeOfFamily(*socket) ? std::move(socket) : nullptr;
+  return socket->WaitReadable(timeout) && MayBelongToThisUser(*socket) ? std::move(socket) : nullptr;
 }
 
 std::uint64_t DrawToken(QJPLIM_ACTION& header) {

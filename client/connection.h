@@ -40,6 +40,7 @@ struct ServerAddress {
   std::string keys{};
 };
 
+// Thrown when a server can't be reached, or doesn't answer any more.
 struct ConnectionLost : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
@@ -51,8 +52,9 @@ struct StatusReply {
   Text message;  // may be empty
 };
 
+// Thrown when the server replies with an error.
 struct RequestFailed : std::runtime_error {
-  explicit RequestFailed(StatusReply answer);
+  explicit RequestFailed(StatusReply statusReply);
   const StatusReply reply;
 };
 
@@ -63,7 +65,7 @@ class Connection {
  public:
   explicit Connection(const ServerAddress& server);
   // Connects to a worker process of a grid, to take part in the request with this token.
-  static Connection ToWorkerProcess(const ServerAddress& worker, std::uint64_t token);
+  static Connection ToWorkerProcess(const ServerAddress& process, std::uint64_t token);
 
   const ServerHello& Hello() const { return hello; }
 
@@ -137,7 +139,7 @@ class Connection {
   std::string CopyOf(const Text& store) const;
   Text ReadChallenge();
   std::uint64_t FindKey(const Text& store);
-  [[noreturn]] void Distrust() const;
+  [[noreturn]] void ThrowUntrusted() const;
 
   std::unique_ptr<QJSocket> socket;
   using Buffer = std::array<std::byte, std::size_t{64} << 10>;
@@ -150,7 +152,7 @@ class Connection {
       static_cast<uid_t>(-1);  // owner of the last key copy: the user of the server, if it shares that folder
   ServerAddress address;
   bool isElsewhere;
-  bool isToWorker = false;
+  bool isToWorkerProcess = false;
   std::string table;
   const Transcoder* encoding = nullptr;  // of the table; null until it is needed
 };
@@ -158,7 +160,7 @@ class Connection {
 // Connects to another process of the same grid, which sends the first message. Returns null if it doesn't
 // answer, or if the port belongs to another user.
 std::unique_ptr<QJSocket> ConnectToGridProcess(const std::string& host, std::uint16_t port,
-                                               Milliseconds patience);
+                                               Milliseconds timeout);
 
 // Draws a random token for the header of a request. Worker processes identify the connections of a client by
 // it.

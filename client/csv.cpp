@@ -18,7 +18,7 @@ constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of convert
 // Detects the separator from the header line. If some names are quoted, counts separators next to quotes, as
 // names may contain others. Spaces are separators only if all names are quoted, or if the first row consists
 // of the same number of numbers.
-CsvSeparator FindDivision(std::string_view text) {
+CsvSeparator FindSeparator(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
   using Counts = std::array<int, kSeparators.size()>;
   Counts all{}, besideQuotes{}, blanks{};
@@ -134,12 +134,12 @@ CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& reade
   chunkLength = std::min(kTextChunk, (file.Size() - firstRow) / static_cast<std::size_t>(readers.Size()) + 1);
   Divide(threads, readers);
   try {
-    Learn(threads, readers);
+    DetectTypes(threads, readers);
   } catch (const OpenQuotes&) {
     // A quote in an unquoted field, such as 5" pipe, has caused a wrong division. Scans the file sequentially
     // instead.
     DivideRowByRow(file.Size(), readers);
-    Learn(threads, readers);
+    DetectTypes(threads, readers);
   }
   // A single long text makes all rows long. Limits the memory for the converted rows of a chunk.
   std::size_t rowLength = 0;
@@ -149,7 +149,7 @@ CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& reade
   if (readers.Maximum(isLong)) {
     DivideRowByRow(std::max(mostRows / 4, std::size_t{1}),
                    readers);  // several chunks are in memory for each thread
-    Learn(threads, readers);
+    DetectTypes(threads, readers);
   }
 }
 
@@ -170,7 +170,7 @@ std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow e
     std::size_t column = 0;
     bool another = true;
     while (another) {
-      another = NextField(at, end, division, field);
+      another = NextField(at, end, fieldSeparator, field);
       if (column == columnCount) {
         throw std::runtime_error(file.LineOf(lines, field.text.data()) + " has more fields than columns: \"" +
                                  std::string(field.text.substr(0, 40)) + "\" is one too many.");
@@ -201,7 +201,7 @@ void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
     const std::size_t start = begin;
     const char* const end = text.data() + text.size();
     for (const char* at = text.data(); at < end;) {
-      for (CsvField field; NextField(at, end, division, field);) {
+      for (CsvField field; NextField(at, end, fieldSeparator, field);) {
       }
       if (at == end && start + text.size() < file.Size()) break;  // the row may continue
       begin = start + static_cast<std::size_t>(at - text.data());
@@ -226,7 +226,7 @@ char CsvFile::TakeSeparator(std::size_t& begin) const {
 
 // Skips comment lines such as "# Source: ..." above the header. The header itself may begin with "#"; it has
 // as many fields as the following line.
-std::size_t CsvFile::BehindRemarks(std::size_t begin) const {
+std::size_t CsvFile::SkipComments(std::size_t begin) const {
   const std::string_view text = file.Read(begin, kTextChunk).text;
   std::size_t last = 0, next = 0;
   while (next < text.size() && text[next] == '#') {
@@ -234,7 +234,7 @@ std::size_t CsvFile::BehindRemarks(std::size_t begin) const {
     next = std::min(text.find('\n', next), text.size() - 1) + 1;
   }
   if (next == 0 || next == text.size()) return begin;
-  const CsvSeparator its = FindDivision(text.substr(next));
+  const CsvSeparator its = FindSeparator(text.substr(next));
   const auto countFields = [&](std::size_t at) {
     std::size_t count = 1;
     const char* field = text.data() + at;
@@ -249,10 +249,10 @@ void CsvFile::ReadNames() {
   std::size_t begin = file.Read(0, kByteOrderMark.size()).text == kByteOrderMark ? kByteOrderMark.size() : 0;
   CheckIsText(file.Read(0, kTextChunk).text);
   firstRow = begin;
-  const char told = TakeSeparator(begin);
-  begin = BehindRemarks(begin);
-  division = FindDivision(file.Read(begin, kTextChunk).text);
-  if (told != 0 && told != division.separator) division = {told};
+  const char declared = TakeSeparator(begin);
+  begin = SkipComments(begin);
+  fieldSeparator = FindSeparator(file.Read(begin, kTextChunk).text);
+  if (declared != 0 && declared != fieldSeparator.separator) fieldSeparator = {declared};
   WalkRows(begin, [&](std::size_t end) {
     firstRow = end;
     return false;
@@ -264,7 +264,7 @@ void CsvFile::ReadNames() {
   bool hasQuotes = false;
   for (bool another = true; another;) {
     CsvField field;
-    another = NextField(at, names.data() + names.size(), division, field);
+    another = NextField(at, names.data() + names.size(), fieldSeparator, field);
     areNamesQuoted &= field.isQuoted;
     hasQuotes |= field.isQuoted;
     columns.push_back({.name = std::string(field.Length(), ' ')});
@@ -292,20 +292,20 @@ void CsvFile::NameAllFields() {
     ends.push_back(end);
     return ends.size() <= kEnough;
   });
-  std::size_t rows = 0, longer = 0;
+  std::size_t rows = 0, longerRows = 0;
   bool haveNames = false;
-  for (std::size_t i = 1; i < ends.size() && longer == rows; ++i) {
+  for (std::size_t i = 1; i < ends.size() && longerRows == rows; ++i) {
     const std::string_view row = file.Read(ends[i - 1], ends[i] - ends[i - 1]).text;
     const char *at = row.data(), *const end = at + row.size();
     if (IsBlankLine(at, end)) continue;
     CsvField field;
     std::size_t count = 1;
-    while (NextField(at, end, division, field)) ++count;
-    longer += count == columns.size() + 1;
+    while (NextField(at, end, fieldSeparator, field)) ++count;
+    longerRows += count == columns.size() + 1;
     haveNames |= !field.text.empty();
     ++rows;
   }
-  if (rows < 2 || longer < rows || (haveNames && columns.size() == 1)) return;
+  if (rows < 2 || longerRows < rows || (haveNames && columns.size() == 1)) return;
   haveNames ? void(columns.insert(columns.begin(), {.name = "row"})) : columns.push_back({});
 }
 
@@ -324,12 +324,12 @@ std::size_t CsvFile::FindRowEnd(std::size_t begin, bool isInQuotes) const {
 // A line break ends a row if it follows an even number of quotes.
 void CsvFile::Divide(QJPuddle& threads, Communicator& readers) {
   std::vector<Quotes> quotes((file.Size() - firstRow + chunkLength - 1) / chunkLength);
-  const ItemRange mine = ItemsOfProcess(readers, quotes.size());
+  const ItemRange own = ItemsOfProcess(readers, quotes.size());
   RunCollectively(readers, [&] {
-    RunAll(threads, mine.end - mine.begin, [&](std::size_t i) {
+    RunAll(threads, own.end - own.begin, [&](std::size_t i) {
       // Searching for a quote is faster than counting them.
-      const std::string_view text = file.Read(firstRow + (mine.begin + i) * chunkLength, chunkLength).text;
-      quotes[mine.begin + i].areOdd = text.find('"') != text.npos && std::ranges::count(text, '"') % 2 != 0;
+      const std::string_view text = file.Read(firstRow + (own.begin + i) * chunkLength, chunkLength).text;
+      quotes[own.begin + i].areOdd = text.find('"') != text.npos && std::ranges::count(text, '"') % 2 != 0;
     });
   });
   MergeOverGrid(readers, std::span(quotes));
@@ -346,7 +346,7 @@ void CsvFile::Divide(QJPuddle& threads, Communicator& readers) {
       begin = end;
     }
   });
-  KeepPortion(readers);
+  KeepOwnChunks(readers);
 }
 
 void CsvFile::DivideRowByRow(std::size_t mostRows, Communicator& readers) {
@@ -361,13 +361,13 @@ void CsvFile::DivideRowByRow(std::size_t mostRows, Communicator& readers) {
       return true;
     });
   });
-  KeepPortion(readers);
+  KeepOwnChunks(readers);
 }
 
-void CsvFile::KeepPortion(const Communicator& readers) {
-  const ItemRange mine = ItemsOfProcess(readers, chunks.size());
+void CsvFile::KeepOwnChunks(const Communicator& readers) {
+  const ItemRange own = ItemsOfProcess(readers, chunks.size());
   const auto first = chunks.begin();
-  chunks = {first + static_cast<std::ptrdiff_t>(mine.begin), first + static_cast<std::ptrdiff_t>(mine.end)};
+  chunks = {first + static_cast<std::ptrdiff_t>(own.begin), first + static_cast<std::ptrdiff_t>(own.end)};
 }
 
 // Returns text such as "line 17".
@@ -383,13 +383,13 @@ std::string CsvFile::DescribeText(std::size_t place) const {
   constexpr std::size_t kShown = 40;
   const TextFile::Part part = file.Read(place, kShown);
   const std::string text(
-      part.text.substr(0, part.text.find_first_of(std::string{division.separator, '"', '\r', '\n'})));
+      part.text.substr(0, part.text.find_first_of(std::string{fieldSeparator.separator, '"', '\r', '\n'})));
   return '"' + text + "\" in " + LineAt(place);
 }
 
-void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
+void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   std::vector<CsvColumnStatistics> all(columns.size(),
-                                       CsvColumnStatistics{.needsPoint = division.separator == ','});
+                                       CsvColumnStatistics{.needsPoint = fieldSeparator.separator == ','});
   ShortRows shortRows;
   RunCollectively<OpenQuotes>(readers, [&] {
     std::vector<std::vector<CsvColumnStatistics>> findings(chunks.size(), all);
@@ -414,7 +414,7 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
         if (fields < columns.size()) shortOnes[i].Merge({1, placeOf(last)});
       });
     });
-    for (const ShortRows& some : shortOnes) shortRows.Merge(some);
+    for (const ShortRows& ofChunk : shortOnes) shortRows.Merge(ofChunk);
     for (const std::vector<CsvColumnStatistics>& found : findings) {
       for (std::size_t i = 0; i < all.size(); ++i) all[i].Merge(found[i]);
     }
@@ -425,10 +425,10 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
   RunCollectively(readers, [&] {
     if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
   });
-  decimalMark = FindDecimalMark(all, division.separator);
+  decimalMark = FindDecimalMark(all, fieldSeparator.separator);
   bool hasMissingNumbers = false;  // unquoted NA in numeric columns
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    columns[i].Learn(all[i], decimalMark);
+    columns[i].SetType(all[i], decimalMark);
     hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
     if (all[i].HasOddTexts()) columns[i].oddText = DescribeText(all[i].textPlace);
   }

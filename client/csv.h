@@ -49,7 +49,7 @@ class CsvFile {
 
  private:
   char TakeSeparator(std::size_t& begin) const;
-  std::size_t BehindRemarks(std::size_t begin) const;
+  std::size_t SkipComments(std::size_t begin) const;
   void ReadNames();
   void NameAllFields();
   template <typename Visit>
@@ -57,8 +57,8 @@ class CsvFile {
   std::size_t FindRowEnd(std::size_t begin, bool isInQuotes) const;
   void Divide(QJPuddle& threads, Communicator& readers);
   void DivideRowByRow(std::size_t mostRows, Communicator& readers);
-  void KeepPortion(const Communicator& readers);
-  void Learn(QJPuddle& threads, Communicator& readers);
+  void KeepOwnChunks(const Communicator& readers);
+  void DetectTypes(QJPuddle& threads, Communicator& readers);
   std::string LineAt(std::size_t place) const;
   std::string DescribeText(std::size_t place) const;
   void CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
@@ -67,7 +67,7 @@ class CsvFile {
   std::size_t ReadRows(const TextFile::Part& lines, Visit visit, EndRow endRow) const;
 
   TextFile file;
-  CsvSeparator division;
+  CsvSeparator fieldSeparator;
   char decimalMark = '.';
   bool areNamesQuoted = false;
   std::size_t firstRow = 0;  // offset in the file

@@ -71,7 +71,7 @@ char FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separato
   return gains && separator != ',' ? ',' : '.';
 }
 
-void CsvColumn::Learn(const CsvColumnStatistics& found, char decimalMark) {
+void CsvColumn::SetType(const CsvColumnStatistics& found, char decimalMark) {
   const bool hasOthers = decimalMark == ',' ? found.needsPoint : found.needsComma;
   hasTexts = found.hasTexts || found.hasDates || hasOthers;
   isNumeric = found.hasNumbers && !hasTexts && !found.hasCodes;

@@ -98,6 +98,7 @@ struct CsvColumnStatistics {
 // point, and commas aren't the separator.
 char FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator);
 
+// A column of the file, and how its fields are converted.
 struct CsvColumn {
   static constexpr std::string_view kMissingWord = "NA";
   static constexpr std::size_t kLongestCode = 3;  // country codes
@@ -121,7 +122,8 @@ struct CsvColumn {
   std::string oddText{};                 // the first of a few texts among numbers, with its line
   const Transcoder* encoding = nullptr;  // of the table, if it isn't UTF-8
 
-  void Learn(const CsvColumnStatistics& found, char decimalMark);
+  // Determines the type from the fields of the column.
+  void SetType(const CsvColumnStatistics& found, char decimalMark);
 
   // Sets the type to that of an existing column. Throws if no field can be converted; other fields are
   // checked when they are read.

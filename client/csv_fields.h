@@ -9,6 +9,7 @@
 
 namespace zolt {
 
+// A field of a line, as it is in the file.
 struct CsvField {
   std::string_view text;
   bool isQuoted = false;

@@ -133,8 +133,9 @@ std::optional<DateParts> SplitDate(std::string_view text) {
     parts.numbers[i] = digits.number;
     parts.hasFourDigits[i] = digits.count >= 4;
     if (digits.count > 4 && i > 0) return {};
-    const bool isFar = i > 0 && parts.numbers[0] > 9999;  // for years above 9999, accepts only this format
-    if (isFar && (digits.count != 2 || parts.mark != '-')) return {};
+    const bool isLargeYear =
+        i > 0 && parts.numbers[0] > 9999;  // for years above 9999, accepts only this format
+    if (isLargeYear && (digits.count != 2 || parts.mark != '-')) return {};
     if (digits.count > 0) continue;
     if (i == 2 || parts.namedMonth != 3 || (parts.numbers[i] = TakeMonth(text)) == 0) return {};
     parts.namedMonth = i;
@@ -160,7 +161,7 @@ std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order) {
 
 // Converts eight characters with separators at two positions, which count as zeros. Returns nothing if they
 // have another form.
-std::optional<std::int32_t> ReadMarked(const char* at, char mark, int first, int second) {
+std::optional<std::int32_t> ReadSeparated(const char* at, char mark, int first, int second) {
   const Word places = Word{0xFF} << (8 * first) | Word{0xFF} << (8 * second), word = ReadWord(at);
   if ((word & places) != (Repeat(mark) & places)) return {};
   const Word digits = (word & ~places) | (Repeat('0') & places);
@@ -177,15 +178,16 @@ struct UsualDate {
 std::optional<UsualDate> ReadUsualDate(std::string_view text) {
   constexpr std::size_t kDate = 10, kWithTime = 19;
   if (text.size() != kDate && text.size() != kWithTime) return {};
-  const auto yearAndMonth = ReadMarked(text.data(), '-', 4, 7);
+  const auto yearAndMonth = ReadSeparated(text.data(), '-', 4, 7);
   const int tens = text[8] - '0', ones = text[9] - '0';
   if (!yearAndMonth || tens < 0 || tens > 3 || ones < 0 || ones > 9) return {};
   const std::int32_t year = *yearAndMonth / 10'000, month = *yearAndMonth / 10 % 100, day = 10 * tens + ones;
   if (year <= 1582 || month < 1 || month > 12 || day < 1 || day > DaysInMonth(year, month)) return {};
   UsualDate date{DayOf(CalendarDate{year, month, day})};
   if (text.size() == kDate) return date;
-  const auto time = text[kDate] == ' ' || text[kDate] == 'T' ? ReadMarked(text.data() + kDate + 1, ':', 2, 5)
-                                                             : std::nullopt;
+  const auto time = text[kDate] == ' ' || text[kDate] == 'T'
+                        ? ReadSeparated(text.data() + kDate + 1, ':', 2, 5)
+                        : std::nullopt;
   if (!time) return {};
   const std::int32_t hour = *time / 1'000'000, minute = *time / 1000 % 100, second = *time % 100;
   if (hour > 23 || minute > 59 || second > 59) return {};

@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// Eight characters, which are processed at the same time.
 using Word = std::uint64_t;
 
 constexpr Word Repeat(char character) { return ~Word{0} / 255 * static_cast<unsigned char>(character); }

@@ -14,6 +14,7 @@
 
 namespace zolt {
 
+// A percentile of a column, in a group if rows are grouped.
 struct PercentileInGroup {
   std::vector<std::string> keys;  // empty if rows aren't grouped
   Text column;
@@ -32,6 +33,7 @@ void AskPercentiles(const ServerAddress& server, const Selection& rows, std::spa
 std::string AskPercentileTable(const ServerAddress& server, const Selection& rows,
                                std::span<const Text> columns = {}, std::span<const double> percentages = {});
 
+// The box plot of a column, in a group if rows are grouped.
 struct Box {
   std::vector<std::string> keys;
   QJPLIM_BOXPLOT record;
@@ -57,6 +59,7 @@ struct HistogramRequest {
 std::vector<QJPLIM_HISTOGRAM_DENSE> AskHistogram(const ServerAddress& server, const Selection& rows,
                                                  const HistogramRequest& query);
 
+// A kernel density estimate: the points of its curve.
 struct Density {
   QJPLIM_KDE record;
   std::vector<double> x, y;

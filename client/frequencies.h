@@ -18,6 +18,7 @@ struct Level {
   double value;  // of a number, or the middle of a bin
   double rows;
 };
+// The levels of a column.
 struct ColumnLevels {
   Text name;
   bool isNumeric;
@@ -47,6 +48,7 @@ struct CrossTabRequest {
   std::int32_t margins = 0;
 };
 
+// The cross table of one group.
 struct CrossTabResult {
   struct Side {
     std::vector<std::string> labels;

@@ -48,10 +48,10 @@ GraphReply AskEdgeGraph(const ServerAddress& server, const Selection& rows, Grap
     query.parameters.nameLengths[i] = name.empty() ? 0 : static_cast<std::int32_t>(name.size() + 1);
     if (!name.empty()) (names += name) += U'\0';
   }
-  Selection asked = rows;
-  if (asked.by.mergeLimit == 0) asked.by.mergeLimit = 1;  // required for any result
+  Selection selection = rows;
+  if (selection.by.mergeLimit == 0) selection.by.mergeLimit = 1;  // required for any result
   Connection connection(server);
-  Ask(connection, action::graph, asked);
+  Ask(connection, action::graph, selection);
   connection.Write(query.parameters);
   connection.WriteText(names);
   return ReadGraph(connection, !(query.parameters.numbers.flags & GraphNumbers::kWide));

@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// The tables that a graph request has created.
 struct GraphReply {
   // Names of temporary tables; empty for those that weren't created.
   std::array<std::string, static_cast<std::size_t>(GraphTable::Count)> tables;

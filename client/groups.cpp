@@ -40,13 +40,13 @@ Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const 
                      (query.areLargest ? GroupBySpec::kLargestScores : 0);
   parameters.limit = query.most;
 
-  Selection asked = rows;  // the names are sent with the parameters
-  asked.by.columns.clear();
-  asked.by.formats.clear();
+  Selection selection = rows;  // the names are sent with the parameters
+  selection.by.columns.clear();
+  selection.by.formats.clear();
   QJPLIM_MULTITABLE options{};
   options.formatNamesLength = static_cast<std::int32_t>(formats.size());
   Connection connection(server);
-  Ask(connection, MakeHeader(action::groupBy, rows.table), asked, &options, formats);
+  Ask(connection, MakeHeader(action::groupBy, rows.table), selection, &options, formats);
   const std::string lowest = connection.FromUtf8(query.lowestKey),
                     highest = connection.FromUtf8(query.highestKey), keys = lowest + highest;
   parameters.lowerKeyLength = static_cast<std::int32_t>(lowest.size());

@@ -13,6 +13,7 @@
 
 namespace zolt {
 
+// The numbers of distinct and of missing values of a column.
 struct DistinctValues {
   Text column;
   std::int64_t distinct;
@@ -58,6 +59,7 @@ struct TopValuesRequest {
   std::int32_t ties = 0;  // maximum number of further values with the same score as the last one
   Ranking ranking{};
 };
+// The largest and smallest values of a column.
 struct TopValues {
   Text name;
   std::vector<QJTable> tables;  // TOPK and BTMK, if requested, and MISC

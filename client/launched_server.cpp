@@ -12,38 +12,40 @@
 namespace zolt {
 namespace {
 
-[[noreturn]] void Lose() { throw ConnectionLost("The server launched by this program has ended."); }
+[[noreturn]] void ThrowConnectionLost() {
+  throw ConnectionLost("The server launched by this program has ended.");
+}
 
 // Waits until the server connects. Returns false if its process has ended, or after a timeout.
-bool IsComing(const Descriptor& listener, QJSocket& program) {
-  constexpr Milliseconds kPatience{60'000};
-  QJSelector both;
-  if (both.Add(listener.Number()).Failed() || both.Add(program.Descriptor()).Failed()) return false;
+bool WaitForConnection(const Descriptor& listener, QJSocket& program) {
+  constexpr Milliseconds kTimeout{60'000};
+  QJSelector selector;
+  if (selector.Add(listener.Number()).Failed() || selector.Add(program.Descriptor()).Failed()) return false;
   for (;;) {
-    const std::vector<int> ready = both.Wait(kPatience);
+    const std::vector<int> ready = selector.Wait(kTimeout);
     if (ready.empty()) return false;
     if (std::ranges::count(ready, listener.Number()) > 0) return true;
-    std::array<std::byte, 1024> words;  // discards output of the process
-    if (program.Read(words).moved == 0) return false;
+    std::array<std::byte, 1024> bytes;  // discards output of the process
+    if (program.Read(bytes).moved == 0) return false;
   }
 }
 
 }  // namespace
 
-LaunchChannel::LaunchChannel(Descriptor toServer) : line(std::move(toServer)), channel(SocketOf(line)) {}
+LaunchChannel::LaunchChannel(Descriptor toServer) : socket(std::move(toServer)), channel(SocketOf(socket)) {}
 
-void LaunchChannel::Write(std::span<const std::byte> words) {
-  if (channel->WriteAll(words).status.Failed()) Lose();
+void LaunchChannel::Write(std::span<const std::byte> bytes) {
+  if (channel->WriteAll(bytes).status.Failed()) ThrowConnectionLost();
 }
 
-void LaunchChannel::Read(std::span<std::byte> words) {
-  if (channel->ReadExactly(words).status.Failed()) Lose();
+void LaunchChannel::Read(std::span<std::byte> bytes) {
+  if (channel->ReadExactly(bytes).status.Failed()) ThrowConnectionLost();
 }
 
 std::unique_ptr<QJSocket> LaunchChannel::Connect() {
   const std::lock_guard guard(lock);
   SendCommand(launch::action);
-  const Descriptor connection = recv_fd(line);
+  const Descriptor connection = recv_fd(socket);
   if (!connection)
     throw ConnectionLost("The server launched by this program doesn't accept further requests.");
   return SocketOf(connection);
@@ -67,26 +69,26 @@ void LaunchChannel::Start() {
   (void)ReadList<KeyFileName>();
 }
 
-LaunchedServer::LaunchedServer(std::vector<std::string> words) {
+LaunchedServer::LaunchedServer(std::vector<std::string> commandLine) {
   static std::atomic<int> count = 0;
   const std::string path = std::filesystem::temp_directory_path() /
                            ("zolt_launch_" + std::to_string(getpid()) + "_" + std::to_string(++count));
   const Descriptor listener = fd_server_setup(path);
-  words.insert(words.end(), {"--launcher", path});
-  program = QJProgram::Start(words);
+  commandLine.insert(commandLine.end(), {"--launcher", path});
+  program = QJProgram::Start(commandLine);
   Descriptor server;
-  while (program && !server && IsComing(listener, program->Stream())) {
+  while (program && !server && WaitForConnection(listener, program->Stream())) {
     server = fd_server_accept(listener);
     if (PeerUser(server) != geteuid()) server = Descriptor();  // refuses connections of other users
   }
   unlink(path.c_str());
-  if (!server) throw ConnectionLost(words.front() + " doesn't start a server.");
+  if (!server) throw ConnectionLost(commandLine.front() + " doesn't start a server.");
   channel = std::make_unique<LaunchChannel>(std::move(server));
 }
 
 std::uint16_t LaunchedServer::LetServe() {
-  constexpr std::int32_t kTellPorts = 1;
-  channel->SendCommand(launch::mode, kTellPorts);
+  constexpr std::int32_t kReturnPorts = 1;
+  channel->SendCommand(launch::mode, kReturnPorts);
   const std::int32_t port = channel->AskList<std::int32_t>(launch::ports).back();
   channel->Start();
   (void)channel->Ask(launch::serve);

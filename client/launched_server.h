@@ -21,23 +21,24 @@
 
 namespace zolt {
 
-// Thread-safe.
+// The connection between a program and the server that it has launched. Thread-safe.
 class LaunchChannel {
  public:
   explicit LaunchChannel(Descriptor toServer);
 
   // Sends a command. Texts are preceded by their lengths.
-  template <typename... Words>
-  void SendCommand(std::int32_t code, const Words&... words) {
+  template <typename... Arguments>
+  void SendCommand(std::int32_t code, const Arguments&... arguments) {
     const std::lock_guard guard(lock);
     Write(code);
-    (Write(words), ...);
+    (Write(arguments), ...);
   }
-  template <typename Answer = std::int32_t, typename... Words>
-  Answer Ask(std::int32_t code, const Words&... words) {
+  // Sends a command and returns its reply.
+  template <typename Reply = std::int32_t, typename... Arguments>
+  Reply Ask(std::int32_t code, const Arguments&... arguments) {
     const std::lock_guard guard(lock);
-    SendCommand(code, words...);
-    return Read<Answer>();
+    SendCommand(code, arguments...);
+    return Read<Reply>();
   }
   // Returns the records that follow their number.
   template <typename Record>
@@ -53,35 +54,35 @@ class LaunchChannel {
   std::unique_ptr<QJSocket> Connect();
 
  private:
-  void Write(std::span<const std::byte> words);
-  template <WireRecord Word>
-  void Write(const Word& word) {
-    Write(std::as_bytes(std::span(&word, 1)));
+  void Write(std::span<const std::byte> bytes);
+  template <WireRecord Value>
+  void Write(const Value& value) {
+    Write(std::as_bytes(std::span(&value, 1)));
   }
   template <typename Character>
   void Write(std::basic_string_view<Character> text) {
     Write(static_cast<std::int32_t>(text.size()));
     Write(std::as_bytes(std::span(text)));
   }
-  void Read(std::span<std::byte> words);
-  template <typename Word>
-  Word Read() {
-    Word word;
-    Read(std::as_writable_bytes(std::span(&word, 1)));
-    return word;
+  void Read(std::span<std::byte> bytes);
+  template <typename Value>
+  Value Read() {
+    Value value;
+    Read(std::as_writable_bytes(std::span(&value, 1)));
+    return value;
   }
   template <typename Record>
   std::vector<Record> ReadList();
 
   std::recursive_mutex lock;  // keeps each command together with its reply
-  const Descriptor line;
-  const std::unique_ptr<QJSocket> channel;  // reads from and writes to `line`
+  const Descriptor socket;
+  const std::unique_ptr<QJSocket> channel;  // reads from and writes to `socket`
 };
 
+// A server process, or a grid of them, which ends with this object.
 class LaunchedServer {
  public:
-  // `words` is the command line of the server.
-  explicit LaunchedServer(std::vector<std::string> words);
+  explicit LaunchedServer(std::vector<std::string> commandLine);
 
   LaunchChannel& Channel() const { return *channel; }
   ServerAddress Address() const { return {.channel = channel.get()}; }
@@ -97,9 +98,9 @@ template <typename Record>
 std::vector<Record> LaunchChannel::ReadList() {
   const auto count = Read<std::int32_t>();  // or a status, which is negative
   if (count < 0) throw RequestFailed({.status = Status(static_cast<std::uint32_t>(count)), .message = {}});
-  std::vector<Record> list(static_cast<std::size_t>(count));
-  Read(std::as_writable_bytes(std::span(list)));
-  return list;
+  std::vector<Record> records(static_cast<std::size_t>(count));
+  Read(std::as_writable_bytes(std::span(records)));
+  return records;
 }
 
 }  // namespace zolt

@@ -27,49 +27,51 @@ namespace zolt {
 namespace {
 
 // The column name, or a default if the file has none.
-Text NameOf(const CsvColumn& column, std::size_t place) {
+Text NameOf(const CsvColumn& column, std::size_t position) {
   Text name = FromUtf8(column.name);
   const bool isBlank = name.find_first_not_of(U' ') == name.npos;
-  return isBlank ? U"column" + FromAscii(std::to_string(place)) : name;
+  return isBlank ? U"column" + FromAscii(std::to_string(position)) : name;
 }
 
-constexpr std::size_t kLongText = 1000,
-                      kMuchText = std::size_t{16} << 20;      // bytes of one text and of the column
-constexpr std::size_t kMostWaiting = std::size_t{256} << 20;  // bytes of buffered rows
+// Texts of this length are reported if their column has at least this size, both in bytes.
+constexpr std::size_t kLongTextLength = 1000, kLargeColumn = std::size_t{16} << 20;
+constexpr std::size_t kMaxBufferedBytes = std::size_t{256} << 20;  // of rows that wait for earlier ones
 
-// Sends chunks of rows in the order of the file. The thread that adds the next chunk sends it and all
-// subsequent ones that are buffered; the other threads continue reading.
-class OrderedRows {
+// Sends chunks of rows, which several threads add, in the order of the file. The thread that adds the next
+// chunk sends it and all subsequent ones that are buffered; the other threads continue reading.
+class OrderedRowSender {
  public:
   using Rows = std::vector<std::byte>;
 
-  OrderedRows(const SendRows& target, std::size_t mostWaiting) : send(target), room(mostWaiting) {}
+  OrderedRowSender(const SendRows& target, std::size_t maxBufferedChunks)
+      : send(target), maxBuffered(maxBufferedChunks) {}
 
   // Returns a buffer for a chunk, and waits if too many are buffered. Empty if the upload has failed.
-  std::optional<Rows> Begin(std::size_t turn) {
+  std::optional<Rows> Begin(std::size_t index) {
     std::unique_lock guard(lock);
-    changed.wait(guard, [&] { return turn < next + room || failure; });
+    changed.wait(guard, [&] { return index < nextIndex + maxBuffered || failure; });
     if (failure) return std::nullopt;
-    if (spare.empty()) return Rows();
-    Rows rows = std::move(spare.back());
-    spare.pop_back();
+    if (emptyBuffers.empty()) return Rows();
+    Rows rows = std::move(emptyBuffers.back());
+    emptyBuffers.pop_back();
     return rows;
   }
 
-  void Add(std::size_t turn, Rows rows) {
+  // Adds the chunk with this index.
+  void Add(std::size_t index, Rows rows) {
     std::unique_lock guard(lock);
-    waiting.emplace(turn, std::move(rows));
+    buffered.emplace(index, std::move(rows));
     if (isSending) return;
     isSending = true;
-    for (auto first = waiting.begin(); first != waiting.end() && first->first == next;
-         first = waiting.begin()) {
-      Rows ready = std::move(first->second);
-      waiting.erase(first);
+    for (auto following = buffered.begin(); following != buffered.end() && following->first == nextIndex;
+         following = buffered.begin()) {
+      Rows ready = std::move(following->second);
+      buffered.erase(following);
       guard.unlock();
       send(ready);
       guard.lock();
-      spare.push_back(std::move(ready));
-      ++next;
+      emptyBuffers.push_back(std::move(ready));
+      ++nextIndex;
       changed.notify_all();
     }
     isSending = false;
@@ -86,13 +88,13 @@ class OrderedRows {
 
  private:
   const SendRows& send;
-  const std::size_t room;
+  const std::size_t maxBuffered;
   std::mutex lock;
   std::condition_variable changed;
-  std::size_t next = 0;
+  std::size_t nextIndex = 0;
   bool isSending = false;
-  std::map<std::size_t, Rows> waiting;
-  std::vector<Rows> spare;
+  std::map<std::size_t, Rows> buffered;
+  std::vector<Rows> emptyBuffers;
   std::exception_ptr failure;
 };
 
@@ -106,17 +108,17 @@ class CsvReader {
         file(path, *threads, readers) {}
 
   CsvFile& File() { return file; }
-  LoadedFile Size() const {
+  LoadedFile Describe() const {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
     for (const CsvColumn& column : file.Columns()) {
       if (column.HasUnclearDates()) loaded.unclearDates.push_back(column.name);
       if (!column.oddText.empty() && !column.isVerbatim)
         loaded.oddTexts.emplace_back(column.name, column.oddText);
       const auto bytes = static_cast<std::size_t>(loaded.rows) * column.width;
-      if (!column.isNumeric && column.width >= kLongText && bytes >= kMuchText &&
-          column.width > loaded.longest) {
+      if (!column.isNumeric && column.width >= kLongTextLength && bytes >= kLargeColumn &&
+          column.width > loaded.longTextLength) {
         loaded.longColumn = column.name;
-        loaded.longest = column.width;
+        loaded.longTextLength = column.width;
       }
       if (column.hasZones && column.dates == DateKind::DateTimes) loaded.leftZones.push_back(column.name);
       if (column.isNumeric || column.isVerbatim || column.isIgnored || !column.hasMissingWord) continue;
@@ -132,26 +134,27 @@ class CsvReader {
 
   // Sends the rows of this process in order, compressed by CompressRows if requested.
   void Send(const std::vector<std::size_t>& offsets, std::size_t rowLength, const SendRows& send,
-            const ShowProgress& progress = {}, bool arePacked = false) {
+            const ShowProgress& progress = {}, bool areCompressed = false) {
     const std::vector<CsvFile::Chunk>& chunks = file.Chunks();
-    std::size_t largest = 1;  // bytes of rows in a chunk
-    for (const CsvFile::Chunk& chunk : chunks) largest = std::max(largest, chunk.rows * rowLength);
-    const std::size_t mostWaiting =
-        std::min(kMostWaiting / largest, 4 * static_cast<std::size_t>(threadCount));
-    OrderedRows ordered(send, std::max(mostWaiting, std::size_t{1}));
-    std::atomic<std::size_t> next = 0;
+    std::size_t maxChunkBytes = 1;  // bytes of rows in a chunk
+    for (const CsvFile::Chunk& chunk : chunks)
+      maxChunkBytes = std::max(maxChunkBytes, chunk.rows * rowLength);
+    const std::size_t maxBufferedChunks =
+        std::min(kMaxBufferedBytes / maxChunkBytes, 4 * static_cast<std::size_t>(threadCount));
+    OrderedRowSender ordered(send, std::max(maxBufferedChunks, std::size_t{1}));
+    std::atomic<std::size_t> nextIndex = 0;
     threads->Run(threadCount, [&](int) {
       try {
-        OrderedRows::Rows plain;
-        for (std::size_t turn; (turn = next++) < chunks.size();) {
-          auto rows = ordered.Begin(turn);
+        OrderedRowSender::Rows plain;
+        for (std::size_t index; (index = nextIndex++) < chunks.size();) {
+          auto rows = ordered.Begin(index);
           if (!rows) return;
-          OrderedRows::Rows& filled = arePacked ? plain : *rows;
-          filled.resize(chunks[turn].rows * rowLength);
-          file.Fill(chunks[turn], offsets, rowLength, filled.data());
-          if (arePacked) *rows = CompressRows(plain, rowLength);
-          ordered.Add(turn, std::move(*rows));
-          if (progress) progress(static_cast<double>(turn + 1) / static_cast<double>(chunks.size()));
+          OrderedRowSender::Rows& filled = areCompressed ? plain : *rows;
+          filled.resize(chunks[index].rows * rowLength);
+          file.Fill(chunks[index], offsets, rowLength, filled.data());
+          if (areCompressed) *rows = CompressRows(plain, rowLength);
+          ordered.Add(index, std::move(*rows));
+          if (progress) progress(static_cast<double>(index + 1) / static_cast<double>(chunks.size()));
         }
       } catch (...) {
         ordered.Fail();
@@ -182,9 +185,9 @@ struct CsvLayout {
       } else if (column.isNumeric) {
         // Identifiers such as bar codes are shown with all digits. The format has a fixed width, so that
         // columns of different files match.
-        constexpr std::int32_t kLongest = 17;  // digits and sign of an integer
+        constexpr std::int32_t kMaxDigits = 17;  // digits and sign of an integer
         qjVar number = NumericColumn(name);
-        if (column.hasLongNumbers) number.formatWidth = number.formatW = kLongest;
+        if (column.hasLongNumbers) number.formatWidth = number.formatW = kMaxDigits;
         table.AddVar(std::move(number));
       } else {
         table.AddChrVar(name, static_cast<std::int64_t>(column.width));
@@ -226,18 +229,19 @@ void CheckHasRows(const ServerAddress& server, const CsvFile& file, std::string_
 
 // Compresses the table if a single long text makes all rows long, as they then consist mostly of padding.
 UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, std::size_t rowLength) {
-  constexpr std::size_t kLarge = std::size_t{128} << 20,
-                        kTimes = 16;  // minimum size in bytes, and ratio to the file size
+  constexpr std::size_t kLargeTable = std::size_t{128} << 20,
+                        kMinRatio = 16;  // minimum size in bytes, and ratio to the file size
   const std::size_t bytes = static_cast<std::size_t>(file.RowCount()) * rowLength;
   UploadOptions upload = MakeUpload(options, rowLength);
-  upload.compress |= bytes > kLarge && bytes / kTimes > file.Size();
+  upload.compress |= bytes > kLargeTable && bytes / kMinRatio > file.Size();
   return upload;
 }
 
-LoadedFile Kept(const CsvReader& reader, const ServerAddress& server, std::string_view table,
-                const LoadOptions& options, const UploadOptions& upload) {
-  LoadedFile loaded = reader.Size();
-  loaded.isPacked = upload.compress && !options.compress;
+// Describes the file, and the table that was created from it.
+LoadedFile DescribeLoaded(const CsvReader& reader, const ServerAddress& server, std::string_view table,
+                          const LoadOptions& options, const UploadOptions& upload) {
+  LoadedFile loaded = reader.Describe();
+  loaded.isCompressed = upload.compress && !options.compress;
   if (!options.where.empty()) loaded.rows = AskTable(server, table).info.rows;
   return loaded;
 }
@@ -246,33 +250,36 @@ LoadedFile Kept(const CsvReader& reader, const ServerAddress& server, std::strin
 // loaded are found by their labels.
 class TableColumns {
  public:
-  TableColumns(const ServerAddress& server, const std::string& itsTable)
-      : table(itsTable), columns(AskColumnInfo(server, table)), areTaken(columns.size()) {}
+  TableColumns(const ServerAddress& server, const std::string& tableName)
+      : table(tableName), columns(AskColumnInfo(server, table)), areMatched(columns.size()) {}
 
-  const QJPLIM_COLINFO& Take(const Text& name) {
-    const auto isNamed = [&](const ColumnInfo& each) { return FieldText(each.record.name) == name; };
-    const auto standsForIt = [&](const ColumnInfo& each) {
+  // Returns the column for one of the file. Throws if there is none, or if another one of the file has it.
+  const QJPLIM_COLINFO& Match(const Text& name) {
+    const auto hasName = [&](const ColumnInfo& each) { return FieldText(each.record.name) == name; };
+    const auto hasLabel = [&](const ColumnInfo& each) {
       return each.label == name && IsShortenedFrom(FieldText(each.record.name), name);
     };
-    const auto isSame = [&](const ColumnInfo& each) { return IsSameName(FieldText(each.record.name), name); };
-    std::size_t found = Find(isNamed);
-    if (found == columns.size()) found = Find(standsForIt);
-    if (found == columns.size()) found = Find(isSame);
+    const auto hasSimilarName = [&](const ColumnInfo& each) {
+      return IsSameName(FieldText(each.record.name), name);
+    };
+    std::size_t found = Find(hasName);
+    if (found == columns.size()) found = Find(hasLabel);
+    if (found == columns.size()) found = Find(hasSimilarName);
     if (found == columns.size()) {
-      const bool isTaken = std::ranges::any_of(columns, isSame);  // by another one of the file
-      throw std::runtime_error("Table \"" + table + "\" has no " + (isTaken ? "second " : "") + "column \"" +
-                               ToUtf8(name) + "\".");
+      const bool isMatched = std::ranges::any_of(columns, hasSimilarName);  // by another one of the file
+      throw std::runtime_error("Table \"" + table + "\" has no " + (isMatched ? "second " : "") +
+                               "column \"" + ToUtf8(name) + "\".");
     }
-    areTaken[found] = true;
+    areMatched[found] = true;
     return columns[found].record;
   }
 
   // Stored columns that the file doesn't have.
-  std::vector<std::string> Rest() const {
+  std::vector<std::string> MissingInFile() const {
     std::vector<std::string> names;
     for (std::size_t i = 0; i < columns.size(); ++i) {
       const auto& [record, label] = columns[i];
-      if (!areTaken[i] && record.offset >= 0) names.push_back(ToUtf8(FieldText(record.name)));
+      if (!areMatched[i] && record.offset >= 0) names.push_back(ToUtf8(FieldText(record.name)));
     }
     return names;
   }
@@ -281,13 +288,13 @@ class TableColumns {
   template <typename Is>
   std::size_t Find(Is is) const {
     std::size_t i = 0;
-    while (i < columns.size() && (areTaken[i] || !is(columns[i]))) ++i;
+    while (i < columns.size() && (areMatched[i] || !is(columns[i]))) ++i;
     return i;
   }
 
   const std::string table;
   const std::vector<ColumnInfo> columns;
-  std::vector<bool> areTaken;
+  std::vector<bool> areMatched;
 };
 
 // Row layout for appending a file to an existing table.
@@ -327,7 +334,7 @@ void MeasureTexts(CsvReader& reader) {
 [[noreturn]] void ExplainSize(const RequestFailed& failure, const CsvFile& file) {
   const CsvColumn& longest = *std::ranges::max_element(
       file.Columns(), {}, [](const CsvColumn& column) { return column.isNumeric ? 0 : column.width; });
-  if (failure.reply.status != ZOLT_E_MEMORY_LIMIT || longest.isNumeric || longest.width < kLongText)
+  if (failure.reply.status != ZOLT_E_MEMORY_LIMIT || longest.isNumeric || longest.width < kLongTextLength)
     throw failure;
   StatusReply reply = failure.reply;
   reply.message = FromUtf8(std::string(failure.what()) + " The longest text in column \"" + longest.name +
@@ -346,19 +353,19 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
   CheckHasRows(server, reader.File(), table, options);
   // On a grid, the coordinator distributes uncompressed rows.
-  const bool packs = upload.compress && AskServer(server).machines.size() == 1;
-  if (packs) upload.flags |= upload::compressed;
+  const bool compresses = upload.compress && AskServer(server).machines.size() == 1;
+  if (compresses) upload.flags |= upload::compressed;
   TableUpload target(server, table, *layout.table.Columns(), upload);
   const auto send = [&](std::span<const std::byte> rows) {
-    packs ? target.SendCompressed(rows) : target.Send(rows);
+    compresses ? target.SendCompressed(rows) : target.Send(rows);
   };
   try {
-    reader.Send(layout.offsets, layout.table.RowLength(), send, progress, packs);
+    reader.Send(layout.offsets, layout.table.RowLength(), send, progress, compresses);
     target.Finish();
   } catch (const RequestFailed& failure) {
     ExplainSize(failure, reader.File());
   }
-  return Kept(reader, server, table, options, upload);
+  return DescribeLoaded(reader, server, table, options, upload);
 }
 
 LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, const std::string& path,
@@ -367,7 +374,7 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
   CsvReader reader(path, grid);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
-  const auto give = [&](const SendRows& send) {
+  const auto sendRows = [&](const SendRows& send) {
     reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
     reader.File().CheckIsUnchanged();  // other processes may have read it earlier
   };
@@ -375,8 +382,8 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
     if (grid.Rank() + 1 == grid.Size()) CheckHasRows(server, reader.File(), table, options);
   });
   const UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
-  UploadInParallel(grid, server, table, {*layout.table.Columns(), upload, give});
-  return Kept(reader, server, table, options, upload);
+  UploadInParallel(grid, server, table, {*layout.table.Columns(), upload, sendRows});
+  return DescribeLoaded(reader, server, table, options, upload);
 }
 
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table) {
@@ -386,7 +393,7 @@ LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const
   RowFormat format{0};
   for (std::size_t i = 0; i < reader.File().Columns().size(); ++i) {
     CsvColumn& fields = reader.File().Columns()[i];
-    const QJPLIM_COLINFO& column = columns.Take(NameOf(fields, i + 1));
+    const QJPLIM_COLINFO& column = columns.Match(NameOf(fields, i + 1));
     const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
     fields.isIgnored = column.offset < 0;  // a computed column
     if (fields.isIgnored) continue;
@@ -408,8 +415,8 @@ LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const
   const auto send = [&](std::span<const std::byte> rows) { target.Send(rows); };
   reader.Send(layout.offsets, layout.rowLength, send);
   target.Finish();
-  LoadedFile appended = reader.Size();
-  appended.absentColumns = columns.Rest();
+  LoadedFile appended = reader.Describe();
+  appended.absentColumns = columns.MissingInFile();
   return appended;
 }
 

@@ -13,6 +13,7 @@
 
 namespace zolt {
 
+// What a CSV file contained and how it was read, for messages to the user.
 struct LoadedFile {
   std::int64_t rows;  // number of rows in the table
   std::size_t columns;
@@ -23,8 +24,8 @@ struct LoadedFile {
   std::vector<std::pair<std::string, std::string>> oddTexts{};
   // The column with the longest text, if this text makes the table very large, and its length in bytes.
   std::string longColumn{};
-  std::size_t longest = 0;
-  bool isPacked = false;  // compressed for this reason, although not requested
+  std::size_t longTextLength = 0;
+  bool isCompressed = false;  // compressed for this reason, although not requested
   // Text columns in which unquoted NA was read as a missing value, and as text.
   std::vector<std::string> missingWords{}, textWords{};
   std::int64_t shortRows = 0;  // with fewer fields than columns
@@ -32,7 +33,7 @@ struct LoadedFile {
   std::vector<std::string> absentColumns{};  // columns of the table that the appended file lacks
 };
 
-using ShowProgress = std::function<void(double part)>;  // fraction of the file, from 0 to 1
+using ShowProgress = std::function<void(double fraction)>;  // from 0 to 1
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
                    const ShowProgress& progress = {}, const LoadOptions& options = {});

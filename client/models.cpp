@@ -112,10 +112,10 @@ const QJTable* ModelResult::Find(TextView name, std::size_t group) const {
 
 ModelResult AskFitModel(const ServerAddress& server, const Selection& rows, const ModelRequest& query) {
   std::vector<ModelResult::Group> groups;
-  ModelResult answer =
+  ModelResult result =
       AskFitModel(server, rows, query, [&](ModelResult::Group group) { groups.push_back(std::move(group)); });
-  answer.groups = std::move(groups);
-  return answer;
+  result.groups = std::move(groups);
+  return result;
 }
 
 ModelResult AskFitModel(const ServerAddress& server, const Selection& rows, const ModelRequest& query,
@@ -126,17 +126,17 @@ ModelResult AskFitModel(const ServerAddress& server, const Selection& rows, cons
   WriteQuery(connection, query, columns);
   connection.Expect();
 
-  ModelResult answer;
+  ModelResult result;
   const auto [version, once, groups, perGroup, trailing] = connection.Read<std::array<std::int32_t, 5>>();
-  answer.tables = ReadTables(connection, once);
+  result.tables = ReadTables(connection, once);
   for (std::int32_t i = 0; i < groups; ++i) {
     const auto keyLength = connection.Read<std::int32_t>();
     auto key = connection.InUtf8(connection.Read<std::string>(keyLength));
     take({std::move(key), ReadTables(connection, perGroup)});
   }
-  for (const QJTable& table : ReadTables(connection, trailing)) answer.tables.push_back(table);
-  answer.kept = ReadIdentities(connection);
-  return answer;
+  for (const QJTable& table : ReadTables(connection, trailing)) result.tables.push_back(table);
+  result.kept = ReadIdentities(connection);
+  return result;
 }
 
 std::vector<QJTable> AskAssessment(const ServerAddress& server, const Selection& rows,
@@ -222,13 +222,13 @@ ModelResult AskOptimum(const ServerAddress& server, const Selection& rows, const
   }
   for (const auto& constraint : query.constraints) WriteConstraint(connection, constraint);
   connection.Expect();
-  ModelResult answer;
+  ModelResult result;
   const auto [version, partitions, tables, keyLength] = connection.Read<std::array<std::int32_t, 4>>();
   for (std::int32_t i = 0; i < partitions; ++i) {
     auto key = connection.InUtf8(connection.Read<std::string>(keyLength));
-    answer.groups.push_back({std::move(key), ReadTables(connection, tables)});
+    result.groups.push_back({std::move(key), ReadTables(connection, tables)});
   }
-  return answer;
+  return result;
 }
 
 }  // namespace zolt

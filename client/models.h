@@ -15,6 +15,7 @@
 
 namespace zolt {
 
+// A linear or generalized linear model.
 struct ModelRequest {
   Text response;
   // The factors of each effect. Text columns and those in `classes` are categorical.
@@ -32,6 +33,7 @@ struct ModelRequest {
   QJPLIM_FITMODEL_PARMS parameters{};
 };
 
+// Result tables of the models of all groups.
 struct ModelResult {
   struct Group {
     std::string key;  // values of the grouping columns, each terminated by NUL
@@ -75,6 +77,7 @@ struct SmoothingRequest {
   bool asFound = false;               // in the order in which they are computed
   QJPLIM_PSPLINE_PARMS parameters{};  // fields for the members above are filled in
 };
+// The smooth curve for a pair of columns.
 struct SmoothedPair {
   QJPLIM_PSPLINE record;
   std::vector<double> y, x, coefficients;

@@ -13,6 +13,7 @@
 
 namespace zolt {
 
+// Trains a neural network, or applies a saved one.
 struct NetworkRequest {
   Text target{};                // empty: an autoencoder
   std::vector<Text> inputs{};   // empty: all other columns

@@ -10,13 +10,13 @@ namespace zolt {
 namespace {
 
 ScatterResult ReadPlot(Connection& connection) {
-  ScatterResult answer{};
-  answer.plot = connection.Read<QJPLIM_SCATTERPLOT>();
-  answer.points = connection.Read<std::vector<QJPLIM_POINT>>(answer.plot.points);
-  answer.line = connection.Read<std::vector<QJPLIM_REGRESSION>>(connection.Read<std::int32_t>());
-  answer.yLevels = SplitTexts(connection.InUtf8(connection.Read<std::string>(answer.plot.yLevelBytes)));
-  answer.xLevels = SplitTexts(connection.InUtf8(connection.Read<std::string>(answer.plot.xLevelBytes)));
-  return answer;
+  ScatterResult result{};
+  result.plot = connection.Read<QJPLIM_SCATTERPLOT>();
+  result.points = connection.Read<std::vector<QJPLIM_POINT>>(result.plot.points);
+  result.line = connection.Read<std::vector<QJPLIM_REGRESSION>>(connection.Read<std::int32_t>());
+  result.yLevels = SplitTexts(connection.InUtf8(connection.Read<std::string>(result.plot.yLevelBytes)));
+  result.xLevels = SplitTexts(connection.InUtf8(connection.Read<std::string>(result.plot.xLevelBytes)));
+  return result;
 }
 
 std::vector<ScatterResult> ReadPlots(Connection& connection) {
@@ -119,10 +119,10 @@ PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::spa
   WriteWithNames(connection, parameters, columns);
   connection.Expect();
   (void)connection.Read<std::int32_t>();  // number of results
-  PointRows answer{connection.Read<QJPLIM_SCATTERPLOTREAL>(), {}, {}};
-  answer.names = connection.Read<Text>(answer.head.nameChars);
-  answer.rows = connection.Read<std::string>(std::int64_t{answer.head.rows} * answer.head.rowLength);
-  return answer;
+  PointRows result{connection.Read<QJPLIM_SCATTERPLOTREAL>(), {}, {}};
+  result.names = connection.Read<Text>(result.head.nameChars);
+  result.rows = connection.Read<std::string>(std::int64_t{result.head.rows} * result.head.rowLength);
+  return result;
 }
 
 ParallelCoordinatesResult AskParallelCoordinates(const ServerAddress& server, const Selection& rows,
@@ -141,18 +141,18 @@ ParallelCoordinatesResult AskParallelCoordinates(const ServerAddress& server, co
   Ask(connection, header, rows);
   WriteWithNames(connection, parameters, query.columns);
   connection.Expect();
-  ParallelCoordinatesResult answer;
-  if (connection.Read<std::int32_t>() == 0) return answer;
-  answer.head = connection.Read<QJPLIM_PARALLELCOORDINATES>();
-  const std::int64_t columns = answer.head.columns;
-  answer.places = connection.Read<std::vector<std::int32_t>>(answer.head.lines * columns);
+  ParallelCoordinatesResult result;
+  if (connection.Read<std::int32_t>() == 0) return result;
+  result.head = connection.Read<QJPLIM_PARALLELCOORDINATES>();
+  const std::int64_t columns = result.head.columns;
+  result.places = connection.Read<std::vector<std::int32_t>>(result.head.lines * columns);
   const auto minima = connection.Read<std::vector<double>>(columns);
   const auto maxima = connection.Read<std::vector<double>>(columns);
   std::vector<std::int64_t> fewest(query.columns.size()), most = fewest;
-  if (answer.head.hasLineRows) answer.rows = connection.Read<std::vector<std::int64_t>>(answer.head.lines);
-  if (answer.head.hasLevelRows) {
-    const std::int64_t levels = clientLevel < 2 ? answer.head.bins * columns : answer.head.leastRows;
-    answer.levelRows = connection.Read<std::vector<std::int64_t>>(levels);
+  if (result.head.hasLineRows) result.rows = connection.Read<std::vector<std::int64_t>>(result.head.lines);
+  if (result.head.hasLevelRows) {
+    const std::int64_t levels = clientLevel < 2 ? result.head.bins * columns : result.head.leastRows;
+    result.levelRows = connection.Read<std::vector<std::int64_t>>(levels);
     fewest = connection.Read<std::vector<std::int64_t>>(columns);
     most = connection.Read<std::vector<std::int64_t>>(columns);
   }
@@ -160,7 +160,7 @@ ParallelCoordinatesResult AskParallelCoordinates(const ServerAddress& server, co
   const auto types = connection.Read<std::vector<std::int32_t>>(columns);
   const auto counts = connection.Read<std::vector<std::int32_t>>(columns);
   for (std::size_t i = 0; i < counts.size(); ++i) {
-    ParallelCoordinatesResult::Axis& axis = answer.axes.emplace_back();
+    ParallelCoordinatesResult::Axis& axis = result.axes.emplace_back();
     axis.lowest = minima[i];
     axis.highest = maxima[i];
     axis.type = types[i];
@@ -171,7 +171,7 @@ ParallelCoordinatesResult AskParallelCoordinates(const ServerAddress& server, co
       axis.levels.push_back(types[i] ? text : connection.InUtf8(text));  // numeric levels are doubles
     }
   }
-  return answer;
+  return result;
 }
 
 }  // namespace zolt

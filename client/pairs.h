@@ -19,6 +19,7 @@ std::vector<double> AskCorrelations(const ServerAddress& server, const Selection
 // Simple linear regression.
 QJPLIM_REGRESSION AskRegression(const ServerAddress& server, const Selection& rows, TextView y, TextView x);
 
+// Options for polynomial regressions.
 struct CurveRequest {
   std::int32_t order = 1;  // polynomial order; if negative, the highest to try
   std::int32_t best = 0;   // number of pairs with the highest R-square; 0: all

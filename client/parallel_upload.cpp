@@ -23,65 +23,65 @@ void Check(Status status, TextView where = {}) {
   if (status.Failed()) throw RequestFailed({.status = status, .message = RenderMessage(status, {where})});
 }
 
-// Information for connecting to all processes of the server.
-struct Meeting {
+// What the other processes need for connecting to the processes of the server.
+struct ServerProcesses {
   std::uint64_t token = 0;
   std::vector<std::int32_t> ports;
   std::vector<std::string> machines;
 };
 
 // The coordinator sends the request and reads the ports for the other processes.
-Connection Ask(const ServerAddress& server, std::string_view name, const UploadOptions& options,
-               Meeting& meeting) {
-  std::vector<std::int32_t>& ports = meeting.ports;
-  meeting.machines = AskServer(server).machines;
+Connection RequestUpload(const ServerAddress& server, std::string_view name, const UploadOptions& options,
+                         ServerProcesses& serverProcesses) {
+  std::vector<std::int32_t>& ports = serverProcesses.ports;
+  serverProcesses.machines = AskServer(server).machines;
   QJPLIM_ACTION header = MakeHeader(action::addTable, name);
-  meeting.token = DrawToken(header);
+  serverProcesses.token = DrawToken(header);
   header.flags = options.withLevels ? 0 : upload::plainTexts;
   header.whereLength = static_cast<std::int32_t>(options.where.size());
   header.keyAccess = static_cast<std::int16_t>(options.access);
   header.mayReplace = options.mayReplace;
-  Connection feed(server);
-  feed.Write(header);
-  const std::size_t mine = ports.size();
-  ports = feed.ReadPorts();
-  if (ports.size() == mine) return feed;
+  Connection connection(server);
+  connection.Write(header);
+  const std::size_t programSize = ports.size();
+  ports = connection.ReadPorts();
+  if (ports.size() == programSize) return connection;
   throw std::runtime_error("The server has " + std::to_string(ports.size()) +
-                           " processes, but this program has " + std::to_string(mine) +
+                           " processes, but this program has " + std::to_string(programSize) +
                            ". Start the same number with mpiexec -n.");
 }
 
-void Share(Communicator& grid, Meeting& meeting) {
-  const int general = grid.Size() - 1;
-  grid.Broadcast(meeting.token, general);
-  grid.Broadcast(std::as_writable_bytes(std::span(meeting.ports)), general);
-  meeting.machines.resize(meeting.ports.size());
-  for (std::string& machine : meeting.machines) BroadcastWhole(grid, general, machine);
+void BroadcastProcesses(Communicator& grid, ServerProcesses& serverProcesses) {
+  const int coordinator = grid.Size() - 1;
+  grid.Broadcast(serverProcesses.token, coordinator);
+  grid.Broadcast(std::as_writable_bytes(std::span(serverProcesses.ports)), coordinator);
+  serverProcesses.machines.resize(serverProcesses.ports.size());
+  for (std::string& machine : serverProcesses.machines) BroadcastWhole(grid, coordinator, machine);
 }
 
 // After a failure, the server is informed, too: it waits for the final status of each process before it drops
 // the table.
-void Send(Connection& feed, const ParallelUpload& table) {
+void SendTable(Connection& connection, const ParallelUpload& table) {
   UploadOptions options = table.options;
-  if (table.giveNumbered) options.flags |= upload::numbered;
-  DescribeTable(feed, table.columns, options);
+  if (table.sendNumberedRows) options.flags |= upload::numbered;
+  DescribeTable(connection, table.columns, options);
   const auto send = [&](std::span<const std::byte> rows, std::int64_t number) {
     if (rows.empty()) return;  // an empty block would terminate the table
-    feed.Write(static_cast<std::int64_t>(rows.size()));
-    if (table.giveNumbered) feed.Write(number);
-    feed.Write(rows);
+    connection.Write(static_cast<std::int64_t>(rows.size()));
+    if (table.sendNumberedRows) connection.Write(number);
+    connection.Write(rows);
   };
   std::exception_ptr failure;
   try {
-    table.giveNumbered ? table.giveNumbered(send)
-                       : table.give([&](std::span<const std::byte> rows) { send(rows, -1); });
+    table.sendNumberedRows ? table.sendNumberedRows(send)
+                           : table.sendRows([&](std::span<const std::byte> rows) { send(rows, -1); });
   } catch (...) {
     failure = std::current_exception();
   }
   try {
-    feed.Write(std::int64_t{0});
-    feed.Write(failure ? ZOLT_E_DATA_SOURCE : Status());
-    Check(feed.ReadCode(), table.options.where);
+    connection.Write(std::int64_t{0});
+    connection.Write(failure ? ZOLT_E_DATA_SOURCE : Status());
+    Check(connection.ReadCode(), table.options.where);
   } catch (const std::exception&) {
     if (!failure) throw;
   }
@@ -92,44 +92,44 @@ void Send(Connection& feed, const ParallelUpload& table) {
 
 void UploadInParallel(Communicator& grid, const ServerAddress& server, std::string_view name,
                       const ParallelUpload& table) {
-  const int general = grid.Size() - 1;
-  const bool isGeneral = grid.Rank() == general;
-  std::optional<Connection> feed;  // to the server process with the same rank
-  Meeting meeting;
-  meeting.ports.resize(static_cast<std::size_t>(grid.Size()));
+  const int coordinator = grid.Size() - 1;
+  const bool isCoordinator = grid.Rank() == coordinator;
+  std::optional<Connection> connection;  // to the server process with the same rank
+  ServerProcesses serverProcesses;
+  serverProcesses.ports.resize(static_cast<std::size_t>(grid.Size()));
   RunCollectively(grid, [&] {
-    if (!isGeneral) return;
-    feed = Ask(server, name, table.options, meeting);
+    if (!isCoordinator) return;
+    connection = RequestUpload(server, name, table.options, serverProcesses);
   });
-  Share(grid, meeting);
+  BroadcastProcesses(grid, serverProcesses);
   RunCollectively(grid, [&] {
     const auto own = static_cast<std::size_t>(grid.Rank());
-    const std::string host = HostsOfProcesses(server, meeting.machines).at(own);
-    const auto port = static_cast<std::uint16_t>(meeting.ports[own]);
-    if (!isGeneral) feed = Connection::ToWorkerProcess({host, port}, meeting.token);
-    feed->WriteText(table.options.where);
-    isGeneral ? feed->Authenticate() : Check(feed->Read<Status>());
+    const std::string host = HostsOfProcesses(server, serverProcesses.machines).at(own);
+    const auto port = static_cast<std::uint16_t>(serverProcesses.ports[own]);
+    if (!isCoordinator) connection = Connection::ToWorkerProcess({host, port}, serverProcesses.token);
+    connection->WriteText(table.options.where);
+    isCoordinator ? connection->Authenticate() : Check(connection->Read<Status>());
   });
   Status keys;
   RunCollectively(grid, [&] {
-    if (isGeneral) return void(keys = ReceiveKeys(*feed, table.options.access));
+    if (isCoordinator) return void(keys = ReceiveKeys(*connection, table.options.access));
     for (int right = 0; right < 3; ++right) {
-      (void)feed->Read<std::int32_t>();  // length of an empty name
-      (void)feed->Read<std::uint64_t>();
+      (void)connection->Read<std::int32_t>();  // length of an empty name
+      (void)connection->Read<std::uint64_t>();
     }
   });
   keys = ReconcileStatus(grid, keys);
   RunCollectively(grid, [&] {
-    feed->Write(keys.Code());
+    connection->Write(keys.Code());
     Check(keys);
-    Send(*feed, table);
-    if (isGeneral && table.options.mayReplace) DeleteKeyFiles(*feed);
+    SendTable(*connection, table);
+    if (isCoordinator && table.options.mayReplace) DeleteKeyFiles(*connection);
   });
 }
 
 void UploadSavedInParallel(Communicator& grid, const ServerAddress& server, std::string_view name,
                            const Folder& folder, const std::string& path, const KeyOfFile& keyOf,
-                           const LoadOptions& requests) {
+                           const LoadOptions& loadOptions) {
   SavedFile file;
   Secret key;
   RunCollectively(grid, [&] {
@@ -141,7 +141,7 @@ void UploadSavedInParallel(Communicator& grid, const ServerAddress& server, std:
   });
   CheckIsSameFile(grid, file.File().Identity());
   const StoredTable& stored = file.Table();
-  const auto give = [&](const SendNumbered& send) {
+  const auto sendRows = [&](const SendNumbered& send) {
     const ItemRange blocks = ItemsOfProcess(grid, file.BlockCount());
     for (std::size_t block = blocks.begin; block < blocks.end; ++block) {
       std::vector<StoredChunk> chunks;
@@ -157,11 +157,11 @@ void UploadSavedInParallel(Communicator& grid, const ServerAddress& server, std:
     }
   };
   // Tables that arrive over several connections can't be partitioned.
-  UploadOptions options = MakeUpload(requests, stored.recordLength);
+  UploadOptions options = MakeUpload(loadOptions, stored.recordLength);
   options.encoding = stored.encoding;
   options.compress |= stored.Has(BlockHead::kCompressed);
   if (options.label.empty()) options.label = stored.label;
-  UploadInParallel(grid, server, name, {stored.columns, options, {}, give});
+  UploadInParallel(grid, server, name, {stored.columns, options, {}, sendRows});
 }
 
 }  // namespace zolt

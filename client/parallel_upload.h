@@ -27,10 +27,10 @@ using SendNumbered = std::function<void(std::span<const std::byte> rows, std::in
 struct ParallelUpload {
   const qjVarList& columns;
   UploadOptions options;
-  std::function<void(const SendRows& send)>
-      give;  // sends the rows of this process, which are adjacent in the table
-  std::function<void(const SendNumbered& send)>
-      giveNumbered{};  // alternative for rows from several places of the table
+  // Passes the rows of this process, which are adjacent in the table, to `send`.
+  std::function<void(const SendRows& send)> sendRows;
+  // Alternative for rows from several places of the table.
+  std::function<void(const SendNumbered& send)> sendNumberedRows{};
 };
 
 void UploadInParallel(Communicator& grid, const ServerAddress& server, std::string_view name,

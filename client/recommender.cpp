@@ -15,11 +15,11 @@
 namespace zolt {
 namespace {
 
-Connection Open(const ServerAddress& server, std::string_view name, std::int32_t wanted,
+Connection Open(const ServerAddress& server, std::string_view name, std::int32_t operation,
                 const Text& where = {}, std::uint32_t flags2 = 0) {
   Connection connection(server);
   QJPLIM_ACTION header = MakeHeader(action::recommender, name);
-  header.subAction = wanted;
+  header.subAction = operation;
   header.flags2 |= flags2;
   header.whereLength = static_cast<std::int32_t>(where.size());
   connection.Write(header);
@@ -27,17 +27,17 @@ Connection Open(const ServerAddress& server, std::string_view name, std::int32_t
   return connection;
 }
 
-std::vector<QJTable> ReadAnswer(Connection& connection) {
+std::vector<QJTable> ReadReply(Connection& connection) {
   connection.Expect();
   return ReadTables(connection, connection.Read<std::int32_t>());
 }
 
 // The table whose encoding user and item names have: the first one of the recommender.
 std::string FirstTable(const ServerAddress& server, std::string_view name) {
-  const std::vector<QJTable> told = AskRecommender(server, name);
-  CheckShape(told.at(0), {"ttt"});
-  const std::span<const QJTabColumn> columns = told[0].Columns();
-  for (std::size_t row = 0; row < told[0].Rows(); ++row) {
+  const std::vector<QJTable> descriptions = AskRecommender(server, name);
+  CheckShape(descriptions.at(0), {"ttt"});
+  const std::span<const QJTabColumn> columns = descriptions[0].Columns();
+  for (std::size_t row = 0; row < descriptions[0].Rows(); ++row) {
     for (const Status label : {ZOLT_T_RECOMINFO_8C5, ZOLT_T_RECOMINFO_8C6, ZOLT_T_RECOMINFO_8C8}) {
       if (columns[1].TextAt(row) == GetMessageText(label)) return std::string(columns[2].TextAt(row));
     }
@@ -123,32 +123,32 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
                                     const std::vector<std::string>& labels) {
   Connection connection = Open(server, name, recommender::tell);
   name.empty() ? connection.Expect() : connection.Authenticate();
-  const std::string texts = JoinTexts(labels);
+  const std::string joinedLabels = JoinTexts(labels);
   RecommendParms parameters{};
   parameters.memberLabelCount = static_cast<std::int32_t>(labels.size());
-  parameters.memberLabelsLength = static_cast<std::int32_t>(texts.size());
+  parameters.memberLabelsLength = static_cast<std::int32_t>(joinedLabels.size());
   connection.Write(parameters);
-  connection.Write(std::as_bytes(std::span(texts)));
-  return ReadAnswer(connection);
+  connection.Write(std::as_bytes(std::span(joinedLabels)));
+  return ReadReply(connection);
 }
 
 // Method knn can't continue training.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where,
-                                 const MethodOptions& parts) {
+                                 const MethodOptions& options) {
   Connection connection = Open(server, name, recommender::build, where);
   connection.Authenticate();
-  const std::string members = JoinTexts(parts.members);
+  const std::string members = JoinTexts(options.members);
   RecommendParms record = parameters;
   if (record.methodKind == MethodKind::Knn) record.recomFlags &= ~record.kGoOn;
-  record.memberLabelCount = static_cast<std::int32_t>(parts.members.size());
+  record.memberLabelCount = static_cast<std::int32_t>(options.members.size());
   record.memberLabelsLength = static_cast<std::int32_t>(members.size());
   connection.Write(record);
   connection.Write(std::as_bytes(std::span(members)));
-  if (record.methodKind == MethodKind::Cluster) WriteClusterRequest(connection, parts.clusters);
-  if (record.methodKind == MethodKind::Arm) connection.Write(parts.rules);
+  if (record.methodKind == MethodKind::Cluster) WriteClusterRequest(connection, options.clusters);
+  if (record.methodKind == MethodKind::Arm) connection.Write(options.rules);
   connection.Authenticate();
-  return ReadAnswer(connection);
+  return ReadReply(connection);
 }
 
 QJTable AskRecommendations(const ServerAddress& server, std::string_view name, RecommendParms parameters,
@@ -174,7 +174,7 @@ QJTable AskRecommendations(const ServerAddress& server, std::string_view name, R
     }
     connection.Write(std::int32_t{0});
   }
-  return std::move(ReadAnswer(connection).at(0));
+  return std::move(ReadReply(connection).at(0));
 }
 
 }  // namespace zolt

@@ -18,6 +18,7 @@ namespace zolt {
 
 RecommendParms UsualRecommendParms(MethodKind kind);  // without held-out ratings and thresholds
 
+// The columns of the tables of ratings.
 struct RecommenderColumns {
   Text user{}, item{}, rating{};
   Text where{};  // condition on the ratings of all tables
@@ -47,8 +48,9 @@ struct MethodOptions {
 // unless the parameters say that training continues.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where = {},
-                                 const MethodOptions& parts = {});
+                                 const MethodOptions& options = {});
 
+// The users for whom items are recommended, and which items.
 struct RecommendationRequest {
   std::vector<std::string> users{};
   std::string userTable{};  // alternatively, all users in this table

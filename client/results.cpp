@@ -29,9 +29,9 @@ QJTable ReadBlob(Connection& connection) {
   const auto length = connection.Read<std::int32_t>();
   if (length <= 0) throw std::runtime_error("A result table is too large for the server to send.");
   const auto bytes = static_cast<std::size_t>(length);
-  const auto room = std::make_unique_for_overwrite<std::byte[]>(bytes);
-  UseHugePages(room.get(), bytes);
-  const std::span blob(room.get(), bytes);
+  const auto buffer = std::make_unique_for_overwrite<std::byte[]>(bytes);
+  UseHugePages(buffer.get(), bytes);
+  const std::span blob(buffer.get(), bytes);
   connection.Read(blob);
   std::optional<QJTable> table = ReadTableBlob(blob);
   if (!table) throw std::runtime_error("The server sent a damaged result table.");
@@ -40,7 +40,7 @@ QJTable ReadBlob(Connection& connection) {
   return std::move(*table);
 }
 
-[[noreturn]] void RefuseForm(const QJTable& table) {
+[[noreturn]] void ThrowUnexpectedFormat(const QJTable& table) {
   throw std::runtime_error("The server sent a result table in an unexpected format: " + ToUtf8(table.Name()) +
                            ".");
 }
@@ -62,7 +62,7 @@ void CheckShape(const QJTable& table, const Shape& shape) {
                                  [&](char type, const QJTabColumn& column) { return fits(column, type); }) &&
                       std::equal(shape.last.rbegin(), shape.last.rend(), columns.rbegin(),
                                  [&](char type, const QJTabColumn& column) { return fits(column, type); });
-  if (!hasAll) RefuseForm(table);
+  if (!hasAll) ThrowUnexpectedFormat(table);
 }
 
 const QJTable& TableNamed(std::span<const QJTable> tables, TextView name) {
@@ -75,8 +75,8 @@ const QJTable& TableNamed(std::span<const QJTable> tables, TextView name) {
 
 const QJTabColumn& ColumnNamed(const QJTable& table, TextView name, CellType type) {
   const auto found = std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
-  const bool isThere = found != table.Columns().end() && found->IsNumeric() == (type == CellType::Numeric);
-  if (!isThere) RefuseForm(table);
+  const bool isExpected = found != table.Columns().end() && found->IsNumeric() == (type == CellType::Numeric);
+  if (!isExpected) ThrowUnexpectedFormat(table);
   return *found;
 }
 
@@ -116,8 +116,8 @@ std::string ReadIdentity(Connection& connection) {
 }
 
 std::string ReadTableName(Connection& connection) {
-  const bool isMade = connection.Read<std::int32_t>() != 0;
-  return isMade ? ReadIdentity(connection) : "";
+  const bool hasTable = connection.Read<std::int32_t>() != 0;
+  return hasTable ? ReadIdentity(connection) : "";
 }
 
 std::vector<std::string> ReadIdentities(Connection& connection) {

@@ -29,7 +29,8 @@ void CheckShape(const QJTable& table, const Shape& shape);
 // The rows of a table, for callers that read columns by their places.
 QJTable AskRows(const ServerAddress& server, const RowRequest& query, const Shape& shape);
 
-// What callers read by name. These end the request when the reply lacks it, or has it with another type.
+// Find a table or a column by its name. Throw if the server hasn't sent it, or if the column has another
+// type.
 const QJTable& TableNamed(std::span<const QJTable> tables, TextView name);
 const QJTabColumn& ColumnNamed(const QJTable& table, TextView name, CellType type);
 inline std::span<const double> NumbersNamed(const QJTable& table, TextView name) {
@@ -58,6 +59,7 @@ std::vector<std::string> ReadIdentities(Connection& connection);
 // Copies rows into a compressed or uncompressed temporary table.
 enum class CompressionMode { Compress, Uncompress };
 
+// The report on a compression, and the new table.
 struct CompressionResult {
   QJTable report;
   std::string copy;  // name of a temporary table; empty if the table already had this form

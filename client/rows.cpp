@@ -43,19 +43,19 @@ const Transcoder& EncodingOf(const ServerAddress& server, const std::string& tab
   }
 }
 
-// Rows from the server, converted to UTF-8 if the table has another encoding.
-class SentRows : public RowStream {
+// Receives rows, and converts them to UTF-8 if the table has another encoding.
+class RecodedRows : public RowStream {
  protected:
   // Requests the encoding first: the server may not accept a second request while rows are waiting.
-  SentRows(const ServerAddress& server, const std::string& table)
+  RecodedRows(const ServerAddress& server, const std::string& table)
       : from(EncodingOf(server, table)), connection(server) {}
 
-  // Call it when all columns are known.
-  void MakeRoom() {
+  // Checks the columns, which must be complete, and maps them to their places in the converted row.
+  void PrepareRecoding() {
     for (const auto& [name, isText, offset, width] : columns) {
-      constexpr std::size_t kMost = std::numeric_limits<std::int32_t>::max();  // others were negative
-      if (offset > kMost || width > kMost || (!isText && width != sizeof(double))) Refuse();
-      least = std::max(least, offset + width);
+      constexpr std::size_t kMost = std::numeric_limits<std::int32_t>::max();  // larger values were negative
+      if (offset > kMost || width > kMost || (!isText && width != sizeof(double))) ThrowUnexpectedFormat();
+      minimumLength = std::max(minimumLength, offset + width);
     }
     if (std::ranges::none_of(columns, &Column::isText) || from.Id() == kUtf8) return;
     const Transcoder& to = *CreateTranscoder(kUtf8);
@@ -64,25 +64,25 @@ class SentRows : public RowStream {
     for (auto& [name, isText, offset, width] : columns) {
       const auto bytes = static_cast<std::int64_t>(width);
       const qjVar sent = isText ? CharacterColumn(name, bytes) : NumericColumn(name);
-      const qjVar& made = layout.AddVar(RecodedColumn(sent, from, to));
-      const auto length = static_cast<std::size_t>(made.length);
+      const qjVar& recoded = layout.AddVar(RecodedColumn(sent, from, to));
+      const auto length = static_cast<std::size_t>(recoded.length);
       moves.push_back({.isComputed = false,
                        .from = static_cast<std::int64_t>(offset),
-                       .to = made.offset,
+                       .to = recoded.offset,
                        .length = length,
                        .recoding = RecodingOf(sent, from, to)});
-      offset = static_cast<std::size_t>(made.offset);
+      offset = static_cast<std::size_t>(recoded.offset);
       width = length;
     }
     map.emplace(*layout.Columns(), layout.RowLength(), std::move(moves));
   }
 
-  [[noreturn]] static void Refuse() {
+  [[noreturn]] static void ThrowUnexpectedFormat() {
     throw std::runtime_error("The server sent rows in an unexpected format.");
   }
 
   const char* Read(std::size_t length) {
-    if (length < least) Refuse();
+    if (length < minimumLength) ThrowUnexpectedFormat();
     std::vector<char>& sent = map ? received : row;
     sent.resize(length);
     connection.Read(std::as_writable_bytes(std::span(sent)));
@@ -97,31 +97,31 @@ class SentRows : public RowStream {
   Connection connection;
 
  private:
-  std::size_t least = 0;  // minimum length of a row
+  std::size_t minimumLength = 0;  // minimum length of a row
   std::optional<RowMap> map;
   std::vector<char> received;  // a row in the encoding of the server
 };
 
-class FetchedRows final : public SentRows {
+class FetchedRows final : public RecodedRows {
  public:
-  FetchedRows(const ServerAddress& server, const RowRequest& query) : SentRows(server, query.rows.table) {
+  FetchedRows(const ServerAddress& server, const RowRequest& query) : RecodedRows(server, query.rows.table) {
     Selection rows = query.rows;
     for (const Text& order : query.order) rows.by.order.push_back(OrderOf(order));
     Ask(connection, action::fetchRows, rows);
     WriteParameters(connection, query);
     connection.Expect();
-    const auto answer = connection.Read<QJPLIM_FETCH>();
-    const Text names = connection.Read<Text>(answer.nameChars);
-    const auto offsets = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
-    const auto widths = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
-    const auto types = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
-    if (!query.columns.empty() && query.columns.size() != offsets.size()) Refuse();
+    const auto reply = connection.Read<QJPLIM_FETCH>();
+    const Text names = connection.Read<Text>(reply.nameChars);
+    const auto offsets = connection.Read<std::vector<std::int32_t>>(reply.columnCount);
+    const auto widths = connection.Read<std::vector<std::int32_t>>(reply.columnCount);
+    const auto types = connection.Read<std::vector<std::int32_t>>(reply.columnCount);
+    if (!query.columns.empty() && query.columns.size() != offsets.size()) ThrowUnexpectedFormat();
     TextView rest = names;
     for (std::size_t i = 0; i < offsets.size(); ++i) {
       columns.push_back({Text(TakeName(rest)), types[i] != QJPLIM_FETCH::kNumeric,
                          static_cast<std::size_t>(offsets[i]), static_cast<std::size_t>(widths[i])});
     }
-    MakeRoom();
+    PrepareRecoding();
   }
 
   const char* Next() override {
@@ -150,18 +150,18 @@ void Ask(Connection& connection, const ScoreRequest& query, std::uint32_t flags2
   (void)connection.Read<std::int32_t>();  // number of results
 }
 
-class ScoredRows final : public SentRows {
+class ScoredRows final : public RecodedRows {
  public:
-  ScoredRows(const ServerAddress& server, const ScoreRequest& query) : SentRows(server, query.rows.table) {
+  ScoredRows(const ServerAddress& server, const ScoreRequest& query) : RecodedRows(server, query.rows.table) {
     Ask(connection, query, 0);
-    const auto answer = connection.Read<ScoreHeader>();
-    for (const ScoreColumn& column : connection.Read<std::vector<ScoreColumn>>(answer.columnCount)) {
+    const auto reply = connection.Read<ScoreHeader>();
+    for (const ScoreColumn& column : connection.Read<std::vector<ScoreColumn>>(reply.columnCount)) {
       columns.push_back({Text(FieldText(column.name)), column.type != QJPLIM_FETCH::kNumeric,
                          static_cast<std::size_t>(column.offset), static_cast<std::size_t>(column.length)});
     }
-    length = static_cast<std::size_t>(answer.recordLength);
-    left = answer.rowCount;
-    MakeRoom();
+    length = static_cast<std::size_t>(reply.recordLength);
+    left = reply.rowCount;
+    PrepareRecoding();
   }
 
   const char* Next() override { return left-- == 0 ? nullptr : Read(length); }

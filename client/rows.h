@@ -16,6 +16,7 @@
 
 namespace zolt {
 
+// Selects rows and columns to read.
 struct RowRequest {
   Selection rows{};
   std::vector<Text> columns{};  // empty: all columns

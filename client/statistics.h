@@ -15,6 +15,7 @@ namespace zolt {
 // By default of all numeric columns.
 std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Selection& rows,
                                        std::span<const Text> columns = {});
+// Summary statistics of columns in a group.
 struct GroupStatistics {
   std::vector<std::string> keys;  // formatted values of the grouping columns
   std::vector<QJPLIM_VARINFO> columns;

@@ -94,7 +94,7 @@ void DeleteKeyFiles(Connection& connection) {
     const auto [store, key] = ReadKeyEntry(connection);
     if (store.empty() || key == ProtectionEntry::kNoKey) continue;
     const Text path = connection.OwnStore(store);
-    const bool isCopy = path != store;  // else the server deletes the file when nobody uses it any more
+    const bool isCopy = path != store;  // else the server deletes the file when no table uses it any more
     if (isCopy && !path.empty() && getKeyFromStore(path) == key) (void)RemovePath(path);
   }
 }
@@ -158,10 +158,10 @@ void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::ch
 }
 
 bool HasTable(const ServerAddress& server, std::string_view name) {
-  const auto isIt = [wanted = FromUtf8(name)](const TableDescription& table) {
-    return IsSameName(FromUtf8(table.name), wanted);
+  const auto hasName = [wantedName = FromUtf8(name)](const TableDescription& table) {
+    return IsSameName(FromUtf8(table.name), wantedName);
   };
-  return std::ranges::any_of(AskTables(server), isIt);
+  return std::ranges::any_of(AskTables(server), hasName);
 }
 
 void CheckMayChange(const ServerAddress& server, std::string_view name) {
@@ -181,21 +181,21 @@ void RenameTemporary(const ServerAddress& server, std::string_view temporary, st
 void RenameTemporaries(const ServerAddress& server,
                        const std::vector<std::pair<std::string, std::string>>& namesByTemporary,
                        bool mayReplace) {
-  std::size_t kept = 0;
+  std::size_t renamedCount = 0;
   try {
-    for (; kept < namesByTemporary.size(); ++kept) {
-      const auto& [temporary, name] = namesByTemporary[kept];
+    for (; renamedCount < namesByTemporary.size(); ++renamedCount) {
+      const auto& [temporary, name] = namesByTemporary[renamedCount];
       AskRename(server, temporary, name, {.mayReplace = mayReplace});
     }
   } catch (const std::exception& failure) {
-    if (mayReplace && kept > 0) {
-      const auto& [temporary, name] = namesByTemporary[kept];
+    if (mayReplace && renamedCount > 0) {
+      const auto& [temporary, name] = namesByTemporary[renamedCount];
       throw std::runtime_error(std::string(failure.what()) +
                                " The new table is available for ten minutes as " + temporary + ", not as " +
                                name + ".");
     }
     for (std::size_t i = 0; i < namesByTemporary.size(); ++i) {
-      AskDrop(server, i < kept ? namesByTemporary[i].second : namesByTemporary[i].first);
+      AskDrop(server, i < renamedCount ? namesByTemporary[i].second : namesByTemporary[i].first);
     }
     throw;
   }
@@ -224,24 +224,25 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
 }
 
 void AskRename(const ServerAddress& server, std::string_view temporary, std::string_view name,
-               const NamingOptions& requests) {
+               const NamingOptions& namingOptions) {
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   // The new name follows the old one in the same field.
-  const std::size_t place = temporary.size() + 1;
-  if (place + name.size() > sizeof header.tableName) throw std::runtime_error("The table name is too long.");
-  std::ranges::copy(name, header.tableName + place);
+  const std::size_t position = temporary.size() + 1;
+  if (position + name.size() > sizeof header.tableName)
+    throw std::runtime_error("The table name is too long.");
+  std::ranges::copy(name, header.tableName + position);
   header.flags2 |= flag2::handOverKeys;  // the table belongs to this user
   header.subAction = kRenameLasting;
-  header.keyAccess = static_cast<std::int16_t>(requests.access);
-  header.mayReplace = requests.mayReplace;
+  header.keyAccess = static_cast<std::int16_t>(namingOptions.access);
+  header.mayReplace = namingOptions.mayReplace;
   Connection connection(server);
   connection.Write(header);
   connection.Authenticate();
-  connection.Authenticate();                       // permission to add tables
-  (void)ReceiveKeys(connection, requests.access);  // if this user can't store them, the server does
+  connection.Authenticate();                            // permission to add tables
+  (void)ReceiveKeys(connection, namingOptions.access);  // if this user can't store them, the server does
   connection.Write(std::int32_t{0});
   connection.Expect();
-  if (requests.mayReplace) DeleteKeyFiles(connection);
+  if (namingOptions.mayReplace) DeleteKeyFiles(connection);
 }
 
 void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options) {
@@ -261,13 +262,13 @@ void DescribeTable(Connection& connection, const qjVarList& columns, const Uploa
 }
 
 std::vector<std::byte> CompressRows(std::span<const std::byte> rows, std::size_t rowLength) {
-  const std::size_t most = std::max(TableFile::kMostPacked / rowLength, std::size_t{1}) * rowLength;
-  const std::size_t room = CompressBound(std::min(most, rows.size()));
-  const auto packed = std::make_unique_for_overwrite<std::byte[]>(room);
+  const std::size_t blockSize = std::max(TableFile::kMostPacked / rowLength, std::size_t{1}) * rowLength;
+  const std::size_t bufferSize = CompressBound(std::min(blockSize, rows.size()));
+  const auto buffer = std::make_unique_for_overwrite<std::byte[]>(bufferSize);
   std::vector<std::byte> blocks;
-  for (; !rows.empty(); rows = rows.subspan(std::min(most, rows.size()))) {
-    const std::span block = rows.first(std::min(most, rows.size()));
-    const std::span stream(packed.get(), Compress(block, {packed.get(), room}));
+  for (; !rows.empty(); rows = rows.subspan(std::min(blockSize, rows.size()))) {
+    const std::span block = rows.first(std::min(blockSize, rows.size()));
+    const std::span stream(buffer.get(), Compress(block, {buffer.get(), bufferSize}));
     for (const std::int64_t length : {std::ssize(stream), std::ssize(block)}) {
       const auto bytes = std::as_bytes(std::span(&length, 1));
       blocks.insert(blocks.end(), bytes.begin(), bytes.end());
@@ -290,12 +291,12 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
 }
 
 void TableUpload::Send(std::span<const std::byte> rows) {
-  constexpr std::size_t kWorthABlock = 256 * 1024;  // bytes
-  if (small.size() + rows.size() >= kWorthABlock) {
+  constexpr std::size_t kMinBlockSize = 256 * 1024;  // bytes
+  if (small.size() + rows.size() >= kMinBlockSize) {
     SendBlock(small);
     small.clear();
   }
-  if (rows.size() >= kWorthABlock) return SendBlock(rows);
+  if (rows.size() >= kMinBlockSize) return SendBlock(rows);
   small.insert(small.end(), rows.begin(), rows.end());
 }
 

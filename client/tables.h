@@ -15,6 +15,7 @@
 
 namespace zolt {
 
+// Properties of a table.
 struct TableDescription {
   QJPLIM_TABLEINFO info;
   std::string name;
@@ -42,7 +43,7 @@ struct NamingOptions {
 };
 // Renames a table. A temporary table becomes permanent.
 void AskRename(const ServerAddress& server, std::string_view temporary, std::string_view name,
-               const NamingOptions& requests = {});
+               const NamingOptions& namingOptions = {});
 // The same for a temporary table that only the caller knows: drops it if it can't be renamed.
 void RenameTemporary(const ServerAddress& server, std::string_view temporary, std::string_view name);
 // The same for several tables: drops all of them if one can't be renamed, unless another table has already
@@ -75,6 +76,7 @@ struct LoadOptions {
   bool mayReplace = false;  // replaces a table of this name when the new one is complete
 };
 
+// Options for a table whose rows the client sends.
 struct UploadOptions {
   std::int32_t recordLength;    // bytes of a row; the columns contain their offsets
   EncodingId encoding = kUtf8;  // of texts, which are padded with spaces

@@ -15,7 +15,7 @@ namespace zolt {
 namespace {
 
 // Returns the first byte that isn't valid UTF-8, or null.
-const char* FindForeignByte(std::string_view text) {
+const char* FindInvalidByte(std::string_view text) {
   const char* at = text.data();
   for (std::size_t left = text.size(); left > 0;) {
     if (left >= sizeof(Word) && !(ReadWord(at) & Repeat('\x80'))) {
@@ -81,16 +81,16 @@ std::string TextFile::LineOf(const Part& part, const char* place) const {
 }
 
 void TextFile::CheckIsUtf8(const Part& part) const {
-  const char* foreign = FindForeignByte(part.text);
+  const char* invalid = FindInvalidByte(part.text);
   const std::size_t nul = part.text.find('\0');
   const bool hasNul = nul != part.text.npos;
-  if (!foreign && !hasNul) return;
-  if (!foreign) foreign = &part.text[nul];
-  std::string mark(std::min(size, std::size_t{2}), '\0');
-  ReadAt(0, mark);
-  const bool isWide = mark == "\xFF\xFE" || mark == "\xFE\xFF";
+  if (!invalid && !hasNul) return;
+  if (!invalid) invalid = &part.text[nul];
+  std::string beginning(std::min(size, std::size_t{2}), '\0');
+  ReadAt(0, beginning);
+  const bool isWide = beginning == "\xFF\xFE" || beginning == "\xFE\xFF";
   if (hasNul && !isWide) throw std::runtime_error("This isn't a CSV file: it contains NUL bytes.");
-  throw std::runtime_error(LineOf(part, foreign) + " isn't encoded in UTF-8. Convert the file: iconv -f " +
+  throw std::runtime_error(LineOf(part, invalid) + " isn't encoded in UTF-8. Convert the file: iconv -f " +
                            (isWide ? "UTF-16" : "WINDOWS-1252") + " -t UTF-8 FILE > NEW");
 }
 

@@ -16,10 +16,10 @@ TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const Te
   FillColumn(parameters.targetVarName, query.target);
   parameters.projectionVarCount = static_cast<std::int32_t>(query.carried.size());
   parameters.projectionVarChars = static_cast<std::int32_t>(carried.size());
-  Selection asked = rows;
+  Selection selection = rows;
   const auto addList = [&](const std::string& table, std::uint32_t flag) {
     if (table.empty()) return;
-    asked.furtherTables.push_back(table);
+    selection.furtherTables.push_back(table);
     parameters.parseFlags |= flag;
   };
   addList(query.synonyms, Parms::kSynonyms);
@@ -29,7 +29,7 @@ TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const Te
   Connection connection(server);
   QJPLIM_MULTITABLE compressed{};
   compressed.options = QJPLIM_MULTITABLE::kCompressResult;
-  Ask(connection, MakeHeader(action::txtParse, rows.table), asked,
+  Ask(connection, MakeHeader(action::txtParse, rows.table), selection,
       query.isCompressed ? &compressed : nullptr);
   connection.Write(parameters);
   connection.WriteText(carried);

@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// Columns, lists of terms and parameters of a text analysis.
 struct TextsRequest {
   Text texts;        // text column
   Text documents{};  // column that identifies the texts; empty: the texts themselves

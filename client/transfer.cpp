@@ -37,50 +37,51 @@ struct ExportedHead {
 };
 static_assert(sizeof(ExportedHead) == 24);
 
-// Copies data between connection and file. Throws if data is missing.
-class Stream {
+// Copies the stream of an exported table between a connection and a file. Throws if data is missing.
+class TableStream {
  public:
-  virtual ~Stream() = default;
+  virtual ~TableStream() = default;
 
+  // Copies a value and returns it.
   template <typename Value>
-  Value Pass() {
+  Value Copy() {
     Value value;
-    PassBytes(std::as_writable_bytes(std::span(&value, 1)));
+    CopyBytes(std::as_writable_bytes(std::span(&value, 1)));
     return value;
   }
-  void PassMany(std::int64_t bytes) {
+  void CopyBlock(std::int64_t bytes) {
     if (bytes < 0) throw std::runtime_error("This isn't an exported table.");
     while (bytes > 0) {
       const std::int64_t some = std::min<std::int64_t>(bytes, kFileChunk);
-      PassBytes(std::span(buffer).first(static_cast<std::size_t>(some)));
+      CopyBytes(std::span(buffer).first(static_cast<std::size_t>(some)));
       bytes -= some;
     }
   }
 
-  void PassDescription(const ExportHeader& header) {
-    PassMany(header.columnsLength);
-    PassMany(2 * sizeof(std::int32_t));  // encoding and flags
+  void CopyDescription(const ExportHeader& header) {
+    CopyBlock(header.columnsLength);
+    CopyBlock(2 * sizeof(std::int32_t));  // encoding and flags
     for (const std::int64_t length :
          {header.labelLength, header.formatCatalogLength, header.partitionByLength, header.orderByLength}) {
-      PassMany(length * std::int64_t{sizeof(QJChar)});
+      CopyBlock(length * std::int64_t{sizeof(QJChar)});
     }
-    for (auto formulas = Pass<std::int32_t>(); formulas > 0; --formulas) {
-      (void)Pass<std::int32_t>();  // index of the column
-      PassMany(Pass<std::int32_t>() * std::int64_t{sizeof(QJChar)});
+    for (auto formulas = Copy<std::int32_t>(); formulas > 0; --formulas) {
+      (void)Copy<std::int32_t>();  // index of the column
+      CopyBlock(Copy<std::int32_t>() * std::int64_t{sizeof(QJChar)});
     }
   }
 
  protected:
-  virtual void PassBytes(std::span<std::byte> bytes) = 0;
+  virtual void CopyBytes(std::span<std::byte> bytes) = 0;
 
  private:
   std::vector<std::byte> buffer = std::vector<std::byte>(kFileChunk);
 };
 
-// Writes the stream that a connection receives to a file.
-class ToFile final : public Stream {
+// Receives an exported table from a connection, and writes it to a file.
+class ExportWriter final : public TableStream {
  public:
-  ToFile(const Descriptor& target, const std::string& itsPath) : file(target), path(itsPath) {}
+  ExportWriter(const Descriptor& target, const std::string& filePath) : file(target), path(filePath) {}
 
   void Write(std::span<const std::byte> bytes) {
     CheckWritten(file.WriteAt(sizeof head + head.length, bytes), path);
@@ -95,17 +96,18 @@ class ToFile final : public Stream {
   // failures.
   void WriteBlock(std::vector<std::byte>& rows, std::int64_t rowLength) {
     constexpr std::int64_t kLongRows = 4096;
-    constexpr std::size_t kTimes = 8;  // minimum compression ratio
+    constexpr std::size_t kMinRatio = 8;  // minimum compression ratio
     if (rows.empty()) return;
     std::size_t length = 0;
-    if (rowLength >= kLongRows && tries > 0) {
-      packed.resize(rows.size() / kTimes);
-      length = Compress(rows, packed);
-      tries = length > 0 ? kTries : tries - 1;
+    if (rowLength >= kLongRows && remainingTries > 0) {
+      compressed.resize(rows.size() / kMinRatio);
+      length = Compress(rows, compressed);
+      remainingTries = length > 0 ? kMaxTries : remainingTries - 1;
     }
     if (length > 0) Write(-static_cast<std::int64_t>(length));
     Write(std::int64_t{std::ssize(rows)});
-    Write(length > 0 ? std::span<const std::byte>(packed).first(length) : std::span<const std::byte>(rows));
+    Write(length > 0 ? std::span<const std::byte>(compressed).first(length)
+                     : std::span<const std::byte>(rows));
     rows.clear();
   }
 
@@ -113,71 +115,73 @@ class ToFile final : public Stream {
   void Finish() const { CheckWritten(file.WriteAt(0, std::as_bytes(std::span(&head, 1))), path); }
 
   Connection* source = nullptr;
-  bool isDropped = false;  // discards the data
+  bool isDiscarded = false;  // the data isn't written
 
  private:
-  void PassBytes(std::span<std::byte> bytes) override {
+  void CopyBytes(std::span<std::byte> bytes) override {
     source->Read(bytes);
-    if (!isDropped) Write(std::span<const std::byte>(bytes));
+    if (!isDiscarded) Write(std::span<const std::byte>(bytes));
   }
 
   const Descriptor& file;
   const std::string& path;
   ExportedHead head;
-  static constexpr int kTries = 4;
-  int tries = kTries;  // remaining attempts
-  std::vector<std::byte> packed;
+  static constexpr int kMaxTries = 4;
+  int remainingTries = kMaxTries;
+  std::vector<std::byte> compressed;
 };
 
-// Reads the stream from a file and sends it to one or more connections.
-class FromFile final : public Stream {
+// Reads an exported table from a file, and sends it to one or more connections.
+class ExportReader final : public TableStream {
  public:
   // A block of rows in the file.
   struct Block {
-    std::int64_t bytes;   // uncompressed size; 0 at the end
-    std::int64_t packed;  // compressed size; 0 if uncompressed
+    std::int64_t bytes;       // uncompressed size; 0 at the end
+    std::int64_t compressed;  // compressed size; 0 if uncompressed
   };
 
-  explicit FromFile(const Descriptor& source) : file(source) {
+  explicit ExportReader(const Descriptor& source) : file(source) {
     ExportedHead head;
     const bool isRead = file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Ok();
     if (!isRead || head.magic != head.kMagic) return;
-    place = sizeof head;
-    expected = head.sum;
-    if (file.Size() != place + head.length) throw std::runtime_error(kDamaged);
+    position = sizeof head;
+    expectedSum = head.sum;
+    if (file.Size() != position + head.length) throw std::runtime_error(kDamaged);
   }
 
-  std::int64_t Place() const { return place; }
-  std::int64_t Left() const { return file.Size() - place; }
+  std::int64_t Position() const { return position; }
+  std::int64_t Left() const { return file.Size() - position; }
 
   Block BeginBlock(std::int64_t rowLength) {
-    constexpr std::int64_t kMostTimes = 1100;  // maximum compression ratio
-    const auto length = Pass<std::int64_t>();
+    constexpr std::int64_t kMaxRatio = 1100;  // maximum compression ratio
+    const auto length = Copy<std::int64_t>();
     if (length < -Left()) throw std::runtime_error(kNoTable);
-    const Block block = length < 0 ? Block{Pass<std::int64_t>(), -length} : Block{length, 0};
-    const bool fits = length >= 0 || (block.bytes > 0 && block.bytes / kMostTimes <= block.packed);
+    const Block block = length < 0 ? Block{Copy<std::int64_t>(), -length} : Block{length, 0};
+    const bool fits = length >= 0 || (block.bytes > 0 && block.bytes / kMaxRatio <= block.compressed);
     if (block.bytes != 0 && (!fits || rowLength <= 0 || block.bytes % rowLength != 0))
       throw std::runtime_error(kNoTable);
     return block;
   }
   void Unpack(const Block& block, std::vector<std::byte>& rows) {
-    std::vector<std::byte> packed(static_cast<std::size_t>(block.packed));
-    PassBytes(packed);
+    std::vector<std::byte> compressed(static_cast<std::size_t>(block.compressed));
+    CopyBytes(compressed);
     rows.resize(static_cast<std::size_t>(block.bytes));
-    if (!Uncompress(packed, rows)) throw std::runtime_error(kDamaged);
+    if (!Uncompress(compressed, rows)) throw std::runtime_error(kDamaged);
   }
   // Uncompressed size of all rows from the next block on.
   std::int64_t CountRowBytes() const {
     std::int64_t all = 0;
-    for (std::int64_t at = place, sizes[2]; at < file.Size();) {
+    for (std::int64_t at = position, sizes[2]; at < file.Size();) {
       const std::span read = std::as_writable_bytes(std::span(sizes));
-      const auto most = static_cast<std::size_t>(std::min<std::int64_t>(file.Size() - at, std::ssize(read)));
-      if (most < sizeof sizes[0] || file.ReadAt(at, read.first(most)).Failed() || sizes[0] == 0) break;
-      const bool isPacked = sizes[0] < 0 && most == read.size();
-      const std::int64_t length = isPacked ? -sizes[0] : sizes[0];
+      const auto maxLength =
+          static_cast<std::size_t>(std::min<std::int64_t>(file.Size() - at, std::ssize(read)));
+      if (maxLength < sizeof sizes[0] || file.ReadAt(at, read.first(maxLength)).Failed() || sizes[0] == 0)
+        break;
+      const bool isCompressed = sizes[0] < 0 && maxLength == read.size();
+      const std::int64_t length = isCompressed ? -sizes[0] : sizes[0];
       if (length <= 0 || length > file.Size() - at) break;
-      all += isPacked ? std::clamp<std::int64_t>(sizes[1], 0, kMostRowBytes - all) : length;
-      at += length + std::int64_t{sizeof sizes[0]} * (1 + isPacked);
+      all += isCompressed ? std::clamp<std::int64_t>(sizes[1], 0, kMaxRowBytes - all) : length;
+      at += length + std::int64_t{sizeof sizes[0]} * (1 + isCompressed);
     }
     return all;
   }
@@ -185,17 +189,17 @@ class FromFile final : public Stream {
   // Reads the rest of the file and checks its length and checksum.
   void Check() {
     targets = {};
-    PassMany(Left());
-    if (expected && expected != sum) throw std::runtime_error(kDamaged);
+    CopyBlock(Left());
+    if (expectedSum && expectedSum != sum) throw std::runtime_error(kDamaged);
   }
 
   std::span<Connection> targets{};  // connections that receive the data
 
  private:
-  void PassBytes(std::span<std::byte> bytes) override {
-    if (file.ReadAt(place, bytes).Failed()) throw std::runtime_error(kNoTable);
-    place += std::ssize(bytes);
-    if (expected) sum = CheckSum(bytes, sum);
+  void CopyBytes(std::span<std::byte> bytes) override {
+    if (file.ReadAt(position, bytes).Failed()) throw std::runtime_error(kNoTable);
+    position += std::ssize(bytes);
+    if (expectedSum) sum = CheckSum(bytes, sum);
     for (Connection& target : targets) {
       if (target.HasAnswer()) target.Expect();  // the server has sent an error
       target.Write(bytes);
@@ -204,11 +208,11 @@ class FromFile final : public Stream {
 
   static constexpr const char* kDamaged = "The file is damaged or incomplete.";
   static constexpr const char* kNoTable = "This isn't an exported table, or only part of one.";
-  static constexpr std::int64_t kMostRowBytes = std::int64_t{1} << 62;
+  static constexpr std::int64_t kMaxRowBytes = std::int64_t{1} << 62;
 
   const Descriptor& file;
-  std::int64_t place = 0;
-  std::optional<std::uint64_t> expected{};  // empty for older files
+  std::int64_t position = 0;
+  std::optional<std::uint64_t> expectedSum{};  // empty for older files
   std::uint32_t sum = 0;
 };
 
@@ -277,7 +281,7 @@ std::vector<Connection> ConnectAll(const ServerAddress& server, QJPLIM_ACTION re
   return all;
 }
 
-void TellAll(std::span<Connection> all, std::int32_t word) {
+void WriteToAll(std::span<Connection> all, std::int32_t word) {
   for (Connection& one : all) one.Write(word);
 }
 // The coordinator has the most useful message.
@@ -289,15 +293,15 @@ void ExpectAll(std::span<Connection> all) {
 std::vector<ExportHeader> BeginExport(std::span<Connection> all) {
   for (Connection& one : all) one.AnswerChallenge();
   ExpectAll(all);
-  TellAll(all, 0);
+  WriteToAll(all, 0);
   std::vector<ExportHeader> headers;
   for (Connection& one : all) headers.push_back(ReadHeader(one));
-  TellAll(all, 0);
+  WriteToAll(all, 0);
   return headers;
 }
 
 // Explains why a file couldn't be created, given the errno of the failed call.
-std::string WhyNotWritten(const std::filesystem::path& target, int error) {
+std::string ExplainCreateError(const std::filesystem::path& target, int error) {
   std::error_code ignored;
   const std::string directory = target.parent_path();
   if (!std::filesystem::exists(directory, ignored)) return "there is no directory " + directory;
@@ -319,42 +323,44 @@ bool IsExportedTable(const Descriptor& file, std::int64_t begin) {
   return header.columnsLength > 0 && std::ranges::all_of(lengths, fits);
 }
 
-// Reads whether a process has accepted rows. A process that refuses them sends only a status. The others then
-// get the end of the rows, and the first one sends the message.
-void ExpectTaken(Connection& target, std::span<Connection> all) {
-  const Status taken = target.ReadCode();
-  if (taken.Ok()) return;
+// Reads whether a process has accepted rows. A process that refuses them sends only a status. In this
+// case, the other processes receive the end of the rows, and the coordinator sends the message.
+void ExpectAccepted(Connection& target, std::span<Connection> all) {
+  const Status status = target.ReadCode();
+  if (status.Ok()) return;
   for (Connection& one : all) {
     if (&one != &target) one.Write(std::int64_t{0});
   }
   if (&all[0] != &target) all[0].Expect();
-  throw RequestFailed(target.ReadMessage(taken));
+  throw RequestFailed(target.ReadMessage(status));
 }
 
 // Distributes the rows evenly over the processes in adjacent ranges, which preserves their order.
-void SendRows(FromFile& stream, std::int64_t rowLength, std::span<Connection> all) {
-  const std::span keepers = all.subspan(all.size() > 1 ? 1 : 0);
-  const std::int64_t most = rowLength > 0 ? stream.CountRowBytes() / rowLength : 0,
-                     count = std::ssize(keepers),
-                     share = std::max((most + count - 1) / count, std::int64_t{1}) * rowLength;
+void SendRows(ExportReader& stream, std::int64_t rowLength, std::span<Connection> all) {
+  const std::span processes = all.subspan(all.size() > 1 ? 1 : 0);
+  const std::int64_t maxLength = rowLength > 0 ? stream.CountRowBytes() / rowLength : 0,
+                     count = std::ssize(processes),
+                     bytesPerProcess = std::max((maxLength + count - 1) / count, std::int64_t{1}) * rowLength;
   std::int64_t sent = 0;
   std::vector<std::byte> rows;
-  for (FromFile::Block block; (block = stream.BeginBlock(rowLength)).bytes > 0;) {
-    if (block.packed > 0) stream.Unpack(block, rows);
+  for (ExportReader::Block block; (block = stream.BeginBlock(rowLength)).bytes > 0;) {
+    if (block.compressed > 0) stream.Unpack(block, rows);
     for (std::int64_t left = block.bytes; left > 0;) {
-      const std::int64_t keeper = std::min(sent / share, count - 1),
-                         some = keeper + 1 < count ? std::min(left, (keeper + 1) * share - sent) : left;
-      Connection& target = keepers[static_cast<std::size_t>(keeper)];
+      const std::int64_t processIndex = std::min(sent / bytesPerProcess, count - 1),
+                         some = processIndex + 1 < count
+                                    ? std::min(left, (processIndex + 1) * bytesPerProcess - sent)
+                                    : left;
+      Connection& target = processes[static_cast<std::size_t>(processIndex)];
       target.Write(some);
-      if (block.packed > 0) {
+      if (block.compressed > 0) {
         const auto begin = static_cast<std::size_t>(block.bytes - left);
         target.Write(std::span<const std::byte>(rows).subspan(begin, static_cast<std::size_t>(some)));
       } else {
         stream.targets = {&target, 1};
-        stream.PassMany(some);
+        stream.CopyBlock(some);
         stream.targets = {};
       }
-      ExpectTaken(target, all);
+      ExpectAccepted(target, all);
       left -= some;
       sent += some;
     }
@@ -362,28 +368,28 @@ void SendRows(FromFile& stream, std::int64_t rowLength, std::span<Connection> al
 }
 
 // Sends everything but the final status, without which the server discards the table.
-void SendTable(FromFile& stream, std::span<Connection> all) {
+void SendTable(ExportReader& stream, std::span<Connection> all) {
   stream.targets = all;
-  const auto header = stream.Pass<ExportHeader>();
+  const auto header = stream.Copy<ExportHeader>();
   ExpectAll(all);
-  stream.PassDescription(header);
+  stream.CopyDescription(header);
   stream.targets = {};
   SendRows(stream, header.recordLength, all);
 }
 
 // Merges the rows of all processes in the order of the table.
-void ReceiveRows(std::span<Connection> all, std::span<const ExportedRange> turns, const ExportHeader& header,
-                 ToFile& stream) {
+void ReceiveRows(std::span<Connection> all, std::span<const ExportedRange> exportedRanges,
+                 const ExportHeader& header, ExportWriter& stream) {
   const std::int64_t rowLength = std::max(header.recordLength, std::int64_t{1}),
-                     most = std::min<std::int64_t>(header.largestBlock, kFileChunk),
-                     blockLength = std::max(most / rowLength, std::int64_t{1}) * rowLength;
+                     maxLength = std::min<std::int64_t>(header.largestBlock, kFileChunk),
+                     blockLength = std::max(maxLength / rowLength, std::int64_t{1}) * rowLength;
   std::vector<ReceivedRows> sources(all.begin(), all.end());
   std::vector<std::byte> block;
-  for (const auto& [process, rows] : turns) {
+  for (const auto& [process, rows] : exportedRanges) {
     ReceivedRows& source = sources.at((static_cast<std::size_t>(process) + 1) % all.size());
-    std::int64_t taken = 1;
-    for (std::int64_t left = rows * rowLength; left > 0 && taken > 0; left -= taken) {
-      taken = source.Take(std::min(left, blockLength - std::ssize(block)), block);
+    std::int64_t received = 1;
+    for (std::int64_t left = rows * rowLength; left > 0 && received > 0; left -= received) {
+      received = source.Take(std::min(left, blockLength - std::ssize(block)), block);
       if (std::ssize(block) == blockLength) stream.WriteBlock(block, rowLength);
     }
   }
@@ -412,7 +418,7 @@ void BeginFile(const ServerAddress& server, const std::string& table, const std:
   if (existing == Existing::Refuse && std::filesystem::is_regular_file(target, ignored)) {
     CheckWritten(ZOLT_E_FILE_EXISTS, path);
   }
-  throw std::runtime_error(path + " can't be written: " + WhyNotWritten(target, error) + ".");
+  throw std::runtime_error(path + " can't be written: " + ExplainCreateError(target, error) + ".");
 }
 
 void CheckWritten(Status status, const std::string& path) {
@@ -430,16 +436,16 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   request.importFlags = transfer::withTurns;
   std::vector<Connection> all = ConnectAll(server, request, where);
   const std::vector<ExportHeader> headers = BeginExport(all);
-  ToFile stream(file.File(), path);
+  ExportWriter stream(file.File(), path);
   stream.Write(headers[0]);
-  std::vector<ExportedRange> turns;
+  std::vector<ExportedRange> exportedRanges;
   for (std::size_t i = 0; i < all.size(); ++i) {
     stream.source = &all[i];
-    stream.isDropped = i > 0;  // the description is the same for all processes
-    stream.PassDescription(headers[i]);
-    if (i == 0) turns = all[0].Read<std::vector<ExportedRange>>(all[0].Read<std::int64_t>());
+    stream.isDiscarded = i > 0;  // the description is the same for all processes
+    stream.CopyDescription(headers[i]);
+    if (i == 0) exportedRanges = all[0].Read<std::vector<ExportedRange>>(all[0].Read<std::int64_t>());
   }
-  ReceiveRows(all, turns, headers[0], stream);
+  ReceiveRows(all, exportedRanges, headers[0], stream);
   stream.Write(std::int64_t{0});
   stream.Finish();
   ExpectAll(all);
@@ -468,8 +474,8 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
                  bool mayReplace, unsigned access) {
   const Descriptor file = OpenFile(path);
   if (!file) throw std::runtime_error(path + " can't be read.");
-  FromFile stream(file);
-  if (!IsExportedTable(file, stream.Place())) throw std::runtime_error(path + " isn't an exported table.");
+  ExportReader stream(file);
+  if (!IsExportedTable(file, stream.Position())) throw std::runtime_error(path + " isn't an exported table.");
   // Users who can't read the file don't get access to the table.
   access = Readers(file.Number()).Limit(access ? access : DefaultAccess(), getegid());
   QJPLIM_ACTION request = MakeHeader(action::importTable, table);
@@ -478,9 +484,9 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
   std::vector<Connection> all = ConnectAll(server, request);
   all[0].AnswerChallenge();
   ExpectAll(all);
-  const Status kept = ReceiveKeys(all[0], access);
+  const Status keyStatus = ReceiveKeys(all[0], access);
   ExpectAll(all);
-  TellAll(all, static_cast<std::int32_t>(kept.Code()));
+  WriteToAll(all, static_cast<std::int32_t>(keyStatus.Code()));
   try {
     SendTable(stream, all);
   } catch (const std::exception&) {

@@ -34,32 +34,32 @@ TransformReply AskTransform(const ServerAddress& server, const Selection& rows,
   TransRequestParms parameters = request.parameters;
   Connection connection(server);
   Ask(connection, action::transform, parameters.scoreTable ? AsTable(rows) : rows);
-  std::vector<TransSpecRequest> specs;
+  std::vector<TransSpecRequest> records;
   Text texts;
   std::string bytes;
-  for (const ColumnTransformation& phases : request.phases) {
-    TransSpecRequest& spec = specs.emplace_back(phases.options);
-    const Text targets = JoinNames(phases.targets), columns = JoinNames(phases.columns);
-    const std::string events = connection.FromUtf8(phases.events);
+  for (const ColumnTransformation& transformation : request.phases) {
+    TransSpecRequest& record = records.emplace_back(transformation.options);
+    const Text targets = JoinNames(transformation.targets), columns = JoinNames(transformation.columns);
+    const std::string events = connection.FromUtf8(transformation.events);
     bytes += events;
-    spec.nameLength = static_cast<std::int32_t>(phases.name.size());
-    spec.nResponseVarNames = static_cast<std::int32_t>(phases.targets.size());
-    spec.responseVarNamesLength = LengthOf(targets);
-    spec.nTransVarNames = static_cast<std::int32_t>(phases.columns.size());
-    spec.transVarNamesLength = LengthOf(columns);
-    spec.nByteStrings = static_cast<std::int32_t>(phases.events.size());
-    spec.byteStringsLength = static_cast<std::int32_t>(events.size());
-    if (!phases.name.empty()) (texts += phases.name) += U'\0';
+    record.nameLength = static_cast<std::int32_t>(transformation.name.size());
+    record.nResponseVarNames = static_cast<std::int32_t>(transformation.targets.size());
+    record.responseVarNamesLength = LengthOf(targets);
+    record.nTransVarNames = static_cast<std::int32_t>(transformation.columns.size());
+    record.transVarNamesLength = LengthOf(columns);
+    record.nByteStrings = static_cast<std::int32_t>(transformation.events.size());
+    record.byteStringsLength = static_cast<std::int32_t>(events.size());
+    if (!transformation.name.empty()) (texts += transformation.name) += U'\0';
     (texts += targets) += columns;
   }
   const Text carried = JoinNames(request.carried);
   texts += carried;
-  parameters.nTrans = static_cast<std::int32_t>(specs.size());
+  parameters.nTrans = static_cast<std::int32_t>(records.size());
   parameters.nVarNames = static_cast<std::int32_t>(request.carried.size());
   parameters.varNamesLength = LengthOf(carried);
   FillColumn(parameters.weightName, request.weight);
   connection.Write(parameters);
-  for (const TransSpecRequest& spec : specs) connection.Write(spec);
+  for (const TransSpecRequest& record : records) connection.Write(record);
   const bool hasTexts = !texts.empty() || !bytes.empty();
   connection.Write(std::int32_t{hasTexts});
   if (hasTexts) {

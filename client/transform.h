@@ -23,6 +23,7 @@ struct ColumnTransformation {
   static TransSpecRequest UsualOptions();  // without transformations
 };
 
+// Transformations of columns, and the columns to copy into the new table.
 struct TransformRequest {
   std::vector<ColumnTransformation> phases{};
   std::vector<Text> carried{};  // columns to copy into the new table

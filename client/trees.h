@@ -23,6 +23,7 @@ struct ReceivedNode {
   std::vector<double> targetLower, targetUpper;
 };
 
+// Grows a tree or a forest, or applies one to the rows.
 struct TreeRequest {
   Text target;
   std::vector<Text> inputs{};         // empty: all other columns
@@ -37,6 +38,7 @@ struct TreeRequest {
   std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};        // requests a program, too
 };
 
+// The tree, and the results for rows that were scored.
 struct TreeReply {
   std::vector<ReceivedNode> nodes;
   std::vector<QJTable> tables;

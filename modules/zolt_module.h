@@ -76,8 +76,8 @@ typedef struct ExtCtx {
   int32_t variableCount;
   const ExtColumn* const* variables; /* input columns: those that the client named, or all */
   int32_t processRole; /* 0 inside the server; in a separate process 1, or on a grid 3 for the root and 2 for
-                          others */
-  int32_t threadCount; /* processes with rows; 0 without a grid */
+                          the processes with rows */
+  int32_t workerCount; /* processes with rows; 0 without a grid */
   int32_t rank;        /* of this process; the last one is the root, which has no rows */
 
   /* Columns of the new table, which `init` sets to the same in all processes. The memory must remain valid

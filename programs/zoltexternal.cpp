@@ -199,7 +199,7 @@ class RemoteContext final : public ModuleContext {
   RemoteContext(Home& home, RequestInfo asked, const InitProcess& init)
       : ModuleContext(home.host, home.kept, std::move(asked)), handle(init.request) {
     processRole = init.processRole;
-    threadCount = init.threadCount;
+    workerCount = init.workerCount;
     rank = init.rank;
   }
 

@@ -11,6 +11,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Whether rows are marked as deleted, removed from memory, or restored.
 enum class DeleteMode : std::int32_t { Delete = 0, Purge = 1, Restore = 2 };  // in actionCount of the header
 
 // Options for appending tables, in subAction of the header.

@@ -10,6 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Options for partitioning a table. Followed by the names of the columns to copy.
 struct QJPLIM_PARTITION_PARMS {
   static constexpr std::uint64_t kCompress = 0x1;
   static constexpr std::uint64_t kDecompress = 0x2;  // for our own client, whose copies stay as the rows are
@@ -63,6 +64,7 @@ struct QJPLIM_SCHEMA_PARMS {
 };
 static_assert(sizeof(QJPLIM_SCHEMA_PARMS) == 16);
 
+// A dimension table of a star schema, and the keys by which it is joined to the fact table.
 struct QJPLIM_DIMENSION {
   static constexpr std::uint32_t kPrefixLabels = 0x4;
 

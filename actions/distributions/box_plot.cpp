@@ -75,10 +75,10 @@ struct Outliers {
     if (!counts.empty()) ++counts[static_cast<std::size_t>(bins.Find(value))];
     Take({&value, 1}, most);
   }
-  void Take(std::span<const double> others, std::size_t most) {
-    areMany |= values.size() + others.size() > most;
+  void Take(std::span<const double> newValues, std::size_t most) {
+    areMany |= values.size() + newValues.size() > most;
     if (areMany) return values.clear();
-    values.insert(values.end(), others.begin(), others.end());
+    values.insert(values.end(), newValues.begin(), newValues.end());
   }
   void Merge(const Outliers& other, std::size_t most) {
     std::ranges::transform(counts, other.counts, counts.begin(), std::plus());

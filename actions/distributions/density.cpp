@@ -81,8 +81,8 @@ struct GridMasses {
   void Merge(const GridMasses& other) {
     std::ranges::transform(masses, other.masses, masses.begin(), std::plus());
   }
-  Status MergeOver(Communicator& communicator, Status mine) {
-    return AddOverGrid(communicator, mine, masses);
+  Status MergeOver(Communicator& communicator, Status ownStatus) {
+    return AddOverGrid(communicator, ownStatus, masses);
   }
 };
 

@@ -134,7 +134,7 @@ struct BinCounts {
   void Merge(const BinCounts& other) {
     std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
   }
-  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, counts); }
+  Status MergeOver(Communicator& grid, Status ownStatus) { return AddOverGrid(grid, ownStatus, counts); }
 };
 
 double JustAbove(double value) { return value + jitter(value); }

@@ -10,6 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Requests percentiles of columns. Followed by their names and the percentages.
 struct QJPLIM_PERCENTILE_PARMS {
   Slot reserved;
   std::int32_t varNameCount;
@@ -22,6 +23,7 @@ struct QJPLIM_PERCENTILE_PARMS {
 static_assert(sizeof(QJPLIM_PERCENTILE_PARMS) == 40);
 static_assert(offsetof(QJPLIM_PERCENTILE_PARMS, percentileCount) == 28);
 
+// A percentile of a column, in a group if rows are grouped.
 struct QJPLIM_PERCENTILE {
   QJChar name[36];
   std::int32_t nameLength;
@@ -35,6 +37,7 @@ struct QJPLIM_PERCENTILE {
 static_assert(sizeof(QJPLIM_PERCENTILE) == 184);
 static_assert(offsetof(QJPLIM_PERCENTILE, isSettled) == 168);
 
+// Requests box plots of columns. Followed by their names.
 struct QJPLIM_BOXPLOT_PARMS {
   Slot reserved;
   std::int32_t varNameCount;
@@ -62,6 +65,7 @@ struct QJPLIM_BOXPLOT {
 static_assert(sizeof(QJPLIM_BOXPLOT) == 296);
 static_assert(offsetof(QJPLIM_BOXPLOT, lowCount) == 272);
 
+// Requests a histogram of a column.
 struct QJPLIM_HISTOGRAM_PARMS {
   static constexpr std::int32_t kEqualCounts = 0x1;  // of rows in the bins
   static constexpr std::int32_t kEdgesFollow = 0x2;
@@ -86,6 +90,7 @@ struct QJPLIM_HISTOGRAM_PARMS {
 static_assert(sizeof(QJPLIM_HISTOGRAM_PARMS) == 216);
 static_assert(offsetof(QJPLIM_HISTOGRAM_PARMS, histogramFlags) == 184);
 
+// Further options for a histogram, see kOptionsFollow.
 struct HistogramOptions {
   std::int32_t outlierBins;  // not 0: outliers have separate bins
   std::int32_t dropEmptyBins;
@@ -93,6 +98,7 @@ struct HistogramOptions {
 };
 static_assert(sizeof(HistogramOptions) == 16);
 
+// A bin of a histogram, with its limits and rows.
 struct QJPLIM_HISTOGRAM_DENSE {
   QJChar name[36];
   std::int32_t reserved1;
@@ -103,6 +109,7 @@ struct QJPLIM_HISTOGRAM_DENSE {
 };
 static_assert(sizeof(QJPLIM_HISTOGRAM_DENSE) == 192);
 
+// Requests a kernel density estimate of a column.
 struct QJPLIM_KDE_PARMS {
   static constexpr std::int32_t kPercent = 0;  // values of `scale`; any other: density
   static constexpr std::int32_t kCounts = 1;

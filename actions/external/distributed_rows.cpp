@@ -20,12 +20,13 @@ std::int64_t CountRows(const RowChunk& chunk) {
 
 Status DistributedRows::Distribute(RequestContext& ccx) {
   const std::size_t threads = ccx.Threads().Size();
-  ofThreads.assign(threads, {});
+  chunksByThread.assign(threads, {});
   isPartitioned = ccx.visible.table->partitions != nullptr;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, ccx.visible, source));
   if (!isPartitioned) {
     std::vector<RowChunk> chunks = DivideRowsEvenly(source, threads);
-    for (std::size_t thread = 0; thread < threads; ++thread) ofThreads[thread] = {std::move(chunks[thread])};
+    for (std::size_t thread = 0; thread < threads; ++thread)
+      chunksByThread[thread] = {std::move(chunks[thread])};
     return {};
   }
   // Assigns each partition to the thread with the fewest rows so far.
@@ -35,7 +36,7 @@ Status DistributedRows::Distribute(RequestContext& ccx) {
     if (count == 0) continue;
     const auto least = static_cast<std::size_t>(std::ranges::min_element(rows) - rows.begin());
     rows[least] += count;
-    ofThreads[least].push_back(std::move(partition));
+    chunksByThread[least].push_back(std::move(partition));
   }
   return {};
 }
@@ -89,7 +90,7 @@ class RowsForModuleThread::Groups final : public PartitionSupply {
  public:
   explicit Groups(RowsForModuleThread& itsOwner) : owner(itsOwner) {}
   Status Next(std::unique_ptr<PartitionRows>& partition) override {
-    if (next < owner.mine.size()) partition = std::make_unique<Group>(owner, owner.mine[next++]);
+    if (next < owner.ownChunks.size()) partition = std::make_unique<Group>(owner, owner.ownChunks[next++]);
     return {};
   }
 
@@ -104,14 +105,14 @@ RowsForModuleThread::RowsForModuleThread(RequestContext& request, const Distribu
       all(distributed),
       thread(itsThread),
       target(itsTarget),
-      mine(all.ofThreads[thread.Index()]) {}
+      ownChunks(all.chunksByThread[thread.Index()]) {}
 
 // A module may store what it reads, so memory is checked while it reads.
 Status RowsForModuleThread::CheckGoingOn() {
-  constexpr std::chrono::milliseconds kLookEvery{100};
+  constexpr std::chrono::milliseconds kCheckInterval{100};
   if (thread.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
-  if (const auto now = std::chrono::steady_clock::now(); now >= nextLook) {
-    nextLook = now + kLookEvery;
+  if (const auto now = std::chrono::steady_clock::now(); now >= nextCheck) {
+    nextCheck = now + kCheckInterval;
     const MemoryLimit limit{ccx.instance.streamPercent};
     KeepFirst(failure, limit.CheckMemLimit(static_cast<double>(ccx.visible.file->RowLength())));
   }
@@ -120,7 +121,7 @@ Status RowsForModuleThread::CheckGoingOn() {
 
 Status RowsForModuleThread::Open(std::unique_ptr<RowSupply>& rows) {
   RowChunk chunk;
-  for (const RowChunk& group : mine) chunk.insert(chunk.end(), group.begin(), group.end());
+  for (const RowChunk& group : ownChunks) chunk.insert(chunk.end(), group.begin(), group.end());
   rows = std::make_unique<Rows>(*this, std::move(chunk));
   return {};
 }

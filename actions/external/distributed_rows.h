@@ -24,7 +24,7 @@ class DistributedRows {
   const NarrowRows& form;
   RowSource source;
   bool isPartitioned = false;
-  std::vector<std::vector<RowChunk>> ofThreads;
+  std::vector<std::vector<RowChunk>> chunksByThread;
 };
 
 // Supplies one thread of a module with its rows, and adds the rows that it creates to the new table.
@@ -48,8 +48,8 @@ class RowsForModuleThread final : public ModuleRows {
   const DistributedRows& all;
   PoolThread& thread;
   TableFile& target;
-  const std::vector<RowChunk>& mine;
-  std::chrono::steady_clock::time_point nextLook{};
+  const std::vector<RowChunk>& ownChunks;
+  std::chrono::steady_clock::time_point nextCheck{};
   Status failure;  // from then on nothing more is read
 };
 

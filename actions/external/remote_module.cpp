@@ -124,7 +124,7 @@ class ModuleInProcess final : public RemoteModule {
     init.argumentChars = Count(query.argument);
     init.columnCount = Count(columns);
     init.columnTextBytes = Count(std::as_bytes(std::span(columnTexts)));
-    init.threadCount = served.context.threadCount;
+    init.workerCount = served.context.workerCount;
     init.request = served.handle;
     init.rowBytes = static_cast<std::int64_t>(packing.StoredBytes());
     init.computedValues = static_cast<std::int64_t>(packing.ComputedBytes() / 8);

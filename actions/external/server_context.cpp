@@ -33,7 +33,7 @@ ServerContext::ServerContext(RequestContext& request, const ExternalQuery& reque
                     Describe(request, requested)),
       ccx(request),
       newTable(itsTable) {
-  threadCount = ccx.Grid().Size() - 1;
+  workerCount = ccx.Grid().Size() - 1;
   rank = ccx.Grid().Rank();
   requestContext = &ccx;
 }

@@ -50,7 +50,7 @@ class CubeLoader {
     const std::int64_t cellCount = grid.Maximum(own ? file.Cells() : 0);
     if (grid.Minimum(own ? file.Cells() : cellCount) != cellCount) return ZOLT_E_CUBE_FILES;
     cells = cellCount;
-    const std::int64_t step = std::max(kBytesAtOnce / cube.RecordLength() / Threads(), std::int64_t{1});
+    const std::int64_t step = std::max(kBytesAtOnce / cube.RecordLength() / RowProcesses(), std::int64_t{1});
     for (std::int64_t begin = 0; begin < CellsOf(0).size; begin += step) {
       RETURN_IF_FAILED(checkSocketConnection(ccx));
       RETURN_IF_FAILED(Transfer(begin, step));
@@ -61,11 +61,12 @@ class CubeLoader {
  private:
   static constexpr std::int64_t kBytesAtOnce = std::int64_t{64} << 20;
 
-  std::int64_t Threads() const { return std::max(grid.Size() - 1, 1); }
-  EvenPart CellsOf(int rank) const { return {cells, Threads(), rank}; }
+  // Number of processes that store rows.
+  std::int64_t RowProcesses() const { return std::max(grid.Size() - 1, 1); }
+  EvenPart CellsOf(int rank) const { return {cells, RowProcesses(), rank}; }
   // Number of a process's cells that are transferred in the current step.
   std::int64_t CountOf(int rank, std::int64_t begin, std::int64_t step) const {
-    return rank < Threads() ? std::clamp(CellsOf(rank).size - begin, std::int64_t{0}, step) : 0;
+    return rank < RowProcesses() ? std::clamp(CellsOf(rank).size - begin, std::int64_t{0}, step) : 0;
   }
 
   Status OpenFile() {
@@ -91,7 +92,7 @@ class CubeLoader {
   };
 
   Status Read(std::int64_t begin, std::int64_t step, std::vector<CellData>& ofProcesses) {
-    for (int rank = 0; own && rank < Threads(); ++rank) {
+    for (int rank = 0; own && rank < RowProcesses(); ++rank) {
       CellData& cellData = ofProcesses[static_cast<std::size_t>(rank)];
       const std::int64_t first = CellsOf(rank).begin + begin, count = CountOf(rank, begin, step);
       cellData.Resize(cube, *own, count);

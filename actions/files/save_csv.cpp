@@ -88,8 +88,8 @@ class CsvText {
 };
 
 // Returns the offsets of the processes' texts, which follow each other.
-std::vector<std::int64_t> FindBegins(Communicator& grid, std::int64_t mine) {
-  std::vector<std::int64_t> lengths = GatherOverGrid(grid, mine);
+std::vector<std::int64_t> FindOffsets(Communicator& grid, std::int64_t ownLength) {
+  std::vector<std::int64_t> lengths = GatherOverGrid(grid, ownLength);
   std::exclusive_scan(lengths.begin(), lengths.end(), lengths.begin(), std::int64_t{0});
   return lengths;
 }
@@ -100,7 +100,7 @@ Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOpti
   std::vector<std::int64_t> offsets;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(offsets); }));
   const std::int64_t begin =
-      FindBegins(ccx.Grid(), offsets.back())[static_cast<std::size_t>(ccx.Grid().Rank())];
+      FindOffsets(ccx.Grid(), offsets.back())[static_cast<std::size_t>(ccx.Grid().Rank())];
   RETURN_IF_FAILED(WriteCollectively(ccx, [&] {
     return text.Write([&](std::size_t chunk, const std::string& newText) {
       return file.File().WriteAt(begin + offsets[chunk], std::as_bytes(std::span(newText)));
@@ -185,7 +185,7 @@ Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, CsvText&
   const HadoopFile file = FileToMake(options);
   std::vector<std::int64_t> offsets;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(offsets); }));
-  const TextRanges ranges(FindBegins(ccx.Grid(), offsets.back()), options.blockSize);
+  const TextRanges ranges(FindOffsets(ccx.Grid(), offsets.back()), options.blockSize);
   PartWriter part(ccx, file);
   std::string handedOver;
   const auto write = [&]() -> Status {

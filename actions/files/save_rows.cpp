@@ -298,12 +298,12 @@ Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress,
   std::atomic<std::int64_t> written = 0;
   const auto pack = [&](PoolThread& thread) -> Status {
     RowPacker packer(source, writer, stream);
-    std::int64_t mine = 0;
+    std::int64_t bytesWritten = 0;
     for (std::size_t turn; (turn = next++) < chunks.size();) {
-      RETURN_IF_FAILED(packer.Pack(thread, turn, chunks[turn], mine));
+      RETURN_IF_FAILED(packer.Pack(thread, turn, chunks[turn], bytesWritten));
       if (thread.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
     }
-    written += mine;
+    written += bytesWritten;
     return {};
   };
   const auto task = [&](PoolThread& thread) {

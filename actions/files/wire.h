@@ -20,6 +20,7 @@ inline constexpr std::uint32_t csv = 0x4;
 inline constexpr std::uint32_t loadableCsv = 0x40000000;
 }  // namespace save
 
+// Where and how to save a table.
 struct QJPLIM_SAVE_PARMS {
   std::int64_t blockSize;  // in bytes; 0: chosen by the server
   QJChar path[kLongestSavePath];
@@ -32,6 +33,7 @@ struct QJPLIM_SAVE_PARMS {
 static_assert(sizeof(QJPLIM_SAVE_PARMS) == 536);
 static_assert(offsetof(QJPLIM_SAVE_PARMS, replace) == 528);
 
+// Describes the file that was created.
 struct QJPLIM_SAVE {
   std::int64_t blockSize;
   std::int64_t rows;

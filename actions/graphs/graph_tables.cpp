@@ -260,9 +260,9 @@ std::int64_t NumberIn(TextView name) {
 
 }  // namespace
 
-Text NameHypergroups(const std::vector<const qjVar*>& others) {
+Text NameHypergroups(const std::vector<const qjVar*>& carriedColumns) {
   std::int64_t highest = -2;
-  for (const qjVar* const column : others) highest = std::max(highest, NumberIn(column->name));
+  for (const qjVar* const column : carriedColumns) highest = std::max(highest, NumberIn(column->name));
   if (highest == -2) return Text(kHypergroups);
   return U"_HypGrp" + FromAscii(std::to_string(highest == -1 ? 2 : highest + 1)) + U"_";
 }
@@ -291,17 +291,17 @@ Status MakeEdgeTable(RequestContext& ccx, const GraphInput& graph, const std::ve
 }
 
 Status MakeRowTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& vertices,
-                    const std::vector<const qjVar*>& others, TemporaryTable& newTable) {
+                    const std::vector<const qjVar*>& carriedColumns, TemporaryTable& newTable) {
   ScoredTable table(ccx);
   const GroupValues groups = BeginRows(graph, table);
-  for (const auto* const columns : {&vertices, &others}) {
+  for (const auto* const columns : {&vertices, &carriedColumns}) {
     for (const qjVar* const column : *columns) table.Carry(*column);
   }
   return table.Make([&](PoolThread&) { return RowScorer{graph, groups, graph.rows.Reader()}; }, newTable);
 }
 
-Status MakePairTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& others,
-                     TemporaryTable& newTable) {
+Status MakePairTable(RequestContext& ccx, const GraphInput& graph,
+                     const std::vector<const qjVar*>& carriedColumns, TemporaryTable& newTable) {
   ScoredTable table(ccx);
   const GroupValues groups = BeginRows(graph, table);
   table.layout.AddChrVar(U"_Source_", WidthOf(graph));
@@ -314,7 +314,7 @@ Status MakePairTable(RequestContext& ccx, const GraphInput& graph, const std::ve
   for (const auto& [measure, isTarget] : measures) {
     table.layout.AddNumVar(isTarget ? NamesOf(measure).target : NamesOf(measure).source);
   }
-  for (const qjVar* const column : others) table.Carry(*column);
+  for (const qjVar* const column : carriedColumns) table.Carry(*column);
   return table.Make(
       [&](PoolThread&) {
         return PairScorer{graph, groups, measures, graph.rows.Reader()};

@@ -26,7 +26,7 @@ struct GraphInput {
 };
 
 // Returns the default name, or one with a number if a column has that name already.
-Text NameHypergroups(const std::vector<const qjVar*>& others);
+Text NameHypergroups(const std::vector<const qjVar*>& carriedColumns);
 
 // All functions below are collective.
 
@@ -40,10 +40,10 @@ Status MakeEdgeTable(RequestContext& ccx, const GraphInput& graph, const std::ve
                      const EdgeTable& wanted, TemporaryTable& newTable);
 // The input rows with their hypergroups.
 Status MakeRowTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& vertices,
-                    const std::vector<const qjVar*>& others, TemporaryTable& newTable);
+                    const std::vector<const qjVar*>& carriedColumns, TemporaryTable& newTable);
 // A row for each edge of each input row, with the measures of both vertices.
-Status MakePairTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& others,
-                     TemporaryTable& newTable);
+Status MakePairTable(RequestContext& ccx, const GraphInput& graph,
+                     const std::vector<const qjVar*>& carriedColumns, TemporaryTable& newTable);
 Status MakeVertexTable(RequestContext& ccx, const GraphInput& graph, TemporaryTable& newTable);
 // Creates no edge table if there are no edges.
 Status MakeStructureTables(RequestContext& ccx, const GraphInput& graph, const GraphStructure& structure,

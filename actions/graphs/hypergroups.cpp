@@ -160,7 +160,7 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
 
 // Columns whose values are vertices, and others for the table of rows.
 struct HypergroupColumns {
-  std::vector<const qjVar*> vertices, others;
+  std::vector<const qjVar*> vertices, carriedColumns;
   std::size_t valueWidth = 0;
 };
 
@@ -195,10 +195,10 @@ Status ChooseColumns(RequestContext& ccx, const HypergroupQuery& query, Hypergro
     RETURN_IF_FAILED(FindNamed(ccx, query.names, isWide ? query.varNameCount : nameCount, columns.vertices));
   }
   if (!query.otherNames.empty()) {
-    RETURN_IF_FAILED(FindNamed(ccx, query.otherNames, query.tempTableVarCount, columns.others));
+    RETURN_IF_FAILED(FindNamed(ccx, query.otherNames, query.tempTableVarCount, columns.carriedColumns));
   } else if (!query.names.empty()) {
     for (const qjVar* const column : AllColumns(ccx)) {
-      if (std::ranges::count(columns.vertices, column) == 0) columns.others.push_back(column);
+      if (std::ranges::count(columns.vertices, column) == 0) columns.carriedColumns.push_back(column);
     }
   }
   if (!AreSpaces(query.spaces, columns.vertices.size())) return ZOLT_E_INVALID_OPTION;
@@ -252,7 +252,7 @@ Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphResult& r
   if (graph.groups) RETURN_IF_FAILED(MakeJournalTable(ccx, result[GraphTable::Journal]));
 
   std::vector<const qjVar*> known = columns.vertices;
-  std::ranges::copy(columns.others, std::back_inserter(known));
+  std::ranges::copy(columns.carriedColumns, std::back_inserter(known));
   for (const FormattedColumn& key : groupBy.columns) known.push_back(key.column);
   const bool isOurClient = ccx.header.flags2 & flag2::zoltClient;
   const GraphInput all{
@@ -260,9 +260,10 @@ Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphResult& r
   const std::int32_t wanted = query.numbers.createTempLast;
   const bool areSeveral = std::ranges::max(found.hypergroups) > 1;
   if (wanted == GraphNumbers::kAlways || (wanted == GraphNumbers::kForSeveral && areSeveral)) {
-    RETURN_IF_FAILED(MakeRowTable(ccx, all, columns.vertices, columns.others, result[GraphTable::Rows]));
+    RETURN_IF_FAILED(
+        MakeRowTable(ccx, all, columns.vertices, columns.carriedColumns, result[GraphTable::Rows]));
   }
-  RETURN_IF_FAILED(MakePairTable(ccx, all, columns.others, result[GraphTable::Pairs]));
+  RETURN_IF_FAILED(MakePairTable(ccx, all, columns.carriedColumns, result[GraphTable::Pairs]));
   RETURN_IF_FAILED(MakeVertexTable(ccx, all, result[GraphTable::Vertices]));
   if (graphQuery.colorStructure) {
     RETURN_IF_FAILED(MakeStructureTables(ccx, all, found.colors, graphQuery.layout.isFlat,

@@ -31,17 +31,17 @@ std::vector<JournalLine> MessagesOf(RequestContext& ccx, std::size_t thread, std
 
 Status WriteMessages(RequestContext& ccx, const RowLayout& layout, const ServerTable& table) {
   const auto rank = static_cast<std::size_t>(ccx.Grid().Rank()),
-             others = static_cast<std::size_t>(ccx.Grid().Size() - 1), threads = ccx.Threads().Size();
-  if (others > 0 && rank == others) return {};
+             workerCount = static_cast<std::size_t>(ccx.Grid().Size() - 1), threads = ccx.Threads().Size();
+  if (workerCount > 0 && rank == workerCount) return {};
   RowWriter rows(layout);
   const auto add = [&](std::size_t process, std::size_t thread, const JournalLine& line) {
     const std::string text = table.encoding->Encode(line.text);
     rows.Add(static_cast<double>(process)).Add(static_cast<double>(thread));
     rows.Add(table.encoding->Cut(text, kTextWidth));
   };
-  if (others > 0) {  // the coordinator has no rows
+  if (workerCount > 0) {  // the coordinator has no rows
     const std::vector<JournalLine> lines = MessagesOf(ccx, 0, 2);
-    for (std::size_t i = rank; i < lines.size(); i += others) add(others, 0, lines[i]);
+    for (std::size_t i = rank; i < lines.size(); i += workerCount) add(workerCount, 0, lines[i]);
   }
   for (std::size_t thread = 0; thread < threads; ++thread) {
     for (const JournalLine& line : MessagesOf(ccx, thread, threads)) add(rank, thread, line);

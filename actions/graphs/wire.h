@@ -18,6 +18,7 @@ struct GraphFlags {
 };
 static_assert(sizeof(GraphFlags) == 13);
 
+// Methods and integer limits for measures of graphs, and the layout of their result.
 struct GraphNumbers {
   enum Layout : std::int32_t { kDistances = 0, kAllPairs = 2, kSprings = 4 };
   enum Separator : std::int32_t { kVertices = 1, kEdges = 2 };
@@ -40,6 +41,7 @@ struct GraphNumbers {
 };
 static_assert(sizeof(GraphNumbers) == 40);
 
+// Dimensions and tolerances for the layout of graphs.
 struct GraphSizes {
   std::int64_t maxNodes = 4;  // number of colors
   double width = 100;

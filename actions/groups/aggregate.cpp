@@ -16,9 +16,9 @@ namespace {
 // Computes the results for the groups of a partition: a row for each group, or for each row in the groups.
 class Finisher {
  public:
-  Finisher(const AggregateResult& answer, Cells& itsCells)
-      : plan(answer.plan),
-        axis(plan.time ? answer.groupBy.keys.back().axis.get() : nullptr),
+  Finisher(const AggregateResult& aggregateResult, Cells& itsCells)
+      : plan(aggregateResult.plan),
+        axis(plan.time ? aggregateResult.groupBy.keys.back().axis.get() : nullptr),
         cells(itsCells) {}
 
   void Finish(GroupedStates<Aggregates>& groups) {
@@ -112,7 +112,7 @@ class Finisher {
     constexpr std::uint32_t kAtOnce = 128;
     cells.Reserve(count);
     const auto isPlain = [](const AggregateColumn& result) {
-      return !result.isText && !result.known && IsMissing(result.ofNothing.number);
+      return !result.isText && !result.known && IsMissing(result.missingValue.number);
     };
     if (parts.StoresValues() || !std::ranges::all_of(plan.results, isPlain)) {
       for (std::uint32_t group = 0; group < count; ++group) Write(group, parts, group);
@@ -137,13 +137,13 @@ class Finisher {
       if (result.isText) {
         std::string& text = *nextText++;
         text = result.known ? result.known->text : isNone ? "" : parts.Text(number, result.place);
-        if (text.empty()) text = result.ofNothing.text;
+        if (text.empty()) text = result.missingValue.text;
       } else {
         double& value = *nextNumber++;
         value = result.known ? result.known->number
                 : isNone     ? kMissing
                              : parts.Number(number, result.place, result.percentage);
-        if (IsMissing(value) && !IsMissing(result.ofNothing.number)) value = result.ofNothing.number;
+        if (IsMissing(value) && !IsMissing(result.missingValue.number)) value = result.missingValue.number;
       }
     }
   }
@@ -165,18 +165,18 @@ Cells EmptyCells(const AggregatePlan& plan) {
 
 // Runs in the process that has the groups.
 template <typename Parts>
-Status Finish(RequestContext& ccx, AggregateResult& answer, Groups<Parts>& found) {
-  const AggregatePlan& plan = answer.plan;
+Status Finish(RequestContext& ccx, AggregateResult& aggregateResult, Groups<Parts>& found) {
+  const AggregatePlan& plan = aggregateResult.plan;
   const auto finishOne = [&](std::size_t i) {
-    auto& [keys, cells] = answer.groups.partitions[i];
-    Finisher(answer, cells).Finish(found.partitions[i]);
+    auto& [keys, cells] = aggregateResult.groups.partitions[i];
+    Finisher(aggregateResult, cells).Finish(found.partitions[i]);
     keys = std::move(found.partitions[i].keys);
     return Status();
   };
   return Agreed(ccx, [&] {
     constexpr std::size_t kGroupsPerThread = 512;  // groups with sums only
     for (const auto& partition : found.partitions) {
-      answer.groups.partitions.push_back({partition.keys.Fresh(), EmptyCells(plan)});
+      aggregateResult.groups.partitions.push_back({partition.keys.Fresh(), EmptyCells(plan)});
     }
     const bool isLittle = !plan.time && std::ranges::none_of(plan.wanted, NeedsValues);
     return RunJobs(ccx.Threads(), found.partitions.size(),
@@ -186,18 +186,19 @@ Status Finish(RequestContext& ccx, AggregateResult& answer, Groups<Parts>& found
 
 // For time as the only key: a row for each step, or for each row of the table.
 Status AggregateSeries(RequestContext& ccx, const Aggregates& fresh, bool ofEachRow,
-                       AggregateResult& answer) {
-  const AggregatePlan& plan = answer.plan;
-  SegmentedSeries oneSeries(ccx, {answer.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
+                       AggregateResult& aggregateResult) {
+  const AggregatePlan& plan = aggregateResult.plan;
+  SegmentedSeries oneSeries(ccx, {aggregateResult.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
   RETURN_IF_FAILED(oneSeries.Scan());
-  answer.groupBy.sorted = Sorted::AsWanted;
+  aggregateResult.groupBy.sorted = Sorted::AsWanted;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    answer.groups = Groups<Cells>(answer.groupBy.keys, EmptyCells(plan), oneSeries.Partitions());
+    aggregateResult.groups =
+        Groups<Cells>(aggregateResult.groupBy.keys, EmptyCells(plan), oneSeries.Partitions());
     return Status();
   }));
   return oneSeries.ForSections([&](std::size_t i, SegmentedSeries::Section& section) {
-    auto& [keys, cells] = answer.groups.partitions[i];
-    Finisher(answer, cells).Finish(section, ofEachRow);
+    auto& [keys, cells] = aggregateResult.groups.partitions[i];
+    Finisher(aggregateResult, cells).Finish(section, ofEachRow);
     keys = std::move(section.keys);
   });
 }
@@ -279,66 +280,69 @@ void AddOnlyGroup(RequestContext& ccx, Groups<Aggregates>& found) {
 }
 
 // Creates a result row for each row of the table.
-Status AggregateEachRow(RequestContext& ccx, const Aggregates& fresh, AggregateResult& answer) {
-  const RowAggregates ofRows(fresh.Fresh(), answer.groupBy.keys.back());
+Status AggregateEachRow(RequestContext& ccx, const Aggregates& fresh, AggregateResult& aggregateResult) {
+  const RowAggregates ofRows(fresh.Fresh(), aggregateResult.groupBy.keys.back());
   Groups<RowAggregates> found;
-  RETURN_IF_FAILED(ScanGroups(ccx, ccx.visible, answer.groupBy, ofRows, found, GroupsAt::Owners));
-  return Finish(ccx, answer, found);
+  RETURN_IF_FAILED(ScanGroups(ccx, ccx.visible, aggregateResult.groupBy, ofRows, found, GroupsAt::Owners));
+  return Finish(ccx, aggregateResult, found);
 }
 
-Status FindParts(RequestContext& ccx, const Aggregates& fresh, AggregateResult& answer,
+Status FindParts(RequestContext& ccx, const Aggregates& fresh, AggregateResult& aggregateResult,
                  Groups<Aggregates>& found) {
-  const AggregatePlan& plan = answer.plan;
+  const AggregatePlan& plan = aggregateResult.plan;
   const auto isKnown = [](const AggregateColumn& result) { return result.known.has_value(); };
   if (std::ranges::all_of(plan.results, isKnown)) {
     found = Groups<Aggregates>({}, fresh, 1);
     return {};
   }
-  if (!plan.time) return ScanGroups(ccx, ccx.visible, answer.groupBy, fresh, found, GroupsAt::Owners);
+  if (!plan.time)
+    return ScanGroups(ccx, ccx.visible, aggregateResult.groupBy, fresh, found, GroupsAt::Owners);
   const auto scan = plan.gaps == Gaps::Fill ? ScanAllSteps : ScanStepsWithRows;
-  return scan(ccx, answer.groupBy, fresh, GroupsAt::Owners, found);
+  return scan(ccx, aggregateResult.groupBy, fresh, GroupsAt::Owners, found);
 }
 
 // Creates a result row for each group and each of its steps.
-Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateResult& answer) {
-  const GroupBy& groupBy = answer.groupBy;
-  const AggregatePlan& plan = answer.plan;
+Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateResult& aggregateResult) {
+  const GroupBy& groupBy = aggregateResult.groupBy;
+  const AggregatePlan& plan = aggregateResult.plan;
   Groups<Aggregates> found;
-  RETURN_IF_FAILED(FindParts(ccx, fresh, answer, found));
+  RETURN_IF_FAILED(FindParts(ccx, fresh, aggregateResult, found));
   if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
   const bool hasWindows = plan.time && plan.window.kind != WindowRule::None;
   if (hasWindows && plan.gaps == Gaps::Leave && !plan.window.beginsWithLine) {
     RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, found));
   }
-  return Finish(ccx, answer, found);
+  return Finish(ccx, aggregateResult, found);
 }
 
-Status Compute(RequestContext& ccx, Parameters<AggregateQuery>& query, AggregateResult& answer) {
+Status Compute(RequestContext& ccx, Parameters<AggregateQuery>& query, AggregateResult& aggregateResult) {
   RETURN_IF_FAILED(query.Read());
-  GroupBy& groupBy = answer.groupBy;
-  RETURN_IF_FAILED(PlanAggregation(ccx, query, groupBy, answer.plan));
+  GroupBy& groupBy = aggregateResult.groupBy;
+  RETURN_IF_FAILED(PlanAggregation(ccx, query, groupBy, aggregateResult.plan));
   groupBy.maySort = true;
-  if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, answer.plan));
-  const Aggregates fresh(answer.plan.wanted);
+  if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, aggregateResult.plan));
+  const Aggregates fresh(aggregateResult.plan.wanted);
   const bool isEachRow = query.aggregateFlags & query.kEachRow;
-  const bool isOneSeries = answer.plan.time && groupBy.keys.size() == 1 && !groupBy.chosen;
-  RETURN_IF_FAILED(isOneSeries ? AggregateSeries(ccx, fresh, isEachRow, answer)
-                   : isEachRow ? AggregateEachRow(ccx, fresh, answer)
-                               : AggregateGroups(ccx, fresh, answer));
+  const bool isOneSeries = aggregateResult.plan.time && groupBy.keys.size() == 1 && !groupBy.chosen;
+  RETURN_IF_FAILED(isOneSeries ? AggregateSeries(ccx, fresh, isEachRow, aggregateResult)
+                   : isEachRow ? AggregateEachRow(ccx, fresh, aggregateResult)
+                               : AggregateGroups(ccx, fresh, aggregateResult));
   std::int64_t rows = 0;
-  for (const auto& [keys, cells] : answer.groups.partitions) rows += static_cast<std::int64_t>(cells.Rows());
+  for (const auto& [keys, cells] : aggregateResult.groups.partitions)
+    rows += static_cast<std::int64_t>(cells.Rows());
   if (groupBy.IsTooMany(static_cast<std::size_t>(ccx.Grid().Sum(rows)))) return ZOLT_W_GROUP_LIMIT;
   const bool isStored = WantsTable(ccx) && !groupBy.keys.empty();
-  return isStored ? MakeAggregateTable(ccx, answer) : MakeAggregateTables(ccx, query, answer);
+  return isStored ? MakeAggregateTable(ccx, aggregateResult)
+                  : MakeAggregateTables(ccx, query, aggregateResult);
 }
 
 }  // namespace
 
 Status AggregateRows(RequestContext& ccx) {
   Parameters<AggregateQuery> query(ccx);
-  AggregateResult answer;
-  const Status status = Compute(ccx, query, answer);
-  return SendTableReply(ccx, status, answer.results, AfterFailure::Zero);
+  AggregateResult aggregateResult;
+  const Status status = Compute(ccx, query, aggregateResult);
+  return SendTableReply(ccx, status, aggregateResult.results, AfterFailure::Zero);
 }
 
 }  // namespace zolt

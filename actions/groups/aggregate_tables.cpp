@@ -18,7 +18,8 @@ namespace {
 
 // Maximum width of texts in a result column, in bytes.
 std::size_t WidthOf(const AggregatePlan& plan, const AggregateColumn& result) {
-  return std::max<std::size_t>(plan.wanted[result.place].column->column.width, result.ofNothing.text.size());
+  return std::max<std::size_t>(plan.wanted[result.place].column->column.width,
+                               result.missingValue.text.size());
 }
 
 // Returns nothing for the first use.
@@ -112,13 +113,15 @@ std::vector<ResultsOfColumn> SortResults(const AggregatePlan& plan) {
   return columns;
 }
 
-void AddColumns(const AggregateQuery& query, const AggregateResult& answer,
+void AddColumns(const AggregateQuery& query, const AggregateResult& aggregateResult,
                 std::span<const PlacedResult> results, QJTable& table) {
-  const AggregatePlan& plan = answer.plan;
+  const AggregatePlan& plan = aggregateResult.plan;
   std::vector<cDesc> columns{{U"Table", CellType::Character}};
-  for (std::size_t i = 0; i < answer.groupBy.keys.size(); ++i) {
-    columns.push_back(
-        {answer.groupBy.columns[i].column->name, CellType::Character, {}, answer.groupBy.keys[i].width});
+  for (std::size_t i = 0; i < aggregateResult.groupBy.keys.size(); ++i) {
+    columns.push_back({aggregateResult.groupBy.columns[i].column->name,
+                       CellType::Character,
+                       {},
+                       aggregateResult.groupBy.keys[i].width});
   }
   columns.push_back({U"Column", CellType::Character});
   std::vector<Text> texts;  // headings and labels
@@ -178,32 +181,32 @@ class RowBuffer {
 };
 
 // Creates the table for one column, with a row for each group.
-QJTable TableOf(RequestContext& ccx, const AggregateQuery& query, AggregateResult& answer,
+QJTable TableOf(RequestContext& ccx, const AggregateQuery& query, AggregateResult& aggregateResult,
                 const ResultsOfColumn& column, std::span<const GroupPlace> order) {
   constexpr std::size_t kAhead = 8;
-  const std::vector<KeyColumn>& keys = answer.groupBy.keys;
+  const std::vector<KeyColumn>& keys = aggregateResult.groupBy.keys;
   QJTable table = MakeQJTab(ccx, U"AggStatistics");
-  AddColumns(query, answer, column.results, table);
+  AddColumns(query, aggregateResult, column.results, table);
   table.BeginRowsWith({Text(ccx.visible.table->wideName)});
   std::optional<StepTexts> steps;
   RowBuffer rows(keys.size() + 1 + column.results.size());
-  if (answer.plan.time) steps.emplace(keys.back(), order.size());
+  if (aggregateResult.plan.time) steps.emplace(keys.back(), order.size());
   for (std::size_t next = 0; next < order.size(); ++next) {
     if (next + kAhead < order.size()) {  // prefetch, because groups are scattered in memory
       const GroupPlace soon = order[next + kAhead];
-      answer.groups.Keys(soon).Prefetch(soon.number);
-      answer.groups[soon].Prefetch(soon.number);
+      aggregateResult.groups.Keys(soon).Prefetch(soon.number);
+      aggregateResult.groups[soon].Prefetch(soon.number);
     }
     const GroupPlace group = order[next];
-    Cells& cells = answer.groups[group];
+    Cells& cells = aggregateResult.groups[group];
     cells.ForRows(group.number, [&](std::uint32_t row) {
       const std::span<const double> numbers = cells.Numbers(row);
       const double place = numbers[0];
       for (std::size_t i = 0; i < keys.size(); ++i) {
         if (!keys[i].axis) {
-          rows.Add(answer.groups.Text(group, i));
+          rows.Add(aggregateResult.groups.Text(group, i));
         } else if (IsMissing(place)) {
-          rows.AddCopy(steps->Of(answer.groups.Keys(group).StepOf(group.number)));
+          rows.AddCopy(steps->Of(aggregateResult.groups.Keys(group).StepOf(group.number)));
         } else {
           rows.AddCopy(keys[i].TextOf(place));
         }
@@ -222,10 +225,10 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuery& query, AggregateResul
 
 }  // namespace
 
-Status MakeAggregateTable(RequestContext& ccx, AggregateResult& answer) {
-  const AggregatePlan& plan = answer.plan;
+Status MakeAggregateTable(RequestContext& ccx, AggregateResult& aggregateResult) {
+  const AggregatePlan& plan = aggregateResult.plan;
   RowLayout layout;
-  AddKeyColumns(answer.groupBy, layout);
+  AddKeyColumns(aggregateResult.groupBy, layout);
   for (const AggregateColumn& result : plan.results) {
     if (!result.aggregator) {
       layout.AddRawVar(*plan.smallest[result.item]);
@@ -241,8 +244,8 @@ Status MakeAggregateTable(RequestContext& ccx, AggregateResult& answer) {
     }
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {
-    Cells& cells = answer.groups[group];
-    answer.groups[rows.soon].Prefetch(rows.soon.number);
+    Cells& cells = aggregateResult.groups[group];
+    aggregateResult.groups[rows.soon].Prefetch(rows.soon.number);
     cells.ForRows(group.number, [&](std::uint32_t i) {
       const double* number = cells.Numbers(i).data();
       const std::string* text = cells.Texts(i).data();
@@ -252,23 +255,25 @@ Status MakeAggregateTable(RequestContext& ccx, AggregateResult& answer) {
       }
     });
   };
-  const KeyValues values = KnowAllValues(answer.groupBy) ? KeyValues::KnownOfText : KeyValues::OfText;
+  const KeyValues values =
+      KnowAllValues(aggregateResult.groupBy) ? KeyValues::KnownOfText : KeyValues::OfText;
   std::size_t all = 0;
-  for (const auto& partition : answer.groups.partitions) all += partition.parts.Rows();
+  for (const auto& partition : aggregateResult.groups.partitions) all += partition.parts.Rows();
   const std::size_t rowsOfGroup =
-      std::max(all / std::max(answer.groups.Size(), std::size_t{1}), std::size_t{1});
-  return MakeGroupTable(ccx, answer.groupBy, answer.groups.KeysForTable(), layout, write,
-                        answer.results.stored.emplace_back(), values, rowsOfGroup);
+      std::max(all / std::max(aggregateResult.groups.Size(), std::size_t{1}), std::size_t{1});
+  return MakeGroupTable(ccx, aggregateResult.groupBy, aggregateResult.groups.KeysForTable(), layout, write,
+                        aggregateResult.results.stored.emplace_back(), values, rowsOfGroup);
 }
 
-Status MakeAggregateTables(RequestContext& ccx, const AggregateQuery& query, AggregateResult& answer) {
-  RETURN_IF_FAILED(MergeOverGrid(ccx, answer.groups, GroupsAt::General));
+Status MakeAggregateTables(RequestContext& ccx, const AggregateQuery& query,
+                           AggregateResult& aggregateResult) {
+  RETURN_IF_FAILED(MergeOverGrid(ccx, aggregateResult.groups, GroupsAt::General));
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
     const std::vector<GroupPlace> order =
-        OrderGroups(answer.groups.AllKeys(), answer.groupBy.orders, &ccx.Threads());
-    for (const ResultsOfColumn& column : SortResults(answer.plan)) {
-      answer.results.tables.push_back(TableOf(ccx, query, answer, column, order));
+        OrderGroups(aggregateResult.groups.AllKeys(), aggregateResult.groupBy.orders, &ccx.Threads());
+    for (const ResultsOfColumn& column : SortResults(aggregateResult.plan)) {
+      aggregateResult.results.tables.push_back(TableOf(ccx, query, aggregateResult, column, order));
     }
     return Status();
   });

@@ -7,6 +7,7 @@
 
 namespace zolt {
 
+// The aggregates of all groups, and the tables that are created from them.
 struct AggregateResult {
   GroupBy groupBy;
   AggregatePlan plan;
@@ -15,7 +16,8 @@ struct AggregateResult {
 };
 
 // Both functions are collective.
-Status MakeAggregateTable(RequestContext& ccx, AggregateResult& answer);
-Status MakeAggregateTables(RequestContext& ccx, const AggregateQuery& query, AggregateResult& answer);
+Status MakeAggregateTable(RequestContext& ccx, AggregateResult& aggregateResult);
+Status MakeAggregateTables(RequestContext& ccx, const AggregateQuery& query,
+                           AggregateResult& aggregateResult);
 
 }  // namespace zolt

@@ -357,7 +357,7 @@ Status ChooseResults(RequestContext& ccx, AggregateQuery& query, bool isGrouped,
                            .use = uses[{column.column->name, item.aggregator}]++,
                            .isText = aggregator->GivesValue() && wanted.column->isText};
     if (item.missingType == item.kGivenMissing) {
-      result.ofNothing = {item.doubleMissingValue, shared.Encode(item.missingText)};
+      result.missingValue = {item.doubleMissingValue, shared.Encode(item.missingText)};
     }
     plan.wanted.push_back(std::move(wanted));
     if (item.aggregator != aggregator::percentile) {

@@ -20,6 +20,7 @@ struct AggregateItem : AggItemParms {
   Text texts[8];  // bounds and a threshold for texts, used instead of numbers
 };
 
+// Parameters of an aggregation request.
 struct AggregateQuery : AggregateParms {
   std::vector<AggregateItem> statistics;
   Text edgeName;
@@ -48,7 +49,7 @@ struct AggregateColumn {
   bool isText = false;
   Text name{};                        // in a table, if the client has chosen it
   std::optional<KnownValue> known{};  // if it isn't computed from the aggregate states of groups
-  KnownValue ofNothing{};             // replaces missing results
+  KnownValue missingValue{};          // replaces missing results
 };
 
 // What is computed from the rows, and the columns of the result.

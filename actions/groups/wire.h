@@ -10,6 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Columns whose distinct values are counted. Followed by their names and formats.
 struct QJPLIM_DISTINCT_COUNT_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
@@ -20,6 +21,7 @@ struct QJPLIM_DISTINCT_COUNT_PARMS {
 };
 static_assert(sizeof(QJPLIM_DISTINCT_COUNT_PARMS) == 32);
 
+// The numbers of distinct and of missing values of a column.
 struct QJPLIM_DISTINCT_COUNT {
   QJChar name[36];
   std::int32_t nameLength;
@@ -70,6 +72,7 @@ struct QJPLIM_TOPK_PARMS {
 static_assert(sizeof(QJPLIM_TOPK_PARMS) == 392);
 static_assert(offsetof(QJPLIM_TOPK_PARMS, tieTolerance) == 336);
 
+// Options for a single column, which are only skipped.
 struct TopKColumnBlock {
   std::byte reserved1[168];
   std::int32_t firstLength;  // number of bytes that follow, like the second one

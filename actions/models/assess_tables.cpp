@@ -37,11 +37,12 @@ class AssessTables {
   }
   void ForEachRoc(std::size_t group, std::size_t events, const Write& write) const {
     ForEachEvent(group, events, [&](std::size_t series, std::size_t event, std::span<const double> rows) {
-      const auto found = assessment.RowsOf(series, event).subspan(assessment.Segments());
-      std::vector<double> others(found.size());
-      std::ranges::transform(rows.subspan(assessment.Segments()), found, others.begin(), std::minus());
+      const auto eventRows = assessment.RowsOf(series, event).subspan(assessment.Segments());
+      std::vector<double> nonEventRows(eventRows.size());
+      std::ranges::transform(rows.subspan(assessment.Segments()), eventRows, nonEventRows.begin(),
+                             std::minus());
       const RankMeasures& ranks = assessment.ranks[series * assessment.events.size() + event];
-      for (const RocPoint& p : ComputeAssessROC(found, others, assessment.cutOffs)) {
+      for (const RocPoint& p : ComputeAssessROC(eventRows, nonEventRows, assessment.cutOffs)) {
         write(ColumnOf(series), event,
               std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, p.ks, p.fpr, p.acc,
                          p.fdr, p.f1, ranks.c, ranks.gini, ranks.gamma, ranks.tau});

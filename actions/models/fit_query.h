@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// An effect of the model: one or more columns, whose product it is.
 struct EffectQuery : QJPLIM_EFFECT_PARMS {
   std::vector<std::int32_t> variables;  // column numbers
 

@@ -10,6 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Requests a linear or generalized linear model.
 struct QJPLIM_FITMODEL_PARMS {
   enum Flag : std::uint32_t {
     kNoIntercept = 0x1,
@@ -80,6 +81,7 @@ struct QJPLIM_EFFECT_PARMS {
 };
 static_assert(sizeof(QJPLIM_EFFECT_PARMS) == 88);
 
+// Options for the optimizer, for models and for objective functions of clients.
 struct QJPLIM_OPTIMIZE_PARMS {
   static constexpr std::uint32_t kEstimatesOnly = 0x1;  // without covariance matrix
   static constexpr std::uint32_t kHistory = 0x2;
@@ -116,6 +118,7 @@ static_assert(sizeof(QJPLIM_OPTIMIZE_PARMS) == 144);
 static_assert(offsetof(QJPLIM_OPTIMIZE_PARMS, startingValues) == 112);
 static_assert(offsetof(QJPLIM_OPTIMIZE_PARMS, boundCount) == 132);
 
+// A bound for a single parameter.
 struct BoundSpec {
   enum Kind : std::int32_t { kFixed, kBelow, kAtMost, kAbove, kAtLeast };
 
@@ -139,6 +142,7 @@ struct LinearConstraint {
 };
 static_assert(sizeof(LinearConstraint) == 40);
 
+// Requests an assessment of predictions: lift and classification measures.
 struct QJPLIM_ASSESS_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
@@ -159,6 +163,7 @@ struct QJPLIM_ASSESS_PARMS {
 static_assert(sizeof(QJPLIM_ASSESS_PARMS) == 392);
 static_assert(offsetof(QJPLIM_ASSESS_PARMS, eventCount) == 344);
 
+// Requests penalized splines for pairs of columns.
 struct QJPLIM_PSPLINE_PARMS {
   Slot varNames;
   std::int32_t varNameCount;

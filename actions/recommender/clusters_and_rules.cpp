@@ -230,16 +230,16 @@ Status MineItemsets(RequestContext& ccx, const RecommenderHandle& found, const R
   Baskets baskets(ccx.Threads());
   RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, mining.columns));
   FrequentItemsets frequent(mining, baskets);
-  RuleResult answer;
+  RuleResult reply;
   RETURN_IF_FAILED(frequent.Find(ccx));
-  RETURN_IF_FAILED(frequent.List(ccx, answer));
-  if (mining.Has(mining.kRules)) RETURN_IF_FAILED(frequent.ListRules(ccx, answer));
-  made.sets = std::move(answer.stored[kItemsets]);
-  made.rules = std::move(answer.stored[kRules]);
+  RETURN_IF_FAILED(frequent.List(ccx, reply));
+  if (mining.Has(mining.kRules)) RETURN_IF_FAILED(frequent.ListRules(ccx, reply));
+  made.sets = std::move(reply.stored[kItemsets]);
+  made.rules = std::move(reply.stored[kRules]);
   return Agreed(ccx, [&] {
     made.known = {.baskets = baskets.count,
-                  .itemsets = static_cast<double>(answer.itemsets.count),
-                  .rules = static_cast<double>(answer.rules.count),
+                  .itemsets = static_cast<double>(reply.itemsets.count),
+                  .rules = static_cast<double>(reply.rules.count),
                   .leastConfidence = query.itemRules.minConfidence};
     made.known.sets = std::move(frequent.sets);
     const TextKeys& all = baskets.items->All();

@@ -6,6 +6,7 @@
 
 namespace zolt {
 
+// Clusters of similar items or users.
 struct FoundClusters {
   SimilarityClusters alike;
   std::vector<ClusterDescription> clusters;
@@ -16,6 +17,7 @@ struct FoundClusters {
 Status ClusterSimilar(RequestContext& ccx, const RecommenderHandle& found, const RecommendQuery& query,
                       FoundClusters& made);
 
+// Itemsets that are frequent in the ratings of the users, and the association rules between them.
 struct MinedItemsets {
   ItemsetList known;
   TemporaryTable sets, rules;  // that contain them, if the client requests these

@@ -31,6 +31,7 @@ constexpr std::string_view UsualLabel(MethodKind kind) {
   return kLabels[static_cast<std::size_t>(kind)];
 }
 
+// Creates a recommender, or adds a table to it.
 struct RecommenderCreate {
   char recName[64];
   char recLabel[128];

@@ -363,7 +363,7 @@ class Stream {
   }
 
   Status Score(const std::vector<std::byte*>& records) {
-    std::vector<std::byte> answer(sizeof(ResultHead) + scorer.ResultLength());
+    std::vector<std::byte> replyBytes(sizeof(ResultHead) + scorer.ResultLength());
     for (std::byte* const record : records) {
       std::vector<char*> areas{reinterpret_cast<char*>(record) + sizeof(RecordHead)};
       Status status;
@@ -372,13 +372,13 @@ class Stream {
         KeepFirst(status, lookupTable.rows.Find(KeyOf(lookupTable, record), row, computed));
         areas.insert(areas.end(), {row, computed});
       }
-      areas.push_back(reinterpret_cast<char*>(answer.data()) + sizeof(ResultHead));
+      areas.push_back(reinterpret_cast<char*>(replyBytes.data()) + sizeof(ResultHead));
       KeepFirst(status, scorer.Score(areas));
       ResultHead head;
       std::memcpy(head.id, record + offsetof(RecordHead, id), sizeof head.id);
       head.status = static_cast<std::int32_t>(status.Code());
-      std::memcpy(answer.data(), &head, sizeof head);
-      ccx.client.Write(answer);
+      std::memcpy(replyBytes.data(), &head, sizeof head);
+      ccx.client.Write(replyBytes);
     }
     scorer.WriteLog();
     return {};

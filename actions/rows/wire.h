@@ -81,6 +81,7 @@ struct ScoreHeader {
 };
 static_assert(sizeof(ScoreHeader) == 32);
 
+// Describes a column of the scored rows.
 struct ScoreColumn {
   QJChar name[36];
   std::int32_t nameChars;

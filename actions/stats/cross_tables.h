@@ -67,6 +67,7 @@ struct TableSide {
   std::size_t labelWidth = 0;
 };
 
+// The cross table of one group.
 struct CrossTable {
   struct Place {
     std::size_t row, column;
@@ -82,6 +83,7 @@ struct CrossTable {
   std::string key;                                  // texts of the group, each followed by a NUL
 };
 
+// Which levels the rows and columns of a cross table have.
 enum class TableLevels {
   OfGroup,    // each table has only the levels of its group
   OfRequest,  // each table has the levels of all groups
@@ -99,6 +101,7 @@ Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& foun
                        const CrossTabLayout& layout, const MemoryLimit& limit,
                        std::vector<CrossTable>& tables);
 
+// Statistics that are requested for each cell.
 struct CellStatistics {
   const qjVar* weight;  // null: only the number of rows
   std::span<const std::int32_t> codes;

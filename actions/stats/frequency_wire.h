@@ -10,6 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Requests the frequencies of columns. Followed by their names and formats.
 struct QJPLIM_FREQ_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
@@ -36,6 +37,7 @@ struct QJPLIM_CLASSINFO {
 static_assert(sizeof(QJPLIM_CLASSINFO) == 192);
 static_assert(offsetof(QJPLIM_CLASSINFO, levels) == 160);
 
+// Requests a cross table of one or two columns.
 struct QJPLIM_CROSSTAB_PARMS {
   static constexpr std::int32_t kOfRows = 1;  // for marginFlags: statistics of each row of the table
   static constexpr std::int32_t kOfColumns = 2;
@@ -86,6 +88,7 @@ static_assert(sizeof(QJPLIM_CROSSTAB) == 456);
 static_assert(offsetof(QJPLIM_CROSSTAB, statCount) == 348);
 static_assert(offsetof(QJPLIM_CROSSTAB, measureCount) == 440);
 
+// A measure of association between both columns, or a test of their independence.
 struct AssociationRecord {
   QJChar name[36];
   double value;

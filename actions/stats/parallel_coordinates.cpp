@@ -34,7 +34,8 @@ struct ParallelCoordinatesRequest : QJPLIM_PARALLELCOORDINATES_PARMS {
   }
 };
 
-struct Coordinate {
+// The axis of a column, with its levels or its range.
+struct CoordinateAxis {
   FormattedColumn column;
   LevelList levels{};           // null if there are more levels than bins
   std::int64_t levelCount = 0;  // counted up to the limit
@@ -45,9 +46,10 @@ struct Coordinate {
   bool HasBins(std::int64_t bins) const { return IsDivisible() && levelCount > bins; }
 };
 
-struct Picture {
-  std::vector<std::int32_t> places;  // levels or bins of each line, one for each column
-  std::vector<std::int64_t> rows;    // of each line
+// The distinct lines.
+struct PlotLines {
+  std::vector<std::int32_t> positions;  // levels or bins of each line, one for each column
+  std::vector<std::int64_t> rows;       // of each line
 };
 
 // Returns the largest number of bins for which a 64-bit integer can identify each line.
@@ -59,7 +61,7 @@ std::int32_t MostBins(std::size_t columns) {
 
 // Sets defaults for older clients, which always have bounds and a limit, and let the server choose the number
 // of bins.
-void CompleteOfOlder(std::int64_t rows, ParallelCoordinatesRequest& query) {
+void CompleteForOlderClients(std::int64_t rows, ParallelCoordinatesRequest& query) {
   if (query.wantsLineRows == 0) query.wantsLevelRows = query.leastRows = query.mostRows = 0;
   if (query.leastRows == 0) query.leastRows = 1;
   if (query.mostRows == 0) query.mostRows = kLargestCount;
@@ -95,12 +97,12 @@ Status CheckOptions(RequestContext& ccx, std::int64_t tableRows, ParallelCoordin
   }
   RETURN_IF_FAILED(check(query.mostLines, 0, kMost, U"mergeLimit"));
   RETURN_IF_FAILED(check(query.bins, 0, kMost, U"nBins"));
-  isOlder ? CompleteOfOlder(tableRows, query) : Complete(query);
+  isOlder ? CompleteForOlderClients(tableRows, query) : Complete(query);
   return {};
 }
 
 // Groups numbers by value, not by their formatted texts.
-Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
+Status AddKey(RequestContext& ccx, const CoordinateAxis& axis, GroupBy& groupBy) {
   RETURN_IF_FAILED(groupBy.Add(ccx, ccx.visible, axis.column));
   KeyColumn& key = groupBy.keys.back();
   key.keepsMissing = true;
@@ -114,13 +116,13 @@ Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
 Status CheckColumns(RequestContext& ccx, const ParallelCoordinatesRequest& query) {
   GroupBy lines;
   for (const FormattedColumn& column : query.columns) {
-    RETURN_IF_FAILED(AddKey(ccx, Coordinate{column}, lines));
+    RETURN_IF_FAILED(AddKey(ccx, CoordinateAxis{column}, lines));
   }
   return {};
 }
 
 // Collective.
-Status FindLevels(RequestContext& ccx, std::int64_t bins, Coordinate& axis) {
+Status FindLevels(RequestContext& ccx, std::int64_t bins, CoordinateAxis& axis) {
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKey(ccx, axis, groupBy); }));
   if (axis.IsDivisible()) groupBy.limit = bins + 1;
@@ -133,9 +135,9 @@ Status FindLevels(RequestContext& ccx, std::int64_t bins, Coordinate& axis) {
 }
 
 // Finds the range of each axis; for class columns this is the range of their levels. Collective.
-Status FindRanges(RequestContext& ccx, std::vector<Coordinate>& axes) {
+Status FindRanges(RequestContext& ccx, std::vector<CoordinateAxis>& axes) {
   std::vector<const qjVar*> columns;
-  for (const Coordinate& axis : axes) columns.push_back(axis.column.column);
+  for (const CoordinateAxis& axis : axes) columns.push_back(axis.column.column);
   std::vector<SummaryStats> ranges;
   RETURN_IF_FAILED(GetMinMax(ccx, ccx.visible, columns, ranges));
   for (std::size_t i = 0; i < axes.size(); ++i) {
@@ -150,7 +152,7 @@ Status FindRanges(RequestContext& ccx, std::vector<Coordinate>& axes) {
   return {};
 }
 
-Bins DivideRange(const Coordinate& axis, std::int64_t count) {
+Bins DivideRange(const CoordinateAxis& axis, std::int64_t count) {
   const bool isRange = axis.highest > axis.lowest;
   const double width = isRange ? (axis.highest - axis.lowest) / static_cast<double>(count)
                                : std::numeric_limits<double>::max();
@@ -158,8 +160,8 @@ Bins DivideRange(const Coordinate& axis, std::int64_t count) {
 }
 
 Status AddKeys(RequestContext& ccx, const ParallelCoordinatesRequest& query,
-               const std::vector<Coordinate>& axes, GroupBy& groupBy) {
-  for (const Coordinate& axis : axes) {
+               const std::vector<CoordinateAxis>& axes, GroupBy& groupBy) {
+  for (const CoordinateAxis& axis : axes) {
     RETURN_IF_FAILED(AddKey(ccx, axis, groupBy));
     if (!axis.HasBins(query.bins)) continue;
     groupBy.keys.back().bins = DivideRange(axis, query.bins);
@@ -170,7 +172,7 @@ Status AddKeys(RequestContext& ccx, const ParallelCoordinatesRequest& query,
 
 // Finds the lines within the client's bounds, sorted by their levels. Collective.
 Status FindLines(RequestContext& ccx, const ParallelCoordinatesRequest& query,
-                 const std::vector<Coordinate>& axes, Picture& picture) {
+                 const std::vector<CoordinateAxis>& axes, PlotLines& plotLines) {
   GroupBy groupBy;
   if (!query.HasBounds() && query.mostLines != 0) groupBy.limit = std::int64_t{query.mostLines} + 1;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, query, axes, groupBy); }));
@@ -187,9 +189,9 @@ Status FindLines(RequestContext& ccx, const ParallelCoordinatesRequest& query,
             axes[i].HasBins(query.bins)
                 ? static_cast<std::uint32_t>(keys.Column(i).Number(keys.Level(line.number, i)))
                 : axes[i].levels->Column(0).Find(keys.Column(i).Identity(keys.Level(line.number, i)));
-        picture.places.push_back(static_cast<std::int32_t>(place));
+        plotLines.positions.push_back(static_cast<std::int32_t>(place));
       }
-      picture.rows.push_back(static_cast<std::int64_t>(rows));
+      plotLines.rows.push_back(static_cast<std::int64_t>(rows));
     }
     return Status();
   });
@@ -197,24 +199,24 @@ Status FindLines(RequestContext& ccx, const ParallelCoordinatesRequest& query,
 
 // Halves the number of bins until there are few enough lines, unless the client has chosen it. Returns no
 // lines if there are still too many. Collective.
-Status DrawLines(RequestContext& ccx, ParallelCoordinatesRequest& query, const std::vector<Coordinate>& axes,
-                 Picture& picture) {
+Status FindLinesWithinLimit(RequestContext& ccx, ParallelCoordinatesRequest& query,
+                            const std::vector<CoordinateAxis>& axes, PlotLines& plotLines) {
   for (;; query.bins /= 2) {
-    picture = {};
-    const Status status = FindLines(ccx, query, axes, picture);
+    plotLines = {};
+    const Status status = FindLines(ccx, query, axes, plotLines);
     if (status.Failed() && status != ZOLT_W_GROUP_LIMIT) return status;
-    const std::int64_t lines = ccx.Grid().Maximum(static_cast<std::int64_t>(picture.rows.size()));
+    const std::int64_t lines = ccx.Grid().Maximum(static_cast<std::int64_t>(plotLines.rows.size()));
     if (status.Ok() && (query.mostLines == 0 || lines <= query.mostLines)) return {};
     const bool canBeFewer =
-        std::ranges::any_of(axes, [&](const Coordinate& axis) { return axis.HasBins(query.bins); });
+        std::ranges::any_of(axes, [&](const CoordinateAxis& axis) { return axis.HasBins(query.bins); });
     if (query.choosesBins && query.bins > 1 && canBeFewer) continue;
-    picture = {};
+    plotLines = {};
     return {};
   }
 }
 
-Status Draw(RequestContext& ccx, Parameters<ParallelCoordinatesRequest>& query, std::vector<Coordinate>& axes,
-            Picture& picture) {
+Status Compute(RequestContext& ccx, Parameters<ParallelCoordinatesRequest>& query,
+               std::vector<CoordinateAxis>& axes, PlotLines& plotLines) {
   RETURN_IF_FAILED(query.Read());
   std::int64_t tableRows = ccx.visible.file->liveRows;
   RETURN_IF_FAILED(MaskRowCount(ccx, tableRows));
@@ -222,7 +224,7 @@ Status Draw(RequestContext& ccx, Parameters<ParallelCoordinatesRequest>& query, 
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx, query); }));
   bool hasTooManyLevels = false;
   for (const FormattedColumn& column : query.columns) {
-    Coordinate& axis = axes.emplace_back(Coordinate{column});
+    CoordinateAxis& axis = axes.emplace_back(CoordinateAxis{column});
     RETURN_IF_FAILED(FindLevels(ccx, query.bins, axis));
     if (axis.levelCount == 0) return {};
     hasTooManyLevels |= !axis.IsDivisible() && axis.levelCount > query.mostLines;
@@ -230,17 +232,17 @@ Status Draw(RequestContext& ccx, Parameters<ParallelCoordinatesRequest>& query, 
   // More bins would only increase the number of lines, which is too large already.
   if (query.choosesBins && !query.HasBounds() && query.mostLines != 0 && hasTooManyLevels) query.bins = 1;
   RETURN_IF_FAILED(FindRanges(ccx, axes));
-  return DrawLines(ccx, query, axes, picture);
+  return FindLinesWithinLimit(ccx, query, axes, plotLines);
 }
 
 // Writes the number of rows for each level or bin, column by column.
 void WriteLevelRows(ClientLink& client, const ParallelCoordinatesRequest& query,
-                    const std::vector<std::int64_t>& ends, const Picture& picture, bool isOlder) {
+                    const std::vector<std::int64_t>& ends, const PlotLines& plotLines, bool isOlder) {
   std::vector<std::int64_t> rows(static_cast<std::size_t>(ends.back())), fewest, most;
-  for (std::size_t i = 0; i < picture.places.size(); ++i) {
+  for (std::size_t i = 0; i < plotLines.positions.size(); ++i) {
     const std::size_t column = i % query.columns.size(), line = i / query.columns.size();
     const std::int64_t begin = column == 0 ? 0 : ends[column - 1];
-    rows[static_cast<std::size_t>(begin + picture.places[i])] += picture.rows[line];
+    rows[static_cast<std::size_t>(begin + plotLines.positions[i])] += plotLines.rows[line];
   }
   auto begin = rows.begin();
   for (const std::int64_t end : ends) {
@@ -254,12 +256,12 @@ void WriteLevelRows(ClientLink& client, const ParallelCoordinatesRequest& query,
   for (const auto& list : {rows, fewest, most}) client.Write(std::as_bytes(std::span(list)));
 }
 
-void WritePicture(RequestContext& ccx, const ParallelCoordinatesRequest& query,
-                  const std::vector<Coordinate>& axes, const Picture& picture) {
+void WriteLines(RequestContext& ccx, const ParallelCoordinatesRequest& query,
+                const std::vector<CoordinateAxis>& axes, const PlotLines& plotLines) {
   std::vector<double> minima, maxima;
   std::vector<std::int32_t> widths, types, counts;
   std::vector<std::int64_t> ends;  // end of each column in the list of all levels and bins
-  for (const Coordinate& axis : axes) {
+  for (const CoordinateAxis& axis : axes) {
     const bool hasBins = axis.HasBins(query.bins);
     minima.push_back(axis.lowest);
     maxima.push_back(axis.highest);
@@ -272,7 +274,7 @@ void WritePicture(RequestContext& ccx, const ParallelCoordinatesRequest& query,
   QJPLIM_PARALLELCOORDINATES result{};
   result.columns = static_cast<std::int32_t>(axes.size());
   result.bins = query.bins;
-  result.lines = static_cast<std::int64_t>(picture.rows.size());
+  result.lines = static_cast<std::int64_t>(plotLines.rows.size());
   result.hasLineRows = query.wantsLineRows;
   result.leastRows = query.wantsLevelRows ? ends.back() : query.leastRows;
   result.mostRows = query.mostRows;
@@ -281,10 +283,10 @@ void WritePicture(RequestContext& ccx, const ParallelCoordinatesRequest& query,
 
   ClientLink& client = ccx.client;
   client.Write(result);
-  client.Write(std::as_bytes(std::span(picture.places)));
+  client.Write(std::as_bytes(std::span(plotLines.positions)));
   for (const auto& list : {minima, maxima}) client.Write(std::as_bytes(std::span(list)));
-  if (query.wantsLineRows) client.Write(std::as_bytes(std::span(picture.rows)));
-  if (query.wantsLevelRows) WriteLevelRows(client, query, ends, picture, ClientLevel(ccx) < 2);
+  if (query.wantsLineRows) client.Write(std::as_bytes(std::span(plotLines.rows)));
+  if (query.wantsLevelRows) WriteLevelRows(client, query, ends, plotLines, ClientLevel(ccx) < 2);
   for (const auto& list : {widths, types, counts}) client.Write(std::as_bytes(std::span(list)));
   for (std::size_t i = 0; i < axes.size(); ++i) {
     for (std::int32_t level = 0; level < counts[i]; ++level) {
@@ -297,12 +299,12 @@ void WritePicture(RequestContext& ccx, const ParallelCoordinatesRequest& query,
 
 Status ParallelCoord(RequestContext& ccx) {
   Parameters<ParallelCoordinatesRequest> query(ccx);
-  std::vector<Coordinate> axes;
-  Picture picture;
-  const Status status = SendStatus(ccx, Draw(ccx, query, axes, picture));
-  const bool hasLines = status.Ok() && !picture.rows.empty();
+  std::vector<CoordinateAxis> axes;
+  PlotLines plotLines;
+  const Status status = SendStatus(ccx, Compute(ccx, query, axes, plotLines));
+  const bool hasLines = status.Ok() && !plotLines.rows.empty();
   ccx.client.Write(std::int32_t{hasLines});
-  if (hasLines) WritePicture(ccx, query, axes, picture);
+  if (hasLines) WriteLines(ccx, query, axes, plotLines);
   return status;
 }
 

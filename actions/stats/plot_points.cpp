@@ -14,43 +14,43 @@
 namespace zolt {
 namespace {
 
-constexpr std::uint64_t kNowhere = ~std::uint64_t{0};
+constexpr std::uint64_t kOutside = ~std::uint64_t{0};
 
 // The nonempty cells of a plot. A cell is identified by a number that combines its positions on both axes and
 // its category.
 class PlotCells {
  public:
-  explicit PlotCells(const qjVar* weight) : parts(weight) {}
+  explicit PlotCells(const qjVar* weight) : cellStates(weight) {}
 
-  std::size_t Size() const { return known.Size(); }
+  std::size_t Size() const { return cellNumbers.Size(); }
   std::uint64_t NumberOf(std::uint32_t cell) const {
     std::uint64_t number;
-    std::memcpy(&number, known[cell].data(), sizeof number);
+    std::memcpy(&number, cellNumbers[cell].data(), sizeof number);
     return number;
   }
-  SummaryStats operator[](std::uint32_t cell) const { return parts[cell]; }
+  SummaryStats operator[](std::uint32_t cell) const { return cellStates[cell]; }
 
   void Add(const SelectedRows& rows, const std::uint64_t* numbers) {
     std::uint32_t cells[SelectedRows::kMost];
     const auto bytesOf = [=](std::size_t i) { return reinterpret_cast<const char*>(&numbers[i]); };
-    const bool areAllKnown = known.FindMany(rows.Size(), bytesOf, cells);
+    const bool areAllKnown = cellNumbers.FindMany(rows.Size(), bytesOf, cells);
     for (std::size_t i = 0; !areAllKnown && i < rows.Size(); ++i) {
-      if (cells[i] == kNoGroup && numbers[i] != kNowhere) cells[i] = known.FindOrAdd(bytesOf(i));
+      if (cells[i] == kNoGroup && numbers[i] != kOutside) cells[i] = cellNumbers.FindOrAdd(bytesOf(i));
     }
-    parts.Grow(known.Size());
-    parts.Add(rows, cells);
+    cellStates.Grow(cellNumbers.Size());
+    cellStates.Add(rows, cells);
   }
   void Merge(const PlotCells& other) {
     for (std::uint32_t cell = 0; cell < other.Size(); ++cell) {
-      parts.Merge(Take(other.known[cell].data()), other.parts, cell);
+      cellStates.Merge(Take(other.cellNumbers[cell].data()), other.cellStates, cell);
     }
   }
 
   void Save(std::vector<std::byte>& bytes) const {
     Append(bytes, std::uint64_t{Size()});
     for (std::uint32_t cell = 0; cell < Size(); ++cell) {
-      Append(bytes, known[cell]);
-      parts.Save(cell, bytes);
+      Append(bytes, cellNumbers[cell]);
+      cellStates.Save(cell, bytes);
     }
   }
   Status Merge(std::span<const std::byte>& bytes) {
@@ -58,20 +58,20 @@ class PlotCells {
     if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
     for (; count > 0; --count) {
       if (!TakeValue(bytes, number)) return ZOLT_E_INVALID_OPTION;
-      RETURN_IF_FAILED(parts.Merge(Take(reinterpret_cast<const char*>(&number)), bytes));
+      RETURN_IF_FAILED(cellStates.Merge(Take(reinterpret_cast<const char*>(&number)), bytes));
     }
     return {};
   }
 
  private:
   std::uint32_t Take(const char* number) {
-    const std::uint32_t cell = known.FindOrAdd(number);
-    parts.Grow(known.Size());
+    const std::uint32_t cell = cellNumbers.FindOrAdd(number);
+    cellStates.Grow(cellNumbers.Size());
     return cell;
   }
 
-  Numbering known{sizeof(std::uint64_t)};
-  CrossTabCells parts;
+  Numbering cellNumbers{sizeof(std::uint64_t)};
+  CrossTabCells cellStates;
 };
 
 // Several plots and their axes, without duplicates.
@@ -88,9 +88,9 @@ struct PlotLayout {
 
  private:
   std::size_t NumberOf(const PlotAxis* axis) {
-    const auto known = std::ranges::find(axes, axis);
-    const auto number = static_cast<std::size_t>(known - axes.begin());
-    if (known == axes.end()) axes.push_back(axis);
+    const auto cellNumbers = std::ranges::find(axes, axis);
+    const auto number = static_cast<std::size_t>(cellNumbers - axes.begin());
+    if (cellNumbers == axes.end()) axes.push_back(axis);
     return number;
   }
 };
@@ -117,38 +117,38 @@ class LevelFinder {
 };
 
 // Finds the positions of rows on all axes, for one thread. Rows outside an axis get a position past its end.
-class PlaceFinder {
+class PositionFinder {
  public:
-  explicit PlaceFinder(const PlotLayout& itsLayout)
-      : layout(itsLayout), places(layout.axes.size() * SelectedRows::kMost) {
+  explicit PositionFinder(const PlotLayout& itsLayout)
+      : layout(itsLayout), positions(layout.axes.size() * SelectedRows::kMost) {
     for (const PlotAxis* const axis : layout.axes) levels.push_back(LevelsOf(*axis));
     if (layout.style.category) categories = LevelsOf(*layout.style.category);
   }
 
   void Find(const SelectedRows& rows) {
     for (std::size_t i = 0; i < levels.size(); ++i) {
-      std::uint32_t* const found = &places[i * SelectedRows::kMost];
+      std::uint32_t* const found = &positions[i * SelectedRows::kMost];
       levels[i] ? levels[i]->Find(rows, found) : FindBins(*layout.axes[i], rows, found);
     }
-    std::fill_n(ofCategory, rows.Size(), 0);
-    if (categories) categories->Find(rows, ofCategory);
+    std::fill_n(categoryOf, rows.Size(), 0);
+    if (categories) categories->Find(rows, categoryOf);
     if (!layout.style.weight) return;
     double weights[SelectedRows::kMost];
     rows.Gather(PlaceOf(*layout.style.weight), weights);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (IsMissing(weights[i])) ofCategory[i] = kNoGroup;
+      if (IsMissing(weights[i])) categoryOf[i] = kNoGroup;
     }
   }
 
   // Returns the cell of each row in one plot.
   void Combine(const PlotLayout::Pair& plot, std::size_t rows, std::uint64_t* cells) const {
-    const std::uint32_t* const y = &places[plot.y * SelectedRows::kMost];
-    const std::uint32_t* const x = &places[plot.x * SelectedRows::kMost];
+    const std::uint32_t* const y = &positions[plot.y * SelectedRows::kMost];
+    const std::uint32_t* const x = &positions[plot.x * SelectedRows::kMost];
     const std::uint64_t height = layout.axes[plot.y]->Size(), width = layout.axes[plot.x]->Size();
     const std::uint64_t depth = layout.Categories();
     for (std::size_t i = 0; i < rows; ++i) {
-      const bool isThere = y[i] < height && x[i] < width && ofCategory[i] < depth;
-      cells[i] = isThere ? (y[i] * width + x[i]) * depth + ofCategory[i] : kNowhere;
+      const bool isInside = y[i] < height && x[i] < width && categoryOf[i] < depth;
+      cells[i] = isInside ? (y[i] * width + x[i]) * depth + categoryOf[i] : kOutside;
     }
   }
 
@@ -160,23 +160,24 @@ class PlaceFinder {
     double values[SelectedRows::kMost];
     rows.Gather(PlaceOf(*axis.column.column), values);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      const bool isThere = values[i] >= axis.lowest && values[i] <= axis.highest;
-      found[i] = isThere ? static_cast<std::uint32_t>(axis.bins->Find(values[i])) : kNoGroup;
+      const bool isInside = values[i] >= axis.lowest && values[i] <= axis.highest;
+      found[i] = isInside ? static_cast<std::uint32_t>(axis.bins->Find(values[i])) : kNoGroup;
     }
   }
 
   const PlotLayout& layout;
   std::vector<std::optional<LevelFinder>> levels;  // empty for axes with bins
   std::optional<LevelFinder> categories;
-  std::vector<std::uint32_t> places;  // axis by axis
-  std::uint32_t ofCategory[SelectedRows::kMost];
+  std::vector<std::uint32_t> positions;  // axis by axis
+  std::uint32_t categoryOf[SelectedRows::kMost];
 };
 
+// Scan accumulator: finds the cells of all plots.
 struct CellPass {
   const PlotLayout& layout;
-  PerThread<PlaceFinder>& finders;
+  PerThread<PositionFinder>& finders;
   std::vector<PlotCells> plots;
-  PlaceFinder* finder = nullptr;
+  PositionFinder* finder = nullptr;
   std::size_t cells = 0;
 
   void Begin(PoolThread& thread) { finder = &finders.Of(thread, layout); }
@@ -212,10 +213,10 @@ struct CellPass {
 // Returns a statistic of a cell. In contrast to StatisticOf, the dispersion of equal weights or a single row
 // is 0, and coefficients of variation aren't percentages.
 double StatisticOfCell(const SummaryStats& cell, std::int32_t aggregator) {
-  constexpr std::int32_t kOfSpread =
+  constexpr std::int32_t kDispersion =
       statistic::stdDev | statistic::stdErr | statistic::var | statistic::t | statistic::prT | statistic::cv;
   const SimpleStats stats = FinishSimpleStats(cell);
-  if (!(aggregator & kOfSpread) || IsMissing(stats.css)) return StatisticOf(stats, aggregator);
+  if (!(aggregator & kDispersion) || IsMissing(stats.css)) return StatisticOf(stats, aggregator);
   const double n = stats.n, variance = stats.css > 0 && n > 1 ? stats.css / (n - 1) : 0;
   const double error = std::sqrt(variance / n);
   if (aggregator & (statistic::t | statistic::prT)) {
@@ -248,7 +249,7 @@ void ListPoints(const PlotStyle& style, const PlotCells& cells, Plot& plot) {
 }
 
 // Computes the points of several plots.
-Status FindSome(RequestContext& ccx, const PlotStyle& style, std::span<Plot* const> plots) {
+Status FindPointsOf(RequestContext& ccx, const PlotStyle& style, std::span<Plot* const> plots) {
   PlotLayout layout{style};
   for (const Plot* const plot : plots) {
     layout.Add(*plot);
@@ -256,7 +257,7 @@ Status FindSome(RequestContext& ccx, const PlotStyle& style, std::span<Plot* con
                          static_cast<double>(layout.Categories());
     if (cells >= 0x1p63) return ZOLT_E_NO_MEMORY;
   }
-  PerThread<PlaceFinder> finders(ccx.Threads());
+  PerThread<PositionFinder> finders(ccx.Threads());
   CellPass pass{layout, finders, std::vector(plots.size(), PlotCells(style.weight))};
   RETURN_IF_FAILED(RowScan(ccx).Run(pass));
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), pass));
@@ -274,13 +275,13 @@ Status FindSome(RequestContext& ccx, const PlotStyle& style, std::span<Plot* con
 
 Status FindPoints(RequestContext& ccx, const PlotStyle& style, std::vector<Plot>& plots) {
   constexpr std::size_t kAtOnce = 4096;
-  std::vector<Plot*> left;
+  std::vector<Plot*> nonempty;
   for (Plot& plot : plots) {
-    if (plot.y->Size() > 0 && plot.x->Size() > 0) left.push_back(&plot);
+    if (plot.y->Size() > 0 && plot.x->Size() > 0) nonempty.push_back(&plot);
   }
-  for (std::span<Plot* const> rest = left; !rest.empty();) {
+  for (std::span<Plot* const> rest = nonempty; !rest.empty();) {
     const auto some = rest.first(std::min(rest.size(), kAtOnce));
-    RETURN_IF_FAILED(FindSome(ccx, style, some));
+    RETURN_IF_FAILED(FindPointsOf(ccx, style, some));
     rest = rest.subspan(some.size());
   }
   return {};

@@ -36,6 +36,7 @@ struct PlotAxis {
   }
 };
 
+// A scatter plot of two columns.
 struct Plot {
   const PlotAxis* y;
   const PlotAxis* x;

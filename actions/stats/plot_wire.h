@@ -10,6 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Requests a scatter plot of two columns.
 struct QJPLIM_SCATTERPLOT_PARMS {
   static constexpr std::int32_t kLine = 2;  // for smootherType
 
@@ -53,6 +54,7 @@ struct QJPLIM_SCATTERPLOT {
 static_assert(sizeof(QJPLIM_SCATTERPLOT) == 384);
 static_assert(offsetof(QJPLIM_SCATTERPLOT, xAnchor) == 320);
 
+// A point of a scatter plot, which may represent several rows.
 struct QJPLIM_POINT {
   double x;
   double y;
@@ -78,6 +80,7 @@ struct QJPLIM_SCATTERMATRIX_PARMS {
 };
 static_assert(sizeof(QJPLIM_SCATTERMATRIX_PARMS) == 336);
 
+// Requests the values of all rows for a scatter plot.
 struct QJPLIM_SCATTERPLOTREAL_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
@@ -105,6 +108,7 @@ struct QJPLIM_SCATTERPLOTREAL {
 };
 static_assert(sizeof(QJPLIM_SCATTERPLOTREAL) == 48);
 
+// Requests a plot with parallel coordinates.
 struct QJPLIM_PARALLELCOORDINATES_PARMS {
   Slot varNames;
   std::int32_t varNameCount;

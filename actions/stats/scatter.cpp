@@ -52,13 +52,13 @@ Status FindLevels(RequestContext& ccx, PlotAxis& axis) {
   return ListLevels(ccx, ccx.visible, groupBy, axis.levels);
 }
 
-bool IsOpen(const PlotAxis& axis) {
+bool LacksBounds(const PlotAxis& axis) {
   return !axis.HasLevels() && (IsMissing(axis.lowest) || IsMissing(axis.highest));
 }
 
 // Computes the bounds that the client left out.
 Status FindRanges(RequestContext& ccx, std::span<PlotAxis> axes) {
-  if (std::ranges::none_of(axes, IsOpen)) return {};
+  if (std::ranges::none_of(axes, LacksBounds)) return {};
   std::vector<const qjVar*> columns;
   for (const PlotAxis& axis : axes) columns.push_back(axis.column.column);
   std::vector<SummaryStats> ranges;
@@ -74,7 +74,7 @@ Status FindRanges(RequestContext& ccx, std::span<PlotAxis> axes) {
 }
 
 Status Divide(RequestContext& ccx, const PlotStyle& style, PlotAxis& axis) {
-  if (axis.HasLevels() || IsOpen(axis)) return {};
+  if (axis.HasLevels() || LacksBounds(axis)) return {};
   const Status status = SetBinning({.minimum = axis.lowest,
                                     .maximum = axis.highest,
                                     .rows = style.tableRows,
@@ -109,7 +109,7 @@ Status PrepareAxes(RequestContext& ccx, std::span<PlotAxis> axes, PlotStyle& sty
 // Fits a regression line to the rows shown in each plot of two numeric columns. Collective.
 Status FitLines(RequestContext& ccx, const PlotStyle& style, const std::vector<PlotAxis>& axes,
                 std::vector<Plot>& plots) {
-  constexpr double kEndless = std::numeric_limits<double>::infinity();
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
   if (!style.withLines) return {};
   std::vector<const qjVar*> columns;
   std::vector<std::size_t> columnOf;  // index of each axis's column
@@ -118,7 +118,7 @@ Status FitLines(RequestContext& ccx, const PlotStyle& style, const std::vector<P
     columnOf.push_back(columns.size());
     if (axis.column.column->type != qjVar::kNumeric) continue;
     columns.push_back(axis.column.column);
-    rows.ranges.push_back(axis.HasLevels() ? CurveRows::Range{-kEndless, kEndless}
+    rows.ranges.push_back(axis.HasLevels() ? CurveRows::Range{-kInfinity, kInfinity}
                                            : CurveRows::Range{axis.lowest, axis.highest});
   }
   std::vector<ColumnPair> pairs;
@@ -222,8 +222,8 @@ Status PrepareOne(RequestContext& ccx, PlotQuery& query, PlotStyle& style, std::
 }
 
 // Returns no plot if a column has no values, unless the client has set all bounds.
-Status DrawOne(RequestContext& ccx, Parameters<PlotQuery>& query, std::vector<PlotAxis>& axes,
-               std::vector<Plot>& plots) {
+Status MakePlot(RequestContext& ccx, Parameters<PlotQuery>& query, std::vector<PlotAxis>& axes,
+                std::vector<Plot>& plots) {
   PlotStyle style;
   RETURN_IF_FAILED(query.Read());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PrepareOne(ccx, query, style, axes); }));
@@ -277,8 +277,8 @@ Status PrepareAll(RequestContext& ccx, PlotMatrixQuery& query, PlotStyle& style,
   return FindStyle(ccx, query, style);
 }
 
-Status DrawAll(RequestContext& ccx, Parameters<PlotMatrixQuery>& query, std::vector<PlotAxis>& axes,
-               std::vector<Plot>& plots) {
+Status MakePlotMatrix(RequestContext& ccx, Parameters<PlotMatrixQuery>& query, std::vector<PlotAxis>& axes,
+                      std::vector<Plot>& plots) {
   PlotStyle style;
   RETURN_IF_FAILED(query.Read());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PrepareAll(ccx, query, style, axes); }));
@@ -313,7 +313,7 @@ Status ScatterPlot(RequestContext& ccx) {
   Parameters<PlotQuery> query(ccx);
   std::vector<PlotAxis> axes;
   std::vector<Plot> plots;
-  const Status status = SendStatus(ccx, DrawOne(ccx, query, axes, plots), plots);
+  const Status status = SendStatus(ccx, MakePlot(ccx, query, axes, plots), plots);
   for (const Plot& plot : plots) WritePlot(ccx.client, plot, true);
   return status;
 }
@@ -322,7 +322,7 @@ Status ScatterPlotMatrix(RequestContext& ccx) {
   Parameters<PlotMatrixQuery> query(ccx);
   std::vector<PlotAxis> axes;
   std::vector<Plot> plots;
-  const Status status = SendStatus(ccx, DrawAll(ccx, query, axes, plots), plots);
+  const Status status = SendStatus(ccx, MakePlotMatrix(ccx, query, axes, plots), plots);
   const PlotAxis* last = nullptr;
   for (const Plot& plot : plots) WritePlot(ccx.client, plot, std::exchange(last, plot.y) != plot.y);
   return status;

@@ -27,6 +27,7 @@ inline constexpr std::int32_t max = 0x10000;
 inline constexpr std::int32_t cv = 0x20000;
 }  // namespace statistic
 
+// Requests summary statistics of columns. Followed by their names.
 struct QJPLIM_SUMMARY_PARMS {
   static constexpr std::int32_t kOrderByText = 1;  // sort groups by the formatted texts of their keys
   static constexpr std::int32_t kTwelveBins = 4;
@@ -46,6 +47,7 @@ struct QJPLIM_SUMMARY_PARMS {
 static_assert(sizeof(QJPLIM_SUMMARY_PARMS) == 48);
 static_assert(offsetof(QJPLIM_SUMMARY_PARMS, min12bin) == 32);
 
+// Summary statistics of a column, in a group if rows are grouped.
 struct QJPLIM_VARINFO {
   QJChar name[36];
   std::int32_t nameLength;
@@ -58,6 +60,7 @@ struct QJPLIM_VARINFO {
 static_assert(sizeof(QJPLIM_VARINFO) == 280);
 static_assert(offsetof(QJPLIM_VARINFO, prT) == 256);
 
+// Requests summary statistics for several groupings of the same rows.
 struct QJPLIM_MDSUMMARY_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
@@ -81,6 +84,7 @@ struct QJPLIM_GROUPBY_SET {
 };
 static_assert(sizeof(QJPLIM_GROUPBY_SET) == 40);
 
+// Summary statistics of a column with a histogram of 12 bins.
 struct QJPLIM_VARINFO_12BIN {
   QJChar name[36];
   std::int32_t nameLength;
@@ -94,6 +98,7 @@ struct QJPLIM_VARINFO_12BIN {
 static_assert(sizeof(QJPLIM_VARINFO_12BIN) == 328);
 static_assert(offsetof(QJPLIM_VARINFO_12BIN, binCounts) == 216);
 
+// Requests a correlation matrix of columns. Followed by their names.
 struct QJPLIM_CORR_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
@@ -109,6 +114,7 @@ struct QJPLIM_CORR {
 };
 static_assert(sizeof(QJPLIM_CORR) == 16);
 
+// A simple linear regression of y on x.
 struct QJPLIM_REGRESSION {
   double intercept;
   double slope;
@@ -120,6 +126,7 @@ struct QJPLIM_REGRESSION {
 };
 static_assert(sizeof(QJPLIM_REGRESSION) == 48);
 
+// Requests polynomial regressions for pairs of columns. Followed by their names.
 struct QJPLIM_REG_CORR_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
@@ -129,6 +136,7 @@ struct QJPLIM_REG_CORR_PARMS {
 };
 static_assert(sizeof(QJPLIM_REG_CORR_PARMS) == 24);
 
+// A polynomial regression of one column on another.
 struct QJPLIM_REG_CORR {
   QJChar yName[36];
   QJChar xName[36];

@@ -4,8 +4,9 @@
 #include "request/wire.h"
 
 namespace zolt {
-ActionFunction AddTable, AskToPurge, CompressUncompress, ComputedColumn, CreateTable, DistributionInfo,
-    DropTable, PartitionInfo, Promote, PurgeTemptables, removeTable, Settablelifetime, TableInfo;
+ActionFunction AddTable, RequestRightToPurge, CompressUncompress, ComputedColumn, CreateTable,
+    DistributionInfo, DropTable, PartitionInfo, Promote, PurgeTemptables, removeTable, Settablelifetime,
+    TableInfo;
 }
 
 namespace zolt::tables {
@@ -80,7 +81,7 @@ std::span<const Action> Actions() {
        .run = PurgeTemptables,
        .use = TableUse::None,
        .reply = FromAll,
-       .ask = AskToPurge},
+       .ask = RequestRightToPurge},
       {.code = action::setTableLifetime,
        .name = "Settablelifetime",
        .run = Settablelifetime,

@@ -11,12 +11,13 @@
 namespace zolt {
 namespace {
 
-Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table, std::vector<std::byte>& few) {
+Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table,
+              std::vector<std::byte>& copiedRows) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   ccx.client.Write(std::int32_t{0});
   RETURN_IF_FAILED(Agreed(ccx, [&] { return HandOverKeys(ccx, *table); }));
   ccx.explainsFailure = ccx.header.flags & flag::readByGeneral;
-  RETURN_IF_FAILED(ReceiveTableData(ccx, table, few));
+  RETURN_IF_FAILED(ReceiveTableData(ccx, table, copiedRows));
   FinishTable(ccx, *table);
   return StoreLevels(ccx, table);
 }
@@ -27,10 +28,10 @@ Status AddTable(RequestContext& ccx) {
   TableList::Reservation name;
   RETURN_IF_FAILED(ReserveOrReplace(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
-  std::vector<std::byte> few;
-  RETURN_IF_FAILED(Upload(ccx, table, few));
+  std::vector<std::byte> copiedRows;
+  RETURN_IF_FAILED(Upload(ccx, table, copiedRows));
   RETURN_IF_FAILED(PublishOrReplace(ccx, std::move(name), table));
-  if (!few.empty()) ccx.instance.localTables->AddCopy(table, few);
+  if (!copiedRows.empty()) ccx.instance.localTables->AddCopy(table, copiedRows);
   return {};
 }
 

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kOnlyTellSizes = 0x1;  // in actionCount
+constexpr std::int32_t kOnlySizes = 0x1;  // in actionCount
 
 TableSize MeasureTable(RequestContext& ccx) {
   const TableFile& file = *ccx.visible.file;
@@ -37,10 +37,10 @@ Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& newTable, Table
 // of the visible part is created in any case, so that the total size isn't revealed.
 Status Compute(RequestContext& ccx, TableReply& result) {
   const bool compress = ccx.header.action == action::compress;
-  const bool onlyTells = ccx.header.actionCount & kOnlyTellSizes;
-  if (onlyTells && HidesSome(ccx.visible)) return ZOLT_E_NOT_AUTHORIZED;
+  const bool onlyMeasures = ccx.header.actionCount & kOnlySizes;
+  if (onlyMeasures && HidesSome(ccx.visible)) return ZOLT_E_NOT_AUTHORIZED;
   TableSize size;
-  if (onlyTells || (ccx.visible.file->IsCompressed() == compress && !HidesSome(ccx.visible))) {
+  if (onlyMeasures || (ccx.visible.file->IsCompressed() == compress && !HidesSome(ccx.visible))) {
     size = MeasureTable(ccx);
   } else {
     const Rows rows = compress ? Rows::Compressed : Rows::Plain;

@@ -75,17 +75,17 @@ Status PartitionInfo(RequestContext& ccx) {
   RETURN_IF_FAILED(CheckPartitionColumns(ccx));
   std::string result = DescribePartitions(ccx);
   Communicator& grid = ccx.Grid();
-  const int threads = grid.Size() - 1;
-  if (grid.Rank() < threads) {
-    grid.Send(std::as_bytes(std::span(result)), threads, 0);
+  const int workerProcesses = grid.Size() - 1;
+  if (grid.Rank() < workerProcesses) {
+    grid.Send(std::as_bytes(std::span(result)), workerProcesses, 0);
     return {};
   }
   SendRCAndMessages(ccx, {});
-  ccx.client.Write(std::max(threads, 1));
-  if (threads == 0) ccx.client.WriteBytes(result);
-  for (int thread = 0; thread < threads; ++thread) {
-    result.resize(grid.Probe(thread, 0).bytes);
-    grid.Receive(std::as_writable_bytes(std::span(result)), thread, 0);
+  ccx.client.Write(std::max(workerProcesses, 1));
+  if (workerProcesses == 0) ccx.client.WriteBytes(result);
+  for (int rank = 0; rank < workerProcesses; ++rank) {
+    result.resize(grid.Probe(rank, 0).bytes);
+    grid.Receive(std::as_writable_bytes(std::span(result)), rank, 0);
     ccx.client.WriteBytes(result);
   }
   return {};

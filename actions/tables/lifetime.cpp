@@ -17,9 +17,9 @@ Status DropTable(RequestContext& ccx) {
   {
     const auto tables = LockTables(ccx);
     dropped = tables->Remove(*ccx.visible.table);
-    const bool wasLone =
+    const bool wasLocal =
         ccx.instance.role == Role::General && ccx.Grid().Size() == 1;  // a local table, which is already gone
-    if (!dropped && !wasLone) return ZOLT_E_TABLE_NOT_FOUND;           // dropped by another client meanwhile
+    if (!dropped && !wasLocal) return ZOLT_E_TABLE_NOT_FOUND;          // dropped by another client meanwhile
     ccx.instance.lastTableChange = qjzdttme();
   }
   if (ccx.header.action != action::dropTable) return {};
@@ -27,14 +27,14 @@ Status DropTable(RequestContext& ccx) {
   return {};
 }
 
-Status AskToPurge(RequestContext& ccx) {
+Status RequestRightToPurge(RequestContext& ccx) {
   const ProtectionEntry& right =
       KeyUnlessSigned(ccx, ccx.instance.protection[InstanceState::kAdministration]);
   return ChallengeByAllProcesses(ccx, right, ZOLT_E_TABLE_PROTECTION);
 }
 
 Status PurgeTemptables(RequestContext& ccx) {
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToPurge(ccx); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return RequestRightToPurge(ccx); }));
   ccx.client.Write(std::int32_t{0});  // status of the permission check; the reply follows
 
   // Temporary tables outside the common list. Dropped first, because those that are just moving will be in

@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kTellAll = 1;  // in actionCount
+constexpr std::int32_t kWithDetails = 1;  // in actionCount
 
 struct Tag {
   std::string_view text;
@@ -18,7 +18,7 @@ struct Tag {
   void Describe(ParameterList& list) { list.Item("tag=", text); }
 };
 
-void TellAll(ClientLink& client, const ServerTable& table) {
+void WriteDetails(ClientLink& client, const ServerTable& table) {
   WriteKeys(client, table);
   client.Write(static_cast<std::int32_t>(table.columns->size()));
   client.Write(table.file->liveRows);
@@ -54,7 +54,7 @@ Status Promote(RequestContext& ccx) {
   if (mayReplace) return {};  // the client has already got its reply
 
   SendRCAndMessages(ccx, {});
-  if (ccx.header.actionCount == kTellAll) TellAll(ccx.client, *table);
+  if (ccx.header.actionCount == kWithDetails) WriteDetails(ccx.client, *table);
   return {};
 }
 

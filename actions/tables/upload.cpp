@@ -80,7 +80,7 @@ bool IsDistributed(const RequestContext& ccx) {
 }
 
 // Swaps the bytes of numbers from a client with the other byte order.
-void TurnNumbers(const qjVarList& columns, std::span<std::byte> rows, std::size_t rowLength) {
+void SwapNumberBytes(const qjVarList& columns, std::span<std::byte> rows, std::size_t rowLength) {
   for (const qjVar& column : columns) {
     if (column.type != qjVar::kNumeric) continue;
     const auto begin = static_cast<std::size_t>(column.offset);
@@ -95,7 +95,7 @@ void TurnNumbers(const qjVarList& columns, std::span<std::byte> rows, std::size_
 }
 
 // Copy of a table's rows, unless the table is too large.
-struct FewRows {
+struct RowCopy {
   std::vector<std::byte>& bytes;
   std::size_t most;
 
@@ -112,21 +112,21 @@ struct FewRows {
 // Receives rows directly into the blocks of the table.
 class UploadReceiver {
  public:
-  UploadReceiver(RequestContext& ccx, const ServerTable& owner, FewRows& itsFew)
+  UploadReceiver(RequestContext& ccx, const ServerTable& owner, RowCopy& itsCopy)
       : client(ccx.client),
         // Clients that are connected to all processes use the server's byte order.
         isForeign(IsDistributed(ccx) &&
                   ccx.body.representation.byteOrder == RepresentationDescriptor::kBigEndian),
         columns(*owner.columns),
         table(*owner.file),
-        few(itsFew),
+        copy(itsCopy),
         rows(IsDistributed(ccx) ? ccx.Grid() : ccx.instance.alone->World(), owner) {}
 
   Status Receive(std::int64_t bytes) {
     return rows.Add(bytes, [this](std::span<std::byte> target) {
       RETURN_IF_FAILED(client.Read(target));
-      if (isForeign) TurnNumbers(columns, target, table.RowLength());
-      few.Add(target);
+      if (isForeign) SwapNumberBytes(columns, target, table.RowLength());
+      copy.Add(target);
       return Status();
     });
   }
@@ -158,7 +158,7 @@ class UploadReceiver {
   const bool isForeign;
   const qjVarList& columns;
   TableFile& table;
-  FewRows& few;
+  RowCopy& copy;
   RowReceiver rows;
 };
 
@@ -171,9 +171,9 @@ void Acknowledge(RequestContext& ccx, Status status) {
   if (IsAcknowledged(ccx)) ccx.client.Write(status.Code());
 }
 
-Status ReceiveRows(RequestContext& ccx, const ServerTable& table, std::uint32_t flags, FewRows& few) {
+Status ReceiveRows(RequestContext& ccx, const ServerTable& table, std::uint32_t flags, RowCopy& copy) {
   const bool compressed = flags & upload::compressed, isNumbered = flags & upload::numbered;
-  UploadReceiver receiver(ccx, table, few);
+  UploadReceiver receiver(ccx, table, copy);
   for (;;) {
     std::int64_t bytes, plainBytes = 0, number = -1;
     RETURN_IF_FAILED(ccx.client.Read(bytes));
@@ -189,13 +189,13 @@ Status ReceiveRows(RequestContext& ccx, const ServerTable& table, std::uint32_t 
 }
 
 // Receives the rows and the client's confirmation.
-Status ReceiveFile(RequestContext& ccx, const ServerTable& table, std::uint32_t flags, FewRows few) {
+Status ReceiveFile(RequestContext& ccx, const ServerTable& table, std::uint32_t flags, RowCopy copy) {
   if (IsDistributed(ccx) && !ccx.instance.TalksToClients())
     return ReceiveDistributedRows(ccx.Grid(), *table.file);
-  const ClientLink::LocalReads alone(ccx.client);
-  Status status = Attempt([&] { return ReceiveRows(ccx, table, flags, few); });
-  const bool isAskedLater = MayReplace(ccx);  // the confirmation follows later
-  if (IsDistributed(ccx) && !isAskedLater) return status;
+  const ClientLink::LocalReads localReads(ccx.client);
+  Status status = Attempt([&] { return ReceiveRows(ccx, table, flags, copy); });
+  const bool isConfirmedLater = MayReplace(ccx);  // the confirmation follows later
+  if (IsDistributed(ccx) && !isConfirmedLater) return status;
   if (status.Failed()) {
     Acknowledge(ccx, status);  // for the block
     Acknowledge(ccx, status);  // for the upload
@@ -244,9 +244,9 @@ Status Define(const RequestContext& ccx, UploadedTable& definition, ServerTable&
 
 }  // namespace
 
-Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>& made,
-                        std::vector<std::byte>& few) {
-  ServerTable& table = *made;
+Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>& newTable,
+                        std::vector<std::byte>& copy) {
+  ServerTable& table = *newTable;
   UploadedTable definition;
   RETURN_IF_FAILED(ReadDefinition(ccx, definition));
   const bool isPartitioned = !definition.partitionBy.empty();
@@ -254,7 +254,7 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   VisibleTable wanted;
   const Status status = Agreed(ccx, [&] {
     RETURN_IF_FAILED(Supervise(ccx, define));
-    wanted = WholeTable(made);
+    wanted = WholeTable(newTable);
     return ChooseRows(ccx, wanted, ccx.visible.where);
   });
   if (isPartitioned) ccx.client.Write(status.Code());  // the client waits for this
@@ -267,11 +267,12 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   const LocalTableStore* const copies = staysInOrder ? ccx.instance.localTables : nullptr;
   const std::int64_t most = copies ? copies->LargestCopy() : 0;
   {
-    std::optional<ClientLink::ClientWait> silence;
-    if (ccx.client.IsReadByAll()) silence.emplace(ccx.client);  // most rows are sent to the other processes
+    std::optional<ClientLink::ClientWait> clientWait;
+    if (ccx.client.IsReadByAll())
+      clientWait.emplace(ccx.client);  // most rows are sent to the other processes
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       const Status received =
-          ReceiveFile(ccx, table, definition.flags, {few, static_cast<std::size_t>(most)});
+          ReceiveFile(ccx, table, definition.flags, {copy, static_cast<std::size_t>(most)});
       if (definition.flags & upload::numbered) table.file = OrderedByNumber(*table.file);
       return received;
     }));

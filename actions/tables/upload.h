@@ -11,9 +11,9 @@
 namespace zolt {
 
 // Fills in everything except name, keys and owner. Excludes rows that the client's clause doesn't match. For
-// a small table whose rows are stored in other processes, `few` gets a copy of them, unless their order there
-// can differ.
+// a small table whose rows are stored in other processes, `copy` gets these rows, too, unless their order
+// there can differ.
 Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>& table,
-                        std::vector<std::byte>& few);
+                        std::vector<std::byte>& copy);
 
 }  // namespace zolt

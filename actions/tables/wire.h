@@ -56,6 +56,7 @@ struct QJPLIM_CREATETABLE {
 static_assert(sizeof(QJPLIM_CREATETABLE) == 64);
 static_assert(offsetof(QJPLIM_CREATETABLE, slots) == 32);
 
+// Describes a column of a new table.
 struct QJPLIM_CREATECOLUMN {
   QJChar name[36];
   QJChar format[36];

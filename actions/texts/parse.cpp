@@ -24,17 +24,18 @@ constexpr Status kLabels[] = {ZOLT_T_TEXTPARSETAB_996, ZOLT_T_TEXTPARSETAB_997, 
 class TextRequestLock final : public InstanceData {
  public:
   explicit TextRequestLock(InstanceState& instance)
-      : areTogether(instance.host.NamedValueExists(U"OSENV.ZOLT_CONCURRENT_TEXTPARSE")) {}
+      : allowsConcurrent(instance.host.NamedValueExists(U"OSENV.ZOLT_CONCURRENT_TEXTPARSE")) {}
 
-  Status Wait(RequestContext& ccx, std::unique_lock<std::timed_mutex>& turn) {
-    if (areTogether) return {};
-    turn = std::unique_lock(lock, std::defer_lock);
-    while (!turn.try_lock_for(std::chrono::milliseconds(100))) RETURN_IF_FAILED(CheckForInterrupt(ccx));
+  Status Wait(RequestContext& ccx, std::unique_lock<std::timed_mutex>& requestLock) {
+    if (allowsConcurrent) return {};
+    requestLock = std::unique_lock(lock, std::defer_lock);
+    while (!requestLock.try_lock_for(std::chrono::milliseconds(100)))
+      RETURN_IF_FAILED(CheckForInterrupt(ccx));
     return {};
   }
 
  private:
-  const bool areTogether;
+  const bool allowsConcurrent;
   std::timed_mutex lock;
 };
 
@@ -86,7 +87,7 @@ QJTable TextParseSummary(const RequestContext& ccx, const TextQuery& query, std:
   table.AddRow(ZOLT_T_TEXTPARSETAB_994, std::to_string(texts));
   table.AddRow(ZOLT_T_TEXTPARSETAB_995, std::to_string(terms));
   for (std::size_t i = 0; i < std::size(kLabels); ++i) {
-    if (!query.Keeps(Parms::kInOrder[i])) continue;
+    if (!query.Creates(Parms::kInOrder[i])) continue;
     table.AddRow(kLabels[i], stored.front().table->name);
     stored = stored.subspan(1);
   }
@@ -96,12 +97,12 @@ QJTable TextParseSummary(const RequestContext& ccx, const TextQuery& query, std:
 // Creates the requested tables, one after the other.
 class TableMaker {
  public:
-  TableMaker(RequestContext& request, const TextQuery& itsQuery, std::vector<TemporaryTable>& itsKept)
-      : ccx(request), query(itsQuery), stored(itsKept) {}
+  TableMaker(RequestContext& request, const TextQuery& itsQuery, std::vector<TemporaryTable>& itsStored)
+      : ccx(request), query(itsQuery), stored(itsStored) {}
 
   template <typename... Parameters, typename... Arguments>
   Status Make(std::uint32_t table, Status (*make)(RequestContext&, Parameters...), Arguments&... arguments) {
-    if (!query.Keeps(table)) return {};
+    if (!query.Creates(table)) return {};
     TemporaryTable& newTable = stored.emplace_back();
     RETURN_IF_FAILED(make(ccx, arguments..., newTable));
     const bool staysPlain =
@@ -143,9 +144,10 @@ Status MakeTablesOfTexts(RequestContext& ccx, const TextQuery& query, ParsedText
 Status Compute(RequestContext& ccx, Parameters<TextQuery>& query, TableReply& result) {
   RETURN_IF_FAILED(query.Read());
   RETURN_IF_FAILED(query.Complete(ccx));
-  std::unique_lock<std::timed_mutex> turn;
+  std::unique_lock<std::timed_mutex> requestLock;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return ccx.instance.TalksToClients() ? ccx.instance.Data<TextRequestLock>().Wait(ccx, turn) : Status();
+    return ccx.instance.TalksToClients() ? ccx.instance.Data<TextRequestLock>().Wait(ccx, requestLock)
+                                         : Status();
   }));
   ParsedTexts texts(ccx);
   RETURN_IF_FAILED(texts.Parse(query.Request()));
@@ -156,7 +158,7 @@ Status Compute(RequestContext& ccx, Parameters<TextQuery>& query, TableReply& re
 
   TableMaker tables(ccx, query, result.stored);
   RETURN_IF_FAILED(tables.Make(Parms::kTerms, MakeTermsTable, query, terms));
-  if (query.NeedsSvd() || query.Keeps(Parms::kBagOfWords)) {
+  if (query.NeedsSvd() || query.Creates(Parms::kBagOfWords)) {
     RETURN_IF_FAILED(MakeTablesOfTexts(ccx, query, texts, terms, tables));
   }
   return Agreed(ccx, [&] {

@@ -134,7 +134,7 @@ void TextQuery::ChooseDefaults(bool isOwnClient) {
   if (tempTableFlags == 0) tempTableFlags = kTerms;
   if (topicLabelCount != 0) tempTableFlags |= kTopics;
   tempTableFlags &= ~kMainTopics;
-  if (isOwnClient && Keeps(kTopics)) tempTableFlags |= kMainTopics;
+  if (isOwnClient && Creates(kTopics)) tempTableFlags |= kMainTopics;
   if (NeedsSvd()) {
     if (svdDimension > 0 || svdMaxDimension <= 0) {
       if (svdDimension <= 0) svdDimension = 10;

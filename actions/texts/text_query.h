@@ -27,8 +27,8 @@ struct TextQuery : TxtParseParms {
   Status Complete(RequestContext& ccx);
 
   bool Has(Flag flag) const { return parseFlags & flag; }
-  bool Keeps(std::uint32_t tables) const { return tempTableFlags & tables; }
-  bool NeedsSvd() const { return Keeps(kTopics | kTermTopics | kTextsOfSvd | kTermsOfSvd | kProjections); }
+  bool Creates(std::uint32_t tables) const { return tempTableFlags & tables; }
+  bool NeedsSvd() const { return Creates(kTopics | kTermTopics | kTextsOfSvd | kTermsOfSvd | kProjections); }
   ParseOptions Request() const;
   TextSpaceOptions Rules() const;
   std::size_t Labels() const {

@@ -46,6 +46,7 @@ struct TextScorer {
   }
 };
 
+// Also computes the share of each topic in a text.
 struct ShareScorer : TextScorer {
   const TextQuery& query;
   TermMatrix::Reader cells;

@@ -10,6 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Requests a text analysis: terms, topics and projections of documents.
 struct TxtParseParms {
   enum Flag : std::uint32_t {
     kBaseForms = 0x1,

@@ -16,12 +16,12 @@ constexpr std::int32_t kMostBins = 100'000, kMostSmallBins = 10'000;
 
 // Splits concatenated texts by the lengths in the records.
 template <typename Text>
-class Chunks {
+class TextSplitter {
  public:
-  explicit Chunks(const Text& all) : rest(all) {}
+  explicit TextSplitter(const Text& all) : rest(all) {}
 
   // Takes a text that is followed by a NUL, which isn't counted. Returns an empty text for length 0.
-  Status TakeEnded(std::int32_t length, std::basic_string_view<typename Text::value_type>& chunk) {
+  Status TakeTerminated(std::int32_t length, std::basic_string_view<typename Text::value_type>& chunk) {
     chunk = {};
     if (length <= 0) return length < 0 ? ZOLT_E_INVALID_OPTION : Status();
     RETURN_IF_FAILED(Take(std::int64_t{length} + 1, chunk));
@@ -129,8 +129,8 @@ Status TransformQuery::FillIn(RequestContext& ccx, TransformPlan& plan) {
   if (defaultNBins > kMostSmallBins || defaultBinningInit < 0 || defaultBinningInit > 3) {
     return ZOLT_E_INVALID_OPTION;
   }
-  Chunks<Text> names(texts);
-  Chunks<std::string> strings(bytes);
+  TextSplitter<Text> names(texts);
+  TextSplitter<std::string> strings(bytes);
   const auto isLevel = [](double level) { return level > 0 && level <= 1; };
   std::uint32_t statisticBits = 0;
   for (int i = 0; hasStatistics && i < 6; ++i) statisticBits |= statistics[i] ? 1U << i : 0;
@@ -139,9 +139,9 @@ Status TransformQuery::FillIn(RequestContext& ccx, TransformPlan& plan) {
     RETURN_IF_FAILED(ReadPhases(spec, t));
     TextView name, targets, inputs;
     std::string_view events;
-    RETURN_IF_FAILED(names.TakeEnded(spec.nameLength, name));
-    RETURN_IF_FAILED(names.TakeEnded(spec.responseVarNamesLength, targets));
-    RETURN_IF_FAILED(names.TakeEnded(spec.transVarNamesLength, inputs));
+    RETURN_IF_FAILED(names.TakeTerminated(spec.nameLength, name));
+    RETURN_IF_FAILED(names.TakeTerminated(spec.responseVarNamesLength, targets));
+    RETURN_IF_FAILED(names.TakeTerminated(spec.transVarNamesLength, inputs));
     RETURN_IF_FAILED(strings.Take(spec.byteStringsLength, events));
     t.givenName = TrimRight(name);
     RETURN_IF_FAILED(AddColumns(ccx, targets, t.targets));
@@ -159,7 +159,7 @@ Status TransformQuery::FillIn(RequestContext& ccx, TransformPlan& plan) {
     if (woeAdjust >= 0 && woeAdjust <= 1) t.adjustment = woeAdjust;
   }
   TextView all;
-  RETURN_IF_FAILED(names.TakeEnded(varNamesLength, all));
+  RETURN_IF_FAILED(names.TakeTerminated(varNamesLength, all));
   if (allVars) {
     carried = AllColumns(ccx);
   } else {

@@ -11,6 +11,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Options for all transformations of a request.
 struct TransRequestParms {
   std::int32_t nTrans;
   std::int32_t reserved1;
@@ -99,6 +100,7 @@ static_assert(offsetof(TransSpecRequest, funcParms) == 0x90);
 static_assert(offsetof(TransSpecRequest, sigLevel) == 0x100);
 static_assert(offsetof(TransSpecRequest, nTransVarNames) == 0x120);
 
+// Lengths of the lists that contain the texts and numbers of all transformations.
 struct tParmsBuf {
   std::int32_t reserved1;
   std::int32_t nChars;

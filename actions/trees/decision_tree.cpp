@@ -64,7 +64,7 @@ Status Grow(RequestContext& ccx, const TreeQuery& query, TreeResult& result) {
 }
 
 // Discards rows that are sent with a tree: the rows of the table are scored instead.
-Status PassOverRows(RequestContext& ccx, const TreeQuery& query) {
+Status SkipUploadedRows(RequestContext& ccx, const TreeQuery& query) {
   constexpr std::int64_t kChunk = 1 << 20;
   if (query.hasUploadedRows == 0) return {};
   const std::int64_t length = query.uploadedRowLength, count = query.nUploadedRows;
@@ -80,9 +80,9 @@ Status PassOverRows(RequestContext& ccx, const TreeQuery& query) {
 
 // If the client hasn't named the target, the logged parameters get its name from the tree.
 Status FindTree(RequestContext& ccx, Parameters<TreeQuery>& query, Forest& forest) {
-  if (query.BringsTree()) {
+  if (query.HasTreeFromClient()) {
     RETURN_IF_FAILED(ReadDTreeNodes(ccx, query.nNodes, forest.trees.emplace_back()));
-    RETURN_IF_FAILED(PassOverRows(ccx, query));
+    RETURN_IF_FAILED(SkipUploadedRows(ccx, query));
     if (query.Has(query.kScoreCode)) RETURN_IF_FAILED(ccx.client.Read(query.scoreCode));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTrees(forest.trees); }));
   } else {
@@ -95,7 +95,7 @@ Status FindTree(RequestContext& ccx, Parameters<TreeQuery>& query, Forest& fores
 Status Compute(RequestContext& ccx, Parameters<TreeQuery>& query, TreeResult& result) {
   RETURN_IF_FAILED(query.Read());
   RETURN_IF_FAILED(RefuseGroups(ccx));
-  if (query.IsScoring() || query.BringsTree()) {
+  if (query.IsScoring() || query.HasTreeFromClient()) {
     const Status status = FindTree(ccx, query, result.forest);
     // If a new tree is grown, the status of the one from the client doesn't matter.
     if (query.IsScoring()) RETURN_IF_FAILED(status);

@@ -84,9 +84,9 @@ TargetLevels TakeTarget(const QJPLIM_DTREE_SUMMARY& record, NodeLists& lists) {
 Status ReadNode(RequestContext& ccx, std::int32_t number, std::int32_t count, TreeModel& tree) {
   QJPLIM_DTREE_SUMMARY record;
   RETURN_IF_FAILED(ccx.client.Read(record));
-  const bool isPossible = record.branchValues >= 0 && record.textWidth > 0 && record.targetTextWidth >= 0 &&
-                          record.nodeID == number && record.nodeCount == count;
-  if (!isPossible) return ZOLT_E_DTREE_DAMAGED;
+  const bool isValid = record.branchValues >= 0 && record.textWidth > 0 && record.targetTextWidth >= 0 &&
+                       record.nodeID == number && record.nodeCount == count;
+  if (!isValid) return ZOLT_E_DTREE_DAMAGED;
   NodeLists lists;
   Status status;
   lists.ForEach(record, [&](auto& list, std::int64_t length) {

@@ -57,7 +57,7 @@ QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMe
   table.AddColumns({{U"Descr", CellType::Character}, {U"Value"}});
   table.AddRow(ZOLT_T_ANNTAB_8D8, score.read);
   if (fillsMissing) {
-    table.AddRow(ZOLT_T_ANNTAB_8D7, score.answered);
+    table.AddRow(ZOLT_T_ANNTAB_8D7, score.predicted);
     table.AddRow(ZOLT_T_FORESTTAB_97C, score.filled);
     return table;
   }
@@ -67,8 +67,8 @@ QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMe
   return table;
 }
 
-Status AskForest(RequestContext& ccx, const TreeQuery& query, const TreeDesign& design, const Forest& forest,
-                 TableReply& result) {
+Status ScoreRowsOf(RequestContext& ccx, const TreeQuery& query, const TreeDesign& design,
+                   const Forest& forest, TableReply& result) {
   Scoring scoring{query, forest};
   RETURN_IF_FAILED(scoring.Prepare(ccx, design));
   if (WantsTable(ccx)) return MakeForestTable(ccx, scoring, result.stored.front());
@@ -93,16 +93,16 @@ Status Compute(RequestContext& ccx, Parameters<TreeQuery>& query, TableReply& re
   }
   TreeDesign design;
   RETURN_IF_FAILED(DesignTrees(ccx, query, forest, design));
-  return isScoring ? AskForest(ccx, query, design, forest, result) : GrowForest(ccx, query, design, result);
+  return isScoring ? ScoreRowsOf(ccx, query, design, forest, result) : GrowForest(ccx, query, design, result);
 }
 
 }  // namespace
 
 Status RandomForest(RequestContext& ccx) {
-  TreeQuery known;
-  known.isForest = true;
-  known.hasModelTable = !ccx.furtherTables.empty();
-  Parameters<TreeQuery> query(ccx, std::move(known));
+  TreeQuery initial;
+  initial.isForest = true;
+  initial.hasModelTable = !ccx.furtherTables.empty();
+  Parameters<TreeQuery> query(ccx, std::move(initial));
   TableReply result;
   result.stored.resize(1);  // the forest or the scored rows; clients always expect a name
   const Status status = Compute(ccx, query, result);

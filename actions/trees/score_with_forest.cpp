@@ -19,11 +19,11 @@ class ForestVotes {
         counts(std::max<std::size_t>(forest.First().nodes.front().shares.size(), 1)) {
   }  // at least one, in case there are no levels
 
-  void Take(LeafFinder& walker, std::size_t row) {
+  void Vote(LeafFinder& leafFinder, std::size_t row) {
     Clear();
     isEvaluated = true;
     for (std::size_t tree = 0; tree < ends.size() && isEvaluated; ++tree) {
-      const LeafFinder::End end = walker.Walk(tree, row);
+      const LeafFinder::End end = leafFinder.Walk(tree, row);
       isEvaluated = end.isEvaluated;
       if (!end.isLeaf) continue;
       ends[tree] = end;
@@ -48,7 +48,7 @@ class ForestVotes {
   bool HasPrediction(std::size_t tree) const { return ends[tree].node >= 0; }
   std::int32_t LeafOf(std::size_t tree) const { return ends[tree].node; }
   const TreeNode& Leaf(std::size_t tree) const { return forest.trees[tree].At(ends[tree].node); }
-  double Answer(std::size_t tree) const {
+  double PredictionOf(std::size_t tree) const {
     if (!HasPrediction(tree)) return kMissing;
     return forest.HasMeans() ? Leaf(tree).low : Leaf(tree).predicted;
   }
@@ -59,7 +59,7 @@ class ForestVotes {
     if (IsMissing(mean)) return kMissing;
     double squares = 0;
     for (std::size_t tree = 0; tree < ends.size(); ++tree) {
-      const double result = Answer(tree);
+      const double result = PredictionOf(tree);
       if (!IsMissing(result)) squares += (result - mean) * (result - mean);
     }
     return std::sqrt(squares / results);
@@ -90,9 +90,10 @@ class ForestVotes {
   double results = 0, sum = 0;
 };
 
+// Scan accumulator that evaluates the forest without a table of the rows.
 struct ForestPass {
   struct Reader {
-    LeafFinder walker;
+    LeafFinder leafFinder;
     ForestVotes votes;
   };
 
@@ -102,57 +103,59 @@ struct ForestPass {
   Reader* reader = nullptr;
 
   void Begin(PoolThread& thread) {
-    reader = &readers.Of(thread, Reader{LeafFinder(*scoring.walks), ForestVotes(scoring.forest)});
+    reader = &readers.Of(thread, Reader{LeafFinder(*scoring.scoringForest), ForestVotes(scoring.forest)});
   }
   void Add(const SelectedRows& rows) {
-    auto& [walker, votes] = *reader;
-    walker.Read(rows);
+    auto& [leafFinder, votes] = *reader;
+    leafFinder.Read(rows);
     const bool fillsMissing = scoring.query.Has(RandomForestOptions::kKeepTarget);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       ++score.read;
-      const RowUse part = scoring.PartOf(rows, i, walker);
-      score.answered += part == RowUse::Kept;
-      if (part != RowUse::Scored) continue;
-      votes.Take(walker, i);
+      const RowUse use = scoring.UseOf(rows, i, leafFinder);
+      score.predicted += use == RowUse::TargetKept;
+      if (use != RowUse::Scored) continue;
+      votes.Vote(leafFinder, i);
       if (!votes.isEvaluated) continue;
-      ++score.answered;
+      ++score.predicted;
       score.filled += fillsMissing;
-      if (fillsMissing || !walker.HasTarget(i)) continue;
+      if (fillsMissing || !leafFinder.HasTarget(i)) continue;
       ++score.known;
-      score.wrong += !scoring.forest.HasMeans() && votes.winner != walker.TargetLevel(i);
+      score.wrong += !scoring.forest.HasMeans() && votes.winner != leafFinder.TargetLevel(i);
     }
   }
   void Merge(const ForestPass& other) {
     score.read += other.score.read;
     score.known += other.score.known;
-    score.answered += other.score.answered;
+    score.predicted += other.score.predicted;
     score.filled += other.score.filled;
     score.wrong += other.score.wrong;
   }
   Status MergeOver(Communicator& grid, Status mine) {
-    std::array<double, 5> sums{score.read, score.known, score.answered, score.filled, score.wrong};
+    std::array<double, 5> sums{score.read, score.known, score.predicted, score.filled, score.wrong};
     RETURN_IF_FAILED(AddOverGrid(grid, mine, sums));
     score = {sums[0], sums[1], sums[2], sums[3], sums[4]};
     return {};
   }
 };
 
+// Writes the predictions for each row to the new table.
 class ForestRowWriter {
  public:
   explicit ForestRowWriter(const Scoring& itsScoring)
       : scoring(itsScoring), forest(scoring.forest), votes(forest) {}
 
-  void operator()(LeafFinder& walker, std::size_t row, bool isKept, ScoredRows& to) {
+  void operator()(LeafFinder& leafFinder, std::size_t row, bool isTargetKept, ScoredRows& to) {
     const TreeQuery& query = scoring.query;
-    isKept ? votes.Clear() : votes.Take(walker, row);
+    isTargetKept ? votes.Clear() : votes.Vote(leafFinder, row);
     const bool hasShares = query.Has(RandomForestOptions::kShares);
     const std::size_t shownTrees = query.Has(RandomForestOptions::kTreeColumns) ? forest.trees.size() : 0;
     const std::size_t levels = forest.First().nodes.front().shares.size();
     for (std::size_t level = 0; level < (hasShares ? levels : 1); ++level) {
       ScoredRows& target = to.Begin(row);
-      forest.HasMeans() ? AddMean(walker, row, isKept, target) : AddWinner(walker, row, isKept, target);
+      forest.HasMeans() ? AddMean(leafFinder, row, isTargetKept, target)
+                        : AddWinner(leafFinder, row, isTargetKept, target);
       for (std::size_t tree = 0; tree < shownTrees; ++tree) {
-        target.Add(votes.Answer(tree)).Add(votes.HasPrediction(tree) ? votes.LeafOf(tree) : kMissing);
+        target.Add(votes.PredictionOf(tree)).Add(votes.HasPrediction(tree) ? votes.LeafOf(tree) : kMissing);
       }
       for (std::size_t i = 0; scoring.hasProbabilityColumns && i < levels; ++i) target.Add(Share(i));
       if (!hasShares) continue;
@@ -162,7 +165,8 @@ class ForestRowWriter {
         target.Add(static_cast<double>(level));
       }
       target.Add(forest.HasMeans() ? 0 : votes.Votes(level) / static_cast<double>(forest.trees.size()));
-      if (forest.First().targetBins > 1) target.Add(walker.HasTarget(row) ? walker.TargetLevel(row) : 0);
+      if (forest.First().targetBins > 1)
+        target.Add(leafFinder.HasTarget(row) ? leafFinder.TargetLevel(row) : 0);
     }
   }
 
@@ -171,33 +175,37 @@ class ForestRowWriter {
     return votes.isEvaluated ? votes.Votes(level) / static_cast<double>(forest.trees.size()) : kMissing;
   }
   // Returns whether the prediction can be compared with the target of the row.
-  bool IsCompared(const LeafFinder& walker, std::size_t row) const {
-    return votes.isEvaluated && walker.HasTarget(row) && !scoring.query.Has(RandomForestOptions::kKeepTarget);
+  bool IsCompared(const LeafFinder& leafFinder, std::size_t row) const {
+    return votes.isEvaluated && leafFinder.HasTarget(row) &&
+           !scoring.query.Has(RandomForestOptions::kKeepTarget);
   }
-  void AddMean(const LeafFinder& walker, std::size_t row, bool isKept, ScoredRows& target) const {
+  void AddMean(const LeafFinder& leafFinder, std::size_t row, bool isTargetKept, ScoredRows& target) const {
     const double mean = votes.Mean();
-    const double rest = IsMissing(mean) ? kMissing : mean - walker.Target(row);
-    const bool hasAnswer = votes.isEvaluated;
-    target.Add(hasAnswer ? votes.least : kMissing)
-        .Add(hasAnswer ? votes.most : kMissing)
+    const double residual = IsMissing(mean) ? kMissing : mean - leafFinder.Target(row);
+    const bool hasPrediction = votes.isEvaluated;
+    target.Add(hasPrediction ? votes.least : kMissing)
+        .Add(hasPrediction ? votes.most : kMissing)
         .Add(votes.Deviation());
-    target.Add(isKept ? 0 : IsCompared(walker, row) ? rest : kNotCompared);
-    target.Add(isKept ? walker.Target(row) : mean);
+    target.Add(isTargetKept ? 0 : IsCompared(leafFinder, row) ? residual : kNotCompared);
+    target.Add(isTargetKept ? leafFinder.Target(row) : mean);
   }
-  void AddWinner(const LeafFinder& walker, std::size_t row, bool isKept, ScoredRows& target) const {
+  void AddWinner(const LeafFinder& leafFinder, std::size_t row, bool isTargetKept, ScoredRows& target) const {
     if (forest.HasClasses()) {
-      target.Add(isKept              ? walker.TargetText(row)
+      target.Add(isTargetKept        ? leafFinder.TargetText(row)
                  : votes.isEvaluated ? votes.WinnersText()
                                      : std::string_view());
     } else {
-      const BinEdges& bins = walker.TargetBins();
-      const auto bin = static_cast<std::size_t>(isKept ? walker.TargetLevel(row) : votes.winner);
-      const bool isKnown = isKept || votes.isEvaluated;
+      const BinEdges& bins = leafFinder.TargetBins();
+      const auto bin = static_cast<std::size_t>(isTargetKept ? leafFinder.TargetLevel(row) : votes.winner);
+      const bool isKnown = isTargetKept || votes.isEvaluated;
       target.Add(isKnown ? bins.lower[bin] : kMissing).Add(isKnown ? bins.upper[bin] : kMissing);
     }
-    target.Add(isKept ? kMissing : votes.isEvaluated ? votes.winner : -1);
-    target.Add(isKept ? 0 : IsCompared(walker, row) ? votes.winner != walker.TargetLevel(row) : kNotCompared);
-    target.Add(isKept || !votes.isEvaluated ? kMissing : votes.Votes(static_cast<std::size_t>(votes.winner)));
+    target.Add(isTargetKept ? kMissing : votes.isEvaluated ? votes.winner : -1);
+    target.Add(isTargetKept                  ? 0
+               : IsCompared(leafFinder, row) ? votes.winner != leafFinder.TargetLevel(row)
+                                             : kNotCompared);
+    target.Add(isTargetKept || !votes.isEvaluated ? kMissing
+                                                  : votes.Votes(static_cast<std::size_t>(votes.winner)));
   }
 
   const Scoring& scoring;

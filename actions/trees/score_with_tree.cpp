@@ -9,63 +9,64 @@ namespace zolt {
 namespace {
 
 // Evaluates the prediction for a row, given the node where it ends, and adds it to the score.
-std::int32_t Judge(const Scoring& scoring, const LeafFinder& walker, const LeafFinder::End& end,
-                   std::size_t row, TreeScore& score) {
+std::int32_t Evaluate(const Scoring& scoring, const LeafFinder& leafFinder, const LeafFinder::End& end,
+                      std::size_t row, TreeScore& score) {
   const TreeNode& node = scoring.forest.First().At(end.node);
-  const bool isKnown = walker.HasTarget(row);
+  const bool isKnown = leafFinder.HasTarget(row);
   if (scoring.forest.HasMeans()) {
     if (!end.isLeaf || !isKnown || IsMissing(node.low)) return ScoredRow::kMean;
     ++score.scored;
     if (!end.isEvaluated) return ScoredRow::kMean;
-    const double error = walker.Target(row) - node.low;
-    ++score.judged;
+    const double error = leafFinder.Target(row) - node.low;
+    ++score.evaluated;
     score.sum += error * error;
     return ScoredRow::kMean;
   }
-  if (!end.isLeaf) return ScoredRow::kOpen;
+  if (!end.isLeaf) return ScoredRow::kUnknown;
   ++score.scored;
-  if (!isKnown) return ScoredRow::kOpen;
+  if (!isKnown) return ScoredRow::kUnknown;
   if (!end.isEvaluated) return ScoredRow::kRight;  // no evidence against it
-  ++score.judged;
-  const bool isRight = walker.TargetLevel(row) == node.predicted;
+  ++score.evaluated;
+  const bool isRight = leafFinder.TargetLevel(row) == node.predicted;
   score.sum += isRight;
   return isRight ? ScoredRow::kRight : node.rows > 0 ? ScoredRow::kWrong : ScoredRow::kUnfounded;
 }
 
+// Scan accumulator that evaluates the tree without a table of the rows.
 struct TreePass {
   const Scoring& scoring;
-  PerThread<LeafFinder>& walkers;
+  PerThread<LeafFinder>& leafFinders;
   bool keepsRows;
   TreeScore score{};
-  LeafFinder* walker = nullptr;
+  LeafFinder* leafFinder = nullptr;
 
-  void Begin(PoolThread& thread) { walker = &walkers.Of(thread, *scoring.walks); }
+  void Begin(PoolThread& thread) { leafFinder = &leafFinders.Of(thread, *scoring.scoringForest); }
   void Add(const SelectedRows& rows) {
-    walker->Read(rows);
+    leafFinder->Read(rows);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      const RowUse part = scoring.PartOf(rows, i, *walker);
-      if (part == RowUse::Kept) {  // it counts as correct
+      const RowUse use = scoring.UseOf(rows, i, *leafFinder);
+      if (use == RowUse::TargetKept) {  // it counts as correct
         ++score.scored;
-        ++score.judged;
+        ++score.evaluated;
         score.sum += !scoring.forest.HasMeans();
       }
-      if (part != RowUse::Scored) continue;
-      const LeafFinder::End end = walker->Walk(0, i);
+      if (use != RowUse::Scored) continue;
+      const LeafFinder::End end = leafFinder->Walk(0, i);
       const double before = score.scored;
-      const std::int32_t fit = Judge(scoring, *walker, end, i, score);
+      const std::int32_t fit = Evaluate(scoring, *leafFinder, end, i, score);
       if (keepsRows && score.scored > before) score.rows.push_back({end.node, fit});
     }
   }
   void Merge(const TreePass& other) {
     score.scored += other.score.scored;
-    score.judged += other.score.judged;
+    score.evaluated += other.score.evaluated;
     score.sum += other.score.sum;
     score.rows.insert(score.rows.end(), other.score.rows.begin(), other.score.rows.end());
   }
   Status MergeOver(Communicator& grid, Status mine) {
-    std::array<double, 3> sums{score.scored, score.judged, score.sum};
+    std::array<double, 3> sums{score.scored, score.evaluated, score.sum};
     RETURN_IF_FAILED(AddOverGrid(grid, mine, sums));
-    score.scored = sums[0], score.judged = sums[1], score.sum = sums[2];
+    score.scored = sums[0], score.evaluated = sums[1], score.sum = sums[2];
     return {};
   }
 };
@@ -108,6 +109,7 @@ void AddPredictionColumns(const RequestContext& ccx, const Forest& forest, std::
   forest.HasMeans() ? layout.AddNumVar(U"_TargetStd_") : layout.AddVar(value, U"_TargetUpperbd_");
 }
 
+// Writes the predictions for each row to the new table.
 class TreeRowWriter {
  public:
   explicit TreeRowWriter(const Scoring& itsScoring)
@@ -115,35 +117,36 @@ class TreeRowWriter {
     if (scoring.hasProbabilityColumns) FindShares();
   }
 
-  void operator()(LeafFinder& walker, std::size_t row, bool isKept, ScoredRows& to) {
+  void operator()(LeafFinder& leafFinder, std::size_t row, bool isTargetKept, ScoredRows& to) {
     const Forest& forest = scoring.forest;
     const bool hasShares = scoring.query.Has(QJPLIM_DTREE_PARMS::kShares);
     const TreeNode* node = nullptr;
     std::int32_t leaf = -1, fit = ScoredRow::kRight;
-    if (!isKept) {
+    if (!isTargetKept) {
       TreeScore score;
-      const LeafFinder::End end = walker.Walk(0, row);
-      fit = Judge(scoring, walker, end, row, score);
+      const LeafFinder::End end = leafFinder.Walk(0, row);
+      fit = Evaluate(scoring, leafFinder, end, row, score);
       leaf = end.node;
     } else if (!forest.HasClasses()) {
-      leaf = LeafOf(walker.Target(row));
+      leaf = LeafOf(leafFinder.Target(row));
     }
     if (leaf >= 0) node = &tree.At(leaf);
     const std::size_t count = hasShares ? tree.nodes.front().target->Size() : 1;
     for (std::size_t level = 0; level < count; ++level) {
       ScoredRows& target = to.Begin(row);
       if (forest.HasClasses()) {
-        isKept ? target.Add(walker.TargetText(row)) : target.Add(std::string_view(node->text));
+        isTargetKept ? target.Add(leafFinder.TargetText(row)) : target.Add(std::string_view(node->text));
       } else {
         target.Add(node ? node->low : kMissing).Add(node ? node->high : kMissing);
       }
-      target.Add(isKept ? (forest.HasClasses() ? -1 : walker.TargetLevel(row)) : node->predicted).Add(fit);
-      AddPath(isKept ? -1 : leaf, target);
+      target.Add(isTargetKept ? (forest.HasClasses() ? -1 : leafFinder.TargetLevel(row)) : node->predicted)
+          .Add(fit);
+      AddPath(isTargetKept ? -1 : leaf, target);
       target.Add(leaf < 0 ? kMissing : leaf);
       if (hasShares)
-        AddShare(node, level, isKept && forest.HasMeans() ? walker.Target(row) : kMissing, target);
+        AddShare(node, level, isTargetKept && forest.HasMeans() ? leafFinder.Target(row) : kMissing, target);
       if (hasShares && forest.First().targetBins > 1)
-        target.Add(walker.HasTarget(row) ? walker.TargetLevel(row) : 0);
+        target.Add(leafFinder.HasTarget(row) ? leafFinder.TargetLevel(row) : 0);
       for (std::size_t i = 0; i < classes; ++i) {
         target.Add(node ? shares[static_cast<std::size_t>(leaf) * classes + i] : kMissing);
       }
@@ -202,13 +205,13 @@ class TreeRowWriter {
 }  // namespace
 
 double TreeScore::Error(bool hasMeans) const {
-  if (judged < 1) return -1;
-  return hasMeans ? std::sqrt(sum / judged) : 1 - sum / judged;
+  if (evaluated < 1) return -1;
+  return hasMeans ? std::sqrt(sum / evaluated) : 1 - sum / evaluated;
 }
 
 Status ScoreWithTree(RequestContext& ccx, const Scoring& scoring, bool keepsRows, TreeScore& score) {
-  PerThread<LeafFinder> walkers(ccx.Threads());
-  TreePass pass{scoring, walkers, keepsRows};
+  PerThread<LeafFinder> leafFinders(ccx.Threads());
+  TreePass pass{scoring, leafFinders, keepsRows};
   RETURN_IF_FAILED(ScanRows(ccx, pass));
   score = std::move(pass.score);
   return keepsRows ? CollectRows(ccx, score.rows) : Status();

@@ -21,12 +21,13 @@ Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
       keys.push_back(groupBy.keys.front());
       keys.back().keepsMissing = true;
     }
-    walks.emplace(forest, std::move(keys), design.target, query.Has(QJPLIM_DTREE_PARMS::kSkipMissing));
+    scoringForest.emplace(forest, std::move(keys), design.target,
+                          query.Has(QJPLIM_DTREE_PARMS::kSkipMissing));
     return {};
   });
 }
 
-RowUse Scoring::PartOf(const SelectedRows& rows, std::size_t i, const LeafFinder& walker) const {
+RowUse Scoring::UseOf(const SelectedRows& rows, std::size_t i, const LeafFinder& leafFinder) const {
   using Tree = QJPLIM_DTREE_PARMS;
   const bool isForest = query.isForest;
   if (!isForest && !query.Has(Tree::kAsTable)) return RowUse::Scored;
@@ -34,11 +35,11 @@ RowUse Scoring::PartOf(const SelectedRows& rows, std::size_t i, const LeafFinder
     return HasValue(place, rows.Row(i), rows.Computed(i));
   };
   const bool isLeftOut = query.Has(Tree::kSkipMissing) && !std::ranges::all_of(places, isThere);
-  if (isLeftOut && !isForest) return RowUse::LeftOut;
+  if (isLeftOut && !isForest) return RowUse::Excluded;
   const bool keepsTargets =
       isForest ? query.Has(RandomForestOptions::kKeepTarget) : query.Has(Tree::kKeepTarget);
-  if (keepsTargets && walker.HasTarget(i)) return RowUse::Kept;
-  return isLeftOut ? RowUse::LeftOut : RowUse::Scored;
+  if (keepsTargets && leafFinder.HasTarget(i)) return RowUse::TargetKept;
+  return isLeftOut ? RowUse::Excluded : RowUse::Scored;
 }
 
 void AddProbabilityColumns(const Scoring& scoring, TextView name, RowLayout& layout) {

@@ -13,22 +13,23 @@ namespace zolt {
 // The treatment of a row.
 enum class RowUse {
   Scored,
-  Kept,     // unchanged: it has a target, and the client only requests missing ones
-  LeftOut,  // a column to copy has a missing value, and the client excludes these
+  TargetKept,  // unchanged: it has a target, and the client only requests missing ones
+  Excluded,    // a column to copy has a missing value, and the client excludes these
 };
 
+// Trees and the columns to which a request applies them.
 struct Scoring {
   const TreeQuery& query;
   const Forest& forest;
   std::vector<const qjVar*> carried{};  // columns to copy into the table
   std::vector<ValueLocation> places{};  // of these columns
-  std::optional<ScoringForest> walks{};
+  std::optional<ScoringForest> scoringForest{};
   // For our own client, the table has a column for the probability of each class, numbered by its position in
   // the first node.
   bool hasProbabilityColumns = false;
 
-  // `i` is an index in the rows that `walker` has read.
-  RowUse PartOf(const SelectedRows& rows, std::size_t i, const LeafFinder& walker) const;
+  // `i` is an index in the rows that `leafFinder` has read.
+  RowUse UseOf(const SelectedRows& rows, std::size_t i, const LeafFinder& leafFinder) const;
 
   // Finds the columns of the trees and those to copy in the request's table. Collective.
   Status Prepare(RequestContext& ccx, const TreeDesign& design);
@@ -36,19 +37,19 @@ struct Scoring {
 
 void AddProbabilityColumns(const Scoring& scoring, TextView name, RowLayout& layout);
 
-// Writes predictions, or existing targets, into a table. `Say` writes the result of one row, as one or
+// Writes predictions, or existing targets, into a table. `WriteRow` writes the result of one row, as one or
 // several rows of the table.
-template <typename Say>
+template <typename WriteRow>
 struct TreeScorer {
   const Scoring& scoring;
-  Say say;
-  LeafFinder walker{*scoring.walks};
+  WriteRow writeRow;
+  LeafFinder leafFinder{*scoring.scoringForest};
   const SelectedRows* rows = nullptr;
 
-  void Read(const SelectedRows& some) { walker.Read(*(rows = &some)); }
+  void Read(const SelectedRows& some) { leafFinder.Read(*(rows = &some)); }
   void Write(std::size_t i, ScoredRows& to) {
-    const RowUse part = scoring.PartOf(*rows, i, walker);
-    if (part != RowUse::LeftOut) say(walker, i, part == RowUse::Kept, to);
+    const RowUse use = scoring.UseOf(*rows, i, leafFinder);
+    if (use != RowUse::Excluded) writeRow(leafFinder, i, use == RowUse::TargetKept, to);
   }
 };
 
@@ -58,7 +59,7 @@ struct ScoredRow {
     kRight = 0,
     kWrong = 1,
     kUnfounded = -1,  // wrong, and the node had no training rows
-    kOpen = -3,       // not a leaf, or no target to compare with
+    kUnknown = -3,    // not a leaf, or no target to compare with
     kMean = -4,       // regression trees: neither right nor wrong
   };
 
@@ -66,8 +67,9 @@ struct ScoredRow {
   std::int32_t fit;
 };
 
+// Accuracy of the predictions of a tree.
 struct TreeScore {
-  double scored = 0, judged = 0;
+  double scored = 0, evaluated = 0;
   double sum = 0;                 // number of correct rows, or sum of squared errors
   std::vector<ScoredRow> rows{};  // in the process that talks to the client, if requested
 
@@ -79,11 +81,12 @@ Status ScoreWithTree(RequestContext& ccx, const Scoring& scoring, bool keepsRows
 // Creates a table of the rows with their predictions. Collective.
 Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& newTable);
 
+// Numbers of rows by the outcome of their predictions.
 struct ForestScore {
   double read = 0;
-  double known = 0;     // scored rows with a target
-  double answered = 0;  // scored rows, and those with an existing target
-  double filled = 0;    // rows whose missing target was predicted
+  double known = 0;      // scored rows with a target
+  double predicted = 0;  // scored rows, and those with an existing target
+  double filled = 0;     // rows whose missing target was predicted
   double wrong = 0;
 };
 Status ScoreWithForest(RequestContext& ccx, const Scoring& scoring, ForestScore& score);

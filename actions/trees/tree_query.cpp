@@ -47,7 +47,7 @@ void TreeQuery::Describe(ParameterList& list) {
     parts.Add("event=", std::string_view(shown));
     list.Item("RandomForestOptions=", parts.Text());
   }
-  if (Has(kScoreCode) && !BringsTree()) list.Record(scoreCode);
+  if (Has(kScoreCode) && !HasTreeFromClient()) list.Record(scoreCode);
   if (Has(kScoreCode) || Has(RandomForestOptions::kScoreCode)) list.Item(LogOptions(scoreCode));
 }
 
@@ -144,8 +144,8 @@ Status ChooseColumns(RequestContext& ccx, const TreeQuery& query, TreeDesign& de
   if (targetName.empty()) return ZOLT_E_INVALID_ARGUMENT;
   // Rows to score may have no target column.
   const qjVar* target = nullptr;
-  const bool mayLack = query.IsScoring() && !ColumnsOf(ccx.visible).FindName(targetName);
-  if (!mayLack) RETURN_IF_FAILED(FindColumn(ccx, targetName, target));
+  const bool lacksTargetColumn = query.IsScoring() && !ColumnsOf(ccx.visible).FindName(targetName);
+  if (!lacksTargetColumn) RETURN_IF_FAILED(FindColumn(ccx, targetName, target));
   std::vector<const qjVar*> columns;
   RETURN_IF_FAILED(FindColumns(ccx, query.names, columns));
   const bool isNamed = std::ranges::any_of(columns, [&](const qjVar* column) { return column != target; });
@@ -166,8 +166,8 @@ Status ChooseColumns(RequestContext& ccx, const TreeQuery& query, TreeDesign& de
   return {};
 }
 
-// Known trees have told the levels of numbers apart in their own way.
-void ShowDecimalsAs(const Forest& known, const VisibleTable& visible, TreeDesign& design) {
+// Formats numeric levels with decimals where the known trees did, so that their texts match.
+void ShowDecimalsLikeTrees(const Forest& known, const VisibleTable& visible, TreeDesign& design) {
   const bool lacksTarget = design.target == design.columns.size();
   for (const TreeModel& tree : known.trees) {
     const auto haveDecimals = [&](std::int32_t child) { return HaveDecimals(tree.At(child).texts); };
@@ -195,7 +195,7 @@ Status DesignTrees(RequestContext& ccx, TreeQuery& query, Forest& known, TreeDes
     design.hasFrequencyBins = !design.hasNodeBins && Flags2(ccx) & flag2::zoltClient;
     if (!query.IsScoring()) return {};
     RETURN_IF_FAILED(CheckScoringTable(ccx, design, known));
-    ShowDecimalsAs(known, ccx.visible, design);
+    ShowDecimalsLikeTrees(known, ccx.visible, design);
     return {};
   });
 }

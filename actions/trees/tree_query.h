@@ -26,7 +26,9 @@ struct TreeQuery : QJPLIM_DTREE_PARMS {
   bool Has(RandomForestOptions::Flag flag) const { return isForest && forest.flags & flag; }
   bool IsScoring() const { return isForest ? Has(RandomForestOptions::kScore) : !Has(kGrow) && Has(kScore); }
   // Returns whether the client sends a tree.
-  bool BringsTree() const { return !isForest && Has(kScore) && !hasModelTable && treeTableNameLength == 0; }
+  bool HasTreeFromClient() const {
+    return !isForest && Has(kScore) && !hasModelTable && treeTableNameLength == 0;
+  }
 
   void Describe(ParameterList& list);
   // Fills in defaults.

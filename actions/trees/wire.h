@@ -10,6 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Requests to grow a tree or a forest, or to score rows.
 struct QJPLIM_DTREE_PARMS {
   enum Flag : std::uint32_t {
     kGrow = 0x1,
@@ -154,6 +155,7 @@ static_assert(offsetof(QJPLIM_DTREE_SUMMARY, parentName) == 544);
 static_assert(offsetof(QJPLIM_DTREE_SUMMARY, textWidth) == 768);
 static_assert(offsetof(QJPLIM_DTREE_SUMMARY, missingTargets) == 816);
 
+// Accuracy of a tree, and the lengths of the lists with the results of each row.
 struct QJPLIM_DTREE_SCORESUMMARY {
   std::int64_t nRowsRead;
   std::int64_t nRowsScored;

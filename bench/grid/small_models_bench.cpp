@@ -104,9 +104,9 @@ void ModelsOfSmallTables(benchmark::State& state) {
   const auto measure = [&](const ServerAddress& address) {
     const auto ask = [&] {
       const Clock::time_point start = Clock::now();
-      const std::string kept = model.ask(address, state.range(1));
+      const std::string table = model.ask(address, state.range(1));
       const std::chrono::duration<double> time = Clock::now() - start;
-      if (!kept.empty()) AskDrop(address, kept);
+      if (!table.empty()) AskDrop(address, table);
       return time.count();
     };
     LoadFewRows(address);

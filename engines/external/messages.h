@@ -80,7 +80,7 @@ struct InitProcess {
   std::int32_t argumentChars = 0;
   std::int32_t columnCount = 0;
   std::int32_t columnTextBytes = 0;
-  std::int32_t threadCount = 0;
+  std::int32_t workerCount = 0;  // processes with rows; 0 without a grid
   Handle request = 0;
   std::int64_t rowBytes = 0;        // of the values stored in rows
   std::int64_t computedValues = 0;  // after the stored ones, 8 bytes each

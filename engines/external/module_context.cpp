@@ -207,7 +207,7 @@ ModuleContext::ModuleContext(QJHandle& itsHost, ModuleState& itsKept, RequestInf
 }
 
 Status ModuleContext::CheckRows(std::int64_t bytes) const {
-  if (threadCount > 0 && rank == threadCount) return ZOLT_E_EXTACTION_APPEND_ON_ROOT;
+  if (workerCount > 0 && rank == workerCount) return ZOLT_E_EXTACTION_APPEND_ON_ROOT;
   if (bytes == 0) return {};
   return bytes > 0 && rowLength > 0 && bytes % rowLength == 0 ? Status() : ZOLT_E_EXTACTION_OUTPUT;
 }

@@ -345,9 +345,9 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
     return;
   }
   if (code && arguments.output.IsWanted()) {
-    const PredictionProgram kept =
+    const PredictionProgram prediction =
         MakePredictionProgram(Decode(program), request.response, printer.Levels(), result.Find(U"Estimates"));
-    arguments.output.Finish(server, arguments.Selected(), kept);
+    arguments.output.Finish(server, arguments.Selected(), prediction);
   }
   printer.Finish(result.Find(U"ModelInfo"));
   const auto scale = kScales.find(request.parameters.distribution);
@@ -408,7 +408,7 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
       ->excludes(results)
       ->excludes("--model")
       ->excludes("--into");
-  for (const char* const kept : {"--model", "--into"}) command.get_option(kept)->excludes(results);
+  for (const char* const option : {"--model", "--into"}) command.get_option(option)->excludes(results);
   command
       .add_option("--hold-out", arguments->holdOut,
                   "Fraction of the rows, chosen at random, that are held out to validate the model. Least "

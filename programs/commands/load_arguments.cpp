@@ -66,11 +66,11 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
     std::fprintf(stderr, "%s was read as text because of %s.\n", WithoutControls(column).c_str(),
                  WithoutControls(text).c_str());
   }
-  if (loaded.longest > 0 && !isCompressed) {
+  if (loaded.longTextLength > 0 && !isCompressed) {
     std::fprintf(stderr, "The longest text in %s has %s; every row takes as much memory. %s\n",
                  WithoutControls(loaded.longColumn).c_str(),
-                 CountText(static_cast<std::int64_t>(loaded.longest), "byte").c_str(),
-                 loaded.isPacked ? "The rows are stored compressed." : "Use --compress to save memory.");
+                 CountText(static_cast<std::int64_t>(loaded.longTextLength), "byte").c_str(),
+                 loaded.isCompressed ? "The rows are stored compressed." : "Use --compress to save memory.");
   }
   PrintGaps(loaded);
   for (const std::string& each : loaded.unclearDates) {
