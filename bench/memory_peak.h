@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// Growth of the resident memory of processes from the construction of this object to its peak.
 class MemoryPeak {
  public:
   // For several processes, the peaks are added, even if they don't occur at the same time.

@@ -1,4 +1,3 @@
-// A server in the benchmark's own process.
 #pragma once
 
 #include <cstdlib>
@@ -9,6 +8,7 @@
 
 namespace zolt {
 
+// A single-process server in the process of the benchmark.
 struct OwnServer {
   explicit OwnServer(const ServerOptions& options = {}) : server(*host, *grid, options) {
     if (server.Start().Failed()) std::abort();

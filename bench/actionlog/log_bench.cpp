@@ -16,8 +16,8 @@ void WriteLine(benchmark::State& state) {
   options.log.form = ActionLogOptions::Form::Standard;
   InstanceState instance(*host, *grid, Role::Soloist, options);
   ZoltSysLog log(instance, U"/bench", 1);
-  ClientLink nobody(nullptr, instance.end);
-  RequestContext ccx(instance, nobody);
+  ClientLink noClient(nullptr, instance.end);
+  RequestContext ccx(instance, noClient);
   MutableStateOf(ccx).header = MakeHeader(action::summary, "SALES");
   MutableStateOf(ccx).visible.where = U"price > 100 and kind = 'new'";
   ccx.logRecord.Begin(ccx.header);

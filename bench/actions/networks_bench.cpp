@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::int32_t kRows = 1'000'000, kInputs = 20, kHidden = 50;
 
+// A server with a table T of the inputs x0 to x19 and the target y.
 struct NetworkServer : OwnServer {
   NetworkServer() {
     RowLayout layout;

@@ -17,6 +17,7 @@ std::uint32_t PickVertex(std::uint64_t row, std::uint64_t column, std::uint64_t 
   return static_cast<std::uint32_t>(Pick(row, column, choices));
 }
 
+// A thread pool with the number of threads that the benchmark names as its first argument.
 struct Pool {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   const std::unique_ptr<QJGrid> grid = CreateLocalGrid();

@@ -23,6 +23,7 @@ void Check(Status status) {
   if (status.Failed()) std::abort();
 }
 
+// A thread pool for all processors.
 struct Threads {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};

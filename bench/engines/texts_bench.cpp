@@ -48,6 +48,7 @@ void Fill(TermMatrix& cells, std::uint32_t texts, std::uint32_t terms, std::uint
 }
 using Picked = std::pair<std::uint32_t, std::uint32_t>;
 
+// A thread pool with a single thread.
 struct OneThread {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache cache{*host};

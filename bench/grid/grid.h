@@ -1,3 +1,4 @@
+// The grid on which the benchmarks run.
 #pragma once
 
 #include <sys/types.h>

@@ -15,6 +15,7 @@ std::vector<pid_t> ownProcesses;
 
 namespace {
 
+// Reporter of the worker processes, whose measurements are not printed.
 struct Silence final : benchmark::BenchmarkReporter {
   bool ReportContext(const Context&) override { return true; }
   void ReportRuns(const std::vector<Run>&) override {}

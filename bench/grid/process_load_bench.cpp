@@ -217,7 +217,7 @@ void SharesOfProcesses(benchmark::State& state) {
   }
 }
 BENCHMARK(SharesOfProcesses)
-    ->ArgNames({"rows", "question"})
+    ->ArgNames({"rows", "query"})
     ->ArgsProduct({{10'000'000}, benchmark::CreateDenseRange(0, kQueries.size() - 1, 1)})
     ->Iterations(1)
     ->UseManualTime()

@@ -26,8 +26,8 @@ inline constexpr int kThreads = 4;  // total of all processes
 // Returns the number of threads for each process that stores rows.
 inline int ThreadsEach() { return std::max(kThreads / std::max(ownGrid->World().Size() - 1, 1), 1); }
 
-// Runs `client` in the General while the other processes serve it, with `threads` threads per process and
-// `children` read replicas of each table. The General answers queries on tables of less than `small` bytes
+// Runs client(address) in the coordinator, with `threads` threads for each worker process and `children` read
+// replicas of each table. The coordinator answers queries on tables of less than `small` bytes
 // alone.
 template <typename Client>
 void WithServer(Client client, int threads = ThreadsEach(), int children = 0, std::int64_t small = 0) {

@@ -68,6 +68,7 @@ std::string AskGroups(const ServerAddress& address, ClusterParms::Method method,
   return AskClusters(address, {"rows"}, request).members;
 }
 
+// A request that fits a model. `keeps` saves the result as a table, whose name is returned.
 struct Model {
   const char* name;
   std::function<std::string(const ServerAddress& address, bool keeps)> ask;

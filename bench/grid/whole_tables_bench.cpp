@@ -43,6 +43,7 @@ void AskTrees(const ServerAddress& address, bool isForest) {
   AskForest(address, {"rows"}, request);
 }
 
+// A benchmark: a generated table and the requests to measure.
 struct Query {
   const char* name;
   std::uint64_t rows;
@@ -253,7 +254,7 @@ void QueriesOfAll(benchmark::State& state) {
   for (auto _ : state) WithServer(measure, 1);
 }
 BENCHMARK(QueriesOfAll)
-    ->ArgName("question")
+    ->ArgName("query")
     ->DenseRange(0, kQueries.size() - 1)
     ->Iterations(1)
     ->UseManualTime()

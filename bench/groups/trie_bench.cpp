@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::size_t kPaths = 10'000'000;
 
+// Value of a path.
 struct Count {
   double rows = 0;
   void Merge(const Count& other) { rows += other.rows; }
@@ -34,6 +35,7 @@ const std::vector<Path>& Paths() {
   return all;
 }
 
+// Counts paths in a trie.
 struct InTrie {
   Trie<Count> all;
   void Add(const Path& path) {
@@ -47,6 +49,8 @@ struct InTrie {
   void Save(std::vector<std::byte>& bytes) const { all.Save(bytes); }
   void Load(std::span<const std::byte> bytes) { (void)all.Merge(bytes); }
 };
+
+// The same in a std::map, as the baseline.
 struct InMap {
   std::map<Path, Count> all;
   void Add(const Path& path) { ++all[path].rows; }

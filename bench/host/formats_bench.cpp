@@ -9,6 +9,7 @@
 namespace zolt {
 namespace {
 
+// Numbers without decimals, with two, and with all.
 enum Kind { Whole, Prices, Measures };
 
 std::vector<double> Numbers(int kind) {

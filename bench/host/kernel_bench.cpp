@@ -1,3 +1,4 @@
+// Memory pools, events and named values of the host.
 #include <benchmark/benchmark.h>
 
 #include <memory>

@@ -1,3 +1,4 @@
+// Adding values to summary statistics, one by one and in batches.
 #include "numeric/statistics/summary_stats.h"
 
 #include <benchmark/benchmark.h>

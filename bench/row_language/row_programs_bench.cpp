@@ -57,6 +57,7 @@ std::string FullTree(int levels) {
   return text + "if _new_id_ >= 0 then do; _node_id_ = _new_id_; goto next; end; leaf = names{found};";
 }
 
+// Input and result of a program.
 struct Row {
   char key[8];
   double v[6];

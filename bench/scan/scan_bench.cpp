@@ -56,6 +56,7 @@ struct Bytes {
   void Merge(const Bytes& other) { sum += other.sum; }
 };
 
+// Sums one column.
 struct OneColumn {
   double sum = 0;
   void Add(const SelectedRows& rows) {
@@ -66,6 +67,7 @@ struct OneColumn {
   void Merge(const OneColumn& other) { sum += other.sum; }
 };
 
+// Computes summary statistics of all columns.
 struct SixColumns {
   std::array<SummaryStats, kColumns> stats;
   void Add(const SelectedRows& rows) {

@@ -17,6 +17,7 @@ namespace {
 
 constexpr std::int64_t kRows = 2'000'000;
 
+// Temporary file, which is removed with this object.
 struct MadeFile {
   MadeFile() = default;
   ~MadeFile() { std::filesystem::remove(path); }
@@ -43,6 +44,7 @@ struct SampleFile : MadeFile {
   }
 };
 
+// Rows with short texts, except for a long one in the first row.
 struct FileWithLongText : MadeFile {
   explicit FileWithLongText(std::int64_t rows = 10'000, std::size_t length = 100'000) {
     std::ofstream file(path);

@@ -40,11 +40,13 @@ double MillisecondsSince(Clock::time_point start) {
   return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
 }
 
+// Memory and threads of a server process.
 struct Usage {
   double resident = 0, peak = 0, addresses = 0;  // in MiB; `addresses` is the peak address space
   int threads = 0;
 };
 
+// A server that is started as a child process.
 class ServerUnderTest {
  public:
   explicit ServerUnderTest(int processes, double addressSpace = 0) {
