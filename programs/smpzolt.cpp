@@ -22,11 +22,12 @@ using namespace zolt;
 
 constexpr unsigned kForOwner = 0700;
 
-// The pipes to the process that started this one.
-class Grid {
+// Pipes to the parent: the process of the grid that started this one.
+class ParentPipes {
  public:
   // Redirects stdout, so that no other output gets into the replies.
-  Grid() : input(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3)), output(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3)) {
+  ParentPipes()
+      : input(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3)), output(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3)) {
     const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
     dup2(nothing, STDIN_FILENO);
     dup2(STDERR_FILENO, STDOUT_FILENO);
@@ -53,17 +54,17 @@ class Grid {
     Write(std::as_bytes(std::span(&value, 1)));
   }
 
-  // Waits until the other process says goodbye or dies, or until this server is to stop. Returns whether it
-  // died. Sends a sign of life at intervals.
+  // Waits until the parent sends a byte or dies, or until this server is to stop. Returns whether the parent
+  // died. Sends a byte as a heartbeat every second.
   bool AwaitEnd(const std::stop_token& isOver) const {
-    constexpr int kLook = 250;  // milliseconds
-    constexpr int kLooksForSign = 4;
-    pollfd word{input, POLLIN, 0};
-    for (int looks = 1; !isOver.stop_requested(); ++looks) {
-      if (looks % kLooksForSign == 0) Write(std::byte());
-      if (poll(&word, 1, kLook) <= 0) continue;
-      std::byte farewell;
-      return !Read({&farewell, 1});
+    constexpr int kInterval = 250;  // milliseconds
+    constexpr int kIntervalsPerHeartbeat = 4;
+    pollfd message{input, POLLIN, 0};
+    for (int intervals = 1; !isOver.stop_requested(); ++intervals) {
+      if (intervals % kIntervalsPerHeartbeat == 0) Write(std::byte());
+      if (poll(&message, 1, kInterval) <= 0) continue;
+      std::byte end;
+      return !Read({&end, 1});
     }
     return false;
   }
@@ -72,13 +73,13 @@ class Grid {
   const int input, output;
 };
 
-bool ReadSetUp(const Grid& grid, ServerOptions& options) {
+bool ReadSetUp(const ParentPipes& parent, ServerOptions& options) {
   constexpr std::int32_t kLongestLocale = 64;
   ReplicaSetUp setUp;
-  if (!grid.Read(std::as_writable_bytes(std::span(&setUp, 1)))) return false;
+  if (!parent.Read(std::as_writable_bytes(std::span(&setUp, 1)))) return false;
   if (setUp.localeLength < 0 || setUp.localeLength > kLongestLocale) return false;
   Text locale(static_cast<std::size_t>(setUp.localeLength), QJChar());
-  if (!grid.Read(std::as_writable_bytes(std::span(locale)))) return false;
+  if (!parent.Read(std::as_writable_bytes(std::span(locale)))) return false;
   if (!locale.empty()) options.locale = locale;
   options.encoding = setUp.sessionEncoding;
   std::memcpy(&options.signingKey, setUp.signingKey.data(), sizeof options.signingKey);
@@ -89,12 +90,13 @@ bool ReadSetUp(const Grid& grid, ServerOptions& options) {
   return true;
 }
 
-void Introduce(const Grid& grid, const ServerExtension& server) {
-  grid.Write(server.Port());
+// Sends the port and the access keys of this server.
+void SendAddress(const ParentPipes& parent, const ServerExtension& server) {
+  parent.Write(server.Port());
   for (const ServerExtension::Key& key : server.Keys()) {
-    grid.Write(static_cast<std::int32_t>(key.store.size()));
-    grid.Write(std::as_bytes(std::span(key.store)));
-    grid.Write(key.value);
+    parent.Write(static_cast<std::int32_t>(key.store.size()));
+    parent.Write(std::as_bytes(std::span(key.store)));
+    parent.Write(key.value);
   }
 }
 
@@ -113,8 +115,8 @@ int Run(ServerOptions& options) {
   (void)setpgid(0, 0);
   const EndSignals endings;
   umask(077);
-  const Grid grid;
-  if (!ReadSetUp(grid, options)) return 1;
+  const ParentPipes parentPipes;
+  if (!ReadSetUp(parentPipes, options)) return 1;
   PrepareProcess();
   const auto host = CreateHostHandle();
   ShowMessages(*host);
@@ -123,9 +125,9 @@ int Run(ServerOptions& options) {
   {
     const HostedServer server(*host, *alone, options);
     if (!server || server->Start().Failed()) return 1;
-    Introduce(grid, *server);
+    SendAddress(parentPipes, *server);
     const std::jthread watcher([&](const std::stop_token& isOver) {
-      isOrphan = grid.AwaitEnd(isOver);
+      isOrphan = parentPipes.AwaitEnd(isOver);
       server->Stop();
     });
     endings.Await(*server);

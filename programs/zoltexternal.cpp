@@ -20,7 +20,8 @@
 namespace zolt {
 namespace {
 
-struct Home {
+// State that all requests of this process share.
+struct ProcessState {
   QJHandle& host;
   const std::filesystem::path folder;
   ProcessSecret secret{};
@@ -28,9 +29,9 @@ struct Home {
 };
 
 // A connection over which this process sends requests to the server.
-class Asker {
+class ServerConnection {
  public:
-  explicit Asker(std::unique_ptr<QJSocket> socket) : line(std::move(socket)) {}
+  explicit ServerConnection(std::unique_ptr<QJSocket> socket) : line(std::move(socket)) {}
 
   // The reply consists of a record and the data that `read` reads.
   template <typename Answer, typename Read>
@@ -61,26 +62,26 @@ class Asker {
 };
 
 // Handle of an object of the server, which is released with this object.
-class Held {
+class ServerObject {
  public:
-  Held(Asker& itsServer, Handle itsHandle, std::int32_t release)
+  ServerObject(ServerConnection& itsServer, Handle itsHandle, std::int32_t release)
       : server(itsServer), handle(itsHandle), releaseCode(release) {}
-  ~Held() {
+  ~ServerObject() {
     if (handle != 0) (void)server.Do(releaseCode, handle);
   }
-  Held(const Held&) = delete;
-  Held& operator=(const Held&) = delete;
+  ServerObject(const ServerObject&) = delete;
+  ServerObject& operator=(const ServerObject&) = delete;
 
   // Opens an object that belongs to this one. The handle is 0 if there is none.
   Status Open(std::int32_t code, Handle& opened) const { return Open(server, code, handle, opened); }
-  static Status Open(Asker& server, std::int32_t code, Handle of, Handle& opened) {
+  static Status Open(ServerConnection& server, std::int32_t code, Handle of, Handle& opened) {
     HandleReply answer;
     const Status status = server.Ask(ModuleRequest{{0, code}, of, 0}, answer);
     opened = status.Ok() ? answer.record : 0;
     return status;
   }
 
-  Asker& server;
+  ServerConnection& server;
   Handle handle;
 
  private:
@@ -93,9 +94,10 @@ struct RowForm {
   std::size_t Length() const { return storedBytes + computedBytes; }
 };
 
+// Rows of a thread or a partition, which the server sends in batches.
 class RemoteRows final : public RowSupply {
  public:
-  RemoteRows(Asker& server, Handle handle, const RowForm& itsForm)
+  RemoteRows(ServerConnection& server, Handle handle, const RowForm& itsForm)
       : rows(server, handle, message::releaseRowIterator),
         row(server, 0, message::releaseRow),
         form(itsForm) {}
@@ -128,16 +130,17 @@ class RemoteRows final : public RowSupply {
   }
 
  private:
-  const Held rows;
-  Held row;  // handle of the last row
+  const ServerObject rows;
+  ServerObject row;  // handle of the last row
   const RowForm form;
   std::vector<std::byte> bytes;
   bool isOver = false;
 };
 
+// A partition whose rows the server sends.
 class RemotePartition final : public PartitionRows {
  public:
-  RemotePartition(Asker& server, Handle handle, const RowForm& itsForm)
+  RemotePartition(ServerConnection& server, Handle handle, const RowForm& itsForm)
       : partition(server, handle, message::releasePartition), form(itsForm) {}
   Status Open(std::unique_ptr<RowSupply>& rows) override {
     Handle opened;
@@ -147,13 +150,14 @@ class RemotePartition final : public PartitionRows {
   }
 
  private:
-  const Held partition;
+  const ServerObject partition;
   const RowForm form;
 };
 
+// The partitions of a thread.
 class RemotePartitions final : public PartitionSupply {
  public:
-  RemotePartitions(Asker& server, Handle handle, const RowForm& itsForm)
+  RemotePartitions(ServerConnection& server, Handle handle, const RowForm& itsForm)
       : partitions(server, handle, message::releasePartitionIterator), form(itsForm) {}
   Status Next(std::unique_ptr<PartitionRows>& partition) override {
     Handle opened;
@@ -163,24 +167,25 @@ class RemotePartitions final : public PartitionSupply {
   }
 
  private:
-  const Held partitions;
+  const ServerObject partitions;
   const RowForm form;
 };
 
+// Access of a thread of the module to its rows and to the new table, over the connection to the server.
 class RemoteThread final : public ModuleRows {
  public:
-  RemoteThread(Asker& itsServer, Handle itsHandle, const RowForm& itsForm)
+  RemoteThread(ServerConnection& itsServer, Handle itsHandle, const RowForm& itsForm)
       : server(itsServer), handle(itsHandle), form(itsForm) {}
 
   Status Open(std::unique_ptr<RowSupply>& rows) override {
     Handle opened;
-    RETURN_IF_FAILED(Held::Open(server, message::getRawRowIterator, handle, opened));
+    RETURN_IF_FAILED(ServerObject::Open(server, message::getRawRowIterator, handle, opened));
     rows = std::make_unique<RemoteRows>(server, opened, form);
     return {};
   }
   Status Open(std::unique_ptr<PartitionSupply>& partitions) override {
     Handle opened;
-    RETURN_IF_FAILED(Held::Open(server, message::getPartitionIterator, handle, opened));
+    RETURN_IF_FAILED(ServerObject::Open(server, message::getPartitionIterator, handle, opened));
     partitions = std::make_unique<RemotePartitions>(server, opened, form);
     return {};
   }
@@ -189,43 +194,44 @@ class RemoteThread final : public ModuleRows {
   }
 
  private:
-  Asker& server;
+  ServerConnection& server;
   const Handle handle;
   const RowForm form;
 };
 
+// Context of a request for the functions of the module.
 class RemoteContext final : public ModuleContext {
  public:
-  RemoteContext(Home& home, RequestInfo asked, const InitProcess& init)
-      : ModuleContext(home.host, home.kept, std::move(asked)), handle(init.request) {
+  RemoteContext(ProcessState& process, RequestInfo asked, const InitProcess& init)
+      : ModuleContext(process.host, process.kept, std::move(asked)), handle(init.request) {
     processRole = init.processRole;
     workerCount = init.workerCount;
     rank = init.rank;
   }
 
   // While this object exists, requests of any thread of the module are sent over this connection.
-  class Speaking {
+  class CurrentConnection {
    public:
-    Speaking(RemoteContext& itsContext, Asker& server) : context(itsContext) {
+    CurrentConnection(RemoteContext& itsContext, ServerConnection& server) : context(itsContext) {
       const std::lock_guard guard(context.lock);
       place = context.servers.insert(context.servers.end(), &server);
     }
-    ~Speaking() {
+    ~CurrentConnection() {
       const std::lock_guard guard(context.lock);
       context.servers.erase(place);
     }
-    Speaking(const Speaking&) = delete;
-    Speaking& operator=(const Speaking&) = delete;
+    CurrentConnection(const CurrentConnection&) = delete;
+    CurrentConnection& operator=(const CurrentConnection&) = delete;
 
    private:
     RemoteContext& context;
-    std::list<Asker*>::iterator place;
+    std::list<ServerConnection*>::iterator place;
   };
 
   // The message for the client; returned once.
   Text TakeMessage() {
     const std::lock_guard guard(lock);
-    return std::exchange(told, {});
+    return std::exchange(moduleMessage, {});
   }
 
  private:
@@ -236,19 +242,20 @@ class RemoteContext final : public ModuleContext {
   }
   void Tell(Status, const Text& text) override {
     const std::lock_guard guard(lock);
-    told = text;
+    moduleMessage = text;
   }
 
   const Handle handle;
   std::mutex lock;
-  std::list<Asker*> servers;
-  Text told;
+  std::list<ServerConnection*> servers;
+  Text moduleMessage;
 };
 
 // One request of the server.
 class Job {
  public:
-  Job(Home& itsHome, std::unique_ptr<QJSocket> socket) : home(itsHome), server(std::move(socket)) {}
+  Job(ProcessState& itsProcess, std::unique_ptr<QJSocket> socket)
+      : process(itsProcess), server(std::move(socket)) {}
   ~Job() { WaitForThreads(); }
 
   Status Run() {
@@ -271,8 +278,8 @@ class Job {
     Text module;
     std::vector<std::byte> code;
     RETURN_IF_FAILED(ReadQuery(module, code));
-    Status status = entries.Load(home.host, code, home.folder / ToUtf8(module));
-    if (status.Ok()) status = context->FinalStatus(entries.init(&*context, &home.host));
+    Status status = entries.Load(process.host, code, process.folder / ToUtf8(module));
+    if (status.Ok()) status = context->FinalStatus(entries.init(&*context, &process.host));
     std::span<const ExtColumn> declared;
     if (status.Ok()) status = ReadDeclaredColumns(*context, declared);
     return status.Ok() ? Declare(declared) : Answer<FailureReply>(server.line, status);
@@ -292,7 +299,7 @@ class Job {
     RETURN_IF_FAILED(line.Read(query.columns, init.columnCount));
     RETURN_IF_FAILED(line.Read(columnTexts, init.columnTextBytes / std::int64_t{sizeof(QJChar)}));
     RETURN_IF_FAILED(AssignTexts(query.columns, columnTexts));
-    context.emplace(home, std::move(query), init);
+    context.emplace(process, std::move(query), init);
     return {};
   }
   static Locale LocaleOf(TextView name) {
@@ -328,16 +335,16 @@ class Job {
   Status StartThread(const RunThread& order) {
     auto socket = QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(init.port));
     if (!socket) return Answer<FailureReply>(server.line, ZOLT_E_CLIENT_IO);
-    auto own = std::make_shared<Asker>(std::move(socket));
-    RETURN_IF_FAILED(own->line.Write(home.secret));
+    auto own = std::make_shared<ServerConnection>(std::move(socket));
+    RETURN_IF_FAILED(own->line.Write(process.secret));
     threads.emplace_back([this, order, own] { (void)Attempt([&] { return RunIn(*own, order); }); });
     return server.line.Write(RunReply());  // messages are sent when the thread ends
   }
 
-  Status RunIn(Asker& own, const RunThread& order) {
+  Status RunIn(ServerConnection& own, const RunThread& order) {
     Status status;
     {
-      const RemoteContext::Speaking speaking(*context, own);
+      const RemoteContext::CurrentConnection current(*context, own);
       RemoteThread rows(own, order.thread, form);
       ModuleThread thread(*context, rows, static_cast<std::uint32_t>(order.flags), order.threadIndex,
                           order.threadCount);
@@ -350,7 +357,7 @@ class Job {
     WaitForThreads();
     Status status;
     if (entries.term) {
-      const RemoteContext::Speaking speaking(*context, server);
+      const RemoteContext::CurrentConnection current(*context, server);
       status = context->FinalStatus(entries.term(&*context));
     }
     return Answer<TermReply>(server.line, status);
@@ -361,8 +368,8 @@ class Job {
     threads.clear();
   }
 
-  Home& home;
-  Asker server;
+  ProcessState& process;
+  ServerConnection server;
   InitProcess init;
   RowForm form{};
   Text columnTexts;
@@ -371,13 +378,13 @@ class Job {
   std::vector<std::thread> threads;
 };
 
-[[noreturn]] void ServeConnections(Home& home, QJListener& listener) {
+[[noreturn]] void ServeConnections(ProcessState& process, QJListener& listener) {
   constexpr Milliseconds kLongWait{60'000};
-  for (SecretListener door(listener, home.secret);;) {
+  for (SecretListener door(listener, process.secret);;) {
     std::unique_ptr<QJSocket> socket = door.AcceptExpected(kLongWait);
     if (!socket) continue;
-    std::thread([&home, socket = std::move(socket)]() mutable {
-      (void)Attempt([&] { return Job(home, std::move(socket)).Run(); });
+    std::thread([&process, socket = std::move(socket)]() mutable {
+      (void)Attempt([&] { return Job(process, std::move(socket)).Run(); });
     }).detach();
   }
 }
@@ -399,15 +406,15 @@ int Serve(const char* folder) {
 
   const auto host = CreateHostHandle();
   Exported_QJHandle = host.get();
-  Home home{*host, folder};
+  ProcessState process{*host, folder};
   StartMessage start;
   std::unique_ptr<QJListener> listener;
   const bool isReady = server.ReadExactly(std::as_writable_bytes(std::span(&start, 1))).status.Ok() &&
-                       server.ReadExactly(home.secret).status.Ok() &&
+                       server.ReadExactly(process.secret).status.Ok() &&
                        QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok();
   if (!isReady) return 1;
   const std::int32_t port = listener->Port();
-  std::thread([&] { ServeConnections(home, *listener); }).detach();
+  std::thread([&] { ServeConnections(process, *listener); }).detach();
   (void)server.WriteAll(std::as_bytes(std::span(&port, 1)));
   ObeyOrders(server);
   _exit(0);  // even if modules are still running
