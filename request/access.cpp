@@ -320,7 +320,7 @@ Status AskToAdd(RequestContext& ccx, TableUse use) {
   if (use == TableUse::Create) RETURN_IF_FAILED(CheckIsFree(ccx, ccx.header.TableName()));
   const ProtectionEntry& toAdd = ccx.instance.protection[InstanceState::kAddTables];
   const ProtectionEntry& right = ccx.action->right ? ccx.action->right(ccx) : toAdd;
-  constexpr TextView kRefusal = U"This file is for other people.";
+  constexpr TextView kRefusal = U"Permission denied: the saved table belongs to another user.";
   if (ccx.action->right && IsForOtherFile(ccx)) {
     ccx.journal->Message(StatusLevel::Error, kRefusal);
     return ZOLT_E_NOT_AUTHORIZED;

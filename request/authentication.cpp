@@ -67,7 +67,7 @@ Status CheckProvedKey(RequestContext& ccx, const ProtectionEntry& entry, TextVie
   const std::optional<std::uint64_t> shown = MutableStateOf(ccx).provedKey;
   if (ccx.header.flags & flag::isSigned || !shown || shown == entry.key) return {};
   ccx.journal->Message(StatusLevel::Error,
-                       U"Fewer people may use " + Text(name) + U" since a moment ago. Please ask again.");
+                       U"The access permissions of " + Text(name) + U" have just changed. Try again.");
   return ZOLT_E_TABLE_IN_CHANGE;
 }
 

@@ -106,8 +106,10 @@ const qjVarList& ColumnsOf(const VisibleTable& visible) {
 Status CheckVarWithSig(RequestContext& ccx, const VisibleTable& visible, const qjVar& column) {
   if (IsGranted(visible, column)) return {};
   // No client has named this column: names that clients send are refused earlier, whether they exist or not.
-  ccx.journal->Message(StatusLevel::Error, U"The signed request may not use all columns of table \"" +
-                                               visible.table->wideName + U"\".");
+  ccx.journal->Message(
+      StatusLevel::Error,
+      U"Permission denied: the signature of the request doesn't allow all columns of table \"" +
+          visible.table->wideName + U"\".");
   return ZOLT_E_VAR_NOT_GRANTED;
 }
 

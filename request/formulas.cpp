@@ -106,8 +106,8 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
   const bool isDivided = ccx.Grid().Size() > 1 && !table.partitions;
   if (owner == Owner::Request && IsOwnClient() && isDivided && compiler->CarriesValues()) {
     journal->Message(StatusLevel::Error,
-                     U"On a grid no computed column carries values from row to row. 'zolt derive' makes a "
-                     U"table of such values.");
+                     U"On a grid, computed columns can't use values of previous rows. Use 'zolt derive' to "
+                     U"compute such values.");
     return ZOLT_E_PROGRAM_INVALID;
   }
   made.columns = columns;

@@ -153,7 +153,7 @@ const ProtectionEntry& KeyOfReplica(const RequestContext& ccx) {
 }
 
 Status ReportLostReplica(RequestContext& ccx) {
-  ccx.journal->Message(StatusLevel::Error, U"The child server that had the table doesn't answer any more.");
+  ccx.journal->Message(StatusLevel::Error, U"The read replica that has the table doesn't respond.");
   return ZOLT_E_CONNECT_FAILED;
 }
 

@@ -115,7 +115,7 @@ bool IsByPartition(const RequestContext& ccx) {
 Status RefuseGroups(const RequestContext& ccx) {
   const bool namesTable = ccx.body.groups && !ccx.body.groups->tableName.empty();
   if (ccx.header.groupLength == 0 && !namesTable) return {};
-  ccx.journal->Message(StatusLevel::Error, U"This question has one answer for all rows, and none by group.");
+  ccx.journal->Message(StatusLevel::Error, U"This action can't be applied by group.");
   return ZOLT_E_INVALID_OPTION;
 }
 

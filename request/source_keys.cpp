@@ -48,7 +48,8 @@ bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,
                   const SharedPublishedKeys& sources) {
   if (!own || !sources || UsersWithKey(sources).IncludeOwner(UsersWithKey(own))) return {};
-  ccx.journal->Message(StatusLevel::Error, U"The owner of " + Text(name) + U" may not read all of that.");
+  ccx.journal->Message(StatusLevel::Error,
+                       U"Permission denied: the owner of " + Text(name) + U" can't read all source tables.");
   return ZOLT_E_NOT_AUTHORIZED;
 }
 

@@ -75,7 +75,8 @@ QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
   if (model.counts.used > 0) found = ConvStatusMsg(model.likelihood.end, report.technique, report.limits);
   if (model.likelihood.isSeparated) {
     found.reason =
-        U"The data are separated: the model tells some events for certain, and errors mean nothing";
+        U"The data are separated: the model predicts some events with certainty, so standard errors are "
+        U"meaningless";
   }
   AddConvergence(found, table, Name(U"Reason", U"Descr"), Name(U"Status", U"NumValue"));
   return table;

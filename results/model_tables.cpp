@@ -244,7 +244,8 @@ QJTable ModelTables::OverallAnova(const FittedModel& model) const {
   table.AddRow(design.hasIntercept ? ZOLT_T_MODELTAB_8D6 : ZOLT_T_MODELTAB_8D5, test.totalDF, fit.totalSS,
                kNothing, kNothing, kNothing, kNothing);
   if (test.totalDF > 0 && fit.totalSS == 0) {
-    table.notes.push_back(U"The response is the same in all rows, so that there is nothing to explain.");
+    table.notes.push_back(
+        U"The response has the same value in all rows, so there is no variation to explain.");
   }
   return table;
 }
@@ -363,7 +364,8 @@ void ModelTables::AddEstimate(const FittedModel& model, const LinearFit& fit, st
   // Centring never increases the dependence between columns.
   const double inflation = hasError ? model.fit.variation[place] * model.fit.Variance(column) : kMissing;
   if (isLost) {
-    table.notes.push_back(effect.name + U" has no estimate: the other columns determine it.");
+    table.notes.push_back(effect.name +
+                          U" has no estimate, because it is a linear combination of other columns.");
   }
   table.AddRow(effect.name, label, estimate, error, test.statistic, test.probability, report.alpha,
                test.lower, test.upper, inflation > 0 ? 1 / inflation : kMissing, inflation);
@@ -407,7 +409,7 @@ std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model)
        {.name = U"Tol", .label = U"Tolerance", .isWanted = report.hasVarianceInflation},
        {.name = U"VIF", .label = U"Variance inflation", .isWanted = report.hasVarianceInflation}});
   AddEstimates(model, table);
-  if (model.counts.used == 0) table.notes.push_back(U"The model can use no row, so that it tells nothing.");
+  if (model.counts.used == 0) table.notes.push_back(U"No row has values in all columns of the model.");
   const Family family{static_cast<Family::Kind>(report.distribution)};
   if (!design.IsLinear() && family.HasScale()) {
     const double error = report.hasErrors ? model.likelihood.scaleError : kMissing;

@@ -49,7 +49,8 @@ Status Serialize(RequestContext& ccx, const QJTable& table, bool rowsSeparately,
                  SerializedTable& serialized) {
   TableBlob blob(table, rowsSeparately ? TableBlob::Part::Columns : TableBlob::Part::Everything);
   if (blob.Length() > largest) {
-    ccx.journal->Message(StatusLevel::Error, U"The table " + table.Name() + U" is too large to be sent.");
+    ccx.journal->Message(StatusLevel::Error,
+                         U"The result table " + table.Name() + U" is too large to be sent.");
     return {};
   }
   if (rowsSeparately) serialized.records.emplace(table);

@@ -93,7 +93,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     WarnIf(machine.WasOutside());
     if (result != Machine::kEndless) return Explain(result);
     isStopped = true;
-    Tell(StatusLevel::Error, U"The program was stopped in an endless loop.");
+    Tell(StatusLevel::Error, U"The program was stopped because of an endless loop.");
     return Result::Error;
   }
 

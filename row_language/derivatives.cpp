@@ -80,7 +80,9 @@ bool MayBe(const Node& target, const Symbol& symbol) {
 
 constexpr std::size_t kMostNodes = 5'000'000;
 
-[[noreturn]] void Fail() { throw CompileError{U"the objective depends on a parameter through a text", 0}; }
+[[noreturn]] void Fail() {
+  throw CompileError{U"the objective converts a parameter to text, so it has no derivatives", 0};
+}
 
 // Builds simplified expressions: zero is a null pointer, and operations on constants are evaluated.
 class ExpressionBuilder {
@@ -383,7 +385,8 @@ void Differentiator::AddCompanions(std::size_t level) {
 }
 
 Statement Differentiator::DerivativeOf(const Statement& assignment, std::size_t parameter) {
-  if (program.tree.nodes.size() > kMostNodes) throw CompileError{U"there are too many derivatives"};
+  if (program.tree.nodes.size() > kMostNodes)
+    throw CompileError{U"the objective is too complicated to compute its derivatives"};
   Node* value = DerivativeOf(*assignment.value, parameter);
   const Node& target = *assignment.target;
   Statement result{.kind = Statement::Assign, .isDerivative = true};
@@ -421,7 +424,7 @@ std::vector<DerivativeEntry> Differentiator::Differentiate(std::span<ProgramSymb
       functions.empty() ? 0 : OriginOf(static_cast<Symbol*>(functions[0])).parameters.size();
   const bool isNextLevel = level == levelCount && std::ranges::equal(parameters, variables);
   if (!isNextLevel || level > 1)
-    throw CompileError{U"derivatives come for one list of parameters, first and second ones"};
+    throw CompileError{U"only first and second derivatives by the same parameters are supported"};
   ++levelCount;
   FindDependent(level);
   AddCompanions(level);

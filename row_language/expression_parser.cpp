@@ -150,8 +150,8 @@ void ExpressionParser::Fail(std::string_view message, Status status) const {
 }
 
 void ExpressionParser::FailForeign(const ForeignText& foreign) const {
-  throw CompileError{U'"' + foreign.text + U"\" has characters that the table lacks: its encoding is " +
-                         FromAscii(context.encoding.Name()),
+  throw CompileError{U'"' + foreign.text + U"\" has characters that the encoding of the table, " +
+                         FromAscii(context.encoding.Name()) + U", doesn't support",
                      foreign.position};
 }
 
@@ -252,7 +252,7 @@ Node* ExpressionParser::ParseVariable(bool isTarget) {
   const bool isElement = next.Is("{") || next.Is("[");
   if (isElement || next.Is("(")) {
     if (Array* array = symbols.FindArray(name.text)) return ParseElement(*array, isTarget);
-    if (isElement) Fail("unknown array before");
+    if (isElement) throw CompileError{U'"' + name.text + U"\" isn't an array", name.position};
   }
   Symbol& symbol = symbols.Mention(name.text, name.position);
   Use(symbol, isTarget);
@@ -300,7 +300,7 @@ Node* ExpressionParser::ParseElement(Array& array, bool isTarget) {
 }
 
 Node* ExpressionParser::ParseCall() {
-  const Token& name = lexer.Current();
+  const Token name = lexer.Current();
   const bool isMean = name.Is("mean");
   const bool isPut = name.Is("put");
   const bool isLookup = name.Is("lookup");
@@ -323,7 +323,9 @@ Node* ExpressionParser::ParseCall() {
     return ParseMean(values);
   }
   const int count = static_cast<int>(values.size());
-  if (count < function->fewest || count > function->most) Fail("wrong number of arguments");
+  if (count < function->fewest || count > function->most) {
+    throw CompileError{name.text + U"() has the wrong number of arguments", name.position};
+  }
   Expect(")");
 
   if (function->most == kAnyNumber) {
@@ -352,11 +354,15 @@ Node* ExpressionParser::ParseMean(const std::vector<Node*>& values) {
 Node* ExpressionParser::ParsePut() {
   Node* value = ParseBinary(kOr);
   if (!lexer.Current().Is(",")) Fail("expected \",\" and a format");
+  const std::size_t position = lexer.Current().end;
   const TextView text = lexer.NextFormat();
   const bool isNumeric = !text.starts_with(U'$');
   const auto parts = StripFormat(text, isNumeric);
   auto format = parts ? context.formatter.GetFormat(parts->name, parts->decimals, parts->width) : nullptr;
-  if (format == nullptr) Fail("unknown format");
+  if (format == nullptr) {
+    throw CompileError{U"unknown format \"" + Text(text) + U"\"; formats are written as 8.2 or DATE9.",
+                       position};
+  }
   Expect(")");
 
   Node* result = tree.Add(isNumeric ? Opcode::PutNumber : Opcode::PutText, value);
@@ -378,17 +384,30 @@ Text ExpressionParser::ParseQuoted() {
 // Parses lookup('table', 'column', 'key column', value, ...). The names must be literals, so that the type of
 // the result is known.
 Node* ExpressionParser::ParseLookup() {
-  const LinkedTable* table = context.linkedTables.Find(ParseQuoted());
-  if (table == nullptr) Fail("unknown linked table before");
+  const std::size_t position = lexer.Current().position;
+  const Text tableName = ParseQuoted();
+  const LinkedTable* table = context.linkedTables.Find(tableName);
+  if (table == nullptr) {
+    throw CompileError{U"lookup() can't read table \"" + tableName +
+                           U"\": name it with the option --lookup of 'zolt derive'",
+                       position};
+  }
   const auto parseColumn = [&] {
     Expect(",");
-    const LinkedTable::Column* column = LinkedTables::Find(*table, ParseQuoted());
-    if (column == nullptr) Fail("unknown column of the linked table before");
+    const std::size_t place = lexer.Current().position;
+    const Text name = ParseQuoted();
+    const LinkedTable::Column* column = LinkedTables::Find(*table, name);
+    if (column == nullptr) {
+      throw CompileError{U"table \"" + tableName + U"\" has no column \"" + name + U'"', place};
+    }
     return column;
   };
   const LinkedTable::Column* wanted = parseColumn();
-  if (!LinkedTables::IsRepresentable(*table, *wanted))
-    Fail("the encoding of the table can't represent the texts of the linked table before");
+  if (!LinkedTables::IsRepresentable(*table, *wanted)) {
+    throw CompileError{U"texts of table \"" + tableName + U"\" have characters that the encoding " +
+                           FromAscii(context.encoding.Name()) + U" doesn't support",
+                       position};
+  }
   std::vector<const LinkedTable::Column*> keys;
   Node* key = tree.AddText("");
   do {

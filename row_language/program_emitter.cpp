@@ -212,7 +212,8 @@ void ProgramEmitter::LoadCached() {
 // Each `output` and `delete` statement repeats these stores.
 void ProgramEmitter::StoreCached() {
   storeCount += stored.size();
-  if (storeCount > kMostStores) throw CompileError{U"too many statements write out too many variables"};
+  if (storeCount > kMostStores)
+    throw CompileError{U"there are too many \"output\" and \"delete\" statements"};
   for (const Symbol* symbol : stored) emitter.Store(*symbol);
 }
 
@@ -304,7 +305,7 @@ Text ProgramEmitter::ExplainNotNumeric(const Node& target) const {
   const std::vector<Symbol*> targets = target.symbol ? std::vector{target.symbol} : target.array->members;
   const auto column = std::ranges::find_if(targets, &Symbol::isInput);
   if (column == targets.end()) return {};
-  return U"A text that is not a number doesn't fit into \"" + (*column)->name + U"\".";
+  return U"A text that isn't a number can't be stored in the numeric column \"" + (*column)->name + U"\".";
 }
 
 // The target of the jump for values that the assignment's target can't hold, or null if it can hold all or

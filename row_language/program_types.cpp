@@ -68,8 +68,9 @@ class TypeFinder {
     array.isText = array.members.front()->isText;
     for (const Symbol* member : array.members) {
       if (member->isText != array.isText) {
-        throw CompileError{U"an array holds both numbers and texts, among them \"" + member->name + U"\"",
-                           member->position, ZOLT_E_PROGRAM_INVALID, member->source};
+        throw CompileError{
+            U"an array can't contain both numbers and texts, such as \"" + member->name + U"\"",
+            member->position, ZOLT_E_PROGRAM_INVALID, member->source};
       }
       array.length = std::max(array.length, member->length);
     }

@@ -293,9 +293,11 @@ void StatementParser::ParseDo() {
 
 void StatementParser::ParseCountedLoop() {
   Open loop{.kind = Open::Loop, .end = NewLabel(), .start = NewLabel()};
+  const std::size_t position = lexer.Current().position;
   const Node* counter = expressions.ParseVariable(true);
-  if (counter->kind != Node::Variable)
-    expressions.Fail("a loop counts in a variable, not in an array, before");
+  if (counter->kind != Node::Variable) {
+    throw CompileError{U"the counter of a loop can't be an element of an array", position};
+  }
   loop.counter = counter->symbol;
   expressions.Expect("=");
   Node* first = expressions.Parse();
@@ -528,11 +530,13 @@ void StatementParser::ParseDimensions(Array& array) {
   const Token& token = lexer.Current();
   const std::string_view closing = token.Is("{") ? "}" : token.Is("[") ? "]" : token.Is("(") ? ")" : "";
   if (closing.empty()) expressions.Fail("expected the number of elements");
+  std::size_t position = token.position;
   const auto parseBound = [&] {
+    position = lexer.Current().position;
     const double* bound = std::get_if<double>(
         &array.initial.emplace_back(expressions.ParseConstant(ExpressionParser::Purpose::Assign)));
     const bool isUsable = bound != nullptr && std::abs(*bound) <= static_cast<double>(kMostElements);
-    if (!isUsable) expressions.Fail("expected a number of elements before");
+    if (!isUsable) throw CompileError{U"invalid number of elements of an array", position};
     return static_cast<std::int64_t>(*bound);
   };
   do {
@@ -544,7 +548,7 @@ void StatementParser::ParseDimensions(Array& array) {
       dimension.count = parseBound() - dimension.lower + 1;
     }
     if (dimension.count < 1 || dimension.count > (kMostElements - program.elementCount) / array.size) {
-      expressions.Fail("the array has no elements, or too many, before");
+      throw CompileError{U"an array has no elements, or too many", position};
     }
     array.size *= dimension.count;
     array.dimensions.push_back(dimension);
@@ -555,9 +559,10 @@ void StatementParser::ParseDimensions(Array& array) {
 }
 
 void StatementParser::ParseInitialValues(Array& array) {
+  const std::size_t position = lexer.Current().position;
   array.initial = expressions.ParseList(ExpressionParser::Purpose::Assign);
   if (static_cast<std::int64_t>(array.initial.size()) > array.size) {
-    expressions.Fail("the array has more values than elements before");
+    throw CompileError{U"an array has more initial values than elements", position};
   }
   const auto* text = std::get_if<std::string>(&array.initial.front());
   if (text == nullptr || array.isText) return;

@@ -120,7 +120,7 @@ std::shared_ptr<const Clause> Compile(const std::vector<WhereText>& texts, const
     Lexer lexer(text);
     ExpressionParser parser(lexer, tree, symbols.emplace_back(), context);
     conditions.push_back(parser.Parse());
-    if (lexer.Current().kind != Token::End) parser.Fail("the expression should end");
+    if (lexer.Current().kind != Token::End) parser.Fail("unexpected text");
     Resolve(symbols.back(), resolver, *clause);
   }
   for (Node& node : tree.nodes) FindType(node);

@@ -67,8 +67,7 @@ Machine DescribeMachine(const InstanceState& instance) {
 std::string FindDifference(std::span<const Machine> machines) {
   const Machine& general = machines.back();
   for (const Machine& machine : machines) {
-    const char* const difference = machine.byteOrder != general.byteOrder
-                                       ? "writes numbers in another order of bytes"
+    const char* const difference = machine.byteOrder != general.byteOrder ? "has another byte order"
                                    : machine.build != general.build ? "has another build of this program"
                                    : machine.collationVersion != general.collationVersion
                                        ? "has another version of ICU, which orders texts,"

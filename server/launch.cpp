@@ -184,7 +184,7 @@ bool Launch::Answer(std::int32_t code) {
     Apply(*setting, sent, settings);
     if (!setting->isForTables) {
       host.Journal().Message(StatusLevel::Warning,
-                             U"What the server should be like comes too late: it has started.");
+                             U"The server has already started, so its options can't be changed.");
     }
     Acknowledge(code);
   } else if (const Query* const query = FindQuery(code)) {

@@ -102,7 +102,7 @@ Status Server::Start() {
   if (status == ZOLT_E_KEY_FILES || status == ZOLT_E_DATA_SOURCE) {
     const Text& folder = instance.options.directory;
     instance.host.Journal().Message(StatusLevel::Error,
-                                    U"The server can't write the files of its keys to \"" + folder +
+                                    U"The server can't write its access keys to the folder \"" + folder +
                                         (IsDiskFull(folder) ? U"\": the disk is full." : U"\"."));
   } else if (status.Failed()) {
     const std::int64_t port = instance.options.port;

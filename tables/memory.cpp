@@ -223,16 +223,20 @@ Text ExplainMemoryLimit() {
       qjzFormat("The memory limit of the server has been reached: %s more are needed, and %s are available. ",
                 {BytesText(requested), BytesText(available)});
   if (total == 0) {
-    return numbers +
-           qjzFormat("A process may have %s of addresses; 'zoltserver --addresses MIB' changes that.",
-                     {BytesText(most)});
+    return numbers + qjzFormat(
+                         "Each process may use %s of virtual memory; to change this, start zoltserver with "
+                         "--addresses MIB.",
+                         {BytesText(most)});
   }
   if (isByPercent) {
-    return numbers + qjzFormat("Up to %s of %s may be in use; 'zoltserver --memory PERCENT' changes that.",
-                               {BytesText(most), BytesText(total)});
+    return numbers +
+           qjzFormat("Up to %s of %s may be in use; to change this, start zoltserver with --memory PERCENT.",
+                     {BytesText(most), BytesText(total)});
   }
-  return numbers + qjzFormat("%s stay free for other programs; 'zoltserver --memory 100' takes them, too.",
-                             {BytesText(total - most)});
+  return numbers +
+         qjzFormat(
+             "%s are reserved for other programs; to use them, too, start zoltserver with --memory 100.",
+             {BytesText(total - most)});
 }
 
 }  // namespace zolt

@@ -90,7 +90,8 @@ class ModuleInProcess final : public RemoteModule {
       return served.context.Fail(status, U"The process of the module \"" + module + U"\" has ended.");
     }
     if (status == QJ_E_SERVICE_REFUSED || status == ZOLT_E_EXTACTION_MESSAGE) {
-      return served.context.Fail(status, U"The process of the module \"" + module + U"\" speaks wrongly.");
+      return served.context.Fail(
+          status, U"The process of the module \"" + module + U"\" doesn't follow the protocol for modules.");
     }
     return status;
   }

@@ -164,12 +164,16 @@ Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
   const std::string path = SharedFolder(ccx.instance.host);
   if (!path.empty()) folder.emplace(path);
   const bool isSomewhere = folder || !Option(ccx.instance.host, kInstallation).empty();
-  return isSomewhere ? Status() : ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
+  if (isSomewhere) return {};
+  ccx.journal->Message(
+      StatusLevel::Error,
+      U"The server has no folder of saved tables: it was started without the option --files.");
+  return ZOLT_E_CONNECT_FAILED;
 }
 
 Status ReportOtherFolder(RequestContext& ccx, Status status) {
   const std::string machine = ccx.instance.grid.ProcessorName();
-  const std::string text = machine + " doesn't see the same folder of saved tables as the other machines.";
+  const std::string text = "The folder of saved tables on " + machine + " isn't that of the other machines.";
   ccx.journal->Message(StatusLevel::Error, FromUtf8(text));
   return status;
 }

@@ -65,7 +65,7 @@ Status CheckGroups(RequestContext& ccx) {
     const TextView name = TakeName(names);
     const auto hasName = [&](const qjVar* column) { return IsSameName(column->name, name); };
     if (!name.empty() && std::ranges::none_of(columns, hasName)) {
-      ccx.journal->Message(StatusLevel::Error, U"Functions are optimised by the partitions of a table only.");
+      ccx.journal->Message(StatusLevel::Error, U"The table must be partitioned by all grouping columns.");
       return ZOLT_E_INVALID_OPTION;
     }
   }

@@ -62,8 +62,8 @@ Status CheckTableAccess(RequestContext& ccx) {
 }
 
 Status ReportRace(RequestContext& ccx, const RecommenderHandle& found) {
-  ccx.journal->Message(StatusLevel::Error, U"Another request has just added a table to recommender " +
-                                               Text(found.Name()) + U". Please ask again.");
+  ccx.journal->Message(StatusLevel::Error, U"Another request has just changed recommender " +
+                                               Text(found.Name()) + U". Try again.");
   return ZOLT_E_TABLE_IN_CHANGE;
 }
 

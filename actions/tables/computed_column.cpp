@@ -25,7 +25,9 @@ struct NewColumn : QJPLIM_COMPUTEDCOL_PARMS {
 };
 
 Status ReportUse(RequestContext& ccx, TextView name, Status status) {
-  ccx.journal->Message(StatusLevel::Error, U"Another computed column uses \"" + Text(name) + U"\".");
+  ccx.journal->Message(StatusLevel::Error,
+                       U"Column \"" + Text(name) +
+                           U"\" can't be changed or dropped, because another computed column uses it.");
   return status;
 }
 

@@ -122,7 +122,7 @@ Status TransformQuery::FillIn(RequestContext& ccx, TransformPlan& plan) {
   const bool isByGroup =
       IsByGroup(ccx) && !(Flags2(ccx) & flag2::partitionKey);  // not for a single partition
   if (isByGroup && !SelectsGroups(ccx)) {
-    ccx.journal->Message(StatusLevel::Error, U"Columns are transformed for all rows together, not by group.");
+    ccx.journal->Message(StatusLevel::Error, U"Columns can't be transformed by group.");
     return ZOLT_E_INVALID_OPTION;
   }
   if (scoreTable && !asTable) return ZOLT_E_INVALID_OPTION;

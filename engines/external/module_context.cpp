@@ -242,7 +242,8 @@ Status ModuleContext::FinalStatus(std::int32_t returned) {
   const Status status(static_cast<std::uint32_t>(returned));
   constexpr std::uint32_t kFamily = 0x80000000;
   if (returned != -1 && status.Code() & kFamily) return status;
-  Tell(ZOLT_E_EXTACTION_MESSAGE, U"The module has ended with " + FromAscii(std::to_string(returned)) + U'.');
+  Tell(ZOLT_E_EXTACTION_MESSAGE,
+       U"The module has failed with the error code " + FromAscii(std::to_string(returned)) + U'.');
   return firstStatus = ZOLT_E_EXTACTION_MESSAGE;
 }
 

@@ -273,8 +273,8 @@ Status ReportUnencodable(RequestContext& ccx, const VisibleTable& visible,
                          const RowMap::UnencodableText& unfit) {
   ccx.journal->Message(StatusLevel::Error,
                        U'"' + unfit.text + U"\" of table \"" + visible.table->wideName +
-                           U"\" is too long for the other table, or has characters that " +
-                           FromAscii(unfit.encoding) + U" lacks.");
+                           U"\" is too long for the target table, or has characters that its encoding, " +
+                           FromAscii(unfit.encoding) + U", doesn't support.");
   return ZOLT_E_VARS_DIFFER_BETWEEN_TABLES;
 }
 

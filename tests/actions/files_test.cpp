@@ -647,7 +647,7 @@ TEST_F(Files, OfCsvCanBeUploadedFromGrids) {
   other.join();
   EXPECT_NE(first.isDone, second.isDone);
   EXPECT_THAT((first.isDone ? second : first).said,
-              testing::AnyOf(testing::HasSubstr("A table of that name exists already.\n"),
+              testing::AnyOf(testing::HasSubstr("A table with this name already exists.\n"),
                              testing::HasSubstr("There is a table both already.")));
 
   std::ofstream(path) << "a,b\n1,2,3\n";

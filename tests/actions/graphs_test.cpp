@@ -210,7 +210,7 @@ TEST_P(Graphs, AnalyseEachGroupSeparately) {
   EXPECT_EQ(AskNumRows(address, {grouped[GraphTable::Rows]}), 302);
   const std::vector<std::string> messages = Rows(grouped[GraphTable::Journal], {U"Rank", U"Thread", U"Text"});
   EXPECT_EQ(messages.size() % 5, 0u);
-  EXPECT_THAT(messages, testing::Contains("0 0 The program text does not compile."));
+  EXPECT_THAT(messages, testing::Contains("0 0 The program has a syntax error or uses an unknown name."));
   EXPECT_THAT(messages, testing::Contains(testing::HasSubstr("for parameter \"IntParam\".")));
 }
 

@@ -321,21 +321,21 @@ TEST_P(TransformTest, ReportsInvalidSteps) {
   };
   EXPECT_EQ(reasonOf(with([](ColumnTransformation&) {})), "");
   EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.columns = {U"text"}; })),
-            "No variable is left for the transformation.");
+            "There are no numeric columns to transform.");
   EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.binningMethod = 7; })),
-            "The transformation needs a target.");
+            "The binning method requires a target.");
   EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.binningMethod = 7, p.targets = {U"x"}; })),
-            "A target is also an input of its transformation.");
+            "The target cannot be transformed itself.");
   EXPECT_EQ(
       reasonOf(with([](ColumnTransformation& p) { p.options.binningMethod = 6, p.targets = {U"text"}; })),
-      "The binning method cannot be used here.");
+      "This binning method is not supported.");
   EXPECT_EQ(
       reasonOf(with([](ColumnTransformation& p) { p.options.binningMethod = 13, p.targets = {U"text"}; })),
-      "The text of the event is missing.");
+      "The binning method requires the value of the target that is the event.");
   EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.imputeMethod = 2; }), U"row"),
-            "Quantiles cannot be computed with a weight variable.");
+            "Quantiles cannot be computed with a weight column.");
   EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.imputeMethod = 4; })),
-            "Levels cannot be combined with imputation, outliers or a functional phase.");
+            "Binning by levels cannot be combined with imputation, outliers or a function.");
 }
 
 TEST_P(TransformTest, ChoosesUniqueNames) {

@@ -116,7 +116,7 @@ TEST(Messages, AcceptMissingArguments) {
   EXPECT_EQ(Rendered(ZOLT_E_PARAMETER_VALUE, {0.1, "gr\xC3\xBC\xC3\x9F"}),
             "The value 0.1 is not valid for parameter \"gr\xC3\xBC\xC3\x9F\".");
   EXPECT_EQ(Rendered(ZOLT_E_WHERE_INVALID, {U"a like '%1[%2'"}),
-            "The WHERE text \"a like '%1[%2'\" does not compile.");
+            "The condition \"a like '%1[%2'\" has a syntax error.");
   EXPECT_EQ(Rendered(Status(0x84BFCFFF), {}), "The status has no text.");
 }
 

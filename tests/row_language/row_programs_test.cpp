@@ -494,7 +494,8 @@ TEST(Programs, RefuseTextsThatTheTableCannotEncode) {
   };
   for (const std::string_view text :
        {"t = 'Ж';", "t = 'a' || upper('Ж');", "retain t 'Ж';", "array t{2} $ _temporary_ ('a' 'Ж');"}) {
-    EXPECT_THAT(compile(text), testing::HasSubstr("\"Ж\" has characters that the table lacks")) << text;
+    EXPECT_THAT(compile(text), testing::HasSubstr("\"Ж\" has characters that the encoding of the table"))
+        << text;
   }
   EXPECT_EQ(compile("t = 'É'; n = t = 'Ж'; m = index(t, 'Ж'); if t in ('Ж' 'a') then t = 'b'; put 'Ж';"), "");
 }
@@ -784,15 +785,16 @@ TEST(Programs, InvalidTextsAreRefusedWithTheirPosition) {
       {"if x then do; y = 1;", "missing \"end\" of a block"},
       {"end;", "\"end\" without a block"},
       {"else y = 1;", "expected \"=\""},
-      {"y = t{1};", "unknown array"},
+      {"y = t{1};", "\"t\" isn't an array"},
       {"y = f(1);", "unknown function at \"f\""},
       {"y = put(x, nosuch8.);", "unknown format"},
       {"array t{2} a; t{1} = 1;", "differs from the size of the array"},
       {"array t{2} a b; a = 1; b = 'x'; y = t{a};", "both numbers and texts"},
-      {"array t{99999999999} _temporary_;", "number of elements"},
+      {"array t{99999999999} _temporary_;", "Line 1, column 9: invalid number of elements"},
       {"select (x); y = 1; end;", "expected \"when\""},
-      {"y = lookup('T', 'a', 'b', 1);", "unknown linked table"},
-      {"y = log(1, 2);", "wrong number of arguments"},
+      {"y = lookup('T', 'a', 'b', 1);",
+       "Line 1, column 12: lookup() can't read table \"T\": name it with the option --lookup"},
+      {"y = log(1, 2);", "Line 1, column 5: log() has the wrong number of arguments"},
       {"if x > 2 then size = 1; else size = 'small';",
        "Line 1, column 37: \"size\" is assigned a number elsewhere, but a text here"},
   };

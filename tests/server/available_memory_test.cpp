@@ -32,11 +32,13 @@ TEST_F(AvailableMemoryTest, LimitsTheServer) {
     };
     load("T");
     server->Instance().memoryPercent = 75;  // includes the memory of other programs
-    expectRefusal("Up to 14.6 GB of 19.5 GB may be in use; 'zoltserver --memory PERCENT' changes that.");
+    expectRefusal(
+        "Up to 14.6 GB of 19.5 GB may be in use; to change this, start zoltserver with --memory PERCENT.");
     server->Instance().memoryPercent = MemoryLimit::kAvailable;
     load("OTHER");
     memory.Report(20'000, 512);
-    expectRefusal("512 MB stay free for other programs; 'zoltserver --memory 100' takes them, too.");
+    expectRefusal(
+        "512 MB are reserved for other programs; to use them, too, start zoltserver with --memory 100.");
     server->Instance().memoryPercent = 100;
     load("LAST");
   }).join();

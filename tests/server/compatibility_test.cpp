@@ -19,8 +19,7 @@ TEST_F(GridTest, NamesTheMachineThatDiffers) {
   } cases[] = {
       {[](Machine&) {}, ""},
       {[](Machine& one) { ++one.build[3]; }, "beta has another build of this program than alpha."},
-      {[](Machine& one) { one.byteOrder = 0x04030201; },
-       "beta writes numbers in another order of bytes than alpha."},
+      {[](Machine& one) { one.byteOrder = 0x04030201; }, "beta has another byte order than alpha."},
       {[](Machine& one) { ++one.collationVersion[0]; },
        "beta has another version of ICU, which orders texts, than alpha."},
       {[](Machine& one) {

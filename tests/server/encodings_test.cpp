@@ -173,8 +173,8 @@ TEST_F(Encodings, RefuseUnencodableTexts) {
   const struct {
     std::string commands, answer;
   } cases[] = {
-      {"zolt update west \"city = 'Москва'\"", "\"Москва\" has characters that the table lacks"},
-      {"zolt column west \"other = 'Москва'\"", "\"Москва\" has characters that the table lacks"},
+      {"zolt update west \"city = 'Москва'\"", "\"Москва\" has characters that the encoding of the table"},
+      {"zolt column west \"other = 'Москва'\"", "\"Москва\" has characters that the encoding of the table"},
       {"zolt copy west --into made; zolt update made \"item = '?'\"; zolt delete-rows made --where \"item "
        "= "
        "'Ж'\"",

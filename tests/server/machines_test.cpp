@@ -192,7 +192,7 @@ TEST_F(MachinesSlow, EndWhenOneMachineIsLost) {
   EXPECT_TRUE(Ask(*alpha, "load " + (folder / "rows.csv").string() + " rows").isDone);
   std::this_thread::sleep_for(std::chrono::seconds(2));  // the processes have connected to each other
   EXPECT_TRUE(RunCommand(beta->Enter() + "ip link set eth0 down").isDone);
-  EXPECT_THAT(End(), testing::HasSubstr("beta doesn't answer any more."));
+  EXPECT_THAT(End(), testing::HasSubstr("beta doesn't respond any more."));
   for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNoFilesLeft(*machine);
 }
 

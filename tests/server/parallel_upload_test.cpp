@@ -158,7 +158,7 @@ TEST_P(ParallelUploadTest, LeavesNoTableWhenAFileIsInvalid) {
       {"a,b\n1,2\n\n1,2,3\n1,2,3\n", "t", "Line 4 has more fields than columns: \"3\" is one too many."},
       {"a,b\n1,2\n2,3\n1,\"x\n2,y\n", "t", "Line 4 has a quoted field without a closing quote."},
       {"a\n1\n", std::string(256, 't'), "The table name is too long."},
-      {"a\n1\n", "Old", "A table of that name exists already."},
+      {"a\n1\n", "Old", "A table with this name already exists."},
   };
   EXPECT_EQ(Send("a\n1\n2\n", "old"), "");
   const std::size_t before = CountTables();
@@ -173,7 +173,7 @@ TEST_P(ParallelUploadTest, NeedsTheRightToAddTables) {
   const ProtectionEntry& right = general->Instance().protection[InstanceState::kAddTables];
   // The key file can't be read either if the client lacks the right.
   EXPECT_TRUE(RemovePath(right.name).Ok());
-  EXPECT_EQ(Send("a\n1\n", "t"), "The protection value is wrong.");
+  EXPECT_EQ(Send("a\n1\n", "t"), "Permission denied: the access key of the client is missing or wrong.");
   EXPECT_EQ(CountTables(), 0u);
 }
 

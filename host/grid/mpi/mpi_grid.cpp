@@ -312,7 +312,7 @@ class MpiGrid final : public QJGrid {
       int threads;
       MPI_Init_thread(nullptr, nullptr, MPI_THREAD_MULTIPLE, &threads);
       if (threads == MPI_THREAD_MULTIPLE) return;
-      std::fputs("This MPI can't be used by several threads.\n", stderr);
+      std::fputs("This installation of MPI doesn't support several threads.\n", stderr);
       MPI_Abort(MPI_COMM_WORLD, 1);
     }
     ~Session() {

@@ -60,9 +60,9 @@ SlowStartHint::SlowStartHint() {
     std::unique_lock guard(lock);
     if (changed.wait_for(guard, kLongStart, [this] { return isOver; })) return;
     std::fputs(
-        "The processes don't reach each other yet. If several machines have a network with the same "
-        "addresses,\n"
-        "such as one for containers, name the network that joins them:\n"
+        "The processes can't connect to each other yet. If the machines also have local networks with the "
+        "same\n"
+        "addresses, such as those of containers, specify the network that connects the machines:\n"
         "  mpiexec --mca btl_tcp_if_include 10.0.0.0/24 ...\n",
         stderr);
   });
@@ -79,7 +79,7 @@ SlowStartHint::~SlowStartHint() {
 }
 
 void EndGridWithout(const std::string& machine) {
-  std::fprintf(stderr, "%s doesn't answer any more. The grid ends.\n", machine.c_str());
+  std::fprintf(stderr, "%s doesn't respond any more. The grid is stopped.\n", machine.c_str());
   const pid_t launcher = getppid();
   if (!IsMpiLauncher(launcher)) return void(kill(getpid(), SIGTERM));
   const std::string number = std::to_string(launcher);
