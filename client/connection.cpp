@@ -31,7 +31,11 @@ std::unique_ptr<QJSocket> Open(const ServerAddress& server) {
   if (server.channel) return server.channel->Connect();
   auto socket = QJSocket::Connect(server.host, server.port);
   if (socket) return socket;
-  throw ConnectionLost("Can't connect to " + PlaceOf(server) + ". Is zoltserver running there?");
+  const bool isHere = server.host == ServerAddress().host;
+  throw ConnectionLost(
+      "Can't connect to " + PlaceOf(server) + ". " +
+      (isHere ? "To start a server there, write: zoltserver --port " + std::to_string(server.port) + " &"
+              : "Is zoltserver running there?"));
 }
 
 // Whether the user ID is reliable. In a container with a user namespace, all users outside of it have the

@@ -1,6 +1,8 @@
 // The command-line client.
 #include <cstdio>
+#include <filesystem>
 #include <stdexcept>
+#include <system_error>
 
 #include "programs/commands/command.h"
 #include "programs/commands/elapsed_time.h"
@@ -74,10 +76,13 @@ int main(int argc, char** argv) {
   app.allow_extras();  // after the commands, which have no extra arguments
   app.parse_complete_callback([&] {
     zolt::CheckAreKnown(app);
+    if (std::error_code ignored; !server.keys.empty() && !std::filesystem::exists(server.keys, ignored)) {
+      throw zolt::InvalidCommand("There are no access keys at " + server.keys + " (--keys or ZOLT_KEYS).");
+    }
     zolt::CheckArguments(server, *app.get_subcommands().front());
   });
   try {
-    const zolt::ElapsedTime patience;
+    const zolt::ElapsedTime counter;
     app.parse(argc, argv);
     if (const std::string missing = zolt::NamedTables::Missing(); !missing.empty()) {
       throw zolt::InvalidCommand(missing);

@@ -58,6 +58,19 @@ std::uint32_t CodeOf(const std::string& name) {
   return found == std::end(kNames) ? 0 : found->second;
 }
 
+// Fails for statistics of numbers, such as the mean, if the column contains text. The server would count the
+// rows instead.
+void CheckHasStatistic(const std::string& column, const std::string& name, std::uint32_t code,
+                       const DateColumns& dates) {
+  const auto isIt = [wanted = Decode(column)](const KnownColumn& each) {
+    return each.isText && IsSameName(each.name, wanted);
+  };
+  const Aggregator* const aggregator = FindAggregator(code);
+  if (!aggregator || !aggregator->ofNumbers || std::ranges::none_of(dates.All(), isIt)) return;
+  throw std::runtime_error(column + " contains text, which has no " + name + ". Write " + column +
+                           ":n, for example.");
+}
+
 // Parses price:mean, or price:p90 for a percentile; the default is the sum.
 RequestedAggregate ReadStatistic(const std::string& text, const DateColumns& dates) {
   const std::size_t colon = text.rfind(':');
@@ -66,8 +79,10 @@ RequestedAggregate ReadStatistic(const std::string& text, const DateColumns& dat
     return {.column = Decode(text)};
   }
   const std::string name = text.substr(colon + 1);
-  RequestedAggregate wanted{.column = Decode(text.substr(0, colon)), .aggregator = CodeOf(name)};
-  if (wanted.aggregator == aggregator::sum) CheckHasSum(text.substr(0, colon), dates);
+  const std::string column = text.substr(0, colon);
+  RequestedAggregate wanted{.column = Decode(column), .aggregator = CodeOf(name)};
+  if (wanted.aggregator == aggregator::sum) CheckHasSum(column, dates);
+  CheckHasStatistic(column, name, wanted.aggregator, dates);
   if (wanted.aggregator != 0) return wanted;
   double percentage = -1;
   const char* const end = name.data() + name.size();
@@ -76,6 +91,7 @@ RequestedAggregate ReadStatistic(const std::string& text, const DateColumns& dat
     throw CLI::ValidationError("Unknown statistic \"" + name + "\". Use one of " + Statistics() + ".",
                                CLI::ExitCodes::ValidationError);
   }
+  CheckHasStatistic(column, "percentiles", aggregator::percentile, dates);
   wanted.aggregator = aggregator::percentile;
   wanted.percentiles.assign(1, percentage);
   return wanted;
@@ -218,15 +234,10 @@ Found ChooseColumns(const AggregateArguments& arguments, const AggregateRequest&
       });
     };
     const Aggregator* const aggregator = FindAggregator(code);
-    auto column = find(aggregator ? aggregator->heading : U"SUM");
-    std::string heading = arguments.statistics[i];
-    if (column == its.end()) {  // the server counts texts that don't support the statistic
-      column = find(U"N");
-      heading = Encode(name) + ":n";
-    }
+    const auto column = find(aggregator ? aggregator->heading : U"SUM");
     if (column == its.end()) continue;
     taken.push_back(&*column);
-    found.headings.push_back(heading);
+    found.headings.push_back(arguments.statistics[i]);
     found.columns.push_back(&*column);
     const bool isValue = aggregator && aggregator->valueRelation != ValueRelation::None;
     found.values.push_back(isValue ? name : Text());
@@ -287,20 +298,27 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       ->required();
   AddBy(command, arguments->by);
   CLI::Option* const time =
-      command.add_option("--time", arguments->time,
-                         "Column and time step, such as day:month, or column and width of its intervals, "
-                         "such as price:10. Without --by, steps without rows are shown, too. Time steps: " +
-                             TimeStepNames());
+      command
+          .add_option("--time", arguments->time,
+                      "Column and time step, such as day:month, or numeric column and width of its "
+                      "intervals, such as price:10. Without --by, steps without rows are shown, too. "
+                      "Time steps: " +
+                          TimeStepNames())
+          ->type_name("COLUMN:STEP");
   command
-      .add_option("--window", arguments->window, "Moving window that ends with each step, such as quarter")
-      ->needs(time);
+      .add_option(
+          "--window", arguments->window,
+          "Aggregate a moving window that ends with each step: its length, such as quarter, or 30 for "
+          "a numeric column")
+      ->needs(time)
+      ->type_name("LENGTH");
   command
       .add_flag("--running", arguments->isRunning,
-                "Running aggregates: since the beginning, or since the beginning of each --window")
+                "Aggregate all rows up to each step, or those since the beginning of each --window")
       ->needs(time);
   command.add_flag("--gaps", arguments->withGaps, "With --by, show steps without rows, too")->needs(time);
-  command.add_option("--along", arguments->along,
-                     "Column that orders the rows for first and last; by default that of --time");
+  AddColumn(command, "--along", arguments->along,
+            "Column that orders the rows for the statistics first and last; by default that of --time");
   AddInto(command, arguments->made);
   command.callback([&server, arguments] {
     if (!arguments->made.empty() && arguments->by.empty() && arguments->time.empty()) {
@@ -333,7 +351,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kAggregate("aggregate", "Compute grouped, moving and running aggregates", AddAggregate,
-                         Topic::Columns, "aggregate sales units:sum price:mean --by region");
+                         Topic::Statistics, "aggregate sales units:sum price:mean --by region");
 
 }  // namespace
 }  // namespace zolt

@@ -255,12 +255,15 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
   command.add_option("columns", arguments->model, "Target and predictions, such as region = chance_of_West")
       ->required();
   AddList(command, "--event", arguments->events,
-          "Value of the target whose probability is predicted. Leave it out if the target is a number");
+          "Value of the target whose probability is predicted, such as West; not for numeric targets");
   AddBy(command, arguments->by);
-  command.add_option("--bins", arguments->bins, "Number of bins, each with about as many rows")
+  command
+      .add_option(
+          "--bins", arguments->bins,
+          "Number of bins for which predicted and actual values are compared, each with about as many rows")
       ->check(Between(2, 1000))
       ->capture_default_str();
-  command.add_option("--step", arguments->step, "Difference between successive probability cutoffs")
+  command.add_option("--step", arguments->step, "Distance between the probability cutoffs to evaluate")
       ->check(Between(0.001, 0.5))
       ->capture_default_str();
   command.callback([&server, arguments] {
@@ -308,7 +311,7 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kAssess("assess", "Evaluate predictions: errors of numbers, ROC measures of probabilities",
-                      AddAssess, Topic::Patterns, "assess predicted region = chance_of_West --event West");
+                      AddAssess, Topic::Models, "assess predicted region = chance_of_West --event West");
 
 }  // namespace
 }  // namespace zolt

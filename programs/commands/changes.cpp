@@ -38,7 +38,9 @@ Command::Add Marking(DeleteMode mode, const char* whatHappened) {
   return [mode, whatHappened](CLI::App& command, const ServerAddress& server) {
     const auto rows = std::make_shared<MarkedRows>();
     AddRows(command, *rows);
-    if (mode == DeleteMode::Delete) command.add_flag("--all", rows->all, "Delete all rows");
+    if (mode == DeleteMode::Delete) {
+      command.add_flag("--all", rows->all, "Delete all rows")->excludes("--where");
+    }
     command.callback([&command, &server, rows, mode, whatHappened] {
       CheckClause(command, *rows);
       if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
@@ -140,6 +142,7 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
   };
   const auto arguments = std::make_shared<Arguments>();
   AddRows(command, arguments->rows);
+  command.get_option("--where")->description("With --from, append only rows that match a condition");
   auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("file", arguments->file, "CSV file whose first line names columns of the table");
   auto* from = AddList(*what, "--from", arguments->sources, "Tables whose rows to append");
@@ -162,14 +165,14 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   const auto rows = std::make_shared<TableRows>();
   const auto program = std::make_shared<std::string>();
   AddRows(command, *rows);
-  command.add_option("program", *program, "Assignments, such as price = price * 2")->required();
+  command.add_option("program", *program, "Assignments to columns, such as price = price * 2")->required();
   command.callback([&command, &server, rows, program] {
     CheckClause(command, *rows);
     const Text read = CheckInput(server, rows->table, *program, Purpose::Update);
     PrintCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
   });
 }
-const Command kUpdate("update", "Change values", AddUpdate, Topic::Rows,
+const Command kUpdate("update", "Change values in rows", AddUpdate, Topic::Rows,
                       "update sales 'price = price * 2' --where 'units < 3'");
 
 }  // namespace

@@ -110,14 +110,16 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
           "Numeric columns that define the distance between rows. They aren't scaled: if their units differ, "
           "first use 'zolt transform TABLE COLUMNS --function standardize --into NAME'")
       ->required();
-  command.add_option("--clusters", options->clusters, "Maximum number of clusters")
+  command.add_option("--clusters", options->clusters, "Maximum number of k-means clusters")
       ->check(Between(2, 10'000))
       ->capture_default_str();
   CLI::Option* const density = command.add_option(
       "--radius,--within", options->radius,
       "DBSCAN radius: rows with enough neighbours within this distance form clusters of any shape");
   density->check(Positive())->excludes("--clusters");
-  command.add_option("--neighbours", options->neighbours, "Minimum number of neighbours within the radius")
+  command
+      .add_option("--neighbours", options->neighbours,
+                  "DBSCAN: minimum number of neighbours within the radius")
       ->check(Between(1, 1'000'000))
       ->capture_default_str()
       ->needs(density);
@@ -131,7 +133,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->excludes(members);
   command
       .add_option("--seed", options->seed,
-                  "First of up to ten random seeds, of which the one with the best clusters is used")
+                  "K-means: first of up to ten random seeds, of which the one with the best clusters is used")
       ->capture_default_str();
   command.callback([&server, options] {
     options->CheckHaveNumbers(server, options->columns, "cluster");
@@ -160,8 +162,8 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
                              : SaveResult(server, reply.members, options->members);
   });
 }
-const Command kCluster("cluster", "Cluster rows: k-means, or DBSCAN with --radius", AddCluster,
-                       Topic::Patterns, "cluster sales price units");
+const Command kCluster("cluster", "Cluster rows: k-means, or DBSCAN with --radius", AddCluster, Topic::Models,
+                       "cluster sales price units");
 
 }  // namespace
 }  // namespace zolt

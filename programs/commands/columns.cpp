@@ -110,11 +110,12 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
   command.add_option("table", arguments->table, "Name of the table")->required();
   CLI::Option* const formula = command.add_option(
       "program", arguments->formula, "Formula of a computed column to add, such as ratio = a / b");
-  command.add_option("--drop", arguments->dropped, "Drop this computed column")->excludes(formula);
+  AddColumn(command, "--drop", arguments->dropped, "Drop this computed column")->excludes(formula);
   command
       .add_option("--only", arguments->name,
                   "Variable of the program that becomes the column; by default the first")
-      ->needs(formula);
+      ->needs(formula)
+      ->type_name("VARIABLE");
   NewTableNames::AddReplace(command);
   command.callback([&server, arguments] {
     if (!arguments->dropped.empty()) {

@@ -62,6 +62,11 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std
   return name.starts_with('-') ? option->allow_extra_args(false)->type_name("A,B") : option->type_name("");
 }
 
+CLI::Option* AddColumn(CLI::App& command, const std::string& name, std::string& column,
+                       const std::string& help) {
+  return command.add_option(name, column, help)->type_name("COLUMN");
+}
+
 CLI::Option* AddBy(CLI::App& command, std::vector<std::string>& by, const std::string& help) {
   return AddList(command, "--by", by, help);
 }
@@ -136,13 +141,15 @@ void AddRows(CLI::App& command, TableRows& rows) {
 }
 
 void AddWhere(CLI::App& command, std::string& where) {
-  command.add_option("--where", where,
-                     "Use only rows that match a condition, such as price > 100 and kind = 'new'");
+  command
+      .add_option("--where", where,
+                  "Select the rows that match a condition, such as price > 100 and kind = 'new'")
+      ->type_name("CONDITION");
 }
 
 CLI::Option* AddPassword(CLI::App& command, std::string& file) {
   return command
-      .add_option("--password", file, "File whose first line is the password that encrypts the saved table")
+      .add_option("--password", file, "File whose first line is the password of the encrypted table")
       ->type_name("FILE");
 }
 

@@ -18,7 +18,7 @@
 namespace zolt {
 
 // Headings of the commands in `zolt help`, in this order.
-enum class Topic { Tables, Rows, Columns, Patterns, Server, Others };
+enum class Topic { Tables, Rows, Statistics, Models, Server, Help };
 
 // A command of the client. It registers itself, so that each source file can define its own:
 //   const Command kStop("stop", "Stop the server", AddStop, Topic::Server, "stop");
@@ -66,10 +66,15 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<Num
   return command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false)->type_name("1,2");
 }
 
+// Adds an option whose value is the name of a column.
+CLI::Option* AddColumn(CLI::App& command, const std::string& name, std::string& column,
+                       const std::string& help);
+
 // Options with the same meaning in all commands.
 CLI::Option* AddBy(CLI::App& command, std::vector<std::string>& by,
                    const std::string& help =
-                       "Group by these columns; rows with a missing value in one of them are left out");
+                       "Group by these columns, or by a part of a date such as "
+                       "day:month; rows with a missing value there are left out");
 CLI::Option* AddKeep(CLI::App& command, std::vector<std::string>& columns,
                      const std::string& help = "Columns of the table to include in the result");
 // If a command creates several tables, `endings` are the suffixes of their names.

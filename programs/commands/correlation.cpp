@@ -69,8 +69,8 @@ void AddCorrelation(CLI::App& command, const ServerAddress& server) {
     PrintCorrelations(names, correlations);
   });
 }
-const Command kCorrelation("correlation", "Compute correlations of numeric columns", AddCorrelation,
-                           Topic::Columns, "correlation sales");
+const Command kCorrelation("correlation", "Compute Pearson correlations of numeric columns", AddCorrelation,
+                           Topic::Statistics, "correlation sales");
 
 }  // namespace
 }  // namespace zolt

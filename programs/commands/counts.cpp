@@ -194,7 +194,8 @@ void PrintCounts(const std::vector<CountedGroup>& groups, const std::vector<std:
 void AddCount(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<CountArguments>();
   AddRows(command, *arguments);
-  AddBy(command, arguments->by, "Group by these columns; missing values are a group, too");
+  AddBy(command, arguments->by,
+        "Group by these columns, or by a part of a date such as day:month; missing values are a group, too");
   command.callback([&server, arguments] {
     if (arguments->by.empty()) {
       const std::string count = std::to_string(AskNumRows(server, arguments->Selected()));
@@ -314,24 +315,27 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *arguments);
   command
       .add_option("columns", arguments->columns,
-                  "Two columns: the first gives the rows of the table, the second its columns")
+                  "Two columns: the values of the first become the rows of the result, those of the second "
+                  "its columns")
       ->required()
       ->expected(2);
   CLI::Option* const cells =
-      command.add_option("--cells", arguments->cells,
-                         "Show a statistic instead of the number of rows, such as price:mean. Statistics: " +
-                             ColumnStatistic::Statistics());
-  command
-      .add_option("--frequency", arguments->frequency,
-                  "Column with the number of observations that each row represents")
+      command
+          .add_option("--cells", arguments->cells,
+                      "Show a statistic instead of the number of rows, such as price:mean. Statistics: " +
+                          ColumnStatistic::Statistics())
+          ->type_name("COLUMN:STATISTIC");
+  AddColumn(command, "--frequency", arguments->frequency,
+            "Column with the number of observations that each row represents")
       ->excludes(cells);
   AddBy(command, arguments->by, "Make a table for each group of these columns");
   command
       .add_option("--bins", arguments->bins,
                   "Approximate number of intervals for numeric columns with many values")
       ->check(Between(1, 1000));
-  command.add_flag("--shares", arguments->asShares, "Show row percentages");
-  command.add_flag("--details", arguments->withTests, "Also show tests and measures of association");
+  command.add_flag("--shares", arguments->asShares, "Show percentages of each row instead of counts");
+  command.add_flag("--details", arguments->withTests,
+                   "Also show tests and measures of association, such as chi-square");
   command.callback([&server, arguments] {
     const DateColumns dates(server, arguments->table);
     const bool hasFrequency = !arguments->frequency.empty();
@@ -394,7 +398,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     PrintOmittedRows(server, *arguments, columns);
   });
 }
-const Command kCrossTab("crosstab", "Cross-tabulate two columns", AddCrossTab, Topic::Columns,
+const Command kCrossTab("crosstab", "Cross-tabulate two columns", AddCrossTab, Topic::Statistics,
                         "crosstab sales region product");
 
 }  // namespace

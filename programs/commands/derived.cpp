@@ -60,12 +60,14 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   AddNewTable(command, *arguments);
   AddKeep(command, arguments->columns, "Columns to copy; all by default");
-  CLI::Option* const by = AddBy(command, arguments->by, "Partition the new table by these columns");
+  CLI::Option* const by =
+      AddBy(command, arguments->by,
+            "Partition the new table by these columns: rows with the same values are stored together");
   AddList(command, "--order", arguments->order,
           "Sort each partition by these columns; -date sorts in descending order")
       ->needs(by);
   command.add_flag("--compress", arguments->compress,
-                   "Store the rows compressed; by default, copies of compressed tables are");
+                   "Store the rows compressed; by default, only copies of compressed tables are compressed");
   command.add_flag("--no-compress", arguments->decompress, "Store the rows uncompressed")
       ->excludes("--compress");
   command.callback([&server, arguments] {
@@ -157,8 +159,9 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
       .add_option("--with", arguments->dimensions,
                   "Lookup table and key column, such as products:item, or products:item=id if the key is "
                   "called id there. Column price of products becomes products_price; it is missing in rows "
-                  "without a match")
-      ->required();
+                  "without a match. Repeat the option for further tables")
+      ->required()
+      ->type_name("TABLE:COLUMN");
   command.add_flag("--view", arguments->asView,
                    "Create a view, which joins the rows when they are read and takes little memory");
   command.callback([&server, arguments] {

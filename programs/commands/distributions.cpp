@@ -31,7 +31,8 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
   };
   const auto arguments = std::make_shared<Arguments>();
   AddDistributionArguments(command, *arguments);
-  AddList(command, "--at", arguments->at, "Percentages. A percentile between two values is their mean")
+  AddList(command, "--at", arguments->at,
+          "Percentiles to compute, from 0 to 100; if one lies between two values, their mean is used")
       ->check(Between(0.0, 100.0))
       ->capture_default_str();
   command.callback([&server, arguments] {
@@ -57,7 +58,7 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kPercentiles("percentiles", "Compute percentiles of numeric columns", AddPercentiles,
-                           Topic::Columns, "percentiles sales price --at 5,95");
+                           Topic::Statistics, "percentiles sales price --at 5,95");
 
 void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<DistributionArguments>();
@@ -95,7 +96,7 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
     table.Print();
   });
 }
-const Command kBoxPlot("boxplot", "Draw box plots", AddBoxPlot, Topic::Columns,
+const Command kBoxPlot("boxplot", "Draw box plots", AddBoxPlot, Topic::Statistics,
                        "boxplot sales price --by region");
 
 }  // namespace

@@ -139,15 +139,52 @@ std::vector<std::string> NamesIn(const std::string& message) {
   return names;
 }
 
-// A name as it was typed: the server returns names in capitals.
+// The options of a command, including those of its groups.
+std::vector<const CLI::Option*> OptionsOf(const CLI::App& command) {
+  std::vector<const CLI::Option*> options = command.get_options();
+  for (const CLI::App* const part : command.get_subcommands({})) {
+    if (part->get_name().empty()) std::ranges::copy(part->get_options(), std::back_inserter(options));
+  }
+  return options;
+}
+
+// A name as it was typed, also within a list or before a colon: the server returns names in capitals.
 std::string AsTyped(const CLI::App& command, const std::string& name) {
-  for (const CLI::Option* const option : command.get_options()) {
-    for (const std::string& word : option->results()) {
-      if (IsSameName(Decode(word), Decode(name))) return word;
+  for (const CLI::Option* const option : OptionsOf(command)) {
+    for (const std::string& words : option->results()) {
+      for (const std::string& word : SplitList(words)) {
+        for (const std::string& typed : {word, word.substr(0, word.find(':'))}) {
+          if (IsSameName(Decode(typed), Decode(name))) return typed;
+        }
+      }
     }
   }
   return name;
 }
+
+// A message of the server with names as they were typed.
+std::string WithTypedNames(const CLI::App& command, std::string message) {
+  for (std::size_t begin = 0; (begin = message.find('"', begin)) != message.npos;) {
+    const std::size_t end = message.find('"', ++begin);
+    if (end == message.npos) break;
+    const std::string typed = AsTyped(command, message.substr(begin, end - begin));
+    message.replace(begin, end - begin, typed);
+    begin += typed.size() + 1;
+  }
+  return message;
+}
+
+// What to do about errors of the server, in terms of this program.
+constexpr std::pair<Status, const char*> kAdvice[] = {
+    {ZOLT_E_PROGRAM_WITHOUT_OBJECTIVE, "Assign it to _objfnc_."},
+    {ZOLT_E_PROGRAM_WITHOUT_PARAMETER, "--start must name the parameters of the program."},
+    {ZOLT_E_RECOM_NO_ITEMS, "Add one: recommender add NAME TABLE --of items"},
+    {ZOLT_E_RECOM_NO_USERS, "Add one: recommender add NAME TABLE --of users"},
+    {ZOLT_E_TRANSFORM_TARGET_MISSING, "Name it with --target."},
+    {ZOLT_E_EVENT_MISSING, "Name it with --event."},
+    {ZOLT_E_MODEL_TRIALS_MISSING, "Name it with --trials."},
+    {ZOLT_E_CRYPT_KEY_MISSING, "Use --password FILE."},
+};
 
 std::string NoTable(const ServerAddress& server, const std::string& typed) {
   const bool isInCapitals =
@@ -188,7 +225,8 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
   const auto typed = [&](std::size_t i) { return WithoutControls(AsTyped(command, names.at(i))); };
   switch (failure.reply.status.Code()) {
     case ZOLT_E_TABLE_NOT_FOUND.Code(): return NoTable(server, typed(0));
-    case ZOLT_E_VAR_NOT_FOUND.Code(): {
+    case ZOLT_E_VAR_NOT_FOUND.Code():
+    case ZOLT_E_TABLE_VAR_NOT_FOUND.Code(): {
       const CLI::Option* const option = command.get_option_no_throw("table");
       const std::string own = option && option->count() > 0 ? option->results().front() : "";
       const std::string table = names.size() > 1 ? typed(1) : own;
@@ -204,18 +242,19 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
       const bool isOfFile = failure.what() != GetMessageText(ZOLT_E_CLIENT_IO);
       return isOfFile ? failure.what() : "The server is stopping.";
     }
-    case ZOLT_E_PROGRAM_WITHOUT_OBJECTIVE.Code():
-      return failure.what() + std::string(" Assign it to _objfnc_.");
-    case ZOLT_E_RECOM_NO_ITEMS.Code():
-      return failure.what() + std::string(" Add one: recommender add NAME TABLE --of items");
+    case ZOLT_E_WHERE_INVALID.Code(): return "--where: " + std::string(failure.what());
     case ZOLT_E_NO_START_POINT.Code(): {
       const CLI::Option* const start = command.get_option_no_throw("--start");
       const bool hasStart = command.get_name() == "optimize" && start->count() > 0;
       return failure.what() +
              std::string(hasStart ? " --start requires all parameters, such as --start a=1.5,b=2" : "");
     }
-    default: return failure.what();
+    default: break;
   }
+  const std::string message = WithTypedNames(command, failure.what());
+  const auto* const advice =
+      std::ranges::find(kAdvice, failure.reply.status, &std::pair<Status, const char*>::first);
+  return advice == std::end(kAdvice) ? message : message + ' ' + advice->second;
 }
 
 // Rephrases errors of CLI11 about values and combinations of options. Empty for other errors.
@@ -266,20 +305,31 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
     if (!part->get_name().empty()) parts += (parts.empty() ? "" : ", ") + part->get_name();
   }
   if (&command != &app && !parts.empty()) {
-    return "Missing command after " + command.get_name() + ". Use one of " + parts + '.';
+    const std::vector<std::string> others = app.remaining();
+    return (others.empty() ? "Missing command after " + command.get_name()
+                           : "There is no command " + command.get_name() + ' ' + others.front()) +
+           ". Use one of " + parts + '.';
   }
-  const std::string example = isIncomplete ? WriteExample(app) : "";
   std::string text = error.what();
   constexpr std::string_view kOneOf = "Exactly 1 option from [";
-  if (text.starts_with(kOneOf) && text.ends_with(" is required")) {
-    text = text.substr(kOneOf.size(), text.find(',') - kOneOf.size()) + " is required";
+  if (text.starts_with(kOneOf)) {  // Exactly 1 option from [A,B] is required and 2 were given
+    const std::size_t comma = text.find(','), end = text.find(']');
+    const std::string first = text.substr(kOneOf.size(), comma - kOneOf.size());
+    if (!text.ends_with(" is required")) {
+      return first + " can't be combined with " + text.substr(comma + 1, end - comma - 1) + '.';
+    }
+    text = first + " is required";
   }
+  // The examples contain all required options, but no others.
+  const bool isOfOption =
+      dynamic_cast<const CLI::ArgumentMismatch*>(&error) != nullptr && text.starts_with('-');
+  const std::string example = isIncomplete && !isOfOption ? WriteExample(app) : "";
   constexpr std::string_view kCount = " required but received ";
   if (const std::size_t count = text.find(kCount);
       count != text.npos) {  // NAME: At least 2 required but received 1
     text = text.substr(0, text.find(':')) + ": expected " +
            text.substr(text.rfind(' ', count - 1) + 1, count - text.rfind(' ', count - 1) - 1) + ", not " +
-           text.substr(count + kCount.size());
+           text.substr(count + kCount.size()) + (isOfOption ? " values" : "");
   }
   if (text.ends_with(" missing")) return text.substr(0, text.find(':')) + " requires a value.";
   const std::size_t end = text.find(" is required");

@@ -22,10 +22,10 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *arguments);
   command
       .add_option("module", arguments->module,
-                  "File of the module, in the folder that --modules of zoltserver names")
+                  "File name of the module in the folder that --modules of zoltserver names")
       ->required();
   AddList(command, "columns", arguments->columns, "Columns that the module reads; all by default");
-  command.add_option("--options", arguments->options, "Text that is passed to the module")->type_name("TEXT");
+  command.add_option("--options", arguments->options, "Text to pass to the module")->type_name("TEXT");
   command.add_flag("--beside", arguments->isBeside,
                    "Run the module in a separate process, so that a crash doesn't affect the server");
   command
@@ -45,8 +45,8 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
     ShowRows(server, {.rows = {made.Name()}}, arguments->output);
   });
 }
-const Command kExternal("external", "Run a module on the rows of a table", AddExternal, Topic::Patterns,
-                        "external parts mean.so region price --options price");
+const Command kExternal("external", "Run a user-defined module (shared library) on the rows of a table",
+                        AddExternal, Topic::Models, "external parts mean.so region price --options price");
 
 }  // namespace
 }  // namespace zolt

@@ -92,13 +92,14 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *arguments);
   command.add_option(
       "file", arguments->file,
-      "NAME.zolt keeps formulas and formats for 'zolt load'; NAME.csv and NAME.arrow are for other programs");
+      "File to write: NAME.zolt keeps formulas and formats for 'zolt load'; NAME.csv and NAME.arrow are "
+      "for other programs");
   NewTableNames::AddReplace(command);
   CLI::Option* const onServer =
       command.add_flag("--on-server", arguments->isOnServer,
                        "Save in the folder that --files of zoltserver names; all processes of a grid write "
-                       "at once. A name that ends with / is a directory");
-  command.add_flag("--compress", arguments->compress, "Compress the file")->needs(onServer);
+                       "at once. If the name ends with /, it is a subfolder");
+  command.add_flag("--compress", arguments->compress, "With --on-server, compress the file")->needs(onServer);
   AddPassword(command, arguments->passwordFile)->needs(onServer);
   command.callback([&server, arguments] {
     const auto& [rows, file, passwordFile, isOnServer, compress] =

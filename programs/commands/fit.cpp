@@ -121,6 +121,10 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   request.trials = Decode(arguments.trials);
   QJPLIM_FITMODEL_PARMS& record = request.parameters;
   const bool isText = response && response->record.type != QJPLIM_COLINFO::kNumeric;
+  const bool isLeastSquares = !isText && arguments.distribution == Family::kNone && arguments.trials.empty();
+  if (isLeastSquares && arguments.link != Link::kDefault) {
+    throw InvalidCommand("--link requires --distribution, such as --distribution normal.");
+  }
   record.distribution =
       isText && arguments.distribution == Family::kNone ? Family::kBinary : arguments.distribution;
   // The server expects binomial responses without the binary distribution, which is for two levels.
@@ -366,27 +370,32 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   AddBy(command, arguments->by, "Fit a model for each group of these columns");
   AddList(command, "--class", arguments->classes,
           "Numeric columns to treat as categorical; text columns always are");
-  command.add_option("--weight", arguments->weight, "Column with the weight of each row");
-  command.add_option("--frequency", arguments->frequency,
-                     "Column with the number of observations that each row represents");
-  command.add_option("--offset", arguments->offset, "Offset: a column that is added to the linear predictor");
-  command.add_option("--trials", arguments->trials,
-                     "Binomial model: column with the number of trials, of which the response counts the "
-                     "successes. R-square then treats each trial as a row; its rescaled form is larger than "
-                     "in other programs, as the likelihood includes the binomial coefficients");
+  AddColumn(command, "--weight", arguments->weight, "Column with the weight of each row");
+  AddColumn(command, "--frequency", arguments->frequency,
+            "Column with the number of observations that each row represents");
+  AddColumn(command, "--offset", arguments->offset, "Offset: a column that is added to the linear predictor");
+  AddColumn(
+      command, "--trials", arguments->trials,
+      "Binomial model: column with the number of trials, of which the response counts the successes. "
+      "R-square then treats each trial as a row; its rescaled form is larger than in other programs, as "
+      "the likelihood includes the binomial coefficients");
   command
       .add_option("--distribution", arguments->distribution,
                   "Distribution of the response. By default, numbers are fitted by ordinary least squares, "
                   "and text with two values by logistic regression. Choices: " +
                       Choices(kDistributions))
       ->transform(ValueOf(kDistributions))
-      ->type_name("WORD");
-  command.add_option("--link", arguments->link, "Link function: " + Choices(kLinks))
-      ->transform(ValueOf(kLinks))
-      ->type_name("WORD");
+      ->type_name("NAME");
   command
-      .add_option("--select", arguments->stayLevel,
-                  "Backward elimination: remove effects that aren't significant at this level, such as 0.05")
+      .add_option("--link", arguments->link,
+                  "Link function; by default that of the distribution. Choices: " + Choices(kLinks))
+      ->transform(ValueOf(kLinks))
+      ->type_name("NAME");
+  command
+      .add_option(
+          "--select", arguments->stayLevel,
+          "Backward elimination: remove effects that aren't significant at this level, such as 0.05; by "
+          "default all are kept")
       ->check(Between(0.0, 1.0));
   command.add_flag("--with-missing", arguments->useMissing,
                    "Use rows with missing values, too: a missing category is a category of its own, a "
@@ -418,8 +427,7 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   command.add_flag("--no-intercept", arguments->noIntercept, "Fit a model without an intercept");
   command.callback([&server, arguments] { Run(server, *arguments); });
 }
-const Command kFit("fit", "Fit a regression model", AddFit, Topic::Patterns,
-                   "fit sales units = price region");
+const Command kFit("fit", "Fit a regression model", AddFit, Topic::Models, "fit sales units = price region");
 
 }  // namespace
 }  // namespace zolt

@@ -195,7 +195,8 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
           "--time", arguments->time,
           "Column with the time: dates, times or numbers. day:month makes each month a period. Time steps: " +
               TimeStepNames())
-      ->required();
+      ->required()
+      ->type_name("COLUMN");
   command.add_option("--ahead", arguments->ahead, "Number of periods to forecast")
       ->check(AtLeast(1))
       ->capture_default_str();
@@ -216,8 +217,8 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
     arguments->by.empty() ? ShowAll(server, *arguments) : ForecastGroups(server, *arguments);
   });
 }
-const Command kForecast("forecast", "Forecast time series with prediction limits", AddForecast,
-                        Topic::Patterns, "forecast sales units --time month --ahead 3");
+const Command kForecast("forecast", "Forecast time series with prediction limits", AddForecast, Topic::Models,
+                        "forecast sales units --time month --ahead 3");
 
 }  // namespace
 }  // namespace zolt

@@ -216,7 +216,7 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, arguments] { ShowGraph(server, *arguments); });
 }
 const Command kGraph("graph", "Find connected components, communities and central vertices", AddGraph,
-                     Topic::Patterns, "graph sales region product");
+                     Topic::Models, "graph sales region product");
 
 }  // namespace
 }  // namespace zolt

@@ -60,7 +60,8 @@ void AddDistinct(CLI::App& command, const ServerAddress& server) {
     table.Print();
   });
 }
-const Command kDistinct("distinct", "Count distinct values", AddDistinct, Topic::Columns, "distinct sales");
+const Command kDistinct("distinct", "Count distinct values", AddDistinct, Topic::Statistics,
+                        "distinct sales");
 
 // Removes repeated columns.
 void RemoveRepeated(std::vector<std::string>& words) {
@@ -96,12 +97,14 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<GroupsArguments>();
   AddRows(command, *arguments);
   AddList(command, "columns", arguments->by, "Columns to group by")->required();
-  command.add_option(
-      "--rank", arguments->rank,
-      "Rank by a statistic instead of the number of rows, such as price:mean. Statistics (sum by default): " +
-          ColumnStatistic::Statistics() + "");
+  command
+      .add_option("--rank", arguments->rank,
+                  "Rank by a statistic instead of the number of rows, such as price:mean. Statistics (sum by "
+                  "default): " +
+                      ColumnStatistic::Statistics())
+      ->type_name("COLUMN:STATISTIC");
   arguments->output.AddTo(command);
-  command.add_flag("--smallest", arguments->areSmallest, "List the lowest ranks first");
+  command.add_flag("--smallest", arguments->areSmallest, "List the groups with the smallest values first");
   AddInto(command, arguments->made, "Save a table of all groups instead of printing the first ones");
   command.callback([&server, arguments] {
     const DateColumns dates(server, arguments->table);
@@ -123,7 +126,7 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kTop("top", "List the most frequent values, or groups ranked by a statistic", AddTop,
-                   Topic::Columns, "top sales product --rank units:sum");
+                   Topic::Statistics, "top sales product --rank units:sum");
 
 }  // namespace
 }  // namespace zolt

@@ -8,6 +8,11 @@ namespace zolt {
 // Formats help texts to fit the terminal.
 class HelpText : public CLI::Formatter {
  public:
+  HelpText() {
+    label("Positionals", "Arguments");
+    label("SUBCOMMAND", "COMMAND");
+  }
+
   std::string make_option(const CLI::Option* option, bool isPositional) const override;
   // Shows the first long name only: the others are former names, which scripts may still use.
   std::string make_option_name(const CLI::Option* option, bool isPositional) const override;

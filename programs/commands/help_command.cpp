@@ -33,14 +33,16 @@ void AddHelp(CLI::App& command, const ServerAddress&) {
     for (const std::string& word : *words) {
       const std::vector<const CLI::App*> commands =
           found->get_subcommands([&](const CLI::App* each) { return each->check_name(word); });
-      if (commands.empty()) throw InvalidCommand(NoCommand(*found, word));
+      if (commands.empty()) {
+        throw InvalidCommand(NoCommand(*found, word) + " 'zolt help' lists all commands.");
+      }
       parents += found == &all ? "zolt" : ' ' + found->get_name();
       found = commands.front();
     }
     std::fputs(found->help(parents).c_str(), stdout);
   });
 }
-const Command kHelp("help", "Show help for a command or topic", AddHelp, Topic::Others, "help fit");
+const Command kHelp("help", "Show help for a command or topic", AddHelp, Topic::Help, "help fit");
 
 }  // namespace
 }  // namespace zolt

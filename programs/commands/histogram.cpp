@@ -156,12 +156,18 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   AddRows(command, *arguments);
   command.add_option("column", arguments->column, "Numeric column")->required();
-  command.add_option("--bins", arguments->bins, "Number of intervals")->check(Between(1, 1000));
+  command
+      .add_option("--bins", arguments->bins,
+                  "Number of intervals; by default it depends on the number of rows")
+      ->check(Between(1, 1000));
   command
       .add_option("--cut", arguments->cut,
-                  "equal: intervals of equal width. quantile: intervals with about as many rows each")
+                  "With --bins, how to choose the intervals: equal (of equal width, the default) or quantile "
+                  "(with about as "
+                  "many rows each)")
       ->transform(OneOf(std::vector<std::string>{"equal", "quantile"}))
-      ->needs("--bins");
+      ->needs("--bins")
+      ->type_name("METHOD");
   command.callback([&server, arguments] {
     arguments->CheckHaveNumbers(server, {arguments->column}, "histogram");
     const DateColumns dates(server, arguments->table);
@@ -186,7 +192,7 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
     visible.PrintOutliers(dates);
   });
 }
-const Command kHistogram("histogram", "Draw a histogram", AddHistogram, Topic::Columns,
+const Command kHistogram("histogram", "Draw a histogram", AddHistogram, Topic::Statistics,
                          "histogram sales price");
 
 void AddDensity(CLI::App& command, const ServerAddress& server) {
@@ -227,7 +233,7 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kDensity("density", "Estimate the density of a column (kernel density estimation)", AddDensity,
-                       Topic::Columns, "density sales price");
+                       Topic::Statistics, "density sales price");
 
 }  // namespace
 }  // namespace zolt

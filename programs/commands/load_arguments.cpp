@@ -27,7 +27,7 @@ void AddLoadArguments(CLI::App& command, LoadArguments& table) {
   command.add_option("--label", table.label, "Description of the table");
   AddList(command, "--text", table.texts, "Columns to read as text, even if they look like numbers or dates");
   AddList(command, "--date", table.dates,
-          "Columns to read as dates; day:dmy and day:mdy set the order of day and month");
+          "Columns to read as dates. Append :dmy or :mdy for the order of day and month, as in birthday:dmy");
   NewTableNames::AddReplace(command);
   command.add_flag("--compress", table.compress, "Store the rows compressed");
   command.add_flag("--levels", table.withLevels,

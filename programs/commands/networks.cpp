@@ -137,28 +137,32 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
           "Target and inputs, such as region = price units; without inputs, all other columns are used")
       ->required();
   AddList(command, "--hidden", options->hidden,
-          "Number of hidden units: 100 by default; 10,5 makes two layers, 0 a linear model");
+          "Number of units in each hidden layer, by default 100; 10,5 makes two layers, 0 a linear model")
+      ->check(AtLeast(0));
   AddList(command, "--class", options->nominal,
           "Numeric columns to treat as categorical; text columns always are");
-  command.add_option("--weight", options->weight, "Column with the weight of each row");
+  AddColumn(command, "--weight", options->weight, "Column with the weight of each row");
   command
       .add_option("--impute", options->imputation,
                   "Replace missing numbers, also in predictions, by a statistic of their column: " +
                       Choices(kReplacements) +
                       ". Missing texts become a class. By default, rows with missing inputs are left out")
-      ->transform(OneOf(kReplacements));
-  command.add_option(
-      "--penalty", options->penalty,
-      "L2 penalty on weights; by default a hundredth of the number of rows, up to 5, or 10 for two classes");
+      ->transform(OneOf(kReplacements))
+      ->type_name("STATISTIC");
+  command.add_option("--penalty", options->penalty,
+                     "L2 penalty on weights; by default the number of rows divided by 100, but at most 5, or "
+                     "10 if the target "
+                     "has two classes");
   const auto addNumber = [&](const char* name, int& value, const char* help) {
     command.add_option(name, value, help)->check(Between(1, 1'000'000))->capture_default_str();
   };
   addNumber("--iterations", options->iterations, "Maximum number of iterations");
-  addNumber("--restarts,--tries", options->tries, "Number of random starts");
-  addNumber("--best", options->best,
-            "Number of best networks of all --restarts whose predictions are averaged");
+  addNumber("--restarts,--tries", options->tries, "Number of trainings from different random weights");
+  addNumber("--best", options->best, "Number of networks to average: the best ones of all --restarts");
   command.add_option("--seed", options->seed, "Random seed")->capture_default_str();
-  command.add_option("--start", options->start, "Saved network with the same structure to continue training")
+  command
+      .add_option("--start", options->start,
+                  "Continue to train this saved network, which must have the same structure")
       ->type_name("TABLE");
   options->output.AddTo(command);
   command.add_flag("--code", options->wantsProgram, "Print the network as a program for 'zolt derive'")
@@ -178,7 +182,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
     if (options->output.IsWanted()) options->output.Finish(server, options->Selected(), made.Release());
   });
 }
-const Command kNetwork("network", "Train a neural network", AddNetwork, Topic::Patterns,
+const Command kNetwork("network", "Train a neural network", AddNetwork, Topic::Models,
                        "network sales region = price units --hidden 3");
 
 }  // namespace

@@ -83,14 +83,18 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *options);
   command
       .add_option("program", options->program,
-                  "Program that computes _objfnc_ for a row; unknown names are the parameters. Standard "
-                  "errors are correct if _objfnc_ is a log-likelihood, such as y*log(m) - m (Poisson) or "
+                  "Program that assigns the objective of a row to _objfnc_; names that aren't columns are "
+                  "the parameters to optimize. Standard errors are correct if _objfnc_ is a log-likelihood, "
+                  "such as y*log(m) - m (Poisson) or "
                   "-((y - a - b*x)/s)**2/2 - log(s) (normal)")
       ->required();
-  command.add_option("--start", options->starts,
-                     "Starting values for all parameters, such as a=1,b=2; a=1,10,b=2 tries several");
-  command.add_option("--min", options->lower, "Lower bounds of parameters, such as a=0,b=-1");
-  command.add_option("--max", options->upper, "Upper bounds of parameters");
+  command
+      .add_option("--start", options->starts,
+                  "Starting values for all parameters, such as a=1,b=2; a=1,10,b=2 tries two for a")
+      ->type_name("A=1,B=2");
+  command.add_option("--min", options->lower, "Lower bounds of parameters, such as a=0,b=-1")
+      ->type_name("A=1,B=2");
+  command.add_option("--max", options->upper, "Upper bounds of parameters")->type_name("A=1,B=2");
   AddBy(command, options->by,
         "Optimize for each group of these columns, by which the table must be partitioned (see 'zolt copy')");
   command.add_flag("--details", options->withDetails, "Also show the starting values");
@@ -111,7 +115,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kOptimize("optimize", "Maximize an objective function, summed over all rows", AddOptimize,
-                        Topic::Patterns,
+                        Topic::Models,
                         "optimize sales '_objfnc_ = -((price - m)/s)**2/2 - log(s);' --start m=5,s=1");
 
 }  // namespace

@@ -184,15 +184,15 @@ PredictionProgram DownloadProgram(const ServerAddress& server, const std::string
                                  .columns = {Text(kProgram), Text(kResult)},
                                  .order = {Text(kNumber)}},
                                 {"tt"});
-  PredictionProgram kept;
+  PredictionProgram saved;
   for (std::size_t row = 0; row < lines.Rows(); ++row) {
-    kept.program += Decode(lines.Columns()[0].TextAt(row)) + U'\n';
+    saved.program += Decode(lines.Columns()[0].TextAt(row)) + U'\n';
     const Text result = Decode(Trimmed(lines.Columns()[1].TextAt(row)));
-    if (!result.empty()) kept.results.push_back(result);
+    if (!result.empty()) saved.results.push_back(result);
   }
-  kept.knowsDates = Has(known, kAnswer);
-  if (kept.knowsDates || Has(known, U"_Estimate_")) kept.model = table;
-  return kept;
+  saved.knowsDates = Has(known, kAnswer);
+  if (saved.knowsDates || Has(known, U"_Estimate_")) saved.model = table;
+  return saved;
 }
 
 Text Replaced(Text program, const Text& from, const Text& to) {
@@ -209,22 +209,22 @@ Text Renamed(Text program, const Text& result, const Text& name) {
 
 // Makes predicted dates dates: the server derives the format from the response, if the table has it, or from
 // the model.
-Text WithUnit(const ServerAddress& server, const std::string& table, const PredictionProgram& kept) {
+Text WithUnit(const ServerAddress& server, const std::string& table, const PredictionProgram& saved) {
   const DateColumns dates(server, table);
   const std::vector<KnownColumn>& all = dates.All();
-  const Text& result = kept.results.front();
+  const Text& result = saved.results.front();
   const auto isResponse = [&](const KnownColumn& column) {
     return dates.Has(column.name) && IsSameName(NameOfPrediction(column.name), result);
   };
   const auto response = std::ranges::find_if(all, isResponse);
-  if (response == all.end() && !kept.knowsDates) return kept.program;
+  if (response == all.end() && !saved.knowsDates) return saved.program;
   const Text number = UniqueName(U"_Prediction_", [&](TextView name) {
     return std::ranges::any_of(all, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
   });
   const Text first = response == all.end()
-                         ? DayZero(kept.model, kNumber)
+                         ? DayZero(saved.model, kNumber)
                          : U"min(max(" + GenerateNLiteral(response->name) + U", 0), 0)";  // 0 for any date
-  return Renamed(kept.program, result, number) + Assign(result, first + U" + " + GenerateNLiteral(number));
+  return Renamed(saved.program, result, number) + Assign(result, first + U" + " + GenerateNLiteral(number));
 }
 
 // The response column if the program predicts dates.
@@ -301,24 +301,24 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
 }
 
 Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
-                             const PredictionProgram& kept, std::vector<Text> columns) {
+                             const PredictionProgram& saved, std::vector<Text> columns) {
   const std::vector<Text> all = NamesOf(server, rows.table);
   if (columns.empty()) columns = all;
   Predicted predicted;
   std::ranges::copy_if(all, std::back_inserter(predicted.inputs), [&](const Text& name) {
-    return FindLiteral(kept.program, GenerateNLiteral(name)) != kept.program.npos;
+    return FindLiteral(saved.program, GenerateNLiteral(name)) != saved.program.npos;
   });
-  Text program = kept.results.size() == 1 ? WithUnit(server, rows.table, kept) : kept.program;
-  for (const Text& result : kept.results) {
+  Text program = saved.results.size() == 1 ? WithUnit(server, rows.table, saved) : saved.program;
+  for (const Text& result : saved.results) {
     columns.push_back(NameBeside(all, result));
     if (predicted.prediction.empty()) predicted.prediction = columns.back();
     if (columns.back() != result) program = Renamed(std::move(program), result, columns.back());
   }
   Selection scored = rows;
-  if (!kept.model.empty()) {
-    scored.furtherTables = {kept.model};
+  if (!saved.model.empty()) {
+    scored.furtherTables = {saved.model};
     program =
-        Replaced(std::move(program), LookUpIn(QJPLIM_CODEGEN_PARMS::kEstimatesTable), LookUpIn(kept.model));
+        Replaced(std::move(program), LookUpIn(QJPLIM_CODEGEN_PARMS::kEstimatesTable), LookUpIn(saved.model));
   }
   program = CheckInput(server, rows.table, Encode(program), Purpose::Program, scored.furtherTables);
   predicted.table =
@@ -383,9 +383,9 @@ void ModelOutput::AddTo(CLI::App& command) {
 }
 
 void ModelOutput::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {
-  ScopedTable kept(server, made);
+  ScopedTable saved(server, made);
   if (!into.empty()) SaveResult(server, Predict(server, rows, made, Decode(columns)), into);
-  if (!model.empty()) SaveResult(server, kept.Release(), model);
+  if (!model.empty()) SaveResult(server, saved.Release(), model);
 }
 
 void ModelOutput::Finish(const ServerAddress& server, const Selection& rows,
@@ -402,8 +402,8 @@ void ModelOutput::Finish(const ServerAddress& server, const Selection& rows,
     AskDropWhenIdle(server, table, std::chrono::minutes(10));  // in case this command is killed
   }
   if (into.empty()) return;
-  const PredictionProgram kept{program.program, program.results, nullptr, program.estimates ? table : ""};
-  const Predicted predicted = PredictWithProgram(server, rows, kept, Decode(columns));
+  const PredictionProgram saved{program.program, program.results, nullptr, program.estimates ? table : ""};
+  const Predicted predicted = PredictWithProgram(server, rows, saved, Decode(columns));
   SaveResult(server, PrintUnpredicted(server, rows, predicted), into);
 }
 
@@ -417,30 +417,30 @@ PredictionProgram MakePredictionProgram(const Text& program, const Text& respons
   const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
   const Text fitted = GenerateNLiteral(U"P_" + response.substr(0, length)),
              predicted = NameOfPrediction(response);
-  PredictionProgram kept{program, {predicted}, estimates};
+  PredictionProgram saved{program, {predicted}, estimates};
   if (levels.empty()) {
-    kept.program += Assign(predicted, fitted);
-    return kept;
+    saved.program += Assign(predicted, fitted);
+    return saved;
   }
   const Text no = Decode(levels.front()), yes = Decode(levels.back()), name = GenerateNLiteral(predicted);
   const std::size_t width = std::max(levels.front().size(), levels.back().size());
   // A line break keeps the lines short, whose length determines the size of the rows.
-  const auto add = [&](const Text& statement) { kept.program += statement + (estimates ? U"\n" : U""); };
+  const auto add = [&](const Text& statement) { saved.program += statement + (estimates ? U"\n" : U""); };
   add(U"length " + name + U" $" + Decode(std::to_string(width)) + U"; ");
   add(U"if missing(" + fitted + U") then " + Assign(predicted, U"''"));
   add(U"else if " + fitted + U" >= 0.5 then " + Assign(predicted, Quoted(yes)));
   add(U"else " + Assign(predicted, Quoted(no)));
-  kept.results.push_back(NameOfChance(yes));
-  kept.program += Assign(kept.results.back(), fitted);
-  return kept;
+  saved.results.push_back(NameOfChance(yes));
+  saved.program += Assign(saved.results.back(), fitted);
+  return saved;
 }
 
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
                     std::vector<Text> columns) {
   const std::vector<Text> known = NamesOf(server, model);
   if (Has(known, kProgram)) {
-    const PredictionProgram kept = DownloadProgram(server, model, known);
-    return PrintUnpredicted(server, rows, PredictWithProgram(server, rows, kept, std::move(columns)));
+    const PredictionProgram saved = DownloadProgram(server, model, known);
+    return PrintUnpredicted(server, rows, PredictWithProgram(server, rows, saved, std::move(columns)));
   }
   if (columns.empty()) columns = NamesOf(server, rows.table);
   if (Has(known, U"_StdData_"))

@@ -28,7 +28,9 @@ const std::map<std::string, MethodKind> kMethods = {
     {"cluster", MethodKind::Cluster}, {"svd", MethodKind::Svd},           {"ensemble", MethodKind::Ensemble},
     {"rules", MethodKind::Arm}};
 constexpr const char* kMethodHelp =
-    "Method: avg (means), slopeone, knn, cluster, svd, rules or ensemble (weighted sum of the others)";
+    "Method: avg (means), slopeone, knn (similar items), cluster, svd (matrix factorization), rules or "
+    "ensemble "
+    "(weighted sum of the others)";
 
 const std::map<std::string, RecommenderSource> kContents = {{"ratings", RecommenderSource::Ratings},
                                                             {"items", RecommenderSource::Items},
@@ -106,7 +108,9 @@ CLI::App& AddPart(CLI::App& command, const char* name, const char* help, Recomme
 }
 
 CLI::Option* AddMethod(CLI::App& part, const char* name, MethodKind& method, const std::string& more = {}) {
-  return part.add_option(name, method, kMethodHelp + more)->transform(ValueOf(kMethods));
+  return part.add_option(name, method, kMethodHelp + more)
+      ->transform(ValueOf(kMethods))
+      ->type_name(name[0] == '-' ? "NAME" : "");
 }
 
 template <typename Condition>
@@ -187,11 +191,14 @@ void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
 
 void AddAdding(CLI::App& command, const ServerAddress& server,
                const std::shared_ptr<RecommenderOptions>& options) {
-  CLI::App& add = AddPart(
-      command, "add", "Add another table of ratings, items or users, or read a changed one again", *options);
-  add.add_option("table", options->table, "Table with the same key columns")->required();
-  add.add_option("--of", options->content, "Contents of the table: ratings, items or users")
-      ->transform(ValueOf(kContents));
+  CLI::App& add = AddPart(command, "add",
+                          "Add a table of ratings, items or users, or read a changed one again", *options);
+  add.add_option("table", options->table,
+                 "Table whose user and item columns have the same names as in the ratings")
+      ->required();
+  add.add_option("--of", options->content, "Contents of the table: ratings (the default), items or users")
+      ->transform(ValueOf(kContents))
+      ->type_name("CONTENTS");
   AddWhere(add, options->where);
   add.callback([&server, options] {
     AddToRecommender(server, options->name, options->content, {options->table, Decode(options->where)});
@@ -207,9 +214,9 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   CLI::App& create = AddPart(command, "create", "Create a recommender from a table of ratings", *options);
   create.add_option("ratings", options->table, "Table with a row for each rating")->required();
   AddWhere(create, options->where);
-  create.add_option("--user", options->user, "Column with the user")->capture_default_str();
-  create.add_option("--item", options->item, "Column with the rated item")->capture_default_str();
-  create.add_option("--rating", options->rating, "Column with the rating, a number")->capture_default_str();
+  AddColumn(create, "--user", options->user, "Column with the user")->capture_default_str();
+  AddColumn(create, "--item", options->item, "Column with the rated item")->capture_default_str();
+  AddColumn(create, "--rating", options->rating, "Column with the rating, a number")->capture_default_str();
   NewTableNames::AddReplace(create);
   create.callback([&server, options] { CreateOrReplace(server, *options); });
 
@@ -218,22 +225,24 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   CLI::App& build = AddPart(command, "build", "Build or rebuild a method", *options);
   AddMethod(build, "method", options->method);
   AddWhere(build, options->where);
-  build.add_option("--factors", options->factors, "Number of factors of svd")->capture_default_str();
+  build.add_option("--factors", options->factors, "For svd: number of factors")->capture_default_str();
   build.add_option("--penalty", options->penalty,
-                   "L2 penalty on the factors of svd; by default it depends on the number of ratings");
-  build.add_option("--neighbours", options->neighbours, "Number of nearest neighbours of knn")
+                   "For svd: L2 penalty on the factors; by default it depends on the number of ratings");
+  build.add_option("--neighbours", options->neighbours, "For knn: number of nearest neighbours")
       ->capture_default_str();
   build
       .add_option("--support", options->support,
-                  "Minimum number of users who rated all items of a rule, or below 1 their fraction; by "
-                  "default it depends on the ratings")
+                  "For rules: minimum number of users who rated all items of a rule, or below 1 their "
+                  "fraction; by default it depends on the ratings")
       ->check(AtLeast(0.0));
-  build.add_option("--hold-out", options->holdOut,
-                   "Fraction of the users for whom a rating is held out to measure the error");
-  build.add_option("--clusters", options->clusters, "Number of clusters of method cluster")
-      ->capture_default_str();
-  build.add_option("--of", options->content, "What method cluster groups: items or users")
-      ->transform(ValueOf(kContents));
+  build
+      .add_option("--hold-out", options->holdOut,
+                  "Fraction of the users, such as 0.2, for whom a rating is held out to measure the error")
+      ->check(Between(0.0, 1.0));
+  build.add_option("--clusters", options->clusters, "For cluster: number of clusters")->capture_default_str();
+  build.add_option("--of", options->content, "For cluster: cluster items (the default) or users")
+      ->transform(ValueOf(kContents))
+      ->type_name("CONTENTS");
   build.callback([&server, options] {
     if (options->support > 0 && options->support < 1) {
       options->support *= NumberOf(AskRecommender(server, options->name).at(0), "Number of users");
@@ -249,20 +258,23 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
     WarnOfNoMinimum(built);
   });
 
-  CLI::App& recommend = AddPart(command, "for", "Recommend items", *options);
+  CLI::App& recommend =
+      AddPart(command, "for", "Recommend items for a user, or for all users of a table", *options);
   CLI::Option* const user = recommend.add_option("user", options->person, "User to recommend items for");
-  const CLI::Option* const method =
-      AddMethod(recommend, "--method", options->method, "; by default the one with the smallest known error");
-  recommend.add_option("--where", options->where, "Only items that match a condition on the table of items");
+  const CLI::Option* const method = AddMethod(recommend, "--method", options->method,
+                                              "; by default the one with the smallest error, if known");
+  recommend.add_option("--where", options->where, "Only items that match a condition on the table of items")
+      ->type_name("CONDITION");
   recommend.add_option("-n,--rows", options->most, "Number of items for each user")->capture_default_str();
   recommend
-      .add_option("--everybody-in", options->users,
+      .add_option("--all-users,--everybody-in", options->users,
                   "Recommend items for all users in this table, such as the ratings")
-      ->excludes(user);
+      ->excludes(user)
+      ->type_name("TABLE");
   AddInto(recommend, options->kept, "Save the recommendations as a table");
   recommend.callback([&server, options, method] {
     if (options->person.empty() && options->users.empty()) {
-      throw InvalidCommand("The user is missing. For all users, write: --everybody-in " +
+      throw InvalidCommand("The user is missing. For all users, write: --all-users " +
                            (options->table.empty() ? std::string("TABLE") : options->table));
     }
     if (method->count() == 0) options->method = FindBest(server, options->name);
@@ -283,7 +295,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kRecommender("recommender", "Recommend items from users' ratings", AddRecommender,
-                           Topic::Patterns, "recommender for films 7");
+                           Topic::Models, "recommender for films 7");
 
 }  // namespace
 }  // namespace zolt

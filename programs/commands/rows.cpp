@@ -38,7 +38,7 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *names);
   AddList(command, "columns", names->columns, "Columns to show; all by default");
   AddList(command, "--order", names->order, "Sort by these columns; -price sorts in descending order");
-  command.add_flag("--formatted", names->formatted, "Show values in the formats of their columns");
+  command.add_flag("--formatted", names->formatted, "Show values in the display formats of their columns");
   command.add_option("--skip", names->skipped, "Number of rows to skip")->check(AtLeast(0));
   names->output.AddTo(command);
   command.callback([&server, names] {
@@ -81,7 +81,7 @@ void AddPredict(CLI::App& command, const ServerAddress& server) {
                names->output);
   });
 }
-const Command kPredict("predict", "Apply a saved model to each row", AddPredict, Topic::Patterns,
+const Command kPredict("predict", "Apply a saved model to each row", AddPredict, Topic::Models,
                        "predict sales regions --keep region");
 
 void AddDerive(CLI::App& command, const ServerAddress& server) {

@@ -164,9 +164,10 @@ std::string WhyNothing(const ServerAddress& server, const RulesOptions& options,
 void AddRules(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<RulesOptions>();
   AddRows(command, *options);
-  command.add_option("--basket", options->basket, "Column with the basket, or with --time the customer")
+  AddColumn(command, "--basket", options->basket,
+            "Column that identifies the basket (transaction), or with --time the customer")
       ->required();
-  command.add_option("--item", options->item, "Column with the item")->required();
+  AddColumn(command, "--item", options->item, "Column with the item")->required();
   command
       .add_option(
           "--support", options->support,
@@ -182,8 +183,8 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command.add_flag("--details", options->hasAll,
                    "Include rules with several items on the right side, and rules that are no more confident "
                    "than a shorter one");
-  command.add_option("--time", options->time,
-                     "Column with the time; finds sequential patterns instead of rules");
+  AddColumn(command, "--time", options->time,
+            "Column with the time; finds sequential patterns instead of rules");
   AddInto(command, options->into, "Also save all rules or sequences as a table");
   command
       .add_option(
@@ -218,7 +219,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     options->into.empty() ? AskDrop(server, made) : SaveResult(server, made, options->into);
   });
 }
-const Command kRules("rules", "Find association rules or sequential patterns", AddRules, Topic::Patterns,
+const Command kRules("rules", "Find association rules or sequential patterns", AddRules, Topic::Models,
                      "rules baskets --basket basket --item item");
 
 }  // namespace

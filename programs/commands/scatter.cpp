@@ -265,7 +265,7 @@ void AddScatter(CLI::App& command, const ServerAddress& server) {
     for (const ScatterResult& plot : plots) PrintPoints(plot, dates);
   });
 }
-const Command kScatter("scatter", "Draw a scatter plot", AddScatter, Topic::Columns,
+const Command kScatter("scatter", "Draw a scatter plot", AddScatter, Topic::Statistics,
                        "scatter sales units = price");
 
 }  // namespace

@@ -63,7 +63,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     }
   });
 }
-const Command kSmooth("smooth", "Fit a penalized spline", AddSmooth, Topic::Patterns,
+const Command kSmooth("smooth", "Fit a penalized spline", AddSmooth, Topic::Models,
                       "smooth sales units = price");
 
 }  // namespace

@@ -274,7 +274,7 @@ void AddSummary(CLI::App& command, const ServerAddress& server) {
     }
   });
 }
-const Command kSummary("summary", "Summarize the columns of a table", AddSummary, Topic::Columns,
+const Command kSummary("summary", "Summarize the columns of a table", AddSummary, Topic::Statistics,
                        "summary sales");
 
 }  // namespace

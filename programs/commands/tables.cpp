@@ -77,13 +77,13 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
   command
       .add_option("file", arguments->path,
                   "CSV file whose first line names the columns, or a file written by 'zolt save'. Under "
-                  "mpiexec, all processes read it in parallel for a grid with the same number of processes")
+                  "mpiexec, all processes read it in parallel, for a grid with as many processes")
       ->required();
   const CLI::Option* const name =
       command.add_option("table", arguments->table, "Name of the new table; by default that of the file");
   AddLoadArguments(command, *arguments);
   command.add_flag("--on-server", arguments->isOnServer,
-                   "Load the file from the server's folder of saved tables");
+                   "Load the file from the folder that --files of zoltserver names");
   command.add_option("--files", arguments->folder, "Under mpiexec, the folder of saved tables")
       ->type_name("FOLDER");
   AddPassword(command, arguments->passwordFile);
@@ -97,6 +97,9 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
     }
     const std::string table = arguments->TableName(arguments->path);
     WithRoomForBoth(server, table, [&] {
+      if (!arguments->passwordFile.empty()) {
+        throw InvalidCommand("--password requires a file that was saved with --on-server.");
+      }
       if (!IsExported(arguments->path)) return Load(server, arguments->path, table, arguments->Options());
       if (!arguments->where.empty()) throw InvalidCommand("--where can only select rows of CSV files.");
       NewTableNames::Check(server, {table});

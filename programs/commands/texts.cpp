@@ -112,7 +112,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   };
   AddRows(command, *options);
   command.add_option("column", options->column, "Column with the texts")->required();
-  number("--topics", options->topics, 0, 1000, "Number of topics to find");
+  number("--topics", options->topics, 0, 1000, "Number of topics to find; 0 lists terms only");
   options->output.AddTo(command);
   command
       .add_option("--support", options->support,
@@ -123,16 +123,21 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   for (const std::string& name : LanguageNames()) languages += (languages.empty() ? "" : ", ") + name;
   command.add_option("--language", options->language, "Language of the texts: " + languages)
       ->transform(OneOf(LanguageNames()))
+      ->type_name("NAME")
       ->capture_default_str();
-  command.add_option("--id", options->id, "Column that identifies the texts in saved tables");
-  command.add_option("--without", options->stop,
-                     "Stop list: table whose column Term lists base forms to ignore");
+  AddColumn(command, "--id", options->id, "Column that identifies the texts in the tables of --into");
+  command
+      .add_option("--without", options->stop, "Stop list: table whose column Term lists base forms to ignore")
+      ->type_name("TABLE");
   command
       .add_option("--words", options->start,
                   "Start list: table whose column Term lists the only base forms to use")
-      ->excludes("--without");
-  command.add_option("--synonyms", options->synonyms,
-                     "Table with columns Term and Parent; each Term is counted as its Parent");
+      ->excludes("--without")
+      ->type_name("TABLE");
+  command
+      .add_option("--synonyms", options->synonyms,
+                  "Table with columns Term and Parent; each Term is counted as its Parent")
+      ->type_name("TABLE");
   command.add_flag("--all-words", options->hasAllWords,
                    "Include function words such as \"the\" and \"with\"");
   AddInto(command, options->keep,
@@ -165,7 +170,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
     SaveResult(server, kept);
   });
 }
-const Command kText("text", "Find topics and terms in texts", AddText, Topic::Patterns,
+const Command kText("text", "Find topics and terms in texts", AddText, Topic::Models,
                     "text reviews body --topics 3");
 
 }  // namespace

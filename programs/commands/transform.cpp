@@ -213,39 +213,46 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *options);
   AddList(command, "columns", options->columns, "Numeric columns; all by default");
   const auto word = [&](const char* name, std::string& value, const auto& words, const std::string& text) {
-    command.add_option(name, value, text + ": " + Choices(words))->transform(OneOf(words));
+    command.add_option(name, value, text + ": " + Choices(words))->transform(OneOf(words))->type_name("NAME");
   };
   command
       .add_option(
           "--impute", options->imputation,
           "Replace missing values by a number or a statistic of the column: " + Choices(kImputations) +
               ". Imputed values don't affect the location and scale of --function")
-      ->check(CheckImputation);
+      ->check(CheckImputation)
+      ->type_name("VALUE");
   command
       .add_option(
           "--outliers", options->outliers,
           "Treatment of outliers, which are more than 1.5 interquartile ranges outside the quartiles: "
           "trim makes them missing, winsor replaces them by the nearest limit")
-      ->transform(OneOf(kTreatments));
+      ->transform(OneOf(kTreatments))
+      ->type_name("METHOD");
   command
       .add_option("--at", options->percents,
-                  "Define outliers as values below and above these percentiles instead")
+                  "With --outliers, treat values below the first and above the second percentile as outliers")
       ->expected(2)
       ->delimiter(',')
       ->type_name("5,95")
       ->check(Between(0.0, 100.0));
-  word("--function", options->function, kFunctions, "Function to apply to each value");
-  command.add_option("--bins", options->bins, "Number of bins; the maximum for binning by a target")
+  word("--function", options->function, kFunctions,
+       "Function to apply to each value; range scales to 0 to 1, standardize to mean 0 and standard "
+       "deviation 1");
+  command
+      .add_option("--bins", options->bins,
+                  "Divide each column into so many bins, or with --target at most so many")
       ->check(Between(1, 10'000));
   word("--cut", options->method, kBinnings,
        "Binning method, by default equal width. All but equal and quantile require --target, monotone also "
        "--event");
   CLI::Option* const target =
-      command.add_option("--target", options->target,
-                         "Target of supervised binning. The printed IV is twice the usual information value");
+      AddColumn(command, "--target", options->target,
+                "Column that the bins should predict. The printed IV is twice the usual information value");
   command.add_option("--event", options->event, "Value of the target that is the event, such as East")
-      ->needs(target);
-  command.add_option("--weight", options->weight, "Column with the weight of each row");
+      ->needs(target)
+      ->type_name("VALUE");
+  AddColumn(command, "--weight", options->weight, "Column with the weight of each row");
   command.add_option("--prefix", options->name, "Prefix of the names of new columns");
   CLI::Option* const into = AddInto(command, options->kept, "Save a table with the transformed columns");
   AddKeep(command, options->carried, "Columns to include in that table; all by default")->needs(into);
@@ -290,7 +297,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kTransform("transform", "Impute missing values, treat outliers, scale and bin columns",
-                         AddTransform, Topic::Patterns, "transform sales price --bins 5");
+                         AddTransform, Topic::Models, "transform sales price --bins 5");
 
 }  // namespace
 }  // namespace zolt

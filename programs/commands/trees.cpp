@@ -288,7 +288,7 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
     options->output.Finish(server, options->Selected(), AskTree(server, known, request).model);
   });
 }
-const Command kTree("tree", "Train a decision tree", AddTree, Topic::Patterns,
+const Command kTree("tree", "Train a decision tree", AddTree, Topic::Models,
                     "tree sales region = price units --depth 3");
 
 // Shows the elapsed fraction of the expected time on terminals.
@@ -373,7 +373,7 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
     if (!reply.made.empty()) options->output.Finish(server, options->Selected(), reply.made);
   });
 }
-const Command kForest("forest", "Train a random forest", AddForest, Topic::Patterns,
+const Command kForest("forest", "Train a random forest", AddForest, Topic::Models,
                       "forest sales region = price units");
 
 }  // namespace
