@@ -360,7 +360,7 @@ Node* ExpressionParser::ParsePut() {
   const auto parts = StripFormat(text, isNumeric);
   auto format = parts ? context.formatter.GetFormat(parts->name, parts->decimals, parts->width) : nullptr;
   if (format == nullptr) {
-    throw CompileError{U"unknown format \"" + Text(text) + U"\"; formats are written as 8.2 or DATE9.",
+    throw CompileError{U"unknown format \"" + Text(text) + U"\"; formats are written as DATE9. or 8.2",
                        position};
   }
   Expect(")");

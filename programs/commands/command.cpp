@@ -149,7 +149,7 @@ void AddWhere(CLI::App& command, std::string& where) {
 
 CLI::Option* AddPassword(CLI::App& command, std::string& file) {
   return command
-      .add_option("--password", file, "File whose first line is the password of the encrypted table")
+      .add_option("--password", file, "Password of an encrypted table: the first line of this file")
       ->type_name("FILE");
 }
 

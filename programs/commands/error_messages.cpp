@@ -184,6 +184,8 @@ constexpr std::pair<Status, const char*> kAdvice[] = {
     {ZOLT_E_EVENT_MISSING, "Name it with --event."},
     {ZOLT_E_MODEL_TRIALS_MISSING, "Name it with --trials."},
     {ZOLT_E_CRYPT_KEY_MISSING, "Use --password FILE."},
+    {ZOLT_E_TABLE_NOT_PARTITIONED, "Partition a copy: zolt copy TABLE --by COLUMNS --into NEW"},
+    {ZOLT_E_NEEDS_GRID, "Leave out --on-server."},
 };
 
 std::string NoTable(const ServerAddress& server, const std::string& typed) {
@@ -242,7 +244,8 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
       const bool isOfFile = failure.what() != GetMessageText(ZOLT_E_CLIENT_IO);
       return isOfFile ? failure.what() : "The server is stopping.";
     }
-    case ZOLT_E_WHERE_INVALID.Code(): return "--where: " + std::string(failure.what());
+    case ZOLT_E_WHERE_INVALID.Code():
+    case ZOLT_E_WHERE_UNKNOWN_VAR.Code(): return "--where: " + std::string(failure.what());
     case ZOLT_E_NO_START_POINT.Code(): {
       const CLI::Option* const start = command.get_option_no_throw("--start");
       const bool hasStart = command.get_name() == "optimize" && start->count() > 0;
@@ -328,8 +331,8 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
   if (const std::size_t count = text.find(kCount);
       count != text.npos) {  // NAME: At least 2 required but received 1
     text = text.substr(0, text.find(':')) + ": expected " +
-           text.substr(text.rfind(' ', count - 1) + 1, count - text.rfind(' ', count - 1) - 1) + ", not " +
-           text.substr(count + kCount.size()) + (isOfOption ? " values" : "");
+           text.substr(text.rfind(' ', count - 1) + 1, count - text.rfind(' ', count - 1) - 1) +
+           (isOfOption ? " values" : "") + ", not " + text.substr(count + kCount.size());
   }
   if (text.ends_with(" missing")) return text.substr(0, text.find(':')) + " requires a value.";
   const std::size_t end = text.find(" is required");

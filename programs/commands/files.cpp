@@ -98,7 +98,7 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
   CLI::Option* const onServer =
       command.add_flag("--on-server", arguments->isOnServer,
                        "Save in the folder that --files of zoltserver names; all processes of a grid write "
-                       "at once. If the name ends with /, it is a subfolder");
+                       "at once. A name that ends with / is a subfolder for the file");
   command.add_flag("--compress", arguments->compress, "With --on-server, compress the file")->needs(onServer);
   AddPassword(command, arguments->passwordFile)->needs(onServer);
   command.callback([&server, arguments] {

@@ -213,7 +213,9 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *options);
   AddList(command, "columns", options->columns, "Numeric columns; all by default");
   const auto word = [&](const char* name, std::string& value, const auto& words, const std::string& text) {
-    command.add_option(name, value, text + ": " + Choices(words))->transform(OneOf(words))->type_name("NAME");
+    command.add_option(name, value, text + ". Choices: " + Choices(words))
+        ->transform(OneOf(words))
+        ->type_name("NAME");
   };
   command
       .add_option(

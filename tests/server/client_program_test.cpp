@@ -1300,7 +1300,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt rows t --where 'n >'", 1, "--where: Line 1, column 4: expected a value"},
       {"zolt boxplot t größe", 1, "Column \"größe\" of table \"t\" is not numeric.\n"},
       {"zolt fit t n = größe --link log", 2, "--link requires --distribution"},
-      {"zolt delete-rows t --all --where 'n = 1'", 2, "--all can't be combined with --where."},
+      {"zolt delete-rows t --all --where 'n = 1'", 2, "--where can't be combined with --all."},
       {"zolt transform t n --at 5", 2, "--at: expected 2 values, not 1\n"},
       {"zolt tables --keys /nowhere", 2, "There are no access keys at /nowhere"},
       {"zolt help recommender build", 0, "Usage: zolt recommender build [OPTIONS] name [method]"},
