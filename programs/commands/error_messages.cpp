@@ -255,8 +255,10 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
     default: break;
   }
   const std::string message = WithTypedNames(command, failure.what());
-  const auto* const advice =
-      std::ranges::find(kAdvice, failure.reply.status, &std::pair<Status, const char*>::first);
+  // The message may be more specific than the status.
+  const auto* const advice = std::ranges::find_if(kAdvice, [&](const std::pair<Status, const char*>& each) {
+    return failure.reply.status == each.first || failure.what() == GetMessageText(each.first);
+  });
   return advice == std::end(kAdvice) ? message : message + ' ' + advice->second;
 }
 

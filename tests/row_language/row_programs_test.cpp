@@ -347,7 +347,9 @@ TEST(Programs, FailWhenValuesDontFit) {
         const auto program = compiler->CreateProgram({&journal, {}});
         EXPECT_EQ(program->RunRows(areas, count), expected) << ToUtf8(text) << cutsTexts;
         const std::string lines = LinesOf(journal);
-        EXPECT_EQ(lines.find("doesn't fit into ") != lines.npos, expected == Rows::Result::Error) << lines;
+        const bool isExplained =
+            lines.find("doesn't fit into ") != lines.npos || lines.find("can't be stored in ") != lines.npos;
+        EXPECT_EQ(isExplained, expected == Rows::Result::Error) << lines;
       }
     }
   }
