@@ -9,6 +9,7 @@
 #include "programs/commands/error_messages.h"
 #include "programs/commands/help.h"
 #include "programs/commands/input_checks.h"
+#include "programs/commands/parallel_load.h"
 #include "programs/commands/text_table.h"
 #include "programs/default_port.h"
 #include "programs/option_checks.h"
@@ -76,7 +77,10 @@ int main(int argc, char** argv) {
   app.allow_extras();  // after the commands, which have no extra arguments
   app.parse_complete_callback([&] {
     zolt::CheckAreKnown(app);
-    if (std::error_code ignored; !server.keys.empty() && !std::filesystem::exists(server.keys, ignored)) {
+    // Under mpiexec, some machines may have no keys.
+    std::error_code ignored;
+    const bool hasKeys = server.keys.empty() || std::filesystem::exists(server.keys, ignored);
+    if (!hasKeys && !zolt::IsUnderMpi()) {
       throw zolt::InvalidCommand("There are no access keys at " + server.keys + " (--keys or ZOLT_KEYS).");
     }
     zolt::CheckArguments(server, *app.get_subcommands().front());

@@ -58,19 +58,6 @@ std::uint32_t CodeOf(const std::string& name) {
   return found == std::end(kNames) ? 0 : found->second;
 }
 
-// Fails for statistics of numbers, such as the mean, if the column contains text. The server would count the
-// rows instead.
-void CheckHasStatistic(const std::string& column, const std::string& name, std::uint32_t code,
-                       const DateColumns& dates) {
-  const auto isIt = [wanted = Decode(column)](const KnownColumn& each) {
-    return each.isText && IsSameName(each.name, wanted);
-  };
-  const Aggregator* const aggregator = FindAggregator(code);
-  if (!aggregator || !aggregator->ofNumbers || std::ranges::none_of(dates.All(), isIt)) return;
-  throw std::runtime_error(column + " contains text, which has no " + name + ". Write " + column +
-                           ":n, for example.");
-}
-
 // Parses price:mean, or price:p90 for a percentile; the default is the sum.
 RequestedAggregate ReadStatistic(const std::string& text, const DateColumns& dates) {
   const std::size_t colon = text.rfind(':');
@@ -79,10 +66,8 @@ RequestedAggregate ReadStatistic(const std::string& text, const DateColumns& dat
     return {.column = Decode(text)};
   }
   const std::string name = text.substr(colon + 1);
-  const std::string column = text.substr(0, colon);
-  RequestedAggregate wanted{.column = Decode(column), .aggregator = CodeOf(name)};
-  if (wanted.aggregator == aggregator::sum) CheckHasSum(column, dates);
-  CheckHasStatistic(column, name, wanted.aggregator, dates);
+  RequestedAggregate wanted{.column = Decode(text.substr(0, colon)), .aggregator = CodeOf(name)};
+  if (wanted.aggregator == aggregator::sum) CheckHasSum(text.substr(0, colon), dates);
   if (wanted.aggregator != 0) return wanted;
   double percentage = -1;
   const char* const end = name.data() + name.size();
@@ -91,7 +76,6 @@ RequestedAggregate ReadStatistic(const std::string& text, const DateColumns& dat
     throw CLI::ValidationError("Unknown statistic \"" + name + "\". Use one of " + Statistics() + ".",
                                CLI::ExitCodes::ValidationError);
   }
-  CheckHasStatistic(column, "percentiles", aggregator::percentile, dates);
   wanted.aggregator = aggregator::percentile;
   wanted.percentiles.assign(1, percentage);
   return wanted;
@@ -234,10 +218,15 @@ Found ChooseColumns(const AggregateArguments& arguments, const AggregateRequest&
       });
     };
     const Aggregator* const aggregator = FindAggregator(code);
-    const auto column = find(aggregator ? aggregator->heading : U"SUM");
+    auto column = find(aggregator ? aggregator->heading : U"SUM");
+    std::string heading = arguments.statistics[i];
+    if (column == its.end()) {  // the server counts texts that don't support the statistic
+      column = find(U"N");
+      heading = Encode(name) + ":n";
+    }
     if (column == its.end()) continue;
     taken.push_back(&*column);
-    found.headings.push_back(arguments.statistics[i]);
+    found.headings.push_back(heading);
     found.columns.push_back(&*column);
     const bool isValue = aggregator && aggregator->valueRelation != ValueRelation::None;
     found.values.push_back(isValue ? name : Text());
@@ -294,7 +283,9 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *arguments);
   command
       .add_option("statistics", arguments->statistics,
-                  "Columns and their statistics, such as units:sum price:mean. Statistics: " + Statistics())
+                  "Columns and their statistics, such as units:sum price:mean. Text columns are counted if "
+                  "they don't support the statistic. Statistics: " +
+                      Statistics())
       ->required();
   AddBy(command, arguments->by);
   CLI::Option* const time =

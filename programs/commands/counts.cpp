@@ -302,8 +302,12 @@ void PrintOmittedRows(const ServerAddress& server, const TableRows& arguments,
       AskNumRows(server, arguments.Selected()) - AskNumRows(server, arguments.With(columns));
   if (omitted == 0) return;
   std::string names;
+  std::vector<Text> distinct;
   for (const Text& column : columns) {
-    if (!names.empty()) names += &column == &columns.back() ? " or " : ", ";
+    if (std::ranges::count(distinct, column) == 0) distinct.push_back(column);
+  }
+  for (const Text& column : distinct) {
+    if (!names.empty()) names += &column == &distinct.back() ? " or " : ", ";
     names += Encode(column);
   }
   PrintMessage("Omitted: " + CountText(omitted, "row") + " without a value of " + WithoutControls(names) +

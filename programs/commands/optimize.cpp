@@ -69,7 +69,9 @@ void CheckHasOptimum(const ModelResult& answer) {
     CheckShape(end, {.last = "tn", .rows = 1});
     const std::span<const QJTabColumn> facts = end.Columns().last(2);  // reason and status
 
-    if (facts[1].Numbers()[0] >= kNotFound) throw std::runtime_error(std::string(facts[0].TextAt(0)));
+    if (facts[1].Numbers()[0] < kNotFound) continue;
+    throw std::runtime_error("No optimum was found (" + std::string(facts[0].TextAt(0)) +
+                             "). The objective may have no maximum, or need other values of --start.");
   }
 }
 

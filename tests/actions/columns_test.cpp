@@ -173,11 +173,11 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
     Status status;
     TextView message;
   } kCases[] = {
-      {U"x", U"", ZOLT_E_EXPRESSION_MISSING, U"has no expression"},
+      {U"x", U"", ZOLT_E_EXPRESSION_MISSING, U"has no formula"},
       {U"RATIO", U"ratio = 1", ZOLT_E_VAR_EXISTS, U"exists already"},
       {U"x", U"x = a +", ZOLT_E_PROGRAM_INVALID, U"Line 1, column 8"},
       {U"x", U"x = a +\n c", ZOLT_E_PROGRAM_INVALID, U"Line 2, column 2: \"c\""},
-      {U"x", U"y = a", ZOLT_E_PROGRAM_WITHOUT_OUTPUT, U"output"},
+      {U"x", U"y = a", ZOLT_E_PROGRAM_WITHOUT_OUTPUT, U"assigns no value"},
       {U"x", U"x = a; b = 2", ZOLT_E_PROGRAM_ASSIGNS_INPUT, U"\"b\""},
       {U"x", U"x = a; ratio = 2", ZOLT_E_PROGRAM_ASSIGNS_INPUT, U"\"ratio\""},
       {U"x", U"x = part", ZOLT_E_PROGRAM_INVALID, U"\"part\" is never assigned a value"},

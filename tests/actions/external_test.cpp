@@ -284,7 +284,7 @@ TEST_P(External, ReturnsMessagesOfModules) {
                                               {U"status", "Table \"ABC\" is not partitioned."},
                                               {U"format COMMA12.1",
                                                "The numeric format \"COMMA12.1\" cannot be used for the "
-                                               "character column \"kind\"."}};
+                                               "text column \"kind\"."}};
       if (known.contains(options)) {
         EXPECT_EQ(Said(reply), known.at(options));
       }

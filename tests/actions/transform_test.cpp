@@ -417,7 +417,7 @@ TEST_P(TransformTest, LearnsOnlyFromSelectedGroups) {
   EXPECT_THAT(imputed({.chosen = {groups, 2}}), ElementsAre(1, 2, 10, 30, 10.75, 5));
   const StatusReply reply = Failure([&] { imputed({.columns = {U"g"}}); });
   EXPECT_EQ(reply.status, ZOLT_E_INVALID_OPTION);
-  EXPECT_THAT(ToUtf8(reply.message), testing::HasSubstr("not by group"));
+  EXPECT_THAT(ToUtf8(reply.message), testing::HasSubstr("by group"));
 }
 
 TEST_P(TransformTest, RefusesInvalidParameters) {

@@ -1306,8 +1306,6 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt help recommender build", 0, "Usage: zolt recommender build [OPTIONS] name [method]"},
       {"zolt recommender drop", 2, "Missing argument: name.\n"},
       {"zolt aggregate t größe", 1, "Texts can't be summed. Write größe:n, for example.\n"},
-      {"zolt aggregate t größe:mean", 1,
-       "größe contains text, which has no mean. Write größe:n, for example.\n"},
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},

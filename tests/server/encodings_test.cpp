@@ -183,11 +183,11 @@ TEST_F(Encodings, RefuseUnencodableTexts) {
        "east has a column \"owner\""},
       {"zolt copy west --keep city --into made; zolt copy east --keep city --into more; "
        "zolt append made --from more --move; zolt count more",
-       "\"Москва\" of table \"MORE\""},
+       "\"Москва\" of table \"more\""},
       {"zolt join west --with east:city --into made; zolt count made --where \"(east_owner = 'Müller') ne "
        "(city = 'Örebro')\"",
        "columns.\n0\n"},
-      {"zolt join west --with east:city=owner --into made", "\"Москва\" of table \"EAST\""},
+      {"zolt join west --with east:city=owner --into made", "\"Москва\" of table \"east\""},
   };
   for (const auto& [commands, answer] : cases) {
     EXPECT_THAT(Run(commands).text, testing::HasSubstr(answer)) << commands;

@@ -268,6 +268,8 @@ TEST_F(TerminalTest, CountsRowsWithoutAValueInTablesOfTwoColumns) {
             "Omitted: 3 rows without a value of town, kind or n.\n");
   EXPECT_EQ(Run("zolt crosstab t town kind --cells n:sum --shares --csv 2> /dev/null").text,
             "town,a,b\nOslo,0,100\nRome,100,0\n");
+  EXPECT_THAT(Run("zolt crosstab t town town").text,
+              testing::EndsWith("\nOmitted: 1 row without a value of town.\n"));
   EXPECT_EQ(Run("zolt top t town Town --where 'n > 2' --csv").text, "Rank,town,Rows\n1,Oslo,1\n");
 }
 
