@@ -119,7 +119,7 @@ TEST_P(Score, ReportsFailuresOnce) {
   EXPECT_THAT(Fail({{"T"}, U"y = 1;\nz = (x + ;\nw = );"}, ZOLT_E_PROGRAM_INVALID), HasSubstr("Line 2"));
   EXPECT_THAT(Fail({{"T"}, U"x = 1;"}, ZOLT_E_PROGRAM_ASSIGNS_INPUT), HasSubstr("\"x\""));
   EXPECT_THAT(Fail({{"T"}, U"if x > 1 then delete;"}, ZOLT_E_PROGRAM_WITHOUT_OUTPUT),
-              HasSubstr("no output variable"));
+              HasSubstr("assigns no value"));
   EXPECT_THAT(Fail({{"T"}, U""}, ZOLT_E_PROGRAM_MISSING), HasSubstr("missing"));
   EXPECT_THAT(Fail({{"T"}, U"array a{2} _temporary_; a{x + 1} = 1; y = 1;"}, ZOLT_E_INVALID_OPTION),
               HasSubstr("array"));

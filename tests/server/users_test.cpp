@@ -271,16 +271,16 @@ TEST(SharedServer, ServesAllUsersByDefault) {
     EXPECT_EQ(ask(kAnna, "summary hers"), "");
     EXPECT_EQ(ask(kBob, "summary all"), "");
     EXPECT_EQ(ask(0, "summary hers"), "");
-    EXPECT_THAT(ask(kBob, "summary hers"), testing::HasSubstr("refused"));
+    EXPECT_THAT(ask(kBob, "summary hers"), testing::HasSubstr("Permission denied"));
     EXPECT_EQ(ask(kAnna, "copy all --by a --into parts"), "");
     EXPECT_EQ(ask(kAnna, "summary parts"), "");
     EXPECT_EQ(ask(kBob, "summary parts"), "");
-    EXPECT_THAT(ask(kBob, "drop parts"), testing::HasSubstr("refused"));
+    EXPECT_THAT(ask(kBob, "drop parts"), testing::HasSubstr("Permission denied"));
     EXPECT_EQ(ask(kAnna, "drop parts"), "");
     EXPECT_EQ(ask(kAnna, "copy hers --by a --into more"), "");
     EXPECT_EQ(ask(kAnna, "summary more"), "");
-    EXPECT_THAT(ask(kBob, "summary more"), testing::HasSubstr("refused"));
-    EXPECT_THAT(ask(kBob, "drop more"), testing::HasSubstr("refused"));
+    EXPECT_THAT(ask(kBob, "summary more"), testing::HasSubstr("Permission denied"));
+    EXPECT_THAT(ask(kBob, "drop more"), testing::HasSubstr("Permission denied"));
     EXPECT_EQ(ask(kAnna, "drop more"), "");
     // The key files of a table are removed after the last request that uses it.
     const auto countKeys = [&] {
@@ -318,13 +318,13 @@ TEST(SharedServer, ServesAllUsersByDefault) {
       if (processes == 1) continue;  // a single process saves no tables
       EXPECT_EQ(ask(kAnna, "save " + table + " " + table + " --on-server"), "");
       if (isPrivate) {
-        EXPECT_THAT(ask(kBob, "load hers.ulbhdat"), testing::HasSubstr("for other people"));
+        EXPECT_THAT(ask(kBob, "load hers.ulbhdat"), testing::HasSubstr("belongs to another user"));
       }
       EXPECT_EQ(ask(kAnna, "load " + table + ".ulbhdat"), "");
       const std::string loaded = "HADOOP." + table;
       EXPECT_EQ(ask(kAnna, "summary " + loaded), "");
       EXPECT_EQ(ask(kBob, "summary " + loaded) == "", !isPrivate);
-      EXPECT_THAT(ask(kBob, "drop " + loaded), testing::HasSubstr("refused"));
+      EXPECT_THAT(ask(kBob, "drop " + loaded), testing::HasSubstr("Permission denied"));
       EXPECT_THAT(ask(kAnna, "save " + loaded + " " + table + " --on-server"),
                   testing::HasSubstr("Use --replace to overwrite it."));
       EXPECT_EQ(ask(kAnna, "save " + loaded + " " + table + " --on-server --replace"), "");
