@@ -21,17 +21,17 @@ void WriteItem(Connection& connection, const RequestedAggregate& wanted) {
   item.rangeLow = wanted.lowest;
   item.rangeHigh = wanted.highest;
   item.threshold = wanted.threshold;
-  if (wanted.ofNothing || !wanted.textOfNothing.empty()) {
+  if (wanted.missingNumber || !wanted.missingText.empty()) {
     item.missingType = AggItemParms::kGivenMissing;
-    item.doubleMissingValue = wanted.ofNothing.value_or(kMissing);
-    item.stringMissingLength = static_cast<std::int32_t>(wanted.textOfNothing.size());
+    item.doubleMissingValue = wanted.missingNumber.value_or(kMissing);
+    item.stringMissingLength = static_cast<std::int32_t>(wanted.missingText.size());
   }
   for (std::size_t i = 0; i < std::size(texts); ++i) {
     item.textLengths[i] = static_cast<std::int32_t>(texts[i]->size());
   }
   connection.Write(item);
   connection.Write(std::as_bytes(std::span(wanted.percentiles)));
-  connection.WriteText(wanted.textOfNothing);
+  connection.WriteText(wanted.missingText);
   for (const Text* const text : texts) connection.WriteText(*text);
 }
 

@@ -21,8 +21,8 @@ struct RequestedAggregate {
   Text format{};
   double lowest = kMissing, highest = kMissing, threshold = kMissing;
   Text lowestText{}, highestText{}, thresholdText{};
-  std::optional<double> ofNothing{};  // replaces missing numbers
-  Text textOfNothing{};
+  std::optional<double> missingNumber{};  // replaces missing numbers
+  Text missingText{};
 };
 
 // The statistics to compute, and the time intervals or windows of rows they refer to.

@@ -12,10 +12,10 @@ ExternalResult AskExternal(const ServerAddress& server, const Selection& rows,
                            const ExternalRequest& request) {
   QJPLIM_ACTION header = MakeHeader(action::executeExternal, rows.table);
   if (request.limit > 0) header.timeLimit = request.limit;
-  if (request.isBeside) {
+  if (request.inSeparateProcess) {
     header.flags2 |= flag2::builtinExternalAction;
     header.actionCount = request.process;
-    header.importFlags = request.patience;
+    header.importFlags = request.idleTimeout;
   }
   const Text names = JoinNames(request.columns);
   QJPLIM_EXTERNAL_PARMS parameters{};

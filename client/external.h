@@ -15,10 +15,10 @@ struct ExternalRequest {
   Text options{};               // text that is passed to the module
   std::int32_t limit = 0;       // time limit in seconds; 0: none
   // Runs the module in a separate process. `process` reuses one that is still waiting from an earlier
-  // request, and `patience` is the time in seconds for which a new one waits for further requests.
-  bool isBeside = false;
+  // request, and `idleTimeout` is the time in seconds for which a new one waits for further requests.
+  bool inSeparateProcess = false;
   std::int32_t process = 0;
-  std::int32_t patience = 0;
+  std::int32_t idleTimeout = 0;
 };
 
 struct ExternalResult {

@@ -47,7 +47,7 @@ inline constexpr std::int32_t version = 46;
 inline constexpr std::int32_t memoryPercents = 48;  // for added rows, and for streams
 inline constexpr std::int32_t tableOptions = 49;    // flags of `upload` for tables that are loaded
 inline constexpr std::int32_t addresses = 50;       // limit of virtual memory in MiB
-inline constexpr std::int32_t children = 52;        // number of read replicas
+inline constexpr std::int32_t replicaCount = 52;    // number of read replicas
 inline constexpr std::int32_t leave = 10000;
 }  // namespace launch
 

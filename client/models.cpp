@@ -135,7 +135,7 @@ ModelResult AskFitModel(const ServerAddress& server, const Selection& rows, cons
     take({std::move(key), ReadTables(connection, perGroup)});
   }
   for (const QJTable& table : ReadTables(connection, trailing)) result.tables.push_back(table);
-  result.kept = ReadIdentities(connection);
+  result.temporaryTables = ReadIdentities(connection);
   return result;
 }
 

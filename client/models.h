@@ -42,7 +42,7 @@ struct ModelResult {
 
   std::vector<QJTable> tables;  // common to all groups
   std::vector<Group> groups;
-  std::vector<std::string> kept;  // temporary tables: scored rows, results, saved models
+  std::vector<std::string> temporaryTables;  // temporary tables: scored rows, results, saved models
 
   // The first table with this name, or null.
   const QJTable* Find(TextView name, std::size_t group = 0) const;

@@ -27,10 +27,10 @@ void WriteParameters(Connection& connection, const RowRequest& query) {
   parameters.from = query.first;
   parameters.to = query.first + std::min(query.count, most) - 1;
   if (query.formatted) parameters.flags |= parameters.kFormatted;
-  if (query.keptOrder != 0) parameters.flags |= parameters.kKeptOrder;
+  if (query.storedOrder != 0) parameters.flags |= parameters.kStoredOrder;
   connection.Write(parameters);
   connection.WriteText(formats);
-  if (query.keptOrder != 0) connection.Write(query.keptOrder);
+  if (query.storedOrder != 0) connection.Write(query.storedOrder);
   connection.WriteText(names);
 }
 

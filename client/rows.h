@@ -22,10 +22,10 @@ struct RowRequest {
   std::vector<Text> columns{};  // empty: all columns
   std::int64_t first = 0;
   std::int64_t count = std::numeric_limits<std::int64_t>::max();
-  std::vector<Text> order{};    // "-price" sorts in descending order; empty: order of the table
-  std::int32_t keptOrder = 0;   // result of AskSortOrder
-  bool formatted = false;       // returns all columns as formatted texts
-  std::vector<Text> formats{};  // such as COMMA10.2; by default those of the columns
+  std::vector<Text> order{};     // "-price" sorts in descending order; empty: order of the table
+  std::int32_t storedOrder = 0;  // result of AskSortOrder
+  bool formatted = false;        // returns all columns as formatted texts
+  std::vector<Text> formats{};   // such as COMMA10.2; by default those of the columns
 };
 
 // Reads rows one at a time. Texts are UTF-8.

@@ -28,7 +28,7 @@ struct BasketResult {
   QJTable summary;
   // Names of the temporary tables that were created, in this order: item sets, rules, sequences, scored
   // baskets.
-  std::vector<std::string> kept;
+  std::vector<std::string> temporaryTables;
 };
 
 // To score baskets, `rows.furtherTables` names a table of rules or sequences.

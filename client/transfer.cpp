@@ -449,7 +449,7 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   stream.Write(std::int64_t{0});
   stream.Finish();
   ExpectAll(all);
-  CheckWritten(file.Keep(), path);
+  CheckWritten(file.Commit(), path);
 }
 
 // Only exports contain the formulas. Exports the table without rows and ignores the rest of the stream.

@@ -32,8 +32,8 @@ concept TakesAnyOrder = requires {
 
 // Whether states store each value separately; then buffering rows needs no more memory than aggregating them.
 template <typename States>
-bool StoresValues(const States& parts) {
-  if constexpr (requires { parts.StoresValues(); }) return parts.StoresValues();
+bool StoresValues(const States& states) {
+  if constexpr (requires { states.StoresValues(); }) return states.StoresValues();
   return false;
 }
 
@@ -46,7 +46,7 @@ struct RowCount {
   void Merge(const RowCount& other) { rows += other.rows; }
 };
 
-namespace parts {
+namespace states {
 
 // Serialization: plain objects are copied; other types must have Save and Merge as for MergeObjects.
 template <typename State>
@@ -76,7 +76,7 @@ Status Merge(std::span<const std::byte>& bytes, State& part) {
   }
 }
 
-}  // namespace parts
+}  // namespace states
 
 // One object of type State for each group.
 template <typename State>
@@ -88,31 +88,31 @@ class StatePerGroup {
 
   std::size_t BytesPerGroup() const { return sizeof(State); }
   void Grow(std::size_t groups) {
-    ReserveMemory(parts, groups);
-    parts.resize(groups, fresh);
+    ReserveMemory(states, groups);
+    states.resize(groups, fresh);
   }
   StatePerGroup Fresh() const { return {fresh}; }  // the same without groups
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (groups[i] != kNoGroup) parts[groups[i]].AddRow(rows, i);
+      if (groups[i] != kNoGroup) states[groups[i]].AddRow(rows, i);
     }
   }
   // For states that only count rows.
   void AddRows(std::uint32_t group, double count) requires requires(State part) { part.AddRows(count); }
-  { parts[group].AddRows(count); }
+  { states[group].AddRows(count); }
   void Merge(std::uint32_t mine, const StatePerGroup& other, std::uint32_t theirs) {
-    parts[mine].Merge(other.parts[theirs]);
+    states[mine].Merge(other.states[theirs]);
   }
-  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const { parts::Save(parts[group], bytes); }
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const { states::Save(states[group], bytes); }
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
-    return parts::Merge(bytes, parts[group]);
+    return states::Merge(bytes, states[group]);
   }
-  const State& operator[](std::uint32_t group) const { return parts[group]; }
-  State& operator[](std::uint32_t group) { return parts[group]; }
+  const State& operator[](std::uint32_t group) const { return states[group]; }
+  State& operator[](std::uint32_t group) { return states[group]; }
 
  private:
   State fresh;  // initial state of each group
-  AreaVector<State> parts;
+  AreaVector<State> states;
 };
 
 // For groupings without aggregates.
@@ -129,7 +129,7 @@ class KeysAlone {
   Status Merge(std::uint32_t, std::span<const std::byte>&) { return {}; }
 
   std::size_t BufferedLength() const { return 0; }
-  void Keep(const SelectedRows&, char* const*) const {}
+  void BufferRows(const SelectedRows&, char* const*) const {}
   void AddBuffered(const char*, std::size_t, std::span<const std::uint32_t>) {}
 };
 
@@ -186,7 +186,9 @@ class ColumnsPerGroup {
   // the next row `stride` bytes further. If most groups have few rows, this takes less memory and time than
   // merging statistics.
   std::size_t BufferedLength() const { return columns.size() * sizeof(double); }
-  void Keep(const SelectedRows& rows, char* const* places) const { BufferValues(rows, columns, places); }
+  void BufferRows(const SelectedRows& rows, char* const* places) const {
+    BufferValues(rows, columns, places);
+  }
   void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     constexpr std::size_t kAhead = 8;
     for (std::size_t i = 0; i < groups.size(); ++i, rows += stride) {
@@ -204,10 +206,10 @@ class ColumnsPerGroup {
     for (std::size_t i = 0; i < columns.size(); ++i) (*this)[mine][i].Merge(other[theirs][i]);
   }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
-    for (const Statistic& statistic : (*this)[group]) parts::Save(statistic, bytes);
+    for (const Statistic& statistic : (*this)[group]) states::Save(statistic, bytes);
   }
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
-    for (Statistic& statistic : (*this)[group]) RETURN_IF_FAILED(parts::Merge(bytes, statistic));
+    for (Statistic& statistic : (*this)[group]) RETURN_IF_FAILED(states::Merge(bytes, statistic));
     return {};
   }
 

@@ -53,7 +53,7 @@ Status GroupByTexts(ThreadPool& pool, Groups<States>& byValue, Groups<States>& f
   if (const auto shared = SharedTexts(pool, byValue.partitions[0].keys, found.partitions[0].keys)) {
     for (std::size_t i = 0; i < count; ++i) {
       found.partitions[i].keys.TakeShared(shared, byValue.partitions[i].keys);
-      found.partitions[i].parts = std::move(byValue.partitions[i].parts);
+      found.partitions[i].states = std::move(byValue.partitions[i].states);
     }
     return {};
   }
@@ -63,8 +63,8 @@ Status GroupByTexts(ThreadPool& pool, Groups<States>& byValue, Groups<States>& f
     return Status();
   }));
   for (std::size_t i = 0; i < count; ++i) {
-    auto& [keys, parts] = found.partitions[i];
-    areExact ? void(parts = std::move(byValue.partitions[i].parts)) : void(keys = keys.Fresh());
+    auto& [keys, states] = found.partitions[i];
+    areExact ? void(states = std::move(byValue.partitions[i].states)) : void(keys = keys.Fresh());
   }
   if (areExact) return {};
 
@@ -78,22 +78,22 @@ Status GroupByTexts(ThreadPool& pool, Groups<States>& byValue, Groups<States>& f
       effort.Spend(kEffort);
       partitions[group] = static_cast<std::uint16_t>(texts.PartitionOf(values, group, count));
     }
-    if constexpr (requires(States parts) { parts.OpenVisibleRows(1u); }) {
-      byValue.partitions[i].parts.OpenVisibleRows(values.Size());
+    if constexpr (requires(States states) { states.IndexByGroup(1u); }) {
+      byValue.partitions[i].states.IndexByGroup(values.Size());
     }
     lists[i] = PartitionLists(partitions, count);
     return Status();
   }));
   return RunJobs(pool, count, threads, [&](std::size_t partition) {
     GroupKeys& keys = found.partitions[partition].keys;
-    auto& parts = found.partitions[partition].parts;
+    auto& states = found.partitions[partition].states;
     std::size_t most = 0;  // upper bound of the number of groups, rarely missed by much
     for (const PartitionLists& list : lists) most += list.Of(partition).size();
-    if constexpr (requires { parts.Reserve(most); }) parts.Reserve(most);
+    if constexpr (requires { states.Reserve(most); }) states.Reserve(most);
     Effort effort;
     for (std::size_t i = 0; i < count; ++i) {
       const auto& values = byValue.partitions[i].keys;
-      const auto& theirs = byValue.partitions[i].parts;
+      const auto& theirs = byValue.partitions[i].states;
       const std::span<const std::uint32_t> groups = lists[i].Of(partition);
       for (std::size_t k = 0; k < groups.size(); ++k) {
         effort.Spend(kEffort);
@@ -103,8 +103,8 @@ Status GroupByTexts(ThreadPool& pool, Groups<States>& byValue, Groups<States>& f
             __builtin_prefetch(theirs[groups[k + kAhead]].data());
         }
         const std::uint32_t mine = keys.Take(values, groups[k]);
-        parts.Grow(keys.Size());
-        parts.Merge(mine, theirs, groups[k]);
+        states.Grow(keys.Size());
+        states.Merge(mine, theirs, groups[k]);
       }
     }
     return Status();

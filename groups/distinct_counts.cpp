@@ -19,17 +19,17 @@ Status AddValues(ThreadPool& pool, const Values& values, std::span<const KeyColu
   while (counts.size() < values.partitions.size()) counts.push_back({GroupKeys(keys), fresh.Fresh()});
   RETURN_IF_FAILED(RunJobs(pool, counts.size(), values.Size() / 1024, [&](std::size_t i) {
     const GroupKeys& found = values.partitions[i].keys;
-    auto& [target, parts] = counts[i];
+    auto& [target, states] = counts[i];
     if (keys.empty() && found.Size() > 0) {
-      parts.Grow(target.Take(found, 0) + 1);
-      parts[0][column].distinct = static_cast<double>(found.Size());
+      states.Grow(target.Take(found, 0) + 1);
+      states[0][column].distinct = static_cast<double>(found.Size());
     }
     Effort effort;
     for (std::uint32_t value = 0; !keys.empty() && value < found.Size(); ++value) {
       effort.Spend(kOfGroup);
       const std::uint32_t group = target.Take(found, value);
-      parts.Grow(target.Size());
-      ++parts[group][column].distinct;
+      states.Grow(target.Size());
+      ++states[group][column].distinct;
     }
     std::vector<std::uint16_t> partitions;
     for (std::uint32_t group = 0; group < target.Size(); ++group) {
@@ -40,14 +40,14 @@ Status AddValues(ThreadPool& pool, const Values& values, std::span<const KeyColu
     return Status();
   }));
   return RunJobs(pool, groups.partitions.size(), values.Size() / 1024, [&](std::size_t partition) {
-    auto& [target, parts] = groups.partitions[partition];
+    auto& [target, states] = groups.partitions[partition];
     Effort effort;
     for (std::size_t i = 0; i < counts.size(); ++i) {
       for (const std::uint32_t group : lists[i].Of(partition)) {
         effort.Spend(kOfGroup);
         const std::uint32_t mine = target.Take(counts[i].keys, group);
-        parts.Grow(target.Size());
-        parts[mine][column].Merge(counts[i].parts[group][column]);
+        states.Grow(target.Size());
+        states[mine][column].Merge(counts[i].states[group][column]);
       }
     }
     return Status();

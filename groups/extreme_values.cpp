@@ -29,7 +29,7 @@ class FirstNumbers {
     std::vector<std::uint32_t> ignored(numbers.size());
     groups.keys.FindCopied(reinterpret_cast<const char*>(numbers.data()), sizeof(double), numbers.size(),
                            ignored.data());
-    groups.parts.Grow(groups.keys.Size());
+    groups.states.Grow(groups.keys.Size());
   }
 
  private:

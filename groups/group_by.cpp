@@ -115,7 +115,7 @@ Status GroupBy::AddSteps(RequestContext& ccx, const VisibleTable& visible, const
   return {};
 }
 
-void GroupBy::KeepLongTextsShort() {
+void GroupBy::DropTrailingBlanks() {
   constexpr std::size_t kWide = 1024;  // in bytes; narrower keys may be sorted
   for (KeyColumn& key : keys) {
     key.byValue |= !chosen && key.ShowsRaw() && key.width == key.RawLength() && key.width > kWide;

@@ -64,7 +64,7 @@ struct GroupBy {
                 TextView formats);
   // For callers that accept level texts without trailing blanks: very wide text columns, in which few texts
   // are long, then need memory only for the actual texts.
-  void KeepLongTextsShort();
+  void DropTrailingBlanks();
   void RemoveLast() {
     columns.pop_back();
     keys.pop_back();

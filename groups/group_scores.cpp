@@ -77,7 +77,7 @@ Status ScorePerGroup::Merge(std::uint32_t group, std::span<const std::byte>& byt
   return {};
 }
 
-void ScorePerGroup::Keep(const SelectedRows& rows, char* const* places) const {
+void ScorePerGroup::BufferRows(const SelectedRows& rows, char* const* places) const {
   std::vector<ValueLocation> columns;
   for (const auto& column : {rule->weight, rule->value}) {
     if (column) columns.push_back(*column);

@@ -59,7 +59,7 @@ class ScorePerGroup {
   std::size_t BufferedLength() const {
     return (rule->weight.has_value() + rule->value.has_value()) * sizeof(double);
   }
-  void Keep(const SelectedRows& rows, char* const* places) const;
+  void BufferRows(const SelectedRows& rows, char* const* places) const;
   void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
 
  private:

@@ -16,20 +16,20 @@ namespace zolt {
 template <typename States>
 struct GroupedStates {
   GroupKeys keys;
-  States parts;  // one state for each group
+  States states;  // one state for each group
 
-  GroupedStates Fresh() const { return {keys.Fresh(), parts.Fresh()}; }
+  GroupedStates Fresh() const { return {keys.Fresh(), states.Fresh()}; }
   void Add(const SelectedRows& rows) {
     std::uint32_t groups[SelectedRows::kMost];
     keys.Find(rows, groups);
-    parts.Grow(keys.Size());
-    parts.Add(rows, groups);
+    states.Grow(keys.Size());
+    states.Add(rows, groups);
   }
   void Merge(const GroupedStates& other) {
     for (std::uint32_t group = 0; group < other.keys.Size(); ++group) {
       const std::uint32_t mine = keys.Take(other.keys, group);
-      parts.Grow(keys.Size());
-      parts.Merge(mine, other.parts, group);
+      states.Grow(keys.Size());
+      states.Merge(mine, other.states, group);
     }
   }
 
@@ -38,7 +38,7 @@ struct GroupedStates {
     for (std::uint32_t group = 0; group < keys.Size(); ++group) {
       effort.Spend(kOfGroup);
       keys.Save(group, bytes);
-      parts.Save(group, bytes);
+      states.Save(group, bytes);
     }
   }
   Status Merge(std::span<const std::byte> bytes) {
@@ -47,8 +47,8 @@ struct GroupedStates {
       effort.Spend(kOfGroup);
       const std::uint32_t group = keys.Load(bytes);
       if (group == kNoGroup) return ZOLT_E_INVALID_OPTION;
-      parts.Grow(keys.Size());
-      RETURN_IF_FAILED(parts.Merge(group, bytes));
+      states.Grow(keys.Size());
+      RETURN_IF_FAILED(states.Merge(group, bytes));
     }
     return {};
   }
@@ -94,17 +94,17 @@ class Groups {
     return Keys(group).Text(group.number, column);
   }
   decltype(auto) operator[](GroupPlace group) const {
-    return partitions[group.partition].parts[group.number];
+    return partitions[group.partition].states[group.number];
   }
-  decltype(auto) operator[](GroupPlace group) { return partitions[group.partition].parts[group.number]; }
+  decltype(auto) operator[](GroupPlace group) { return partitions[group.partition].states[group.number]; }
 
   // Finds or adds the group whose keys equal the first columns of another group's keys.
   GroupPlace Take(const GroupKeys& other, std::uint32_t group) {
     const std::size_t columns = partitions.front().keys.ColumnCount();
     const std::size_t place = other.PartitionOf(group, columns, partitions.size());
-    auto& [keys, parts] = partitions[place];
+    auto& [keys, states] = partitions[place];
     const std::uint32_t number = keys.Take(other, group);
-    parts.Grow(keys.Size());
+    states.Grow(keys.Size());
     return {static_cast<std::uint32_t>(place), number};
   }
 

@@ -27,25 +27,25 @@ BlockRowRange SampleRange(const BlockRowRange& run, std::size_t sampleNumber);
 
 // Whether the states support buffered rows.
 template <typename States>
-concept CanBufferRows = requires(States parts) {
-  parts.BufferedLength();
+concept CanBufferRows = requires(States states) {
+  states.BufferedLength();
 };
 
 // The same for a single object, since some types support it only with certain options.
 template <typename States>
-bool MayBufferRows(const States& parts) {
-  if constexpr (requires { parts.MayBufferRows(); }) return parts.MayBufferRows();
+bool MayBufferRows(const States& states) {
+  if constexpr (requires { states.MayBufferRows(); }) return states.MayBufferRows();
   return CanBufferRows<States>;
 }
 
 // Whether the states only count rows, so that many rows of a group can be added at once.
 template <typename States>
-concept CanCountRows = requires(States parts) {
-  parts.AddRows(0u, 1.0);
+concept CanCountRows = requires(States states) {
+  states.AddRows(0u, 1.0);
 };
 template <typename States>
-bool CountsRows(const States& parts) {
-  if constexpr (requires { parts.CountsRows(); }) return parts.CountsRows();
+bool CountsRows(const States& states) {
+  if constexpr (requires { states.CountsRows(); }) return states.CountsRows();
   return CanCountRows<States>;
 }
 
@@ -145,13 +145,13 @@ class HashAggregation {
   struct FinishedChunk {
     ThreadGroups* thread;
     ChunkGroups groups;
-    States parts;
+    States states;
     std::vector<BufferedRows> buffered;  // by partition; empty if there are few groups
   };
   // Layout of a buffered row.
   struct BufferedRowLayout {
-    BufferedRowLayout(const ThreadGroups& thread, const States& parts)
-        : keyLength(thread.BufferedLength()), stride((keyLength + parts.BufferedLength() + 7) / 8 * 8) {}
+    BufferedRowLayout(const ThreadGroups& thread, const States& states)
+        : keyLength(thread.BufferedLength()), stride((keyLength + states.BufferedLength() + 7) / 8 * 8) {}
     std::size_t keyLength, stride;
   };
   // The accumulator of a row chunk: finds the groups of its rows, or buffers the rows.
@@ -161,36 +161,36 @@ class HashAggregation {
     std::size_t rowCount;
     bool buffersAll;
     std::size_t mostGroups;  // further rows are buffered
-    States parts;
+    States states;
     std::vector<BufferedRows> buffered{};
     CodeCounts counts{};
 
     void Add(const SelectedRows& rows) {
-      if (!buffersAll && CountsRows(parts) && counts.Add(rows, thread)) return;
+      if (!buffersAll && CountsRows(states) && counts.Add(rows, thread)) return;
       if constexpr (CanBufferRows<States>) {
-        if (buffersAll || thread.CountInChunk() >= mostGroups) return Keep(rows);
+        if (buffersAll || thread.CountInChunk() >= mostGroups) return BufferRows(rows);
       }
       if constexpr (!NeedsAllRows<States>) {
         std::uint32_t groups[SelectedRows::kMost];
         if (!counts.Find(rows, thread, groups)) thread.Find(rows, groups);
-        parts.Grow(thread.CountInChunk());
-        parts.Add(rows, groups);
+        states.Grow(thread.CountInChunk());
+        states.Add(rows, groups);
       }
     }
     void Finish() {
       if constexpr (CanCountRows<States>) {
         const std::span<const std::uint32_t> counted = counts.Finish();
-        parts.Grow(thread.CountInChunk());
-        for (std::uint32_t group = 0; group < counted.size(); ++group) parts.AddRows(group, counted[group]);
+        states.Grow(thread.CountInChunk());
+        for (std::uint32_t group = 0; group < counted.size(); ++group) states.AddRows(group, counted[group]);
       }
     }
-    void Keep(const SelectedRows& rows) {
-      const BufferedRowLayout form(thread, parts);
+    void BufferRows(const SelectedRows& rows) {
+      const BufferedRowLayout form(thread, states);
       if (buffered.empty())
         buffered = BufferedRows::CreateMany(partitions, rowCount, form.stride);  // most rows will follow
       char* places[SelectedRows::kMost];
-      thread.Keep(rows, buffered, form.stride, places);
-      parts.Keep(rows, places);
+      thread.BufferRows(rows, buffered, form.stride, places);
+      states.BufferRows(rows, places);
     }
   };
 
@@ -264,12 +264,12 @@ class HashAggregation {
           fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(thread, reader, chunks[i], chunk));
       chunk.Finish();
-      std::size_t bytes = groups.CountInChunk() * chunk.parts.BytesPerGroup();
+      std::size_t bytes = groups.CountInChunk() * chunk.states.BytesPerGroup();
       for (const BufferedRows& rows : chunk.buffered) bytes += rows.Bytes();
       waiting += bytes;
       if (bytes >= kMuch) CheckInterruption(bytes);  // the next chunk probably needs as much
       found[i - first].emplace(
-          FinishedChunk{&groups, groups.EndChunk(), std::move(chunk.parts), std::move(chunk.buffered)});
+          FinishedChunk{&groups, groups.EndChunk(), std::move(chunk.states), std::move(chunk.buffered)});
     }
     return {};
   }
@@ -284,21 +284,21 @@ class HashAggregation {
       }
       if (!chunk->buffered.empty()) FindBuffered(*chunk, partition, target, groups);
     }
-    target.parts.Grow(target.keys.Size());
+    target.states.Grow(target.keys.Size());
     const std::uint32_t* ofRows = groups.data();
     for (std::optional<FinishedChunk>& chunk : found) {
       if (!chunk) break;
       if constexpr (!NeedsAllRows<States>) {
         for (const std::uint32_t number : chunk->groups.Of(partition)) {
-          target.parts.Merge(*ofRows++, chunk->parts, number);
+          target.states.Merge(*ofRows++, chunk->states, number);
         }
       }
       if constexpr (CanBufferRows<States>) {
         if (chunk->buffered.empty()) continue;
-        const BufferedRowLayout form(*chunk->thread, target.parts);
+        const BufferedRowLayout form(*chunk->thread, target.states);
         std::exchange(chunk->buffered[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
           const std::size_t count = bytes / form.stride;
-          target.parts.AddBuffered(rows + form.keyLength, form.stride, {ofRows, count});
+          target.states.AddBuffered(rows + form.keyLength, form.stride, {ofRows, count});
           ofRows += count;
         });
       }
@@ -308,7 +308,7 @@ class HashAggregation {
   static void FindBuffered(const FinishedChunk& chunk, std::size_t partition, GroupedStates<States>& target,
                            std::vector<std::uint32_t>& groups) {
     if constexpr (CanBufferRows<States>) {
-      const BufferedRowLayout form(*chunk.thread, target.parts);
+      const BufferedRowLayout form(*chunk.thread, target.states);
       chunk.buffered[partition].ForEach([&](const char* rows, std::size_t bytes) {
         for (std::size_t left = bytes / form.stride, many; left > 0; left -= many) {
           many = std::min(left, SelectedRows::kMost);

@@ -372,7 +372,7 @@ void Levels::FindNumbers(const SelectedRows& rows, std::uint32_t* levels) {
 }
 
 template <typename Use>
-void Levels::WithoutMissing(const SelectedRows& rows, Use use) const {
+void Levels::WithValues(const SelectedRows& rows, Use use) const {
   const bool mayMiss = !column.keepsMissing;
   if (column.place.isText) {
     const auto valueAt = ValuesOf(rows);
@@ -391,7 +391,7 @@ void Levels::WithoutMissing(const SelectedRows& rows, Use use) const {
 
 void Levels::FindMissing(const SelectedRows& rows, bool* areMissing) {
   if (!column.IsDivided()) {
-    return WithoutMissing(rows, [&](auto valueAt, auto, auto isMissing) {
+    return WithValues(rows, [&](auto valueAt, auto, auto isMissing) {
       for (std::size_t i = 0; i < rows.Size(); ++i) areMissing[i] |= isMissing(valueAt(i));
     });
   }
@@ -401,7 +401,7 @@ void Levels::FindMissing(const SelectedRows& rows, bool* areMissing) {
 }
 
 void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* areMissing) const {
-  WithoutMissing(rows, [&](auto valueAt, auto length, auto isMissing) {
+  WithValues(rows, [&](auto valueAt, auto length, auto isMissing) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const value = valueAt(i);
       CopyShort(target + i * stride, value, length);
@@ -411,13 +411,13 @@ void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bo
 }
 
 void Levels::Copy(const SelectedRows& rows, char* const* places) const {
-  WithoutMissing(rows, [&](auto valueAt, auto length, auto) {
+  WithValues(rows, [&](auto valueAt, auto length, auto) {
     for (std::size_t i = 0; i < rows.Size(); ++i) CopyShort(places[i], valueAt(i), length);
   });
 }
 
 void Levels::AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* areMissing) const {
-  WithoutMissing(rows, [&](auto valueAt, auto length, auto isMissing) {
+  WithValues(rows, [&](auto valueAt, auto length, auto isMissing) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const value = valueAt(i);
       hashes[i] = JoinHashes(hashes[i], HashOfKey({value, length}, 0));

@@ -245,7 +245,7 @@ class Levels {
   // Calls use(valueAt, length, isMissing): functions that return the address of a row's value and whether a
   // value is missing, and the length of the values.
   template <typename Use>
-  void WithoutMissing(const SelectedRows& rows, Use use) const;
+  void WithValues(const SelectedRows& rows, Use use) const;
   template <typename ValueAt>
   void FindValues(std::size_t count, ValueAt valueAt, std::uint32_t* levels);
 

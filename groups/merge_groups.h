@@ -60,7 +60,7 @@ Status MovePartitions(Communicator& grid, ThreadPool& pool,
   const std::size_t count = partitions.size();
   std::size_t bytes = 0;
   for (const GroupedStates<States>* const each : partitions) {
-    bytes += each->keys.Size() * (each->parts.BytesPerGroup() + 64);
+    bytes += each->keys.Size() * (each->states.BytesPerGroup() + 64);
   }
   const auto most = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(bytes)));
   const std::size_t step = std::max(count / (most / kMostAtOnce + 1), std::size_t{1});

@@ -28,12 +28,12 @@ class RowRepartitioning {
   // Requires groups distinguished by value and states that support buffered rows. The caller owns all
   // arguments.
   RowRepartitioning(RequestContext& request, const RowSource& rows, std::span<const KeyColumn> columns,
-                    const States& parts)
+                    const States& states)
       : ccx(request),
         source(rows),
         keyColumns(columns),
         keys(columns),
-        fresh(parts),
+        fresh(states),
         chunks(SplitForAggregation(rows)) {}
 
   // The states get the rows in a different order than in the table, but always in the same one. Collective.
@@ -78,7 +78,7 @@ class RowRepartitioning {
         places[i] = ofRows[i] == kNoPartition ? discarded.data() : chunks[0][ofRows[i]].Add(pass->stride);
       }
       pass->keys.Copy(rows, places);
-      pass->fresh.Keep(rows, places);
+      pass->fresh.BufferRows(rows, places);
     }
     void Merge(ChunkBuffers& other) {
       for (std::vector<BufferedRows>& chunk : other.chunks) chunks.push_back(std::move(chunk));
@@ -182,9 +182,9 @@ class RowRepartitioning {
         };
         target.keys.FindByLevels(count, levelOf, &groups[place]);
       });
-      target.parts.Grow(target.keys.Size());
+      target.states.Grow(target.keys.Size());
       ForRows(messages, [&](const char* rows, std::size_t count, std::size_t place) {
-        target.parts.AddBuffered(rows + keyLength, stride, std::span(groups).subspan(place, count));
+        target.states.AddBuffered(rows + keyLength, stride, std::span(groups).subspan(place, count));
       });
       return Status();
     });

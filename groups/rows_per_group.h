@@ -3,7 +3,7 @@
 //
 //   struct Sales : RowsPerGroup {  // defines which numbers to store
 //     Sales Fresh() const;
-//     void Keep(const SelectedRows& rows, char* const* places) const;
+//     void BufferRows(const SelectedRows& rows, char* const* places) const;
 //   };
 //   RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, Sales(), groups, GroupsAt::Owners));
 //   RETURN_IF_FAILED(MoveRowsToOwners(ccx, groups));
@@ -43,7 +43,7 @@ class RowsPerGroup {
   std::size_t Rows() const { return groupOf.size(); }
 
   // Sorts the rows by group. Must be called before groups are read, saved or merged.
-  void OpenVisibleRows(std::size_t groups) {
+  void IndexByGroup(std::size_t groups) {
     begins.assign(groups + 1, 0);
     for (const std::uint32_t group : groupOf) ++begins[group + 1];
     std::partial_sum(begins.begin(), begins.end(), begins.begin());
@@ -122,9 +122,9 @@ Status MoveRowsToOwners(RequestContext& ccx, Groups<States>& groups) {
   if (ccx.Grid().Size() == 1) return {};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     return RunJobs(ccx.Threads(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
-      auto& [keys, parts] = groups.partitions[i];
+      auto& [keys, states] = groups.partitions[i];
       // Partitions that this process owns aren't sent.
-      if (OwnerOf(ccx.Grid(), i) != ccx.Grid().Rank()) parts.OpenVisibleRows(keys.Size());
+      if (OwnerOf(ccx.Grid(), i) != ccx.Grid().Rank()) states.IndexByGroup(keys.Size());
       return Status();
     });
   }));

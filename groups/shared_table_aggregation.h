@@ -68,7 +68,7 @@ class SharedTableAggregation {
       RowReader reader(source);
       for (std::size_t i; !numbers.IsFull() && (i = next++) < chunks.size();) {
         ChunkInProgress chunk(ofRows, fresh, expected);
-        if constexpr (requires { &States::Expect; }) chunk.found.parts.Expect(RowsIn(chunks[i]) / expected);
+        if constexpr (requires { &States::Expect; }) chunk.found.states.Expect(RowsIn(chunks[i]) / expected);
         RETURN_IF_FAILED(AddRows(thread, reader, chunks[i], chunk));
         chunk.finder.Finish();
         found[i].emplace(std::move(chunk.found));
@@ -86,7 +86,7 @@ class SharedTableAggregation {
 
   // The states of a row chunk, indexed by the shared numbers of the keys.
   struct ChunkStates {
-    States parts;
+    States states;
     std::size_t count = 0;  // number of states
   };
   // The accumulator of a row chunk.
@@ -99,10 +99,10 @@ class SharedTableAggregation {
       if (numbers.IsFull()) return;
       const std::uint32_t* const groups = finder.Find(rows);
       if (numbers.End() > found.count) Grow(numbers.End());
-      found.parts.Add(rows, groups);
+      found.states.Add(rows, groups);
     }
     void Grow(std::size_t count) {
-      found.parts.Grow(count);
+      found.states.Grow(count);
       found.count = count;
     }
 
@@ -128,11 +128,11 @@ class SharedTableAggregation {
     }));
     return RunJobs(pool, count, count, [&](std::size_t partition) {
       const std::vector<std::uint32_t> all = keys.Fill(partition, result.partitions[partition].keys);
-      States& parts = result.partitions[partition].parts;
-      if (merged.empty()) return MergeChunks(all, parts), Status();
-      parts.Grow(all.size());
+      States& states = result.partitions[partition].states;
+      if (merged.empty()) return MergeChunks(all, states), Status();
+      states.Grow(all.size());
       for (std::uint32_t i = 0; i < all.size(); ++i)
-        parts.Merge(i, *merged[all[i] / kInRange], inRange[all[i]]);
+        states.Merge(i, *merged[all[i] / kInRange], inRange[all[i]]);
       return Status();
     });
   }
@@ -145,15 +145,15 @@ class SharedTableAggregation {
     }
     return all;
   }
-  void MergeChunks(std::span<const std::uint32_t> some, States& parts) const {
-    if constexpr (requires { &States::Expect; }) parts.Expect(RowsIn(chunks[0]) * chunks.size() / expected);
-    parts.Grow(some.size());
+  void MergeChunks(std::span<const std::uint32_t> some, States& states) const {
+    if constexpr (requires { &States::Expect; }) states.Expect(RowsIn(chunks[0]) * chunks.size() / expected);
+    states.Grow(some.size());
     for (const std::optional<ChunkStates>& chunk : found) {
       if constexpr (requires { &States::MergeEach; }) {
-        parts.MergeEach(chunk->parts, some);
+        states.MergeEach(chunk->states, some);
       } else {
         for (std::uint32_t i = 0; i < some.size(); ++i) {
-          if (some[i] < chunk->count) parts.Merge(i, chunk->parts, some[i]);
+          if (some[i] < chunk->count) states.Merge(i, chunk->states, some[i]);
         }
       }
     }

@@ -37,15 +37,17 @@ class SortAggregation {
   // Computes the groups that each process owns. Collective.
   template <typename States>
   Status Run(const States& fresh, Groups<States>& found) {
-    const auto buffer = [&](const SelectedRows& rows, char* const* places) { fresh.Keep(rows, places); };
+    const auto buffer = [&](const SelectedRows& rows, char* const* places) {
+      fresh.BufferRows(rows, places);
+    };
     RETURN_IF_FAILED(PartitionRows(fresh.BufferedLength(), buffer));
     return Agreed(ccx, [&] {
       found = Groups<States>(groupBy.keys, fresh, rangeCount);
       return SortRanges([&](std::size_t partition, Range& range) {
         GroupedStates<States>& its = found.partitions[partition];
         its.keys = std::move(range.keys);
-        its.parts.Grow(its.keys.Size());
-        its.parts.AddBuffered(range.buffered, range.stride, range.groups);
+        its.states.Grow(its.keys.Size());
+        its.states.AddBuffered(range.buffered, range.stride, range.groups);
       });
     });
   }

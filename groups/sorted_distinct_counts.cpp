@@ -17,7 +17,7 @@ struct DistinctNumberCounts {
   void Grow(std::size_t groups) { counts.Grow(groups); }
   bool StoresValues() const { return true; }
   std::size_t BufferedLength() const { return columns.size() * sizeof(double); }
-  void Keep(const SelectedRows& rows, char* const* places) const {
+  void BufferRows(const SelectedRows& rows, char* const* places) const {
     char* next[SelectedRows::kMost];
     std::copy_n(places, rows.Size(), next);
     for (const Levels& column : columns) {
@@ -66,8 +66,8 @@ Status CountNumbersBySorting(RequestContext& ccx, const VisibleTable& visible,
   if (groupBy.sorted == Sorted::No) return {};
   return Agreed(ccx, [&] {
     groups = {};
-    for (auto& [keys, parts] : found.partitions)
-      groups.partitions.push_back({std::move(keys), std::move(parts.counts)});
+    for (auto& [keys, states] : found.partitions)
+      groups.partitions.push_back({std::move(keys), std::move(states.counts)});
     return Status();
   });
 }

@@ -18,8 +18,8 @@ void ThreadGroups::FindHere(const SelectedRows& rows, std::uint32_t* groups) {
   }
 }
 
-void ThreadGroups::Keep(const SelectedRows& rows, std::span<BufferedRows> buffered, std::size_t length,
-                        char** places) {
+void ThreadGroups::BufferRows(const SelectedRows& rows, std::span<BufferedRows> buffered, std::size_t length,
+                              char** places) {
   discarded.resize(length);
   const auto placeIn = [&](std::uint16_t partition) {
     return partition == kNoPartition ? discarded.data() : buffered[partition].Add(length);

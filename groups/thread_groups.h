@@ -34,7 +34,8 @@ class ThreadGroups {
   // writes the key, and returns the addresses behind the keys. Data written for rows without a group is
   // discarded.
   std::size_t BufferedLength() const { return CanBuffer() ? keys.CopiedLength() : sizeof(std::uint32_t); }
-  void Keep(const SelectedRows& rows, std::span<BufferedRows> buffered, std::size_t length, char** places);
+  void BufferRows(const SelectedRows& rows, std::span<BufferedRows> buffered, std::size_t length,
+                  char** places);
   // Finds the groups of up to kMost buffered rows of a partition. May be called by another thread.
   void FindBuffered(const char* buffered, std::size_t stride, std::size_t count, GroupKeys& partition,
                     std::uint32_t* groups);

@@ -81,8 +81,8 @@ struct Finalists {
     rest.Merge(*rule, left);
     for (const Candidate& candidate : chosen) {
       const std::uint32_t mine = groups.keys.Take(others.keys, candidate.number);
-      groups.parts.Grow(groups.keys.Size());
-      groups.parts.Merge(mine, others.parts, candidate.number);
+      groups.states.Grow(groups.keys.Size());
+      groups.states.Merge(mine, others.states, candidate.number);
     }
   }
   void Merge(const Finalists& other) {
@@ -189,7 +189,7 @@ class TopGroupSelector {
   Finalists Choose(const GroupedStates<ScorePerGroup>& groups) const {
     Finalists finalists{&rule, groups.Fresh()};
     Rest rest;
-    const std::vector<Candidate> found = SelectCandidates(groups.keys, groups.parts, rest);
+    const std::vector<Candidate> found = SelectCandidates(groups.keys, groups.states, rest);
     finalists.Add(groups, found, rest);
     return finalists;
   }

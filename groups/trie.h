@@ -147,7 +147,7 @@ class Trie {
   }
 
   void Save(std::vector<std::byte>& bytes) const {
-    parts::Save((*this)[kTrieRoot], bytes);
+    states::Save((*this)[kTrieRoot], bytes);
     Effort effort;
     for (std::size_t level = 1; level < levels.size(); ++level) {
       const auto [parents, keys] = levels[level].Steps();
@@ -155,12 +155,12 @@ class Trie {
       Append(bytes, keys);
       for (const Payload& payload : levels[level].payloads) {
         effort.Spend(1);
-        parts::Save(payload, bytes);
+        states::Save(payload, bytes);
       }
     }
   }
   Status Merge(std::span<const std::byte> bytes) {
-    RETURN_IF_FAILED(parts::Merge(bytes, (*this)[kTrieRoot]));
+    RETURN_IF_FAILED(states::Merge(bytes, (*this)[kTrieRoot]));
     std::vector<std::uint32_t> places{0}, numbers;
     std::vector<Key> keys;
     for (std::uint32_t level = 1; !bytes.empty(); ++level) {
@@ -170,7 +170,7 @@ class Trie {
       for (std::uint32_t& number : numbers) number = places[number];
       Add(level, numbers, keys);
       for (const std::uint32_t number : numbers) {
-        RETURN_IF_FAILED(parts::Merge(bytes, (*this)[{level, number}]));
+        RETURN_IF_FAILED(states::Merge(bytes, (*this)[{level, number}]));
       }
       places.swap(numbers);
     }

@@ -25,7 +25,7 @@ struct ProcessState {
   QJHandle& host;
   const std::filesystem::path folder;
   ProcessSecret secret{};
-  ModuleState kept{};
+  ModuleState moduleState{};
 };
 
 // A connection over which this process sends requests to the server.
@@ -203,7 +203,7 @@ class RemoteThread final : public ModuleRows {
 class RemoteContext final : public ModuleContext {
  public:
   RemoteContext(ProcessState& process, RequestInfo asked, const InitProcess& init)
-      : ModuleContext(process.host, process.kept, std::move(asked)), handle(init.request) {
+      : ModuleContext(process.host, process.moduleState, std::move(asked)), handle(init.request) {
     processRole = init.processRole;
     workerCount = init.workerCount;
     rank = init.rank;
@@ -240,7 +240,7 @@ class RemoteContext final : public ModuleContext {
     if (servers.empty()) return QJ_E_SERVICE_REFUSED;
     return servers.back()->Do(message::addBufToFile, 0, handle, some);
   }
-  void Tell(Status, const Text& text) override {
+  void ReportMessage(Status, const Text& text) override {
     const std::lock_guard guard(lock);
     moduleMessage = text;
   }
@@ -287,8 +287,8 @@ class Job {
 
   Status ReadQuery(Text& module, std::vector<std::byte>& code) {
     ModuleContext::RequestInfo query{.encoding = CreateTranscoder(init.tableEncoding),
-                                       .session = CreateTranscoder(init.sessionEncoding),
-                                       .locale = LocaleOf(FieldText(init.locale))};
+                                     .session = CreateTranscoder(init.sessionEncoding),
+                                     .locale = LocaleOf(FieldText(init.locale))};
     if (!query.encoding || !query.session) return QJ_E_SERVICE_REFUSED;
     MessageConnection& line = server.line;
     RETURN_IF_FAILED(line.Read(module, init.moduleChars));

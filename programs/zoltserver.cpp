@@ -146,7 +146,7 @@ void AddLimits(CLI::App& app, ServerOptions& options) {
       ->capture_default_str()
       ->check(Between(1, 100'000));
   app.add_option(
-         "--replicas,--children", options.children,
+         "--replicas,--children", options.replicaCount,
          "Number of read replicas of each table, which a grid keeps in separate processes for small queries")
       ->capture_default_str()
       ->check(Between(0, 10'000));

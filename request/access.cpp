@@ -94,7 +94,7 @@ Status ChallengeAgain(RequestContext& ccx, TableUse use) {
 Status CheckIsOpen(RequestContext& ccx, const SharedTable& asked, TableUse use) {
   const ServerTable& table = *ccx.visible.table;
   if (!asked || asked.get() == &table) return {};
-  if (asked->life != table.life) return ChallengeAgain(ccx, use);
+  if (asked->identity != table.identity) return ChallengeAgain(ccx, use);
   return CheckProvedKey(ccx, RightFor(ccx, use), table.wideName);
 }
 
@@ -351,14 +351,15 @@ bool IsNew(TableUse use) { return use == TableUse::Create || use == TableUse::Up
 }  // namespace
 
 Status LockTableForChange(RequestContext& ccx) {
-  const std::shared_ptr<TableIdentity> life = ccx.visible.table->life;
+  const std::shared_ptr<TableIdentity> identity = ccx.visible.table->identity;
   {
     // The request that has access may be waiting for its client.
     const ClientLink::ClientWait silence(ccx.client);
-    ccx.changing = std::make_unique<TableChangeLock>(life, ccx.Grid());
+    ccx.changeLock = std::make_unique<TableChangeLock>(identity, ccx.Grid());
   }
   RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName(), MutableStateOf(ccx).visible.table));
-  return Agreed(ccx, [&] { return ccx.visible.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
+  return Agreed(ccx,
+                [&] { return ccx.visible.table->identity == identity ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
 }
 
 Status UseTableState(RequestContext& ccx, std::shared_ptr<const ServerTable> table) {

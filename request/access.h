@@ -66,7 +66,7 @@ Status BindNamedTable(RequestContext& ccx, std::string_view name, VisibleTable& 
 Status BindNamedTables(RequestContext& ccx);
 
 // Waits for exclusive access to the request's table. The table may have been changed or dropped meanwhile:
-// `ccx.visible.table` is set to its current state. Lasts until `ccx.changing` is destroyed. Collective.
+// `ccx.visible.table` is set to its current state. Lasts until `ccx.changeLock` is destroyed. Collective.
 Status LockTableForChange(RequestContext& ccx);
 
 }  // namespace zolt

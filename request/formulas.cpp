@@ -219,7 +219,7 @@ Status FormulaCompiler::ChoosePartitioning(DeriveOptions::Partitions wanted, Der
   using enum DeriveOptions::Partitions;
   if (!table.partitions) return {};
   made.readsPartitions = ReadsPartitions();
-  made.isPartitioned = wanted == Kept || (wanted == WhenRead && made.readsPartitions);
+  made.isPartitioned = wanted == Always || (wanted == WhenRead && made.readsPartitions);
   if (made.readsPartitions || made.isPartitioned) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
   if (!made.isPartitioned) return {};
   for (const qjVar* const column : PartitionColumns(table)) {

@@ -31,7 +31,7 @@ Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<Prog
 struct DeriveOptions {
   // When a table that is derived from a partitioned one gets the same partitions: never, if the program reads
   // the position of a row in its partition, or always.
-  enum class Partitions { None, WhenRead, Kept };
+  enum class Partitions { None, WhenRead, Always };
 
   TextView program;
   // Variables of the program that become columns; none: all variables that it assigns.

@@ -38,7 +38,7 @@ bool IsStillThere(RequestContext& ccx, std::string_view name, const SharedTable&
   SharedTable now;
   (void)TablesOf(ccx).list.Find(name, now);
   if (!now || !proved) return now == proved;
-  return now->life == proved->life && RightTo(*now, 1).key == RightTo(*proved, 1).key;
+  return now->identity == proved->identity && RightTo(*now, 1).key == RightTo(*proved, 1).key;
 }
 
 }  // namespace
@@ -79,11 +79,11 @@ Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
     }
     ccx.instance.lastTableChange = qjzdttme();
   }
-  AnswerDropped(ccx, std::move(replaced));
+  ReplyToDrop(ccx, std::move(replaced));
   return {};
 }
 
-void AnswerDropped(RequestContext& ccx, SharedTable gone) {
+void ReplyToDrop(RequestContext& ccx, SharedTable gone) {
   // Clients on other machines keep their copies of the key files while other requests prove their right to
   // the table, or while its keys protect tables that were derived from it.
   const SharedTable& own = ccx.visible.table;

@@ -29,6 +29,6 @@ Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
                      const std::shared_ptr<ServerTable>& table);
 
 // Replies to a client that has dropped a table, with the same names. Collective.
-void AnswerDropped(RequestContext& ccx, SharedTable gone);
+void ReplyToDrop(RequestContext& ccx, SharedTable gone);
 
 }  // namespace zolt

@@ -43,7 +43,7 @@ std::vector<char> ReadReplicas::Choose(std::int32_t count) const {
 void ReadReplicas::Add(const SharedTable& table, std::int64_t bytes, std::vector<Keys> keys,
                        const std::shared_ptr<const void>& maker) {
   const std::lock_guard guard(lock);
-  const auto [place, isNew] = copies.try_emplace(table->life);
+  const auto [place, isNew] = copies.try_emplace(table->identity);
   if (!isNew) Forget(place->second);
   for (std::size_t rank = 0; rank < keys.size(); ++rank) {
     if (keys[rank][0] != 0 && bytes != kNotMeasured) all[rank].bytes += bytes;
@@ -53,13 +53,13 @@ void ReadReplicas::Add(const SharedTable& table, std::int64_t bytes, std::vector
 
 void ReadReplicas::Move(const ServerTable& earlier, const SharedTable& next) {
   const std::lock_guard guard(lock);
-  const auto found = copies.find(earlier.life);
+  const auto found = copies.find(earlier.identity);
   if (found != copies.end() && found->second.table.lock().get() == &earlier) found->second.table = next;
 }
 
 ReadReplicas::CopyState ReadReplicas::StateOfCopies(const ServerTable& table) const {
   const std::lock_guard guard(lock);
-  const auto found = copies.find(table.life);
+  const auto found = copies.find(table.identity);
   if (found == copies.end()) return CopyState::None;
   const bool isCurrent = found->second.table.lock().get() == &table || !found->second.maker.expired();
   return isCurrent ? CopyState::Current : CopyState::Outdated;
@@ -67,7 +67,7 @@ ReadReplicas::CopyState ReadReplicas::StateOfCopies(const ServerTable& table) co
 
 std::unique_ptr<ReadReplicas::ReplicaUse> ReadReplicas::Find(const ServerTable& table) {
   const std::lock_guard guard(lock);
-  const auto found = copies.find(table.life);
+  const auto found = copies.find(table.identity);
   if (found == copies.end() || found->second.table.lock().get() != &table) return nullptr;
   const std::vector<Keys>& keys = found->second.keys;
   std::size_t best = all.size();
@@ -89,7 +89,7 @@ void ReadReplicas::MarkLost(std::size_t rank) {
 std::vector<std::string> ReadReplicas::NotMeasured(std::size_t rank) const {
   const std::lock_guard guard(lock);
   std::vector<std::string> names;
-  for (const auto& [life, each] : copies) {
+  for (const auto& [identity, each] : copies) {
     if (each.bytes == kNotMeasured && !each.keys.empty() && each.keys[rank][0] != 0)
       names.push_back(each.name);
   }
@@ -125,7 +125,7 @@ std::vector<ReadReplicas::StaleCopy> ReadReplicas::TakeStale() {
   const std::lock_guard guard(lock);
   listed = server.Data<LoadedTables>().list.All();
   std::ranges::sort(listed);
-  for (auto& [life, each] : copies) {
+  for (auto& [identity, each] : copies) {
     // A request may still read an old state and keep it alive, but new requests can't find it.
     if (!std::ranges::binary_search(listed, each.table.lock())) Forget(each);
   }
@@ -136,7 +136,7 @@ std::vector<ReadReplicas::StaleCopy> ReadReplicas::TakeStale() {
 std::vector<ReadReplicas::CopySize> ReadReplicas::CopySizes() const {
   const std::lock_guard guard(lock);
   std::vector<CopySize> sizes;
-  for (const auto& [life, each] : copies) {
+  for (const auto& [identity, each] : copies) {
     for (std::size_t rank = 0; rank < each.keys.size(); ++rank) {
       if (each.keys[rank][0] == 0 || all[rank].isLost) continue;
       CopySize& size = sizes.emplace_back();

@@ -79,7 +79,7 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
 
 // All processes release the table together, while they can still communicate.
 RequestContext::~RequestContext() {
-  changing.reset();
+  changeLock.reset();
   if (threads) --instance.Data<ActiveRequests>().requests;
   ++instance.ended;
 }
@@ -128,8 +128,8 @@ int ClientLevel(const RequestContext& ccx) { return ccx.header.Level(); }
 
 void MarkTablesUsed(const RequestContext& ccx) {
   const double now = SteadyTime();
-  if (ccx.visible.table) ccx.visible.table->life->lastUsed = now;
-  for (const VisibleTable& further : ccx.furtherTables) further.table->life->lastUsed = now;
+  if (ccx.visible.table) ccx.visible.table->identity->lastUsed = now;
+  for (const VisibleTable& further : ccx.furtherTables) further.table->identity->lastUsed = now;
 }
 
 Status CheckForInterrupt(const RequestContext& ccx) {

@@ -102,8 +102,8 @@ class RequestContext {
   std::vector<VisibleTable> furtherTables;  // in the order in which the client names them
   std::vector<SharedPublishedKeys>
       sources;  // keys to everything that the request has read; see request/source_keys.h
-  std::unique_ptr<ProgramLog> programLog;     // null unless the client wants to read it
-  std::unique_ptr<TableChangeLock> changing;  // exclusive access, while the request changes its table
+  std::unique_ptr<ProgramLog> programLog;       // null unless the client wants to read it
+  std::unique_ptr<TableChangeLock> changeLock;  // exclusive access, while the request changes its table
   ZoltLogRecord logRecord;
 
  private:

@@ -14,7 +14,7 @@
 namespace zolt {
 
 void LoadedTables::Housekeep() {
-  const auto isOver = [now = SteadyTime()](const SharedTable& table) { return table->life->IsOver(now); };
+  const auto isOver = [now = SteadyTime()](const SharedTable& table) { return table->identity->IsOver(now); };
   if (std::ranges::none_of(list.All(), isOver)) return;
   QJPLIM_ACTION header{};
   header.action = action::setTableLifetime;
@@ -45,7 +45,7 @@ ServerTable NewTable(const InstanceState& instance, std::string_view name) {
   table.encoding = &instance.transcoder;
   table.creationText = TimeText(std::time(nullptr));
   table.created = table.modified = qjzdttme();
-  table.life->lastUsed = SteadyTime();
+  table.identity->lastUsed = SteadyTime();
   return table;
 }
 

@@ -41,7 +41,7 @@ std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::stri
   constexpr double kIdle = 600;  // seconds
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));
   table->isTemporary = true;
-  if (GoesWhenIdle(ccx)) table->life->lifetime = -kIdle;
+  if (GoesWhenIdle(ccx)) table->identity->lifetime = -kIdle;
   if (ccx.visible.table) CopyTableSettings(*table, *ccx.visible.table);
   return table;
 }

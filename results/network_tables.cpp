@@ -55,7 +55,7 @@ QJTable NetworkConvergence(const RequestContext& ccx, const NetworkReport& repor
                  ? RenderMessage(ZOLT_T_OPTIM_8B2,
                                  {std::string_view("LBFGS"), limits.mostSteps, limits.mostEvaluations})
                  : RenderMessage(ZOLT_T_OPTIM_8B3);
-  } else if (!rules.isAsked) {
+  } else if (!rules.isRequested) {
     reason = RenderMessage(ZOLT_T_OPTIM_897) + U": " + reason;
   }
   QJTable table = MakeQJTab(ccx, U"ConvergenceStatus", RowOrigin());
@@ -157,7 +157,7 @@ QJTable ANNWeightInfo(const RequestContext& ccx, const NetworkModel& model) {
 
 void NetworkScore::Add(const NetworkScore& other) {
   rows += other.rows;
-  judged += other.judged;
+  targetWeight += other.targetWeight;
   error += other.error;
 }
 
@@ -170,7 +170,8 @@ QJTable ScoreInfo(const RequestContext& ccx, const NetworkModel& model, const Ne
   AddFact(table, ZOLT_T_ANNTAB_8D7, score.rows);
   AddFact(table, ZOLT_T_ANNTAB_8D8, static_cast<double>(score.read));
   // Only rows with a target count.
-  const double mean = IsMissing(score.error) || score.judged <= 0 ? kMissing : score.error / score.judged;
+  const double mean =
+      IsMissing(score.error) || score.targetWeight <= 0 ? kMissing : score.error / score.targetWeight;
   if (model.kind == NetworkTarget::Class) {
     AddFact(table, ZOLT_T_ANN_MISCLASSIFICATION, IsMissing(mean) ? mean : 100 * mean);
   } else {

@@ -25,8 +25,8 @@ QJTable ANNWeightInfo(const RequestContext& ccx, const NetworkModel& model);
 
 // The totals of applying a network to rows.
 struct NetworkScore {
-  double rows = 0;    // with all inputs
-  double judged = 0;  // weight of the rows that also have a target
+  double rows = 0;          // with all inputs
+  double targetWeight = 0;  // weight of the rows that also have a target
   // Weighted sum of squared errors, or number of wrong classes; missing if there is no target column.
   double error = 0;
   std::int64_t read = 0;

@@ -152,7 +152,7 @@ class NetworkProgram {
     text.Add("_numval_ = " + ColumnInProgram(column.column->name) + ';');
     AddBlock("if missing(_numval_) then do;", [&] {
       if (options.replacement == Replacement::None) return text.Add("_badval_ = 1; goto " + skip + ';');
-      text.Add("_numval_ = " + Number(variable.InsteadOf(options.replacement)) + ';');
+      text.Add("_numval_ = " + Number(variable.ReplacementValue(options.replacement)) + ';');
     });
     const NetworkVariable::Scale scale = variable.ScaleFor(model.scaling);
     if (scale.factor != 1 || scale.shift != 0) {

@@ -155,9 +155,9 @@ constexpr Setting kSettings[] = {
        settings.options.virtualBytes = std::max(static_cast<double>(values.Long()), 0.0) * 1024 * 1024;
      }},
     {51, "it", false, Forget},
-    {launch::children, "i", false,
+    {launch::replicaCount, "i", false,
      [](LaunchSettings& settings, SettingReader& values) {
-       settings.options.children = std::max(values.Int(), 0);
+       settings.options.replicaCount = std::max(values.Int(), 0);
      }},
     {53, "t", false, Forget},
 };

@@ -54,7 +54,7 @@ class BufferedKeys {
   static constexpr std::uint32_t kPartitions = 1 << kPartitionBits;  // partitions by hash
 
   std::uint32_t Add(const TextKey& key) {
-    const std::uint64_t word = HashOfKey(key.text, Numbering::Mix(std::uint64_t{key.kind} + 1, chance | 1));
+    const std::uint64_t word = HashOfKey(key.text, Numbering::Mix(std::uint64_t{key.kind} + 1, seed | 1));
     const auto partition = static_cast<std::uint8_t>(word >> (64 - kPartitionBits));
     std::vector<char>& its = texts[partition];
     const Header header{word, static_cast<std::uint32_t>(key.text.size()), key.kind};
@@ -71,7 +71,7 @@ class BufferedKeys {
   }
 
   // Random seed of the hashes. Processes that number their keys together must use the same one.
-  std::uint64_t chance = Numbering::Mix(1);
+  std::uint64_t seed = Numbering::Mix(1);
   std::vector<std::uint32_t> numbers;  // provisional numbers, valid until the numbering is final
 
  private:

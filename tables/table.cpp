@@ -57,7 +57,9 @@ std::vector<SharedTable> TableList::All() const {
 
 TableList::Entries::iterator TableList::FindLife(const ServerTable& table) {
   const auto found = byName.find(table.name);
-  const auto isState = [&](const Entry& entry) { return entry.table && entry.table->life == table.life; };
+  const auto isState = [&](const Entry& entry) {
+    return entry.table && entry.table->identity == table.identity;
+  };
   if (found != byName.end() && isState(*found->second)) return found->second;
   return std::ranges::find_if(entries, isState);  // the table has been renamed
 }
@@ -91,7 +93,7 @@ Status TableList::Put(const ServerTable* earlier, SharedTable next, SharedTable&
   }
   Entry& entry = *found->second;
   if (!entry.table) return ZOLT_E_TABLE_IN_CHANGE;
-  if (earlier && entry.table->life == earlier->life) return ZOLT_E_TABLE_NAME_IN_USE;
+  if (earlier && entry.table->identity == earlier->identity) return ZOLT_E_TABLE_NAME_IN_USE;
   if (earlier && !Remove(*earlier)) return ZOLT_E_TABLE_NOT_FOUND;
   replaced = std::exchange(entry.table, std::move(next));
   entry.change = thisChange;

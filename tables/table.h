@@ -72,10 +72,10 @@ struct TableIdentity {
 
 // Exclusive right to change a table.
 struct TableChangeLock {
-  TableChangeLock(std::shared_ptr<TableIdentity> itsLife, Communicator& request)
-      : life(std::move(itsLife)), lock(life->changing, request) {}
+  TableChangeLock(std::shared_ptr<TableIdentity> itsIdentity, Communicator& request)
+      : identity(std::move(itsIdentity)), lock(identity->changing, request) {}
 
-  const std::shared_ptr<TableIdentity> life;
+  const std::shared_ptr<TableIdentity> identity;
   const GridLock lock;
 };
 
@@ -110,7 +110,7 @@ struct ServerTable {
   // Number of purges so far; data cached before the last one may contain deleted rows.
   std::int32_t purges = 0;
   std::string creationText;
-  std::shared_ptr<TableIdentity> life = std::make_shared<TableIdentity>();
+  std::shared_ptr<TableIdentity> identity = std::make_shared<TableIdentity>();
 
   // The key of right 0, 1 or 2. For a table without keys, a key that every client has.
   const ProtectionEntry& Right(std::size_t entry) const;

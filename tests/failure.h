@@ -21,7 +21,7 @@ StatusReply Failure(Ask ask) {
 
 // Returns the status of a request, which may also succeed.
 template <typename Ask>
-Status FailureOf(Ask ask) {
+Status StatusOfRequest(Ask ask) {
   try {
     ask();
   } catch (const RequestFailed& failure) {

@@ -33,22 +33,23 @@ inline std::vector<std::string> CommandLine(int processes, const std::string& pr
 }
 
 // Result of a program that has ended.
-struct Outcome {
-  bool isDone;
-  std::string said;  // stdout and stderr, including messages of mpiexec
+struct ProgramResult {
+  bool hasSucceeded;
+  std::string output;  // stdout and stderr, including messages of mpiexec
 };
 
 // Runs a command line in a shell until it ends.
-inline Outcome RunCommand(const std::string& command) {
+inline ProgramResult RunCommand(const std::string& command) {
   FILE* const output = popen((command + " 2>&1").c_str(), "r");
-  Outcome outcome{};
-  for (int character; (character = std::fgetc(output)) != EOF;) outcome.said += static_cast<char>(character);
-  outcome.isDone = pclose(output) == 0;
+  ProgramResult outcome{};
+  for (int character; (character = std::fgetc(output)) != EOF;)
+    outcome.output += static_cast<char>(character);
+  outcome.hasSucceeded = pclose(output) == 0;
   return outcome;
 }
 
 // Runs a program until it ends.
-inline Outcome RunProgram(int processes, const std::string& program, const std::string& options) {
+inline ProgramResult RunProgram(int processes, const std::string& program, const std::string& options) {
   std::string line;
   for (const std::string& word : CommandLine(processes, program)) line += "'" + word + "' ";
   return RunCommand(line + options);

@@ -17,7 +17,7 @@ inline constexpr uid_t kOtherUser = 60'001;
 // Starts a thread with another user id, which runs a step. The system call only affects this thread and those
 // that it starts.
 template <typename Step>
-std::jthread As(uid_t user, Step step) {
+std::jthread StartAsUser(uid_t user, Step step) {
   return std::jthread([user, step = std::move(step)] {
     ASSERT_EQ(syscall(SYS_setresuid, -1, user, -1), 0);
     step();
@@ -28,7 +28,7 @@ std::jthread As(uid_t user, Step step) {
 template <typename Step>
 void AsOtherUser(const std::filesystem::path& keys, Step step) {
   using Rights = std::filesystem::perms;
-  if (geteuid() == 0) return As(kOtherUser, std::move(step)).join();
+  if (geteuid() == 0) return StartAsUser(kOtherUser, std::move(step)).join();
   std::vector<std::filesystem::path> hidden;
   for (const auto& file : std::filesystem::directory_iterator(keys)) {
     if ((file.status().permissions() & Rights::others_read) == Rights::none) hidden.push_back(file.path());

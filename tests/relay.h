@@ -33,18 +33,19 @@ class Relay {
       ChangeHeader change = nullptr, ChangeReply changeReply = nullptr) {
     EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
     address.port = listener->Port();
-    thread = As(user, [this, server, before = std::move(before), change = std::move(change), changeReply] {
-      std::vector<std::jthread> directions;
-      while (std::shared_ptr<QJSocket> client = listener->Accept()) {
-        before();
-        const std::shared_ptr<QJSocket> other = QJSocket::Connect(server.host, server.port);
-        directions.emplace_back([=] {
-          if (change) ForwardHeader(*client, *other, change);
-          Forward(*client, *other);
+    thread = StartAsUser(
+        user, [this, server, before = std::move(before), change = std::move(change), changeReply] {
+          std::vector<std::jthread> directions;
+          while (std::shared_ptr<QJSocket> client = listener->Accept()) {
+            before();
+            const std::shared_ptr<QJSocket> other = QJSocket::Connect(server.host, server.port);
+            directions.emplace_back([=] {
+              if (change) ForwardHeader(*client, *other, change);
+              Forward(*client, *other);
+            });
+            directions.emplace_back([=] { Forward(*other, *client, changeReply); });
+          }
         });
-        directions.emplace_back([=] { Forward(*other, *client, changeReply); });
-      }
-    });
   }
   ~Relay() { listener->Shutdown(); }
   Relay(const Relay&) = delete;

@@ -60,7 +60,7 @@ class ServerProgram {
 
   pid_t Process() const { return process; }
   // Returns the process ids of the server: its own, or those of the processes that mpiexec has started.
-  std::vector<pid_t> Members() const {
+  std::vector<pid_t> ProcessIds() const {
     const std::vector<pid_t> children = ChildrenOf(process);
     return children.empty() ? std::vector{process} : children;
   }
@@ -96,9 +96,9 @@ class ServerProgram {
 
 // Disables the fast path of grids that are started during its lifetime: all processes take part in queries
 // about small tables, too.
-struct LocalAnswersDisabled {
-  LocalAnswersDisabled() { setenv("ZOLT_SMALL_TABLE", "0", 1); }
-  ~LocalAnswersDisabled() { unsetenv("ZOLT_SMALL_TABLE"); }
+struct FastPathDisabled {
+  FastPathDisabled() { setenv("ZOLT_SMALL_TABLE", "0", 1); }
+  ~FastPathDisabled() { unsetenv("ZOLT_SMALL_TABLE"); }
 };
 
 inline const auto kProgramBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);

@@ -44,12 +44,12 @@ class ServiceTest : public testing::TestWithParam<int> {
     Upload(address, name, TestRows(columns));
   }
 
-  static std::vector<pid_t> Members() { return Server(GetParam()).Members(); }
+  static std::vector<pid_t> ProcessIds() { return Server(GetParam()).ProcessIds(); }
 
   // One server of each size, shared by all tests that a program runs.
   static ServerProgram& Server(int processes) {
     static std::map<int, ServerProgram> servers;
-    std::optional<LocalAnswersDisabled> together;
+    std::optional<FastPathDisabled> together;
     if (processes > 2) together.emplace();
     return servers.try_emplace(processes, processes).first->second;
   }

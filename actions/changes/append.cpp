@@ -85,7 +85,7 @@ class RowConversation {
  private:
   Status TakeRows(RowReceiver& receiver, std::int64_t count) {
     const auto length = static_cast<std::int64_t>(map.RowLength());
-    if (map.KeepsRows(clientLength)) {
+    if (map.CopiesWholeRows(clientLength)) {
       return receiver.Add(count * length, [&](std::span<std::byte> rows) { return client.Read(rows); });
     }
     RETURN_IF_FAILED(client.Read(input, count * static_cast<std::int64_t>(clientLength)));
@@ -132,7 +132,7 @@ Status Commit(RequestContext& ccx, const ServerTable& staged, std::size_t blockB
     });
     if (status.Ok()) status = PublishRows(ccx, next);
   }
-  ccx.changing.reset();
+  ccx.changeLock.reset();
   return status;
 }
 

@@ -65,7 +65,7 @@ class Collector {
     const auto isPlain = [&](const TableFile::Place& place) {
       return !place.block->compressed && !place.marks && !known.contains(place.block->stored.data());
     };
-    return !source.clause && map.KeepsRows(source.file->RowLength()) &&
+    return !source.clause && map.CopiesWholeRows(source.file->RowLength()) &&
            std::ranges::all_of(source.file->Blocks(), isPlain);
   }
 
@@ -143,7 +143,8 @@ class LeavingSources {
     {
       const auto tables = LockTables(ccx);
       for (const VisibleTable& visible : ccx.furtherTables) {
-        if (missing || visible.table->life == ccx.visible.table->life || Find(visible) != sources.end())
+        if (missing || visible.table->identity == ccx.visible.table->identity ||
+            Find(visible) != sources.end())
           continue;
         SharedTable last = tables->Remove(*visible.table);
         if (!last) {
@@ -181,7 +182,7 @@ class LeavingSources {
 
   std::vector<Source>::iterator Find(const VisibleTable& visible) {
     return std::ranges::find_if(
-        sources, [&](const Source& source) { return source.table->life == visible.table->life; });
+        sources, [&](const Source& source) { return source.table->identity == visible.table->identity; });
   }
 
   void Publish() {

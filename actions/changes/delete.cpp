@@ -128,7 +128,7 @@ Status DeleteTheRows(RequestContext& ccx) {
   next->purges += mode == DeleteMode::Purge;
   if (changed > 0) {
     RETURN_IF_FAILED(PublishRows(ccx, next));
-    if (mode == DeleteMode::Purge) next->life->orders.Clear();  // these refer to the rows, too
+    if (mode == DeleteMode::Purge) next->identity->orders.Clear();  // these refer to the rows, too
   }
 
   SendRCAndMessages(ccx, {});

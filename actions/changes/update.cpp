@@ -133,7 +133,7 @@ class BlockUpdater final : public BlockChanger {
     }
     return DropPurgedRows(*old.block, marks, file, place);
   }
-  std::string Kept() const override { return program->SaveState(); }
+  std::string SaveState() const override { return program->SaveState(); }
   void RestoreState(std::string_view stored) override { program->RestoreState(stored); }
 
  private:

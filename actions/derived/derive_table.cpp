@@ -112,7 +112,7 @@ class Derivation {
     using enum DeriveOptions::Partitions;
     RETURN_IF_FAILED(DeriveRows(
         ccx,
-        {.program = query.program, .columns = query.Names(), .partitions = KeepsPartitions() ? Kept : None},
+        {.program = query.program, .columns = query.Names(), .partitions = KeepsPartitions() ? Always : None},
         newTable, [this] { Begin(); }));
     if (!IsGrouped()) return {};
     newTable.table->partitionBy = ccx.body.groupNames;

@@ -59,7 +59,7 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuery>& query, Percent
   if (!std::ranges::all_of(query.percentages, isPercentage))
     return ccx.journal->Report(ZOLT_E_PERCENTILE_RANGE);
   RETURN_IF_FAILED(SetupGroupBy(ccx, result.groupBy));
-  result.groupBy.KeepLongTextsShort();
+  result.groupBy.DropTrailingBlanks();
   result.groupBy.maySort = true;
   const bool isTable = WantsTable(ccx);
   const RequestedQuantiles quantiles{.percentages = query.percentages, .withStats = false};

@@ -160,7 +160,7 @@ void ModuleServer::Prefetch(Handle of, RowCursor& cursor) {
     const char* const row = cursor.Row();
     std::size_t count = 1;
     if (packing->AreWhole()) {
-      count += cursor.TakeBehind(length, static_cast<std::size_t>(last - prefetched.end) / length);
+      count += cursor.SkipAdjacent(length, static_cast<std::size_t>(last - prefetched.end) / length);
       std::memcpy(prefetched.end, row, count * length);
       prefetched.end += count * length;
     } else {

@@ -20,7 +20,9 @@ class ServerContext final : public ModuleContext {
     TableFile& file = *newTable.table->file;
     return file.RowLength() > 0 ? file.AddBufToFile(some) : ZOLT_E_EXTACTION_OUTPUT;
   }
-  void Tell(Status, const Text& message) override { ccx.journal->Message(StatusLevel::Error, message); }
+  void ReportMessage(Status, const Text& message) override {
+    ccx.journal->Message(StatusLevel::Error, message);
+  }
 
   RequestContext& ccx;
   const TemporaryTable& newTable;

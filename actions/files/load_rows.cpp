@@ -52,7 +52,7 @@ Status ReadBlocks(RequestContext& ccx, const WhereClause* where, std::size_t cou
   std::vector<StoredChunk> chunks;
   for (auto& some : ofBlocks) std::ranges::move(some, std::back_inserter(chunks));
   std::ranges::stable_sort(chunks, {}, &StoredChunk::number);
-  return AddParts(ccx.Threads(), where, chunks.size(), target, [&](std::size_t i, TableFile& rows) {
+  return AddFilteredRows(ccx.Threads(), where, chunks.size(), target, [&](std::size_t i, TableFile& rows) {
     const StoredChunk chunk = std::move(chunks[i]);  // frees its memory at the end
     RETURN_IF_FAILED(chunk.Read(rows));
     std::int64_t next = chunk.number;

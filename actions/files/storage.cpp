@@ -92,7 +92,7 @@ void MakeDerivationKey(QJHandle& host, const Folder& folder) {
   for (std::size_t half = 0; half < 2; ++half) {
     std::ranges::copy(host.NewSalt(), made.begin() + half * sizeof(Salt));
   }
-  if (created.File().WriteAt(0, made).Ok()) (void)created.Keep();
+  if (created.File().WriteAt(0, made).Ok()) (void)created.Commit();
   Forget(made);
 }
 
@@ -259,7 +259,7 @@ Status WriteCollectively(RequestContext& ccx, const std::function<Status()>& wri
 Status PublishTogether(RequestContext& ccx, NewFile& file) {
   RETURN_IF_FAILED(WriteCollectively(ccx, [&] { return file.File().Flush(); }));
   return WriteCollectively(ccx, [&] {
-    if (ccx.instance.role != Role::Captain) return file.Keep();
+    if (ccx.instance.role != Role::Captain) return file.Commit();
     file = {};  // closes the file before the client can load it, because files that may still be written
                 // aren't mapped
     return Status();

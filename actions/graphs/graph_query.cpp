@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-LayoutOptions::Way WayOf(std::int32_t layout) {
+LayoutOptions::Algorithm AlgorithmOf(std::int32_t layout) {
   return layout == GraphNumbers::kSprings    ? LayoutOptions::Springs
          : layout == GraphNumbers::kAllPairs ? LayoutOptions::AllPairs
                                              : LayoutOptions::Distances;
@@ -18,7 +18,7 @@ Status ReadLayout(RequestContext& ccx, const GraphFlags& flags, const GraphNumbe
   constexpr double kMostExtent = 1e290;  // limits the sum of all coordinates
   const bool isFlat = !flags.threeD;
   LayoutOptions& layout = graphQuery.layout;
-  layout.way = WayOf(numbers.layout);
+  layout.algorithm = AlgorithmOf(numbers.layout);
   layout.isFlat = isFlat;
   layout.mostRounds = numbers.niters;
   layout.rest = sizes.c > 0 ? std::min(sizes.c, 1.0) : kUsualRest;
@@ -37,7 +37,7 @@ Status ReadLayout(RequestContext& ccx, const GraphFlags& flags, const GraphNumbe
       return ccx.journal->Report(ZOLT_E_PARAMETER_VALUE, {sizes.margin, "margin"});
     }
   }
-  if (layout.way != layout.Distances || !flags.scaleCoords) return {};
+  if (layout.algorithm != layout.Distances || !flags.scaleCoords) return {};
   constexpr double kExtent = 100;  // independent of the requested extents
   graphQuery.fixedExtent = kExtent;
   const bool isThere = kExtent > 2 * sizes.margin;
@@ -68,7 +68,7 @@ Status ReadGraphQuery(RequestContext& ccx, const GraphFlags& flags, const GraphN
   graphQuery.colorStructure = graphQuery.colors && isSprings && numbers.structural & GraphNumbers::kColors;
   graphQuery.communityStructure =
       graphQuery.communities && isSprings && numbers.structural & GraphNumbers::kCommunities;
-  graphQuery.community = {.way = numbers.commalg,
+  graphQuery.community = {.algorithm = numbers.commalg,
                           .mostRounds = numbers.commiters,
                           .most = numbers.commmax,
                           .keepsOwn = flags.commPrecedence != 0};

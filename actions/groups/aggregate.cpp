@@ -24,18 +24,18 @@ class Finisher {
   void Finish(GroupedStates<Aggregates>& groups) {
     cells.Grow(groups.keys.Size());
     if (!axis || plan.window.kind == WindowRule::None) {
-      return WriteAll(groups.parts, static_cast<std::uint32_t>(groups.keys.Size()));
+      return WriteAll(groups.states, static_cast<std::uint32_t>(groups.keys.Size()));
     }
     const TimeSeries series(groups.keys);
-    Windows windows(groups.parts, *axis, plan.window, std::min(groups.keys.Size(), StepsOfWindow()));
+    Windows windows(groups.states, *axis, plan.window, std::min(groups.keys.Size(), StepsOfWindow()));
     std::vector<WindowItem> items;
     for (std::size_t i = 0; i < series.Count(); ++i) {
       items.clear();
       for (const std::uint32_t group : series[i]) {
-        items.push_back({groups.keys.StepOf(group), group, &groups.parts});
+        items.push_back({groups.keys.StepOf(group), group, &groups.states});
       }
-      windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
-        if (!IsGap(items[item].step)) Write(items[item].number, parts, number);
+      windows.ForEach(items, [&](std::size_t item, Aggregates& states, std::uint32_t number) {
+        if (!IsGap(items[item].step)) Write(items[item].number, states, number);
       });
     }
   }
@@ -46,9 +46,9 @@ class Finisher {
     cells.Reserve(items.size() - section.begin);
     const std::size_t most = ofEachRow ? items.size() : std::min(items.size(), StepsOfWindow());
     std::uint32_t group = 0;
-    const auto write = [&](std::size_t i, Aggregates& parts, std::uint32_t number) {
+    const auto write = [&](std::size_t i, Aggregates& states, std::uint32_t number) {
       group += i > section.begin && items[i].step != items[i - 1].step;
-      if (ofEachRow || !IsGap(items[i].step)) Write(group, parts, number, section.segment.PlaceOf(items[i]));
+      if (ofEachRow || !IsGap(items[i].step)) Write(group, states, number, section.segment.PlaceOf(items[i]));
     };
     Windows(section.fullest, *axis, plan.window, most).ForEach(items, write, section.begin);
   }
@@ -63,14 +63,14 @@ class Finisher {
       for (const std::uint32_t group : series[i]) rows += its[group].size();
       longest = std::max(longest, rows);
     }
-    Windows windows(its.parts, *axis, plan.window, longest);
+    Windows windows(its.states, *axis, plan.window, longest);
     std::vector<WindowItem> items;
     for (std::size_t i = 0; i < series.Count(); ++i) {
       const std::vector<RowInGroup> rows = OrderRows(groups, series[i]);
       items.clear();
-      for (const auto& [group, row] : rows) items.push_back({keys.StepOf(group), row.part, &its.parts});
-      windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
-        Write(rows[item].group, parts, number, rows[item].row.place);
+      for (const auto& [group, row] : rows) items.push_back({keys.StepOf(group), row.part, &its.states});
+      windows.ForEach(items, [&](std::size_t item, Aggregates& states, std::uint32_t number) {
+        Write(rows[item].group, states, number, rows[item].row.place);
       });
     }
   }
@@ -83,7 +83,8 @@ class Finisher {
   // incomplete.
   bool IsGap(double step) const {
     const WindowRule& rule = plan.window;
-    const bool hasGaps = plan.gaps == Gaps::Leave && rule.kind == WindowRule::Moving && !rule.beginsWithLine;
+    const bool hasGaps =
+        plan.gaps == Gaps::Leave && rule.kind == WindowRule::Moving && !rule.beginsWithSeries;
     const std::int64_t firstComplete = axis->WindowLength() - 1;
     return hasGaps && step < static_cast<double>(firstComplete) && firstComplete <= axis->Last();
   }
@@ -99,35 +100,35 @@ class Finisher {
     std::vector<RowInGroup> rows;
     for (const std::uint32_t group : oneSeries) {
       const auto begin = static_cast<std::ptrdiff_t>(rows.size());
-      for (const RowAggregates::Row& row : groups.parts[group]) rows.push_back({group, row});
+      for (const RowAggregates::Row& row : groups.states[group]) rows.push_back({group, row});
       std::ranges::sort(rows.begin() + begin, rows.end(), {}, [&](const RowInGroup& each) {
-        return std::pair(plan.window.beginsWithLine ? each.row.place : 0, each.row.number);
+        return std::pair(plan.window.beginsWithSeries ? each.row.place : 0, each.row.number);
       });
     }
     return rows;
   }
 
   // Computes numbers for a few groups at a time, so that their aggregate states stay in the cache.
-  void WriteAll(Aggregates& parts, std::uint32_t count) {
+  void WriteAll(Aggregates& states, std::uint32_t count) {
     constexpr std::uint32_t kAtOnce = 128;
     cells.Reserve(count);
     const auto isPlain = [](const AggregateColumn& result) {
       return !result.isText && !result.known && IsMissing(result.missingValue.number);
     };
-    if (parts.StoresValues() || !std::ranges::all_of(plan.results, isPlain)) {
-      for (std::uint32_t group = 0; group < count; ++group) Write(group, parts, group);
+    if (states.StoresValues() || !std::ranges::all_of(plan.results, isPlain)) {
+      for (std::uint32_t group = 0; group < count; ++group) Write(group, states, group);
       return;
     }
     for (std::uint32_t first = 0; first < count; first += kAtOnce) {
       const std::uint32_t end = std::min(first + kAtOnce, count);
       double* place = cells.AddRowsUpTo(end);
       for (const AggregateColumn& result : plan.results) {
-        parts.Numbers(first, end, result.place, ++place, 1 + plan.results.size());
+        states.Numbers(first, end, result.place, ++place, 1 + plan.results.size());
       }
     }
   }
   // `number` is kNoGroup if there is no result.
-  void Write(std::uint32_t group, Aggregates& parts, std::uint32_t number, double place = kMissing) {
+  void Write(std::uint32_t group, Aggregates& states, std::uint32_t number, double place = kMissing) {
     const bool isNone = number == kNoGroup;
     const std::uint32_t row = cells.AddRow(group);
     double* nextNumber = cells.Numbers(row).data();
@@ -136,13 +137,13 @@ class Finisher {
     for (const AggregateColumn& result : plan.results) {
       if (result.isText) {
         std::string& text = *nextText++;
-        text = result.known ? result.known->text : isNone ? "" : parts.Text(number, result.place);
+        text = result.known ? result.known->text : isNone ? "" : states.Text(number, result.place);
         if (text.empty()) text = result.missingValue.text;
       } else {
         double& value = *nextNumber++;
         value = result.known ? result.known->number
                 : isNone     ? kMissing
-                             : parts.Number(number, result.place, result.percentage);
+                             : states.Number(number, result.place, result.percentage);
         if (IsMissing(value) && !IsMissing(result.missingValue.number)) value = result.missingValue.number;
       }
     }
@@ -245,8 +246,8 @@ Status CountDistinct(RequestContext& ccx, AggregatePlan& plan) {
   const std::vector<ValueLocation> places = query.Places();
   RETURN_IF_FAILED(CountDistinct(ccx, ccx.visible, query, places, allRows, found, GroupsAt::Owners));
   std::vector<double> counts(wanted.size());
-  for (const auto& [keys, parts] : found.partitions) {
-    for (std::size_t i = 0; i < counts.size() && keys.Size() > 0; ++i) counts[i] += parts[0][i].distinct;
+  for (const auto& [keys, states] : found.partitions) {
+    for (std::size_t i = 0; i < counts.size() && keys.Size() > 0; ++i) counts[i] += states[0][i].distinct;
   }
   AddOverGrid(ccx.Grid(), counts);
   for (std::size_t i = 0; i < counts.size(); ++i) wanted[i]->known = KnownValue{counts[i]};
@@ -276,7 +277,7 @@ void AddOnlyGroup(RequestContext& ccx, Groups<Aggregates>& found) {
   if (ccx.Grid().Sum(static_cast<std::int64_t>(found.Size())) > 0 || ccx.Grid().Rank() != 0) return;
   std::span<const std::byte> noKeys;
   (void)found.partitions.front().keys.Load(noKeys);
-  found.partitions.front().parts.Grow(1);
+  found.partitions.front().states.Grow(1);
 }
 
 // Creates a result row for each row of the table.
@@ -309,7 +310,7 @@ Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateRe
   RETURN_IF_FAILED(FindParts(ccx, fresh, aggregateResult, found));
   if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
   const bool hasWindows = plan.time && plan.window.kind != WindowRule::None;
-  if (hasWindows && plan.gaps == Gaps::Leave && !plan.window.beginsWithLine) {
+  if (hasWindows && plan.gaps == Gaps::Leave && !plan.window.beginsWithSeries) {
     RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, found));
   }
   return Finish(ccx, aggregateResult, found);

@@ -258,7 +258,7 @@ Status MakeAggregateTable(RequestContext& ccx, AggregateResult& aggregateResult)
   const KeyValues values =
       KnowAllValues(aggregateResult.groupBy) ? KeyValues::KnownOfText : KeyValues::OfText;
   std::size_t all = 0;
-  for (const auto& partition : aggregateResult.groups.partitions) all += partition.parts.Rows();
+  for (const auto& partition : aggregateResult.groups.partitions) all += partition.states.Rows();
   const std::size_t rowsOfGroup =
       std::max(all / std::max(aggregateResult.groups.Size(), std::size_t{1}), std::size_t{1});
   return MakeGroupTable(ccx, aggregateResult.groupBy, aggregateResult.groups.KeysForTable(), layout, write,

@@ -224,7 +224,7 @@ void ChooseWindows(AggregateQuery& query, bool isInOrder, bool isOwnClient, cons
   if (flags & query.kNoFilling) plan.gaps = Gaps::Leave;
   const bool ofRows = (flags & query.kEachRow) != 0;
   plan.window = {.kind = ofRows && !isInOrder ? WindowRule::InStep : WindowRule::None,
-                 .beginsWithLine = isInOrder,
+                 .beginsWithSeries = isInOrder,
                  .withPartial = (flags & query.kPartWindows) != 0 || (ofRows && !isInOrder),
                  .withoutItself = (flags & query.kWithoutRow) != 0,
                  .leavesIncompleteOut = isOwnClient};
@@ -265,7 +265,7 @@ class SharedColumns {
     if (!shared) {
       GroupBy alone;
       RETURN_IF_FAILED(alone.Add(ccx, ccx.visible, column));
-      alone.KeepLongTextsShort();
+      alone.DropTrailingBlanks();
       AggregatedColumn made{.column = std::move(alone.keys.front()),
                             .isText = IsTextLike(column),
                             .lowest = item.rangeLow,
@@ -454,7 +454,7 @@ void AggregateQuery::Describe(ParameterList& list) {
 
 Status PlanAggregation(RequestContext& ccx, AggregateQuery& query, GroupBy& groupBy, AggregatePlan& plan) {
   RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
-  groupBy.KeepLongTextsShort();
+  groupBy.DropTrailingBlanks();
   RETURN_IF_FAILED(FindItems(ccx, query, plan));
   RETURN_IF_FAILED(AddSteps(ccx, query, groupBy, plan));
   const bool isGrouped = !groupBy.keys.empty();

@@ -118,7 +118,7 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuery>& query, Disti
   for (const FormattedColumn& column : query.columns) result.columns.push_back(column.column);
   const DistinctQuery counted{query.columns};
   RETURN_IF_FAILED(SetupGroupBy(ccx, result.groupBy));
-  result.groupBy.KeepLongTextsShort();
+  result.groupBy.DropTrailingBlanks();
   result.groupBy.mergeLimit = 0;  // groups aren't merged into bins here
   if (result.groupBy.limit < std::numeric_limits<std::int64_t>::max())
     ++result.groupBy.limit;  // the limit itself is allowed

@@ -132,7 +132,7 @@ QJTable ListBest(const RequestContext& ccx, const GroupByResult& result, const T
     table.Add(isLargest ? i + 1 : count - i);
     for (std::size_t key = 0; key < result.groupBy.keys.size(); ++key)
       table.Add(best.found.keys.Text(group, key));
-    if (result.rule.kind != ScoreRule::None) table.Add(result.rule.Of(best.found.parts[group]));
+    if (result.rule.kind != ScoreRule::None) table.Add(result.rule.Of(best.found.states[group]));
     table.EndRow();
   }
   return table;

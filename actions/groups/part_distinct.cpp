@@ -42,11 +42,11 @@ struct PartDistinctResult {
 
 // Without keys there is one group, even without rows.
 void AddOnlyGroup(DistinctGroups& groups) {
-  auto& [keys, parts] = groups.partitions.front();
+  auto& [keys, states] = groups.partitions.front();
   if (keys.Size() > 0) return;
   std::span<const std::byte> none;
   (void)keys.Load(none);
-  parts.Grow(keys.Size());
+  states.Grow(keys.Size());
 }
 
 QJTable MakeResult(const RequestContext& ccx, const PartDistinctResult& result) {

@@ -108,7 +108,7 @@ QJTable MakeList(const RequestContext& ccx, const TopList& list, const char* whi
   for (std::size_t i = groups.size(); i-- > 0;) {
     table.Add(firstRank++);
     AddKey(groupBy, best.found.keys, groups[i], table);
-    if (rule.kind != ScoreRule::None) table.Add(rule.Of(best.found.parts[groups[i]]));
+    if (rule.kind != ScoreRule::None) table.Add(rule.Of(best.found.states[groups[i]]));
     table.EndRow();
   }
   return table;

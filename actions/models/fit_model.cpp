@@ -132,11 +132,12 @@ Status Compute(RequestContext& ccx, Parameters<FitQuery>& query, ModelDesign& de
   if (query.Has(query.kStore)) {
     RETURN_IF_FAILED(StoreModels(ccx, query, design, *fitted, stored.emplace_back()));
   }
-  if (fitted->spread > 0 && !WantsTable(ccx)) {
+  if (fitted->distributedCount > 0 && !WantsTable(ccx)) {
     RETURN_IF_FAILED(SortDistributedGroups(ccx, design.groups, fitted->groups, fitted->order));
   }
   return Agreed(ccx, [&] {
-    const bool makesTables = !WantsTable(ccx) && (fitted->spread > 0 || ccx.instance.TalksToClients());
+    const bool makesTables =
+        !WantsTable(ccx) && (fitted->distributedCount > 0 || ccx.instance.TalksToClients());
     if (makesTables) tables.emplace(ccx, design, *fitted, ReportOf(ccx, query, design));
     return Status();
   });
@@ -177,7 +178,7 @@ Status SendModels(RequestContext& ccx, const ModelTables& tables, std::uint32_t 
   const auto append = [&](std::size_t model, std::vector<std::byte>& bytes) {
     AppendModel(ccx, tables, selected, model, bytes);
   };
-  if (fitted.spread > 0) return SendFromOwners(ccx, fitted.order, append);
+  if (fitted.distributedCount > 0) return SendFromOwners(ccx, fitted.order, append);
   SendRecords(ccx, fitted.models.size(), kRecords, [&](std::size_t begin, std::size_t end) {
     std::vector<std::byte> bytes;
     for (std::size_t i = begin; i < end; ++i) append(i, bytes);
@@ -201,7 +202,7 @@ Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuery& q
     return found;
   };
   if (!ccx.instance.TalksToClients()) return SendModels(ccx, tables, selected, fitted);
-  const auto groups = static_cast<std::int32_t>(std::max(fitted.spread, std::ssize(fitted.models)));
+  const auto groups = static_cast<std::int32_t>(std::max(fitted.distributedCount, std::ssize(fitted.models)));
   ccx.client.Write(std::array<std::int32_t, 5>{1, count(model_table::kOfRequest), groups,
                                                count(model_table::kOfGroup),
                                                hasProgram + hasEstimates + hasStatements});

@@ -49,7 +49,7 @@ Status StoreResults(RequestContext& ccx, const FitQuery& query, const ModelDesig
   std::optional<StackedTables> stack(*ccx.visible.table);
   std::optional<ModelTables> tables;
   const std::size_t models = fitted.models.size();
-  const bool areDistributed = fitted.spread > 0;
+  const bool areDistributed = fitted.distributedCount > 0;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!areDistributed && !ccx.instance.TalksToClients()) return Status();
     tables.emplace(ccx, design, fitted, report);

@@ -150,7 +150,8 @@ Status NetworkQuery::Plan(NetworkPlan& plan) const {
   for (std::size_t i = 0; i < ownActivations.size(); ++i) {
     plan.hidden.push_back({1, Activation(ownActivations[i]), Combination(ownCombinations[i])});
   }
-  for (std::size_t i = 0; i < std::min(from.size(), to.size()); ++i) plan.own.push_back({from[i], to[i]});
+  for (std::size_t i = 0; i < std::min(from.size(), to.size()); ++i)
+    plan.customConnections.push_back({from[i], to[i]});
   return {};
 }
 
@@ -159,7 +160,7 @@ NetworkRules NetworkQuery::Rules() const {
   rules.error = ErrorFunction(errorFunction);
   // Networks have too many weights for second derivatives: L-BFGS replaces all gradient-based techniques.
   rules.technique = tech == NetworkRules::kSimplex ? tech : NetworkRules::kLimitedMemory;
-  rules.isAsked = rules.technique == tech;
+  rules.isRequested = rules.technique == tech;
   rules.scalesTarget = !hasOwnBounds;
   rules.lower = lowerBound;
   rules.upper = upperBound;
@@ -172,9 +173,9 @@ NetworkRules NetworkQuery::Rules() const {
   rules.limits.mostEvaluations = maxFuncEval;
   rules.draw = Draw(randomDistType);
   if (seed > 0) rules.seed = seed;
-  rules.tries = std::max(retryCount, 1);
-  rules.kept = std::min(rules.tries, ANNCount);
-  rules.walks = rules.tries > 1 && (!IsMissing(step) || !IsMissing(t) || !IsMissing(delta));
+  rules.restarts = std::max(retryCount, 1);
+  rules.kept = std::min(rules.restarts, ANNCount);
+  rules.usesAnnealing = rules.restarts > 1 && (!IsMissing(step) || !IsMissing(t) || !IsMissing(delta));
   if (!IsMissing(step)) rules.step = step;
   if (!IsMissing(t)) rules.temperature = t;
   if (!IsMissing(delta)) rules.cooling = delta;

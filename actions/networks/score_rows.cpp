@@ -20,7 +20,7 @@ constexpr std::size_t kMost = SelectedRows::kMost;
 struct Members {
   explicit Members(const NetworkModel& itsModel) : model(itsModel) {
     if (model.network.hasLoops) return;
-    for (const NetworkWeights& member : model.members) layered.emplace_back(model.network).Take(member);
+    for (const NetworkWeights& member : model.members) layered.emplace_back(model.network).SetWeights(member);
   }
 
   const NetworkModel& model;
@@ -59,7 +59,7 @@ class NetworkScorer {
     }
     const auto size = static_cast<double>(model.members.size());
     for (double& output : outputs) output /= size;
-    if (model.kind == NetworkTarget::Class && scoring.query.Has(ANNParms::kShares)) NormalizeOutputs();
+    if (model.kind == NetworkTarget::Class && scoring.query.Has(ANNParms::kProbabilities)) NormalizeOutputs();
   }
 
   bool IsComplete(std::size_t row) const { return isComplete[row]; }
@@ -104,7 +104,7 @@ class NetworkScorer {
     ++score.rows;
     if (!HasTarget(row)) return;
     const double weight = scoring.columns.weight ? numbers[numbers.size() - kMost + row] : 1;
-    score.judged += weight;
+    score.targetWeight += weight;
     score.error += weight * Error(row);
   }
 
@@ -154,14 +154,14 @@ class NetworkScorer {
   std::vector<double> numbers;
   std::vector<std::uint32_t> levels;
   std::vector<double> outputs;
-  std::optional<LayeredNetwork::Room> layers;
+  std::optional<LayeredNetwork::Workspace> layers;
   std::optional<RecurrentNetwork> loops;
   std::size_t count = 0;
   std::array<bool, kMost> isComplete{};
 };
 
 Status AddScores(Communicator& grid, Status mine, NetworkScore& score) {
-  std::array<double, 3> sums{score.rows, score.judged, score.error};
+  std::array<double, 3> sums{score.rows, score.targetWeight, score.error};
   RETURN_IF_FAILED(AddOverGrid(grid, mine, sums));
   score = {sums[0], sums[1], sums[2]};
   return {};
@@ -206,7 +206,7 @@ class NetworkRowWriter {
   void Read(const SelectedRows& rows) { scorer.Read(rows); }
   void Write(std::size_t row, ScoredRows& to) {
     scorer.AddScore(row, chunks.back().score);
-    const bool hasShares = model.kind == NetworkTarget::Class && scoring.query.Has(ANNParms::kShares);
+    const bool hasShares = model.kind == NetworkTarget::Class && scoring.query.Has(ANNParms::kProbabilities);
     const std::size_t count = hasShares ? model.network.outputs : 1;
     for (std::size_t level = 0; level < count; ++level) {
       ScoredRows& target = to.Begin(row);
@@ -271,7 +271,7 @@ Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, Tempo
   if (model.kind == NetworkTarget::Class) {
     layout.AddChrVar(PredictionName(name, false), width);
     layout.AddNumVar(PredictionName(name, true));
-    if (scoring.query.Has(ANNParms::kShares)) {
+    if (scoring.query.Has(ANNParms::kProbabilities)) {
       layout.AddChrVar(U"_NN_Level_", width);
       layout.AddNumVar(U"_NN_P_");
     }

@@ -14,8 +14,8 @@ struct ANNParms {
   enum Flag : std::int32_t {
     kTrain = 0x1,
     kScore = 0x2,
-    kKeepTarget = 0x4,  // return the target instead of the prediction where rows have one
-    kShares = 0x8,      // return probabilities of all levels, each in a separate row
+    kKeepTarget = 0x4,     // return the target instead of the prediction where rows have one
+    kProbabilities = 0x8,  // return probabilities of all levels, each in a separate row
     kScoreCode = 0x10,
     kHistory = 0x20,
     kNoBiases = 0x40,

@@ -114,11 +114,11 @@ Status JoinTables(RequestContext& ccx, const RatingColumns& names, const Ratings
 // Fills in the recommender's defaults. Returns an error for values that have a different meaning in the rules
 // action.
 Status Normalize(const RecommenderRules& wanted, const RatingColumns& names, RuleQuery& query) {
-  constexpr std::uint32_t kKnown = RuleQuery::kShares | RuleQuery::kItemsetTable | RuleQuery::kRuleTable |
+  constexpr std::uint32_t kKnown = RuleQuery::kFractions | RuleQuery::kItemsetTable | RuleQuery::kRuleTable |
                                    RuleQuery::kSkipMissing | RuleQuery::kRules | RuleQuery::kFittingSupport;
   query.clientLevel = 4;
   query.flags = wanted.flags & kKnown;
-  const bool areShares = query.Has(query.kShares);
+  const bool areShares = query.Has(query.kFractions);
   query.minNumItems = 1;
   query.maxNumItems = wanted.maxItems == 0 ? 1 : wanted.maxItems;
   query.minSupport = !IsMissing(wanted.minSupport) ? wanted.minSupport : areShares ? 0.05 : 1;

@@ -94,7 +94,7 @@ Status AddToRecommender(RequestContext& ccx) {
   std::optional<TableChangeLock> changing;  // serializes requests that add tables
   {
     const ClientLink::ClientWait clientWait(ccx.client);
-    changing.emplace(found.recommender->identity.life, ccx.Grid());
+    changing.emplace(found.recommender->identity.identity, ccx.Grid());
   }
   StoredRecommender::Knowledge next = *found.recommender->Now();
   // The client has only proved the permission that was required when the recommender was found.

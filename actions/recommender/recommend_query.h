@@ -63,7 +63,7 @@ struct RecommendQuery : RecommendParms {
   NeighbourRules Neighbours() const;
   void CopyNeighbourRules(const RecommendQuery& first);
   FactorRules Factors() const;
-  EnsembleRules Ensemble() const { return {Has(kShares), likeThreshold}; }
+  EnsembleRules Ensemble() const { return {Has(kNormalizedWeights), likeThreshold}; }
   bool ClustersUsers() const { return clusterSide == kUsers || clusterSide == kRatingsOfUsers; }
 };
 

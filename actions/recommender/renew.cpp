@@ -31,7 +31,8 @@ Status FindChanges(RequestContext& ccx, std::vector<SourceTable>& tables, bool& 
     VisibleTable now;
     if (FindTable(ccx, table.visible.table->name, now.table).Failed()) continue;
     if (now.table == table.source.lock()) continue;
-    const bool isSame = now.table->life == table.visible.table->life;  // otherwise another table has its name
+    const bool isSame =
+        now.table->identity == table.visible.table->identity;  // otherwise another table has its name
     if (isSame && IsOpenAsBefore(ccx, table, *now.table)) {
       now.file = now.table->file;
     } else {

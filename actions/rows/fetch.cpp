@@ -35,7 +35,7 @@ struct FetchQuery : QJPLIM_FETCH_PARMS {
       0, 1};  // for columns with several values: index of the first one, and their number
 
   bool IsFormatted() const { return flags & kFormatted || !formats.empty(); }
-  bool UsesStoredOrder() const { return flags & kKeptOrder && !sortsRows; }
+  bool UsesStoredOrder() const { return flags & kStoredOrder && !sortsRows; }
   // Without sorting, a grid returns a record for each element instead of one for each row.
   bool WantsElements(const Communicator& grid) const {
     return flags & kElements && !sortsRows && !UsesStoredOrder() && grid.Size() > 1;

@@ -75,7 +75,7 @@ SortOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order) {
   made.directions = order.directions;
   if (ccx.header.resultLimit > 0) made.most = ccx.header.resultLimit;
   auto table = std::make_shared<ServerTable>(*visible.table);
-  table->life = std::make_shared<TableIdentity>();
+  table->identity = std::make_shared<TableIdentity>();
   made.table = std::move(table);
   made.partition = PartitionOf(ccx);
   made.formulas = FormulasOf(visible.table->computed);
@@ -94,7 +94,7 @@ namespace {
 
 Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<const SortOrder>& order) {
   const VisibleTable& visible = ccx.visible;
-  for (const auto& stored : visible.table->life->orders.All()) {
+  for (const auto& stored : visible.table->identity->orders.All()) {
     if (stored->number == number) order = stored;
   }
   const bool isUsable = order && order->partition == PartitionOf(ccx) &&

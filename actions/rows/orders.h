@@ -31,7 +31,7 @@ struct SortOrder {
   std::vector<std::int8_t> directions;
   std::int64_t most = kAllRows;  // only this number of rows is sorted
 
-  // Snapshot of the table, except for `life`, which contains the order.
+  // Snapshot of the table, except for `identity`, which contains the order.
   std::shared_ptr<const ServerTable> table;
 
   // What the order depends on besides its columns.

@@ -62,7 +62,7 @@ Status ScoreTable(RequestContext& ccx) {
   using enum DeriveOptions::Partitions;
   TemporaryTable newTable;
   const Status status = DeriveRows(
-      ccx, {query.program, query.variables, query.columns, isByPartition ? Kept : WhenRead}, newTable);
+      ccx, {query.program, query.variables, query.columns, isByPartition ? Always : WhenRead}, newTable);
   if (ccx.programLog) ccx.programLog->isNamedTwice = ClientLevel(ccx) > 1;
   if (WantsTable(ccx)) return SendTempTableResult(ccx, status, newTable);
   RETURN_IF_FAILED(status);

@@ -49,7 +49,7 @@ bool IsSame(const SortOrder& a, const SortOrder& b) {
 // Returns 0 unless all processes have it: a purge may have removed it in some.
 std::int32_t FindSame(RequestContext& ccx, const SortOrder& wanted) {
   const auto tables = LockTables(ccx);
-  const auto orders = ccx.visible.table->life->orders.All();
+  const auto orders = ccx.visible.table->identity->orders.All();
   const auto found =
       std::ranges::find_if(orders, [&](const auto& stored) { return IsSame(*stored, wanted); });
   return static_cast<std::int32_t>(ccx.Grid().Minimum(found == orders.end() ? 0 : (*found)->number));
@@ -57,10 +57,10 @@ std::int32_t FindSame(RequestContext& ccx, const SortOrder& wanted) {
 
 std::int32_t StoreOrder(RequestContext& ccx, SortOrder order) {
   const auto tables = LockTables(ccx);
-  const std::shared_ptr<TableIdentity>& life = ccx.visible.table->life;
-  order.number = ++life->lastOrder;
-  life->orders.Add(std::make_shared<const SortOrder>(std::move(order)));
-  return life->lastOrder;
+  const std::shared_ptr<TableIdentity>& identity = ccx.visible.table->identity;
+  order.number = ++identity->lastOrder;
+  identity->orders.Add(std::make_shared<const SortOrder>(std::move(order)));
+  return identity->lastOrder;
 }
 
 Status Add(RequestContext& ccx, SortOrderQuery& query, std::int32_t& number) {
@@ -103,7 +103,7 @@ Status AddSortOrder(RequestContext& ccx) {
 }
 
 Status SortOrderInfo(RequestContext& ccx) {
-  std::vector<SortOrders::Order> orders = ccx.visible.table->life->orders.All();
+  std::vector<SortOrders::Order> orders = ccx.visible.table->identity->orders.All();
   std::erase_if(orders, [&](const auto& order) { return !MayUse(ccx.visible, *order); });
   SendRCAndMessages(ccx, {});
   ccx.client.Write(static_cast<std::int32_t>(orders.size()));

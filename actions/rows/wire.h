@@ -15,7 +15,7 @@ struct QJPLIM_FETCH_PARMS {
   static constexpr std::uint32_t kElements = 0x1;      // select elements of columns with several values
   static constexpr std::uint32_t kOrderFormats = 0x2;  // formats of the sort columns follow
   static constexpr std::uint32_t kFormatted = 0x8;
-  static constexpr std::uint32_t kKeptOrder = 0x2000;  // the number of a stored sort order follows
+  static constexpr std::uint32_t kStoredOrder = 0x2000;  // the number of a stored sort order follows
 
   Slot names;
   std::int32_t nameCount;  // 0: all columns

@@ -28,7 +28,7 @@ QJTable ARMSummary(const RequestContext& ccx, const RuleQuery& query, const Bask
   }
   static constexpr Status kLabels[] = {ZOLT_T_ARMTAB_9CA, ZOLT_T_ARMTAB_9CB, ZOLT_T_ARMTAB_9CC,
                                        ZOLT_T_ARMTAB_9ED};
-  for (std::size_t i = 0; i < kKeptTables; ++i) {
+  for (std::size_t i = 0; i < kListTableCount; ++i) {
     if (result.stored[i].table) table.AddRow(kLabels[i], std::string_view(result.stored[i].table->name));
   }
   return table;

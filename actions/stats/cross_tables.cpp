@@ -163,7 +163,7 @@ void CrossTabCells::Add(const SelectedRows& rows, const std::uint32_t* cells) {
 }
 
 Status CrossTabCells::Merge(std::uint32_t cell, std::span<const std::byte>& bytes) {
-  if (weight) return parts::Merge(bytes, stats[cell]);
+  if (weight) return states::Merge(bytes, stats[cell]);
   double rows;
   if (!TakeValue(bytes, rows)) return ZOLT_E_INVALID_OPTION;
   counts[cell] += rows;

@@ -43,7 +43,7 @@ class CrossTabCells {
     weight ? stats[mine].Merge(other.stats[theirs]) : static_cast<void>(counts[mine] += other.counts[theirs]);
   }
   void Save(std::uint32_t cell, std::vector<std::byte>& bytes) const {
-    weight ? parts::Save(stats[cell], bytes) : Append(bytes, counts[cell]);
+    weight ? states::Save(stats[cell], bytes) : Append(bytes, counts[cell]);
   }
   Status Merge(std::uint32_t cell, std::span<const std::byte>& bytes);
   SummaryStats operator[](std::uint32_t cell) const {

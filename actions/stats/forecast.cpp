@@ -97,7 +97,7 @@ class Forecaster {
 
   double ValueAt(const GroupPeriods& group, std::uint32_t period, std::size_t column) const {
     return group.clientSeries ? group.clientSeries->At(period, column + 1)
-                              : ValueOf(group.groups->parts[period][column], query.aggregators[column]);
+                              : ValueOf(group.groups->states[period][column], query.aggregators[column]);
   }
 
   std::vector<double> ValuesOf(const GroupPeriods& group, std::size_t column) const {

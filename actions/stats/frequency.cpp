@@ -83,10 +83,10 @@ class LevelCounter {
     return keys.Load(bytes);
   }
   void Add(std::uint32_t level, double rows) {
-    auto& [partKeys, parts] = counts.partitions[keys.PartitionOf(level, counts.partitions.size())];
+    auto& [partKeys, states] = counts.partitions[keys.PartitionOf(level, counts.partitions.size())];
     const std::uint32_t mine = partKeys.Take(keys, level);
-    parts.Grow(partKeys.Size());
-    parts[mine].rows += rows;
+    states.Grow(partKeys.Size());
+    states[mine].rows += rows;
   }
 
  private:
@@ -106,12 +106,12 @@ Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCou
   return Agreed(ccx, [&] {
     found = LevelCounts(levels.keys, {}, 1);
     LevelCounter counter(levels, found);
-    for (const auto& [keys, parts] : inGroups.partitions) {
+    for (const auto& [keys, states] : inGroups.partitions) {
       const Levels& column = keys.Column(groups.givenKeys);
       for (std::uint32_t group = 0; group < keys.Size(); ++group) {
         const std::uint32_t level = keys.Level(group, groups.givenKeys);
         counter.Add(counter.Find(std::string(column.Identity(level)).append(column.Raw(level))),
-                    parts[group].rows);
+                    states[group].rows);
       }
     }
     return levels.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();

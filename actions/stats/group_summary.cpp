@@ -75,7 +75,7 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
                        GroupSummary& summary) {
   summary.places = PlacesOf(columns);
   summary.groupBy.maySort = true;
-  summary.groupBy.KeepLongTextsShort();
+  summary.groupBy.DropTrailingBlanks();
   const GroupsAt place = ccx.header.resultLimit > 0 ? GroupsAt::Owners : GroupsAt::General;
   RETURN_IF_FAILED(
       ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), summary.groups, place));
@@ -93,7 +93,7 @@ Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& colu
                       TemporaryTable& newTable) {
   summary.places = PlacesOf(columns);
   summary.groupBy.maySort = true;
-  summary.groupBy.KeepLongTextsShort();
+  summary.groupBy.DropTrailingBlanks();
   auto& groups = summary.groups;
   RETURN_IF_FAILED(ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), groups,
                               GroupsAt::Owners));

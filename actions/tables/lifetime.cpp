@@ -23,7 +23,7 @@ Status DropTable(RequestContext& ccx) {
     ccx.instance.lastTableChange = qjzdttme();
   }
   if (ccx.header.action != action::dropTable) return {};
-  AnswerDropped(ccx, std::move(dropped));
+  ReplyToDrop(ccx, std::move(dropped));
   return {};
 }
 
@@ -64,7 +64,7 @@ Status DropExpiredTables(RequestContext& ccx) {
   const auto tables = LockTables(ccx);
   const double now = SteadyTime();
   for (const SharedTable& table : tables->All()) {
-    if (table->life->IsOver(now)) (names += table->name) += '\0';
+    if (table->identity->IsOver(now)) (names += table->name) += '\0';
   }
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, names);
   for (std::string_view rest = names; !rest.empty();) {
@@ -84,8 +84,8 @@ Status Settablelifetime(RequestContext& ccx) {
                                                               : ZOLT_E_TABLE_NOT_FOUND;
   }
   const double value = ccx.header.value1;
-  if (value >= 1) ccx.visible.table->life->lifetime = SteadyTime() + value;
-  if (value <= -1) ccx.visible.table->life->lifetime = value;
+  if (value >= 1) ccx.visible.table->identity->lifetime = SteadyTime() + value;
+  if (value <= -1) ccx.visible.table->identity->lifetime = value;
   return {};
 }
 

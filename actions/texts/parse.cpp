@@ -44,7 +44,7 @@ Status ChooseTerms(RequestContext& ccx, const TextQuery& query, Terms& terms) {
   if (query.synonyms) RETURN_IF_FAILED(ReadSynonyms(ccx, *query.synonyms, synonyms));
   if (query.listedTerms) RETURN_IF_FAILED(ReadTerms(ccx, *query.listedTerms, list));
   const bool hasStartList = query.listedTerms && query.isStartList;
-  if (query.Has(query.kTellingWords) && !hasStartList) {
+  if (query.Has(query.kNoFunctionWords) && !hasStartList) {
     for (const std::string_view word : FunctionWordsOf(FindLanguage(FieldText(query.language)))) {
       list.emplace_back().term = word;
     }

@@ -23,8 +23,8 @@ struct TxtParseParms {
     kOneRow = 0x100,  // omit the separate row for a base form itself
     kDontRotate = 0x200,
     kSentiment = 0x400,
-    kDontScale = 0x800,      // don't normalize projections to length 1
-    kTellingWords = 0x1000,  // exclude function words of the language
+    kDontScale = 0x800,         // don't normalize projections to length 1
+    kNoFunctionWords = 0x1000,  // exclude function words of the language
   };
   // The tables to create.
   enum Table : std::uint32_t {

@@ -147,7 +147,7 @@ class ForestRowWriter {
   void operator()(LeafFinder& leafFinder, std::size_t row, bool isTargetKept, ScoredRows& to) {
     const TreeQuery& query = scoring.query;
     isTargetKept ? votes.Clear() : votes.Vote(leafFinder, row);
-    const bool hasShares = query.Has(RandomForestOptions::kShares);
+    const bool hasShares = query.Has(RandomForestOptions::kProbabilities);
     const std::size_t shownTrees = query.Has(RandomForestOptions::kTreeColumns) ? forest.trees.size() : 0;
     const std::size_t levels = forest.First().nodes.front().shares.size();
     for (std::size_t level = 0; level < (hasShares ? levels : 1); ++level) {
@@ -257,7 +257,7 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     add({U"_Tree" + number, U"_Leaf" + number});
   }
   AddProbabilityColumns(scoring, U"_RF_P", layout);
-  if (query.Has(query.forest.kShares)) {
+  if (query.Has(query.forest.kProbabilities)) {
     forest.HasClasses() ? layout.AddChrVar(U"_RF_Level_", static_cast<std::int64_t>(width))
                         : layout.AddNumVar(U"_RF_BinID_");
     add({U"_RF_P_"});

@@ -119,7 +119,7 @@ class TreeRowWriter {
 
   void operator()(LeafFinder& leafFinder, std::size_t row, bool isTargetKept, ScoredRows& to) {
     const Forest& forest = scoring.forest;
-    const bool hasShares = scoring.query.Has(QJPLIM_DTREE_PARMS::kShares);
+    const bool hasShares = scoring.query.Has(QJPLIM_DTREE_PARMS::kProbabilities);
     const TreeNode* node = nullptr;
     std::int32_t leaf = -1, fit = ScoredRow::kRight;
     if (!isTargetKept) {
@@ -230,7 +230,7 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
     layout.AddNumVar(U"_NodeList" + FromAscii(std::to_string(i)) + U'_');
   }
   layout.AddNumVar(U"_DT_Leafid_");
-  if (scoring.query.Has(QJPLIM_DTREE_PARMS::kShares)) {
+  if (scoring.query.Has(QJPLIM_DTREE_PARMS::kProbabilities)) {
     forest.HasClasses() ? layout.AddChrVar(U"_DT_Level_", static_cast<std::int64_t>(width))
                         : layout.AddNumVar(U"_DT_BinID_");
     layout.AddNumVar(U"_DT_P_");

@@ -8,8 +8,8 @@
 namespace zolt {
 
 Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
-  const bool hasShareRows =
-      query.isForest ? query.Has(RandomForestOptions::kShares) : query.Has(QJPLIM_DTREE_PARMS::kShares);
+  const bool hasShareRows = query.isForest ? query.Has(RandomForestOptions::kProbabilities)
+                                           : query.Has(QJPLIM_DTREE_PARMS::kProbabilities);
   hasProbabilityColumns = ccx.header.flags2 & flag2::zoltClient && forest.HasClasses() && !hasShareRows;
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(FindColumns(ccx, query.carriedNames, carried));

@@ -24,7 +24,7 @@ struct QJPLIM_DTREE_PARMS {
     kByGain = 0x200,
     kTables = 0x400,  // return statistics
     kScoreCode = 0x800,
-    kShares = 0x1000,  // return probabilities of all levels, each in a separate row
+    kProbabilities = 0x1000,  // return probabilities of all levels, each in a separate row
     kRegression = 0x2000,
     kKeepSmall = 0x4000,  // keep small branches after pruning; no split creates them
   };
@@ -81,7 +81,7 @@ struct RandomForestOptions {
     kTreeColumns = 0x2,  // return the prediction of each tree
     kTreeInfo = 0x4,
     kScoreCode = 0x8,
-    kShares = 0x10,  // return the vote shares of all levels, each in a separate row
+    kProbabilities = 0x10,  // return the vote shares of all levels, each in a separate row
     kNoErrors = 0x20,
     kAllRows = 0x40,  // use all rows for each tree
     kKeepTarget = 0x100,

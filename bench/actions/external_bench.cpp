@@ -66,8 +66,8 @@ void Module(benchmark::State& state) {
   ExternalRequest request{.module = U"tried.so",
                           .columns = Columns(state.range(1)),
                           .options = isInPlace ? U"sum in place" : U"sum",
-                          .isBeside = isSeparate,
-                          .patience = 60};
+                          .inSeparateProcess = isSeparate,
+                          .idleTimeout = 60};
   for (auto _ : state) {
     const ExternalResult result = AskExternal(server, {"T"}, request);
     if (isSeparate) request.process = result.process;

@@ -105,11 +105,11 @@ void sequences_of_a_busy_customer(benchmark::State& state) {
   query.parameters.sequMaxNumItems = 4;
   query.parameters.sequMinSupport = 3;
   query.parameters.flags = ARMParms::kSequences | ARMParms::kSequenceTable;
-  const std::string found = AskRules(server.address, {"T"}, query).kept.at(0);
+  const std::string found = AskRules(server.address, {"T"}, query).temporaryTables.at(0);
   query.parameters.flags = ARMParms::kSequences | ARMParms::kScoreSequences;
   for (auto _ : state) {
     const Selection rows{.table = "T", .furtherTables = {found}};
-    AskDrop(server.address, AskRules(server.address, rows, query).kept.at(0));
+    AskDrop(server.address, AskRules(server.address, rows, query).temporaryTables.at(0));
   }
 }
 BENCHMARK(sequences_of_a_busy_customer)

@@ -116,7 +116,7 @@ void Layout(benchmark::State& state) {
   (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kSize, parts);
   const GraphView graph = parts[0];
   LayoutOptions options;
-  options.way = static_cast<LayoutOptions::Way>(state.range(1));
+  options.algorithm = static_cast<LayoutOptions::Algorithm>(state.range(1));
   std::vector<Point> places(graph.size);
   for (auto _ : state) (void)LayOutGraph(pool.workers, graph, options, places);
   const auto distance = [&](std::uint32_t a, std::uint32_t b) {
@@ -173,7 +173,7 @@ void LayOut(benchmark::State& state, std::vector<std::vector<GraphEdge>> edges) 
   GraphParts parts;
   (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kPlaced, parts);
   LayoutOptions options;
-  options.way = static_cast<LayoutOptions::Way>(state.range(1));
+  options.algorithm = static_cast<LayoutOptions::Algorithm>(state.range(1));
   std::vector<Point> places;
   for (auto _ : state) (void)LayOutGraph(pool.workers, parts[0], options, places);
   state.counters["stress"] = StressOf(parts[0], places);

@@ -90,7 +90,7 @@ class Baselines {
     };
     ForChunks(bytes, write, kMany);
     (void)file.File().Flush();
-    (void)file.Keep();
+    (void)file.Commit();
   }
   void Read(std::int64_t bytes) {
     const Descriptor file = place.Open("disk");

@@ -47,11 +47,11 @@ ModelResult AskFits(const ServerAddress& address, const Selection& rows, const T
 }
 void KeepFits(const ServerAddress& address, const Text& key, const Text& response,
               Family::Kind distribution) {
-  AskDrop(address, AskFits(address, AsTable(By(key)), response, distribution).kept.at(0));
+  AskDrop(address, AskFits(address, AsTable(By(key)), response, distribution).temporaryTables.at(0));
 }
 
 void KeepPatterns(const ServerAddress& address, const BasketRequest& query) {
-  for (const std::string& made : AskRules(address, {"rows"}, query).kept) AskDrop(address, made);
+  for (const std::string& made : AskRules(address, {"rows"}, query).temporaryTables) AskDrop(address, made);
 }
 
 // With windows of `step` width.

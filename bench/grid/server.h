@@ -26,13 +26,12 @@ inline constexpr int kThreads = 4;  // total of all processes
 // Returns the number of threads for each process that stores rows.
 inline int ThreadsEach() { return std::max(kThreads / std::max(ownGrid->World().Size() - 1, 1), 1); }
 
-// Runs client(address) in the coordinator, with `threads` threads for each worker process and `children` read
-// replicas of each table. The coordinator answers queries on tables of less than `small` bytes
-// alone.
+// Runs client(address) in the coordinator, with `threads` threads for each worker process and `replicaCount`
+// read replicas of each table. The coordinator answers queries on tables of less than `small` bytes alone.
 template <typename Client>
-void WithServer(Client client, int threads = ThreadsEach(), int children = 0, std::int64_t small = 0) {
+void WithServer(Client client, int threads = ThreadsEach(), int replicaCount = 0, std::int64_t small = 0) {
   Communicator& world = ownGrid->World();
-  const ServerOptions options{.threads = threads, .memoryPercent = 100, .children = children};
+  const ServerOptions options{.threads = threads, .memoryPercent = 100, .replicaCount = replicaCount};
   if (world.Rank() < world.Size() - 1) {
     Captain captain(*Exported_QJHandle, *ownGrid, options);
     if (captain.Start().Ok()) (void)captain.Ended().Wait();

@@ -29,7 +29,7 @@ std::string AskFit(const ServerAddress& address, const Text& response, Family::K
   query.parameters.selectTables = model_table::parameterEstimates;
   if (keeps) query.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kScore;
   const ModelResult answer = AskFitModel(address, {"rows"}, query);
-  return keeps ? answer.kept.at(0) : "";
+  return keeps ? answer.temporaryTables.at(0) : "";
 }
 
 std::string AskTrees(const ServerAddress& address, int trees, bool keeps) {

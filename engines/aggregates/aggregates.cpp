@@ -277,7 +277,7 @@ class StateAccumulator final : public Accumulator {
   std::size_t BufferedLength() const override {
     return codes.Column().isText ? 0 : BufferedLengthOfNumbers();
   }
-  void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
+  void BufferRows(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
     BufferValues(rows, {&codes.Column().column.place, 1}, places, offset);
     if (options->edge) BufferValues(rows, {&*options->edge, 1}, places, offset + sizeof(double));
   }
@@ -513,10 +513,10 @@ std::size_t Aggregates::BufferedLength() const {
   for (const auto& each : accumulators) length += each->BufferedLength();
   return length;
 }
-void Aggregates::Keep(const SelectedRows& rows, char* const* targets) const {
+void Aggregates::BufferRows(const SelectedRows& rows, char* const* targets) const {
   std::size_t offset = 0;
   for (const auto& each : accumulators) {
-    each->Keep(rows, targets, offset);
+    each->BufferRows(rows, targets, offset);
     offset += each->BufferedLength();
   }
 }

@@ -66,7 +66,7 @@ class Accumulator {
   // at `offset` in its own place, and AddBuffered reads them `stride` bytes apart. Length 0: buffering isn't
   // supported.
   virtual std::size_t BufferedLength() const = 0;
-  virtual void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const = 0;
+  virtual void BufferRows(const SelectedRows& rows, char* const* places, std::size_t offset) const = 0;
   virtual void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) = 0;
   virtual void Merge(std::uint32_t mine, const Accumulator& other, std::uint32_t theirs) = 0;
   virtual void MergeEach(const Accumulator& other, std::span<const std::uint32_t> theirs) = 0;
@@ -100,7 +100,7 @@ class Aggregates {
   bool MayBufferRows() const;  // false if any column has texts
   bool StoresValues() const;   // true if lists of values are stored, not only sums
   std::size_t BufferedLength() const;
-  void Keep(const SelectedRows& rows, char* const* targets) const;
+  void BufferRows(const SelectedRows& rows, char* const* targets) const;
   void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
   void Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs);
   // Merges `other`'s group theirs[i] into group i for each i. `other` may have fewer groups.

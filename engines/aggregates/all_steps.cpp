@@ -57,7 +57,7 @@ class StepPass {
       RETURN_IF_FAILED(ReadChunks());
       RETURN_IF_FAILED(RunJobs(pool, seriesOfPartitions.size(), waiting / kWorthAThread, [&](std::size_t i) {
         for (std::optional<Chunk>& chunk : found) {
-          if (chunk && !isTooMuch) MergeInto(result.partitions[i].parts, i, *chunk);
+          if (chunk && !isTooMuch) MergeInto(result.partitions[i].states, i, *chunk);
         }
         return Status();
       }));
@@ -73,7 +73,7 @@ class StepPass {
   // The aggregate states or the buffered rows of a row chunk.
   struct Chunk {
     ThreadSeries* thread;
-    Aggregates parts;                      // of all steps of a series, then of the next one
+    Aggregates states;                     // of all steps of a series, then of the next one
     std::vector<BufferedRows> buffered{};  // by partition, if rows are buffered
     std::size_t seriesCount = 0;           // series that have states
   };
@@ -120,8 +120,8 @@ class StepPass {
             stepsOfRows[i] == kNoStep ? kNoGroup : pass.PlaceOf(seriesOfRows[i], stepsOfRows[i]);
       }
       chunk.seriesCount = count;
-      chunk.parts.Grow(count * pass.steps);
-      chunk.parts.Add(rows, seriesOfRows);
+      chunk.states.Grow(count * pass.steps);
+      chunk.states.Add(rows, seriesOfRows);
     }
 
     void Buffer(const SelectedRows& rows, const std::uint32_t* seriesOfRows,
@@ -138,7 +138,7 @@ class StepPass {
         std::memcpy(places[i], &step, sizeof step);
         places[i] += sizeof step;
       }
-      pass.fresh.Keep(rows, places);
+      pass.fresh.BufferRows(rows, places);
     }
   };
 
@@ -220,12 +220,12 @@ class StepPass {
     return number;
   }
 
-  void MergeInto(Aggregates& parts, std::size_t partition, Chunk& chunk) {
+  void MergeInto(Aggregates& states, std::size_t partition, Chunk& chunk) {
     GroupKeys& keys = seriesOfPartitions[partition];
     ThreadSeries& thread = *chunk.thread;
     if (buffersRows) {
       return std::exchange(chunk.buffered[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
-        AddBuffered(parts, keys, thread, rows, bytes);
+        AddBuffered(states, keys, thread, rows, bytes);
       });
     }
     Effort effort;
@@ -234,15 +234,15 @@ class StepPass {
       const std::uint32_t mine = PlaceOf(SeriesNumberIn(keys, thread, series), 0),
                           theirs = PlaceOf(series, 0);
       if (isTooMuch) return;
-      parts.Grow(keys.Size() * steps);
+      states.Grow(keys.Size() * steps);
       for (std::uint32_t i = 0; i < steps; ++i) {
         effort.Spend(5);
-        parts.Merge(mine + i, chunk.parts, theirs + i);
+        states.Merge(mine + i, chunk.states, theirs + i);
       }
     }
   }
 
-  void AddBuffered(Aggregates& parts, GroupKeys& keys, ThreadSeries& thread, const char* row,
+  void AddBuffered(Aggregates& states, GroupKeys& keys, ThreadSeries& thread, const char* row,
                    std::size_t bytes) {
     const std::size_t stride = Stride();
     std::uint32_t places[SelectedRows::kMost];
@@ -254,8 +254,8 @@ class StepPass {
         places[i] = PlaceOf(SeriesNumberIn(keys, thread, step.series), step.step);
       }
       if (isTooMuch) return;
-      parts.Grow(keys.Size() * steps);
-      parts.AddBuffered(row + sizeof step, stride, {places, many});
+      states.Grow(keys.Size() * steps);
+      states.AddBuffered(row + sizeof step, stride, {places, many});
       row += many * stride;
     }
   }
@@ -266,7 +266,7 @@ class StepPass {
     return RunJobs(pool, seriesOfPartitions.size(), seriesCount * steps / kWorthNaming,
                    [&](std::size_t partition) {
                      const GroupKeys& keys = seriesOfPartitions[partition];
-                     auto& [groups, parts] = result.partitions[partition];
+                     auto& [groups, states] = result.partitions[partition];
                      Effort effort;
                      for (std::uint32_t series = 0; series < keys.Size(); ++series) {
                        std::vector<std::byte> key;
@@ -280,7 +280,7 @@ class StepPass {
                          (void)groups.AtStep(first, step);
                        }
                      }
-                     parts.Grow(groups.Size());
+                     states.Grow(groups.Size());
                      return Status();
                    });
   }

@@ -27,7 +27,7 @@ class OccurrenceCounts {
     }
   }
   std::size_t BufferedLength() const { return 0; }
-  void Keep(const SelectedRows&, char* const*) const {}
+  void BufferRows(const SelectedRows&, char* const*) const {}
   void AddBuffered(const char*, std::size_t, std::span<const std::uint32_t> values) {
     for (const std::uint32_t value : values) ++times[value];
   }

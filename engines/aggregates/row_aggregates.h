@@ -17,20 +17,20 @@ class RowAggregates {
   struct Row {
     double place;         // on the axis
     std::int64_t number;  // row number in the whole table
-    std::uint32_t part;   // index in `parts`
+    std::uint32_t part;   // index in `states`
   };
 
   // `itsTime` is the column with the axis.
-  RowAggregates(Aggregates itsParts, const KeyColumn& itsTime)
-      : parts(std::move(itsParts)), time(itsTime.place), axis(itsTime.axis) {}
+  RowAggregates(Aggregates itsStates, const KeyColumn& itsTime)
+      : states(std::move(itsStates)), time(itsTime.place), axis(itsTime.axis) {}
 
-  std::size_t BytesPerGroup() const { return sizeof rows.front() + sizeof(Row) + parts.BytesPerGroup(); }
+  std::size_t BytesPerGroup() const { return sizeof rows.front() + sizeof(Row) + states.BytesPerGroup(); }
   void Grow(std::size_t groups) {
     ReserveMemory(rows, groups);
     rows.resize(groups);
   }
   RowAggregates Fresh() const {
-    RowAggregates fresh(parts.Fresh(), {.place = time});
+    RowAggregates fresh(states.Fresh(), {.place = time});
     fresh.axis = axis;
     return fresh;
   }
@@ -45,14 +45,14 @@ class RowAggregates {
         numbers[i] = AddRow(groups[i], axis->PlaceOf(values[i]), added.GlobalRowNumber(i));
       }
     }
-    parts.Grow(count);
-    parts.Add(added, numbers);
+    states.Grow(count);
+    states.Add(added, numbers);
   }
   void Merge(std::uint32_t mine, const RowAggregates& other, std::uint32_t theirs) {
     for (const Row& row : other.rows[theirs]) {
       const std::uint32_t part = AddRow(mine, row.place, row.number);
-      parts.Grow(count);
-      parts.Merge(part, other.parts, row.part);
+      states.Grow(count);
+      states.Merge(part, other.states, row.part);
     }
   }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
@@ -60,7 +60,7 @@ class RowAggregates {
     for (const Row& row : rows[group]) {
       Append(bytes, row.place);
       Append(bytes, row.number);
-      parts.Save(row.part, bytes);
+      states.Save(row.part, bytes);
     }
   }
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
@@ -71,15 +71,15 @@ class RowAggregates {
       std::int64_t number;
       if (!TakeValue(bytes, place) || !TakeValue(bytes, number)) return ZOLT_E_INVALID_OPTION;
       const std::uint32_t part = AddRow(group, place, number);
-      parts.Grow(count);
-      RETURN_IF_FAILED(parts.Merge(part, bytes));
+      states.Grow(count);
+      RETURN_IF_FAILED(states.Merge(part, bytes));
     }
     return {};
   }
   const std::vector<Row>& operator[](std::uint32_t group) const { return rows[group]; }
 
   std::size_t Count() const { return count; }
-  Aggregates parts;
+  Aggregates states;
 
  private:
   std::uint32_t AddRow(std::uint32_t group, double place, std::int64_t number) {

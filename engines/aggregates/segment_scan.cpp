@@ -143,7 +143,7 @@ class SegmentScan {
                   : std::memcpy(row, &rowTimes[i].step, sizeof(double));
         places[i] = row + RowTime::Length(ofEachRow);
       }
-      pass.fresh.Keep(rows, places);
+      pass.fresh.BufferRows(rows, places);
     }
   };
 
@@ -289,7 +289,7 @@ class SegmentScan {
     }
     if (hasFewSteps) {
       chunk.sums->ExpectSteps(0, steps);
-      chunk.sums->parts.Expect(rowsOfChunk / static_cast<std::size_t>(steps) * 3 / 4);
+      chunk.sums->states.Expect(rowsOfChunk / static_cast<std::size_t>(steps) * 3 / 4);
     }
     ChunkAccumulator accumulator{*this, finders.Of(thread, *time.axis), chunk};
     RETURN_IF_FAILED(AddRows(thread, readers.Of(thread, source), share, accumulator));

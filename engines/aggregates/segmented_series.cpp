@@ -54,7 +54,7 @@ void SegmentedSeries::SaveOutline(std::size_t segment, std::vector<std::byte>& b
   Effort effort;
   for (const WindowItem& item : items) {
     effort.Spend(10);
-    total.Merge(0, *item.parts, item.number);
+    total.Merge(0, *item.states, item.number);
   }
   total.Save(0, bytes);
 }
@@ -199,7 +199,7 @@ Status SegmentedSeries::ForSections(const UseSection& use) {
     if (series.owners > 1) RETURN_IF_FAILED(FetchItems(begin, end));
     const Aggregates* fullest = &nothing;
     for (std::size_t i = 0; i < series.Count(); ++i) {
-      const Aggregates& its = (fetched[i] ? *fetched[i] : series.segments[i]).parts;
+      const Aggregates& its = (fetched[i] ? *fetched[i] : series.segments[i]).states;
       if (its.BytesPerGroup() > fullest->BytesPerGroup()) fullest = &its;
     }
     const std::size_t count = series.rank < series.owners ? end - begin : 0;

@@ -48,7 +48,7 @@ void SaveItems(std::span<const WindowItem> items, RowTimeOf rowTimeOf, std::vect
     std::ranges::transform(items.first(count), rowTimes, rowTimeOf);
     Append(bytes, static_cast<std::uint32_t>(count));
     Append(bytes, std::string_view(reinterpret_cast<const char*>(rowTimes), count * sizeof *rowTimes));
-    for (const WindowItem& item : items.first(count)) item.parts->Save(item.number, bytes);
+    for (const WindowItem& item : items.first(count)) item.states->Save(item.number, bytes);
   }
 }
 
@@ -78,7 +78,7 @@ void SeriesSegment::FindNumbers(const char* rowTime, std::size_t stride, std::sp
 }
 
 void SeriesSegment::Grow(std::size_t count) {
-  if (count > grown) parts.Grow(grown = count);
+  if (count > grown) states.Grow(grown = count);
 }
 
 std::uint32_t SeriesSegment::FindOther(double step) {
@@ -99,7 +99,7 @@ RowTime SeriesSegment::RowTimeOf(const WindowItem& item) const {
 void SeriesSegment::Add(const SelectedRows& rows, const RowTime* itsTimes) {
   std::uint32_t numbers[SelectedRows::kMost];
   FindNumbers(reinterpret_cast<const char*>(itsTimes), sizeof(RowTime), {numbers, rows.Size()});
-  parts.Add(rows, numbers);
+  states.Add(rows, numbers);
 }
 
 void SeriesSegment::AddBuffered(std::span<const std::byte> rows) {
@@ -117,7 +117,7 @@ void SeriesSegment::AddBuffered(std::span<const std::byte> rows) {
 void SeriesSegment::AddNow(const char* row, std::size_t count) {
   std::uint32_t numbers[SelectedRows::kMost];
   FindNumbers(row, bufferedLength, {numbers, count});
-  parts.AddBuffered(row + RowTime::Length(ofEachRow), bufferedLength, {numbers, count});
+  states.AddBuffered(row + RowTime::Length(ofEachRow), bufferedLength, {numbers, count});
 }
 
 void SeriesSegment::AddWaiting() {
@@ -165,7 +165,7 @@ void SeriesSegment::Merge(const SeriesSegment& other, std::span<const WindowItem
     effort.Spend(count * kEffortOfItem);
     for (std::size_t i = 0; i < count; ++i) some[i] = other.RowTimeOf(its[i]);
     FindNumbers(reinterpret_cast<const char*>(some), sizeof(RowTime), {numbers, count});
-    for (std::size_t i = 0; i < count; ++i) parts.Merge(numbers[i], other.parts, its[i].number);
+    for (std::size_t i = 0; i < count; ++i) states.Merge(numbers[i], other.states, its[i].number);
   }
 }
 
@@ -193,7 +193,7 @@ Status SeriesSegment::Merge(std::span<const std::byte> bytes) {
                 {numbers, count});
     for (const std::uint32_t number : std::span(numbers, count)) {
       if (number == kNoGroup) return ZOLT_E_INVALID_OPTION;
-      RETURN_IF_FAILED(parts.Merge(number, bytes));
+      RETURN_IF_FAILED(states.Merge(number, bytes));
     }
   }
   return {};
@@ -218,12 +218,12 @@ void SeriesSegment::Finish() {
   const auto addOthersBefore = [&](double end) {
     for (; next != entries.end() && StepAt(rowTimeOf(*next)) < end; ++next) {
       items.push_back(
-          {StepAt(rowTimeOf(*next)), static_cast<std::uint32_t>(expected) + next->number, &parts});
+          {StepAt(rowTimeOf(*next)), static_cast<std::uint32_t>(expected) + next->number, &states});
     }
   };
   addOthersBefore(first);
   for (std::uint32_t i = 0; i < haveRows.size(); ++i) {
-    if (haveRows[i]) items.push_back({first + i, i, &parts});
+    if (haveRows[i]) items.push_back({first + i, i, &states});
   }
   addOthersBefore(HUGE_VAL);
   others.FreeIndex();

@@ -21,7 +21,7 @@ struct RowTime {
 // The aggregate states of a segment. Accepts any step. Must not be moved once it has items.
 class SeriesSegment {
  public:
-  SeriesSegment(const Aggregates& fresh, bool isOfEachRow) : parts(fresh.Fresh()), ofEachRow(isOfEachRow) {}
+  SeriesSegment(const Aggregates& fresh, bool isOfEachRow) : states(fresh.Fresh()), ofEachRow(isOfEachRow) {}
 
   // To be called first: `count` steps from `itsFirst` on are an array and need no lookup.
   void ExpectSteps(double itsFirst, double count) {
@@ -35,8 +35,8 @@ class SeriesSegment {
   // Each row is its RowTime, followed by its buffered values. Rows are buffered and sorted first where their
   // states would be scattered over memory.
   void AddBuffered(std::span<const std::byte> rows);
-  static std::size_t BufferedLength(const Aggregates& parts, bool ofEachRow) {
-    return RowTime::Length(ofEachRow) + (parts.BufferedLength() + 7) / 8 * 8;
+  static std::size_t BufferedLength(const Aggregates& states, bool ofEachRow) {
+    return RowTime::Length(ofEachRow) + (states.BufferedLength() + 7) / 8 * 8;
   }
   void Merge(const SeriesSegment& other, std::span<const WindowItem> its);
   // Serialises some items for a segment of the same kind.
@@ -47,7 +47,7 @@ class SeriesSegment {
   static std::size_t BytesOf(std::span<const WindowItem> some) {
     // For the counts between batches. A buffer that has to grow takes three times the memory.
     constexpr std::size_t kMore = 4;
-    return some.empty() ? 0 : some.size() * (sizeof(double) + some.front().parts->BytesPerGroup() + kMore);
+    return some.empty() ? 0 : some.size() * (sizeof(double) + some.front().states->BytesPerGroup() + kMore);
   }
   Status Merge(std::span<const std::byte> bytes);
 
@@ -56,7 +56,7 @@ class SeriesSegment {
   std::span<const WindowItem> Items() const { return items; }
   double PlaceOf(const WindowItem& item) const { return ofEachRow ? rowTimes[item.number].place : kMissing; }
 
-  Aggregates parts;
+  Aggregates states;
 
  private:
   // Finds the numbers of the states for RowTimes that are `stride` bytes apart, and allocates the states.
@@ -71,7 +71,7 @@ class SeriesSegment {
   const bool ofEachRow;
   double first = 0;
   std::size_t expected = 0, likelyRows = 0;
-  const std::size_t bufferedLength = BufferedLength(parts, ofEachRow);
+  const std::size_t bufferedLength = BufferedLength(states, ofEachRow);
   std::size_t grown = 0;  // number of allocated states
   BufferedRows waiting;
   bool comeInOrder = false;            // then a new step never occurs again after another one

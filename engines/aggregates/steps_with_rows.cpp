@@ -39,7 +39,7 @@ class SmallTableGrouping {
       places[i] = &buffered[number * length];
       if (ofRows[i] != kNoGroup) entries.push_back({OrderWord(stepsOfRows.back()), ofRows[i], number});
     }
-    fresh.Keep(rows, places);
+    fresh.BufferRows(rows, places);
   }
 
   GroupedStates<Aggregates> Finish() {
@@ -59,8 +59,8 @@ class SmallTableGrouping {
       last = &entry;
     }
     GroupedStates<Aggregates> found{ListKeys(std::move(steps), groups), fresh.Fresh()};
-    found.parts.Grow(found.keys.Size());
-    if (!groups.empty()) found.parts.AddBuffered(rows.data(), length, groups);
+    found.states.Grow(found.keys.Size());
+    if (!groups.empty()) found.states.AddBuffered(rows.data(), length, groups);
     return found;
   }
 

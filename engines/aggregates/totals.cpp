@@ -116,7 +116,7 @@ class Totals final : public Accumulator {
   }
 
   std::size_t BufferedLength() const override { return ColumnCount() * sizeof(double); }
-  void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
+  void BufferRows(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
     for (std::size_t i = 0; i < ColumnCount(); ++i) {
       BufferValues(rows, {&layout->columns[i].codes.Column().column.place, 1}, places,
                    offset + i * sizeof(double));

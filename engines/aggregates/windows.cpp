@@ -40,7 +40,7 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
     forAll([&](const auto&, std::uint32_t, double begin, double end) { count += end - begin; });
     return Status();
   }));
-  RETURN_IF_FAILED(CheckSteps(ccx, groupBy, count, found.partitions.front().parts.BytesPerGroup()));
+  RETURN_IF_FAILED(CheckSteps(ccx, groupBy, count, found.partitions.front().states.BytesPerGroup()));
   return Agreed(ccx, [&] {
     Effort effort;
     forAll([&](auto& partition, std::uint32_t group, double begin, double end) {
@@ -49,7 +49,7 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
         partition.keys.AtStep(group, step);
       }
     });
-    for (auto& [keys, parts] : found.partitions) parts.Grow(keys.Size());
+    for (auto& [keys, states] : found.partitions) states.Grow(keys.Size());
     return Status();
   });
 }
@@ -74,10 +74,10 @@ double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double
 
 constexpr std::size_t kLongLists = 1024;  // bytes of an item
 
-MovingWindow::MovingWindow(const Aggregates& parts, std::size_t most)
-    : merged(parts.Fresh()),
+MovingWindow::MovingWindow(const Aggregates& states, std::size_t most)
+    : merged(states.Fresh()),
       moves(most > 0),
-      isLate(moves && parts.StoresValues() && parts.BytesPerGroup() >= kLongLists),
+      isLate(moves && states.StoresValues() && states.BytesPerGroup() >= kLongLists),
       since(isLate ? 0 : static_cast<std::uint32_t>(most)) {
   merged.Grow(since + 2);
   if (!moves) merged.ExpectGrowth();
@@ -92,7 +92,7 @@ void MovingWindow::Clear() {
 
 void MovingWindow::Add(const WindowItem& item) {
   if (moves) items.push_back(item);
-  if (!isLate) merged.Merge(since, *item.parts, item.number);
+  if (!isLate) merged.Merge(since, *item.states, item.number);
 }
 
 void MovingWindow::DropFirst() {
@@ -107,7 +107,7 @@ void MovingWindow::MergeAll() {
   for (std::size_t i = end; i-- > 0;) {
     const auto mine = static_cast<std::uint32_t>(i);
     merged.Clear(mine);
-    merged.Merge(mine, *items[i].parts, items[i].number);
+    merged.Merge(mine, *items[i].states, items[i].number);
     if (i + 1 < end) merged.Merge(mine, merged, mine + 1);
   }
   merged.Clear(since);
@@ -119,7 +119,7 @@ std::uint32_t MovingWindow::Merge() {
   merged.Clear(all);
   if (isLate) {
     for (const WindowItem& item : std::span(items).subspan(begin)) {
-      merged.Merge(all, *item.parts, item.number);
+      merged.Merge(all, *item.states, item.number);
     }
     return all;
   }
@@ -128,12 +128,12 @@ std::uint32_t MovingWindow::Merge() {
   return all;
 }
 
-Windows::Windows(const Aggregates& parts, const Axis& itsAxis, const WindowRule& itsRule,
+Windows::Windows(const Aggregates& states, const Axis& itsAxis, const WindowRule& itsRule,
                  std::size_t longestLine)
     : axis(itsAxis),
       rule(itsRule),
-      window(parts, rule.kind == WindowRule::Moving ? longestLine : 0),
-      nothing(parts.Fresh()) {
+      window(states, rule.kind == WindowRule::Moving ? longestLine : 0),
+      nothing(states.Fresh()) {
   nothing.Grow(1);
 }
 
@@ -151,14 +151,14 @@ void Windows::ForEach(std::span<const WindowItem> line, const Use& use, std::siz
   Effort effort;
   window.Clear();
   current = kMissing;
-  const double first = rule.beginsWithLine && !line.empty() ? line.front().step : 0;
+  const double first = rule.beginsWithSeries && !line.empty() ? line.front().step : 0;
   const bool needsAll = rule.kind == WindowRule::Moving && !rule.withPartial;
   const auto length = static_cast<double>(axis.WindowLength());
   for (std::size_t i = 0; i < line.size(); ++i) {
     effort.Spend(100);
     const WindowItem& item = line[i];
     if (rule.kind == WindowRule::None) {
-      rule.withoutItself ? use(i, nothing, 0) : use(i, *item.parts, item.number);
+      rule.withoutItself ? use(i, nothing, 0) : use(i, *item.states, item.number);
       continue;
     }
     DropOthers(item.step);

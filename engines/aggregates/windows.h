@@ -20,7 +20,7 @@ struct WindowRule {
   Kind kind = None;
   // Moving windows are complete or not from the first step with rows in the series, not from the start of the
   // axis.
-  bool beginsWithLine = false;
+  bool beginsWithSeries = false;
   bool withPartial = false;    // incomplete moving windows have results; otherwise they are empty
   bool withoutItself = false;  // only earlier steps or rows
   // Incomplete windows have no result at all; otherwise they have the result of no rows, such as a count of
@@ -36,7 +36,7 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
 struct WindowItem {
   double step;
   std::uint32_t number;
-  Aggregates* parts;
+  Aggregates* states;
 };
 using WindowItems = AreaVector<WindowItem>;
 
@@ -53,7 +53,7 @@ double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double
 class MovingWindow {
  public:
   // `most` is the maximum number of items in a window that moves; 0 for windows that only grow.
-  MovingWindow(const Aggregates& parts, std::size_t most);
+  MovingWindow(const Aggregates& states, std::size_t most);
 
   void Clear();
   void Add(const WindowItem& item);
@@ -78,12 +78,12 @@ class MovingWindow {
 // Evaluates the windows of all time series of a partition. Not thread-safe.
 class Windows {
  public:
-  // `parts` tells the approximate size of an item's state.
-  Windows(const Aggregates& parts, const Axis& itsAxis, const WindowRule& itsRule, std::size_t longestLine);
+  // `states` tells the approximate size of an item's state.
+  Windows(const Aggregates& states, const Axis& itsAxis, const WindowRule& itsRule, std::size_t longestLine);
 
   // Calls use(i, parts, number) for each item from `begin` on; earlier items only belong to windows. State
-  // `number` of `parts` is the window's until `use` returns; it is kNoGroup if the window has no result.
-  using Use = std::function<void(std::size_t i, Aggregates& parts, std::uint32_t number)>;
+  // `number` of `states` is the window's until `use` returns; it is kNoGroup if the window has no result.
+  using Use = std::function<void(std::size_t i, Aggregates& states, std::uint32_t number)>;
   void ForEach(std::span<const WindowItem> line, const Use& use, std::size_t begin = 0);
 
  private:

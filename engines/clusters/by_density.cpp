@@ -50,7 +50,7 @@ Status SearchTogether(const ClusterTask& task, const TaskGroup& taskGroup, Repre
     const DensityRules rules{query.clusterEps, static_cast<double>(query.clusterMinPoints)};
     DistributedPoints others(taskGroup);
     RETURN_IF_FAILED(others.Distribute({task.Dimension(), query.Kind()}, rules.radius, distributed));
-    if (areGroups) RETURN_IF_FAILED(others.Bring(furtherRows));
+    if (areGroups) RETURN_IF_FAILED(others.DistributeValues(furtherRows));
     PointTree tree;
     RETURN_IF_FAILED(tree.Build(taskGroup.Threads(), task.Dimension(), distributed, query.Kind()));
     FreeMemory(distributed);

@@ -4,7 +4,7 @@
 //   DistributedPoints distributed(taskGroup);
 //   // Replaces the points of this process by those that it owns, and moves their weights likewise.
 //   RETURN_IF_FAILED(distributed.Distribute(distances, radius, points));
-//   RETURN_IF_FAILED(distributed.Bring(weights));
+//   RETURN_IF_FAILED(distributed.DistributeValues(weights));
 //   ...  // find clusters[i] for i < distributed.Own()
 //   RETURN_IF_FAILED(distributed.UpdateCopies(clusters));    // in all processes
 //   RETURN_IF_FAILED(distributed.ReturnToOrigin(clusters));  // to the processes that had the points first
@@ -39,7 +39,7 @@ class DistributedPoints {
   // Distributes points by their random draws over all processes except the coordinator. There are no copies.
   Status Distribute(const RandomDraws& draws, std::vector<double>& points);
   template <typename Value>
-  Status Bring(std::vector<Value>& values) const {
+  Status DistributeValues(std::vector<Value>& values) const {
     RETURN_IF_FAILED(MoveToOwners(values, 1));
     return UpdateCopies(values);
   }

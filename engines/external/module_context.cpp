@@ -168,19 +168,19 @@ struct ModuleContext::Calls {
   static void* GetLocale(ExtCtx* ctx) { return const_cast<Locale*>(&Of(ctx).query.locale); }
 
   static std::int32_t GetInternalMagic(ExtCtx* ctx, void** value, std::int32_t wait) {
-    ModuleState& kept = Of(ctx).kept;
-    const bool isTaken = kept.Take(&Of(ctx), wait != 0);
-    *value = isTaken ? kept.value : nullptr;
+    ModuleState& moduleState = Of(ctx).moduleState;
+    const bool isTaken = moduleState.Take(&Of(ctx), wait != 0);
+    *value = isTaken ? moduleState.value : nullptr;
     return isTaken;
   }
-  static void SetInternalMagic(ExtCtx* ctx, void* value) { Of(ctx).kept.value = value; }
-  static void ReleaseInternalMagic(ExtCtx* ctx) { Of(ctx).kept.Release(&Of(ctx)); }
+  static void SetInternalMagic(ExtCtx* ctx, void* value) { Of(ctx).moduleState.value = value; }
+  static void ReleaseInternalMagic(ExtCtx* ctx) { Of(ctx).moduleState.Release(&Of(ctx)); }
 };
 
-ModuleContext::ModuleContext(QJHandle& itsHost, ModuleState& itsKept, RequestInfo itsQuery)
+ModuleContext::ModuleContext(QJHandle& itsHost, ModuleState& itsState, RequestInfo itsQuery)
     : ExtCtx{},
       host(itsHost),
-      kept(itsKept),
+      moduleState(itsState),
       query(std::move(itsQuery)),
       memory(host.CreatePool("external")),
       rows([this](std::span<const std::byte> some) { return Add(some); }) {
@@ -226,7 +226,7 @@ Status ModuleContext::OpenPartitions(ModuleRows& from, std::unique_ptr<Partition
 Status ModuleContext::Fail(Status status, const Text& message) {
   const std::lock_guard guard(messageLock);
   if (firstStatus.Failed()) return firstStatus;
-  Tell(status, message);
+  ReportMessage(status, message);
   return firstStatus = status;
 }
 
@@ -242,8 +242,8 @@ Status ModuleContext::FinalStatus(std::int32_t returned) {
   const Status status(static_cast<std::uint32_t>(returned));
   constexpr std::uint32_t kFamily = 0x80000000;
   if (returned != -1 && status.Code() & kFamily) return status;
-  Tell(ZOLT_E_EXTACTION_MESSAGE,
-       U"The module has failed with the error code " + FromAscii(std::to_string(returned)) + U'.');
+  ReportMessage(ZOLT_E_EXTACTION_MESSAGE,
+                U"The module has failed with the error code " + FromAscii(std::to_string(returned)) + U'.');
   return firstStatus = ZOLT_E_EXTACTION_MESSAGE;
 }
 

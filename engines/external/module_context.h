@@ -65,8 +65,8 @@ class ModuleContext : public ExtCtx {
     Locale locale;
   };
 
-  ModuleContext(QJHandle& host, ModuleState& itsKept, RequestInfo itsQuery);
-  virtual ~ModuleContext() { kept.Release(this); }
+  ModuleContext(QJHandle& host, ModuleState& itsState, RequestInfo itsQuery);
+  virtual ~ModuleContext() { moduleState.Release(this); }
   ModuleContext(const ModuleContext&) = delete;
   ModuleContext& operator=(const ModuleContext&) = delete;
 
@@ -82,12 +82,12 @@ class ModuleContext : public ExtCtx {
   Status Fail(Status status, const Text& message);
 
   QJHandle& host;
-  ModuleState& kept;
+  ModuleState& moduleState;
   const RequestInfo query;
 
  protected:
   virtual Status Add(std::span<const std::byte> some) = 0;  // thread-safe
-  virtual void Tell(Status status, const Text& message) = 0;
+  virtual void ReportMessage(Status status, const Text& message) = 0;
 
  private:
   friend class ModuleThread;

@@ -68,7 +68,7 @@ class RowCursor {
     return true;
   }
   // Skips up to `most` adjacent rows, if rows have `length` bytes each. Returns their number.
-  std::size_t TakeBehind(std::size_t length, std::size_t most) {
+  std::size_t SkipAdjacent(std::size_t length, std::size_t most) {
     if (rows.rowLength != length) return 0;
     const std::size_t count = std::min(static_cast<std::size_t>(adjacentRows), most);
     adjacentRows -= static_cast<std::ptrdiff_t>(count);

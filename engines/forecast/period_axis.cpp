@@ -48,9 +48,9 @@ Status FindPeriods(RequestContext& ccx, const VisibleTable& visible, const Forma
   const int general = ccx.Grid().Size() - 1;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (ccx.Grid().Rank() != general) return Status();
-    for (const auto& [keys, parts] : groups.partitions) {
+    for (const auto& [keys, states] : groups.partitions) {
       for (std::uint32_t group = 0; group < keys.Size(); ++group) {
-        periods.push_back({parts[group][0].min, parts[group][0].max});
+        periods.push_back({states[group][0].min, states[group][0].max});
       }
     }
     std::ranges::sort(periods, {}, &Period::first);

@@ -75,11 +75,11 @@ class LabelCounts {
 // longer.
 class UpdateSchedule {
  public:
-  Status Find(const TaskGroup& taskGroup, const GraphView& graph, std::int32_t way) {
+  Status Find(const TaskGroup& taskGroup, const GraphView& graph, std::int32_t algorithm) {
     members = static_cast<std::size_t>(taskGroup.Size());
     ReserveMemory(turnOf, graph.size);
     turnOf.resize(graph.size);
-    if (taskGroup.IsLast()) Choose(graph, way);
+    if (taskGroup.IsLast()) Choose(graph, algorithm);
     RETURN_IF_FAILED(taskGroup.BroadcastInPlace(std::span(turnOf)));
     taskGroup.BroadcastPlain(count);
     taskGroup.BroadcastPlain(shared);
@@ -105,13 +105,13 @@ class UpdateSchedule {
   std::vector<std::uint32_t> vertices;  // in order of turns
 
  private:
-  void Choose(const GraphView& graph, std::int32_t way) {
+  void Choose(const GraphView& graph, std::int32_t algorithm) {
     constexpr std::size_t kWorthOthers = 20'000;  // vertices and edge ends
     count = 1;
-    if (way == CommunityOptions::ByColor || way == CommunityOptions::ByColorOnThreads) {
+    if (algorithm == CommunityOptions::ByColor || algorithm == CommunityOptions::ByColorOnThreads) {
       count = ColorVertices(graph, turnOf);
     }
-    if (members == 1 || way == CommunityOptions::OneByOne) return;
+    if (members == 1 || algorithm == CommunityOptions::OneByOne) return;
     std::vector<std::size_t> work(count);
     for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex)
       work[turnOf[vertex]] += 1 + graph[vertex].size();
@@ -276,13 +276,14 @@ class LabelPropagation {
 Status PropagateLabels(const TaskGroup& taskGroup, GraphView graph, const CommunityOptions& options,
                        std::vector<Label>& labels) {
   UpdateSchedule turns;
-  RETURN_IF_FAILED(turns.Find(taskGroup, graph, options.way));
+  RETURN_IF_FAILED(turns.Find(taskGroup, graph, options.algorithm));
   Adjacency own;
   RETURN_IF_FAILED(DistributeVertices(
       taskGroup, [&](std::uint32_t vertex) { return turns.OwnerOf(vertex); }, graph, own));
   LabelPropagation propagation(taskGroup, graph, turns, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
   for (std::int32_t round = 0; round < options.mostRounds; ++round) {
-    RETURN_IF_FAILED(options.way == options.OneByOne ? propagation.RunOneByOne() : propagation.RunTurns());
+    RETURN_IF_FAILED(options.algorithm == options.OneByOne ? propagation.RunOneByOne()
+                                                           : propagation.RunTurns());
     RETURN_IF_FAILED(taskGroup.Agree());
     if (!propagation.HasChanged()) break;
   }

@@ -12,7 +12,7 @@ namespace zolt {
 
 struct CommunityOptions {
   // The order in which vertices update their labels.
-  enum Way : std::int32_t {
+  enum Algorithm : std::int32_t {
     OneByOne = 0,
     AllAtOnce = 1,
     AllAtOnceOnThreads = 2,
@@ -20,7 +20,7 @@ struct CommunityOptions {
     ByColorOnThreads = 4,
   };
 
-  std::int32_t way = ByColorOnThreads;
+  std::int32_t algorithm = ByColorOnThreads;
   std::int32_t mostRounds = 10;
   std::int32_t most = 0;  // maximum number of communities; 0: any number
   bool keepsOwn = false;  // a vertex keeps its label if no other is more frequent

@@ -24,14 +24,14 @@ struct VertexCollector {
   const GraphColumns* columns;
   std::uint32_t* numbers;
   PerThread<RowVertices>* readers;
-  std::uint64_t chance;
+  std::uint64_t seed;
   RowVertices* reader = nullptr;
   std::vector<Chunk> chunks{};
 
   void Begin(PoolThread& thread) {
     reader = &readers->Of(thread, *columns, numbers);
     chunks.clear();
-    chunks.emplace_back().vertices.chance = chance;
+    chunks.emplace_back().vertices.seed = seed;
   }
   void Add(const SelectedRows& rows) {
     Chunk& chunk = chunks.back();
@@ -171,11 +171,11 @@ Status GraphRows::FindVertices(Communicator& grid, const RowSource& rows) {
     return Status();
   }));
   PerThread<RowVertices> readers(pool);
-  std::uint64_t chance = BufferedKeys().chance;
-  grid.Broadcast(chance, grid.Size() - 1);
+  std::uint64_t seed = BufferedKeys().seed;
+  grid.Broadcast(seed, grid.Size() - 1);
   const auto most = static_cast<std::size_t>(grid.Maximum(std::ssize(chunks)));
   for (std::size_t begin = 0; begin < most; begin += kChunksAtOnce) {
-    VertexCollector found{&columns, numbers.get(), &readers, chance};
+    VertexCollector found{&columns, numbers.get(), &readers, seed};
     std::vector<BufferedKeys> waiting;
     const auto read = [&]() -> Status {
       if (begin >= chunks.size()) return {};

@@ -63,7 +63,7 @@ Status RelaxForces(const TaskGroup& taskGroup, const DistributedGraph& distribut
   // Small graphs are cheap, and large ones start near their final layout.
   const auto enough = static_cast<std::int32_t>(20 + std::min(200'000 / distributed.graph.size, 280u));
   const double farAway =
-      options.way == options.AllPairs ? std::numeric_limits<double>::infinity() : options.farAway;
+      options.algorithm == options.AllPairs ? std::numeric_limits<double>::infinity() : options.farAway;
   BarnesHutForces<kDimensions> far(distributed.weights, farAway);
   std::vector<std::size_t> blocks;  // first block of each process
   for (const std::size_t first : distributed.firsts) blocks.push_back((first + kBlock - 1) / kBlock);
@@ -406,13 +406,13 @@ Status LayOutGraph(const TaskGroup& taskGroup, const GraphView& graph, const Lay
   if (graph.size <= 2) {
     places.resize(graph.size);
     if (graph.size == 2) places[1][0] = 1;
-  } else if (options.way == options.Distances) {
+  } else if (options.algorithm == options.Distances) {
     RETURN_IF_FAILED(PlaceByDistances(taskGroup, graph, options, places));
   } else {
     RETURN_IF_FAILED(
         (options.isFlat ? PlaceBySprings<2> : PlaceBySprings<3>)(taskGroup, graph, options, places));
   }
-  const bool isRaised = options.way != options.Distances;
+  const bool isRaised = options.algorithm != options.Distances;
   FitInto({options.extents[0], options.extents[1], isRaised ? options.extents[2] : 0}, places);
   return {};
 }

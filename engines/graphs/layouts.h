@@ -15,13 +15,13 @@ namespace zolt {
 using Point = std::array<double, 3>;  // the third number is 0 in the plane
 
 struct LayoutOptions {
-  enum Way {
+  enum Algorithm {
     Springs,    // attraction between neighbours, repulsion between all vertices
     AllPairs,   // the same with exact repulsion, without the approximation for distant vertices
     Distances,  // distances between points approximate path lengths; always in the plane
   };
 
-  Way way = Springs;
+  Algorithm algorithm = Springs;
   bool isFlat = true;
   Point extents{80, 80, 0};  // of the bounding box, which starts at 0
   std::int32_t mostRounds = 1000;

@@ -163,7 +163,7 @@ class GraphMeasurement {
       RETURN_IF_FAILED(Agreed(grid, [&] { return hypergroups.Split(pool, labels, IsLast(), communities); }));
       RETURN_IF_FAILED(DistributeEdges(communities, graphQuery.communityCentrality));
       LayoutOptions layout = graphQuery.layout;
-      layout.way = layout.Springs;
+      layout.algorithm = layout.Springs;
       RETURN_IF_FAILED(MeasureParts(communities, kOfCommunities, graphQuery.communityPlaces,
                                     graphQuery.communityCentrality, layout));
     }
@@ -222,7 +222,7 @@ class GraphMeasurement {
 
   // Converts coordinates from the bounding box of the layout to the final ones.
   void Finish(const LayoutOptions& layout, std::span<Point> places) const {
-    if (layout.way != layout.Distances) {
+    if (layout.algorithm != layout.Distances) {
       for (Point& place : places) {
         for (std::size_t k = 0; k < (layout.isFlat ? 2 : 3); ++k) place[k] += graphQuery.margin;
       }
@@ -256,7 +256,7 @@ class GraphMeasurement {
     };
     std::vector<HypergroupLayout> parts(hypergroups.Count());
     LayoutOptions layout = graphQuery.layout;
-    layout.way = layout.Springs;
+    layout.algorithm = layout.Springs;
     const auto find = [&](ThreadPool& its, std::size_t number) {
       const std::span<const std::uint32_t> vertices = hypergroups.Vertices(number);
       Labels here;

@@ -77,7 +77,7 @@ struct FittedModels {
   std::vector<FittedModel> models{};
   // If models stay with the owners of their groups: their number in all processes, and on the coordinator
   // also their order.
-  std::int64_t spread = 0;
+  std::int64_t distributedCount = 0;
   std::vector<GroupPlace> order{};
   Family family{};  // of maximum likelihood models
 };

@@ -119,7 +119,7 @@ void GroupSearch::StoreResult() {
   LikelihoodFit& found = model.likelihood;
   found.end = search->HowItEnded();
   found.steps = search->Steps();
-  found.isSeparated = found.end == NewtonSearch::kNoBottom && likelihood.family.HasChances();
+  found.isSeparated = found.end == NewtonSearch::kNoBottom && likelihood.family.PredictsProbability();
   model.isFound = found.HasConverged() || found.isSeparated;
   if (model.isFound) found.logarithm = -search->Value() * Rows();
   if (model.HasErrors()) {

@@ -116,7 +116,7 @@ class LikelihoodFitter {
     while (std::ranges::any_of(searches, isRunning)) {
       std::vector<double> requested{static_cast<double>(part)};
       for (const auto& search : searches) search->AddPoint(requested);
-      RETURN_IF_FAILED(passes.Ask(requested));
+      RETURN_IF_FAILED(passes.Evaluate(requested));
       const std::chrono::duration<double> taken = Clock::now() - begin;
       const bool isLate = taken.count() > likelihood.mostSeconds;
       RETURN_IF_FAILED(ForEachSearch([&](GroupSearch& each, std::size_t i) {

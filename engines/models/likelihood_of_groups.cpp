@@ -19,7 +19,7 @@ class ObservationsPerGroup : public RowsPerGroup {
       : RowsPerGroup(itsReader.BufferedLength() / sizeof(double)), reader(&itsReader) {}
 
   ObservationsPerGroup Fresh() const { return ObservationsPerGroup(*reader); }
-  void Keep(const SelectedRows& rows, char* const* places) const { reader->Keep(rows, places); }
+  void BufferRows(const SelectedRows& rows, char* const* places) const { reader->BufferRows(rows, places); }
 
  private:
   const ModelSums* reader;
@@ -128,16 +128,16 @@ Status FitOwnGroups(RequestContext& ccx, const ModelDesign& design, const Prepar
   for (const auto& partition : groups.partitions) modelOf.emplace_back(partition.keys.Size());
   for (std::uint32_t i = 0; i < order.size(); ++i) modelOf[order[i].partition][order[i].number] = i;
   RETURN_IF_FAILED(RunJobs(ccx.Threads(), partitions, partitions, [&](std::size_t i) {
-    auto& [keys, parts] = groups.partitions[i];
-    parts.OpenVisibleRows(keys.Size());
+    auto& [keys, states] = groups.partitions[i];
+    states.IndexByGroup(keys.Size());
     GroupFitter fitter(design, prepared, fitted.columns, end);
     Effort effort;
     for (std::uint32_t group = 0; group < keys.Size() && areAllPossible; ++group) {
       effort.Spend(kEffort);
       FittedModel& model = fitted.models[modelOf[i][group]];
-      if (!fitter.Fit(parts, group, fitted.Cells(keys, group), model)) areAllPossible = false;
+      if (!fitter.Fit(states, group, fitted.Cells(keys, group), model)) areAllPossible = false;
     }
-    parts = parts.Fresh();
+    states = states.Fresh();
     return Status();
   }));
   constexpr double kNever = -1;  // invalid in all distributions with restrictions

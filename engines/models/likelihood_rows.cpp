@@ -343,7 +343,7 @@ struct LikelihoodPass {
 };
 
 // Limits the number of row chunks, since each has sums for all models.
-ChunkSizes CutFor(const std::vector<std::size_t>& columns, const std::vector<PackedShape>& shapes) {
+ChunkSizes ChunkSizesFor(const std::vector<std::size_t>& columns, const std::vector<PackedShape>& shapes) {
   constexpr std::size_t kModerate = std::size_t{64} << 20, kFewest = 16;
   std::size_t bytes = 1;
   for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -403,7 +403,7 @@ LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
             .onlyComplete = true,
             .further = {layout.end, 1 + layout.classCount,
                         DesignFinder(design, classColumns, shifts, layout, groups)}},
-           ccx, CutFor(columns, shapes)) {}
+           ccx, ChunkSizesFor(columns, shapes)) {}
 
 Status LikelihoodRows::Find(std::span<const LikelihoodPoint> points, std::size_t part) {
   places.clear();

@@ -201,7 +201,7 @@ class ModelSums::Reader {
         line(plain) {}
 
   void Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums);
-  void Keep(const SelectedRows& some, char* const* to);
+  void BufferRows(const SelectedRows& some, char* const* to);
   void AddBuffered(const char* buffered, std::size_t stride, std::span<const std::uint32_t> groups,
                    ModelSums& sums);
 
@@ -277,8 +277,8 @@ void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
   readers->WithReader([&](Reader& reader) { reader.Add(rows, groups, *this); });
 }
 
-void ModelSums::Keep(const SelectedRows& rows, char* const* places) const {
-  readers->WithReader([&](Reader& reader) { reader.Keep(rows, places); });
+void ModelSums::BufferRows(const SelectedRows& rows, char* const* places) const {
+  readers->WithReader([&](Reader& reader) { reader.BufferRows(rows, places); });
 }
 
 void ModelSums::AddBuffered(const char* rows, std::size_t length, std::span<const std::uint32_t> groups) {
@@ -386,7 +386,7 @@ void ModelSums::Reader::FindStart(ModelSums& sums, Observe observe) {
   }
 }
 
-void ModelSums::Reader::Keep(const SelectedRows& some, char* const* to) {
+void ModelSums::Reader::BufferRows(const SelectedRows& some, char* const* to) {
   rows.Read(some);
   rows.Shift();
   const RowValues& values = rows.values;

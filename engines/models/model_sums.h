@@ -129,7 +129,7 @@ class ModelSums {
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
   // Rows can be buffered until the thread that owns their group adds them; see ObservationLayout.
   std::size_t BufferedLength() const { return bufferedLength; }
-  void Keep(const SelectedRows& rows, char* const* places) const;
+  void BufferRows(const SelectedRows& rows, char* const* places) const;
   void AddBuffered(const char* rows, std::size_t length, std::span<const std::uint32_t> groups);
   void Merge(std::uint32_t mine, const ModelSums& other, std::uint32_t theirs) { Merge(mine, other[theirs]); }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;

@@ -73,10 +73,10 @@ ModelsByGroup TakeModels(Communicator& grid, const ModelDesign& design, std::spa
   std::vector<FittedModel> all = std::exchange(fitted.models, {});
   const GroupKeys groups = std::exchange(fitted.groups, GroupKeys(design.groups.keys));
   for (std::uint32_t i = 0; i < order.size(); ++i) {
-    auto& [keys, parts] = models.partitions[order[i].partition];
+    auto& [keys, states] = models.partitions[order[i].partition];
     const std::uint32_t group = keys.Take(groups, i);
-    parts.Grow(keys.Size());
-    parts[group].model = std::move(all[i]);
+    states.Grow(keys.Size());
+    states[group].model = std::move(all[i]);
   }
   return models;
 }
@@ -120,7 +120,7 @@ Status GatherModels(RequestContext& ccx, const ModelDesign& design, const FitOpt
   if (design.groups.keys.empty() || ccx.Grid().Size() == 1) return {};
   const std::int64_t count = ccx.Grid().Sum(std::ssize(order));
   if (options.mayStay && count >= kMany && !HaveIllConditioned(ccx, fitted))
-    return fitted.spread = count, Status();
+    return fitted.distributedCount = count, Status();
   ModelsByGroup models;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return models = TakeModels(ccx.Grid(), design, order, fitted), Status(); }));

@@ -130,7 +130,7 @@ class PreciseFitter {
     while (std::ranges::any_of(models, &IllConditionedModel::IsRunning)) {
       std::vector<double> requested;
       for (const IllConditionedModel& its : models) AddPoint(its, requested);
-      RETURN_IF_FAILED(passes.Ask(requested));
+      RETURN_IF_FAILED(passes.Evaluate(requested));
       const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - begin;
       for (std::uint32_t i = 0; i < models.size(); ++i) {
         if (models[i].IsRunning())

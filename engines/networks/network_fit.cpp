@@ -32,7 +32,7 @@ class NetworkErrors {
         rules(itsRules),
         model(itsModel),
         rooms(ccx.Threads()),
-        scan(ColumnsOfScan(), ccx, visible, CutFor(model.network)) {
+        scan(ColumnsOfScan(), ccx, visible, ChunkSizesFor(model.network)) {
     if (!model.network.hasLoops) layers.emplace(model.network);
   }
 
@@ -42,7 +42,7 @@ class NetworkErrors {
   // Collective.
   Status AddUp(const NetworkWeights& itsWeights, ErrorSums& sums) {
     weights = &itsWeights;
-    if (layers) layers->Take(*weights);
+    if (layers) layers->SetWeights(*weights);
     Pass pass{*this};
     if (HasSlopes()) pass.sums.gradient.resize(layers->GradientSize());
     RETURN_IF_FAILED(scan.Run(pass));
@@ -52,13 +52,14 @@ class NetworkErrors {
 
  private:
   // The working memory of a thread.
-  struct Room {
-    explicit Room(const NetworkErrors& errors) : matrix(errors.model, true), ones(NetworkRows::kMost, 1) {
+  struct Workspace {
+    explicit Workspace(const NetworkErrors& errors)
+        : matrix(errors.model, true), ones(NetworkRows::kMost, 1) {
       errors.layers ? void(layered.emplace(*errors.layers)) : void(loops.emplace(errors.model.network));
     }
     NetworkMatrix matrix;
     std::vector<double> ones;
-    std::optional<LayeredNetwork::Room> layered;
+    std::optional<LayeredNetwork::Workspace> layered;
     std::optional<RecurrentNetwork> loops;
   };
 
@@ -66,7 +67,7 @@ class NetworkErrors {
   struct Pass {
     NetworkErrors& errors;
     ErrorSums sums{};
-    Room* room = nullptr;
+    Workspace* room = nullptr;
 
     void Begin(PoolThread& thread) { room = &errors.rooms.Of(thread, errors); }
     void Add(const DenseRows& rows) { errors.Add(rows, *room, sums); }
@@ -85,7 +86,7 @@ class NetworkErrors {
   };
 
   // A row takes much computation, and each chunk of a large network has a large gradient.
-  static ChunkSizes CutFor(const Network& network) {
+  static ChunkSizes ChunkSizesFor(const Network& network) {
     constexpr std::size_t kLarge = 100'000;
     return {.leastRows = 1024, .maxChunks = network.connections.size() > kLarge ? 32U : 128U};
   }
@@ -100,12 +101,12 @@ class NetworkErrors {
                         find}};
   }
 
-  void Add(const DenseRows& rows, Room& room, ErrorSums& sums) const {
+  void Add(const DenseRows& rows, Workspace& room, ErrorSums& sums) const {
     const bool hasLevels = NetworkReader::LevelColumns(model, columns) > 0;
     const std::size_t numbers = NetworkReader::Numbers(model, columns), count = rows.Size();
     room.matrix.Fill(
         {numbers > 0 ? rows.Column(0) : nullptr, hasLevels ? rows.Levels(0) : nullptr, rows.Stride(), count});
-    const double* const ofRows = columns.weight ? rows.Column(numbers - 1) : room.ones.data();
+    const double* const rowWeights = columns.weight ? rows.Column(numbers - 1) : room.ones.data();
     const NetworkRows& inputs = room.matrix.Rows();
     layers ? layers->Forward(inputs, *room.layered) : room.loops->Run(model.network, *weights, inputs);
     const Network& network = model.network;
@@ -114,7 +115,7 @@ class NetworkErrors {
       const double* const values = layers ? layers->Values(*room.layered, node) : room.loops->Values(node);
       double* const deltas =
           HasSlopes() ? layers->OutputDeltas(*room.layered) + i * NetworkRows::kMost : nullptr;
-      sums.error += SumErrors(rules.error, room.matrix.Target(i), values, ofRows, deltas, count);
+      sums.error += SumErrors(rules.error, room.matrix.Target(i), values, rowWeights, deltas, count);
     }
     if (HasSlopes()) layers->Backward(inputs, *room.layered, sums.gradient);
     sums.rows += static_cast<double>(count);
@@ -125,7 +126,7 @@ class NetworkErrors {
   const NetworkModel& model;
   std::optional<LayeredNetwork> layers;
   const NetworkWeights* weights = nullptr;
-  PerThread<Room> rooms;
+  PerThread<Workspace> rooms;
   DenseScan scan;
 };
 
@@ -270,7 +271,7 @@ class NetworkSearch {
 
   // Computes the error at a point and, if requested, its derivatives.
   bool Evaluate(std::span<const double> point, double& objective, double* slopes) {
-    status = passes.Ask(point);
+    status = passes.Evaluate(point);
     if (status.Failed()) return false;
     fit.rows = sums.rows;
     objective = unit * sums.error;
@@ -289,7 +290,7 @@ class NetworkSearch {
   }
 
   // Searches the minimum with L-BFGS, from `point`.
-  Status Descend(std::vector<double>& point, double& objective, NewtonSearch::End& end) {
+  Status SearchWithLbfgs(std::vector<double>& point, double& objective, NewtonSearch::End& end) {
     const NewtonSearch::Limits& limits = rules.limits;
     const std::vector<std::int32_t> kinds(point.size(), 3);
     const std::vector<double> lower(point.size(), rules.lower), upper(point.size(), rules.upper);
@@ -335,7 +336,7 @@ class NetworkSearch {
   }
 
   // Searches the minimum with the method of Nelder and Mead, which needs no derivatives.
-  Status Probe(std::vector<double>& point, double& objective, NewtonSearch::End& end) {
+  Status SearchWithSimplex(std::vector<double>& point, double& objective, NewtonSearch::End& end) {
     NewtonSearch::Limits limits = rules.limits;
     limits.lower.assign(point.size(), rules.lower);
     limits.upper.assign(point.size(), rules.upper);
@@ -358,25 +359,26 @@ class NetworkSearch {
     std::vector<double> point =
         model.members.empty() ? DrawPoint(random) : PointOf(Scaled(model.members.front()));
     std::vector<double> current;
-    double heat = rules.temperature, reached = 0;
+    double temperature = rules.temperature, reached = 0;
     bool hasConverged = false;
-    for (attempt = 0; attempt < rules.tries && !(rules.walks && heat < 1e-8); ++attempt) {
+    for (attempt = 0; attempt < rules.restarts && !(rules.usesAnnealing && temperature < 1e-8); ++attempt) {
       double objective = kMissing;
       NewtonSearch::End end = NewtonSearch::kRunning;
-      RETURN_IF_FAILED(errors.HasSlopes() ? Descend(point, objective, end) : Probe(point, objective, end));
+      RETURN_IF_FAILED(errors.HasSlopes() ? SearchWithLbfgs(point, objective, end)
+                                          : SearchWithSimplex(point, objective, end));
       if (NewtonSearch::IsConverged(end) || !hasConverged) fit.end = end;
       hasConverged |= NewtonSearch::IsConverged(end);
       Keep(point, objective);
-      if (!rules.walks) {
-        if (attempt + 1 < rules.tries) point = DrawPoint(random);
+      if (!rules.usesAnnealing) {
+        if (attempt + 1 < rules.restarts) point = DrawPoint(random);
         continue;
       }
-      const bool isAccepted =
-          current.empty() || objective <= reached || random.Share() < std::exp((reached - objective) / heat);
+      const bool isAccepted = current.empty() || objective <= reached ||
+                              random.Share() < std::exp((reached - objective) / temperature);
       if (isAccepted) current = point, reached = objective;
       point = current;
       for (double& each : point) each += 2 * rules.step * (random.Share() - 0.5);
-      if (rules.cooling > 0 && rules.cooling < 1) heat *= rules.cooling;
+      if (rules.cooling > 0 && rules.cooling < 1) temperature *= rules.cooling;
     }
     return kept.empty() ? ZOLT_E_NO_START_POINT : Status();
   }

@@ -21,7 +21,7 @@ struct NetworkRules {
 
   ErrorFunction error = ErrorFunction::Normal;
   std::int32_t technique = kLimitedMemory;
-  bool isAsked = true;             // false if the client requested another technique that this one replaces
+  bool isRequested = true;         // false if the client requested another technique that this one replaces
   double lower = -10, upper = 10;  // bounds of weights and biases
   // The bounds apply to a target that is scaled like the inputs, if the network allows that. Otherwise no
   // output could reach numbers far from 0.
@@ -35,11 +35,11 @@ struct NetworkRules {
   Draw draw = Draw::Normal;
   double seed = 0;  // 0: random
 
-  std::int32_t tries = 1;  // number of restarts
-  std::int32_t kept = 1;   // number of best networks to return
+  std::int32_t restarts = 1;  // number of restarts
+  std::int32_t kept = 1;      // number of best networks to return
   // Simulated annealing: each restart begins near the last accepted result, which may be worse while the
   // temperature is high.
-  bool walks = false;
+  bool usesAnnealing = false;
   double step = 0.01, temperature = 1000, cooling = 1;
 };
 

@@ -15,7 +15,7 @@ NetworkVariable::Scale NetworkVariable::ScaleFor(Scaling scaling) const {
   return {};
 }
 
-double NetworkVariable::InsteadOf(Replacement replacement) const {
+double NetworkVariable::ReplacementValue(Replacement replacement) const {
   switch (replacement) {
     case Replacement::None: break;
     case Replacement::Minimum: return minimum;
@@ -69,7 +69,7 @@ double NetworkPlan::CountConnections(double inputs, double outputs) const {
   double count = architecture == Architecture::Mlp ? 0 : inputs * outputs, before = inputs;
   if (architecture == Architecture::Glim) return count;
   if (architecture == Architecture::Custom) {
-    return static_cast<double>(own.size()) * std::max(inputs, 1.0) * std::max(outputs, 1.0);
+    return static_cast<double>(customConnections.size()) * std::max(inputs, 1.0) * std::max(outputs, 1.0);
   }
   for (const Layer& layer : hidden) {
     count += before * layer.nodes;
@@ -120,7 +120,7 @@ void BuildNetwork(const NetworkPlan& plan, NetworkModel& model) {
       const bool isInner = number >= 0 && number <= hidden;
       return isInner ? static_cast<std::size_t>(number) : layers.size() - 1;
     };
-    for (const auto& [from, to] : plan.own) {
+    for (const auto& [from, to] : plan.customConnections) {
       const std::size_t source = find(from), target = find(to);
       const bool isOutput = source + 1 == layers.size() && target == source;
       if (target > 0 && !isOutput) Connect(layers[source], layers[target], connections);

@@ -33,7 +33,7 @@ struct NetworkVariable {
     double shift = 0, factor = 1;
   };
   Scale ScaleFor(Scaling scaling) const;
-  double InsteadOf(Replacement replacement) const;
+  double ReplacementValue(Replacement replacement) const;
 };
 
 // What a network predicts; values are codes of clients.
@@ -83,7 +83,7 @@ struct NetworkPlan {
   Layer output{1, Activation::Identity, Combination::Linear};  // the number of nodes is that of the target
   // Custom connections, between hidden nodes numbered from 1; 0 stands for all inputs, any other number for
   // all outputs.
-  std::vector<NodeConnection> own{};
+  std::vector<NodeConnection> customConnections{};
 
   // The number of connections, or an upper limit for custom ones.
   double CountConnections(double inputs, double outputs) const;

@@ -83,7 +83,7 @@ void NetworkReader::FindNumbers(const SelectedRows& rows, const NetworkVariable&
                                 const ValueLocation& place, Replacement replacement, double* numbers) const {
   rows.Gather(place, numbers);
   if (replacement == Replacement::None) return;
-  std::replace_if(numbers, numbers + rows.Size(), IsMissing, variable.InsteadOf(replacement));
+  std::replace_if(numbers, numbers + rows.Size(), IsMissing, variable.ReplacementValue(replacement));
 }
 
 void NetworkReader::FindLevels(const SelectedRows& rows, Class& of, std::uint32_t* levels) {

@@ -59,7 +59,7 @@ class OrderedBlockChanger final : public OrderedBlockProcessor {
       : changer(std::move(its)), blocks(places) {}
 
   Status Process(std::size_t block) override { return changer->Change(blocks[block]); }
-  std::string Kept() const override { return changer->Kept(); }
+  std::string SaveState() const override { return changer->SaveState(); }
   void RestoreState(std::string_view state) override { changer->RestoreState(state); }
 
  private:

@@ -23,7 +23,7 @@ class BlockChanger {
   virtual Status Change(TableFile::Place& next) = 0;
   // Saves the state that is carried from row to row, for changes that depend on previous rows, and restores
   // it in another process.
-  virtual std::string Kept() const { return {}; }
+  virtual std::string SaveState() const { return {}; }
   virtual void RestoreState(std::string_view /*state*/) {}
 };
 using NewChanger = std::function<std::unique_ptr<BlockChanger>(PoolThread& thread)>;

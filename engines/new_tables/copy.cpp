@@ -37,7 +37,7 @@ RowMap MapCopy(const ServerTable& source, const ServerTable& target) {
 class RowMover final : public RowMaker {
  public:
   RowMover(const RowMap& itsMap, std::size_t sourceLength)
-      : map(itsMap), isWhole(map.KeepsRows(sourceLength)) {}
+      : map(itsMap), isWhole(map.CopiesWholeRows(sourceLength)) {}
 
   Status Make(const SelectedRows& rows, NewRows& made) override {
     std::byte* target;
@@ -235,7 +235,7 @@ class OrderedBlockCopier final : public OrderedBlockProcessor {
     }
     return {};
   }
-  std::string Kept() const override { return maker.Kept(); }
+  std::string SaveState() const override { return maker.SaveState(); }
   void RestoreState(std::string_view state) override { maker.RestoreState(state); }
 
  private:

@@ -64,7 +64,7 @@ class RowMaker {
   virtual Status Begin(const RowSource&, const RowChunk&) { return {}; }
   virtual Status Make(const SelectedRows& rows, NewRows& made) = 0;
   // Saves and restores the state if rows that belong together are on several processes.
-  virtual std::string Kept() const { return {}; }
+  virtual std::string SaveState() const { return {}; }
   virtual void RestoreState(std::string_view /*state*/) {}
 };
 

@@ -50,7 +50,7 @@ class DerivedRows final : public RowMaker {
     return {};
   }
 
-  std::string Kept() const override {
+  std::string SaveState() const override {
     const std::string variables = program->SaveState();
     return (isAtStart ? '1' : '0') + newRow + variables;
   }

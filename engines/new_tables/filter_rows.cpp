@@ -32,8 +32,8 @@ Status CopyChosen(const RowSource& rows, TableFile& target) {
 
 }  // namespace
 
-Status AddParts(ThreadPool& pool, const WhereClause* where, std::size_t count, TableFile& target,
-                const std::function<Status(std::size_t part, TableFile& rows)>& read) {
+Status AddFilteredRows(ThreadPool& pool, const WhereClause* where, std::size_t count, TableFile& target,
+                       const std::function<Status(std::size_t part, TableFile& rows)>& read) {
   std::vector<std::unique_ptr<TableFile>> parts(count);
   const auto readOne = [&](std::size_t i) -> Status {
     parts[i] = std::make_unique<TableFile>(target.RowLength(), target.Limit(), target.IsCompressed());
@@ -54,7 +54,7 @@ Status FilterRows(ThreadPool& pool, const WhereClause* where, std::shared_ptr<Ta
   if (!where) return {};
   const std::shared_ptr<TableFile> all = std::exchange(
       rows, std::make_shared<TableFile>(rows->RowLength(), rows->Limit(), rows->IsCompressed()));
-  return AddParts(pool, where, all->Blocks().size(), *rows, [&](std::size_t i, TableFile& part) {
+  return AddFilteredRows(pool, where, all->Blocks().size(), *rows, [&](std::size_t i, TableFile& part) {
     part.ShareBlock(all->Blocks()[i].block, nullptr, all->Blocks()[i].numbers);
     return Status();
   });

@@ -13,8 +13,8 @@ namespace zolt {
 
 // Adds the rows that satisfy the clause to `target`, or all rows if there is no clause. `read` is called in
 // parallel for each of `count` parts of the data, whose order is preserved.
-Status AddParts(ThreadPool& pool, const WhereClause* where, std::size_t count, TableFile& target,
-                const std::function<Status(std::size_t part, TableFile& rows)>& read);
+Status AddFilteredRows(ThreadPool& pool, const WhereClause* where, std::size_t count, TableFile& target,
+                       const std::function<Status(std::size_t part, TableFile& rows)>& read);
 
 // The same for existing rows.
 Status FilterRows(ThreadPool& pool, const WhereClause* where, std::shared_ptr<TableFile>& rows);

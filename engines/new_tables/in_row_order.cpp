@@ -51,7 +51,7 @@ Status TakeTurns(Communicator& grid, const TableFile& file, std::span<const Loca
         rows -= file.Blocks()[next].block->rows;
         RETURN_IF_FAILED(processor->Process(next));
       }
-      state = '+' + processor->Kept();
+      state = '+' + processor->SaveState();
       return {};
     };
     if (status.Ok() && continues) status = Attempt(processRun);

@@ -20,7 +20,7 @@ class OrderedBlockProcessor {
   virtual ~OrderedBlockProcessor() = default;
   virtual Status Process(std::size_t block) = 0;
   // Saves the state that is carried from row to row, and restores it in another process.
-  virtual std::string Kept() const = 0;
+  virtual std::string SaveState() const = 0;
   virtual void RestoreState(std::string_view state) = 0;
 };
 

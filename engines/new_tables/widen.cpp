@@ -169,7 +169,7 @@ Status WidenTable(RequestContext& ccx, ServerTable& table, const qjVarList& text
 Status FitRows(RequestContext& ccx, const ServerTable& from, const ServerTable& table,
                std::shared_ptr<TableFile>& rows) {
   const RowMap map = MapRows(from, table);
-  if (map.KeepsRows(rows->RowLength())) return {};
+  if (map.CopiesWholeRows(rows->RowLength())) return {};
   std::vector<std::size_t> counts;
   return MoveRows(ccx.Threads(), map, rows, counts);
 }

@@ -148,7 +148,7 @@ class Optimization {
   std::optional<ConstrainedSearch::Values> At(const std::vector<double>& point, Status& status) {
     const std::chrono::duration<double> spent = std::chrono::steady_clock::now() - begin;
     if (spent.count() > plan.seconds) return {};
-    status = passes.Ask(point);
+    status = passes.Evaluate(point);
     if (status.Failed()) return {};
     ConstrainedSearch::Values values = std::move(last);
     const auto turn = [&](double& value) { value = IsMissing(value) ? value : -value / Rows(); };

@@ -14,7 +14,7 @@ Status SharedSearch::Run(const std::function<Status()>& search) {
   return isOver ? status : BroadcastQuery(status, true);
 }
 
-Status SharedSearch::Ask(std::span<const double> query) {
+Status SharedSearch::Evaluate(std::span<const double> query) {
   return AttemptCollective(ccx.Grid(), [&]() -> Status {
     if (ccx.Grid().Size() == 1) return addUp(query);  // no other process needs a copy
     requested.assign(query.begin(), query.end());

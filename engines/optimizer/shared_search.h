@@ -4,7 +4,7 @@
 //   return rows.Run([&]() -> Status {
 //     NewtonSearch search(start, limits);
 //     while (search.IsRunning()) {
-//       RETURN_IF_FAILED(rows.Ask(search.Point()));
+//       RETURN_IF_FAILED(rows.Evaluate(search.Point()));
 //       search.Tell(sums.value, sums.slopes, sums.curvatures);
 //     }
 //     return {};
@@ -32,7 +32,7 @@ class SharedSearch {
   Status Run(const std::function<Status()>& search);
 
   // To be called by `search` only.
-  Status Ask(std::span<const double> query);
+  Status Evaluate(std::span<const double> query);
 
  private:
   Status BroadcastQuery(Status status, bool isLast);

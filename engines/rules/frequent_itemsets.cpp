@@ -161,7 +161,7 @@ Status WriteTableChunks(RequestContext& ccx, const RowLayout* layout, Chunks who
 
 Status FrequentItemsets::Find(RequestContext& ccx) {
   const double mostRows = baskets.rowsWith.empty() ? 0 : std::ranges::max(baskets.rowsWith);
-  const double unit = query.Has(query.kShares) ? mostRows : 1;
+  const double unit = query.Has(query.kFractions) ? mostRows : 1;
   least = query.Has(query.kFittingSupport) ? ChooseLeastCount(baskets, query.maxNumItems)
                                            : query.minSupport * unit;
   below = query.maxSupport * unit;

@@ -18,11 +18,11 @@ struct ResultSize {
   std::uint32_t largest = 0;
 };
 
-enum ListTable { kItemsets, kRules, kSequences, kScored, kKeptTables };
+enum ListTable { kItemsets, kRules, kSequences, kScored, kListTableCount };
 
 struct RuleResult {
   ResultSize itemsets, rules, sequences;
-  std::vector<TemporaryTable> stored{kKeptTables};
+  std::vector<TemporaryTable> stored{kListTableCount};
 };
 
 // The frequent itemsets of a request, and the filters that select those to report.

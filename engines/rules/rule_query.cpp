@@ -204,11 +204,11 @@ void RuleQuery::NormalizeBounds() {
   minNumItems = std::max(minNumItems, 0);
   if (maxNumItems < minNumItems) std::swap(minNumItems, maxNumItems);
 
-  const double usualSupport = Has(kShares) ? 0.05 : 1;
+  const double usualSupport = Has(kFractions) ? 0.05 : 1;
   if (IsMissing(minSupport) || IsNegative(minSupport)) minSupport = usualSupport;
   if (IsNegative(maxSupport)) maxSupport = kMissing;
   PutInOrder(minSupport, maxSupport);
-  if (Has(kShares)) {
+  if (Has(kFractions)) {
     if (IsBelow(1, minSupport)) minSupport = usualSupport;
     if (IsBelow(1, maxSupport)) maxSupport = kMissing;
   }

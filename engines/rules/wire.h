@@ -14,7 +14,7 @@ namespace zolt {
 // bounds are exclusive. A missing number or a size of 0 means no bound.
 struct ARMParms {
   enum Flag : std::uint32_t {
-    kShares = 0x1,
+    kFractions = 0x1,
     kItemsetTable = 0x2,
     kRuleTable = 0x4,
     kSequenceTable = 0x8,

@@ -96,7 +96,7 @@ Status Decompose(RequestContext& ccx, const TermMatrix& cells, std::size_t texts
   return search.Run([&] {
     const auto multiply = [&](const double* x, std::size_t width, double* y) {
       sums = y;
-      return search.Ask({x, cells.Terms() * width});
+      return search.Evaluate({x, cells.Terms() * width});
     };
     return FindSingularValues({cells.Terms(), count, tolerance, multiply, LoopOf(ccx), texts}, found);
   });

@@ -65,13 +65,13 @@ Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& foun
   std::vector<TimeSeries> allSeries;
   std::size_t count = 0;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (const auto& [keys, parts] : found.partitions) count += allSeries.emplace_back(keys).Count();
+    for (const auto& [keys, states] : found.partitions) count += allSeries.emplace_back(keys).Count();
     return Status();
   }));
   RETURN_IF_FAILED(CheckSteps(ccx, groupBy, static_cast<double>(count) * (last + 1),
-                              found.partitions.front().parts.BytesPerGroup()));
+                              found.partitions.front().states.BytesPerGroup()));
   const auto fill = [&](std::size_t i) {
-    auto& [keys, parts] = found.partitions[i];
+    auto& [keys, states] = found.partitions[i];
     Effort effort;
     for (std::size_t series = 0; series < allSeries[i].Count(); ++series) {
       auto next = allSeries[i][series].begin();
@@ -81,7 +81,7 @@ Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& foun
         effort.Spend(20);
         next != end&& keys.StepOf(*next) == step ? void(++next) : void(keys.AtStep(any, step));
       }
-      parts.Grow(keys.Size());
+      states.Grow(keys.Size());
     }
     return Status();
   };

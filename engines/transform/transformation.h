@@ -123,7 +123,7 @@ struct Transformation {
   bool HasOutliers() const { return bounds != OutlierBounds::None; }
   bool HasFunction() const { return function != FunctionType::None; }
   bool HasBins() const { return binning != Binning::None; }
-  ValueRelation KinshipOfResult() const {
+  ValueRelation RelationOfResult() const {
     return HasFunction() || HasBins() ? ValueRelation::None : ValueRelation::Value;
   }
   bool BinsByClass() const { return HasBins() && binning >= Binning::Groups; }

@@ -64,7 +64,7 @@ Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
     for (const TransformVariable& variable : plan.variables) carry(*variable.column);
     for (const TransformedColumn& column : plan.columns) {
       const qjVar& source = *plan.VariableOf(column).column;
-      qjVar result = DerivedNumberColumn(&source, column.transformation->KinshipOfResult());
+      qjVar result = DerivedNumberColumn(&source, column.transformation->RelationOfResult());
       result.name = column.result;
       result.label = source.name;
       table.layout.AddVar(std::move(result));

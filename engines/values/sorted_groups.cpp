@@ -19,7 +19,9 @@ class ValuesPerGroup : public RowsPerGroup {
       : RowsPerGroup(itsColumns.size()), columns(itsColumns) {}
 
   ValuesPerGroup Fresh() const { return ValuesPerGroup(columns); }
-  void Keep(const SelectedRows& rows, char* const* places) const { BufferValues(rows, columns, places); }
+  void BufferRows(const SelectedRows& rows, char* const* places) const {
+    BufferValues(rows, columns, places);
+  }
 
   // Calls visit(group, values, missing) for the first `groups` groups, with the present values in row order
   // and the number of missing ones.
@@ -95,7 +97,9 @@ class SeriesPerGroup {
   // For sorted passes only, which pass all rows of a group together.
   bool StoresValues() const { return mayStoreAll; }
   std::size_t BufferedLength() const { return columns.size() * sizeof(double); }
-  void Keep(const SelectedRows& rows, char* const* places) const { BufferValues(rows, columns, places); }
+  void BufferRows(const SelectedRows& rows, char* const* places) const {
+    BufferValues(rows, columns, places);
+  }
   void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     AreaVector<double> present;
     for (std::size_t column = 0; column < columns.size(); ++column) {
@@ -146,7 +150,7 @@ Status SendToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerGr
   if (grid.Size() == 1) return {};
   std::vector<double> ofOwners(static_cast<std::size_t>(grid.Size()));
   for (std::size_t i = 0; i < groups.partitions.size(); ++i) {
-    const std::size_t count = groups.partitions[i].parts.Rows() * columns;
+    const std::size_t count = groups.partitions[i].states.Rows() * columns;
     ofOwners[static_cast<std::size_t>(OwnerOf(grid, i))] += static_cast<double>(count);
   }
   AddOverGrid(grid, ofOwners);
@@ -165,10 +169,10 @@ Status FindByHashing(RequestContext& ccx, const VisibleTable& visible, GroupBy& 
   return Agreed(ccx, [&] {
     series = Groups<SeriesPerGroup>(groupBy.keys, fresh, groups.partitions.size());
     return RunJobs(ccx.Threads(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
-      auto& [keys, parts] = groups.partitions[i];
-      series.partitions[i].parts.Find(parts, keys.Size());
+      auto& [keys, states] = groups.partitions[i];
+      series.partitions[i].states.Find(states, keys.Size());
       series.partitions[i].keys = std::move(keys);
-      parts = parts.Fresh();
+      states = states.Fresh();
       return Status();
     });
   });
@@ -197,7 +201,7 @@ Status CopyInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerG
   found.stats.resize(order.size() * fresh.StatsOfGroup());
   found.values.resize(order.size() * fresh.ValuesOfGroup());
   const auto copy = [&](std::size_t i) {
-    const SeriesPerGroup& all = groups.partitions[order[i].partition].parts;
+    const SeriesPerGroup& all = groups.partitions[order[i].partition].states;
     const auto copyOf = [&](const auto& from, auto& to, std::size_t count) {
       std::copy_n(from.data() + order[i].number * count, count, to.data() + i * count);
     };

@@ -76,7 +76,7 @@ class NewFile {
   bool IsReplacing() const { return isReplacing; }  // whether the file existed when this one was created
   // Puts the file in place and returns when it is on the disk. Fails with ZOLT_E_FILE_EXISTS if it must not
   // replace a file that has been created in the meantime.
-  Status Keep();
+  Status Commit();
 
  private:
   friend class Folder;

@@ -55,7 +55,7 @@ struct ServerOptions {
   ActionLogOptions log{};
   // Number of read replicas beside the processes of a grid that get a copy of each new table, to answer
   // queries while the grid is busy.
-  int children = 0;
+  int replicaCount = 0;
   // In a read replica: the address of its grid, and the process beside which it runs.
   struct Parent {
     std::string host;

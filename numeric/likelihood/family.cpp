@@ -189,7 +189,7 @@ bool Family::HasScale() const {
   }
 }
 
-bool Family::HasChances() const {
+bool Family::PredictsProbability() const {
   const bool isShare = link.kind == Link::kLogit || link.kind == Link::kProbit ||
                        link.kind == Link::kCLogLog || link.kind == Link::kLogLog;
   return HasEvents() && isShare;

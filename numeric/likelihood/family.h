@@ -41,7 +41,7 @@ struct Family {
   bool PredictsMean() const { return kind != kWeibull && kind != kFoldedNormal; }
   // Whether the inverse link is a probability for any predictor. Then the likelihood is concave and has a
   // maximum unless the data are separated.
-  bool HasChances() const;
+  bool PredictsProbability() const;
   // Whether there is a parameter besides the mean: a shape for gamma, the inverse shape for Weibull, a
   // precision for beta, squared scales for normal and t.
   bool HasScale() const;

@@ -195,7 +195,7 @@ LayeredNetwork::LayeredNetwork(const Network& network)
   }
 }
 
-void LayeredNetwork::Take(const NetworkWeights& weights) {
+void LayeredNetwork::SetWeights(const NetworkWeights& weights) {
   for (std::size_t i = 0; i < places.size(); ++i) packed[places[i]] = weights.ofConnections[i];
   std::copy(weights.biases.begin() + static_cast<std::ptrdiff_t>(inputs), weights.biases.end(),
             packed.begin() + static_cast<std::ptrdiff_t>(isThere.size()));
@@ -208,20 +208,20 @@ void LayeredNetwork::Take(const NetworkWeights& weights) {
   }
 }
 
-LayeredNetwork::Room::Room(const LayeredNetwork& network)
+LayeredNetwork::Workspace::Workspace(const LayeredNetwork& network)
     : values((network.nodes - network.inputs) * kStride), deltas(values.size()) {
   const auto isSine = [](const Layer& layer) { return layer.activation == Activation::Sine; };
   if (std::ranges::any_of(network.layers, isSine)) cosines.resize(values.size());
 }
 
 LayeredNetwork::Source LayeredNetwork::SourceOf(const Link& link, const NetworkRows& rows,
-                                                const Room& room) const {
+                                                const Workspace& room) const {
   const std::size_t first = layers[link.from].first;
   if (first < inputs) return {rows.inputs + first * rows.stride, rows.stride};
   return {At(room.values, first), kStride};
 }
 
-void LayeredNetwork::Forward(const NetworkRows& rows, Room& room) const {
+void LayeredNetwork::Forward(const NetworkRows& rows, Workspace& room) const {
   const std::size_t count = rows.count;
   auto link = links.begin();
   for (std::size_t i = 0; i < layers.size(); ++i) {
@@ -253,7 +253,7 @@ void LayeredNetwork::Forward(const NetworkRows& rows, Room& room) const {
   }
 }
 
-void LayeredNetwork::Combine(const Link& link, const NetworkRows& rows, Room& room) const {
+void LayeredNetwork::Combine(const Link& link, const NetworkRows& rows, Workspace& room) const {
   const Layer &from = layers[link.from], &to = layers[link.to];
   const double* const weights = &packed[link.begin];
   double* const values = At(room.values, to.first);
@@ -266,7 +266,7 @@ void LayeredNetwork::Combine(const Link& link, const NetworkRows& rows, Room& ro
   });
 }
 
-void LayeredNetwork::AddSlopes(const Link& link, const NetworkRows& rows, Room& room,
+void LayeredNetwork::AddSlopes(const Link& link, const NetworkRows& rows, Workspace& room,
                                std::span<double> gradient) const {
   const Layer &from = layers[link.from], &to = layers[link.to];
   double* const slopes = &gradient[link.begin];
@@ -280,7 +280,7 @@ void LayeredNetwork::AddSlopes(const Link& link, const NetworkRows& rows, Room& 
   });
 }
 
-void LayeredNetwork::Backward(const NetworkRows& rows, Room& room, std::span<double> gradient) const {
+void LayeredNetwork::Backward(const NetworkRows& rows, Workspace& room, std::span<double> gradient) const {
   const std::size_t count = rows.count;
   auto link = links.rbegin();
   for (std::size_t i = layers.size(); i-- > 0;) {
@@ -314,7 +314,7 @@ void LayeredNetwork::Backward(const NetworkRows& rows, Room& room, std::span<dou
 
 // Adds the squared biases times the squared distances between values and weights (radial basis functions).
 void LayeredNetwork::AddDistances(const Link& link, const Source& source, std::size_t rows,
-                                  Room& room) const {
+                                  Workspace& room) const {
   const Layer &from = layers[link.from], &to = layers[link.to];
   for (std::size_t i = 0; i < from.count; ++i) {
     const double* const values = source.values + i * source.stride;
@@ -331,8 +331,8 @@ void LayeredNetwork::AddDistances(const Link& link, const Source& source, std::s
   }
 }
 
-void LayeredNetwork::PassDistancesBack(const Link& link, const Source& source, std::size_t rows, Room& room,
-                                       std::span<double> gradient) const {
+void LayeredNetwork::PassDistancesBack(const Link& link, const Source& source, std::size_t rows,
+                                       Workspace& room, std::span<double> gradient) const {
   const Layer &from = layers[link.from], &to = layers[link.to];
   for (std::size_t i = 0; i < from.count; ++i) {
     const double* const values = source.values + i * source.stride;

@@ -2,7 +2,7 @@
 // with matrix products.
 //
 //   LayeredNetwork network(shape);
-//   network.Take(weights);
+//   network.SetWeights(weights);
 //   LayeredNetwork::Room room(network);                   // one per thread
 //   network.Forward(rows, room);
 //   ... store the derivatives of the error by the outputs in network.OutputDeltas(room)
@@ -30,22 +30,22 @@ class LayeredNetwork {
   explicit LayeredNetwork(const Network& network);
 
   // Sets the weights for the following calls.
-  void Take(const NetworkWeights& weights);
+  void SetWeights(const NetworkWeights& weights);
 
   // The buffers of a thread.
-  struct Room {
-    explicit Room(const LayeredNetwork& network);
+  struct Workspace {
+    explicit Workspace(const LayeredNetwork& network);
     std::vector<double> values, cosines, deltas;  // of all nodes except inputs
   };
 
   // Computes the values of all nodes. Values() returns those of a node; the next node's are
   // NetworkRows::kMost further on.
-  void Forward(const NetworkRows& rows, Room& room) const;
-  const double* Values(const Room& room, std::size_t node) const { return At(room.values, node); }
-  double* OutputDeltas(Room& room) const { return At(room.deltas, firstOutput); }
+  void Forward(const NetworkRows& rows, Workspace& room) const;
+  const double* Values(const Workspace& room, std::size_t node) const { return At(room.values, node); }
+  double* OutputDeltas(Workspace& room) const { return At(room.deltas, firstOutput); }
 
   // Adds the derivatives of the error to `gradient`, which has an element for each weight and bias.
-  void Backward(const NetworkRows& rows, Room& room, std::span<double> gradient) const;
+  void Backward(const NetworkRows& rows, Workspace& room, std::span<double> gradient) const;
   std::size_t GradientSize() const { return packed.size(); }
   std::size_t PlaceOfConnection(std::size_t i) const { return places[i]; }
   std::size_t PlaceOfBias(std::size_t node) const { return packed.size() - (nodes - inputs) + node - inputs; }
@@ -80,11 +80,12 @@ class LayeredNetwork {
     const double* values;
     std::size_t stride;
   };
-  Source SourceOf(const Link& link, const NetworkRows& rows, const Room& room) const;
-  void Combine(const Link& link, const NetworkRows& rows, Room& room) const;
-  void AddSlopes(const Link& link, const NetworkRows& rows, Room& room, std::span<double> gradient) const;
-  void AddDistances(const Link& link, const Source& source, std::size_t rows, Room& room) const;
-  void PassDistancesBack(const Link& link, const Source& source, std::size_t rows, Room& room,
+  Source SourceOf(const Link& link, const NetworkRows& rows, const Workspace& room) const;
+  void Combine(const Link& link, const NetworkRows& rows, Workspace& room) const;
+  void AddSlopes(const Link& link, const NetworkRows& rows, Workspace& room,
+                 std::span<double> gradient) const;
+  void AddDistances(const Link& link, const Source& source, std::size_t rows, Workspace& room) const;
+  void PassDistancesBack(const Link& link, const Source& source, std::size_t rows, Workspace& room,
                          std::span<double> gradient) const;
   double Bias(std::size_t node) const { return packed[PlaceOfBias(node)]; }
 

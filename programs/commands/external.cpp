@@ -14,7 +14,7 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
   struct Arguments : TableRows {
     std::string module, options, into;
     std::vector<std::string> columns;
-    bool isBeside = false;
+    bool inSeparateProcess = false;
     std::int32_t limit = 0;
     Output output;
   };
@@ -26,7 +26,7 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
       ->required();
   AddList(command, "columns", arguments->columns, "Columns that the module reads; all by default");
   command.add_option("--options", arguments->options, "Text to pass to the module")->type_name("TEXT");
-  command.add_flag("--beside", arguments->isBeside,
+  command.add_flag("--beside", arguments->inSeparateProcess,
                    "Run the module in a separate process, so that a crash doesn't affect the server");
   command
       .add_option("--seconds", arguments->limit,
@@ -39,7 +39,7 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
                                   .columns = Decode(arguments->columns),
                                   .options = Decode(arguments->options),
                                   .limit = arguments->limit,
-                                  .isBeside = arguments->isBeside};
+                                  .inSeparateProcess = arguments->inSeparateProcess};
     ScopedTable made(server, AskExternal(server, arguments->Selected(), request).table);
     if (!arguments->into.empty()) return SaveResult(server, made.Release(), arguments->into);
     ShowRows(server, {.rows = {made.Name()}}, arguments->output);

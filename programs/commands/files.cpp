@@ -36,7 +36,7 @@ void ExportRows(const ServerAddress& server, const Selection& rows, const std::s
     CheckWritten(made.File().WriteAt(made.File().Size(), kMore), file);
     throw std::runtime_error(file + " can't be written.");
   }
-  CheckWritten(made.Keep(), file);
+  CheckWritten(made.Commit(), file);
 }
 
 // Saves a file on this machine; the extension selects the format.

@@ -193,7 +193,7 @@ bool HasLearnt(const ServerAddress& server, const std::string& results) {
 
 [[noreturn]] void Refuse(const ServerAddress& server, const FitArguments& arguments,
                          const ModelRequest& request, const ModelResult& result) {
-  for (const std::string& table : result.kept) AskDrop(server, table);
+  for (const std::string& table : result.temporaryTables) AskDrop(server, table);
   std::vector<Text> columns{request.response};
   for (const std::vector<Text>& effect : request.effects)
     std::ranges::copy(effect, std::back_inserter(columns));
@@ -334,11 +334,11 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
       AskFitModel(server, rows, request, [&](ModelResult::Group group) { printer.Take(std::move(group)); });
   const bool hasLearnt = arguments.results.empty()
                              ? printer.HaveLearnt()
-                             : HasLearnt(server, result.kept.at(!arguments.residuals.empty()));
+                             : HasLearnt(server, result.temporaryTables.at(!arguments.residuals.empty()));
   if (!hasLearnt) Refuse(server, arguments, request, result);
   std::vector<std::pair<std::string, std::string>> made;
   for (const std::string& name : {arguments.residuals, arguments.results}) {
-    if (!name.empty()) made.emplace_back(result.kept.at(made.size()), name);
+    if (!name.empty()) made.emplace_back(result.temporaryTables.at(made.size()), name);
   }
   SaveResult(server, made);
   printer.PrintProblems();

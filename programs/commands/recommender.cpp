@@ -77,7 +77,7 @@ struct RecommenderOptions {
     parameters.fconv = 1e-3;
     parameters.seed = 1;
     parameters.holdProportion = holdOut;
-    if (method == MethodKind::Ensemble) parameters.recomFlags |= parameters.kShares;
+    if (method == MethodKind::Ensemble) parameters.recomFlags |= parameters.kNormalizedWeights;
     if (method == MethodKind::Svd) parameters.recomFlags |= parameters.kDetails;
     parameters.clusterSide = content == RecommenderSource::Users ? parameters.kUsers : parameters.kItems;
     return parameters;

@@ -139,7 +139,7 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   request.parameters.flags |= options.time.empty() ? ARMParms::kScoreRules : ARMParms::kScoreSequences;
   Selection selected = options.Selected();
   selected.furtherTables = {options.scores};
-  const std::string scored = AskRules(server, selected, request).kept.at(0);
+  const std::string scored = AskRules(server, selected, request).temporaryTables.at(0);
   // Sorted, as the order of the baskets differs between the processes of a grid.
   ShowRows(server, {.rows = {scored}, .order = {Decode(options.basket)}}, options.output);
   options.into.empty() ? AskDrop(server, scored) : SaveResult(server, scored, options.into);
@@ -199,13 +199,13 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     const double least = FewestBaskets(server, *options);
     request.parameters.minSupport = request.parameters.sequMinSupport = least;
     const BasketResult answer = AskRules(server, options->Selected(), request);
-    if (answer.kept.empty()) {
+    if (answer.temporaryTables.empty()) {
       const std::string nothing = WhyNothing(server, *options, least);
       if (!options->into.empty()) throw std::runtime_error(nothing);
       if (TextTable::IsForPeople()) return PrintMessage(nothing);
       return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));
     }
-    const std::string& made = answer.kept.back();
+    const std::string& made = answer.temporaryTables.back();
     RowRequest rows{.rows = {made}, .count = options->output.Most()};
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
     if (areRules) {

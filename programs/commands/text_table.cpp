@@ -370,7 +370,7 @@ TextTable TextTable::WithRowNumbers() const {
   return numbered;
 }
 
-void TextTable::SeparatePoints(std::size_t column) {
+void TextTable::DistinguishTexts(std::size_t column) {
   std::unordered_map<std::string, std::string_view> shown;
   ForRows(cells, [&](const std::vector<std::string_view>& texts) {
     const std::string_view text = texts[column];
@@ -392,7 +392,7 @@ void TextTable::Print() {
     if (keys == 0) return WithRowNumbers().Print();
   }
   for (std::size_t i = 0; i < keys; ++i) {
-    if (columns[i].isShortened) SeparatePoints(i);
+    if (columns[i].isShortened) DistinguishTexts(i);
   }
   const std::size_t forKeys = WidthFrom(0, keys), rest = room - std::min(forKeys + 2, room);
   for (Column& column : std::span(columns).subspan(keys)) column.Limit(rest);

@@ -83,7 +83,7 @@ class TextTable {
   std::size_t ChooseKeys(std::size_t room);
   TextTable WithRowNumbers() const;
   // If a truncated column has texts with a common beginning, omits their middle instead of the end.
-  void SeparatePoints(std::size_t column);
+  void DistinguishTexts(std::size_t column);
 
   bool IsForPrograms(std::size_t column) const;
   template <typename Visit>

@@ -43,7 +43,7 @@ TextsRequest MakeRequest(const TextOptions& options) {
                        .startList = options.start};
   Parms& parameters = request.parameters;
   parameters.parseFlags = Parms::kBaseForms | Parms::kOneRow;
-  if (!options.hasAllWords) parameters.parseFlags |= Parms::kTellingWords;
+  if (!options.hasAllWords) parameters.parseFlags |= Parms::kNoFunctionWords;
   parameters.tempTableFlags = Parms::kTerms;
   if (options.topics > 0) {
     if (options.IsEnglish()) parameters.parseFlags |= Parms::kSentiment;

@@ -14,13 +14,13 @@ template <typename States, typename Choose>
 Status CollectSelectedGroups(RequestContext& ccx, const GroupBy& groupBy, Groups<States>& groups,
                              Choose choose, std::vector<GroupPlace>& order) {
   const auto keepChosen = [&] {
-    Groups<States> selected(groupBy.keys, groups.partitions.front().parts, groups.partitions.size());
+    Groups<States> selected(groupBy.keys, groups.partitions.front().states, groups.partitions.size());
     for (const auto [partition, number] : choose()) {
       const GroupedStates<States>& from = groups.partitions[partition];
       GroupedStates<States>& to = selected.partitions[partition];
       const std::uint32_t group = to.keys.Take(from.keys, number);
-      to.parts.Grow(to.keys.Size());
-      to.parts.Merge(group, from.parts, number);
+      to.states.Grow(to.keys.Size());
+      to.states.Merge(group, from.states, number);
     }
     groups = std::move(selected);
     return Status();

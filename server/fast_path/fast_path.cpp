@@ -135,7 +135,7 @@ std::optional<Status> AnswerLocally(RequestContext& ccx, const SharedTable& tabl
   }
   (void)ccx.client.TakeRecord();
   ccx.client.Replay(std::exchange(readAhead, {}));
-  table->life->lastUsed = SteadyTime();
+  table->identity->lastUsed = SteadyTime();
   for (const VisibleTable& each : further) ccx.sources.push_back(KeysToRead(*each.table));
   ccx.furtherTables = std::move(further);
   const Status status = ccx.action->run(ccx);

@@ -53,7 +53,7 @@ void LocalTables::Housekeep() {
   {
     const std::lock_guard guard(lock);
     for (const Entry& entry : entries) {
-      if (entry.table->life->IsOver(SteadyTime())) over.push_back(entry.table);
+      if (entry.table->identity->IsOver(SteadyTime())) over.push_back(entry.table);
     }
   }
   for (const SharedTable& table : over) Drop(*table);

@@ -29,7 +29,7 @@ bool IsForReplica(const RequestContext& ccx) {
   if (!isFetch) return true;
   // Clients that read the rows in several requests must find them in the same order each time. A replica has
   // partitions in another order, and no sort orders.
-  return table->partitionBy.empty() && table->life->orders.All().empty();
+  return table->partitionBy.empty() && table->identity->orders.All().empty();
 }
 
 // Everything that the client has sent, with the key of the copy in place of the client's key.
@@ -162,7 +162,7 @@ std::optional<Status> AnswerByReplica(RequestContext& ccx, const QJPLIM_ACTION& 
     if (result == ForwardingResult::Broken) return ReportLostReplica(ccx);
     connection.isOver = result == ForwardingResult::Ended;
     if (result == ForwardingResult::Answered || result == ForwardingResult::Ended) {
-      table.life->lastUsed = SteadyTime();
+      table.identity->lastUsed = SteadyTime();
       ccx.answered = true;
       MeasureNewTables(*replicaUse);
       return status;
@@ -176,7 +176,7 @@ std::optional<Status> AnswerByReplica(RequestContext& ccx, const QJPLIM_ACTION& 
     if (!replica.ReadDecision(ccx.client, message, decision)) break;
     // The grid may be able to run what the replica refuses: the copy may have been dropped.
     if (decision.status != 0 && !table.isInReplica) return {};
-    table.life->lastUsed = SteadyTime();
+    table.identity->lastUsed = SteadyTime();
     const std::optional<Status> relayed =
         Relay(ccx, connection.socket, replicaUse->At(), replica.Socket(), decision, readAhead);
     if (!relayed) break;

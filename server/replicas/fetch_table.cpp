@@ -161,7 +161,7 @@ Status Replace(RequestContext& ccx, const SharedTable& old, const SharedTable& n
 Status FetchFromReplica(RequestContext& ccx, std::string_view name) {
   SharedTable old;
   RETURN_IF_FAILED(FindTable(ccx, name, old));
-  const TableChangeLock held(old->life, ccx.Grid());
+  const TableChangeLock held(old->identity, ccx.Grid());
   RETURN_IF_FAILED(FindTable(ccx, name, old));
   if (!old->isInReplica) return {};  // another request has fetched the rows
 

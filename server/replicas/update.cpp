@@ -28,8 +28,8 @@ double BytesOf(const ServerTable& table) {
 }
 
 std::int32_t CopiesWanted(const InstanceState& instance, const ServerTable& table) {
-  const std::int32_t own = table.life->copies;
-  return own != 0 ? own : instance.options.children;
+  const std::int32_t own = table.identity->copies;
+  return own != 0 ? own : instance.options.replicaCount;
 }
 
 bool NeedsCopy(InstanceState& instance, const ServerTable& table) {
@@ -189,7 +189,7 @@ bool MayUpdateReplicas(const RequestContext& ccx) {
   const Action& action = *ccx.action;
   const QJPLIM_ACTION& header = ccx.header;
   if (ccx.instance.role == Role::Soloist || header.flags & flag::fromReplica) return false;
-  if (ccx.instance.options.children == 0) {  // only single tables have copies, if any
+  if (ccx.instance.options.replicaCount == 0) {  // only single tables have copies, if any
     return (header.action == action::addTable && header.importFlags > 0) || IsReminder(header);
   }
   const bool onlyReads =
@@ -201,14 +201,14 @@ void SetCopyCount(RequestContext& ccx) {
   SharedTable table;
   const QJPLIM_ACTION& header = ccx.header;
   if (header.action != action::addTable || header.importFlags == 0) return;
-  if (TablesOf(ccx).list.Find(header.TableName(), table).Ok()) table->life->copies = header.importFlags;
+  if (TablesOf(ccx).list.Find(header.TableName(), table).Ok()) table->identity->copies = header.importFlags;
 }
 
 }  // namespace
 
 void UpdateReplicas(RequestContext& ccx) {
   if (!MayUpdateReplicas(ccx)) return;
-  ccx.changing.reset();  // so that other requests can change the table
+  ccx.changeLock.reset();  // so that other requests can change the table
   std::string names;
   const auto maker = std::make_shared<int>();
   if (ccx.instance.TalksToClients()) {

@@ -39,7 +39,7 @@ class RowMap {
 
   std::size_t RowLength() const { return blankRow.size(); }
   // Whether rows of this length can be copied as a whole.
-  bool KeepsRows(std::size_t sourceLength) const { return isIdentity && sourceLength == RowLength(); }
+  bool CopiesWholeRows(std::size_t sourceLength) const { return isIdentity && sourceLength == RowLength(); }
 
   void MakeRow(const char* row, const char* computed, char* target) const {
     if (!coversRow) blankRow.copy(target, blankRow.size());

@@ -139,9 +139,9 @@ TEST_P(AggregateTest, ReturnsEveryMonthForEachGroup) {
 TEST_P(AggregateTest, ReplacesMissingResults) {
   AddTable("T", {{U"day", {0, 61}}, {U"x", {1, kMissing}}, {U"who", {}, {"me", ""}}});
   AggregateRequest query{
-      .items = {{.column = U"x", .ofNothing = -1},
+      .items = {{.column = U"x", .missingNumber = -1},
                 {.column = U"x", .aggregator = aggregator::mean},
-                {.column = U"who", .aggregator = aggregator::max, .textOfNothing = U"nobody"}}};
+                {.column = U"who", .aggregator = aggregator::max, .missingText = U"nobody"}}};
   query.Every(U"day", U"MONTH");
   EXPECT_THAT(Ask(query), ElementsAre("0 1 1", "31 -1 .", "60 -1 .", "0 me", "31 nobody", "60 nobody"));
   const std::string made = AskAggregateTable(address, {"T"}, query);
@@ -302,7 +302,7 @@ TEST_P(AggregateTest, DividesNumbersIntoBins) {
   EXPECT_THAT(Ask(query), ElementsAre("0 .", "40 .", "50 ."));
   steps.windowBinStart = 5;
   steps.windowBinEnd = 35;
-  EXPECT_EQ(FailureOf([&] { Ask(query); }), ZOLT_E_BIN_EDGES);
+  EXPECT_EQ(StatusOfRequest([&] { Ask(query); }), ZOLT_E_BIN_EDGES);
 }
 
 // Rounding errors may place a value in the bin before the first one.
@@ -339,25 +339,25 @@ TEST_P(AggregateTest, RefusesInvalidParameters) {
     query.Every(Text(time), Text(interval));
     return [=, this] { Ask(query); };
   };
-  EXPECT_EQ(FailureOf(ask(U"day", U"MOON", 0)), ZOLT_E_BIN_INTERVAL);
-  EXPECT_EQ(FailureOf(ask(U"day", U"", 0)), ZOLT_E_BIN_INTERVAL);  // no bin bounds
-  EXPECT_EQ(FailureOf(ask(U"none", U"DAY", 0)), ZOLT_E_ID_VAR_EMPTY);
-  EXPECT_EQ(FailureOf(ask(U"day", U"DAY", 3)), ZOLT_E_UNKNOWN_STATISTIC);
-  EXPECT_EQ(FailureOf(ask(U"day", U"DAY", 0x20000000)), ZOLT_E_UNKNOWN_STATISTIC);
-  EXPECT_EQ(FailureOf(ask(U"day", U"DAY", aggregator::first)), ZOLT_E_EDGE_ID_MISSING);
+  EXPECT_EQ(StatusOfRequest(ask(U"day", U"MOON", 0)), ZOLT_E_BIN_INTERVAL);
+  EXPECT_EQ(StatusOfRequest(ask(U"day", U"", 0)), ZOLT_E_BIN_INTERVAL);  // no bin bounds
+  EXPECT_EQ(StatusOfRequest(ask(U"none", U"DAY", 0)), ZOLT_E_ID_VAR_EMPTY);
+  EXPECT_EQ(StatusOfRequest(ask(U"day", U"DAY", 3)), ZOLT_E_UNKNOWN_STATISTIC);
+  EXPECT_EQ(StatusOfRequest(ask(U"day", U"DAY", 0x20000000)), ZOLT_E_UNKNOWN_STATISTIC);
+  EXPECT_EQ(StatusOfRequest(ask(U"day", U"DAY", aggregator::first)), ZOLT_E_EDGE_ID_MISSING);
   // More steps than fit into memory.
   AggregateRequest query;
   AggregateParms& steps = query.Every(U"day", {}).steps;
   steps.binStart = 0;
   steps.binEnd = 1e-7;
-  EXPECT_EQ(FailureOf([&] { Ask(query); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(StatusOfRequest([&] { Ask(query); }), ZOLT_E_MEMORY_LIMIT);
   // The steps of an endless window aren't counted one by one.
   steps.binEnd = 1e-11;
   steps.windowBinStart = 0;
   steps.windowBinEnd = 36'000;
   for (const std::uint32_t flags : {0u, AggregateParms::kWindowToDate}) {
     steps.aggregateFlags = AggregateParms::kNoFilling | flags;
-    EXPECT_EQ(FailureOf([&] { Ask(query); }), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_EQ(StatusOfRequest([&] { Ask(query); }), ZOLT_E_MEMORY_LIMIT);
   }
 }
 

@@ -150,9 +150,9 @@ TEST_P(ChangesTest, RetainValuesFromRowToRow) {
   std::partial_sum(totals.begin(), totals.end(), totals.begin());
   EXPECT_EQ(Column("T", U"x"), totals);
   EXPECT_THAT(Column("T", U"id", U"kind = 'no'"), ElementsAre(1));
-  EXPECT_EQ(
-      FailureOf([&] { AskUpdate(address, {"T"}, U"array a{2} x id; retain n 0; n = n + 1; a{n} = 1;"); }),
-      ZOLT_E_PROGRAM_FAILED);
+  EXPECT_EQ(StatusOfRequest(
+                [&] { AskUpdate(address, {"T"}, U"array a{2} x id; retain n 0; n = n + 1; a{n} = 1;"); }),
+            ZOLT_E_PROGRAM_FAILED);
 }
 
 TEST_P(ChangesTest, LeaveTheTableUnchangedWhenTheyFail) {
@@ -161,10 +161,10 @@ TEST_P(ChangesTest, LeaveTheTableUnchangedWhenTheyFail) {
   const double value = 1;
   const auto row = std::as_bytes(std::span(&value, 1));
   const auto update = [&](const Text& program) {
-    return FailureOf([&] { AskUpdate(address, {"T"}, program); });
+    return StatusOfRequest([&] { AskUpdate(address, {"T"}, program); });
   };
   const auto set = [&](const Text& column, std::int32_t offset = 0) {
-    return FailureOf([&] { AskUpdate(address, {"T"}, {8, {column}, {offset}}, row); });
+    return StatusOfRequest([&] { AskUpdate(address, {"T"}, {8, {column}, {offset}}, row); });
   };
   EXPECT_EQ(update(U"x = y"), ZOLT_E_PROGRAM_INVALID);
   EXPECT_EQ(update(U"y = x"), ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
@@ -182,7 +182,7 @@ TEST_P(ChangesTest, LeaveTheTableUnchangedWhenTheyFail) {
   const Text program = U"x = 0; if id = 299 then kind = 'a' || put(id, 3.);";
   for (const ServerAddress& server : {address, others.address}) {
     const auto change = [&] { AskUpdate(server, {"OTHER"}, U"x = 0; kind = id * 10"); };
-    EXPECT_EQ(FailureOf(change), ZOLT_E_PROGRAM_FAILED);
+    EXPECT_EQ(StatusOfRequest(change), ZOLT_E_PROGRAM_FAILED);
   }
   const StatusReply reply = Failure([&] { AskUpdate(address, {"OTHER"}, program); });
   EXPECT_EQ(ToUtf8(reply.message), "A value doesn't fit into \"kind\", which holds 3 bytes.");
@@ -224,12 +224,15 @@ TEST_P(ChangesTest, AppendRows) {
   EXPECT_EQ(Count("T", U"kind = 'new'"), 0);  // not committed yet
   some.Finish();
   EXPECT_EQ(Count("T", U"kind = 'new' and id = -1 and missing(x)"), 1);
-  EXPECT_EQ(FailureOf([&] { TableAppend(address, "T", {8, {U"id", U"kind"}, {0, 0}}).Finish(); }), Status());
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(StatusOfRequest([&] {
+              TableAppend(address, "T", {8, {U"id", U"kind"}, {0, 0}}).Finish();
+            }),
+            Status());
+  EXPECT_EQ(StatusOfRequest([&] {
               TableAppend(address, "T", {8, {U"id", U"kind"}, {0, 6}});
             }),
             ZOLT_E_INVALID_OPTION);
-  EXPECT_EQ(FailureOf([&] { TableAppend(address, "T", {8}); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(StatusOfRequest([&] { TableAppend(address, "T", {8}); }), ZOLT_E_INVALID_OPTION);
 }
 
 // Clients with another byte order specify it in the request.
@@ -321,10 +324,10 @@ TEST_P(ChangesTest, AppendTables) {
   EXPECT_EQ(append({}, {"T", "T"}), 3624);
   EXPECT_EQ(Sum("T", U"half"), 6 * (5.0 * (99 * 50 + 499 * 250) + 3 + 5));
   EXPECT_EQ(append(U"id < 3", {"SAME"}, append::replaceRows | append::dropSources), 6 * 10 + 3);
-  EXPECT_EQ(FailureOf([&] { Count("SAME"); }), ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { Count("SAME"); }), ZOLT_E_TABLE_NOT_FOUND);
   AddTable("TEXTS", {{U"half", {1}}});
-  EXPECT_EQ(FailureOf([&] { append({}, {"TEXTS"}); }), ZOLT_E_WRITE_COMPUTED_COLUMN);
-  EXPECT_EQ(FailureOf([&] { append({}, {}); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(StatusOfRequest([&] { append({}, {"TEXTS"}); }), ZOLT_E_WRITE_COMPUTED_COLUMN);
+  EXPECT_EQ(StatusOfRequest([&] { append({}, {}); }), ZOLT_E_INVALID_OPTION);
 }
 
 TEST_P(ChangesTest, AppendTablesWithTheSamePartitioning) {
@@ -338,7 +341,7 @@ TEST_P(ChangesTest, AppendTablesWithTheSamePartitioning) {
   Values expected;
   for (int id = 0; id < 3000; id += 3) expected.push_back(id);
   EXPECT_EQ(Column("T", U"id", U"kind = 'a'"), expected);
-  EXPECT_EQ(FailureOf([&] { append("PLAIN"); }), ZOLT_E_PARTITIONS_DIFFER);
+  EXPECT_EQ(StatusOfRequest([&] { append("PLAIN"); }), ZOLT_E_PARTITIONS_DIFFER);
   EXPECT_EQ(append("PLAIN", append::dropPartitioning), 3000);
   EXPECT_THAT(AskTable(address, "T").partitionBy, IsEmpty());
 }
@@ -373,7 +376,7 @@ TEST_P(ChangesTest, MoveRowsToOneTableOnly) {
     std::vector<std::jthread> clients;
     for (const char* const target : {"ONE", "OTHER"}) {
       clients.emplace_back([this, target] {
-        (void)FailureOf([&] {
+        (void)StatusOfRequest([&] {
           AskAppendTables(address, {target}, std::array{std::string("SOURCE")}, append::dropSources);
         });
       });
@@ -394,7 +397,7 @@ TEST_P(ChangesTest, KeepRowsAddedToSourcesDuringAMove) {
     std::vector<std::jthread> clients;
     for (int client = 0; client < 3; ++client) {
       clients.emplace_back([&] {
-        while (FailureOf([&] { Append("SOURCE", 0, 1); }).Ok()) {
+        while (StatusOfRequest([&] { Append("SOURCE", 0, 1); }).Ok()) {
           ++added;
           ++expected;
         }
@@ -408,7 +411,8 @@ TEST_P(ChangesTest, KeepRowsAddedToSourcesDuringAMove) {
   Load("SOURCE", 10);
   AddTable("OTHER", {{U"id", {}, {"a text"}}});
   const std::array<std::string, 2> sources{"SOURCE", "OTHER"};
-  EXPECT_NE(FailureOf([&] { AskAppendTables(address, {"T"}, sources, append::dropSources); }), Status());
+  EXPECT_NE(StatusOfRequest([&] { AskAppendTables(address, {"T"}, sources, append::dropSources); }),
+            Status());
   EXPECT_EQ(Count("SOURCE"), 10);  // visible again
   EXPECT_EQ(Count("T"), expected);
 }
@@ -464,13 +468,13 @@ TEST_P(ChangesTest, PurgeRowsFromSavedOrders) {
   Load("T", 100);
   const std::int32_t order = AskSortOrder(address, {"T"}, {U"id"});
   const auto count = [&](std::int32_t number) {
-    return AskRows(address, {.rows = {"T"}, .columns = {U"id"}, .keptOrder = number}).Rows();
+    return AskRows(address, {.rows = {"T"}, .columns = {U"id"}, .storedOrder = number}).Rows();
   };
   AskDeleteRows(address, {"T", U"id < 50"});
   AskDeleteRows(address, {"T", U"id > 1000"}, DeleteMode::Purge);  // selects no rows
   EXPECT_EQ(count(order), 100);                                    // unchanged
   AskDeleteRows(address, {"T"}, DeleteMode::Purge);
-  EXPECT_EQ(FailureOf([&] { (void)count(order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { (void)count(order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
   EXPECT_EQ(count(AskSortOrder(address, {"T"}, {U"id"})), 50);
 }
 

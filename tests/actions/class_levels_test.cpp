@@ -121,8 +121,8 @@ TEST_P(ClassLevelsTest, AreStoredOnDemandOnly) {
     areClasses.push_back(column.record.isClass);
   EXPECT_THAT(areClasses, ElementsAre(1, 1, 0));
   EXPECT_TRUE(AskClassLevels(address, "HOMES", U"price").empty());
-  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "HOMES", U"x"); }), ZOLT_E_VAR_NOT_FOUND);
-  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "PLAIN"); }), ZOLT_E_NO_CLASS_COLUMNS);
+  EXPECT_EQ(StatusOfRequest([&] { AskClassLevels(address, "HOMES", U"x"); }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { AskClassLevels(address, "PLAIN"); }), ZOLT_E_NO_CLASS_COLUMNS);
   EXPECT_TRUE(AskClassLevels(address, "PLAIN", U"town").empty());
   ASSERT_EQ(AskClassLevels(address, "EMPTY").size(), 2u);
   EXPECT_TRUE(AskClassLevels(address, "EMPTY")[0].levels.empty());
@@ -151,7 +151,7 @@ TEST_P(ClassLevelsTest, StayWithTheirTable) {
   ExportTable(address, "HOMES", {}, path);
   ImportTable(address, path, "COPY");
   std::remove(path.c_str());
-  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "COPY"); }), ZOLT_E_NO_CLASS_COLUMNS);
+  EXPECT_EQ(StatusOfRequest([&] { AskClassLevels(address, "COPY"); }), ZOLT_E_NO_CLASS_COLUMNS);
 }
 
 // Stored levels would no longer be correct.
@@ -159,13 +159,14 @@ TEST_P(ClassLevelsTest, PreventUpdates) {
   Upload("HOMES", {{"Rome", 2, 5}});
   Upload("PLAIN", {{"Oslo", 2, 5}}, false);
   const std::string plain = "PLAIN";
-  EXPECT_EQ(FailureOf([&] { TableAppend(address, "HOMES", {.rowLength = 24}); }),
+  EXPECT_EQ(StatusOfRequest([&] { TableAppend(address, "HOMES", {.rowLength = 24}); }),
             ZOLT_E_APPEND_TO_CLASS_COLUMNS);
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(StatusOfRequest([&] {
               AskAppendTables(address, {.table = "HOMES"}, {&plain, 1});
             }),
             ZOLT_E_ROWS_ARE_FIXED);
-  EXPECT_EQ(FailureOf([&] { AskUpdate(address, {.table = "HOMES"}, U"rooms = 3"); }), ZOLT_E_ROWS_ARE_FIXED);
+  EXPECT_EQ(StatusOfRequest([&] { AskUpdate(address, {.table = "HOMES"}, U"rooms = 3"); }),
+            ZOLT_E_ROWS_ARE_FIXED);
   const std::string homes = "HOMES";
   EXPECT_EQ(AskAppendTables(address, {.table = "PLAIN"}, {&homes, 1}), 2);
 }

@@ -447,7 +447,7 @@ TEST_P(ClustersTest, RefusesInvalidParameters) {
     ClusterRequest request{.columns = {U"x"}};
     request.parameters.clusterFlag = Parms::kMembers;
     change(request);
-    EXPECT_EQ(FailureOf([&] { AskClusters(address, {"T"}, request); }), status);
+    EXPECT_EQ(StatusOfRequest([&] { AskClusters(address, {"T"}, request); }), status);
   };
   refuse(ZOLT_E_INVALID_OPTION, [](ClusterRequest& request) { request.parameters.method = 3; });
   refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterRequest& request) { request.columns = {U"y"}; });

@@ -157,7 +157,7 @@ TEST_P(ColumnPairsTest, AreSortedByTheirFit) {
 TEST_P(ColumnPairsTest, RefuseTextsAndNeedRows) {
   AddTable("T", {{U"x", {1}}, {U"y", {2}}});
   const auto statusOf = [&](TextView y, TextView x) {
-    return FailureOf([&] { AskRegression(address, {"T"}, y, x); });
+    return StatusOfRequest([&] { AskRegression(address, {"T"}, y, x); });
   };
   EXPECT_EQ(statusOf(U"kind", U"x"), ZOLT_E_VAR_NOT_NUMERIC);
   EXPECT_EQ(statusOf(U"x", U"none"), ZOLT_E_VAR_NOT_FOUND);
@@ -438,7 +438,7 @@ TEST_P(LinesTest, AreReducedByFewerBins) {
 
 TEST_P(LinesTest, RefuseInvalidParameters) {
   const auto statusOf = [&](const ParallelCoordinatesRequest& query) {
-    return FailureOf([&] { AskParallelCoordinates(address, {"T"}, query); });
+    return StatusOfRequest([&] { AskParallelCoordinates(address, {"T"}, query); });
   };
   const std::vector<Text> both{U"many", U"few"};
   EXPECT_EQ(statusOf({.columns = {U"many"}}), ZOLT_E_NAME_EMPTY);

@@ -195,7 +195,7 @@ TEST_P(Derived, CopiesCanIncludeTheRowsOfASecondTable) {
   AddTable("MORE", {{U"x", {3, 4}}, {U"z", {7, 8}}});
   EXPECT_THAT(Rows(AskDerive(address, {.rows = {"T", U"x > 1"}, .secondTable = "MORE"}), {U"x", U"y", U"z"}),
               UnorderedElementsAre("2 6 .", "3 . 7", "4 . 8"));
-  EXPECT_EQ(FailureOf([&] { AskDerive(address, {.rows = {"T"}, .secondTable = "more"}); }),
+  EXPECT_EQ(StatusOfRequest([&] { AskDerive(address, {.rows = {"T"}, .secondTable = "more"}); }),
             ZOLT_E_TABLE_NOT_FOUND);
 }
 
@@ -274,7 +274,7 @@ TEST_P(Derived, TotalsOfManyRowsDontRestart) {
 
   const auto add = [&] { AskAddColumn(address, "T", U"total", U"total + x"); };
   if (GetParam() > 1) {  // each process has some of the rows
-    EXPECT_EQ(FailureOf(add), ZOLT_E_PROGRAM_INVALID);
+    EXPECT_EQ(StatusOfRequest(add), ZOLT_E_PROGRAM_INVALID);
   } else {
     add();
     const std::vector<double> column = Column("T", U"total");
@@ -286,7 +286,7 @@ TEST_P(Derived, ProgramOutputIncludesPartitionColumns) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}});
   Derivation derivation{.rows = {"T"}, .program = U"y = 2 * x;", .keepsPartitions = true};
   derivation.rows.by.columns = {U"x"};
-  EXPECT_EQ(FailureOf([&] { AskDerive(address, derivation); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(StatusOfRequest([&] { AskDerive(address, derivation); }), ZOLT_E_INVALID_OPTION);
   derivation.columns = {U"x"};
   const std::string made = AskDerive(address, derivation);
   EXPECT_EQ(AskTable(address, made).partitionBy, Text(U"x\0", 2));
@@ -383,7 +383,10 @@ TEST_P(Derived, RowsAreNoLongerThanOffsetsAllow) {
   upload.Send(RowWriter(layout).Add(1).Add("a").Take());
   upload.Finish();
   const std::vector<Text> many(72'000, U"text");  // would need more than 2^31 bytes
-  EXPECT_EQ(FailureOf([&] { AskJoin(address, {"WIDE"}, {{"WIDE", U"key", {}, many}}); }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(StatusOfRequest([&] {
+              AskJoin(address, {"WIDE"}, {{"WIDE", U"key", {}, many}});
+            }),
+            ZOLT_E_NO_MEMORY);
   ExpectService();
 }
 
@@ -436,7 +439,7 @@ TEST_P(Derived, ViewsAreIndependentOfTheirTables) {
   AskDrop(address, "FACTS");
   const std::vector<Text> columns{U"a", U"x", U"d_name"};
   EXPECT_THAT(Rows(view, columns), UnorderedElementsAre("1 5 100", "2 6 200", "3 7 .", "1 8 100"));
-  EXPECT_EQ(FailureOf([&] { AskJoin(address, {view}, {{view, U"a"}}); }), ZOLT_E_SCHEMA_OF_VIEW);
+  EXPECT_EQ(StatusOfRequest([&] { AskJoin(address, {view}, {{view, U"a"}}); }), ZOLT_E_SCHEMA_OF_VIEW);
 
   EXPECT_EQ(AskDeleteRows(address, {view, U"x = 5"}).changed, 1);
   AskAddColumn(address, view, U"both", U"both = x + d_name");
@@ -448,7 +451,7 @@ TEST_P(Derived, ViewsAreIndependentOfTheirTables) {
     connection.AnswerChallenge();
     EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_TABLE_IS_VIEW) << action;
   }
-  EXPECT_EQ(FailureOf([&] { AskCompression(address, {view}, CompressionMode::Compress); }),
+  EXPECT_EQ(StatusOfRequest([&] { AskCompression(address, {view}, CompressionMode::Compress); }),
             ZOLT_E_NOT_ON_VIEW);
   EXPECT_THAT(Rows(view, columns), UnorderedElementsAre("2 6 200", "1 8 100"));
 }
@@ -457,7 +460,7 @@ TEST_P(Derived, InvalidStarsAreRefused) {
   AddTable("FACTS", {{U"a", {1}}, {U"Dim1_x", {2}}});
   AddTable("D", {{U"a", {1}}, {U"x", {5}}});
   const auto join = [&](const std::vector<StarDimension>& dimensions) {
-    return FailureOf([&] { AskJoin(address, {"FACTS"}, dimensions); });
+    return StatusOfRequest([&] { AskJoin(address, {"FACTS"}, dimensions); });
   };
   EXPECT_EQ(join({{"D", U""}}), ZOLT_E_DIMENSION_WITHOUT_KEY);
   EXPECT_EQ(join({{"D", U"b"}}), ZOLT_E_VAR_NOT_FOUND);

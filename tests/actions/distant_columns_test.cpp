@@ -40,9 +40,10 @@ class DistantColumns : public ModelsTest {
     const QJTable& code = *answer.Find(U"CodeGen");
     for (std::size_t i = 0; i < code.Rows(); ++i) (program += code.Columns()[0].TextAt(i)) += '\n';
     SCOPED_TRACE(program);
-    const auto scores = ReadNumbers(address, answer.kept.at(0));
+    const auto scores = ReadNumbers(address, answer.temporaryTables.at(0));
     const Text column = scores.contains(U"_PRED_") ? U"_PRED_" : U"_ILINK_";
-    const QJTable both = Collect(*OpenScores(address, {{answer.kept.at(0)}, FromUtf8(program), {column}}));
+    const QJTable both =
+        Collect(*OpenScores(address, {{answer.temporaryTables.at(0)}, FromUtf8(program), {column}}));
     for (std::size_t i = 0; i < both.Rows(); ++i) {
       EXPECT_NEAR(both.Columns()[0].Numbers()[i], both.Columns()[1].Numbers()[i], 1e-6) << i;
     }

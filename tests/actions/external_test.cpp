@@ -48,16 +48,18 @@ class External : public ServiceTest {
     return Lines(AskExternal(address, rows, request).table);
   }
   // Returns the status and message that the client gets for a failing module.
-  StatusReply Fail(bool isBeside, const Text& options, const Text& module = U"tried.so") const {
-    const StatusReply reply = Failure(
-        [&] { AskExternal(address, {"T"}, {.module = module, .options = options, .isBeside = isBeside}); });
+  StatusReply Fail(bool inSeparateProcess, const Text& options, const Text& module = U"tried.so") const {
+    const StatusReply reply = Failure([&] {
+      AskExternal(address, {"T"},
+                  {.module = module, .options = options, .inSeparateProcess = inSeparateProcess});
+    });
     EXPECT_EQ(AskTables(address).size(), 1u) << "A part of the new table was left behind.";
     return reply;
   }
   // Returns the number of module processes of the server.
   static int CountProcesses() {
     int count = 0;
-    for (const pid_t member : Members()) count += CountBelow(std::to_string(member));
+    for (const pid_t member : ProcessIds()) count += CountBelow(std::to_string(member));
     return count;
   }
   static int CountBelow(const std::string& process) {
@@ -101,9 +103,11 @@ TEST_P(External, ExampleEqualsAClauseAndASummary) {
     }
   }
   ASSERT_EQ(expected.size(), 5000u);
-  for (const bool isBeside : kSeparate) {
-    const ExternalRequest request{
-        .module = U"mean.so", .columns = {U"g", U"price"}, .options = U"price", .isBeside = isBeside};
+  for (const bool inSeparateProcess : kSeparate) {
+    const ExternalRequest request{.module = U"mean.so",
+                                  .columns = {U"g", U"price"},
+                                  .options = U"price",
+                                  .inSeparateProcess = inSeparateProcess};
     EXPECT_THAT(Ask({parts}, request), UnorderedElementsAreArray(expected));
   }
 }
@@ -111,14 +115,16 @@ TEST_P(External, ExampleEqualsAClauseAndASummary) {
 TEST_P(External, ReadsTheRowsAndColumnsOfTheRequest) {
   AddTable("T", {{U"x", {1, 2, 3, 4, kMissing}}, {U"y", {5, 6, 7, 8, 9}}, {U"z", {1, 1, 1, 1, 1}}});
   AskAddColumn(address, "T", U"double", U"double = 2 * x;");
-  for (const bool isBeside : kSeparate) {
+  for (const bool inSeparateProcess : kSeparate) {
     const ExternalRequest request{
-        .module = U"tried.so", .columns = {U"y", U"double", U"x"}, .isBeside = isBeside};
+        .module = U"tried.so", .columns = {U"y", U"double", U"x"}, .inSeparateProcess = inSeparateProcess};
     EXPECT_THAT(Ask({"T", U"y < 8"}, request), UnorderedElementsAre("5 2 1", "6 4 2", "7 6 3"));
     EXPECT_THAT(Ask({"T", U"y > 100"}, request), IsEmpty());
-    const ExternalRequest sum{.module = U"tried.so", .columns = {U"sum", U"kind"}, .isBeside = isBeside};
+    const ExternalRequest sum{
+        .module = U"tried.so", .columns = {U"sum", U"kind"}, .inSeparateProcess = inSeparateProcess};
     EXPECT_THAT(Ask({"T", U"x > 3", {U"sum"}, U"sum = x + y;"}, sum), ElementsAre("12 "));
-    EXPECT_THAT(Ask({"T", U"x = 1"}, {.module = U"tried.so", .isBeside = isBeside}), ElementsAre(" 1 5 1 2"));
+    EXPECT_THAT(Ask({"T", U"x = 1"}, {.module = U"tried.so", .inSeparateProcess = inSeparateProcess}),
+                ElementsAre(" 1 5 1 2"));
   }
 }
 
@@ -133,8 +139,8 @@ TEST_P(External, ReadsEachRowOnce) {
   } kCases[] = {{U"", 3e5, 299'999 * 150'000.0},
                 {U"x >= 200000", 1e5, 249'999.5 * 100'000},
                 {U"mod(x, 2) = 1", 1.5e5, 150'000.0 * 150'000}};
-  for (const bool isBeside : kSeparate) {
-    ExternalRequest request{.module = U"tried.so", .isBeside = isBeside};
+  for (const bool inSeparateProcess : kSeparate) {
+    ExternalRequest request{.module = U"tried.so", .inSeparateProcess = inSeparateProcess};
     for (const auto& columns : std::vector<std::vector<Text>>{{U"x"}, {U"d", U"x"}, {}}) {
       request.columns = columns;
       const double others = columns.empty() ? 4 : static_cast<double>(columns.size()) - 1;
@@ -152,28 +158,33 @@ TEST_P(External, ReadsEachRowOnce) {
 
 TEST_P(External, UsesFormatsAndAddsRowsAtLast) {
   AddTable("T", {{U"x", {1234.56, kMissing}}});
-  for (const bool isBeside : kSeparate) {
-    const ExternalRequest format{
-        .module = U"tried.so", .columns = {U"x"}, .options = U"format COMMA12.1", .isBeside = isBeside};
+  for (const bool inSeparateProcess : kSeparate) {
+    const ExternalRequest format{.module = U"tried.so",
+                                 .columns = {U"x"},
+                                 .options = U"format COMMA12.1",
+                                 .inSeparateProcess = inSeparateProcess};
     EXPECT_THAT(Ask({"T"}, format), UnorderedElementsAre("     1,234.6", "        -1.0"));
-    EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .options = U"at last", .isBeside = isBeside}),
-                ElementsAre("7"));
     EXPECT_THAT(
-        Ask({"T"}, {.module = U"tried.so", .columns = {U"x"}, .options = U"seek", .isBeside = isBeside}),
-        UnorderedElementsAre("1234.56", "."));
+        Ask({"T"}, {.module = U"tried.so", .options = U"at last", .inSeparateProcess = inSeparateProcess}),
+        ElementsAre("7"));
+    EXPECT_THAT(Ask({"T"}, {.module = U"tried.so",
+                            .columns = {U"x"},
+                            .options = U"seek",
+                            .inSeparateProcess = inSeparateProcess}),
+                UnorderedElementsAre("1234.56", "."));
   }
 }
 
 TEST_P(External, RefusesModulesThatAreNotInTheFolder) {
   AddTable("T", {{U"x", {1}}});
-  for (const bool isBeside : kSeparate) {
+  for (const bool inSeparateProcess : kSeparate) {
     for (const Text module : {U"none.so", U"../modules/tried.so", U"..", U"/bin/true"}) {
-      const StatusReply reply = Fail(isBeside, U"", module);
+      const StatusReply reply = Fail(inSeparateProcess, U"", module);
       EXPECT_EQ(reply.status, ZOLT_E_MODULE_NOT_LOADED);
       EXPECT_THAT(Said(reply), HasSubstr(ToUtf8(module)));
     }
-    EXPECT_EQ(Fail(isBeside, U"", U"").status, ZOLT_E_MODULE_NAME_MISSING);
-    EXPECT_EQ(Fail(isBeside, U"", U"empty.so").status, ZOLT_E_MODULE_LACKS_ENTRY);
+    EXPECT_EQ(Fail(inSeparateProcess, U"", U"").status, ZOLT_E_MODULE_NAME_MISSING);
+    EXPECT_EQ(Fail(inSeparateProcess, U"", U"empty.so").status, ZOLT_E_MODULE_LACKS_ENTRY);
   }
 }
 
@@ -181,7 +192,7 @@ TEST_P(External, RunsModulesThatArePrograms) {
   std::vector<double> x(20'000);
   std::iota(x.begin(), x.end(), 1);
   AddTable("T", {{U"x", x}, {U"y", x}});
-  ExternalRequest request{.module = U"doubled", .columns = {U"x", U"y"}, .isBeside = true};
+  ExternalRequest request{.module = U"doubled", .columns = {U"x", U"y"}, .inSeparateProcess = true};
   for (const auto& [where, rows] : {std::pair(Text(), 20'000.0), std::pair(Text(U"x <= 100"), 100.0)}) {
     const std::string made = AskExternal(address, {"T", where}, request).table;
     const auto sums = AskSummary(address, {made});
@@ -196,9 +207,9 @@ TEST_P(External, RunsModulesThatArePrograms) {
   EXPECT_EQ(Said(reply), "It wants no rows.");
   request.options = U"hang";
   request.limit = 1;
-  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_TIMEOUT);
-  request.isBeside = false;
-  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_MODULE_NOT_LOADED);
+  EXPECT_EQ(StatusOfRequest([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_TIMEOUT);
+  request.inSeparateProcess = false;
+  EXPECT_EQ(StatusOfRequest([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_MODULE_NOT_LOADED);
 }
 
 // The owner relinks or copies the module file while requests run it.
@@ -211,20 +222,20 @@ TEST_P(External, RunsOneVersionOfAModuleThatIsReplaced) {
     std::filesystem::copy_file(modules / ("version" + std::to_string(version) + ".so"), module,
                                std::filesystem::copy_options::overwrite_existing);
   };
-  ExternalRequest request{.module = module.filename().u32string(), .patience = 60};
+  ExternalRequest request{.module = module.filename().u32string(), .idleTimeout = 60};
   // Modules store the options of their first request, which must be this one.
   const auto ask = [&] {
     request.options += U'o';
     const ExternalResult result = AskExternal(address, {"T"}, request);
-    if (request.isBeside) request.process = result.process;
+    if (request.inSeparateProcess) request.process = result.process;
     return Lines(result.table);
   };
   const auto expected = [&](int version) {
     const std::string size = ' ' + std::to_string(request.options.size());
     return std::vector<std::string>(6, std::to_string(version) + size + size + size);
   };
-  for (const bool isBeside : kSeparate) {
-    request.isBeside = isBeside;
+  for (const bool inSeparateProcess : kSeparate) {
+    request.inSeparateProcess = inSeparateProcess;
     replace(1);
     {
       const std::jthread owner([&] {
@@ -274,9 +285,9 @@ TEST_P(External, ReturnsMessagesOfModules) {
                                            {U"status", ZOLT_E_EXTACTION_NOT_PARTITIONED},
                                            {U"say", ZOLT_E_EXTACTION_MESSAGE},
                                            {U"format COMMA12.1", ZOLT_E_NUMERIC_FORMAT_OF_TEXT}};
-  for (const bool isBeside : kSeparate) {
+  for (const bool inSeparateProcess : kSeparate) {
     for (const auto& [options, expected] : cases) {
-      const StatusReply reply = Fail(isBeside, options);
+      const StatusReply reply = Fail(inSeparateProcess, options);
       EXPECT_EQ(reply.status, expected) << Said(reply);
       EXPECT_FALSE(reply.message.empty());
       const std::map<Text, std::string> known{{U"say", "T has 3 rows too many, which is 12.5%."},
@@ -290,8 +301,8 @@ TEST_P(External, ReturnsMessagesOfModules) {
       }
     }
     if (GetParam() == 1) continue;
-    EXPECT_EQ(Fail(isBeside, U"on the root").status, ZOLT_E_EXTACTION_APPEND_ON_ROOT);
-    EXPECT_EQ(Fail(isBeside, U"other columns").status, ZOLT_E_EXTACTION_OUTPUT);
+    EXPECT_EQ(Fail(inSeparateProcess, U"on the root").status, ZOLT_E_EXTACTION_APPEND_ON_ROOT);
+    EXPECT_EQ(Fail(inSeparateProcess, U"other columns").status, ZOLT_E_EXTACTION_OUTPUT);
   }
 }
 
@@ -303,10 +314,11 @@ TEST_P(External, SurvivesProcessesThatCrashOrHang) {
     EXPECT_THAT(Said(reply), HasSubstr("tried.so"));
   }
   for (const Text options : {U"hang", U"no end"}) {
-    const ExternalRequest request{.module = U"tried.so", .options = options, .limit = 1, .isBeside = true};
-    EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_TIMEOUT);
+    const ExternalRequest request{
+        .module = U"tried.so", .options = options, .limit = 1, .inSeparateProcess = true};
+    EXPECT_EQ(StatusOfRequest([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_TIMEOUT);
   }
-  EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .columns = {U"x"}, .isBeside = true}),
+  EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .columns = {U"x"}, .inSeparateProcess = true}),
               UnorderedElementsAre("3", "4", "5"));
   EXPECT_EQ(CountProcesses(), 0);
 }
@@ -328,7 +340,8 @@ TEST_P(External, EndsWhenItsClientLeaves) {
 
 TEST_P(External, ProcessesAreReusedByTheirClient) {
   AddTable("T", {{U"x", {3, 4, 5}}});
-  ExternalRequest request{.module = U"tried.so", .options = U"count", .isBeside = true, .patience = 60};
+  ExternalRequest request{
+      .module = U"tried.so", .options = U"count", .inSeparateProcess = true, .idleTimeout = 60};
   const auto ask = [&](std::int32_t process) {
     request.process = process;
     const ExternalResult result = AskExternal(address, {"T"}, request);
@@ -349,7 +362,7 @@ TEST_P(External, ProcessesAreReusedByTheirClient) {
   EndExternal(address, process);
   EXPECT_EQ(CountProcesses(), GetParam());
   EndExternal(address, other);
-  request.patience = 1;
+  request.idleTimeout = 1;
   EXPECT_NE(ask(process).first, process);
   EXPECT_EQ(CountProcesses(), GetParam());
   Await([] { return CountProcesses() == 0; });
@@ -359,7 +372,7 @@ TEST_P(External, ProcessesServeNoOtherClient) {
   const ServerAddress other{"::1", address.port};  // connections to this address have another client address
   if (!QJSocket::Connect(other.host, other.port)) GTEST_SKIP() << "This machine has no IPv6 address.";
   AddTable("T", {{U"x", {3}}});
-  ExternalRequest request{.module = U"tried.so", .isBeside = true, .patience = 60};
+  ExternalRequest request{.module = U"tried.so", .inSeparateProcess = true, .idleTimeout = 60};
   const std::int32_t process = request.process = AskExternal(address, {"T"}, request).process;
   const std::int32_t ofOther = AskExternal(other, {"T"}, request).process;
   EXPECT_NE(ofOther, process);
@@ -380,8 +393,9 @@ class InvalidModuleMessages : public ActionsTest {
     AddTable("T", {{U"x", {3, 4, 5}}});
   }
   Status Ask(const Text& fault, std::int32_t limit = 0) {
-    const ExternalRequest request{.module = U"tried.so", .options = fault, .limit = limit, .isBeside = true};
-    return FailureOf([&] { AskDrop(address, AskExternal(address, {"T"}, request).table); });
+    const ExternalRequest request{
+        .module = U"tried.so", .options = fault, .limit = limit, .inSeparateProcess = true};
+    return StatusOfRequest([&] { AskDrop(address, AskExternal(address, {"T"}, request).table); });
   }
 };
 
@@ -411,7 +425,7 @@ TEST_F(ActionsTest, LogShowsModulesAndTheBeginningOfTheirOptions) {
   instance->log = [&](const RequestContext& ccx, Status) { received = ccx.logRecord.received; };
   AddTable("T", {{U"x", {3}}});
   const ExternalRequest request{.module = U"none.so", .columns = {U"x"}, .options = Text(1000, U'o')};
-  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_MODULE_NOT_LOADED);
+  EXPECT_EQ(StatusOfRequest([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_MODULE_NOT_LOADED);
   Stop();
   EXPECT_THAT(std::string(received.begin(), received.end()),
               HasSubstr(" \"fileName=none.so\" \"parameter=" + std::string(256, 'o') + '"'));
@@ -422,7 +436,7 @@ TEST_F(ActionsTest, IdleModuleProcessesEndAfterTheirTimeLimit) {
   EXPECT_TRUE(
       host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
   AddTable("T", {{U"x", {3}}});
-  ExternalRequest request{.module = U"tried.so", .isBeside = true, .patience = 1};
+  ExternalRequest request{.module = U"tried.so", .inSeparateProcess = true, .idleTimeout = 1};
   const auto ask = [&] { return AskExternal(address, {"T"}, request).process; };
   request.process = ask();
   EXPECT_EQ(ask(), request.process);
@@ -449,12 +463,12 @@ TEST_F(ActionsTest, ModulesKnowAllFormatsOfATable) {
                             "\"/></format></formats>";
     table->formatCatalogs.emplace_back(xml.begin(), xml.end());
   }
-  for (const bool isBeside : kSeparate) {
+  for (const bool inSeparateProcess : kSeparate) {
     for (const Text name : {U"SIZE", U"OTHER"}) {
       const ExternalRequest request{.module = U"tried.so",
                                     .columns = {U"x"},
                                     .options = U"format " + name + U"12.",
-                                    .isBeside = isBeside};
+                                    .inSeparateProcess = inSeparateProcess};
       const QJTable shown = AskRows(address, {.rows = {AskExternal(address, {"T"}, request).table}});
       EXPECT_THAT(RowLines(shown), ElementsAre(HasSubstr(std::string(name.begin(), name.end()))));
     }
@@ -467,9 +481,10 @@ TEST_F(ActionsTest, ModulesStopWhenMemoryIsShort) {
       host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
   AddTable("T", {{U"x", {3}}});
   instance->memoryPercent = 1e-6;
-  for (const bool isBeside : kSeparate) {
-    const ExternalRequest request{.module = U"tried.so", .options = U"no end", .isBeside = isBeside};
-    EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_MEMORY_LIMIT);
+  for (const bool inSeparateProcess : kSeparate) {
+    const ExternalRequest request{
+        .module = U"tried.so", .options = U"no end", .inSeparateProcess = inSeparateProcess};
+    EXPECT_EQ(StatusOfRequest([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_MEMORY_LIMIT);
   }
 }
 

@@ -110,7 +110,7 @@ TEST_P(Fetch, LimitsRecordLengths) {
   connection.Write(parameters);
   connection.WriteText(names);
   connection.Write(std::array{0, 100'000});
-  EXPECT_EQ(FailureOf([&] { ReadRecords(connection); }), GetParam() == 1 ? Status() : ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(StatusOfRequest([&] { ReadRecords(connection); }), GetParam() == 1 ? Status() : ZOLT_E_NO_MEMORY);
 }
 
 // Sorted rows, compared with the result of std::stable_sort.
@@ -220,7 +220,7 @@ TEST_P(Sorted, RowsWithLongTextsAreMergedInParts) {
   AddNumbers(20'000);
   const Selection rows{"T", {}, {U"text"}, U"length text $4000; text = 'x';"};
   const std::vector<double> unsorted = Numbers({.rows = {"T"}, .columns = {U"n"}});
-  const MemoryPeak peak(Members().front());
+  const MemoryPeak peak(ProcessIds().front());
   EXPECT_EQ(Numbers({.rows = rows, .columns = {U"n"}, .order = {U"text"}}), unsorted);
   EXPECT_LT(peak.Growth(), 30'000'000);
 }
@@ -234,11 +234,11 @@ TEST_P(Sorted, SavedOrdersAreReusedByMatchingRequests) {
   EXPECT_NE(AskSortOrder(address, {"T", U"a > 1"}, {U"a"}), number);
 
   const auto ask = [&](std::int32_t order, const Text& where = {}) {
-    return RowLines(AskRows(address, {.rows = {"T", where}, .columns = {U"a"}, .keptOrder = order}));
+    return RowLines(AskRows(address, {.rows = {"T", where}, .columns = {U"a"}, .storedOrder = order}));
   };
   EXPECT_THAT(ask(number), ElementsAre("1", "2", "3"));
-  EXPECT_EQ(FailureOf([&] { ask(number, U"a > 1"); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
-  EXPECT_EQ(FailureOf([&] { ask(77); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { ask(number, U"a > 1"); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { ask(77); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
 
   // Other requests have more columns but the same rows.
   AskAddColumn(address, "T", U"c", U"c = -a");
@@ -257,7 +257,7 @@ TEST_P(Sorted, SavedOrdersKeepTheRowsUnchanged) {
   const Selection some{"T", U"a < 5"};
   const std::int32_t number = AskSortOrder(address, some, {U"-a"});
   const auto ask = [&](std::int32_t order, const Selection& rows) {
-    return RowLines(AskRows(address, {.rows = rows, .columns = {U"a"}, .keptOrder = order}));
+    return RowLines(AskRows(address, {.rows = rows, .columns = {U"a"}, .storedOrder = order}));
   };
   AskUpdate(address, {"T"}, U"a = a + 3");
   EXPECT_THAT(ask(number, some), ElementsAre("3", "2", "1"));
@@ -270,7 +270,7 @@ TEST_P(Sorted, SavedOrdersKeepTheRowsUnchanged) {
 
   AskDrop(address, "T");
   AddTable("T", {{U"a", {3, 1, 2, 5}}});
-  EXPECT_EQ(FailureOf([&] { ask(number, some); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { ask(number, some); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
 }
 
 TEST_P(Sorted, SavedOrdersIncludeTheirTemporaryColumns) {
@@ -280,7 +280,7 @@ TEST_P(Sorted, SavedOrdersIncludeTheirTemporaryColumns) {
   EXPECT_EQ(AskSortOrder(address, rows, {U"c"}), number);
   AskAddColumn(address, "T", U"later", U"later = 1");
   for (const std::vector<Text>& columns : {std::vector<Text>{U"c", U"a"}, {}}) {
-    const QJTable found = AskRows(address, {.rows = {"T"}, .columns = columns, .keptOrder = number});
+    const QJTable found = AskRows(address, {.rows = {"T"}, .columns = columns, .storedOrder = number});
     EXPECT_THAT(zolt::Numbers(found, U"c"), ElementsAre(7, 8, 9));
     EXPECT_THAT(zolt::Numbers(found, U"a"), ElementsAre(3, 2, 1));
   }
@@ -292,7 +292,7 @@ TEST_P(Sorted, SavedOrdersRespectTheirLimit) {
   first.by.most = 3;
   const std::int32_t number = AskSortOrder(address, first, {U"-a"});
   EXPECT_NE(AskSortOrder(address, {"T"}, {U"-a"}), number);
-  EXPECT_THAT(Ask({.rows = {"T"}, .columns = {U"a"}, .keptOrder = number}), ElementsAre("9", "8", "7"));
+  EXPECT_THAT(Ask({.rows = {"T"}, .columns = {U"a"}, .storedOrder = number}), ElementsAre("9", "8", "7"));
 }
 
 TEST_P(Sorted, OrdersHaveADirectionForEachColumn) {
@@ -305,7 +305,7 @@ TEST_P(Sorted, OrdersHaveADirectionForEachColumn) {
   connection.WriteText(TextView(U"a\0", 2));
   EXPECT_EQ(connection.Read<std::int32_t>(), 100);
   EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_INVALID_OPTION);
-  EXPECT_EQ(FailureOf([&] { AskSortOrder(address, {"T"}, {}); }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(StatusOfRequest([&] { AskSortOrder(address, {"T"}, {}); }), ZOLT_E_NO_MEMORY);
 }
 
 TEST_P(Sorted, SavedOrdersOfAPartitionApplyToItOnly) {
@@ -335,7 +335,7 @@ TEST_P(Sorted, SavedOrdersOfAPartitionApplyToItOnly) {
     Connection connection = ask(action::fetchRows, key);
     QJPLIM_FETCH_PARMS parameters{};
     parameters.to = 1000;
-    parameters.flags = parameters.kKeptOrder;
+    parameters.flags = parameters.kStoredOrder;
     connection.Write(parameters);
     connection.Write(order);
     std::vector<double> numbers;
@@ -348,7 +348,7 @@ TEST_P(Sorted, SavedOrdersOfAPartitionApplyToItOnly) {
   const std::vector<double> expected = Numbers({{"T", U"kind = 'new'"}, {U"n"}, 0, 1000, {U"-n"}});
   EXPECT_THAT(expected, SizeIs(testing::Gt(100u)));
   EXPECT_EQ(fetch("new", order), expected);
-  EXPECT_EQ(FailureOf([&] { fetch("OLD", order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { fetch("OLD", order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
 }
 
 TEST_P(Sorted, RowsAreSortedByFormattedTexts) {

@@ -298,10 +298,10 @@ TEST_F(Files, LeaveNothingBehindOnFailure) {
                                std::filesystem::file_size(Folder() / "cut.ulbhdat") / 2);
   copyPlain("changed.ulbhdat").seekp(1000) << "?";
   const auto save = [&](const char* path) {
-    return FailureOf([&] { (void)AskSave(Grid(2), {"t"}, {.path = path}); });
+    return StatusOfRequest([&] { (void)AskSave(Grid(2), {"t"}, {.path = path}); });
   };
   const auto load = [&](const char* path, std::string_view password = "") {
-    return FailureOf([&] { (void)AskLoad(Grid(2), path, Password(password)); });
+    return StatusOfRequest([&] { (void)AskLoad(Grid(2), path, Password(password)); });
   };
   EXPECT_EQ(save("plain"), ZOLT_E_FILE_EXISTS);
   EXPECT_EQ(save("../t"), ZOLT_E_FILE_EXISTS);
@@ -331,11 +331,11 @@ TEST_F(Files, ReplaceOlderTablesWhenComplete) {
   EXPECT_EQ(AskLoad(grid, "placed", {}, replace), "HADOOP.PLACED");  // the table doesn't exist yet
   Load(grid, "HADOOP.DAMAGED", 20, Options());
   (void)AskDeleteRows(grid, {"HADOOP.PLACED", U"day > 20005"}, DeleteMode::Delete);
-  EXPECT_EQ(FailureOf([&] { (void)AskLoad(grid, "placed"); }), ZOLT_E_TABLE_EXISTS);
+  EXPECT_EQ(StatusOfRequest([&] { (void)AskLoad(grid, "placed"); }), ZOLT_E_TABLE_EXISTS);
   EXPECT_EQ(AskNumRows(grid, {"HADOOP.PLACED"}), 6);
   (void)AskLoad(grid, "placed", {}, replace);
   EXPECT_EQ(AskNumRows(grid, {"HADOOP.PLACED"}), 10);
-  EXPECT_EQ(FailureOf([&] { (void)AskLoad(grid, "damaged", {}, replace); }), ZOLT_E_FILE_DAMAGED);
+  EXPECT_EQ(StatusOfRequest([&] { (void)AskLoad(grid, "damaged", {}, replace); }), ZOLT_E_FILE_DAMAGED);
   EXPECT_EQ(AskNumRows(grid, {"HADOOP.DAMAGED"}), 20);
   EXPECT_EQ(AskTables(grid).size(), 3u);
   for (const char* const table : {"t", "HADOOP.PLACED", "HADOOP.DAMAGED"}) AskDrop(grid, table);
@@ -376,7 +376,7 @@ TEST_F(Files, OpenWithTheirPasswordAlone) {
 TEST_F(Files, MayNeedTheKeyOfTheInstallation) {
   const std::string keyFile = Folder() / ".derivation.key";
   const auto load = [](const ServerAddress& server) {
-    return FailureOf([&] { AskDrop(server, AskLoad(server, "t.ulbhdat", Password("x"))); });
+    return StatusOfRequest([&] { AskDrop(server, AskLoad(server, "t.ulbhdat", Password("x"))); });
   };
   std::ofstream(keyFile) << "32 bytes that nobody can guess..";
   setenv("QJMPI_ULBHDAT_DERIVATION_KEY_FILE", keyFile.c_str(), true);
@@ -421,10 +421,10 @@ TEST_F(Files, AreReadableWithAnyServerPassword) {
     unsetenv("QJMPI_ULBHDAT_PASSWORD_FILE");
     const Status expected = password == "x\n" ? Status() : ZOLT_E_PASSWORD_EMPTY;
     const std::string table = AskLoad(server.Address(), "plain.ulbhdat");
-    EXPECT_EQ(
-        FailureOf([&] { (void)AskSave(server.Address(), {table}, {.path = "locked", .replace = true}); }),
-        expected);
-    EXPECT_EQ(FailureOf([&] { (void)AskLoad(server.Address(), "locked.ulbhdat"); }),
+    EXPECT_EQ(StatusOfRequest(
+                  [&] { (void)AskSave(server.Address(), {table}, {.path = "locked", .replace = true}); }),
+              expected);
+    EXPECT_EQ(StatusOfRequest([&] { (void)AskLoad(server.Address(), "locked.ulbhdat"); }),
               password == "x\n" ? Status() : ZOLT_E_CRYPT_KEY_MISSING);
   }
 }
@@ -439,7 +439,7 @@ TEST_F(Files, LeaveNoPasswordInSharedMemory) {
     AskDrop(server.Address(), AskLoad(server.Address(), "t.ulbhdat", Password(password)));
   }
   std::set<std::string> files;
-  for (const pid_t member : server.Members()) {
+  for (const pid_t member : server.ProcessIds()) {
     std::ifstream maps("/proc/" + std::to_string(member) + "/maps");
     for (std::string line; std::getline(maps, line);) {
       const std::size_t begin = line.find("/dev/shm/");
@@ -475,7 +475,7 @@ TEST_F(Files, AreCompleteWheneverAServerIsKilled) {
     });
     Await(
         [&] { return sizeOf(part) >= kNew * layout.RowLength() * quarters / 4 || sizeOf(path) != oldSize; });
-    const auto members = server.Members();
+    const auto members = server.ProcessIds();
     for (const pid_t member : members) kill(member, SIGKILL);
     (void)server.Wait();
     saving.join();
@@ -500,7 +500,7 @@ TEST_F(Files, AreSavedAsCsvForOtherPrograms) {
     };
     EXPECT_EQ(ask({"again"}), ask(some));
     const auto save = [&](const SaveRequest& request) {
-      return FailureOf([&] { (void)AskSave(Grid(captains), {"t"}, request); });
+      return StatusOfRequest([&] { (void)AskSave(Grid(captains), {"t"}, request); });
     };
     EXPECT_EQ(save({.path = "a/text", .csv = true}), ZOLT_E_FILE_EXISTS);
     EXPECT_EQ(save({.path = "new", .csv = true, .password = Password("x")}), ZOLT_E_INVALID_OPTION);
@@ -560,7 +560,7 @@ TEST_F(Files, AreKeptWhenTheDiskIsFull) {
     rlimit room{};
     getrlimit(RLIMIT_FSIZE, &room);
     if (isLittle) room.rlim_cur = 100'000;
-    for (const pid_t member : grid.Members()) prlimit(member, RLIMIT_FSIZE, &room, nullptr);
+    for (const pid_t member : grid.ProcessIds()) prlimit(member, RLIMIT_FSIZE, &room, nullptr);
   };
   const auto content = [] {
     std::ifstream file(Folder() / "t.ulbhdat");
@@ -596,7 +596,7 @@ TEST_F(Files, AreUploadedFromOneGridToAnother) {
   const auto uploadFromGrid = [&](int processes, const std::string& what,
                                   const ServerAddress& server = Grid(2)) {
     unsetenv(kFolderVariable);  // --files must be sufficient
-    const Outcome outcome = RunProgram(
+    const ProgramResult outcome = RunProgram(
         processes, "zolt",
         "load --port " + std::to_string(server.port) + " --files " + Folder().string() + " " + what);
     setenv(kFolderVariable, Folder().c_str(), true);
@@ -609,7 +609,7 @@ TEST_F(Files, AreUploadedFromOneGridToAnother) {
     std::ofstream(Folder() / "password") << "x\n";
     const std::string option = isLocked ? " --password " + (Folder() / "password").string() : "";
     const std::string path = isLocked ? "a/b" : "a/b.ulbhdat";
-    EXPECT_THAT(uploadFromGrid(3, path + " copy" + option).said, testing::HasSubstr("copy is loaded.\n"));
+    EXPECT_THAT(uploadFromGrid(3, path + " copy" + option).output, testing::HasSubstr("copy is loaded.\n"));
     const auto ask = [](const ServerAddress& server, const std::string& table) {
       std::vector<std::string> rows = RowLines(AskRows(server, {{table}}));
       std::ranges::sort(rows);
@@ -617,11 +617,11 @@ TEST_F(Files, AreUploadedFromOneGridToAnother) {
     };
     EXPECT_EQ(ask(Grid(2), "COPY"), ask(Grid(4), "t"));
     if (isLocked) {
-      EXPECT_FALSE(uploadFromGrid(3, "a/b more").isDone);
+      EXPECT_FALSE(uploadFromGrid(3, "a/b more").hasSucceeded);
     } else {
-      EXPECT_FALSE(uploadFromGrid(3, "a/b copy").isDone);  // the name exists
-      EXPECT_FALSE(uploadFromGrid(2, "a/b more").isDone);
-      EXPECT_FALSE(uploadFromGrid(1, "a/b more", Grid(0)).isDone);  // neither server is a grid
+      EXPECT_FALSE(uploadFromGrid(3, "a/b copy").hasSucceeded);  // the name exists
+      EXPECT_FALSE(uploadFromGrid(2, "a/b more").hasSucceeded);
+      EXPECT_FALSE(uploadFromGrid(1, "a/b more", Grid(0)).hasSucceeded);  // neither server is a grid
     }
     EXPECT_EQ(AskTables(Grid(2)).size(), 1u);
     AskDrop(Grid(2), "COPY");
@@ -637,21 +637,21 @@ TEST_F(Files, OfCsvCanBeUploadedFromGrids) {
   };
   std::ofstream(path) << "a,b\n1,x\n2,\"y\n\"\n3,z\n";
   const std::string name = "Some Text";
-  EXPECT_THAT(uploadFromGrid("").said, testing::HasSubstr(name + ": 3 rows, 2 columns.\n"));
+  EXPECT_THAT(uploadFromGrid("").output, testing::HasSubstr(name + ": 3 rows, 2 columns.\n"));
   EXPECT_EQ(AskNumRows(server, {name, U"a = 2 and length(b) = 2"}), 1);
 
   // Two uploads at once: only one gets the name.
-  Outcome first;
+  ProgramResult first;
   std::jthread other([&] { first = uploadFromGrid("both"); });
-  const Outcome second = uploadFromGrid("both");
+  const ProgramResult second = uploadFromGrid("both");
   other.join();
-  EXPECT_NE(first.isDone, second.isDone);
-  EXPECT_THAT((first.isDone ? second : first).said,
+  EXPECT_NE(first.hasSucceeded, second.hasSucceeded);
+  EXPECT_THAT((first.hasSucceeded ? second : first).output,
               testing::AnyOf(testing::HasSubstr("A table with this name already exists.\n"),
                              testing::HasSubstr("There is a table both already.")));
 
   std::ofstream(path) << "a,b\n1,2,3\n";
-  EXPECT_THAT(uploadFromGrid("wrong").said, testing::HasSubstr("Line 2 has more fields"));
+  EXPECT_THAT(uploadFromGrid("wrong").output, testing::HasSubstr("Line 2 has more fields"));
   EXPECT_EQ(AskTables(server).size(), 2u);
   AskDrop(server, name);
   AskDrop(server, "both");
@@ -791,7 +791,7 @@ TEST_F(Files, OfOtherUsersCannotBeReplaced) {
   if (setxattr(path.c_str(), kOwner, other.data(), other.size(), 0) != 0) {
     GTEST_SKIP() << "This file system doesn't store extended attributes.";
   }
-  EXPECT_EQ(FailureOf(save), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(StatusOfRequest(save), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(getxattr(path.c_str(), kOwner, nullptr, 0), std::ssize(other));
   AskDrop(Grid(2), "t");
 }

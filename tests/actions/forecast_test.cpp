@@ -130,8 +130,8 @@ TEST_P(ForecastActionTest, ForecastsSeriesOfTheClient) {
 
   EXPECT_THAT(AskForecasts(address, wanted, {}), testing::IsEmpty());
   const std::vector<std::vector<double>> backwards{{2002, 1, 1, 2001, 1, 1}};
-  EXPECT_EQ(FailureOf([&] { AskForecasts(address, wanted, backwards); }), ZOLT_E_INVALID_OPTION);
-  EXPECT_EQ(FailureOf([&] { AskForecasts(address, Selection(), monthly); }), ZOLT_E_FCST_NOTHING_NAMED);
+  EXPECT_EQ(StatusOfRequest([&] { AskForecasts(address, wanted, backwards); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(StatusOfRequest([&] { AskForecasts(address, Selection(), monthly); }), ZOLT_E_FCST_NOTHING_NAMED);
   ExpectService();
 }
 
@@ -159,7 +159,7 @@ TEST_P(ForecastActionTest, UsesCompanionsOfCovariates) {
 
   wanted.companions = {companion};
   wanted.roles = {0, 1};  // without companion
-  EXPECT_EQ(FailureOf([&] { AskForecasts(address, wanted, {&rows, 1}); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(StatusOfRequest([&] { AskForecasts(address, wanted, {&rows, 1}); }), ZOLT_E_INVALID_OPTION);
   ExpectService();
 }
 
@@ -183,7 +183,7 @@ TEST_P(ForecastActionTest, HandlesClientsThatDisconnectWhileSendingRows) {
 TEST_P(ForecastActionTest, RefusesInvalidParameters) {
   AddMonths("T");
   const auto fails = [&](ForecastRequest wanted, Status status) {
-    EXPECT_EQ(FailureOf([&] { AskForecasts(address, {"T"}, wanted); }), status);
+    EXPECT_EQ(StatusOfRequest([&] { AskForecasts(address, {"T"}, wanted); }), status);
   };
   ForecastRequest wanted = monthly;
   wanted.time = {};

@@ -142,7 +142,7 @@ TEST_P(FrequenciesTest, RefuseWhatTheyCannotCount) {
   Upload("T", {{"a", 1, 1}, {"b", 2, 1}});
   const Text unknown[] = {U"none"}, kind[] = {U"kind"};
   const auto statusOf = [&](std::span<const Text> columns, std::uint32_t flags2) {
-    return FailureOf(
+    return StatusOfRequest(
         [&] { AskFrequencies(address, {.table = "T", .by = {.mergeLimit = 0, .flags2 = flags2}}, columns); });
   };
   EXPECT_EQ(statusOf(unknown, 0), ZOLT_E_VAR_NOT_FOUND);

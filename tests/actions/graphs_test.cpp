@@ -248,7 +248,7 @@ TEST_P(Graphs, ReturnEdgeAttributes) {
                 UnorderedElementsAre("a 0", "b 0", "bb 0", "c 1", "d 2", "e 2"));
   }
   const auto failure = [&](GraphRequest wrong, const Text& where = {}) {
-    return FailureOf([&] { AskEdgeGraph(address, {"T", where}, wrong); });
+    return StatusOfRequest([&] { AskEdgeGraph(address, {"T", where}, wrong); });
   };
   EXPECT_EQ(failure({.columns = {U"from"}}), ZOLT_E_FORMAT_INVALID);
   EXPECT_EQ(failure({.columns = {U"from", U"nowhere"}}), ZOLT_E_VAR_NOT_FOUND);
@@ -290,7 +290,7 @@ TEST_P(Graphs, ReturnCommunitiesAndColors) {
   const auto vertices = Vertices(reply, {U"_ReachComm_", U"_ClosenessComm_", U"_BetweennessComm_"});
   ExpectValues(vertices.at("10"), {5, 1, 0});
   query.numbers.commalg = 5;
-  EXPECT_EQ(FailureOf([&] { Links("T", query); }), ZOLT_E_BAD_PARM_VALUE);
+  EXPECT_EQ(StatusOfRequest([&] { Links("T", query); }), ZOLT_E_BAD_PARM_VALUE);
 }
 
 TEST_P(Graphs, DistinguishNamespaces) {
@@ -313,11 +313,11 @@ TEST_P(Graphs, DistinguishNamespaces) {
 TEST_P(Graphs, RefuseInvalidVertexColumns) {
   AddTable("N", {{U"x", {1, 2, 1}}, {U"y", {2, 3, 1}}});
   const Relay others = ForOtherClients(address);
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(StatusOfRequest([&] {
               AskHypergraph(others.address, {"N"}, {.columns = {U"x", U"y"}});
             }),
             ZOLT_E_NO_MEMORY);
-  EXPECT_EQ(FailureOf([&] { Links("N", {.columns = {U"nowhere"}}); }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(StatusOfRequest([&] { Links("N", {.columns = {U"nowhere"}}); }), ZOLT_E_NO_MEMORY);
   HypergraphRequest query{.columns = {U"x", U"y"}};
   EXPECT_THAT(Rows(Links("N", query)[GraphTable::Vertices], {U"_Value_"}),
               UnorderedElementsAre("1", "2", "3"));
@@ -326,7 +326,7 @@ TEST_P(Graphs, RefuseInvalidVertexColumns) {
   EXPECT_EQ(tooWide.status, ZOLT_E_PARAMETER_VALUE);
   EXPECT_THAT(ToUtf8(tooWide.message), testing::HasSubstr("margin"));
   query.sizes = {.width = 1e308};
-  EXPECT_EQ(FailureOf([&] { Links("N", query); }), ZOLT_E_PARAMETER_VALUE);
+  EXPECT_EQ(StatusOfRequest([&] { Links("N", query); }), ZOLT_E_PARAMETER_VALUE);
   EXPECT_THAT(AskValues(address, {"N", U"y < 3"}, U"x"), UnorderedElementsAre(1, 1));
   EXPECT_THAT(AskValues(address, {"N", U"y > 3"}, U"x"), IsEmpty());
 }

@@ -186,7 +186,7 @@ TEST_P(GroupSummaryTest, GroupsByRepeatedColumnsUpToALimit) {
     return AskGroupSummary(address, {.table = "T", .by = {std::vector<Text>(times, U"region")}}, kUnits);
   };
   EXPECT_EQ(ask(3).at(1).keys, std::vector<std::string>(3, "b     "));
-  EXPECT_EQ(FailureOf([&] { ask(1001); }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(StatusOfRequest([&] { ask(1001); }), ZOLT_E_NO_MEMORY);
 }
 
 TEST_P(GroupSummaryTest, NeverSplitsPartitions) {

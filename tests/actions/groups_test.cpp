@@ -430,7 +430,7 @@ TEST_P(TopTest, CombinesColumns) {
   EXPECT_THAT(Describe(lists[0].tables[0]), ElementsAre("Topk 1 d 6 ", "Topk 2 c 5 "));
   EXPECT_EQ(AskTop(address, {"T"}, {}).size(), 3u);  // a list for each column
   const TopValuesRequest endless{.columns = std::vector<Text>(1001, U"shop"), .areTogether = true};
-  EXPECT_EQ(FailureOf([&] { AskTop(address, {"T"}, endless); }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(StatusOfRequest([&] { AskTop(address, {"T"}, endless); }), ZOLT_E_NO_MEMORY);
 }
 
 // Texts of wide columns are stored with their actual length, which must not affect the result.

@@ -156,7 +156,7 @@ class Installation {
     Load(server, {.recordLength = 16}, kCount);
     const auto expected = Rows(server, "t");
     (void)AskSave(server, {"t"}, {.path = "/a/b"});
-    const auto load = [&] { return FailureOf([&] { (void)AskLoad(server, "/a/b"); }); };
+    const auto load = [&] { return StatusOfRequest([&] { (void)AskLoad(server, "/a/b"); }); };
     for (const auto& block : std::filesystem::directory_iterator(home + "/blocks/current")) {
       std::fstream(block.path()) << "DAMAGED ";
       std::filesystem::resize_file(block.path(), block.file_size() / 16 * 16 + 16);
@@ -214,7 +214,7 @@ TEST_F(Hadoop, KeepsTablesInBlocks) {
       EXPECT_EQ(Rows(address, "A.B"), std::vector(expected.begin(), expected.begin() + 300));
       AskDrop(address, "A.B");
     }
-    EXPECT_EQ(FailureOf([&] { (void)AskLoad(address, "/a/b"); }), ZOLT_E_CRYPT_KEY_MISSING);
+    EXPECT_EQ(StatusOfRequest([&] { (void)AskLoad(address, "/a/b"); }), ZOLT_E_CRYPT_KEY_MISSING);
     EXPECT_EQ(AskSave(address, {"t", U"n < 0"}, {.path = "/none"}).rows, 0);
     EXPECT_EQ(AskNumRows(address, {AskLoad(address, "/none")}), 0);
     AskDrop(address, "HADOOP.NONE");
@@ -280,7 +280,7 @@ TEST_F(Hadoop, OpensFilesThroughTheNodeService) {
     EXPECT_EQ(service.linked, service.opened);
     EXPECT_FALSE(std::filesystem::exists(home + "/links"));
     service.loses = true;
-    EXPECT_EQ(FailureOf(load), ZOLT_E_HDFS_UNREACHABLE);
+    EXPECT_EQ(StatusOfRequest(load), ZOLT_E_HDFS_UNREACHABLE);
   }
   std::ofstream(home + "/service") << 1;  // a port without a listener
   try {
@@ -347,9 +347,9 @@ TEST_F(Hadoop, ReportsRefusedCommands) {
   const ServerAddress& address = server.Address();
   Load(address, {.recordLength = 16});
   const auto save = [&](bool compress = false) {
-    return FailureOf([&] { (void)AskSave(address, {"t"}, {.path = "/a/b", .compress = compress}); });
+    return StatusOfRequest([&] { (void)AskSave(address, {"t"}, {.path = "/a/b", .compress = compress}); });
   };
-  const auto load = [&] { return FailureOf([&] { (void)AskLoad(address, "/a/b"); }); };
+  const auto load = [&] { return StatusOfRequest([&] { (void)AskLoad(address, "/a/b"); }); };
   const auto refuse = [&](int command) { std::ofstream(home + "/refuse") << command; };
   refuse(1);
   EXPECT_EQ(save(), ZOLT_E_FILE_HEADER_REFUSED);

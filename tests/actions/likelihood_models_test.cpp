@@ -346,7 +346,7 @@ TEST_P(LikelihoodModelsTest, ModelsTheFirstOfTwoLevels) {
   }
 
   query.response = U"size";
-  EXPECT_EQ(FailureOf([&] { Fit(query); }), ZOLT_E_MODEL_RESPONSE_LEVELS);
+  EXPECT_EQ(StatusOfRequest([&] { Fit(query); }), ZOLT_E_MODEL_RESPONSE_LEVELS);
 }
 
 TEST_P(LikelihoodModelsTest, ReportsConvergence) {
@@ -459,7 +459,7 @@ TEST_P(LikelihoodModelsTest, ReturnsNoEstimatesWithoutAModel) {
     const Text predicted = U"P_" + query.response;
     EXPECT_TRUE(std::ranges::all_of(Numbers(Collect(*OpenScores(address, {{"M"}, code, {U"x"}})), predicted),
                                     IsMissing));
-    for (const auto& [name, values] : ReadNumbers(address, answer.kept.at(0))) {
+    for (const auto& [name, values] : ReadNumbers(address, answer.temporaryTables.at(0))) {
       if (name.starts_with(U'_')) {
         EXPECT_TRUE(std::ranges::all_of(values, IsMissing)) << ToUtf8(name);
       }
@@ -503,7 +503,7 @@ TEST_P(LikelihoodModelsTest, PredictsSeparatedEvents) {
       EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"StdErr")));
       const auto code = FromUtf8(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
       for (std::vector<double> found :
-           {ReadNumbers(address, answer.kept.at(0))[U"_ILINK_"],
+           {ReadNumbers(address, answer.temporaryTables.at(0))[U"_ILINK_"],
             Numbers(Collect(*OpenScores(address, {{"M"}, code, {U"x"}})), U"P_" + response)}) {
         std::ranges::sort(found);  // in the order of a single process
         EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-4), chances));
@@ -560,7 +560,7 @@ TEST_P(LikelihoodModelsTest, RefusesResponsesOutsideTheDistribution) {
   for (const auto& [family, status] : kRefused) {
     ModelRequest query{.response = U"y", .effects = {{U"x"}}};
     query.parameters.distribution = family;
-    EXPECT_EQ(FailureOf([&] { Fit(query); }), status) << family;
+    EXPECT_EQ(StatusOfRequest([&] { Fit(query); }), status) << family;
   }
 }
 
@@ -576,7 +576,7 @@ TEST_P(LikelihoodModelsTest, RefusesSuchResponsesInOneOfManyGroups) {
   rows.by.columns = {U"group"};
   ModelRequest query{.response = U"y", .effects = {{U"x"}}};
   query.parameters.distribution = Family::kPoisson;
-  EXPECT_EQ(FailureOf([&] { Fit(query, rows); }), ZOLT_E_RESPONSE_NEGATIVE);
+  EXPECT_EQ(StatusOfRequest([&] { Fit(query, rows); }), ZOLT_E_RESPONSE_NEGATIVE);
   rows.where = U"y >= 0";
   EXPECT_EQ(Fit(query, rows).groups.size(), 100u);
 }
@@ -628,7 +628,7 @@ TEST_P(LikelihoodModelsTest, ScoresRows) {
     query.parameters.fitModelFlags =
         QJPLIM_FITMODEL_PARMS::kKeepLevelOrder | QJPLIM_FITMODEL_PARMS::kCopyAllColumns;
     query.parameters.scoreVarFlags = 0xFFFFFF;
-    auto found = ReadNumbers(address, Fit(query).kept.at(0));
+    auto found = ReadNumbers(address, Fit(query).temporaryTables.at(0));
     for (const auto& [amount, values] : scores) {
       const std::vector<double>& amounts = found[U"amount"];
       const auto row = static_cast<std::size_t>(std::ranges::find(amounts, amount) - amounts.begin());

@@ -43,14 +43,14 @@ TEST_F(MemoryLimitTest, IsCheckedBeforeLargeAllocations) {
   const auto pairs = [&] { AskCrossTab(address, {"T", U"id < 1500"}, sides); };
   for (const auto& [percent, expected] : {std::pair(100.0, Status()), {1e-6, ZOLT_E_MEMORY_LIMIT}}) {
     instance->memoryPercent = percent;
-    EXPECT_EQ(FailureOf(percentiles), expected);
-    EXPECT_EQ(FailureOf(stream), expected);
-    EXPECT_EQ(FailureOf(correlations), expected);
-    EXPECT_EQ(FailureOf(curves), expected);
-    EXPECT_EQ(FailureOf(plots), expected);
-    EXPECT_EQ(FailureOf(graph), expected);
-    EXPECT_EQ(FailureOf(clusters), expected);
-    EXPECT_EQ(FailureOf(pairs), expected);
+    EXPECT_EQ(StatusOfRequest(percentiles), expected);
+    EXPECT_EQ(StatusOfRequest(stream), expected);
+    EXPECT_EQ(StatusOfRequest(correlations), expected);
+    EXPECT_EQ(StatusOfRequest(curves), expected);
+    EXPECT_EQ(StatusOfRequest(plots), expected);
+    EXPECT_EQ(StatusOfRequest(graph), expected);
+    EXPECT_EQ(StatusOfRequest(clusters), expected);
+    EXPECT_EQ(StatusOfRequest(pairs), expected);
   }
 }
 
@@ -66,7 +66,7 @@ TEST_F(MemoryLimitTest, AppliesToTheTextsOfGraphs) {
   instance->memoryPercent = 1e-6;
   ReleaseCachedMemory();
   const MemoryPeak peak(getpid());
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(StatusOfRequest([&] {
               AskHypergraph(address, {"T"}, {.columns = {U"from", U"to"}});
             }),
             ZOLT_E_MEMORY_LIMIT);
@@ -81,7 +81,7 @@ TEST_F(MemoryLimitTest, AppliesToForecastsWithoutALimit) {
   const auto ask = [&] {
     AskForecasts(address, {"T"}, {.columns = many, .time = U"id", .ahead = 10'000'000});
   };
-  EXPECT_EQ(FailureOf(ask), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(StatusOfRequest(ask), ZOLT_E_MEMORY_LIMIT);
 }
 
 // The memory of large groups is reserved before threads fill them.
@@ -92,7 +92,7 @@ TEST_F(MemoryLimitTest, IncludesLargeGroupsInAdvance) {
   instance->memoryPercent = 95;
   const std::vector<Text> names(400'000, U"id");
   const MemoryPeak peak(getpid());
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(StatusOfRequest([&] {
               AskGroupSummary(address, {"T", {}, {}, {}, {.columns = {U"id"}}}, names);
             }),
             ZOLT_E_MEMORY_LIMIT);
@@ -134,7 +134,7 @@ TEST_F(MemoryLimitTest, AppliesToManyItemsInFewBaskets) {
       wanted.sequItemsetFilter = 2;
     }
     const MemoryPeak peak(getpid());
-    EXPECT_EQ(FailureOf([&] { AskRules(address, {"T"}, query); }), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_EQ(StatusOfRequest([&] { AskRules(address, {"T"}, query); }), ZOLT_E_MEMORY_LIMIT);
     EXPECT_LT(peak.Growth(), 20'000'000);
   }
 }
@@ -207,9 +207,9 @@ TEST_F(MemoryLimitTest, AppliesBetweenScans) {
   ReleaseCachedMemory();
   // Threads need half of this, and the list of groups half as much again. New heaps of threads count, too.
   instance->virtualBytes = static_cast<double>(ReadProcessStatus(getpid(), "VmSize:")) * 1024 + 380e6;
-  EXPECT_EQ(FailureOf([&] { list(1); }), Status());
-  EXPECT_EQ(FailureOf([&] { list(0); }), ZOLT_E_MEMORY_LIMIT);
-  EXPECT_EQ(FailureOf([&] { list(1); }), Status());
+  EXPECT_EQ(StatusOfRequest([&] { list(1); }), Status());
+  EXPECT_EQ(StatusOfRequest([&] { list(0); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(StatusOfRequest([&] { list(1); }), Status());
 }
 
 TEST_F(MemoryLimitTest, AppliesToNetworksBeforeTheyAreBuilt) {
@@ -218,7 +218,7 @@ TEST_F(MemoryLimitTest, AppliesToNetworksBeforeTheyAreBuilt) {
   NetworkRequest request{.target = U"y", .inputs = {U"x"}, .units = {20'000'000}};
   request.parameters.neuralFlags = ANNParms::kTrain;
   const MemoryPeak peak(getpid());
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, request); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(StatusOfRequest([&] { AskNetwork(address, {"T"}, request); }), ZOLT_E_MEMORY_LIMIT);
   EXPECT_LT(peak.Growth(), 100'000'000);
 }
 

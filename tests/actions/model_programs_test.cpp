@@ -20,8 +20,8 @@ class ModelProgramsTest : public ModelsTest {
     std::string program;
     for (std::size_t i = 0; i < code->Rows(); ++i) (program += code->Columns()[0].TextAt(i)) += '\n';
     SCOPED_TRACE(program);
-    const QJTable both = Collect(
-        *OpenScores(address, {{answer.kept.at(0)}, FromUtf8(program), {isLinear ? U"_PRED_" : U"_ILINK_"}}));
+    const QJTable both = Collect(*OpenScores(
+        address, {{answer.temporaryTables.at(0)}, FromUtf8(program), {isLinear ? U"_PRED_" : U"_ILINK_"}}));
     if (both.Columns().size() != 2) return ADD_FAILURE() << "The program returns no predictions.", 0;
     int found = 0;
     for (std::size_t i = 0; i < both.Rows(); ++i) {

@@ -163,7 +163,7 @@ TEST_P(ModelsTest, FitsGroupsSelectedByATable) {
   }
   rows = {.table = "M", .where = U"x < -1", .by = {{U"size"}}};
   const std::string nothing = AskGroupTable(address, rows, {});
-  EXPECT_EQ(FailureOf([&] { Fit(query, {.table = "M", .by = {.chosen = {nothing}}}); }),
+  EXPECT_EQ(StatusOfRequest([&] { Fit(query, {.table = "M", .by = {.chosen = {nothing}}}); }),
             ZOLT_E_MODEL_NO_GROUPS);
 }
 
@@ -277,8 +277,8 @@ TEST_P(ModelsTest, ScoresRows) {
   query.parameters.scoreVarFlags = 0x3FFFF & ~0x80;
   query.parameters.alpha = 0.05;
   const ModelResult answer = Fit(query);
-  ASSERT_EQ(answer.kept.size(), 1u);
-  auto scores = ReadNumbers(address, answer.kept[0]);
+  ASSERT_EQ(answer.temporaryTables.size(), 1u);
+  auto scores = ReadNumbers(address, answer.temporaryTables[0]);
   ASSERT_EQ(scores[U"_PRED_"].size(), 50u);
   double sum = 0;
   for (const double residual : scores[U"_RESID_"]) sum += residual;
@@ -329,7 +329,7 @@ TEST_P(ModelsTest, ScoresRowsWithTheModelOfTheirGroup) {
   Selection rows{.table = "M"};
   rows.by.columns = {U"type"};
   const ModelResult answer = Fit(query, rows);
-  auto scores = ReadNumbers(address, answer.kept.at(0));
+  auto scores = ReadNumbers(address, answer.temporaryTables.at(0));
   double sums[2] = {}, squares[2] = {};
   for (std::size_t row = 0; row < 50; ++row) {
     const double residual = scores[U"_RESID_"][row];
@@ -653,7 +653,7 @@ TEST_P(ModelsTest, RefusesInvalidModels) {
       {without([](auto& q) { q.parameterLimit = 5; }), Status()},
   };
   for (const auto& [query, status] : cases) {
-    EXPECT_EQ(FailureOf([&, &asked = query] { Fit(asked); }), status);
+    EXPECT_EQ(StatusOfRequest([&, &asked = query] { Fit(asked); }), status);
   }
 }
 

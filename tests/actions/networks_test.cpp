@@ -125,7 +125,8 @@ TEST_P(NetworksTest, ReportTheTechniqueUsed) {
   }
   for (const std::int32_t technique : {5, 8, 12, 15}) {
     request.parameters.tech = technique;
-    EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, request); }), ZOLT_E_INVALID_OPTION) << technique;
+    EXPECT_EQ(StatusOfRequest([&] { AskNetwork(address, {"T"}, request); }), ZOLT_E_INVALID_OPTION)
+        << technique;
   }
 }
 
@@ -157,7 +158,7 @@ TEST_P(NetworksTest, ForTwoClassesAreLogisticRegressions) {
   EXPECT_EQ(Fact(reply, U"ModelInfo", "Number of connections"), "1");
 
   NetworkRequest scoring{.carried = {U"x"}, .model = reply.made};
-  scoring.parameters.neuralFlags = ANNParms::kScore | ANNParms::kShares;
+  scoring.parameters.neuralFlags = ANNParms::kScore | ANNParms::kProbabilities;
   const NetworkReply score = AskNetwork(address, {"T"}, scoring, true);
   EXPECT_EQ(Fact(score, U"ScoreInfo", "Misclassification rate in percent"), "25");
   const QJTable rows = AskRows(address, {{score.made}});
@@ -432,7 +433,7 @@ TEST_P(NetworksTest, AreRefusedWhenDamaged) {
   scoring.parameters.neuralFlags = ANNParms::kScore;
   const auto status = [&](const std::vector<TestColumn>& network) {
     AddTable("KEPT", network);
-    const Status found = FailureOf([&] { AskNetwork(address, {"T"}, scoring, true); });
+    const Status found = StatusOfRequest([&] { AskNetwork(address, {"T"}, scoring, true); });
     AskDrop(address, "KEPT");
     return found;
   };
@@ -485,7 +486,7 @@ TEST_P(NetworksTest, ContinueTrainingWithKnownLevels) {
   request.parameters.neuralFlags |= ANNParms::kGoOn;
   request.parameters.gConv = 1e300;
   EXPECT_NEAR(Objective(AskNetwork(address, {"FEWER"}, request)), 0, 1e-9);
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, request); }), ZOLT_E_MODEL_TABLE_LAYOUT);
+  EXPECT_EQ(StatusOfRequest([&] { AskNetwork(address, {"MORE"}, request); }), ZOLT_E_MODEL_TABLE_LAYOUT);
 }
 
 // Whether a number is a class is determined when the network is created.
@@ -498,7 +499,7 @@ TEST_P(NetworksTest, ContinueTrainingWithNumericLevels) {
   request.parameters.neuralFlags |= ANNParms::kGoOn;
   request.nominal.clear();
   EXPECT_NEAR(Objective(AskNetwork(address, {"T"}, request)), 0, 1e-9);
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, request); }), ZOLT_E_MODEL_TABLE_LAYOUT);
+  EXPECT_EQ(StatusOfRequest([&] { AskNetwork(address, {"MORE"}, request); }), ZOLT_E_MODEL_TABLE_LAYOUT);
 }
 
 TEST_P(NetworksTest, FailWithoutRows) {
@@ -506,11 +507,11 @@ TEST_P(NetworksTest, FailWithoutRows) {
   const Selection none{"T", U"x > 9"};
   NetworkRequest request = Training(U"y", {U"k"});
   request.units = {3, 2};
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, none, request, true); }), ZOLT_E_VAR_ALL_MISSING);
+  EXPECT_EQ(StatusOfRequest([&] { AskNetwork(address, none, request, true); }), ZOLT_E_VAR_ALL_MISSING);
   request = Training(U"z", {U"x"});
   request.model = AskNetwork(address, {"T"}, request, true).made;
   request.parameters.neuralFlags |= ANNParms::kGoOn;
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, none, request, true); }), ZOLT_E_NO_START_POINT);
+  EXPECT_EQ(StatusOfRequest([&] { AskNetwork(address, none, request, true); }), ZOLT_E_NO_START_POINT);
 }
 
 // Two large layers with few connections would need a huge dense matrix.
@@ -541,7 +542,7 @@ TEST_P(NetworksTest, RefuseMoreNodesThanFitIntoMemory) {
   AddTable("KEPT", network);
   NetworkRequest scoring{.model = "KEPT"};
   scoring.parameters.neuralFlags = ANNParms::kScore;
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, scoring); }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(StatusOfRequest([&] { AskNetwork(address, {"T"}, scoring); }), ZOLT_E_NO_MEMORY);
   ExpectService();
 }
 
@@ -585,7 +586,7 @@ TEST_P(NetworksTest, RefuseInvalidParameters) {
   const auto status = [&](const std::function<void(NetworkRequest&)>& change) {
     NetworkRequest request = Training(U"y", {U"x"});
     change(request);
-    return FailureOf([&] { AskNetwork(address, {"T"}, request); });
+    return StatusOfRequest([&] { AskNetwork(address, {"T"}, request); });
   };
   EXPECT_EQ(status([](NetworkRequest& request) { request.parameters.neuralFlags = 0; }),
             ZOLT_E_INVALID_OPTION);
@@ -601,7 +602,8 @@ TEST_P(NetworksTest, RefuseInvalidParameters) {
             ZOLT_E_INVALID_ARGUMENT);
   Selection groups{"T"};
   groups.by.columns = {U"kind"};
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, groups, Training(U"y", {U"x"})); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(StatusOfRequest([&] { AskNetwork(address, groups, Training(U"y", {U"x"})); }),
+            ZOLT_E_INVALID_OPTION);
 }
 
 // Each node has its own activation and combination function.

@@ -18,7 +18,7 @@ namespace zolt {
 class RecommenderTest : public ServiceTest {
  protected:
   ~RecommenderTest() override {
-    (void)FailureOf([&] { DropRecommender(address, "R"); });  // the test may have dropped it already
+    (void)StatusOfRequest([&] { DropRecommender(address, "R"); });  // the test may have dropped it already
   }
 
   void UploadRatings(const std::string& name, const std::string& ratings) const {

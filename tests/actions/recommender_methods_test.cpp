@@ -53,7 +53,8 @@ TEST_P(RecommenderMethodsTest, CombinesThePredictionsOfOtherMethods) {
   const struct {
     std::uint32_t flags;
     double ofNearest, ofSlopes, predicted;
-  } kExpected[] = {{0, 0.475458, 0.470933, 4.17609}, {RecommendParms::kShares, 0.502501, 0.497499, 4.41260}};
+  } kExpected[] = {{0, 0.475458, 0.470933, 4.17609},
+                   {RecommendParms::kNormalizedWeights, 0.502501, 0.497499, 4.41260}};
   for (const auto& [flags, ofNearest, ofSlopes, predicted] : kExpected) {
     RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
     parameters.recomFlags = parameters.kDetails | flags;
@@ -96,7 +97,7 @@ TEST_P(RecommenderMethodsTest, ReportsTheErrorOfEnsemblesForNewRatings) {
   parameters.holdProportion = 0.9;
   parameters.perUserCount = 2;
   parameters.seed = 1;
-  parameters.recomFlags = parameters.kShares;
+  parameters.recomFlags = parameters.kNormalizedWeights;
   parameters.nRecommend = kItems;
   BuildMethod(address, "R", parameters);
   const QJTable known = AskRecommender(address, "R", {"EM"}).at(0);
@@ -132,22 +133,22 @@ TEST_P(RecommenderMethodsTest, PredictsMeansForNewUsers) {
 TEST_P(RecommenderMethodsTest, RefusesInvalidEnsembles) {
   Learn(kKnown);
   const RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_ENSEMBLE_EMPTY);
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, {.members = {"KNN"}}); }),
+  EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_ENSEMBLE_EMPTY);
+  EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters, {}, {.members = {"KNN"}}); }),
             ZOLT_E_RECOM_METHOD_NOT_FOUND);
   BuildMethod(address, "R", NearestNeighbours());
   RecommendParms goingOn = parameters;
   goingOn.recomFlags = parameters.kGoOn;
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", goingOn); }), ZOLT_E_RECOM_METHOD_OUTDATED);
+  EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", goingOn); }), ZOLT_E_RECOM_METHOD_OUTDATED);
   UploadRatings("V", "e:i1j2");
   Teach("V");
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
+  EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
 }
 
 TEST_P(RecommenderMethodsTest, LearnsFromSimilarUsers) {
   LearnClusters();
   RecommendParms parameters = UserClusters();
-  EXPECT_EQ(FailureOf([&] { Best(parameters, "a"); }), ZOLT_E_RECOM_METHOD_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { Best(parameters, "a"); }), ZOLT_E_RECOM_METHOD_NOT_FOUND);
   parameters.recomFlags = parameters.kDetails | parameters.kClusterTable;
   const std::vector<QJTable> tables = BuildMethod(address, "R", parameters, {}, TwoClusters());
   ASSERT_EQ(tables.size(), 1u);
@@ -165,8 +166,9 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarUsers) {
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.75"));
   DropRecommender(address, "R");
   // Tables are released when the request ends, which may be after the client has its reply.
-  Await(
-      [&] { return FailureOf([&] { AskRows(address, {.rows = {members}, .columns = {U"x"}}); }).Failed(); });
+  Await([&] {
+    return StatusOfRequest([&] { AskRows(address, {.rows = {members}, .columns = {U"x"}}); }).Failed();
+  });
 }
 
 TEST_P(RecommenderMethodsTest, UsesTheFirstRowOfEachName) {
@@ -198,7 +200,7 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
   Learn(kKnown);
   RecommendParms parameters = UserClusters();
   parameters.clusterSide = parameters.kItems;
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, TwoClusters()); }),
+  EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters, {}, TwoClusters()); }),
             ZOLT_E_RECOM_NO_ITEMS);
   AddTable("I", {{U"item", {}, {"i", "j", "k", "l"}}, {U"x", {0, 100, 1, 3}}});
   Teach("I", RecommenderSource::Items);
@@ -251,8 +253,9 @@ TEST_P(RecommenderMethodsTest, SharesLabelsWithRulesOnly) {
   };
   ask(recommender::build, MethodKind::Arm);
   ask(recommender::build, MethodKind::SlopeOne);
-  EXPECT_EQ(FailureOf([&] { ask(recommender::build, MethodKind::Knn); }), ZOLT_E_RECOM_METHOD_KIND);
-  EXPECT_EQ(FailureOf([&] { ask(recommender::dropMethod, MethodKind::Knn); }), ZOLT_E_RECOM_METHOD_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { ask(recommender::build, MethodKind::Knn); }), ZOLT_E_RECOM_METHOD_KIND);
+  EXPECT_EQ(StatusOfRequest([&] { ask(recommender::dropMethod, MethodKind::Knn); }),
+            ZOLT_E_RECOM_METHOD_NOT_FOUND);
   const auto kinds = [&] {
     std::string all;
     for (const QJTable& each : AskRecommender(address, "R", {"X"})) all += each.Columns()[2].TextAt(0);
@@ -314,7 +317,8 @@ TEST_P(RecommenderMethodsTest, FindsRulesByAnotherColumnThanUsers) {
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5"));
   FillField(parts.rules.transactionColumn, U"nothing");
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, parts); }), ZOLT_E_VAR_NAME_MISSING);
+  EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters, {}, parts); }),
+            ZOLT_E_VAR_NAME_MISSING);
 }
 
 TEST_P(RecommenderMethodsTest, SortsBasketsByNameOnRequest) {
@@ -346,7 +350,7 @@ TEST_P(RecommenderMethodsTest, ContinuesTheFitOfFactors) {
   EXPECT_EQ(second.at(0).Columns()[3].Numbers()[0], first[0].Columns()[3].Numbers()[3]);
   UploadRatings("V", "w:p1");
   Teach("V");
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
+  EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
 }
 
 TEST_P(RecommenderMethodsTest, RecommendsNothingWithoutRatings) {

@@ -49,7 +49,7 @@ TEST_P(RecommenderTablesTest, JoinsTheRatingsOfSeveralTables) {
     EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
   }
   AddTable("NUMBERS", {{U"user", {1}}, {U"item", {}, {"i"}}, {U"rate", {1}}});
-  EXPECT_EQ(FailureOf([&] { Teach("NUMBERS"); }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { Teach("NUMBERS"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
   // Names may be longer than all earlier ones.
   AddTable("WIDE", {{U"user", {}, {"long", "a"}}, {U"item", {}, {"longer", "l"}}, {U"rate", {1, 5}}});
@@ -67,7 +67,8 @@ TEST_P(RecommenderTablesTest, LearnsFromSelectedRatings) {
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
   const QJTable known = AskRecommender(address, "R", {"SlopeOne"}).at(0);
   EXPECT_EQ(known.Columns()[2].TextAt(known.Rows() - 1), "user ne 'c'");
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", slopeOne, U"nobody = 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
+  EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", slopeOne, U"nobody = 1"); }),
+            ZOLT_E_WHERE_UNKNOWN_VAR);
 
   MakeRecommender(address, "S", {.where = U"user ne 'c'"});
   AddToRecommender(address, "S", RecommenderSource::Ratings, {"T", U"rate > 1"});
@@ -80,10 +81,10 @@ TEST_P(RecommenderTablesTest, LearnsFromSelectedRatings) {
 TEST_P(RecommenderTablesTest, SelectsItemsByNameOrTable) {
   Learn(kKnown);
   EXPECT_THAT(Best(means, "nobody", U"item in ('i', 'l')"), ElementsAre("l 3.27381", "i 3.23214"));
-  EXPECT_EQ(FailureOf([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
+  EXPECT_EQ(StatusOfRequest([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
 
   UploadItems("ijk");
-  EXPECT_EQ(FailureOf([&] { Teach("ITEMS", RecommenderSource::Items); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { Teach("ITEMS", RecommenderSource::Items); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
   AskDrop(address, "ITEMS");
   UploadItems("xlkji");
   Teach("ITEMS", RecommenderSource::Items);
@@ -148,7 +149,7 @@ TEST_P(RecommenderTablesTest, BuildsWithFurtherTables) {
   };
   build({"U\0T", 4}, 2);
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.625"));
-  EXPECT_EQ(FailureOf([&] { build({"X", 2}, 1); }), ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { build({"X", 2}, 1); }), ZOLT_E_TABLE_NOT_FOUND);
 }
 
 TEST_P(RecommenderTablesTest, IncludesItemDescriptionsInPartitionedTables) {
@@ -189,7 +190,7 @@ TEST_P(RecommenderTablesTest, RenamesClashingDescriptionColumns) {
 TEST_P(RecommenderTablesTest, RecommendsToAllUsersOfItsTable) {
   Learn(kKnown);
   AddTable("FEW", {{U"user", {}, {"a", "b"}}});
-  EXPECT_EQ(FailureOf([&] { Teach("FEW", RecommenderSource::Users); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { Teach("FEW", RecommenderSource::Users); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
   AddTable("ALL", {{U"user", {}, {"a", "e", "b", "c", "d", "a"}}});
   Teach("ALL", RecommenderSource::Users);
   const QJTable known = AskRecommender(address, "R").at(0);
@@ -202,7 +203,7 @@ TEST_P(RecommenderTablesTest, RecommendsToAllUsersOfItsTable) {
   EXPECT_EQ(values["Number of users"], "5");
   EXPECT_EQ(values["Rating table by item"], "T");
   UploadRatings("U", "x:i1");
-  EXPECT_EQ(FailureOf([&] { Teach("U"); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { Teach("U"); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
 }
 
 TEST_P(RecommenderTablesTest, AcceptsUsersOneByOne) {
@@ -211,7 +212,7 @@ TEST_P(RecommenderTablesTest, AcceptsUsersOneByOne) {
   EXPECT_THAT(LinesOf(found),
               ElementsAre("l 3.66667", "k 3", testing::_, testing::_, testing::_, testing::_));
   EXPECT_EQ(AskRecommendations(address, "R", means, {}).Rows(), 0u);
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(StatusOfRequest([&] {
               AskRecommendations(address, "R", means, {.users = {"a", "too long", "b"}, .oneByOne = true});
             }),
             ZOLT_E_CLIENT_IO);
@@ -256,7 +257,7 @@ TEST_P(RecommenderTablesTest, IsRebuiltFromChangedTables) {
 
   AskDrop(address, "T");
   AddTable("T", {{U"user", {}, {"a"}}});  // has no ratings, so the recommender still uses the old ones
-  EXPECT_EQ(FailureOf([&] { RebuildRecommender(address, "R"); }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { RebuildRecommender(address, "R"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
 
   // Clients respond to a failure and expect it again.
@@ -322,7 +323,7 @@ TEST_P(RecommenderTablesTest, RecommendsWhileClientsChangeIt) {
       std::mt19937 random(client);
       for (int round = 0; round < 10; ++round) {
         const RecommendParms& method = random() % 2 ? means : slopeOne;
-        const Status status = FailureOf([&] {
+        const Status status = StatusOfRequest([&] {
           switch (client < 15 ? 0 : random() % 5) {
             case 0: EXPECT_EQ(Best(method, "a").size(), 1u); break;
             case 1: Teach(random() % 2 ? "U" : "T"); break;
@@ -343,7 +344,7 @@ TEST_P(RecommenderTablesTest, RecommendsWhileClientsChangeIt) {
   }
   clients.clear();
   EXPECT_GT(answered, 150);
-  (void)FailureOf([&] { DropRecommender(address, "S"); });
+  (void)StatusOfRequest([&] { DropRecommender(address, "S"); });
 }
 
 TEST_P(RecommenderTablesTest, RebuildsMethodsConcurrently) {
@@ -395,7 +396,7 @@ TEST_P(RecommenderTablesTest, UsesALabelForOneKindOfMethod) {
   Connection slopes = begin(MethodKind::SlopeOne), factors = begin(MethodKind::Svd),
              others = begin(MethodKind::Svd);
   end(std::move(factors));
-  EXPECT_EQ(FailureOf([&] { end(std::move(slopes)); }), ZOLT_E_RECOM_METHOD_KIND);
+  EXPECT_EQ(StatusOfRequest([&] { end(std::move(slopes)); }), ZOLT_E_RECOM_METHOD_KIND);
   end(std::move(others));
   EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 1u);
 }

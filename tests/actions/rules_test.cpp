@@ -79,12 +79,12 @@ TEST_P(RulesTest, FindsSetsAndRulesOfAKnownExample) {
   BasketRequest query = Ask(ARMParms::kItemsetTable | ARMParms::kRules | ARMParms::kRuleTable, 3, 2);
   query.parameters.ruleMinConf = 0.7;
   const BasketResult answer = AskRules(address, {"T"}, query);
-  ASSERT_EQ(answer.kept.size(), 2u);
-  EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"item2", U"item3", U"_Count_"}),
+  ASSERT_EQ(answer.temporaryTables.size(), 2u);
+  EXPECT_THAT(Lines(answer.temporaryTables[0], {U"item1", U"item2", U"item3", U"_Count_"}),
               UnorderedElementsAre("a   4", "b   4", "c   3", "d   2", "b a  3", "c a  3", "c b  2", "d b  2",
                                    "c b a 2"));
   EXPECT_THAT(
-      Lines(answer.kept[1], {U"_Rule_", U"_Confidence_", U"_Lift_"}),
+      Lines(answer.temporaryTables[1], {U"_Rule_", U"_Confidence_", U"_Lift_"}),
       UnorderedElementsAre("a 1 .", "b 1 .", "c 1 .", "d 1 .", "b ==> a 0.75 0.9375", "a ==> b 0.75 0.9375",
                            "c ==> a 1 1.25", "a ==> c 0.75 1.25", "d ==> b 1 1.25", "b, c ==> a 1 1.25"));
 }
@@ -97,15 +97,16 @@ TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
   query.parameters.sequMaxNumItems = 2;
   query.parameters.sequItemsetFilter = 2;
   const BasketResult answer = AskRules(address, {"T"}, query);
-  ASSERT_EQ(answer.kept.size(), 2u);
-  EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"_Count_"}), UnorderedElementsAre("a 3", "b 2", "c 3"));
-  EXPECT_THAT(Lines(answer.kept[1], {U"_Sequ_", U"_Count_", U"_ChainLength_"}),
+  ASSERT_EQ(answer.temporaryTables.size(), 2u);
+  EXPECT_THAT(Lines(answer.temporaryTables[0], {U"item1", U"_Count_"}),
+              UnorderedElementsAre("a 3", "b 2", "c 3"));
+  EXPECT_THAT(Lines(answer.temporaryTables[1], {U"_Sequ_", U"_Count_", U"_ChainLength_"}),
               UnorderedElementsAre("a 3 1", "b 2 1", "c 3 1", "a==>c 2 2", "b==>c 2 2", "b==>a 2 2",
                                    "a==>a 1 2", "c==>a 1 2", "a & b 1 1", "a & c 1 1"));
 
   query.parameters.sequMinNumItems = 2;
   query.parameters.sequMinWindow = 2;
-  EXPECT_THAT(Lines(AskRules(address, {"T"}, query).kept[1], {U"_Sequ_", U"_Count_"}),
+  EXPECT_THAT(Lines(AskRules(address, {"T"}, query).temporaryTables[1], {U"_Sequ_", U"_Count_"}),
               UnorderedElementsAre("a & c 2", "b & c 2", "a & b 1", "b & a 1", "c & a 1", "a==>a 1",
                                    "b==>a 1", "a==>c 1"));
 }
@@ -114,7 +115,8 @@ TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
 TEST_P(RulesTest, MatchesPublishedItemsets) {
   AddBaskets("T", {"125", "24", "23", "124", "13", "23", "13", "1235", "123"});
   BasketRequest query = Ask(ARMParms::kItemsetTable, 5, 2);
-  EXPECT_THAT(Lines(AskRules(address, {"T"}, query).kept.at(0), {U"item1", U"item2", U"item3", U"_Count_"}),
+  EXPECT_THAT(Lines(AskRules(address, {"T"}, query).temporaryTables.at(0),
+                    {U"item1", U"item2", U"item3", U"_Count_"}),
               UnorderedElementsAre("1   6", "2   7", "3   6", "4   2", "5   2", "2 1  4", "3 1  4", "5 1  2",
                                    "3 2  4", "4 2  2", "5 2  2", "3 2 1 2", "5 2 1 2"));
   query.parameters.flags = ARMParms::kRules | ARMParms::kRuleTable;
@@ -122,7 +124,7 @@ TEST_P(RulesTest, MatchesPublishedItemsets) {
   query.parameters.ruleMinConf = 0;
   query.parameters.ruleMinNumRHS = 1;
   query.key = "5";
-  EXPECT_THAT(Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Rule_", U"_Confidence_"}),
+  EXPECT_THAT(Lines(AskRules(address, {"T"}, query).temporaryTables.at(0), {U"_Rule_", U"_Confidence_"}),
               UnorderedElementsAre("1, 2 ==> 5 0.5", "1, 5 ==> 2 1", "2, 5 ==> 1 1", "1 ==> 2, 5 0.3333",
                                    "2 ==> 1, 5 0.2857", "5 ==> 1, 2 1"));
 }
@@ -134,7 +136,7 @@ TEST_P(RulesTest, MatchesPublishedSequences) {
   query.time = U"time";
   query.parameters.sequMinSupport = 2;
   const auto found = [&] {
-    return Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Sequ_", U"_Count_"});
+    return Lines(AskRules(address, {"T"}, query).temporaryTables.at(0), {U"_Sequ_", U"_Count_"});
   };
   EXPECT_THAT(found(),
               UnorderedElementsAre("a 4", "b 4", "d 2", "f 4", "a & b 3", "a & f 3", "b & f 4", "b==>a 2",
@@ -156,7 +158,8 @@ TEST_P(RulesTest, DistinguishesSequencesByTime) {
     query.parameters.sequMinNumItems = 2;
     change(query.parameters);
     const BasketResult answer = AskRules(address, {"T"}, query);
-    return answer.kept.empty() ? std::vector<std::string>() : Lines(answer.kept[0], {U"_Sequ_", U"_Count_"});
+    return answer.temporaryTables.empty() ? std::vector<std::string>()
+                                          : Lines(answer.temporaryTables[0], {U"_Sequ_", U"_Count_"});
   };
   EXPECT_THAT(sequences([](ARMParms& its) { its.sequMinSupport = 2; }), ElementsAre("a==>b 2"));
   EXPECT_THAT(sequences([](ARMParms& its) { its.sequMinSupport = 4; }), IsEmpty());
@@ -189,7 +192,7 @@ TEST_P(RulesTest, FindsTheSameSequencesWithBothAlgorithms) {
     query.parameters.sequMaxNumItems = 4;
     query.parameters.sequMinSupport = 5;
     query.parameters.sequMaxDuration = longest;
-    return Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Sequ_", U"_Count_"});
+    return Lines(AskRules(address, {"T"}, query).temporaryTables.at(0), {U"_Sequ_", U"_Count_"});
   };
   const std::vector<std::string> all = sequences(1000);
   EXPECT_GT(all.size(), 50u);
@@ -210,12 +213,12 @@ TEST_P(RulesTest, ScoresTheSameSequencesWithBothAlgorithms) {
   query.time = U"time";
   query.parameters.sequMaxNumItems = 4;
   query.parameters.sequMinSupport = 4;
-  const std::string found = AskRules(address, {"T"}, query).kept.at(0);
+  const std::string found = AskRules(address, {"T"}, query).temporaryTables.at(0);
   query.parameters.flags = ARMParms::kSequences | ARMParms::kScoreSequences;
   const auto score = [&](double longest) {
     query.parameters.sequMaxDuration = longest;
     const Selection rows{.table = "T", .furtherTables = {found}};
-    return Lines(AskRules(address, rows, query).kept.at(0), {U"basket", U"_Sequ_"});
+    return Lines(AskRules(address, rows, query).temporaryTables.at(0), {U"basket", U"_Sequ_"});
   };
   const std::vector<std::string> all = score(1000);
   EXPECT_GT(all.size(), 1000u);
@@ -232,11 +235,13 @@ TEST_P(RulesTest, ScoresCustomersWithManyOccurrences) {
   query.parameters.sequMaxNumItems = 8;
   query.parameters.sequMinNumItems = 8;
   query.parameters.sequMinSupport = 1;
-  const std::string found = AskRules(address, {.table = "T", .where = U"basket = 0"}, query).kept.at(0);
+  const std::string found =
+      AskRules(address, {.table = "T", .where = U"basket = 0"}, query).temporaryTables.at(0);
   ASSERT_EQ(AskNumRows(address, {found}), 1);
   query.parameters.flags = ARMParms::kSequences | ARMParms::kScoreSequences;
   const Selection rows{.table = "T", .furtherTables = {found}};
-  EXPECT_THAT(Lines(AskRules(address, rows, query).kept.at(0), {U"basket"}), UnorderedElementsAre("0", "1"));
+  EXPECT_THAT(Lines(AskRules(address, rows, query).temporaryTables.at(0), {U"basket"}),
+              UnorderedElementsAre("0", "1"));
 }
 
 // Scoring must find as many matches as mining.
@@ -253,11 +258,11 @@ TEST_P(RulesTest, ScoresTheRulesAndSequencesItHasFound) {
       query.time = U"time";
       query.parameters.sequMaxNumItems = 3;
       query.parameters.sequMinWindow = 1;
-      const std::string found = AskRules(address, {"T"}, query).kept.at(0);
+      const std::string found = AskRules(address, {"T"}, query).temporaryTables.at(0);
       query.parameters.flags =
           areRules ? ARMParms::kScoreRules : ARMParms::kScoreSequences | ARMParms::kSequences;
       const std::string scored =
-          AskRules(address, {.table = "T", .furtherTables = {found}}, query).kept.at(0);
+          AskRules(address, {.table = "T", .furtherTables = {found}}, query).temporaryTables.at(0);
       const Text text = areRules ? U"_Rule_" : U"_Sequ_";
       std::map<std::string, double> counts;
       for (const std::string& line : Lines(scored, {text})) ++counts[line];
@@ -275,11 +280,11 @@ TEST_P(RulesTest, RecognisesNumbersInWiderColumns) {
   query.item = U"code";
   query.parameters.minNumItems = 2;
   FillField(query.parameters.itemFmtName, U"BEST17.");
-  const std::string found = AskRules(address, {"T"}, query).kept.at(0);
+  const std::string found = AskRules(address, {"T"}, query).temporaryTables.at(0);
   query.parameters.flags = ARMParms::kScoreRules;
   query.parameters.itemFmtName[0] = 0;
   const BasketResult scored = AskRules(address, {.table = "T", .furtherTables = {found}}, query);
-  EXPECT_EQ(Lines(scored.kept.at(0), {U"basket"}).size(), 4u);
+  EXPECT_EQ(Lines(scored.temporaryTables.at(0), {U"basket"}).size(), 4u);
 }
 
 // How many baskets contain an item set, with the sum and the minimum of its weight in them.
@@ -341,7 +346,7 @@ TEST_P(RulesTest, MatchesASimpleLoop) {
         line += i < set.size() ? std::string{set[set.size() - 1 - i], ' '} : " ";
       expected.push_back(line + NumberToText(its.count, 6) + ' ' + NumberToText(score, 6));
     }
-    const std::string found = AskRules(address, {"T"}, query).kept.at(0);
+    const std::string found = AskRules(address, {"T"}, query).temporaryTables.at(0);
     EXPECT_THAT(Lines(found, {U"item1", U"item2", U"item3", U"item4", U"_Count_", U"_Score_"}),
                 UnorderedElementsAreArray(expected));
   }
@@ -358,7 +363,8 @@ TEST_P(RulesTest, FindsAllSetsHoweverFullBasketsAre) {
       }
     }
     AddTable("T", {basket, item});
-    const std::string found = AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable, 3, 5)).kept.at(0);
+    const std::string found =
+        AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable, 3, 5)).temporaryTables.at(0);
     EXPECT_EQ(AskNumRows(address, {found}), 7 * families);
     EXPECT_EQ(AskNumRows(address, {found, U"_Count_ = 5"}), 7 * families);
     AskDrop(address, "T");
@@ -401,7 +407,7 @@ TEST_P(RulesTest, MatchesASimpleLoopForLongBaskets) {
     AddTable("T", {basket, item});
     BasketRequest query = Ask(ARMParms::kItemsetTable, its.size, kLeast);
     query.clientLevel = 3;
-    const QJTable rows = AskRows(address, {.rows = {AskRules(address, {"T"}, query).kept.at(0)}});
+    const QJTable rows = AskRows(address, {.rows = {AskRules(address, {"T"}, query).temporaryTables.at(0)}});
     std::map<std::pair<double, double>, int> found;
     for (std::size_t i = 0; i < rows.Rows(); ++i) {
       const auto at = [&](std::size_t column) { return rows.Columns()[column].Numbers()[i]; };
@@ -429,8 +435,9 @@ TEST_P(RulesTest, CollectsBasketsWithAnyKeys) {
   for (const TextView basket : {U"number", U"text"}) {
     BasketRequest query = Ask(ARMParms::kItemsetTable, 2, 1);
     query.basket = basket;
-    EXPECT_THAT(Lines(AskRules(address, {"T"}, query).kept.at(0), {U"item1", U"item2", U"_Count_"}),
-                UnorderedElementsAre("a  15001", "b  15001", "c  5001", "b a 15001", "c a 5001", "c b 5001"));
+    EXPECT_THAT(
+        Lines(AskRules(address, {"T"}, query).temporaryTables.at(0), {U"item1", U"item2", U"_Count_"}),
+        UnorderedElementsAre("a  15001", "b  15001", "c  5001", "b a 15001", "c a 5001", "c b 5001"));
   }
 }
 
@@ -455,7 +462,7 @@ TEST_P(RulesTest, CollectsBasketsWithConsecutiveRows) {
     query.basket = basket;
     query.time = U"time";
     EXPECT_THAT(
-        Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Sequ_", U"_Count_"}),
+        Lines(AskRules(address, {"T"}, query).temporaryTables.at(0), {U"_Sequ_", U"_Count_"}),
         UnorderedElementsAre("a 8999", "b 8999", "a==>b 8999", "b==>b 8999", "a & b 2999", "b==>a 3000"));
   }
 }
@@ -474,7 +481,7 @@ TEST_P(RulesTest, SupportsMoreItemsThanTwoBytesCount) {
     query.parameters.minNumItems = 2;
     query.clientLevel = 3;
     const std::vector<std::string> pairs =
-        Lines(AskRules(address, {name}, query).kept.at(0), {U"item1", U"item2"});
+        Lines(AskRules(address, {name}, query).temporaryTables.at(0), {U"item1", U"item2"});
     ASSERT_EQ(std::ssize(pairs), items - 1);
     EXPECT_THAT(pairs.back(),
                 testing::ContainsRegex(std::to_string(items - 1) + " +" + std::to_string(items - 2)));
@@ -488,7 +495,8 @@ TEST_P(RulesTest, ListsShortSetsFirst) {
     item.values.push_back(i);
   }
   AddTable("T", {basket, item});
-  const std::string found = AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable, 3, 1)).kept.at(0);
+  const std::string found =
+      AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable, 3, 1)).temporaryTables.at(0);
   const QJTable sets = AskRows(address, {.rows = {found}, .columns = {U"_SetSize_"}});
   ASSERT_EQ(sets.Rows(), 7000u);
   EXPECT_TRUE(std::ranges::is_sorted(sets.Columns()[0].Numbers()));
@@ -499,7 +507,8 @@ TEST_P(RulesTest, OmitsInsignificantRules) {
   for (std::size_t i = 0; i < 15; ++i) baskets[i] = i < 12 ? "ab" : "cd";
   AddBaskets("T", baskets);
   const std::string found =
-      AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable | ARMParms::kFittingSupport, 2, 1)).kept.at(0);
+      AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable | ARMParms::kFittingSupport, 2, 1))
+          .temporaryTables.at(0);
   EXPECT_THAT(Lines(found, {U"item1", U"item2", U"_Count_"}),
               UnorderedElementsAre("a  12", "b  12", "e  85", "b a 12"));
 }
@@ -510,8 +519,8 @@ TEST_P(RulesTest, FindsItemsetsWithZeroTotalWeight) {
   query.weight = U"profit";
   query.parameters.minScore = query.parameters.maxScore = 0;
   const BasketResult answer = AskRules(address, {"T"}, query);
-  ASSERT_EQ(answer.kept.size(), 1u);
-  EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"_Score_"}), ElementsAre("a 0"));
+  ASSERT_EQ(answer.temporaryTables.size(), 1u);
+  EXPECT_THAT(Lines(answer.temporaryTables[0], {U"item1", U"_Score_"}), ElementsAre("a 0"));
 }
 
 // In a grid, which zero is found first depends on timing.
@@ -520,7 +529,8 @@ TEST_P(RulesTest, TreatsBothZerosAsEqual) {
   BasketRequest query = Ask(ARMParms::kItemsetTable, 1, 1);
   query.weight = U"profit";
   FillField(query.parameters.freqName, U"units");
-  const QJTable sets = AskRows(address, {{AskRules(address, {"T"}, query).kept.at(0)}, {U"_Score_"}});
+  const QJTable sets =
+      AskRows(address, {{AskRules(address, {"T"}, query).temporaryTables.at(0)}, {U"_Score_"}});
   ASSERT_EQ(sets.Columns()[0].Numbers()[0], 0);
   EXPECT_FALSE(std::signbit(sets.Columns()[0].Numbers()[0]));
 }
@@ -532,7 +542,7 @@ TEST_P(RulesTest, RespectsAllBounds) {
     BasketRequest query = Ask(ARMParms::kRules | ARMParms::kRuleTable, 3, 2);
     query.parameters.minNumItems = 2;
     change(query, query.parameters);
-    return Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Rule_"});
+    return Lines(AskRules(address, {"T"}, query).temporaryTables.at(0), {U"_Rule_"});
   };
   const auto all = {"b ==> a",    "a ==> b",    "c ==> a",    "a ==> c",    "d ==> b",
                     "b ==> d",    "c ==> b",    "b ==> c",    "b, c ==> a", "a, c ==> b",
@@ -562,7 +572,7 @@ TEST_P(RulesTest, RespectsAllBounds) {
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.maxSupport = 3, its.ruleMinConf = 0.7; }),
               UnorderedElementsAre("d ==> b", "b, c ==> a"));
   // Support relative to the four rows with a.
-  EXPECT_THAT(rules([](auto&, ARMParms& its) { its.minSupport = 0.7, its.flags |= its.kShares; }),
+  EXPECT_THAT(rules([](auto&, ARMParms& its) { its.minSupport = 0.7, its.flags |= its.kFractions; }),
               UnorderedElementsAre("b ==> a", "a ==> b", "c ==> a", "a ==> c"));
 }
 

@@ -131,7 +131,7 @@ TEST_P(SmallModelTables, OfClustersBehaveLikeOthers) {
 TEST_P(SmallModelTables, OfFitsBehaveLikeOthers) {
   ModelRequest fit{.response = U"y", .effects = {{U"x"}}, .ids = {U"x"}};
   fit.parameters.fitModelFlags = fit.parameters.kScore;
-  ExpectAsAnyTable([&] { return AskFitModel(address, {"FEW"}, fit).kept.at(0); });
+  ExpectAsAnyTable([&] { return AskFitModel(address, {"FEW"}, fit).temporaryTables.at(0); });
 }
 
 }  // namespace

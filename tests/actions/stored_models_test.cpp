@@ -73,7 +73,7 @@ TEST_P(StoredModelsTest, UsesWeightedMeansOfGroupsForScoring) {
   ExpectNear(EstimateOf(answer, "x", 1), 0.2107389059239655);
   ExpectNear(EstimateOf(answer, "x_miss", 2), -0.7940806956499480);
   double squares = 0;
-  const auto scores = ReadNumbers(address, answer.kept.at(0));
+  const auto scores = ReadNumbers(address, answer.temporaryTables.at(0));
   for (const double residual : scores.at(U"_RESID_")) squares += residual * residual;
   ExpectNear(squares, 52.6096302076034 + 37.7698532750135);
 }
@@ -91,8 +91,8 @@ TEST_P(StoredModelsTest, StoresResultsInATable) {
   rows.by.flags2 = flag2::resultAsTable;
   const ModelResult answer = Fit(query, rows);
   EXPECT_TRUE(answer.tables.empty() && answer.groups.empty());
-  ASSERT_EQ(answer.kept.size(), 1u);
-  const std::string& resultTable = answer.kept[0];
+  ASSERT_EQ(answer.temporaryTables.size(), 1u);
+  const std::string& resultTable = answer.temporaryTables[0];
 
   std::vector<Text> names;
   for (const ColumnInfo& column : AskColumnInfo(address, resultTable)) {
@@ -118,7 +118,7 @@ TEST_P(StoredModelsTest, StoresResultsInATable) {
   // Without groups the rows have their original order.
   rows.by.columns.clear();
   const ModelResult whole = Fit(query, rows);
-  const QJTable all = AskRows(address, {{whole.kept.at(0)}, {U"_TableName_"}});
+  const QJTable all = AskRows(address, {{whole.temporaryTables.at(0)}, {U"_TableName_"}});
   ASSERT_EQ(all.Rows(), 9u);
   EXPECT_EQ(all.Columns()[0].TextAt(0), "ClassLevels");
   EXPECT_EQ(all.Columns()[0].TextAt(1), "OverallAnova");
@@ -132,9 +132,9 @@ TEST_P(StoredModelsTest, StoresModels) {
   Selection rows{.table = "M"};
   rows.by.columns = {U"type"};
   const ModelResult answer = Fit(query, rows);
-  ASSERT_EQ(answer.kept.size(), 2u);  // listed after the scores
+  ASSERT_EQ(answer.temporaryTables.size(), 2u);  // listed after the scores
   EXPECT_FALSE(answer.tables.empty());
-  const QJTable models = AskRows(address, {{answer.kept[1]}});
+  const QJTable models = AskRows(address, {{answer.temporaryTables[1]}});
   ASSERT_EQ(models.Rows(), 2u);
   EXPECT_EQ(models.Columns()[1].TextAt(0), "Model");
   // Serialised size of three effects, a variable with three levels, five parameters, and their names.

@@ -270,13 +270,13 @@ TEST_P(TextsTest, HandlesUnusualTexts) {
                  TxtParseParms::kTerms)
                 .Rows(),
             0u);
-  EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTopics)); }),
+  EXPECT_EQ(StatusOfRequest([&] { AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTopics)); }),
             ZOLT_E_TEXTPARSE_TOO_FEW);
   TextsRequest query = Asking(TxtParseParms::kTerms);
   query.texts = U"number";
-  EXPECT_TRUE(FailureOf([&] { AskTexts(address, {"TEXTS"}, query); }).Failed());
+  EXPECT_TRUE(StatusOfRequest([&] { AskTexts(address, {"TEXTS"}, query); }).Failed());
   query.texts = U"nothing";
-  EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, query); }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { AskTexts(address, {"TEXTS"}, query); }), ZOLT_E_VAR_NOT_FOUND);
 
   // Many texts that are all equal.
   AskDrop(address, "TEXTS");

@@ -429,7 +429,7 @@ TEST_P(TransformTest, RefusesInvalidParameters) {
   };
   expectRefusal([](TransformRequest& request) { request.phases[0].columns = {U"y"}; });
   const TransformRequest byText{{{U"a", {U"x"}}}, {}, U"kind"};
-  EXPECT_EQ(FailureOf([&] { AskTransform(address, {"T"}, byText); }), ZOLT_E_SCORE_VAR_NOT_NUMERIC);
+  EXPECT_EQ(StatusOfRequest([&] { AskTransform(address, {"T"}, byText); }), ZOLT_E_SCORE_VAR_NOT_NUMERIC);
   expectRefusal([](TransformRequest& request) { request.phases[0].options.nFuncParms = 11; });
   expectRefusal([](TransformRequest& request) { request.phases[0].options.funcMethod = 15; });
   expectRefusal([](TransformRequest& request) { request.phases[0].options.nBinsRequested = 2'000'000'000; });

@@ -701,7 +701,7 @@ TEST_P(TreesTest, RefusesInvalidSavedTrees) {
     TreeRequest scoring{.target = U"y", .model = "CHANGED"};
     scoring.parameters.treeFlag = Parms::kScore;
     const Status status =
-        FailureOf([&] { EXPECT_EQ(AskTree(address, {"T"}, scoring).score->scoreError, 0); });
+        StatusOfRequest([&] { EXPECT_EQ(AskTree(address, {"T"}, scoring).score->scoreError, 0); });
     AskDrop(address, "CHANGED");
     return status;
   };
@@ -877,7 +877,7 @@ TEST_P(TreesTest, HandlesEmptyTables) {
     EXPECT_THAT(AskForest(address, {"T", U"x > 2"}, request, true).tables, SizeIs(3));
     // Each row has a missing value, but all are scored.
     request.parameters.treeFlag =
-        Parms::kGrow | Parms::kSkipMissing | Parms::kAsTable | Parms::kShares | flags;
+        Parms::kGrow | Parms::kSkipMissing | Parms::kAsTable | Parms::kProbabilities | flags;
     EXPECT_EQ(AskTree(address, {"T"}, request).score->nRowsRead, 2);
 
     // A saved or returned tree has no information either.
@@ -1291,8 +1291,8 @@ TEST_P(TreesTest, RefusesGroups) {
   Selection rows{"WEATHER"};
   rows.by.columns = {U"windy"};
   const TreeRequest request = Growing(U"play");
-  EXPECT_EQ(FailureOf([&] { AskTree(address, rows, request); }), ZOLT_E_INVALID_OPTION);
-  EXPECT_EQ(FailureOf([&] { AskForest(address, rows, request); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(StatusOfRequest([&] { AskTree(address, rows, request); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(StatusOfRequest([&] { AskForest(address, rows, request); }), ZOLT_E_INVALID_OPTION);
 }
 
 }  // namespace

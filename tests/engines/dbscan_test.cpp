@@ -51,7 +51,7 @@ class DbscanTest : public testing::Test {
              [&](const DistributedPoints& distributed, const PointTree& its, Part part) {
                DenseClusters same;
                std::vector<double> itsFurther = part.Of(further);
-               RETURN_IF_FAILED(distributed.Bring(itsFurther));
+               RETURN_IF_FAILED(distributed.DistributeValues(itsFurther));
                RETURN_IF_FAILED(FindDenseClusters(distributed, its, itsFurther, rules, same));
                std::vector<ClusterExtent> sameExtents;
                RETURN_IF_FAILED(MeasureClusters(distributed, its, same.clusters, same.count, sameExtents));
@@ -191,7 +191,7 @@ TEST_F(DbscanTest, MeasuresClustersLikePairwiseDistances) {
     Together(points, kind, 2, [&](const DistributedPoints& distributed, const PointTree& its, Part part) {
       std::vector<ClusterExtent> same;
       std::vector<std::int32_t> itsClusters = part.Of(clusters);
-      RETURN_IF_FAILED(distributed.Bring(itsClusters));
+      RETURN_IF_FAILED(distributed.DistributeValues(itsClusters));
       RETURN_IF_FAILED(MeasureClusters(distributed, its, itsClusters, 5, same));
       ExpectSame(same, extents);
       return Status();

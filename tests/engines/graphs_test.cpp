@@ -210,7 +210,7 @@ TEST_F(GraphsWithoutServer, CheckNoMemoryWhenTheyAreSmall) {
   const Status status = asking.Run(1, [&](PoolThread& thread) {
     ThreadPool alone(thread);
     RETURN_IF_FAILED(MeasurePaths(alone, parts[0], paths));
-    return LayOutGraph(alone, parts[0], {.way = LayoutOptions::Distances}, places);
+    return LayOutGraph(alone, parts[0], {.algorithm = LayoutOptions::Distances}, places);
   });
   EXPECT_TRUE(status.Ok());
   // There may be a million graphs, and each memory check takes longer than one of them.
@@ -269,9 +269,9 @@ TEST_F(GraphsWithoutServer, AreMeasuredIndependentlyOfTheProcesses) {
     if (i < kLarge) all.push_back({i, i * 7919 % i, {}}), all.push_back({i * 31 % kLarge, i, {}});
   }
   GraphQuery requests;
-  const auto measure = [&](int processes, LayoutOptions::Way way) {
+  const auto measure = [&](int processes, LayoutOptions::Algorithm algorithm) {
     requests.layout.mostRounds = 5;
-    requests.layout.way = way;
+    requests.layout.algorithm = algorithm;
     std::vector<GraphResults> found(static_cast<std::size_t>(processes));
     RunInGrid(processes, [&](Communicator& grid) {
       ThreadPool own(threads, 2);
@@ -287,8 +287,8 @@ TEST_F(GraphsWithoutServer, AreMeasuredIndependentlyOfTheProcesses) {
     });
     return found;
   };
-  using Way = LayoutOptions::Way;
-  const std::pair<GraphQuery, Way> cases[] = {
+  using Algorithm = LayoutOptions::Algorithm;
+  const std::pair<GraphQuery, Algorithm> cases[] = {
       {{.places = true, .centrality = true}, LayoutOptions::Springs},
       {{.places = true, .centrality = true}, LayoutOptions::Distances},
       // Without shortest paths, each process only gets some of the edges.
@@ -296,16 +296,16 @@ TEST_F(GraphsWithoutServer, AreMeasuredIndependentlyOfTheProcesses) {
       {{.places = true, .communities = true, .colors = true}, LayoutOptions::Distances},
       {{.communities = true,
         .communityPlaces = true,
-        .community = {.way = CommunityOptions::AllAtOnceOnThreads}},
+        .community = {.algorithm = CommunityOptions::AllAtOnceOnThreads}},
        LayoutOptions::Springs}};
-  for (const auto& [wanted, way] : cases) {
+  for (const auto& [wanted, algorithm] : cases) {
     requests = wanted;
-    const GraphResults alone = std::move(measure(1, way)[0]);
+    const GraphResults alone = std::move(measure(1, algorithm)[0]);
     if (requests.centrality) {
       EXPECT_GT(std::ranges::max(alone.values[Measure::Betweenness]), 0);
     }
     for (const int processes : {2, 5}) {
-      for (const GraphResults& found : measure(processes, way)) {
+      for (const GraphResults& found : measure(processes, algorithm)) {
         for (int i = 0; i < static_cast<int>(Measure::Count); ++i) {
           ASSERT_EQ(found.Has(Measure(i)), alone.Has(Measure(i))) << processes << ' ' << i;
           for (std::uint32_t vertex = 0; found.Has(Measure(i)) && vertex < kAll; ++vertex) {
@@ -333,9 +333,9 @@ TEST_F(GraphsWithoutServer, HaveTheSameResultsWithDistributedEdges) {
     std::vector<std::vector<std::uint32_t>> communities;
     std::vector<std::vector<Point>> places;
     const auto both = [&]() -> Status {
-      for (const std::int32_t way : {0, 1, 3}) {
-        RETURN_IF_FAILED(
-            FindCommunities(tasks, graph, {.way = way, .mostRounds = 3}, communities.emplace_back(kSize)));
+      for (const std::int32_t algorithm : {0, 1, 3}) {
+        RETURN_IF_FAILED(FindCommunities(tasks, graph, {.algorithm = algorithm, .mostRounds = 3},
+                                         communities.emplace_back(kSize)));
       }
       for (const bool isFlat : {true, false}) {
         const LayoutOptions options{.isFlat = isFlat, .extents = {80, 80, 80}, .mostRounds = 2};
@@ -374,21 +374,21 @@ TEST_F(GraphsWithoutServer, HaveCommunities) {
     for (int k = 0; k < 6; ++k) planted.push_back({i, i / kMembers * kMembers + random(kMembers)});
     planted.push_back({i, random(kGroups * kMembers)});
   }
-  for (std::int32_t way = 0; way <= 4; ++way) {
-    EXPECT_THAT(Communities(Parts(clique, 12), {.way = way}), Each(0u)) << way;
-    EXPECT_THAT(Communities(Parts(star, 50), {.way = way}), Each(0u)) << way;
-    EXPECT_THAT(Communities(Parts(lateStar, 50), {.way = way}), Each(0u)) << way;
-    const std::vector<std::uint32_t> sides = Communities(Parts(two, 20), {.way = way});
-    EXPECT_NE(sides[0], sides[19]) << way;
-    for (std::uint32_t i = 0; i < 20; ++i) EXPECT_EQ(sides[i], sides[i / 10 * 10]) << way;
+  for (std::int32_t algorithm = 0; algorithm <= 4; ++algorithm) {
+    EXPECT_THAT(Communities(Parts(clique, 12), {.algorithm = algorithm}), Each(0u)) << algorithm;
+    EXPECT_THAT(Communities(Parts(star, 50), {.algorithm = algorithm}), Each(0u)) << algorithm;
+    EXPECT_THAT(Communities(Parts(lateStar, 50), {.algorithm = algorithm}), Each(0u)) << algorithm;
+    const std::vector<std::uint32_t> sides = Communities(Parts(two, 20), {.algorithm = algorithm});
+    EXPECT_NE(sides[0], sides[19]) << algorithm;
+    for (std::uint32_t i = 0; i < 20; ++i) EXPECT_EQ(sides[i], sides[i / 10 * 10]) << algorithm;
     const std::vector<std::uint32_t> found =
-        Communities(Parts(planted, kGroups * kMembers), {.way = way, .mostRounds = 30});
+        Communities(Parts(planted, kGroups * kMembers), {.algorithm = algorithm, .mostRounds = 30});
     std::uint32_t right = 0;
     for (std::uint32_t i = 0; i < found.size(); ++i) {
       const auto begin = found.begin() + i / kMembers * kMembers;
       right += std::count(begin, begin + kMembers, found[i]) > kMembers / 2;
     }
-    EXPECT_GT(right, found.size() * 9 / 10) << way;
+    EXPECT_GT(right, found.size() * 9 / 10) << algorithm;
   }
   EXPECT_EQ(std::ranges::max(Communities(Parts(planted, kGroups * kMembers), {.most = 3})), 2u);
 }
@@ -484,9 +484,10 @@ TEST_F(GraphsWithoutServer, AreLaidOutReadably) {
   for (const auto& [pairs, isStar] : {std::pair(rings, false), std::pair(star, true)}) {
     const GraphParts parts = Parts(pairs, 400 + isStar);
     const GraphView graph = parts[0];
-    for (const auto way : {LayoutOptions::Springs, LayoutOptions::AllPairs, LayoutOptions::Distances}) {
+    for (const auto algorithm : {LayoutOptions::Springs, LayoutOptions::AllPairs, LayoutOptions::Distances}) {
       for (const bool isFlat : {true, false}) {
-        const LayoutOptions options{.way = way, .isFlat = isFlat, .extents = {80, 60, isFlat ? 0.0 : 40}};
+        const LayoutOptions options{
+            .algorithm = algorithm, .isFlat = isFlat, .extents = {80, 60, isFlat ? 0.0 : 40}};
         std::vector<Point> places(graph.size), again(graph.size);
         ASSERT_TRUE(LayOutGraph(pool, graph, options, places).Ok());
         ThreadPool alone(threads, 1);
@@ -499,7 +500,7 @@ TEST_F(GraphsWithoutServer, AreLaidOutReadably) {
           for (std::size_t k = 0; k < 3; ++k) {
             EXPECT_TRUE(places[a][k] > -1e-6 && places[a][k] < options.extents[k] + 1e-6) << places[a][k];
           }
-          EXPECT_TRUE(way != options.Distances || places[a][2] == 0);
+          EXPECT_TRUE(algorithm != options.Distances || places[a][2] == 0);
           const auto distance = [&](std::uint32_t b) {
             return std::hypot(places[a][0] - places[b][0], places[a][1] - places[b][1],
                               places[a][2] - places[b][2]);
@@ -507,7 +508,7 @@ TEST_F(GraphsWithoutServer, AreLaidOutReadably) {
           for (const std::uint32_t b : graph[a])
             near += distance(b), far += distance((a * 7 + b) % graph.size);
         }
-        EXPECT_TRUE(isStar || near < far * (way == options.Distances ? 0.8 : 0.5)) << way;
+        EXPECT_TRUE(isStar || near < far * (algorithm == options.Distances ? 0.8 : 0.5)) << algorithm;
       }
     }
   }
@@ -522,7 +523,7 @@ TEST_F(GraphsWithoutServer, PreserveDistancesInLargeLayouts) {
     if (i >= kWidth) pairs.push_back({i, i - kWidth});
   }
   const GraphParts parts = Parts(pairs, kSize);
-  const LayoutOptions options{.way = LayoutOptions::Distances};
+  const LayoutOptions options{.algorithm = LayoutOptions::Distances};
   std::vector<Point> places;
   ASSERT_TRUE(LayOutGraph(pool, parts[0], options, places).Ok());
   std::vector<double> ratios;  // ratio of Euclidean to graph distance

@@ -63,7 +63,7 @@ TEST(SharedSearch, SumsOverAllProcessesForAnyLength) {
         for (const std::size_t length : lengths) {
           std::vector<double> query(length);
           std::iota(query.begin(), query.end(), 1);
-          RETURN_IF_FAILED(sums.search.Ask(query));
+          RETURN_IF_FAILED(sums.search.Evaluate(query));
           const auto n = static_cast<double>(length);
           EXPECT_EQ(sums.sum, kProcesses * n * (n + 1) / 2);
         }
@@ -79,7 +79,7 @@ TEST(SharedSearch, EndsInAllProcessesInEveryCase) {
   RunOnGrid([](Sums& sums) {
     const auto run = [&](double query, const std::function<Status()>& then) {
       return sums.search.Run([&]() -> Status {
-        RETURN_IF_FAILED(sums.search.Ask({&query, 1}));
+        RETURN_IF_FAILED(sums.search.Evaluate({&query, 1}));
         return then();
       });
     };

@@ -103,11 +103,11 @@ class CachedColumnsTest : public ScanTest {
     HashAggregation<StatePerGroup<zolt::RowCount>> pass(pool, source, keys);
     EXPECT_TRUE(pass.Run(found, fresh, [](const GroupKeys&) { return true; }).Ok());
     std::map<std::string, double> counts;
-    for (const auto& [groups, parts] : found.partitions) {
+    for (const auto& [groups, states] : found.partitions) {
       for (std::uint32_t group = 0; group < groups.Size(); ++group) {
         std::string texts;
         for (std::size_t i = 0; i < keys.size(); ++i) texts += groups.Text(group, i);
-        counts[texts] = parts[group].rows;
+        counts[texts] = states[group].rows;
       }
     }
     return counts;

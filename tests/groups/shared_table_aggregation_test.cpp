@@ -103,11 +103,11 @@ class SharedTableAggregationTest : public testing::TestWithParam<KeysOfRows> {
     std::vector<std::pair<std::string, std::uint64_t>> found;
     std::size_t wrong = 0;
     for (std::size_t partition = 0; partition < groups.partitions.size(); ++partition) {
-      const auto& [its, parts] = groups.partitions[partition];
+      const auto& [its, states] = groups.partitions[partition];
       for (std::uint32_t group = 0; group < its.Size(); ++group) {
         std::string key;
         for (std::size_t i = 0; i < keys.size(); ++i) key += its.Column(i).Raw(its.Level(group, i));
-        const SummaryStats &mine = parts[group][0], &plain = expected.at(key);
+        const SummaryStats &mine = states[group][0], &plain = expected.at(key);
         wrong +=
             mine.n != plain.n || mine.min != plain.min || std::abs(mine.sum - plain.sum) > 1e-12 * plain.sum;
         wrong += its.PartitionOf(group, groups.partitions.size()) != partition;

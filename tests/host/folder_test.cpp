@@ -30,7 +30,7 @@ class Folders : public testing::Test {
     NewFile made;
     RETURN_IF_FAILED(folder.Create(file, existing, 0, made));
     RETURN_IF_FAILED(made.File().WriteAt(0, std::as_bytes(std::span(text))));
-    return made.Keep();
+    return made.Commit();
   }
   std::string Read(const std::string& file) const {
     const Descriptor opened = folder.Open(file);
@@ -70,7 +70,7 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsComplete) {
     ASSERT_TRUE(made.File().WriteAt(0, std::as_bytes(std::span("ab", 2))).Ok());
     ASSERT_TRUE(joined.File().WriteAt(2, std::as_bytes(std::span("cd", 2))).Ok());
     EXPECT_EQ(Read("old"), "old");
-    ASSERT_TRUE(made.Keep().Ok());
+    ASSERT_TRUE(made.Commit().Ok());
   }
   EXPECT_EQ(Read("old"), "abcd");
   struct stat found;
@@ -80,7 +80,7 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsComplete) {
   NewFile late;
   ASSERT_TRUE(folder.Create("taken", Folder::Existing::Refuse, 0, late).Ok());
   std::ofstream(root / "inside" / "taken") << "by somebody else";
-  EXPECT_EQ(late.Keep(), ZOLT_E_FILE_EXISTS);
+  EXPECT_EQ(late.Commit(), ZOLT_E_FILE_EXISTS);
   EXPECT_EQ(Read("taken"), "by somebody else");
   late = NewFile();
 
@@ -89,7 +89,7 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsComplete) {
   ASSERT_TRUE(folder.Create("shared", Folder::Existing::Replace, 0, other).Ok());
   fs::remove(root / "inside" / ".shared.part");
   std::ofstream(root / "inside" / ".shared.part") << "not yet whole";
-  EXPECT_TRUE(other.Keep().Failed());
+  EXPECT_TRUE(other.Commit().Failed());
   other = NewFile();
   EXPECT_FALSE(fs::exists(root / "inside" / "shared"));
   EXPECT_TRUE(fs::remove(root / "inside" / ".shared.part"));

@@ -186,7 +186,7 @@ TEST(Users, AreIdentifiedByConnections) {
     const auto client = QJSocket::Connect(host, listener->Port());
     if (!client) continue;  // IPv4 or IPv6 isn't available
     std::unique_ptr<QJSocket> server;
-    As(user, [&] { server = listener->Accept(); }).join();
+    StartAsUser(user, [&] { server = listener->Accept(); }).join();
     EXPECT_EQ(PeerUser(*client), user) << host;
     EXPECT_EQ(PeerUser(*server), geteuid()) << host;
     std::thread([&client = *client, user] {

@@ -60,8 +60,8 @@ struct Rows {
 double ErrorOf(const Network& network, const NetworkWeights& weights, const Rows& rows, ErrorFunction error,
                std::vector<double>* gradient = nullptr) {
   LayeredNetwork layers(network);
-  layers.Take(weights);
-  LayeredNetwork::Room room(layers);
+  layers.SetWeights(weights);
+  LayeredNetwork::Workspace room(layers);
   layers.Forward(rows.View(), room);
   double sum = 0;
   for (std::size_t i = 0; i < 2; ++i) {
@@ -148,8 +148,8 @@ TEST(Networks, RecurrentNetworksConverge) {
   const double input = 1;
   const NetworkRows rows{&input, 1, 1};
   LayeredNetwork layers(Chain(false));
-  layers.Take({{0.5, 2}, {0, 0.1, -1}});
-  LayeredNetwork::Room room(layers);
+  layers.SetWeights({{0.5, 2}, {0, 0.1, -1}});
+  LayeredNetwork::Workspace room(layers);
   layers.Forward(rows, room);
   EXPECT_NEAR(*layers.Values(room, 2), 0.0740991, 1e-7);
 
@@ -186,8 +186,8 @@ TEST(Networks, LayersCanMixFunctions) {
   ASSERT_TRUE(LayeredNetwork::IsLayered(network));
   const double input = 0.7;
   LayeredNetwork layers(network);
-  layers.Take({{0.5, 0.2, 1, 0.1, 9, 1, 2, 3, 4, 5}, {0, 0.1, 2, 0.3, 1.5, 9, -1}});
-  LayeredNetwork::Room room(layers);
+  layers.SetWeights({{0.5, 0.2, 1, 0.1, 9, 1, 2, 3, 4, 5}, {0, 0.1, 2, 0.3, 1.5, 9, -1}});
+  LayeredNetwork::Workspace room(layers);
   layers.Forward({&input, 1, 1}, room);
   const double first = std::exp(0.7 + 0.3), second = std::exp(1.5 * 1.5 * 0.6 * 0.6);
   const double expected[] = {std::tanh(0.45), 1 / (1 + std::exp(-4 * 0.5 * 0.5)), first / (first + second),
@@ -233,9 +233,9 @@ TEST(Networks, LevelsAreEquivalentToIndicatorColumns) {
   const NetworkRows plain{columns.data(), kCount, kCount},
       withLevels{packed.data(), kCount, kCount, {{1, kLevels, levels.data()}}};
   LayeredNetwork layers(network);
-  layers.Take(weights);
+  layers.SetWeights(weights);
   const auto run = [&](const NetworkRows& rows) {
-    LayeredNetwork::Room room(layers);
+    LayeredNetwork::Workspace room(layers);
     layers.Forward(rows, room);
     std::vector<double> found(layers.GradientSize());
     for (std::size_t i = 0; i < kCount; ++i) layers.OutputDeltas(room)[i] = 1 + static_cast<double>(i);

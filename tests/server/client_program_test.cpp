@@ -136,7 +136,9 @@ TEST_F(ClientProgram, LimitsSavedModelsToReadersOfTheirTables) {
       command.replace(command.find('@'), 1, table);
       EXPECT_EQ(Run(command).exitCode, 0) << command;
       Status status;
-      As(kOtherUser, [&] { status = FailureOf([&] { (void)AskNumRows(address, {"M"}); }); }).join();
+      StartAsUser(kOtherUser, [&] {
+        status = StatusOfRequest([&] { (void)AskNumRows(address, {"M"}); });
+      }).join();
       EXPECT_EQ(status, table == "open" ? Status() : ZOLT_E_NOT_AUTHORIZED) << command;
       EXPECT_EQ(Run("zolt predict " + table + " m; zolt drop m").exitCode, 0) << command;
     }

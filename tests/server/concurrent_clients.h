@@ -17,7 +17,7 @@ namespace zolt {
 
 // Runs fifty clients at once, which load, count and drop each other's tables in a thousand requests. The test
 // ends by its time limit if the server has a deadlock.
-inline void ServeManyClients(const ServerAddress& address) {
+inline void RunConcurrentClients(const ServerAddress& address) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   const auto load = [&](const std::string& name, std::size_t rows) {

@@ -140,15 +140,15 @@ TEST_F(FastPathTest, FitsModelsOfSmallTables) {
 
   fit.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kScore;
   const ModelResult scored = AskFitModel(address, {"FEW"}, fit);
-  ASSERT_EQ(scored.kept.size(), 1u);
+  ASSERT_EQ(scored.temporaryTables.size(), 1u);
   tree.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kAsTable;
   const TreeReply savedTree = AskTree(address, {"FEW"}, tree);
   EXPECT_EQ(requests(), before);
   fit.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kStore;
-  EXPECT_EQ(AskFitModel(address, {"FEW"}, fit).kept.size(), 2u);
+  EXPECT_EQ(AskFitModel(address, {"FEW"}, fit).temporaryTables.size(), 2u);
   EXPECT_GT(requests(), before);
   SetSmall(0);
-  EXPECT_EQ(sizeOf(scored.kept[0]), 60);
+  EXPECT_EQ(sizeOf(scored.temporaryTables[0]), 60);
   EXPECT_GT(sizeOf(savedTree.model), 0);
 }
 
@@ -205,7 +205,7 @@ TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
     const std::string dropped = make(), renamed = make();
     EXPECT_EQ(AskNumRows(address, {dropped}), std::ssize(expected));
     AskDrop(address, dropped);
-    EXPECT_EQ(FailureOf([&] { (void)AskNumRows(address, {dropped}); }), ZOLT_E_TABLE_NOT_FOUND);
+    EXPECT_EQ(StatusOfRequest([&] { (void)AskNumRows(address, {dropped}); }), ZOLT_E_TABLE_NOT_FOUND);
     EXPECT_EQ(Requests(), before);
     AskRename(address, renamed, "KEPT");
     EXPECT_EQ(RowLines(AskRows(address, {{"KEPT"}})), expected);
@@ -233,7 +233,7 @@ TEST_F(LocalTablesTest, FailOnlyRequestsThatNeedThemWhenTheyCannotBeMoved) {
                     behind = ClusterMembers(ClusterParms::kMeans);
   TableList::Reservation obstacle;
   ASSERT_TRUE(Process(1).Data<LoadedTables>().list.Reserve(stuck, obstacle).Ok());
-  EXPECT_EQ(FailureOf([&] { (void)AskRows(address, {{stuck}}); }), ZOLT_E_TABLE_EXISTS);
+  EXPECT_EQ(StatusOfRequest([&] { (void)AskRows(address, {{stuck}}); }), ZOLT_E_TABLE_EXISTS);
   EXPECT_EQ(AskNumRows(address, {stuck}), 60);
   EXPECT_EQ(AskRows(address, {{behind}}).Rows(), 60);
   AskDrop(address, ofAll);
@@ -242,7 +242,7 @@ TEST_F(LocalTablesTest, FailOnlyRequestsThatNeedThemWhenTheyCannotBeMoved) {
   purge.Authenticate();
   purge.Expect();
   EXPECT_EQ(purge.Read<std::int64_t>(), 2);
-  EXPECT_EQ(FailureOf([&] { (void)AskNumRows(address, {stuck}); }), ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { (void)AskNumRows(address, {stuck}); }), ZOLT_E_TABLE_NOT_FOUND);
 }
 
 // A request to all processes moves the tables that it names to them, at any time.

@@ -349,7 +349,7 @@ TEST_F(ForcedFailures, EndRequestsThatReturnRows) {
     };
     fetch({});
     fetch({.order = {U"-x"}});
-    fetch({.keptOrder = kept});
+    fetch({.storedOrder = kept});
     FailEachStep(forced, [&] { AskSortOrder(address, {"MORE"}, {U"x"}); });
     const ScoreRequest program{rows, U"y = x;"};
     orLost([&] { EXPECT_EQ(Collect(*OpenScores(address, program)).Rows(), 6u); });

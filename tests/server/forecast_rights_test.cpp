@@ -20,7 +20,7 @@ class ForecastRights : public GridTest, public testing::WithParamInterface<int> 
 
   // Returns the status of a request whose client proves its right with `key` or with `grant`.
   Status Ask(std::uint64_t key, const GrantTerms* grant = nullptr) const {
-    return FailureOf([&] {
+    return StatusOfRequest([&] {
       QJPLIM_ACTION header = MakeHeader(action::forecast, "");
       if (grant) header.flags |= flag::isSigned;
       Connection connection(address);

@@ -57,10 +57,10 @@ TEST(PartitioningTest, EndsWithItsClientAndWithItsServer) {
     }
   }
   for (const int processes : {1, 3}) {
-    std::optional<LocalAnswersDisabled> together;
+    std::optional<FastPathDisabled> together;
     if (processes > 1) together.emplace();
     ServerProgram server(processes);
-    const std::vector<pid_t> members = server.Members();
+    const std::vector<pid_t> members = server.ProcessIds();
     Upload(server.Address(), "T", TestRows({{U"from", from}, {U"to", to}}));
     const pid_t leaving = AskForColors(server.Address());
     SuspendDivider(members);

@@ -219,7 +219,7 @@ TEST_F(GridTablesTest, DropsExpiredTablesInAllProcesses) {
   for (const char* name : {"a", "b", "c"}) {
     TableUpload(address, name, *layout.Columns(), {.recordLength = 8}).Finish();
   }
-  for (const std::size_t table : {0, 2}) Tables(kWorkers)[table]->life->lifetime = 2;  // expired long ago
+  for (const std::size_t table : {0, 2}) Tables(kWorkers)[table]->identity->lifetime = 2;  // expired long ago
   general->Instance().Housekeep();
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     Await([&] { return Tables(rank).size() == 1; });
@@ -620,7 +620,7 @@ TEST_F(GridTablesTest, DiscardsAFailedUpload) {
 }
 
 TEST_F(GridTablesTest, ServesManyClientsAtOnce) {
-  ServeManyClients(address);
+  RunConcurrentClients(address);
   for (std::size_t rank = 0; rank < kWorkers; ++rank) EXPECT_EQ(Tables(rank).size(), Tables(kWorkers).size());
 }
 

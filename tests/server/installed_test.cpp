@@ -29,15 +29,15 @@ TEST(InstalledSlow, ServersWorkInAnyFolder) {
   fs::create_directories(folder);
   std::ofstream(folder / "rows.csv") << "a\n1\n2\n";
   const auto quoted = [](const fs::path& path) { return "'" + path.string() + "' "; };
-  ASSERT_TRUE(RunCommand("cmake --install " + quoted(build) + "--prefix " + quoted(made)).isDone);
+  ASSERT_TRUE(RunCommand("cmake --install " + quoted(build) + "--prefix " + quoted(made)).hasSucceeded);
   fs::rename(made, moved);
   EXPECT_TRUE(fs::exists(moved / "include/zolt/modules/zolt_module.h"));
   for (const std::string server : {"zoltserver", "zoltgrid 3"}) {
-    const Outcome outcome = RunCommand(
+    const ProgramResult outcome = RunCommand(
         "env OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 sh -c '" + std::string(kScript) +
         "' " + quoted(moved) + "'" + server + "' " + quoted(folder / "rows.csv"));
-    EXPECT_THAT(outcome.said, testing::HasSubstr("t: 2 rows")) << server;
-    EXPECT_THAT(outcome.said, testing::HasSubstr("It ends with 0.")) << server;
+    EXPECT_THAT(outcome.output, testing::HasSubstr("t: 2 rows")) << server;
+    EXPECT_THAT(outcome.output, testing::HasSubstr("It ends with 0.")) << server;
   }
   fs::remove_all(folder);
 }

@@ -72,7 +72,7 @@ class TestServer : Descendants, public LaunchedServer {
  public:
   explicit TestServer(int processes, const std::vector<std::string>& options = {})
       : LaunchedServer(ServerArguments(processes, options)) {}
-  std::vector<pid_t> Members() const { return New(); }
+  std::vector<pid_t> ProcessIds() const { return New(); }
 };
 
 void ExpectNoTraces(const std::vector<pid_t>& members, pid_t program = getpid()) {
@@ -139,7 +139,7 @@ TEST_P(LaunchedServerTest, ServesTheProgramThatHasLaunchedTheServer) {
 
   const Selection rows{.table = "T"};
   EXPECT_EQ(AskSummary(server.Address(), rows).at(0).mean, 5.5);
-  EXPECT_EQ(FailureOf([&] { AskRows(server.Address(), {.rows = {.table = "NOWHERE"}}); }),
+  EXPECT_EQ(StatusOfRequest([&] { AskRows(server.Address(), {.rows = {.table = "NOWHERE"}}); }),
             ZOLT_E_TABLE_NOT_FOUND);
   const ModelResult fit = AskFitModel(server.Address(), {.table = "T", .where = U"x < 10"},
                                       {.response = U"y", .effects = {{U"x"}}});
@@ -204,8 +204,8 @@ TEST_P(LaunchedServerTest, HasTheSameResultsAsAPort) {
     const std::size_t same = variesWithTime ? sizeof(Status) : answers[1].size();
     EXPECT_TRUE(answers[0].substr(0, same) == answers[1].substr(0, same))
         << action.name << ' ' << answers[0].size() << ' ' << answers[1].size();
-    const bool isDone = query && query->begin == 0 && answers[0].starts_with(RawBytes(0));
-    EXPECT_TRUE(!isDone || answers[0].ends_with(RawBytes(0))) << action.name;
+    const bool hasSucceeded = query && query->begin == 0 && answers[0].starts_with(RawBytes(0));
+    EXPECT_TRUE(!hasSucceeded || answers[0].ends_with(RawBytes(0))) << action.name;
     const bool isWhole = variesWithTime || answers[0].starts_with("refused");
     EXPECT_TRUE(isWhole || answers[0].size() == same + sizeof(Status)) << action.name;
     EXPECT_TRUE(!query || query->dependsOnStorage || answers[0].starts_with(RawBytes(query->begin)))
@@ -235,7 +235,7 @@ TEST_P(LaunchedServerTest, TakesSettingsBeforeTheServerStarts) {
 
     EXPECT_EQ(FieldText(AskServer(server.Address()).info.locale), U"de_DE");
     EXPECT_FALSE(std::filesystem::is_empty(folder));
-    EXPECT_EQ(FailureOf([&] { AddLine(server.Address(), "T"); }), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_EQ(StatusOfRequest([&] { AddLine(server.Address(), "T"); }), ZOLT_E_MEMORY_LIMIT);
     channel.SendCommand(launch::addresses, std::int64_t{0});
     EXPECT_THAT(channel.AskMessages(), testing::SizeIs(2));
     EXPECT_THAT(channel.AskMessages(), testing::IsEmpty());
@@ -249,7 +249,7 @@ TEST_P(LaunchedServerTest, ReportsWhyTheServerCannotStart) {
   ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::Everywhere, other).Ok());
   const TestServer server(GetParam());
   server.Channel().SendCommand(launch::port, std::int32_t{other->Port()});
-  EXPECT_EQ(FailureOf([&] { server.Channel().Start(); }), ZOLT_E_PORT_IN_USE);
+  EXPECT_EQ(StatusOfRequest([&] { server.Channel().Start(); }), ZOLT_E_PORT_IN_USE);
 }
 
 TEST_P(LaunchedServerTest, LoadsSavedTables) {
@@ -281,7 +281,7 @@ TEST_P(LaunchedServerTest, EndsServersThatListenOnNoPort) {
     {
       const TestServer server(GetParam());
       AddLine(server.Address(), "T");
-      members = server.Members();
+      members = server.ProcessIds();
       if (isTold) server.Channel().SendCommand(launch::leave);
     }
     ExpectNoTraces(members);
@@ -296,7 +296,7 @@ TEST_P(LaunchedServerTest, EndsServersThatListenOnNoPort) {
 TEST_P(LaunchedServerTest, EndsOnASignalBeforeItServes) {
   const TestServer unneeded(GetParam());
   EXPECT_EQ(unneeded.Channel().Ask(launch::processCount), GetParam());
-  for (const pid_t member : unneeded.Members()) kill(member, SIGTERM);
+  for (const pid_t member : unneeded.ProcessIds()) kill(member, SIGTERM);
   EXPECT_THROW((void)unneeded.Channel().Ask(launch::processCount), ConnectionLost);
 }
 
@@ -307,7 +307,7 @@ TEST(LaunchChannel, SurvivesALackOfFileDescriptors) {
   const TestServer server(1);
   AddLine(server.Address(), "T");
   rlimit usual;
-  const pid_t process = server.Members().at(0);
+  const pid_t process = server.ProcessIds().at(0);
   ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, nullptr, &usual), 0);
   const rlimit none{0, usual.rlim_max};
   ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, &none, nullptr), 0);
@@ -333,7 +333,7 @@ TEST(LaunchChannel, SendsNoStatusAfterAPartialResult) {
   connection.Authenticate();
   connection.Write(QJPLIM_FETCH_PARMS{.to = kRows});
   connection.Expect();
-  for (const pid_t member : server.Members()) {
+  for (const pid_t member : server.ProcessIds()) {
     std::string name;
     std::ifstream("/proc/" + std::to_string(member) + "/comm") >> name;
     if (name == "smpzolt") kill(member, SIGKILL);
@@ -347,9 +347,9 @@ TEST(LaunchChannel, SendsNoStatusAfterAPartialResult) {
 TEST_P(LaunchedServerTest, ReportsAMissingLauncherOrServer) {
   const std::string path = testing::TempDir() + "nobody_" + std::to_string(getpid());
   std::ofstream(path) << "of somebody else";
-  const Outcome alone = RunProgram(GetParam(), "zoltserver", "--launcher " + path);
-  EXPECT_FALSE(alone.isDone);
-  EXPECT_THAT(alone.said, testing::HasSubstr(std::string(GetMessageText(ZOLT_E_CONNECT_FAILED))));
+  const ProgramResult alone = RunProgram(GetParam(), "zoltserver", "--launcher " + path);
+  EXPECT_FALSE(alone.hasSucceeded);
+  EXPECT_THAT(alone.output, testing::HasSubstr(std::string(GetMessageText(ZOLT_E_CONNECT_FAILED))));
   EXPECT_TRUE(std::filesystem::remove(path));
   EXPECT_THROW(LaunchedServer({"/bin/false"}), ConnectionLost);
 }
@@ -360,7 +360,7 @@ TEST_P(LaunchedServerTest, KeepsAServerRunningOnceItServes) {
   {
     TestServer server(GetParam());
     AddLine(server.Address(), "T");
-    members = server.Members();
+    members = server.ProcessIds();
     address.port = server.LetServe();
   }
   EXPECT_EQ(AskNumRows(address, {.table = "T"}), 10);

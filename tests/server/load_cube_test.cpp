@@ -184,7 +184,7 @@ TEST_F(LoadCubeTest, JoinsTheCellsOfAllFiles) {
     WriteFiles(isByCell);
     Load(isByCell);
     ExpectCells();
-    EXPECT_EQ(FailureOf([&] { Load(isByCell); }), ZOLT_E_TABLE_EXISTS);
+    EXPECT_EQ(StatusOfRequest([&] { Load(isByCell); }), ZOLT_E_TABLE_EXISTS);
     AskDrop(address, "CUBE");
   }
 }
@@ -216,7 +216,7 @@ TEST_F(LoadCubeTest, LeavesNoTableWhenAnyProcessFails) {
       for (int step = 1;; ++step) {
         SCOPED_TRACE("process " + std::to_string(rank) + ", step " + std::to_string(step));
         std::ofstream(failure) << rank << ' ' << step << ' ' << ZOLT_E_NO_MEMORY.Code();
-        const Status status = FailureOf([&] { Load(isByCell); });
+        const Status status = StatusOfRequest([&] { Load(isByCell); });
         std::filesystem::remove(failure);
         if (status.Ok()) {
           EXPECT_GT(step, 5);
@@ -236,7 +236,7 @@ TEST_F(LoadCubeTest, RefusesFilesThatContradictTheCube) {
   for (const bool isByCell : {false, true}) {
     WriteFiles(isByCell);
     const auto fails = [&](auto change) {
-      return FailureOf([&] { Load(isByCell, change); }) == ZOLT_E_CUBE_FILES;
+      return StatusOfRequest([&] { Load(isByCell, change); }) == ZOLT_E_CUBE_FILES;
     };
     // One file on each machine.
     EXPECT_TRUE(fails([](CubeFileRecord& file) { std::strcpy(file.host, "north"); }));
@@ -263,7 +263,7 @@ TEST_F(LoadCubeTest, IsRefusedWhenTablesAreInHadoop) {
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_DIR", FromAscii(folder)).Ok());
   StartOnMachines({"north", "south", "east", "nobody"});
   WriteFiles(false);
-  EXPECT_EQ(FailureOf([&] { Load(false); }), ZOLT_E_CUBE_FILES);
+  EXPECT_EQ(StatusOfRequest([&] { Load(false); }), ZOLT_E_CUBE_FILES);
 }
 
 }  // namespace

@@ -93,14 +93,14 @@ class MachinesSlow : public testing::Test {
     beta = std::make_unique<Machine>("beta", folder / "hosts", own);
     const std::string join =
         "ip link add eth0 netns " + alpha->Number() + " type veth peer name eth0 netns " + beta->Number();
-    if (!alpha->IsThere() || !beta->IsThere() || !RunCommand(join).isDone) {
+    if (!alpha->IsThere() || !beta->IsThere() || !RunCommand(join).hasSucceeded) {
       GTEST_SKIP() << "Only root can simulate several machines.";
     }
     int last = 1;
     for (const Machine* const machine : {alpha.get(), beta.get()}) {
       const std::string address = "10.77.0." + std::to_string(last++) + "/24";
-      EXPECT_TRUE(RunCommand(machine->Enter() + "ip addr add " + address + " dev eth0").isDone);
-      EXPECT_TRUE(RunCommand(machine->Enter() + "ip link set eth0 up").isDone);
+      EXPECT_TRUE(RunCommand(machine->Enter() + "ip addr add " + address + " dev eth0").hasSucceeded);
+      EXPECT_TRUE(RunCommand(machine->Enter() + "ip link set eth0 up").hasSucceeded);
     }
     // Stands for ssh: the first argument names the machine.
     std::ofstream(folder / "shell") << "#!/bin/sh\n[ $1 = beta ] && on=" << beta->Number()
@@ -131,12 +131,12 @@ class MachinesSlow : public testing::Test {
   }
   // Ends the server and returns what it has printed.
   std::string End() {
-    std::string said;
-    for (int character; (character = std::fgetc(server)) != EOF;) said += static_cast<char>(character);
+    std::string output;
+    for (int character; (character = std::fgetc(server)) != EOF;) output += static_cast<char>(character);
     (void)pclose(server);
-    return said;
+    return output;
   }
-  Outcome Ask(const Machine& from, const std::string& query) const {
+  ProgramResult Ask(const Machine& from, const std::string& query) const {
     return RunCommand(from.Enter() + Quoted(programs / "zolt") + " --host alpha --port " +
                       std::to_string(port) + " " + query);
   }
@@ -161,37 +161,38 @@ class MachinesSlow : public testing::Test {
 TEST_F(MachinesSlow, ServeClientsOfBothMachines) {
   Start();
   const std::string file = (folder / "rows.csv").string(), copies = own / "copies";
-  EXPECT_THAT(Ask(*beta, "load " + file + " rows").said, testing::HasSubstr("can't add tables"));
+  EXPECT_THAT(Ask(*beta, "load " + file + " rows").output, testing::HasSubstr("can't add tables"));
   fs::create_directory(OwnOf(*beta) / "copies");
   for (const auto& key : fs::directory_iterator(OwnOf(*alpha))) {
     fs::copy_file(key.path(), OwnOf(*beta) / "copies" / key.path().filename());
   }
   const std::string keys = " --keys " + copies;
-  EXPECT_THAT(Ask(*beta, "load " + file + " rows" + keys).said, testing::HasSubstr("5 rows"));
+  EXPECT_THAT(Ask(*beta, "load " + file + " rows" + keys).output, testing::HasSubstr("5 rows"));
   EXPECT_THAT(RunCommand(OnGrid(*beta, "beta,alpha,alpha", "zolt") + "load --host alpha --port " +
                          std::to_string(port) + keys + " " + file + " given")
-                  .said,
+                  .output,
               testing::HasSubstr("5 rows"));
-  const Outcome there = Ask(*beta, "summary rows --by name" + keys),
-                here = Ask(*alpha, "summary rows --by name");
-  EXPECT_THAT(there.said, testing::HasSubstr("3.5"));
-  EXPECT_EQ(there.said, here.said);
-  EXPECT_EQ(Ask(*alpha, "summary given --by name").said, here.said);
+  const ProgramResult there = Ask(*beta, "summary rows --by name" + keys),
+                      here = Ask(*alpha, "summary rows --by name");
+  EXPECT_THAT(there.output, testing::HasSubstr("3.5"));
+  EXPECT_EQ(there.output, here.output);
+  EXPECT_EQ(Ask(*alpha, "summary given --by name").output, here.output);
   // The estimates are in an intermediate table whose keys aren't among the copies.
-  EXPECT_TRUE(Ask(*beta, "fit rows x = name --by name --into guessed" + keys).isDone);
-  EXPECT_EQ(Ask(*beta, "count guessed --where 'x_predicted > 3.4 and x_predicted < 3.6'" + keys).said, "2\n");
-  EXPECT_THAT(Ask(*alpha, "tables").said, testing::Not(testing::HasSubstr("MODEL_")));
+  EXPECT_TRUE(Ask(*beta, "fit rows x = name --by name --into guessed" + keys).hasSucceeded);
+  EXPECT_EQ(Ask(*beta, "count guessed --where 'x_predicted > 3.4 and x_predicted < 3.6'" + keys).output,
+            "2\n");
+  EXPECT_THAT(Ask(*alpha, "tables").output, testing::Not(testing::HasSubstr("MODEL_")));
   fs::remove_all(OwnOf(*beta) / "copies");
-  EXPECT_TRUE(Ask(*alpha, "stop").isDone);
+  EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
   EXPECT_EQ(End(), "\n");
   for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNoFilesLeft(*machine);
 }
 
 TEST_F(MachinesSlow, EndWhenOneMachineIsLost) {
   Start();
-  EXPECT_TRUE(Ask(*alpha, "load " + (folder / "rows.csv").string() + " rows").isDone);
+  EXPECT_TRUE(Ask(*alpha, "load " + (folder / "rows.csv").string() + " rows").hasSucceeded);
   std::this_thread::sleep_for(std::chrono::seconds(2));  // the processes have connected to each other
-  EXPECT_TRUE(RunCommand(beta->Enter() + "ip link set eth0 down").isDone);
+  EXPECT_TRUE(RunCommand(beta->Enter() + "ip link set eth0 down").hasSucceeded);
   EXPECT_THAT(End(), testing::HasSubstr("beta doesn't respond any more."));
   for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNoFilesLeft(*machine);
 }

@@ -152,7 +152,7 @@ Models AskModels(const ServerAddress& address, const Selection& rows, const Mode
 
 // The same from a result table on the server.
 Models AskModelTable(const ServerAddress& address, const Selection& rows, const ModelRequest& query) {
-  const std::string made = AskFitModel(address, AsTable(rows), query).kept.at(0);
+  const std::string made = AskFitModel(address, AsTable(rows), query).temporaryTables.at(0);
   const QJTable table = AskRows(address, {.rows = {made}, .columns = {U"group", U"Estimate", U"StdErr"}});
   AskDrop(address, made);
   const std::vector<double> keys = Numbers(table, U"group"), estimates = Numbers(table, U"Estimate"),

@@ -32,7 +32,7 @@ bool IsSuccess(int status) { return WIFEXITED(status) && WEXITSTATUS(status) == 
 TEST(ProgramTest, EndsOnASignalDespiteSilentClients) {
   ServerProgram server;
   const Connection silent(server.Address());
-  const auto members = server.Members();
+  const auto members = server.ProcessIds();
   kill(server.Process(), SIGTERM);
   EXPECT_TRUE(IsSuccess(server.Wait()));
   ExpectNoFilesOf(members);
@@ -42,7 +42,7 @@ TEST(ProgramTest, EndsOnRequestDespiteSilentClients) {
   for (const int processes : {1, 5}) {
     ServerProgram server(processes);
     const Connection silent(server.Address());
-    const auto members = server.Members();
+    const auto members = server.ProcessIds();
     EXPECT_EQ(std::ssize(members), processes);
     server.Stop();
     ExpectNoFilesOf(members);
@@ -105,7 +105,7 @@ TEST(ProgramTest, AppliesItsOptions) {
     EXPECT_EQ(FieldText(AskServer(server.Address()).info.locale), U"de_DE");
     const std::string file = folder / "rows.csv";
     std::ofstream(file) << "a\n1\n";
-    EXPECT_EQ(FailureOf([&] { LoadCsv(server.Address(), file, "t"); }), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_EQ(StatusOfRequest([&] { LoadCsv(server.Address(), file, "t"); }), ZOLT_E_MEMORY_LIMIT);
     std::filesystem::remove(file);
   }
   EXPECT_TRUE(std::filesystem::is_empty(folder));
@@ -151,7 +151,7 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
     // files.
     setenv("OMPI_MCA_odls_base_sigkill_timeout", killed == 0 ? "1" : "5", true);
     ServerProgram server(3);
-    const auto members = server.Members();
+    const auto members = server.ProcessIds();
     QJPLIM_ACTION header = MakeHeader(action::serverVersion);
     Connection waiting(server.Address()), other(server.Address());
     other.Write(header);
@@ -182,7 +182,7 @@ TEST(ProgramTest, EndsWithItsParentProcess) {
 
 TEST(ProgramTest, EndsEvenIfAProcessHangs) {
   ServerProgram server(3);
-  const auto members = server.Members();
+  const auto members = server.ProcessIds();
   kill(members.at(1), SIGSTOP);
   Connection waiting(server.Address());
   waiting.Write(MakeHeader(action::serverVersion));
@@ -204,7 +204,7 @@ TEST(ProgramTest, EndsWhenAProcessThrowsBetweenTwoSteps) {
     SCOPED_TRACE(place);
     std::ofstream(file) << "9 9 0";  // no process
     ServerProgram server(3);
-    const auto members = server.Members();
+    const auto members = server.ProcessIds();
     RowLayout layout;
     layout.AddNumVar(U"x");
     TableUpload(server.Address(), "T", *layout.Columns(), {.recordLength = 8}).Finish();

@@ -86,7 +86,7 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
     return connection;
   }
   Status AddTable(RecommenderSource content, Right right) {
-    return FailureOf([&] {
+    return StatusOfRequest([&] {
       Connection connection = BeginAddTable(content);
       Prove(connection, right);
       connection.Expect();
@@ -127,7 +127,7 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
     return connection;
   }
   Status Finish(Connection& connection, std::optional<Right> asked) {
-    return FailureOf([&] {
+    return StatusOfRequest([&] {
       if (asked) Prove(connection, *asked);
       connection.Expect();
     });
@@ -160,14 +160,14 @@ TEST_P(RecommenderRights, AcceptGrantsForTheirActionsOnly) {
   const GrantTerms ofTable{.action = action::recommender, .tableName = "T"};
   const GrantTerms ofAll{.action = action::recommender};
   const auto ask = [&](const GrantTerms& grant) {
-    return FailureOf([&] { Ask(recommender::recommend, "R", &grant).AnswerChallenge(17); });
+    return StatusOfRequest([&] { Ask(recommender::recommend, "R", &grant).AnswerChallenge(17); });
   };
   EXPECT_EQ(ask(ofRecommender), Status());
   EXPECT_NE(ask(ofTable), Status());
 
   // Access to the recommender may end, and so may access to its tables.
   const auto change = [&](std::int32_t wanted, const GrantTerms& grant) {
-    return FailureOf([&] { Ask(wanted, "R", &grant).Authenticate(); });
+    return StatusOfRequest([&] { Ask(wanted, "R", &grant).Authenticate(); });
   };
   const GrantTerms ofSome{.action = action::recommender, .tableName = "R", .rowFilter = U"rate > 1"};
   EXPECT_EQ(change(recommender::createAgain, ofRecommender), ZOLT_E_NOT_AUTHORIZED);
@@ -177,7 +177,7 @@ TEST_P(RecommenderRights, AcceptGrantsForTheirActionsOnly) {
   EXPECT_EQ(change(recommender::dropMethod, ofRecommender), Status());
 
   const auto addTable = [&](const GrantTerms& grant) {
-    return FailureOf([&] {
+    return StatusOfRequest([&] {
       Connection connection = Ask(recommender::addTable, "T", &grant);
       connection.Expect();
       RecommenderCreate record{};
@@ -285,7 +285,7 @@ TEST_P(RecommenderRights, RevealNoOtherColumnsToGrants) {
       FillField(rules.transactionColumn, basket);
       connection.Write(rules);
     }
-    return FailureOf([&] {
+    return StatusOfRequest([&] {
       connection.Authenticate();
       connection.Expect();
     });

@@ -79,8 +79,8 @@ TEST_P(ReplaceTest, RequiresTheRightToChangeTheOldTable) {
   for (const unsigned access : {kForOwner, kForReaders}) {
     Begin(3, access).Finish();
     AsOtherUser("/tmp", [&] {
-      EXPECT_NE(FailureOf([&] { Replace(5); }), Status());
-      EXPECT_NE(FailureOf([&] { CheckMayChange(address, "T"); }), Status());
+      EXPECT_NE(StatusOfRequest([&] { Replace(5); }), Status());
+      EXPECT_NE(StatusOfRequest([&] { CheckMayChange(address, "T"); }), Status());
     });
     EXPECT_EQ(AskNumRows(address, {"T"}), 3);
   }
@@ -101,9 +101,9 @@ TEST_P(ReplaceTest, IsRefusedToOtherClients) {
     connection.Authenticate();  // to the temporary table
     connection.Authenticate();  // to add tables
   };
-  EXPECT_EQ(FailureOf(ask), ZOLT_E_TABLE_NAME_IN_USE);
+  EXPECT_EQ(StatusOfRequest(ask), ZOLT_E_TABLE_NAME_IN_USE);
   const TestRows rows = RowsOf(2);
-  EXPECT_EQ(FailureOf([&] { Upload(address, "T", rows); }), ZOLT_E_TABLE_EXISTS);
+  EXPECT_EQ(StatusOfRequest([&] { Upload(address, "T", rows); }), ZOLT_E_TABLE_EXISTS);
   EXPECT_EQ(AskNumRows(address, {"T"}), 3);
 }
 

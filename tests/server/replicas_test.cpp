@@ -83,7 +83,7 @@ class ReplicasTest : public testing::Test {
   // Returns the process ids of the replicas.
   std::vector<pid_t> Replicas() const {
     std::vector<pid_t> all;
-    for (const pid_t member : grid.Members()) {
+    for (const pid_t member : grid.ProcessIds()) {
       for (const pid_t replica : ServerProgram::ChildrenOf(member)) all.push_back(replica);
     }
     return all;
@@ -107,7 +107,7 @@ class ReplicasTest : public testing::Test {
     return sum;
   }
 
-  const LocalAnswersDisabled together;  // otherwise the General would answer queries on small tables
+  const FastPathDisabled together;  // otherwise the General would answer queries on small tables
   ServerProgram grid;
   const ServerAddress server = grid.Address();
 
@@ -189,7 +189,7 @@ TEST_F(ReplicasTest, StoreTheRequestedNumberOfCopies) {
   EXPECT_EQ(Sum("EMPTY"), 10);
 }
 
-TEST_F(ReplicasTest, ServeManyClients) {
+TEST_F(ReplicasTest, RunConcurrentClients) {
   const std::string names[] = {"A", "B", "C"};
   for (const std::string& name : names) AddTable(name, 1000);
   constexpr int kClients = 6, kTimes = 8;
@@ -201,7 +201,7 @@ TEST_F(ReplicasTest, ServeManyClients) {
     clients.emplace_back([&] {
       for (int i = 0; i < kTimes; ++i) {
         const std::string made = AskScoredTable(server, {.rows = {"A", U"x > 1"}, .program = U"y = 2 * x"});
-        EXPECT_EQ(FailureOf([&] { EXPECT_EQ(Sum(made), 2 * 500'499); }), Status());
+        EXPECT_EQ(StatusOfRequest([&] { EXPECT_EQ(Sum(made), 2 * 500'499); }), Status());
       }
     });
   }
@@ -291,7 +291,7 @@ TEST_F(ReplicasTest, ReturnTablesThatTheGridNeeds) {
   AskRename(server, renamed, "KEPT");
   EXPECT_EQ(Sum("KEPT"), 1'001'000);
   EXPECT_EQ(CountCopies("KEPT"), 2);
-  EXPECT_EQ(FailureOf([&] { (void)Sum(renamed); }), ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { (void)Sum(renamed); }), ZOLT_E_TABLE_NOT_FOUND);
 
   const std::vector<std::string> sources = {source};
   EXPECT_EQ(AskAppendTables(server, {"KEPT"}, sources), 2000);
@@ -299,7 +299,7 @@ TEST_F(ReplicasTest, ReturnTablesThatTheGridNeeds) {
   EXPECT_EQ(Sum(source), 1'001'000);
 
   AskDrop(server, dropped);
-  EXPECT_EQ(FailureOf([&] { (void)Sum(dropped); }), ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { (void)Sum(dropped); }), ZOLT_E_TABLE_NOT_FOUND);
 
   AskRename(server, AskCompression(server, {"T"}, CompressionMode::Compress).copy, "PACKED");
   EXPECT_EQ(Sum("PACKED"), 500'500);
@@ -355,7 +355,7 @@ struct LoggedReplicasTest : ReplicasTest {
   // Returns the log entries of the grid.
   std::string Log() const {
     std::string all;
-    for (const pid_t member : grid.Members()) {
+    for (const pid_t member : grid.ProcessIds()) {
       for (const auto& file : std::filesystem::directory_iterator("/tmp")) {
         const std::string end = "." + std::to_string(member) + ".ulbzolt.log";
         if (file.path().string().ends_with(end)) std::getline(std::ifstream(file.path()), all, '\0');
@@ -383,7 +383,7 @@ TEST_F(LoggedReplicasTest, ReportCompletedRequestsToTheGrid) {
 
 TEST_F(ReplicasTest, LeaveNothingBehind) {
   AddTable("T", 10);
-  std::vector<pid_t> all = grid.Members();
+  std::vector<pid_t> all = grid.ProcessIds();
   for (const pid_t replica : Replicas()) all.push_back(replica);
   EXPECT_EQ(all.size(), 2 * kProcesses);
   grid.Stop();
@@ -392,9 +392,9 @@ TEST_F(ReplicasTest, LeaveNothingBehind) {
 
 TEST_F(ReplicasTest, EndWhenTheGridIsKilled) {
   AddTable("T", 10);
-  std::vector<pid_t> all = grid.Members();
+  std::vector<pid_t> all = grid.ProcessIds();
   for (const pid_t replica : Replicas()) all.push_back(replica);
-  for (const pid_t member : grid.Members()) kill(member, SIGKILL);
+  for (const pid_t member : grid.ProcessIds()) kill(member, SIGKILL);
   (void)grid.Wait();
   for (const pid_t process : all) Await([process] { return kill(process, 0) != 0; });
   EXPECT_THAT(FilesOf(all), IsEmpty());
@@ -410,8 +410,8 @@ TEST_F(ReplicasTest, AreReplacedByOthersOrTheGridWhenTheyDie) {
     EXPECT_EQ(Sum("T"), 500'500);
   }
   EXPECT_THAT(Replicas(), IsEmpty());
-  EXPECT_EQ(FailureOf([&] { (void)Sum(lost); }), ZOLT_E_CONNECT_FAILED);
-  EXPECT_EQ(FailureOf([&] { AskRename(server, lost, "KEPT"); }), ZOLT_E_CONNECT_FAILED);
+  EXPECT_EQ(StatusOfRequest([&] { (void)Sum(lost); }), ZOLT_E_CONNECT_FAILED);
+  EXPECT_EQ(StatusOfRequest([&] { AskRename(server, lost, "KEPT"); }), ZOLT_E_CONNECT_FAILED);
   AskDrop(server, lost);
   AddTable("LATER", 10);
   EXPECT_EQ(Sum("LATER"), 55);
@@ -470,10 +470,10 @@ TEST_F(ReplicasTest, CanDieWhileTheGridFetchesTheirRows) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     for (const pid_t replica : Replicas()) kill(replica, SIGKILL);
   });
-  const Status status = FailureOf([&] { AskRename(server, made, "KEPT"); });
+  const Status status = StatusOfRequest([&] { AskRename(server, made, "KEPT"); });
   EXPECT_THAT(status, testing::AnyOf(Status(), ZOLT_E_CONNECT_FAILED));
   killer.join();
-  EXPECT_EQ(FailureOf([&] { (void)Sum("KEPT"); }), status.Ok() ? Status() : ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { (void)Sum("KEPT"); }), status.Ok() ? Status() : ZOLT_E_TABLE_NOT_FOUND);
   EXPECT_EQ(Sum("T"), 12'500'002'500'000);
 }
 

@@ -38,7 +38,7 @@ Status AskForWindows(int times) {
   Status status;
   for (int time = 0; time < times && status.Ok(); ++time) {
     std::this_thread::sleep_for(std::chrono::milliseconds(300));  // reservations expire in this time
-    status = FailureOf([&] {
+    status = StatusOfRequest([&] {
       AskDrop(server.Address(),
               AskAggregateTable(server.Address(), {.table = "T", .by = {{U"customer"}}}, query));
     });

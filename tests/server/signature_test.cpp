@@ -471,7 +471,7 @@ TEST_F(SignatureTest, RenamesNoPermanentTable) {
   for (const std::string_view name : {"", "MINE", "STAFF"}) {
     Connection connection(address);
     (void)Begin(connection, header, MakeToken(kKey, {.action = action::promote, .tableName = name}), {});
-    EXPECT_EQ(FailureOf([&] { connection.Authenticate(); }), ZOLT_E_TABLE_NOT_TEMPORARY);
+    EXPECT_EQ(StatusOfRequest([&] { connection.Authenticate(); }), ZOLT_E_TABLE_NOT_TEMPORARY);
   }
   EXPECT_TRUE(HasTable(address, "STAFF"));
 }

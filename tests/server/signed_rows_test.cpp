@@ -88,7 +88,7 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
     Connection connection = Ask(action::fetchRows, right);
     QJPLIM_FETCH_PARMS parameters{};
     parameters.to = 100;
-    parameters.flags = parameters.kKeptOrder;
+    parameters.flags = parameters.kStoredOrder;
     connection.Write(parameters);
     connection.Write(order);
     if (expected.Failed()) {
@@ -215,7 +215,7 @@ TEST_P(SignedRows, RunNoProgramsInDescribeRequests) {
       connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'z'}, static_cast<std::int32_t>(program.size()), {}});
       connection.WriteText(program);
     }
-    return FailureOf([&] { connection.Authenticate(); });
+    return StatusOfRequest([&] { connection.Authenticate(); });
   };
   EXPECT_EQ(look(0, 0, {}, {}), Status());
   EXPECT_EQ(look(0, 0, U"salary > 500", {}), ZOLT_E_AUTH_FAILED);
@@ -240,7 +240,7 @@ TEST_P(SignedRows, AreFilteredByFormatsOfTheTable) {
     connection.Write(static_cast<std::int32_t>(token.size()));
     connection.Write(std::as_bytes(std::span(token)));
     connection.WriteText(catalog);
-    return FailureOf([&] { connection.Authenticate(); });
+    return StatusOfRequest([&] { connection.Authenticate(); });
   };
   EXPECT_EQ(count(U"put(age, 2.) = '20'"), Status());
   EXPECT_EQ(count(U"put(age, secret2.) = 'ok'"), ZOLT_E_WHERE_INVALID);

@@ -27,7 +27,7 @@ TEST_F(GridTest, KeepsSortOrdersWhenMemoryIsRefused) {
     EXPECT_EQ(Process(rank).Data<LoadedTables>().Limit().CheckMemLimit(1), ZOLT_E_MEMORY_LIMIT);
     Process(rank).memoryPercent = 100;
   }
-  EXPECT_THAT(RowLines(AskRows(address, {.rows = {"T"}, .columns = {U"a"}, .keptOrder = number})),
+  EXPECT_THAT(RowLines(AskRows(address, {.rows = {"T"}, .columns = {U"a"}, .storedOrder = number})),
               ElementsAre("1", "2", "3"));
   EXPECT_EQ(AskSortOrder(address, {"T"}, {U"a"}), number);
 }
@@ -40,7 +40,7 @@ TEST_F(GridTest, DiscardsSortOrdersOfPurgedRows) {
   const auto lifeAt = [&](std::size_t rank) {
     SharedTable table;
     EXPECT_TRUE(Process(rank).Data<LoadedTables>().list.Find("T", table).Ok());
-    return table->life;
+    return table->identity;
   };
   std::vector<SortOrders::Order> orders;
   for (std::size_t rank = 0; rank <= captains.size(); ++rank) {
@@ -51,9 +51,9 @@ TEST_F(GridTest, DiscardsSortOrdersOfPurgedRows) {
     Await([&] { return lifeAt(rank)->orders.All().empty(); });
     lifeAt(rank)->orders.Add(orders[rank]);
   }
-  EXPECT_EQ(
-      FailureOf([&] { (void)AskRows(address, {.rows = {"T"}, .columns = {U"a"}, .keptOrder = number}); }),
-      ZOLT_E_SORT_ORDER_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest(
+                [&] { (void)AskRows(address, {.rows = {"T"}, .columns = {U"a"}, .storedOrder = number}); }),
+            ZOLT_E_SORT_ORDER_NOT_FOUND);
 }
 
 }  // namespace

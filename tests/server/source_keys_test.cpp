@@ -70,12 +70,12 @@ class SourceTables : public GridTest, public testing::WithParamInterface<int> {
   }
 
   Status Read(const std::string& table) {
-    return FailureOf([&] { (void)AskNumRows(address, {table}); });
+    return StatusOfRequest([&] { (void)AskNumRows(address, {table}); });
   }
   template <typename Step>
   Status AsOtherUser(Step step) {
     Status status;
-    zolt::AsOtherUser(keys, [&] { status = FailureOf(step); });
+    zolt::AsOtherUser(keys, [&] { status = StatusOfRequest(step); });
     return status;
   }
   Status ReadAsOtherUser(const std::string& table) {
@@ -187,9 +187,9 @@ TEST_P(SourceTables, AreUnreadableWithTheRightToChange) {
     EXPECT_EQ(AsOtherUser(change), ZOLT_E_NOT_AUTHORIZED);
   }
   EXPECT_EQ(AsOtherUser(remove), Status());
-  EXPECT_EQ(FailureOf(update), Status());
-  EXPECT_EQ(FailureOf(choose), Status());
-  EXPECT_EQ(FailureOf(takeRows), Status());
+  EXPECT_EQ(StatusOfRequest(update), Status());
+  EXPECT_EQ(StatusOfRequest(choose), Status());
+  EXPECT_EQ(StatusOfRequest(takeRows), Status());
 }
 
 // Renaming a table gives it new keys, which the client that renames it knows. So the right to change a table
@@ -247,7 +247,7 @@ TEST_P(SourceTables, AllowLoadingFilesNamedByGrants) {
     connection.Write(header);
     connection.Write(static_cast<std::int32_t>(token.size()));
     connection.Write(std::as_bytes(std::span(token)));
-    return FailureOf([&] { connection.AnswerChallenge(17); });
+    return StatusOfRequest([&] { connection.AnswerChallenge(17); });
   };
   EXPECT_EQ(load("SECRET", "SECRET"), Status());
   EXPECT_EQ(load("SECRET", ""), Status());
@@ -269,10 +269,10 @@ TEST_P(SourceTables, RequireTheRightToChangeToReplaceFiles) {
   std::string made;
   EXPECT_EQ(AsOtherUser([&] { made = AskDerive(address, {.rows = {"OPEN"}}); }), Status());
   EXPECT_EQ(AsOtherUser(save(made, "precious", true)), ZOLT_E_NOT_AUTHORIZED);
-  EXPECT_EQ(FailureOf(save(made, "precious", true)), Status());
+  EXPECT_EQ(StatusOfRequest(save(made, "precious", true)), Status());
 
   std::ofstream(files / "unmarked.ulbhdat") << "of nobody";
-  EXPECT_EQ(FailureOf(save("OPEN", "unmarked", true)), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(StatusOfRequest(save("OPEN", "unmarked", true)), ZOLT_E_NOT_AUTHORIZED);
 }
 
 TEST(FilesOfServers, BelongToTheServersUserByDefault) {
@@ -316,8 +316,8 @@ TEST_P(SourceTables, ProtectTheirRecommenders) {
     EXPECT_EQ(AsOtherUser(build), ZOLT_E_NOT_AUTHORIZED);  // in place of an existing one
     EXPECT_EQ(AsOtherUser([&] { AskDrop(address, tableOfMethod); }), ZOLT_E_NOT_AUTHORIZED);
     EXPECT_EQ(Read(tableOfMethod), Status());
-    EXPECT_EQ(FailureOf(recommend), Status());
-    EXPECT_EQ(FailureOf(addRatings), Status());
+    EXPECT_EQ(StatusOfRequest(recommend), Status());
+    EXPECT_EQ(StatusOfRequest(addRatings), Status());
     DropRecommender(address, "R");
   }
 }
@@ -354,7 +354,7 @@ TEST_P(SourceTables, ProtectRecommendersWithAppendedRows) {
   (void)AskAppendTables(address, {"OPEN"}, sources);
   EXPECT_EQ(AsOtherUser([&] { RebuildRecommender(address, "HIS"); }), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(AsOtherUser(recommend), Status());
-  EXPECT_EQ(FailureOf([&] { RebuildRecommender(address, "HERS"); }), Status());
+  EXPECT_EQ(StatusOfRequest([&] { RebuildRecommender(address, "HERS"); }), Status());
   EXPECT_EQ(AsOtherUser([&] { DropRecommender(address, "HIS"); }), Status());
   DropRecommender(address, "HERS");
 }

@@ -72,8 +72,8 @@ TEST_P(TableServiceTest, DescribesTablesAndColumns) {
 
   AskDrop(address, "sales");
   EXPECT_THAT(Names(), ElementsAre("STOCK"));
-  EXPECT_EQ(FailureOf([&] { AskDrop(address, "sales"); }), ZOLT_E_TABLE_NOT_FOUND);
-  EXPECT_EQ(FailureOf([&] { AskTable(address, "SALES"); }), ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { AskDrop(address, "sales"); }), ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { AskTable(address, "SALES"); }), ZOLT_E_TABLE_NOT_FOUND);
 }
 
 // If the owner of the target counted, clients could replace saved tables of other users by linking to them.
@@ -106,20 +106,20 @@ TEST_P(TableServiceTest, TakesTheOwnerFromLinksInsteadOfTheirTargets) {
 
 TEST_P(TableServiceTest, GivesANameToOneOfTwoClients) {
   TableUpload first = Begin("sales");
-  EXPECT_EQ(FailureOf([&] { Begin("Sales"); }), ZOLT_E_TABLE_EXISTS);
-  EXPECT_EQ(FailureOf([&] { AskTable(address, "sales"); }), ZOLT_E_TABLE_IN_CHANGE);
+  EXPECT_EQ(StatusOfRequest([&] { Begin("Sales"); }), ZOLT_E_TABLE_EXISTS);
+  EXPECT_EQ(StatusOfRequest([&] { AskTable(address, "sales"); }), ZOLT_E_TABLE_IN_CHANGE);
   EXPECT_THAT(Names(), IsEmpty());
   TableUpload other = Begin("stock");
   other.Finish();
   first.Finish();
   EXPECT_THAT(Names(), ElementsAre("SALES", "STOCK"));
-  EXPECT_EQ(FailureOf([&] { Begin("sales"); }), ZOLT_E_TABLE_EXISTS);
+  EXPECT_EQ(StatusOfRequest([&] { Begin("sales"); }), ZOLT_E_TABLE_EXISTS);
 }
 
 // A client that asked for such a table would get a table about the server instead, and couldn't drop its own.
 TEST_P(TableServiceTest, ReservesTheNamesOfServerTables) {
   for (const char* name : {"_t_zoltmemory", "_T_TABLEMEMORY"}) {
-    EXPECT_EQ(FailureOf([&] { Load(name); }), ZOLT_E_TABLE_EXISTS);
+    EXPECT_EQ(StatusOfRequest([&] { Load(name); }), ZOLT_E_TABLE_EXISTS);
     EXPECT_EQ(Ask(MakeHeader(action::createTable, name)).ReadStatus().status, ZOLT_E_TABLE_NAME_IN_USE);
   }
 }
@@ -162,7 +162,7 @@ TEST_P(TableServiceTest, GivesANameToOneOfManyClients) {
     {
       std::vector<std::jthread> clients;
       for (int client = 0; client < 4; ++client) {
-        clients.emplace_back([&] { won += FailureOf([&] { Load("sales"); }) != ZOLT_E_TABLE_EXISTS; });
+        clients.emplace_back([&] { won += StatusOfRequest([&] { Load("sales"); }) != ZOLT_E_TABLE_EXISTS; });
       }
     }
     EXPECT_EQ(won, 1);
@@ -222,7 +222,7 @@ TEST_P(TableServiceTest, StoresPartitions) {
     return std::ranges::max(ReadRowCounts(one));
   };
   EXPECT_EQ(countRows("low"), 3);
-  EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_PARTITION_NOT_FOUND);
+  EXPECT_EQ(StatusOfRequest([&] { countRows("middle"); }), ZOLT_E_PARTITION_NOT_FOUND);
 }
 
 // The client's last message arrives while the server is still working. The server mustn't take it for a
@@ -277,7 +277,7 @@ TEST_P(TableServiceTest, DistributesRowsToTheWorkers) {
   EXPECT_EQ(ReadRowCounts(connection), expected[GetParam()]);
 }
 
-TEST_P(TableServiceTest, ServesManyClientsAtOnce) { ServeManyClients(address); }
+TEST_P(TableServiceTest, ServesManyClientsAtOnce) { RunConcurrentClients(address); }
 
 // Invalid uploads that the server must refuse before their end.
 struct BadUpload {

@@ -152,7 +152,7 @@ TEST_F(TablesTest, ReportsPartitioningErrorsTwice) {
     }
     EXPECT_THROW(connection.Read<char>(), ConnectionLost);
   }
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(StatusOfRequest([&] {
               TableUpload(address, "ROWS", *layout.Columns(),
                           {.recordLength = kRecordLength, .partitionBy = U"nothing"});
             }),
@@ -223,7 +223,7 @@ TEST_F(TablesTest, FreesADroppedTableAfterItsLastReader) {
 TEST_F(TablesTest, RefusesRowsThatExceedTheMemory) {
   Start({.memoryPercent = 0.01});
   TableUpload upload = Begin("sales");
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(StatusOfRequest([&] {
               upload.Send(std::vector<std::byte>(1000 * kRecordLength));
               upload.Finish();
             }),

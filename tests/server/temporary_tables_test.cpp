@@ -189,20 +189,20 @@ TEST_F(TemporaryTablesTest, AreDroppedWhenTheyExpire) {
     connection.Authenticate();
     connection.Expect();
   };
-  TableIdentity& life = *Tables().All().front()->life;
+  TableIdentity& identity = *Tables().All().front()->identity;
   setLifetime(0.5);
-  EXPECT_EQ(life.lifetime, 0);  // unlimited
+  EXPECT_EQ(identity.lifetime, 0);  // unlimited
   setLifetime(3600);
-  const double end = life.lifetime;
-  EXPECT_FALSE(life.IsOver(end));
-  EXPECT_TRUE(life.IsOver(end + 1));
+  const double end = identity.lifetime;
+  EXPECT_FALSE(identity.IsOver(end));
+  EXPECT_TRUE(identity.IsOver(end + 1));
   setLifetime(-600);
-  EXPECT_FALSE(life.IsOver(life.lastUsed + 599));
-  EXPECT_TRUE(life.IsOver(life.lastUsed + 601));
+  EXPECT_FALSE(identity.IsOver(identity.lastUsed + 599));
+  EXPECT_TRUE(identity.IsOver(identity.lastUsed + 601));
 
   server->Instance().Housekeep();
   EXPECT_EQ(Tables().All().size(), 1u);
-  life.lastUsed = life.lastUsed - 601;
+  identity.lastUsed = identity.lastUsed - 601;
   server->Instance().Housekeep();
   EXPECT_THAT(Tables().All(), IsEmpty());
 }
@@ -213,10 +213,10 @@ TEST_F(TemporaryTablesTest, OfTheCommandLineExpireWhenIdle) {
   const std::string made = AskScoredTable(address, {.rows = {"T"}, .program = U"y = 2 * x"});
   SharedTable table;
   ASSERT_TRUE(Tables().Find(made, table).Ok());
-  EXPECT_FALSE(table->life->IsOver(table->life->lastUsed + 599));
-  EXPECT_TRUE(table->life->IsOver(table->life->lastUsed + 601));
+  EXPECT_FALSE(table->identity->IsOver(table->identity->lastUsed + 599));
+  EXPECT_TRUE(table->identity->IsOver(table->identity->lastUsed + 601));
   AskRename(address, made, "KEPT");
-  EXPECT_FALSE(table->life->IsOver(table->life->lastUsed + 601));
+  EXPECT_FALSE(table->identity->IsOver(table->identity->lastUsed + 601));
 }
 
 TEST_F(TemporaryTablesTest, AreDroppedOnce) {
@@ -227,7 +227,7 @@ TEST_F(TemporaryTablesTest, AreDroppedOnce) {
     std::vector<std::jthread> clients;
     while (clients.size() < kClients) {
       clients.emplace_back([&] {
-        const Status status = FailureOf([&] { AskDrop(address, "T"); });
+        const Status status = StatusOfRequest([&] { AskDrop(address, "T"); });
         EXPECT_THAT(status, testing::AnyOf(Status(), ZOLT_E_TABLE_NOT_FOUND));
         dropped += status.Ok();
       });

@@ -66,7 +66,7 @@ class UnauthenticatedClientsTest : public SmallTables<ServiceTest> {
   // Relative to the largest process.
   void LimitGrowth(double mebibytes) const {
     std::int64_t most = 0;
-    for (const pid_t member : Members()) most = std::max(most, ReadProcessStatus(member, "VmSize:"));
+    for (const pid_t member : ProcessIds()) most = std::max(most, ReadProcessStatus(member, "VmSize:"));
     LimitAddresses(static_cast<double>(most) / 1024 + mebibytes);
   }
 };
@@ -107,7 +107,7 @@ TEST_P(UnauthenticatedClientsTest, CannotExhaustTheMemoryOfReaders) {
     connection.Write(std::int64_t{0});
     connection.Write(std::int32_t{0});
     connection.Expect();
-    const MemoryPeak peak(Members().front());
+    const MemoryPeak peak(ProcessIds().front());
     EXPECT_EQ(AskSummary(address, {"T"}).at(0).n, kBlocks * std::ssize(rows) / rowLength);
     EXPECT_LT(peak.Growth(), std::ssize(rows) * 3 / 4);
     AskDrop(address, "T");
@@ -220,7 +220,7 @@ TEST_P(UnauthenticatedClientsTest, AreLimitedToShortClauses) {
   while (clause.size() < 4'000'000) clause += U" or id = 1";
   Load("T");
   std::vector<MemoryPeak> peaks;
-  for (const pid_t member : Members()) peaks.emplace_back(member);
+  for (const pid_t member : ProcessIds()) peaks.emplace_back(member);
   EXPECT_THROW(AskNumRows(address, {"T", clause}), RequestFailed);
   for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 200 * kMebibyte);
   EXPECT_EQ(AskNumRows(address, {"T", clause.substr(0, 400'006)}), 10);
@@ -248,7 +248,7 @@ TEST_P(UnauthenticatedClientsTest, CannotExceedTheMemoryLimit) {
   std::memcpy(&list.at(32), &count, sizeof count);
 
   LimitGrowth(400);
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(StatusOfRequest([&] {
               AskGroupSummary(address, {"T", {}, {}, {}, {.columns = {U"id"}}});
             }),
             ZOLT_E_MEMORY_LIMIT);
@@ -292,7 +292,7 @@ TEST_P(UnauthenticatedClientsTest, CannotCreateUnlimitedRows) {
     std::memcpy(&records[i * kRecord], &isThere, sizeof isThere);
     std::memcpy(&records[i * kRecord + 12], &key, sizeof key);
   }
-  const MemoryPeak peak(Members().front());
+  const MemoryPeak peak(ProcessIds().front());
   try {
     stream.Write(std::span(records));
     for (;;) stream.Read<std::array<std::int32_t, 3>>();
@@ -305,7 +305,7 @@ TEST_P(UnauthenticatedClientsTest, CannotCreateUnlimitedRows) {
 // Clients can't make the server use memory by announcing data, nor by sending texts that it hasn't asked for.
 TEST_P(UnauthenticatedClientsTest, UseLittleMemoryTogether) {
   std::vector<MemoryPeak> peaks;
-  for (const pid_t member : Members()) peaks.emplace_back(member);
+  for (const pid_t member : ProcessIds()) peaks.emplace_back(member);
   QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
   header.whereLength = 1 << 28;
   std::vector<Connection> clients;
@@ -334,7 +334,7 @@ TEST_P(UnauthenticatedClientsTest, UseLittleMemoryTogether) {
 TEST_P(UnauthenticatedClientsTest, CannotSendUnlimitedNames) {
   Load("T");
   std::vector<MemoryPeak> peaks;
-  for (const pid_t member : Members()) peaks.emplace_back(member);
+  for (const pid_t member : ProcessIds()) peaks.emplace_back(member);
   const std::vector<std::byte> names(1'000'000);
   QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
   header.flags2 |= flag2::multiTable;
@@ -361,8 +361,8 @@ TEST_P(UnauthenticatedClientsTest, GetResultsAfterClosingTheirSide) {
 TEST_P(UnauthenticatedClientsTest, KeepNoWorkerProcessWaiting) {
   const auto countThreads = [] {
     std::int64_t most = 0;
-    for (const pid_t member : Members()) {
-      if (member != Members().front()) most = std::max(most, ReadProcessStatus(member, "Threads:"));
+    for (const pid_t member : ProcessIds()) {
+      if (member != ProcessIds().front()) most = std::max(most, ReadProcessStatus(member, "Threads:"));
     }
     return most;
   };
@@ -385,7 +385,7 @@ TEST_P(UnauthenticatedClientsTest, KeepNoWorkerProcessWaiting) {
 // Threads end even if no further clients connect.
 TEST_P(UnauthenticatedClientsTest, LeaveNoThreadsBehind) {
   const ServerProgram server(GetParam());
-  const auto countThreads = [members = server.Members()] {
+  const auto countThreads = [members = server.ProcessIds()] {
     std::int64_t most = 0;
     for (const pid_t member : members) most = std::max(most, ReadProcessStatus(member, "Threads:"));
     return most;
@@ -422,7 +422,7 @@ TEST_P(UnauthenticatedClientsTest, AreDisconnectedInFavourOfOthers) {
 TEST_P(UnauthenticatedClientsTest, LeaveDescriptorsForOthers) {
   const ServerProgram server(GetParam());
   (void)AskVersion(server.Address());
-  for (const pid_t member : server.Members()) {
+  for (const pid_t member : server.ProcessIds()) {
     const std::filesystem::directory_iterator open("/proc/" + std::to_string(member) + "/fd");
     const auto most = static_cast<rlim_t>(std::distance(begin(open), end(open)) + 20);
     const rlimit few{most, most};

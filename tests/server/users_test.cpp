@@ -100,7 +100,7 @@ TEST(SharedServer, AcceptsCopiedKeysForTablesOfTheirUser) {
     for (const auto& file : fs::directory_iterator(copies)) fs::permissions(file, fs::perms::all);
     ServerAddress server = program.Address();
     server.keys = copies;
-    As(kOtherUser, [&server] {
+    StartAsUser(kOtherUser, [&server] {
       Upload(server, "T", TestRows({{U"x", {1, 2, 3}}}));
       EXPECT_EQ(AskNumRows(server, {"T"}), 3);
       EXPECT_NO_THROW(AskDrop(server, "T"));
@@ -129,10 +129,10 @@ TEST(SharedServer, AcceptsPublicKeysFromClientsWithCopies) {
     upload("HERS", 0700);
     ServerAddress server = program.Address();
     server.keys = copies;
-    As(kOtherUser, [&server] {
+    StartAsUser(kOtherUser, [&server] {
       EXPECT_EQ(AskNumRows(server, {"ALL"}), 3);
-      EXPECT_EQ(FailureOf([&] { (void)AskNumRows(server, {"HERS"}); }), ZOLT_E_NOT_AUTHORIZED);
-      EXPECT_EQ(FailureOf([&] { AskDrop(server, "ALL"); }), ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_EQ(StatusOfRequest([&] { (void)AskNumRows(server, {"HERS"}); }), ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, "ALL"); }), ZOLT_E_NOT_AUTHORIZED);
     }).join();
     EXPECT_EQ(AskNumRows(server, {"HERS"}), 3);
   }
@@ -156,10 +156,10 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
         fs::copy(hidden, server.keys);
         EXPECT_EQ(chown(server.keys.c_str(), user, user), 0);
       }
-      As(user, [&] { step(server); }).join();
+      StartAsUser(user, [&] { step(server); }).join();
     };
     const auto isRefused = [](const std::function<void()>& step) {
-      const Status status = FailureOf(step);
+      const Status status = StatusOfRequest(step);
       return status == ZOLT_E_NOT_AUTHORIZED || status == ZOLT_E_TABLE_PROTECTION;
     };
     const TestRows rows({{U"x", {1, 2, 3}}});
@@ -190,7 +190,7 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
         TableUpload(readOnly, "T", *rows.Layout().Columns(), {.recordLength = length, .access = access})
             .Finish();
       };
-      EXPECT_EQ(FailureOf([&] { load(0600); }), ZOLT_E_KEY_FILES);
+      EXPECT_EQ(StatusOfRequest([&] { load(0600); }), ZOLT_E_KEY_FILES);
       EXPECT_NO_THROW(load(0644));
     });
   }
@@ -214,10 +214,10 @@ TEST(SharedServer, ProtectsInitialTablesByItsWritePermissions) {
     const ServerProgram program(1, {"--access", access, "--load", csv, "--load", saved});
     const std::vector<TableDescription> tables = AskTables(program.Address());
     EXPECT_EQ(tables.size(), 2u);
-    As(kOtherUser, [&] {
+    StartAsUser(kOtherUser, [&] {
       for (const TableDescription& table : tables) {
         EXPECT_EQ(AskNumRows(program.Address(), {table.name}), 2);
-        const bool isDropped = FailureOf([&] { AskDrop(program.Address(), table.name); }).Ok();
+        const bool isDropped = StatusOfRequest([&] { AskDrop(program.Address(), table.name); }).Ok();
         EXPECT_EQ(isDropped, access == "666") << table.name;
       }
     }).join();

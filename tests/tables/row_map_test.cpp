@@ -11,7 +11,8 @@ TEST(RowMap, ReusesRowsWhenAllColumnsAreRequested) {
   RowLayout layout;
   for (const TextView name : {U"a", U"b"}) layout.AddNumVar(name);
   const auto keepsRows = [&](std::vector<RowMap::Move> moves) {
-    return RowMap(*layout.Columns(), layout.RowLength(), std::move(moves)).KeepsRows(layout.RowLength());
+    return RowMap(*layout.Columns(), layout.RowLength(), std::move(moves))
+        .CopiesWholeRows(layout.RowLength());
   };
   const RowMap::Move a{false, 0, 0, 8}, b{false, 8, 8, 8};
   EXPECT_TRUE(keepsRows({a, b}));

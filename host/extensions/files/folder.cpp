@@ -205,7 +205,7 @@ Status Folder::Join(std::string_view file, NewFile& joined) const {
   return joined.file ? Status() : ZOLT_E_FILE_NOT_CREATED;
 }
 
-Status NewFile::Keep() {
+Status NewFile::Commit() {
   RETURN_IF_FAILED(file.Flush());
   const int place = directory.Number();
   if (!IsThere(directory, PartName(name), file))
