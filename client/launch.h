@@ -51,12 +51,15 @@ inline constexpr std::int32_t replicaCount = 52;    // number of read replicas
 inline constexpr std::int32_t leave = 10000;
 }  // namespace launch
 
+// Host name of the machine of a process, in the reply to `machines`.
 struct MachineName {
   char name[128];
   std::int32_t length;
 };
 static_assert(sizeof(MachineName) == 132);
 
+// Path of a process's key file, with which clients authenticate, in the reply to `start`. Only the
+// coordinator has one; the others are empty.
 struct KeyFileName {
   QJChar name[128];
   std::int32_t length;
