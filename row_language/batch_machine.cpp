@@ -45,6 +45,7 @@ constexpr bool kIsOfNumbers = [] {
          });
 }();
 
+// Makes an operation comparable at compile time: functions of different types can't be compared with ==.
 template <auto Operation>
 struct Is {};
 template <auto One, auto Other>

@@ -42,10 +42,12 @@ Status WriteKey(const ProtectionEntry& entry, int right, unsigned access = 0, st
 // Returns the key in the item store of this path, or kNoKey.
 std::uint64_t getKeyFromStore(TextView path);
 
-// A key with the users who have its right in any case. Servers write the files of their own rights. The
-// files of a table's rights are owned by the client that has loaded it, and contain the server's user in the
-// item kServerUser.
+// Item with the user of the server. Only the key files of tables need it, as the client that has loaded the
+// table owns them; servers write the files of their own rights themselves.
 inline constexpr std::string_view kServerUser = "ServerUser";
+
+// A key read from its item store, with the users whose servers may get it from a client: the owner of the
+// file, and the one that the item kServerUser names.
 struct StoredKey {
   std::uint64_t key = ProtectionEntry::kNoKey;
   uid_t owner = static_cast<uid_t>(-1);
