@@ -631,7 +631,7 @@ TEST(HeldLocks, AreDetectedInCollectiveCalls) {
   request->Barrier();
   std::mutex own;
   const std::lock_guard guard(own);
-  EXPECT_DEATH(request->Barrier(), "with a lock of its own");
+  EXPECT_DEATH(request->Barrier(), "called a collective function under a lock");
 }
 
 // Each process computes the values of its own rows. If this fails in one process, it fails in all.
