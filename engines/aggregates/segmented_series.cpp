@@ -6,7 +6,8 @@
 namespace zolt {
 namespace {
 
-// Header of a serialised outline. The total follows if there is one.
+// What a process tells the other processes about one of its segments: the first and last step with rows. The
+// merged aggregate states of the segment follow if there is a total.
 struct OutlineHeader {
   double first, last;
   std::uint32_t segment, hasTotal;

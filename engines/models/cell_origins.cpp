@@ -66,6 +66,8 @@ struct RangesInGroup {
   }
 };
 
+// Finds the origins along one class effect: the values to subtract from the variables in each of its cells,
+// so that sums of squares don't lose the variation within cells.
 class OriginFinder {
  public:
   OriginFinder(const ModelDesign& itsDesign, const RangesOfEffect& itsBase, std::size_t itsAlong)

@@ -163,14 +163,14 @@ Status EvaluateSquares(FactorFit& fit) {
     ofItem.push_back(hzvdot11(&fit.ofItems[i], &fit.ofItems[i], fit.width));
   }
   const auto add = [&](std::uint32_t user, const SparseRow<double>& row, FitErrors& errors) {
-    const double* const his = fit.OfUser(user);
+    const double* const userFactors = fit.OfUser(user);
     const double before = errors.count;
     for (std::size_t i = 0; i < row.columns.size(); ++i) {
       if (std::isnan(row.values[i])) continue;
-      errors.Add(hzvdot11(his, &fit.ofItems[row.columns[i] * width], fit.width) - row.values[i]);
+      errors.Add(hzvdot11(userFactors, &fit.ofItems[row.columns[i] * width], fit.width) - row.values[i]);
       errors.penalties += ofItem[row.columns[i]];
     }
-    errors.penalties += (errors.count - before) * hzvdot11(his, his, fit.width);
+    errors.penalties += (errors.count - before) * hzvdot11(userFactors, userFactors, fit.width);
   };
   FitErrors errors, ofHeldOut;
   RETURN_IF_FAILED(fit.SumErrors(fit.byUser, errors, add));

@@ -53,11 +53,11 @@ class Factors final : public RecommenderMethod {
   }
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
-    const double* const his = user.FactorsIn(ofUsers);
+    const double* const userFactors = user.FactorsIn(ofUsers);
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
       return OrDefault(
-          hzvdot11(his, &ofItems[item * ofUsers.width], static_cast<std::uint32_t>(ofUsers.width)), user,
-          item);
+          hzvdot11(userFactors, &ofItems[item * ofUsers.width], static_cast<std::uint32_t>(ofUsers.width)),
+          user, item);
     });
   }
   void PredictAll(std::span<const Profile> users, const LocalItems& mine,
@@ -66,7 +66,8 @@ class Factors final : public RecommenderMethod {
     if (width == 0 || mine.Size() == 0) return;
     std::vector<double> theirs(users.size() * width);
     for (std::size_t i = 0; i < users.size(); ++i) {
-      if (const double* const his = users[i].FactorsIn(ofUsers)) std::copy_n(his, width, &theirs[i * width]);
+      if (const double* const userFactors = users[i].FactorsIn(ofUsers))
+        std::copy_n(userFactors, width, &theirs[i * width]);
     }
     const auto items = static_cast<std::int32_t>(mine.Size()), length = static_cast<int>(width);
     cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, static_cast<std::int32_t>(users.size()), items,

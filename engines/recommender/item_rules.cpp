@@ -103,23 +103,23 @@ class ItemRules final : public RecommenderMethod {
     for (const std::uint32_t& number : numbers) {
       if (number == kNone || std::isnan(SupportOf({&number, 1}))) return;
     }
-    const auto isHis = [&](std::uint32_t number) {
+    const auto isOwned = [&](std::uint32_t number) {
       const std::uint32_t item = known.items[number];
       return item != kNone && std::ranges::binary_search(owned.columns, item);
     };
-    std::vector<std::uint32_t> set, his, others;
+    std::vector<std::uint32_t> set, ofUser, others;
     for (std::uint32_t size = 2; size <= known.sets.LargestSize(); ++size) {
       for (Itemset each{size, 0}; each.place < known.sets.Count(size); ++each.place) {
         known.sets.ItemsOf(each, set);
-        his.clear();
+        ofUser.clear();
         others.clear();
-        for (const std::uint32_t number : set) (isHis(number) ? his : others).push_back(number);
+        for (const std::uint32_t number : set) (isOwned(number) ? ofUser : others).push_back(number);
         Itemset before;
-        if (his.empty() || others.empty() || !known.sets.Find(his, before)) continue;
+        if (ofUser.empty() || others.empty() || !known.sets.Find(ofUser, before)) continue;
         const double confidence = known.sets.CountOf(each) / known.sets.CountOf(before);
         if (!(confidence > leastConfidence)) continue;
         // A rule predicts the last item of a set, or all others if the last one is the user's.
-        if (!isHis(set.back())) others.assign(1, set.back());
+        if (!isOwned(set.back())) others.assign(1, set.back());
         for (const std::uint32_t number : others) {
           if (known.items[number] == kNone) continue;
           double& score = scores[known.items[number]];

@@ -389,15 +389,15 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
       ofItems->resize(items);
     }
     void Add(std::uint32_t user, const SparseRow<double>& row) {
-      CompensatedSum his;
+      CompensatedSum ofUser;
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         if (std::isnan(row.values[i])) continue;
-        for (CompensatedSum* const sum : {&his, &(*ofItems)[row.columns[i]]}) {
+        for (CompensatedSum* const sum : {&ofUser, &(*ofItems)[row.columns[i]]}) {
           sum->Add(row.values[i]);
           ++sum->count;
         }
       }
-      (*ofUsers)[user] = RatingMean(his);
+      (*ofUsers)[user] = RatingMean(ofUser);
     }
     void Merge(const Sums&) {}
   };

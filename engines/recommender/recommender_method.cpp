@@ -372,14 +372,14 @@ class ListMaker {
     const auto rank = static_cast<std::size_t>(taskGroup.Rank());
     for (std::size_t user = begins[rank]; user < begins[rank + 1]; ++user) {
       BestItems best(most);
-      std::vector<Choice> his;
+      std::vector<Choice> ofUser;
       for (std::size_t i = 0; i < choices.size(); ++i) {
         for (; next[i] < choices[i].size() && choices[i][next[i]].user == user; ++next[i]) {
-          his.push_back(choices[i][next[i]]);
+          ofUser.push_back(choices[i][next[i]]);
         }
       }
-      std::ranges::sort(his, {}, &Choice::item);  // equal ratings are ordered by item
-      for (const auto& [number, item, rating] : his) best.Offer(item, rating);
+      std::ranges::sort(ofUser, {}, &Choice::item);  // equal ratings are ordered by item
+      for (const auto& [number, item, rating] : ofUser) best.Offer(item, rating);
       found[user] = best.Take();
     }
     return {};

@@ -46,7 +46,9 @@ class Profile {
   // Selects a user with ratings that must outlive their use. `number` is TextKeys::kNone for an unknown user;
   // a missing mean is replaced with the overall one.
   void Show(std::uint32_t number, const SparseRow<double>& itsRow, double itsMean);
-  void ShowFactors(const UserFactors& of, const double* his) { factors.emplace_back(&of, his); }
+  void ShowFactors(const UserFactors& of, const double* userFactors) {
+    factors.emplace_back(&of, userFactors);
+  }
   // Returns null if the user has none.
   const double* FactorsIn(const UserFactors& of) const {
     const auto found = std::ranges::find(factors, &of, &std::pair<const UserFactors*, const double*>::first);
