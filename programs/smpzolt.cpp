@@ -143,11 +143,12 @@ int main(int argc, char** argv) {
   ServerOptions options;
   options.access = kForOwner;
   app.add_option("port", options.parent.port, "Port of the grid")->required();
-  app.add_option("--memory", options.memoryPercent, "As for zoltserver");
-  app.add_option("--threads", options.threads, "As for zoltserver");
+  app.add_option("--memory", options.memoryPercent,
+                 "Refuse requests that would bring the memory in use above this percentage");
+  app.add_option("--threads", options.threads, "Number of threads for each request");
   app.add_option_function<std::string>(
       "--keys", [&options](const std::string& folder) { options.directory = FromUtf8(folder); },
-      "As for zoltserver");
+      "Folder for access keys, which clients read to authenticate");
   CLI11_PARSE(app, argc, argv);
   return Run(options);
 }

@@ -129,8 +129,8 @@ void AddLimits(CLI::App& app, ServerOptions& options) {
                  "available memory for a single process")
       ->check(percent);
   app.add_option("--stream-memory", options.streamPercent,
-                 "The same limit for clients that read rows from every process of a grid; by default that of "
-                 "--memory")
+                 "Limit like --memory for clients that read rows from every process of a grid; by default "
+                 "that of --memory")
       ->check(percent);
   app.add_option_function<double>(
          "--addresses", [&options](double mebibytes) { options.virtualBytes = mebibytes * 1024 * 1024; },
@@ -158,8 +158,10 @@ void AddRights(CLI::App& app, ServerOptions& options) {
                  "--load; write: add tables and change those of --load; execute: administer the server")
       ->transform(CLI::Validator(CheckMode, ""))
       ->type_name("MODE");
-  app.add_option("--signing-key",
-                 "File with the 8-byte key of signed requests; without it, signed requests are refused")
+  app.add_option(
+         "--signing-key",
+         "File with an 8-byte secret key. Applications with the same key can sign requests that give their "
+         "users access to some rows and columns; without the option, signed requests are refused")
       ->check([&options](const std::string& path) { return ReadKey(path, options.signingKey); })
       ->type_name("FILE");
   // Not checked here, as only one process of a grid needs the folder.
@@ -173,7 +175,9 @@ void AddRights(CLI::App& app, ServerOptions& options) {
 }
 
 void AddFiles(CLI::App& app, Start& start) {
-  app.add_option("--files", start.folder, "Folder for saved tables, which all processes of a grid can access")
+  app.add_option("--files", start.folder,
+                 "Folder in which a grid saves the tables of 'zolt save --on-server'; all its processes must "
+                 "have access to it")
       ->envname("QJMPI_MAPRHDFSPREFIX")
       ->type_name("FOLDER");
   app.add_option("--modules", start.modules, "Folder of modules that clients can run ('zolt help external')")

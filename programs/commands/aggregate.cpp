@@ -291,7 +291,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   CLI::Option* const time =
       command
           .add_option("--time", arguments->time,
-                      "Column and time step, such as day:month, or numeric column and width of its "
+                      "Column and time step, such as date:month, or numeric column and width of its "
                       "intervals, such as price:10. Without --by, steps without rows are shown, too. "
                       "Time steps: " +
                           TimeStepNames())
@@ -307,7 +307,10 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       .add_flag("--running", arguments->isRunning,
                 "Aggregate all rows up to each step, or those since the beginning of each --window")
       ->needs(time);
-  command.add_flag("--gaps", arguments->withGaps, "With --by, show steps without rows, too")->needs(time);
+  command
+      .add_flag("--gaps", arguments->withGaps,
+                "With --by, show time steps and intervals of --time without rows, too")
+      ->needs(time);
   AddColumn(command, "--along", arguments->along,
             "Column that orders the rows for the statistics first and last; by default that of --time");
   AddInto(command, arguments->made);

@@ -255,7 +255,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
   command.add_option("columns", arguments->model, "Target and predictions, such as region = chance_of_West")
       ->required();
   AddList(command, "--event", arguments->events,
-          "Value of the target whose probability is predicted, such as West; not for numeric targets");
+          "Value of the target whose probability is predicted, such as West; not for numeric targets. "
+          "Several values are each compared with all predictions");
   AddBy(command, arguments->by);
   command
       .add_option(

@@ -165,7 +165,7 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   const auto rows = std::make_shared<TableRows>();
   const auto program = std::make_shared<std::string>();
   AddRows(command, *rows);
-  command.add_option("program", *program, "Assignments to columns, such as price = price * 2")->required();
+  command.add_option("program", *program, "Assignments to columns, such as 'price = price * 2'")->required();
   command.callback([&command, &server, rows, program] {
     CheckClause(command, *rows);
     const Text read = CheckInput(server, rows->table, *program, Purpose::Update);

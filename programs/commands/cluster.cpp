@@ -125,7 +125,8 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->needs(density);
   CLI::Option* const members =
       AddInto(command, options->members, "Save a table with the cluster of each row");
-  AddKeep(command, options->carried, "Columns to include in that table; all by default")->needs(members);
+  AddKeep(command, options->carried, "Columns to include in the table of --into; all by default")
+      ->needs(members);
   command
       .add_flag("--code", options->wantsCode,
                 "Print a program for 'zolt derive' that assigns rows to these clusters")

@@ -109,7 +109,7 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   command.add_option("table", arguments->table, "Name of the table")->required();
   CLI::Option* const formula = command.add_option(
-      "program", arguments->formula, "Formula of a computed column to add, such as ratio = a / b");
+      "program", arguments->formula, "Formula of a computed column to add, such as 'ratio = a / b'");
   AddColumn(command, "--drop", arguments->dropped, "Drop this computed column")->excludes(formula);
   command
       .add_option("--only", arguments->name,

@@ -143,14 +143,12 @@ void AddRows(CLI::App& command, TableRows& rows) {
 void AddWhere(CLI::App& command, std::string& where) {
   command
       .add_option("--where", where,
-                  "Select the rows that match a condition, such as price > 100 and kind = 'new'")
+                  "Select the rows that match a condition, such as \"price > 100 and kind = 'new'\"")
       ->type_name("CONDITION");
 }
 
-CLI::Option* AddPassword(CLI::App& command, std::string& file) {
-  return command
-      .add_option("--password", file, "Password of an encrypted table: the first line of this file")
-      ->type_name("FILE");
+CLI::Option* AddPassword(CLI::App& command, std::string& file, const std::string& help) {
+  return command.add_option("--password", file, help)->type_name("FILE");
 }
 
 Secret ReadPassword(const std::string& file) {

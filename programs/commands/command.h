@@ -73,8 +73,8 @@ CLI::Option* AddColumn(CLI::App& command, const std::string& name, std::string& 
 // Options with the same meaning in all commands.
 CLI::Option* AddBy(CLI::App& command, std::vector<std::string>& by,
                    const std::string& help =
-                       "Group by these columns, or by a part of a date such as "
-                       "day:month; rows with a missing value there are left out");
+                       "Group by these columns; date:month groups the column date by month, such as 2024-07. "
+                       "Rows with a missing value there are left out");
 CLI::Option* AddKeep(CLI::App& command, std::vector<std::string>& columns,
                      const std::string& help = "Columns of the table to include in the result");
 // If a command creates several tables, `endings` are the suffixes of their names.
@@ -100,7 +100,7 @@ std::string ColumnsAfter(const Text& name, const std::vector<ColumnInfo>& column
 void AddWhere(CLI::App& command, std::string& where);
 
 // Adds the option --password. It names a file, as other users can see command lines.
-CLI::Option* AddPassword(CLI::App& command, std::string& file);
+CLI::Option* AddPassword(CLI::App& command, std::string& file, const std::string& help);
 Secret ReadPassword(const std::string& file);  // empty without a file
 
 // An invalid command line: the exit status is 2 instead of 1.

@@ -195,7 +195,8 @@ void AddCount(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<CountArguments>();
   AddRows(command, *arguments);
   AddBy(command, arguments->by,
-        "Group by these columns, or by a part of a date such as day:month; missing values are a group, too");
+        "Group by these columns; date:month groups the column date by month, such as 2024-07. Missing values "
+        "are a group, too");
   command.callback([&server, arguments] {
     if (arguments->by.empty()) {
       const std::string count = std::to_string(AskNumRows(server, arguments->Selected()));

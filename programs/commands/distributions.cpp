@@ -32,7 +32,8 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   AddDistributionArguments(command, *arguments);
   AddList(command, "--at", arguments->at,
-          "Percentiles to compute, from 0 to 100; if one lies between two values, their mean is used")
+          "Percentiles to compute, from 0 to 100; each is a value of the column or the mean of two, as by "
+          "quantile(type = 2) in R")
       ->check(Between(0.0, 100.0))
       ->capture_default_str();
   command.callback([&server, arguments] {

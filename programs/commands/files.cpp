@@ -90,17 +90,19 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
   };
   const auto arguments = std::make_shared<Arguments>();
   AddRows(command, *arguments);
-  command.add_option(
-      "file", arguments->file,
-      "File to write: NAME.zolt keeps formulas and formats for 'zolt load'; NAME.csv and NAME.arrow are "
-      "for other programs");
+  command.add_option("file", arguments->file,
+                     "File to write; optional with --on-server. NAME.zolt keeps formulas and formats for "
+                     "'zolt load'; NAME.csv and NAME.arrow are "
+                     "for other programs");
   NewTableNames::AddReplace(command);
-  CLI::Option* const onServer =
-      command.add_flag("--on-server", arguments->isOnServer,
-                       "Save in the folder that --files of zoltserver names; all processes of a grid write "
-                       "at once. A name that ends with / is a subfolder for the file");
+  CLI::Option* const onServer = command.add_flag(
+      "--on-server", arguments->isOnServer,
+      "Save in the folder that the option --files of zoltserver names; only for grids, whose processes all "
+      "write at once. A name that ends with / is a subfolder for the file");
   command.add_flag("--compress", arguments->compress, "With --on-server, compress the file")->needs(onServer);
-  AddPassword(command, arguments->passwordFile)->needs(onServer);
+  AddPassword(command, arguments->passwordFile,
+              "With --on-server, encrypt the saved table; the password is the first line of this file")
+      ->needs(onServer);
   command.callback([&server, arguments] {
     const auto& [rows, file, passwordFile, isOnServer, compress] =
         std::tie(static_cast<const TableRows&>(*arguments), arguments->file, arguments->passwordFile,

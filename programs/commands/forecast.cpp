@@ -191,10 +191,10 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
               ColumnStatistic::Statistics())
       ->required();
   command
-      .add_option(
-          "--time", arguments->time,
-          "Column with the time: dates, times or numbers. day:month makes each month a period. Time steps: " +
-              TimeStepNames())
+      .add_option("--time", arguments->time,
+                  "Column with the time: dates, times or numbers. date:month makes each month a period. Time "
+                  "steps: " +
+                      TimeStepNames())
       ->required()
       ->type_name("COLUMN");
   command.add_option("--ahead", arguments->ahead, "Number of periods to forecast")

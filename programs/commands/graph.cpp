@@ -206,12 +206,15 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<GraphArguments>();
   command.footer(kMeasures);
   AddRows(command, *arguments);
-  AddList(command, "columns", arguments->columns, "Columns whose values are the vertices")->required();
+  AddList(command, "columns", arguments->columns,
+          "Columns whose values are the vertices; each row connects its values")
+      ->required();
   AddBy(command, arguments->by, "Make a graph for each group of these columns");
   arguments->output.AddTo(command);
   command.add_flag("--central", arguments->isCentral,
                    "Compute centrality however large the components are; this may take hours");
-  AddInto(command, arguments->made, "Save the results as tables instead of printing them",
+  AddInto(command, arguments->made,
+          "Save the results as TABLE, TABLE_VERTICES and TABLE_EDGES instead of printing them",
           {"", "_VERTICES", "_EDGES"});
   command.callback([&server, arguments] { ShowGraph(server, *arguments); });
 }

@@ -104,7 +104,8 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
                       ColumnStatistic::Statistics())
       ->type_name("COLUMN:STATISTIC");
   arguments->output.AddTo(command);
-  command.add_flag("--smallest", arguments->areSmallest, "List the groups with the smallest values first");
+  command.add_flag("--smallest", arguments->areSmallest,
+                   "List the groups with the fewest rows, or the lowest statistic of --rank, first");
   AddInto(command, arguments->made, "Save a table of all groups instead of printing the first ones");
   command.callback([&server, arguments] {
     const DateColumns dates(server, arguments->table);

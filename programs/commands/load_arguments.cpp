@@ -31,7 +31,8 @@ void AddLoadArguments(CLI::App& command, LoadArguments& table) {
   NewTableNames::AddReplace(command);
   command.add_flag("--compress", table.compress, "Store the rows compressed");
   command.add_flag("--levels", table.withLevels,
-                   "Store the distinct values of text columns with the table; rows can't be appended then");
+                   "Store the distinct values of text columns for clients that request them; 'zolt columns' "
+                   "shows their number. Rows can't be appended to the table then");
 }
 
 void PrintGaps(const LoadedFile& loaded) {

@@ -379,7 +379,7 @@ void ModelOutput::AddTo(CLI::App& command) {
                      command.add_option("--model", model, "Save the model as a table, for 'zolt predict'")
                          ->type_name("TABLE"));
   CLI::Option* const table = AddInto(command, into, "Save a table of the rows with predictions");
-  AddKeep(command, columns, "Columns to include in that table; all by default")->needs(table);
+  AddKeep(command, columns, "Columns to include in the table of --into; all by default")->needs(table);
 }
 
 void ModelOutput::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {

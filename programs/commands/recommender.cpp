@@ -223,7 +223,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   AddAdding(command, server, options);
 
   CLI::App& build = AddPart(command, "build", "Build or rebuild a method", *options);
-  AddMethod(build, "method", options->method);
+  AddMethod(build, "method", options->method, "; avg by default");
   AddWhere(build, options->where);
   build.add_option("--factors", options->factors, "For svd: number of factors")->capture_default_str();
   build.add_option("--penalty", options->penalty,
@@ -261,8 +261,9 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   CLI::App& recommend =
       AddPart(command, "for", "Recommend items for a user, or for all users of a table", *options);
   CLI::Option* const user = recommend.add_option("user", options->person, "User to recommend items for");
-  const CLI::Option* const method = AddMethod(recommend, "--method", options->method,
-                                              "; by default the one with the smallest error, if known");
+  const CLI::Option* const method =
+      AddMethod(recommend, "--method", options->method,
+                "; by default the built one with the smallest error, which 'build --hold-out' measures");
   recommend.add_option("--where", options->where, "Only items that match a condition on the table of items")
       ->type_name("CONDITION");
   recommend.add_option("-n,--rows", options->most, "Number of items for each user")->capture_default_str();

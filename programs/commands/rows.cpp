@@ -93,9 +93,10 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   AddRows(command, *arguments);
   auto* what = command.add_option_group("what")->require_option(1);
-  what->add_option("program", arguments->program,
-                   "Program, such as paid = units * price; if paid > 99 then large = 1 ('zolt help clauses' "
-                   "explains the language)");
+  what->add_option(
+      "program", arguments->program,
+      "Program, such as 'paid = units * price; if paid > 99 then large = 1' ('zolt help clauses' "
+      "explains the language)");
   what->add_option("--read", arguments->file, "Read the program from a file")->type_name("FILE");
   AddKeep(command, arguments->columns);
   AddList(command, "--only", arguments->variables,

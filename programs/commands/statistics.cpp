@@ -261,7 +261,7 @@ void AddSummary(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<SummaryArguments>();
   AddRows(command, *arguments);
   AddList(command, "columns", arguments->columns, "Columns; all by default");
-  AddBy(command, arguments->by, "Group numeric columns by these columns");
+  AddBy(command, arguments->by, "Summarize numeric columns for each group of these columns");
   command.add_flag("--details", arguments->all, "Show all statistics of numeric columns")->excludes("--by");
   command.callback([&server, arguments] {
     const std::vector<Text> columns = Decode(arguments->columns);

@@ -82,11 +82,15 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
   const CLI::Option* const name =
       command.add_option("table", arguments->table, "Name of the new table; by default that of the file");
   AddLoadArguments(command, *arguments);
-  command.add_flag("--on-server", arguments->isOnServer,
-                   "Load the file from the folder that --files of zoltserver names");
-  command.add_option("--files", arguments->folder, "Under mpiexec, the folder of saved tables")
+  command.add_flag(
+      "--on-server", arguments->isOnServer,
+      "Load the file from the folder that the option --files of zoltserver names; only for grids");
+  command
+      .add_option("--files", arguments->folder,
+                  "Under mpiexec, load a table that 'zolt save --on-server' saved in this folder")
       ->type_name("FOLDER");
-  AddPassword(command, arguments->passwordFile);
+  AddPassword(command, arguments->passwordFile,
+              "Decrypt the saved table; the password is the first line of this file");
   command.callback([&server, arguments, name] {
     if (name->count() > 0 && arguments->table.empty())
       throw InvalidCommand("The name of the new table is empty.");

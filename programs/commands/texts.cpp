@@ -141,7 +141,8 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   command.add_flag("--all-words", options->hasAllWords,
                    "Include function words such as \"the\" and \"with\"");
   AddInto(command, options->keep,
-          "Also save TABLE_TERMS and, with --topics, TABLE_TOPICS, TABLE_WEIGHTS and TABLE_TEXTS",
+          "Save the terms as TABLE_TERMS and, with --topics, the topics as TABLE_TOPICS, the weights of "
+          "terms in topics as TABLE_WEIGHTS and the topics of each text as TABLE_TEXTS",
           {"_TERMS", "_TOPICS", "_WEIGHTS", "_TEXTS"});
   command.callback([&server, options] {
     CheckHasTexts(server, options->table, options->column);

@@ -251,13 +251,16 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   CLI::Option* const target =
       AddColumn(command, "--target", options->target,
                 "Column that the bins should predict. The printed IV is twice the usual information value");
-  command.add_option("--event", options->event, "Value of the target that is the event, such as East")
+  command
+      .add_option("--event", options->event,
+                  "Predict whether the target has this value, such as East, instead of which value it has")
       ->needs(target)
       ->type_name("VALUE");
   AddColumn(command, "--weight", options->weight, "Column with the weight of each row");
   command.add_option("--prefix", options->name, "Prefix of the names of new columns");
   CLI::Option* const into = AddInto(command, options->kept, "Save a table with the transformed columns");
-  AddKeep(command, options->carried, "Columns to include in that table; all by default")->needs(into);
+  AddKeep(command, options->carried, "Columns to include in the table of --into; all by default")
+      ->needs(into);
   command.add_flag("--details", options->wantsBins, "Also show the bins");
   command.add_flag("--code", options->wantsCode,
                    "Print a program for 'zolt derive' that applies the same transformation to other rows");
