@@ -196,7 +196,7 @@ void AddEnd(CLI::App& app, ServerOptions& options) {
   const auto seconds = Between(0, 1'000'000'000);
   app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends")->check(seconds);
   app.add_option("--idle", options.idleTime,
-                 "With --lifetime, first wait until the grid has been idle for so many seconds")
+                 "With --lifetime, let the grid run on until no client has connected for so many seconds")
       ->check(seconds);
 }
 

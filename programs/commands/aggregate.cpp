@@ -285,7 +285,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       .add_option("statistics", arguments->statistics,
                   "Columns and their statistics, such as units:sum price:mean. Text columns are counted if "
                   "they don't support the statistic. Statistics: " +
-                      Statistics())
+                      Statistics() + ". The coefficient of variation (cv) is in percent")
       ->required();
   AddBy(command, arguments->by);
   CLI::Option* const time =
@@ -297,19 +297,20 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
                           TimeStepNames())
           ->type_name("COLUMN:STEP");
   command
-      .add_option(
-          "--window", arguments->window,
-          "Aggregate a moving window that ends with each step: its length, such as quarter, or 30 for "
-          "a numeric column")
+      .add_option("--window", arguments->window,
+                  "With --time, aggregate a moving window that ends with each step: its length, such as "
+                  "quarter, or 30 for "
+                  "a numeric column")
       ->needs(time)
       ->type_name("LENGTH");
   command
-      .add_flag("--running", arguments->isRunning,
-                "Aggregate all rows up to each step, or those since the beginning of each --window")
+      .add_flag(
+          "--running", arguments->isRunning,
+          "With --time, aggregate all rows up to each step, or those since the beginning of each --window")
       ->needs(time);
   command
       .add_flag("--gaps", arguments->withGaps,
-                "With --by, show time steps and intervals of --time without rows, too")
+                "With --by and --time, show time steps or intervals without rows, too")
       ->needs(time);
   AddColumn(command, "--along", arguments->along,
             "Column that orders the rows for the statistics first and last; by default that of --time");

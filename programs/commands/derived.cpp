@@ -64,7 +64,7 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
       AddBy(command, arguments->by,
             "Partition the new table by these columns: rows with the same values are stored together");
   AddList(command, "--order", arguments->order,
-          "Sort each partition by these columns; -date sorts in descending order")
+          "With --by, sort each partition by these columns; -date sorts in descending order")
       ->needs(by);
   command.add_flag("--compress", arguments->compress,
                    "Store the rows compressed; by default, only copies of compressed tables are compressed");

@@ -204,7 +204,8 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
       ->check(Between(1.0, 99.99))
       ->capture_default_str();
   CLI::Option* const by = AddBy(command, arguments->by);
-  AddInto(command, arguments->made)->needs(by);
+  AddInto(command, arguments->made, "With --by, save the result as a new table instead of printing it")
+      ->needs(by);
   command.callback([&server, arguments] {
     const DateColumns dates(server, arguments->table);
     const GroupColumn time(WithFormat(arguments->time, dates));

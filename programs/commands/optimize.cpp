@@ -41,7 +41,7 @@ std::vector<Setting> ReadSettings(const std::vector<std::string>& texts, const c
 constexpr std::pair<TextView, const char*> kTables[] = {{U"ParameterEstimates", "estimates"},
                                                         {U"FitStatistics", "measures"},
                                                         {U"ConvergenceStatus", "reason"},
-                                                        {U"StartingValues", "start"}};
+                                                        {U"Parameters", "start"}};
 
 // Prints each table with the rows of all groups.
 void Print(const ModelResult& answer, bool withDetails) {
@@ -99,7 +99,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
   command.add_option("--max", options->upper, "Upper bounds of parameters")->type_name("A=1,B=2");
   AddBy(command, options->by,
         "Optimize for each group of these columns, by which the table must be partitioned (see 'zolt copy')");
-  command.add_flag("--details", options->withDetails, "Also show the starting values");
+  command.add_flag("--details", options->withDetails, "Also show the starting values and their objectives");
   command.callback([&server, options] {
     OptimizeRequest request{.program = Decode(options->program)};
     for (const auto& [name, values] : ReadSettings(options->starts, "--start")) {

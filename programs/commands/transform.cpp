@@ -240,7 +240,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       ->check(Between(0.0, 100.0));
   word("--function", options->function, kFunctions,
        "Function to apply to each value; range scales to 0 to 1, standardize to mean 0 and standard "
-       "deviation 1");
+       "deviation 1, and arcsin computes the arcsine of the square root");
   command
       .add_option("--bins", options->bins,
                   "Divide each column into so many bins, or with --target at most so many")
@@ -253,11 +253,12 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
                 "Column that the bins should predict. The printed IV is twice the usual information value");
   command
       .add_option("--event", options->event,
-                  "Predict whether the target has this value, such as East, instead of which value it has")
+                  "With --target, predict whether the target has this value, such as East, instead of which "
+                  "value it has")
       ->needs(target)
       ->type_name("VALUE");
   AddColumn(command, "--weight", options->weight, "Column with the weight of each row");
-  command.add_option("--prefix", options->name, "Prefix of the names of new columns");
+  command.add_option("--prefix", options->name, "Prefix of the names of new columns; ln makes ln_price");
   CLI::Option* const into = AddInto(command, options->kept, "Save a table with the transformed columns");
   AddKeep(command, options->carried, "Columns to include in the table of --into; all by default")
       ->needs(into);

@@ -188,5 +188,12 @@ TEST_F(ModelCommands, AcceptNamesWithSpacesAndPowers) {
               HasSubstr("--start requires all parameters"));
 }
 
+TEST_F(ModelCommands, ShowTheStartingValuesOfAnOptimization) {
+  Load("x\n1\n3\n");
+  const std::string ask = "zolt optimize t '_objfnc_ = -(x - m)**2;' --start m=2,5";
+  EXPECT_THAT(TextOf(ask), Not(HasSubstr("Objective")));
+  EXPECT_THAT(TextOf(ask + " --details"), HasSubstr("m  Objective\n2          1\n5         10\n"));
+}
+
 }  // namespace
 }  // namespace zolt
