@@ -406,9 +406,10 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
                                                  "Save a table of the rows with residuals and influence "
                                                  "statistics ('zolt help fit-results' explains its columns)")
                                      ->type_name("TABLE");
-  CLI::Option* const results =
-      command.add_option("--results", arguments->results, "Save the result tables as one table")
-          ->type_name("TABLE");
+  CLI::Option* const results = command
+                                   .add_option("--results", arguments->results,
+                                               "Save the result tables as one table instead of printing them")
+                                   ->type_name("TABLE");
   for (const CLI::Option* const made : {residuals, results}) NewTableNames::Add(command, made);
   command
       .add_flag("--code", arguments->wantsProgram,
