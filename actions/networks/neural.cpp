@@ -106,7 +106,8 @@ Status Train(RequestContext& ccx, const NetworkQuery& query, const NetworkDesign
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return FindVariables(ccx, ccx.visible, design.sources, model, columns); }));
   if (design.weight) columns.weight = PlaceOf(*design.weight);
-  const NetworkRules rules = query.Rules();
+  NetworkRules rules = query.Rules();
+  rules.penalizesChanges = Flags2(ccx) & flag2::zoltClient && !model.network.hasLoops;
   std::int64_t read = ccx.visible.file->liveRows;
   RETURN_IF_FAILED(MaskRowCount(ccx, read));
   NetworkFit fit;

@@ -28,12 +28,9 @@ about = """# Prediction errors of models with default options
 
 Misclassification rate in percent, or root mean squared error in standard deviations of the target (BostonHousing and
 diabetes). `cluster` shows the root mean squared distance to the nearest center, with as many clusters as classes (three
-for numeric targets) and scaled inputs. Errors are estimated by 10-fold cross-validation with five repetitions, or by
+for numeric targets) and scaled inputs. Errors are estimated by 10-fold cross-validation with ten repetitions, or by
 5-fold cross-validation for large tables. `compare.py` creates this table. Networks of scikit-learn get scaled inputs,
 as it recommends. Our errors are **bold** if they are more than 5 % larger than those of scikit-learn.
-
-The networks for Ionosphere and Sonar have larger errors due to their activation function `tanh`: with it instead of
-`relu`, scikit-learn misclassifies 11.0 and 18.3 % of these rows.
 """
 
 
@@ -117,9 +114,11 @@ def compare(x, y, command):
     if command == 'cluster':
         x = preprocessing.StandardScaler().fit_transform(x)
     errors = np.zeros(2)
-    repeats = 1 if len(y) > large else 5
-    for seed in range(1, repeats + 1):
-        for known, new in KFold(5 if len(y) > large else 10, shuffle=True, random_state=seed).split(x):
+    repeats = 1 if len(y) > large else 10
+    seed = 0  # of models, different for each
+    for repeat in range(1, repeats + 1):
+        for known, new in KFold(5 if len(y) > large else 10, shuffle=True, random_state=repeat).split(x):
+            seed += 1
             for i, predict in enumerate([ours, theirs]):
                 found = predict(command, (x[known], y[known]), (x[new], y[new]), seed, clusters)
                 wrong = found if command == 'cluster' else found != y[new] if isRate else found - y[new]

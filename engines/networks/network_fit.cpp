@@ -216,7 +216,8 @@ class NetworkSearch {
            std::ranges::none_of(network.connections, leavesOutput);
   }
   void ScaleTarget() {
-    const NetworkVariable::Scale found = model.target.ScaleFor(model.scaling);
+    const NetworkVariable::Scale found =
+        model.target.ScaleFor(rules.penalizesChanges ? Scaling::ToDeviations : model.scaling);
     if (!std::isnormal(found.factor * found.factor) || !std::isfinite(found.shift)) return;
     scale = found;
     unit = scale.factor * scale.factor;
@@ -263,10 +264,28 @@ class NetworkSearch {
     NetworkWeights drawn{std::vector<double>(model.network.connections.size()),
                          std::vector<double>(model.network.nodes.size())};
     for (double& weight : drawn.ofConnections) weight = random.Weight();
-    if (searched.empty()) return drawn.ofConnections;
-    for (std::size_t i = model.network.inputs; i < drawn.biases.size(); ++i)
+    for (std::size_t i = model.network.inputs; i < drawn.biases.size() && !searched.empty(); ++i)
       drawn.biases[i] = random.Weight();
+    if (rules.penalizesChanges) FitToInputs(drawn);
     return PointOf(drawn);
+  }
+
+  // Spreads the hidden nodes over the range of the inputs, however many there are. The outputs begin with 0.
+  void FitToInputs(NetworkWeights& drawn) const {
+    constexpr double kSpread = 2;
+    const Network& network = model.network;
+    const std::vector<NetworkModel::Meaning> meanings = model.Meanings();
+    std::vector<double> inputs(network.nodes.size());  // by node; a class variable counts once
+    for (const auto& [from, to] : network.connections) {
+      const NetworkVariable* const variable = meanings[static_cast<std::size_t>(from)].variable;
+      inputs[static_cast<std::size_t>(to)] += variable ? 1 / static_cast<double>(variable->Nodes()) : 1;
+    }
+    const auto factor = [&](std::size_t node) { return node < network.FirstOutput() ? kSpread : 0; };
+    for (std::size_t i = 0; i < network.connections.size(); ++i) {
+      const auto to = static_cast<std::size_t>(network.connections[i].to);
+      drawn.ofConnections[i] *= factor(to) / std::sqrt(inputs[to]);
+    }
+    for (std::size_t node = 0; node < drawn.biases.size(); ++node) drawn.biases[node] *= factor(node);
   }
 
   // Computes the error at a point and, if requested, its derivatives.
@@ -275,7 +294,10 @@ class NetworkSearch {
     if (status.Failed()) return false;
     fit.rows = sums.rows;
     objective = unit * sums.error;
-    for (const double each : point) objective += rules.decay * each * each;
+    for (std::size_t i = 0; i < point.size(); ++i) {
+      const double difference = point[i] - center[i];
+      objective += rules.decay * difference * difference;
+    }
     if (!slopes) return true;
     const std::size_t connections = point.size() - searched.size();
     for (std::size_t i = 0; i < point.size(); ++i) {
@@ -285,7 +307,7 @@ class NetworkSearch {
     }
     for (const std::size_t i : toOutput) slopes[i] /= scale.factor;
     slopes[point.size() - 1] /= scale.factor;  // the bias of the output
-    for (std::size_t i = 0; i < point.size(); ++i) slopes[i] += 2 * rules.decay * point[i];
+    for (std::size_t i = 0; i < point.size(); ++i) slopes[i] += 2 * rules.decay * (point[i] - center[i]);
     return true;
   }
 
@@ -356,8 +378,11 @@ class NetworkSearch {
   // Runs all restarts, or stops when simulated annealing has cooled down.
   Status TryAll() {
     RandomWeights random(rules);
-    std::vector<double> point =
-        model.members.empty() ? DrawPoint(random) : PointOf(Scaled(model.members.front()));
+    std::vector<double> point;
+    if (model.members.empty() || rules.penalizesChanges) point = DrawPoint(random);
+    center.assign(fit.coefficients, 0);
+    if (rules.penalizesChanges) center = point;
+    if (!model.members.empty()) point = PointOf(Scaled(model.members.front()));
     std::vector<double> current;
     double temperature = rules.temperature, reached = 0;
     bool hasConverged = false;
@@ -371,6 +396,7 @@ class NetworkSearch {
       Keep(point, objective);
       if (!rules.usesAnnealing) {
         if (attempt + 1 < rules.restarts) point = DrawPoint(random);
+        if (rules.penalizesChanges) center = point;
         continue;
       }
       const bool isAccepted = current.empty() || objective <= reached ||
@@ -407,7 +433,8 @@ class NetworkSearch {
 
   NetworkWeights weights;
   ErrorSums sums;
-  Status status;  // of the last evaluation
+  Status status;               // of the last evaluation
+  std::vector<double> center;  // where the penalty is 0
   std::vector<double> gradient;
   const LbfgsState* running = nullptr;
   std::int32_t attempt = 0;

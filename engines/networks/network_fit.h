@@ -34,6 +34,11 @@ struct NetworkRules {
   // Initial weights, unless the model has some already.
   Draw draw = Draw::Normal;
   double seed = 0;  // 0: random
+  // Fits initial weights to the number of inputs of each hidden node, and applies the penalty to the
+  // differences from them: they make hidden nodes respond to different inputs, which a penalty on the weights
+  // themselves would undo. Outputs begin with 0. If the model has weights already, these differences are from
+  // the initial weights of the same seed.
+  bool penalizesChanges = false;
 
   std::int32_t restarts = 1;  // number of restarts
   std::int32_t kept = 1;      // number of best networks to return

@@ -23,11 +23,11 @@ namespace {
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
   std::vector<Text> inputs;
-  std::vector<std::int32_t> hidden{100};
+  std::vector<std::int32_t> hidden{300};
   std::string weight, start, imputation;
   ModelOutput output;
   int iterations = 500, tries = 1, best = 1;
-  double seed = 1, penalty = kMissing;
+  double seed = 1, penalty = kMissing, tolerance = 0;
   bool wantsProgram = false;
 
   void Complete(const ServerAddress& server);
@@ -46,13 +46,12 @@ void NetworkOptions::Complete(const ServerAddress& server) {
   const auto isTarget = [&](const Text& name) { return IsSameName(name, words.target); };
   const bool isClass = std::ranges::any_of(Decode(nominal), isTarget);
   const TargetValues values = AskTargetValues(server, *this, words.target);
-  // The penalty keeps weights small that the rows don't need. In small tables it must leave some, and the
-  // more classes there are, the more weights are needed.
-  constexpr double kMostPenalty = 5, kMostForTwoClasses = 10, kRowsForOne = 100;
-  const bool hasTwoClasses = (isClass || values.areTexts) && values.distinct <= 2;
+  // A network must be able to learn from few rows, too.
+  constexpr double kMostPenalty = 1.5, kRowsForOne = 100, kMostTolerance = 1e-3;
   const auto rows = static_cast<double>(AskNumRows(server, Rows()));
-  if (IsMissing(penalty))
-    penalty = std::min(hasTwoClasses ? kMostForTwoClasses : kMostPenalty, rows / kRowsForOne);
+  if (IsMissing(penalty)) penalty = std::min(kMostPenalty, rows / kRowsForOne);
+  // Networks have lower errors on new rows if training ends before the weights fit every row.
+  tolerance = std::min(kMostTolerance, 1 / std::max(rows, 1.0));
   if (isClass || values.areTexts || !values.MayBeClasses()) return;
   const std::string target = WithoutControls(Encode(words.target));
   PrintInfo("The values of " + target + " are treated as numbers. Use --class " + target +
@@ -71,7 +70,8 @@ NetworkRequest NetworkOptions::Request() const {
   if (!start.empty()) request.parameters.neuralFlags |= ANNParms::kGoOn;
   request.parameters.seed = seed;
   request.parameters.weightDecay = penalty;
-  request.parameters.fConv = 1e-10;
+  request.parameters.fConv = tolerance;
+  request.parameters.std = static_cast<std::int32_t>(Scaling::ToUnits);
   request.parameters.retryCount = tries;
   request.parameters.ANNCount = best;
   if (!imputation.empty())
@@ -137,7 +137,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
           "Target and inputs, such as region = price units; without inputs, all other columns are used")
       ->required();
   AddList(command, "--hidden", options->hidden,
-          "Number of units in each hidden layer, by default 100; 10,5 makes two layers, 0 a linear model")
+          "Number of units in each hidden layer, by default 300; 10,5 makes two layers, 0 a linear model")
       ->check(AtLeast(0));
   AddList(command, "--class", options->nominal,
           "Numeric columns to treat as categorical; text columns always are");
@@ -150,9 +150,8 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       ->transform(OneOf(kReplacements))
       ->type_name("STATISTIC");
   command.add_option("--penalty", options->penalty,
-                     "L2 penalty on weights; by default the number of rows divided by 100, but at most 5, or "
-                     "10 if the target "
-                     "has two classes");
+                     "L2 penalty on changes of the initial weights; by default the number of rows divided by "
+                     "100, but at most 1.5");
   const auto addNumber = [&](const char* name, int& value, const char* help) {
     command.add_option(name, value, help)->check(Between(1, 1'000'000))->capture_default_str();
   };
@@ -162,7 +161,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   command.add_option("--seed", options->seed, "Random seed")->capture_default_str();
   command
       .add_option("--start", options->start,
-                  "Continue to train this saved network, which must have the same structure")
+                  "Continue to train this saved network, which must have the same structure; use its --seed")
       ->type_name("TABLE");
   options->output.AddTo(command);
   command.add_flag("--code", options->wantsProgram, "Print the network as a program for 'zolt derive'")

@@ -360,6 +360,10 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
     request.forest.nTree = options->trees;
     request.forest.seed = options->seed;
     request.forest.bootstrap = kShareOfRows;
+    // Trying more columns at each node makes the trees more similar, and their mean less accurate.
+    const std::size_t inputs =
+        request.inputs.empty() ? AskColumnInfo(server, options->table).size() - 1 : request.inputs.size();
+    request.forest.m = static_cast<std::int32_t>(std::sqrt(inputs));
     const std::int64_t rows = AskNumRows(server, options->With({request.target}));
     if (options->levels == 0) request.parameters.maxLevel = kDeepest;
     if (options->leaf == 0) request.parameters.leafSize = 1 + static_cast<std::int32_t>(rows / kRowsOfALeaf);

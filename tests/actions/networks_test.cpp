@@ -403,6 +403,33 @@ TEST_P(NetworksTest, UseWeightsAndMeansForOurClient) {
   }
 }
 
+// For other clients the penalty applies to the weights themselves. Continuing the training with the same seed
+// doesn't change the initial weights of the penalty.
+TEST_P(NetworksTest, PenalizeChangesOfInitialWeightsForOurClient) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"z", {4, 1, 2, 3}}, {U"y", {1, 3, 2, 5}}});
+  NetworkRequest request = Training(U"y", {U"x", U"z"});
+  request.units = {50};
+  for (const bool areOurs : {false, true}) {
+    const Selection rows{.table = "T", .asOtherClient = !areOurs};
+    request.parameters.weightDecay = 1e6;
+    const NetworkReply reply = AskNetwork(address, rows, request);
+    const std::vector<double>& weights = Numbers(*reply.Find(U"ANNWeightInfo"), U"Weight");
+    const auto isLarge = [](double weight) { return std::abs(weight) > 0.1; };
+    // 100 connections lead to hidden nodes, 50 to the output.
+    const auto large = std::ranges::count_if(weights, isLarge);
+    EXPECT_EQ(large > 90, areOurs) << large;
+    EXPECT_EQ(large > 1, areOurs) << large;
+  }
+  request.parameters.weightDecay = 0.1;
+  const double objective = Objective(AskNetwork(address, {"T"}, request));
+  NetworkRequest further = request;
+  further.parameters.maxIter = 5;
+  further.model = AskNetwork(address, {"T"}, further, true).made;
+  further.parameters.neuralFlags |= ANNParms::kGoOn;
+  further.parameters.maxIter = 500;
+  EXPECT_NEAR(Objective(AskNetwork(address, {"T"}, further)), objective, 1e-4 * objective);
+}
+
 // Recurrent networks are trained without derivatives. The reported optimum must belong to the saved weights.
 TEST_P(NetworksTest, CanBeRecurrent) {
   std::vector<double> x, y;

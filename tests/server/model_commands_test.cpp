@@ -1,6 +1,7 @@
 // What the command line shows of models besides their numbers, and how it selects their inputs.
 #include <cmath>
 #include <iomanip>
+#include <random>
 #include <sstream>
 
 #include "client/columns.h"
@@ -132,6 +133,34 @@ TEST_F(ModelCommands, WeighTheErrorsOfNetworks) {
   Load("y,x,w\na,1,1\na,2,1\na,1,1\na,2,1\nb,1,10\nb,2,10\n");
   // The network predicts b for all rows, as these have the largest weight.
   EXPECT_THAT(TextOf("zolt network t y = x --weight w"), HasSubstr("percent: 16.6666"));
+}
+
+// Only two of nine inputs matter: the classes are the inside and the outside of a circle.
+TEST_F(ModelCommands, PredictNewRowsWithDefaultOptions) {
+  std::minstd_rand random(1);
+  for (const char* const table : {"t", "new"}) {
+    std::string lines = "y,a,b,c,d,e,f,g,h,i\n";
+    for (int row = 0; row < 300; ++row) {
+      double squares = 0;
+      std::string inputs;
+      for (int i = 0; i < 9; ++i) {
+        const double x = static_cast<double>(random() % 2000) / 1000 - 1;
+        if (i < 2) squares += x * x;
+        inputs += ',' + std::to_string(x);
+      }
+      lines += (squares < 0.64 ? "in" : "out") + inputs + '\n';
+    }
+    Load(lines, table);
+  }
+  for (const char* const command : {"network", "forest"}) {
+    const std::string shown = TextOf(std::string("zolt ") + command + " t y --model m --replace");
+    if (command == std::string("forest")) {
+      EXPECT_THAT(shown, testing::ContainsRegex("Candidate variables per split +3\n"));
+    }
+    const std::string right =
+        TextOf("zolt predict new m --into p --replace; zolt count p --where 'y = y_predicted'");
+    EXPECT_GT(std::stoi(right.substr(right.rfind('\n', right.size() - 2) + 1)), 270) << command;
+  }
 }
 
 TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
