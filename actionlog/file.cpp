@@ -1,5 +1,6 @@
 #include "actionlog/file.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "runtime/process/named_values.h"
@@ -46,6 +47,11 @@ Text LogFile::MissingFolder() const {
   return !directories.empty() && IsMissingPath(directories.front()) ? directories.front() : Text();
 }
 
+Text LogFile::Folder() const {
+  const auto folder = std::ranges::find_if_not(directories, IsMissingPath);
+  return folder == directories.end() ? Text() : *folder;
+}
+
 void LogFile::Withdraw() {
   if (isKept) return;
   isWithdrawn = true;
@@ -75,14 +81,11 @@ Status LogFile::Open(std::unique_ptr<AppendedFile>& file) {
   return AppendedFile::OpenGuarded(path, kForOwner, file).Ok() ? Status() : ZOLT_E_LOG_FOLDER;
 }
 
-// Uses the first directory that exists, even if it isn't writable.
 Status LogFile::CheckZoltLogPath() {
-  for (const Text& directory : directories) {
-    if (IsMissingPath(directory)) continue;
-    path = directory + U'/' + name;
-    return {};
-  }
-  return QJ_E_PATH_NOT_FOUND;
+  const Text folder = Folder();
+  if (folder.empty()) return QJ_E_PATH_NOT_FOUND;
+  path = folder + U'/' + name;
+  return {};
 }
 
 Text LogFile::OldFile(int number) const { return path + U'.' + FromAscii(std::to_string(number)); }

@@ -21,6 +21,8 @@ class LogFile {
   LogFile& operator=(const LogFile&) = delete;
 
   Text MissingFolder() const;  // the configured folder if it doesn't exist, otherwise empty
+  // The first folder that exists, even if it isn't writable. Empty if there is none.
+  Text Folder() const;
   void Keep() { isKept = true; }
   void Withdraw();  // like the destructor; nothing is written afterwards
   Status Append(std::string line);

@@ -13,7 +13,11 @@ ZoltSysLog::ZoltSysLog(const InstanceState& server, TextView serverName, std::ui
     : instance(server), lines(server, serverName, port), file(server.host, server.options.log, serverName) {
   const Text missing = file.MissingFolder();
   if (missing.empty()) return;
-  server.host.Journal().Message(StatusLevel::Warning, U"There is no folder " + missing + U" for the log.");
+  const Text folder = file.Folder();
+  server.host.Journal().Message(
+      StatusLevel::Warning,
+      U"There is no folder " + missing + U" for the request log, so " +
+          (folder.empty() ? U"none is written." : U"it is written to " + folder + U'.'));
 }
 
 void ZoltSysLog::Write(const RequestContext& ccx, Status status, std::string_view actionName) {

@@ -80,7 +80,10 @@ RequestFailed::RequestFailed(StatusReply statusReply)
 
 QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
   QJPLIM_ACTION header{};
-  if (tableName.size() >= sizeof header.tableName) throw std::runtime_error("The table name is too long.");
+  if (tableName.size() >= sizeof header.tableName) {
+    throw std::runtime_error("The table name is longer than " + std::to_string(sizeof header.tableName - 1) +
+                             " bytes.");
+  }
   header.action = action;
   header.flags = flag::readByGeneral;
   header.flags2 = flag2::zoltClient;

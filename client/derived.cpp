@@ -22,7 +22,10 @@ namespace {
 
 template <std::size_t capacity>
 void FillBytes(char (&field)[capacity], const std::string& text) {
-  if (text.size() >= capacity) throw std::runtime_error("The name \"" + text + "\" is too long.");
+  if (text.size() >= capacity) {
+    throw std::runtime_error("The name \"" + text + "\" is longer than " + std::to_string(capacity - 1) +
+                             " bytes.");
+  }
   std::ranges::copy(text, field);
 }
 

@@ -44,7 +44,9 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
   QJPLIM_SAVE_PARMS parameters{};
   // The path of a table file ends before its first extension.
   const Text path = FromUtf8(request.csv ? request.path : WithoutExtension(request.path));
-  if (path.size() > kLongestSavePath) throw std::runtime_error("The path is too long.");
+  if (path.size() > kLongestSavePath) {
+    throw std::runtime_error("The path is longer than " + std::to_string(kLongestSavePath) + " characters.");
+  }
   parameters.pathLength = FillField(parameters.path, path);
   parameters.replace = request.replace;
   parameters.fullPath = !path.empty() && !path.ends_with(U'/');

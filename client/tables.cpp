@@ -228,8 +228,10 @@ void AskRename(const ServerAddress& server, std::string_view temporary, std::str
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   // The new name follows the old one in the same field.
   const std::size_t position = temporary.size() + 1;
-  if (position + name.size() > sizeof header.tableName)
-    throw std::runtime_error("The table name is too long.");
+  if (position + name.size() > sizeof header.tableName) {
+    throw std::runtime_error("The table name is longer than " +
+                             std::to_string(sizeof header.tableName - position) + " bytes.");
+  }
   std::ranges::copy(name, header.tableName + position);
   header.flags2 |= flag2::handOverKeys;  // the table belongs to this user
   header.subAction = kRenameLasting;

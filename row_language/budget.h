@@ -22,7 +22,7 @@ class Budget {
 
  private:
   void Ask() {
-    if (spent > most) throw CompileError{U"the text is too long or too complicated"};
+    if (spent > most) throw CompileError{U"the program or condition is too long or too complicated"};
     next = spent + kStep;
     CheckInterruption(kStep);
   }

@@ -324,7 +324,12 @@ Node* ExpressionParser::ParseCall() {
   }
   const int count = static_cast<int>(values.size());
   if (count < function->fewest || count > function->most) {
-    throw CompileError{name.text + U"() has the wrong number of arguments", name.position};
+    std::string required = std::to_string(function->fewest);
+    if (function->most > function->fewest) required += " or " + std::to_string(function->most);
+    throw CompileError{name.text + U"() requires " + FromAscii(required) +
+                           (function->most == 1 ? U" argument" : U" arguments") + U", not " +
+                           FromAscii(std::to_string(count)),
+                       name.position};
   }
   Expect(")");
 
@@ -482,6 +487,7 @@ std::vector<Constant> ExpressionParser::ParseList(Purpose purpose) {
   std::vector<Constant> list{ParseConstant(purpose)};
   while (!lexer.Current().Is(")")) {
     if (lexer.Current().Is(",")) lexer.Next();
+    if (lexer.Current().kind == Token::End) Expect(")");
     list.push_back(ParseConstant(purpose));
   }
   lexer.Next();

@@ -282,7 +282,9 @@ Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
   const std::vector<Symbol*> targets = target.symbol ? std::vector{target.symbol} : target.array->members;
   if (targets.empty()) {
     const bool hasRoom = value.isText || TextLength(value) <= target.length;
-    return hasRoom ? Text() : U"A number is too long for the text elements of an array.";
+    return hasRoom ? Text()
+                   : U"A number is too long for the text elements of an array. To enlarge them, write their "
+                     U"length after \"$\", as in \"array names{3} $20 _temporary_;\".";
   }
   const auto tooShort = std::ranges::find_if(targets, [&](const Symbol* variable) {
     return TextLength(value) > CapacityOf(*variable, value.isText);

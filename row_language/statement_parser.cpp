@@ -10,6 +10,8 @@ namespace zolt::programs {
 namespace {
 
 constexpr std::int64_t kMostElements = 10'000'000;  // in all arrays
+constexpr const QJChar* kInvalidCount =
+    U"invalid number of elements: an array has at least 1, and all arrays together have up to 10,000,000";
 // In all ranges such as x1-x20, as few characters name many variables.
 constexpr std::int64_t kMostNames = 1'000'000;
 constexpr std::int32_t kDefaultLength = 8;
@@ -536,7 +538,7 @@ void StatementParser::ParseDimensions(Array& array) {
     const double* bound = std::get_if<double>(
         &array.initial.emplace_back(expressions.ParseConstant(ExpressionParser::Purpose::Assign)));
     const bool isUsable = bound != nullptr && std::abs(*bound) <= static_cast<double>(kMostElements);
-    if (!isUsable) throw CompileError{U"invalid number of elements of an array", position};
+    if (!isUsable) throw CompileError{kInvalidCount, position};
     return static_cast<std::int64_t>(*bound);
   };
   do {
@@ -548,7 +550,7 @@ void StatementParser::ParseDimensions(Array& array) {
       dimension.count = parseBound() - dimension.lower + 1;
     }
     if (dimension.count < 1 || dimension.count > (kMostElements - program.elementCount) / array.size) {
-      throw CompileError{U"an array has no elements, or too many", position};
+      throw CompileError{kInvalidCount, position};
     }
     array.size *= dimension.count;
     array.dimensions.push_back(dimension);

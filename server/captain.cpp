@@ -97,7 +97,7 @@ Captain::~Captain() {
 
 void Captain::Stop() {
   if (Ended().Wait(kEndPatience) == QJ_E_WAIT_TIMEOUT) {
-    instance.grid.World().Abort("This process was told to end, but the grid is still running.",
+    instance.grid.World().Abort("A worker process was told to end, so the whole grid is stopped.",
                                 Communicator::Outcome::Success);
   }
 }

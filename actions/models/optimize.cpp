@@ -65,7 +65,9 @@ Status CheckGroups(RequestContext& ccx) {
     const TextView name = TakeName(names);
     const auto hasName = [&](const qjVar* column) { return IsSameName(column->name, name); };
     if (!name.empty() && std::ranges::none_of(columns, hasName)) {
-      ccx.journal->Message(StatusLevel::Error, U"The table must be partitioned by all grouping columns.");
+      ccx.journal->Message(StatusLevel::Error,
+                           U"The table must be partitioned by all grouping columns. Partition a copy: zolt "
+                           U"copy TABLE --by COLUMNS --into NEW");
       return ZOLT_E_INVALID_OPTION;
     }
   }

@@ -185,7 +185,9 @@ constexpr std::pair<Status, const char*> kAdvice[] = {
     {ZOLT_E_MODEL_TRIALS_MISSING, "Name it with --trials."},
     {ZOLT_E_CRYPT_KEY_MISSING, "Use --password FILE."},
     {ZOLT_E_TABLE_NOT_PARTITIONED, "Partition a copy: zolt copy TABLE --by COLUMNS --into NEW"},
+    {ZOLT_E_EXTACTION_NOT_PARTITIONED, "Partition a copy: zolt copy TABLE --by COLUMNS --into NEW"},
     {ZOLT_E_NEEDS_GRID, "Leave out --on-server."},
+    {ZOLT_E_DIMENSION_PREFIX, "Use a copy of one of them: zolt copy TABLE --into NEW"},
 };
 
 std::string NoTable(const ServerAddress& server, const std::string& typed) {

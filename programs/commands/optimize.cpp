@@ -46,7 +46,8 @@ constexpr std::pair<TextView, const char*> kTables[] = {{U"ParameterEstimates", 
 // Prints each table with the rows of all groups.
 void Print(const ModelResult& answer, bool withDetails) {
   for (const auto& [key, tables] : answer.groups) {
-    if (tables.empty()) PrintInfo(WithoutControls(key) + " has no result.");
+    if (tables.empty())
+      PrintInfo("No result for " + Trimmed(WithoutControls(key)) + ": the objective has no value there.");
   }
   for (const auto& [table, name] : kTables) {
     ResultRows found(1);

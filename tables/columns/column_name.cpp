@@ -48,6 +48,7 @@ void SetUniqueName(const ColumnName& name, const qjVarList& others, qjVar& colum
 }
 
 bool IsShortenedFrom(TextView name, TextView whole) {
+  if (whole.empty()) return false;
   const auto begin = std::ranges::mismatch(name, whole);
   const TextView rest(begin.in1, name.end()), restOfWhole(begin.in2, whole.end());
   const auto end = std::mismatch(rest.rbegin(), rest.rend(), restOfWhole.rbegin(), restOfWhole.rend()).first;

@@ -325,7 +325,8 @@ TEST_P(GroupSummaryTest, ShowsTheSmallestNumberOfEachTextBesideOtherKeys) {
 
 TEST_P(GroupSummaryTest, FailsAtTheLimitOfGroups) {
   Upload("T", {{"a", 1, 0, 5}, {"b", 1, 0, 1}, {"c", 1, 0, 2}});
-  for (const auto& [limit, message] : {std::pair{4, U""}, {3, U"The limit of 3 groups has been reached."}}) {
+  for (const auto& [limit, message] :
+       {std::pair{4, U""}, {3, U"The request failed, because it reached its limit of 3 groups."}}) {
     QJPLIM_ACTION header = MakeHeader(action::summary, "T");
     header.flags2 |= flag2::groupLimit;
     header.actionCount = limit;

@@ -240,7 +240,7 @@ TEST_P(GroupsTest, CountValuesInEachPartition) {
   connection.Write(parameters);
   const StatusReply tooMany = connection.ReadStatus();
   EXPECT_EQ(tooMany.status, ZOLT_W_GROUP_LIMIT);
-  EXPECT_EQ(ToUtf8(tooMany.message), "The limit of 2 groups has been reached.");
+  EXPECT_EQ(ToUtf8(tooMany.message), "The request failed, because it reached its limit of 2 groups.");
   const Selection byShop{.table = "PARTS", .by = {.flags = flag::byPartition}};
   EXPECT_THAT(Describe(AskDistinct(address, byShop, columns)), ElementsAre("a/2,0 2,0 ", "b/1,0 1,1 "));
   Upload("WHOLE", rows);

@@ -796,7 +796,7 @@ TEST(Programs, InvalidTextsAreRefusedWithTheirPosition) {
       {"select (x); y = 1; end;", "expected \"when\""},
       {"y = lookup('T', 'a', 'b', 1);",
        "Line 1, column 12: lookup() can't read table \"T\": name it with the option --lookup"},
-      {"y = log(1, 2);", "Line 1, column 5: log() has the wrong number of arguments"},
+      {"y = log(1, 2);", "Line 1, column 5: log() requires 1 argument, not 2"},
       {"if x > 2 then size = 1; else size = 'small';",
        "Line 1, column 37: \"size\" is assigned a number elsewhere, but a text here"},
   };

@@ -157,7 +157,7 @@ TEST_P(ParallelUploadTest, LeavesNoTableWhenAFileIsInvalid) {
       {"", "t", path + " is empty."},
       {"a,b\n1,2\n\n1,2,3\n1,2,3\n", "t", "Line 4 has more fields than columns: \"3\" is one too many."},
       {"a,b\n1,2\n2,3\n1,\"x\n2,y\n", "t", "Line 4 has a quoted field without a closing quote."},
-      {"a\n1\n", std::string(256, 't'), "The table name is too long."},
+      {"a\n1\n", std::string(256, 't'), "The table name is longer than 255 bytes."},
       {"a\n1\n", "Old", "A table with this name already exists."},
   };
   EXPECT_EQ(Send("a\n1\n2\n", "old"), "");

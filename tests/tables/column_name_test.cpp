@@ -49,6 +49,7 @@ TEST(ColumnNames, AbbreviateNoUnrelatedLabels) {
   for (const TextView label : {U"", U"price", U"price in euro", U"What it costs", U"Price"}) {
     EXPECT_FALSE(IsShortenedFrom(U"price", label));
   }
+  EXPECT_FALSE(IsShortenedFrom(U"2015", U""));
 }
 
 }  // namespace
