@@ -449,17 +449,21 @@ TEST_F(ReplicasTest, LeaveNoClientWaitingWhenTheyDie) {
 TEST_F(ReplicasTest, CanDieDuringARequest) {
   constexpr int kRows = 200'000;
   AddTable("T", kRows);
-  AskAddColumn(server, "T", U"slow", U"slow = x; do i = 1 to 3000; slow = slow + 1; end;");
   ASSERT_EQ(CountCopies("T"), 2);
-  std::jthread killer([this] {
+  std::atomic<bool> areKilled = false;
+  const std::jthread killer([&] {
     const std::vector<pid_t> replicas = Replicas();
-    const auto isAtWork = [](const RuntimeStatusBlock& replica) { return replica.running > 0; };
-    Await([&] { return std::ranges::any_of(Figures(), isAtWork); });
+    const auto isBusy = [](const RuntimeStatusBlock& replica) { return replica.running > 0; };
+    Await([&] { return std::ranges::any_of(Figures(), isBusy); });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     for (const pid_t replica : replicas) kill(replica, SIGKILL);
+    areKilled = true;
   });
-  EXPECT_EQ(AskSummary(server, {"T"}, std::array{Text(U"slow")})[0].sum,
-            kRows * (kRows + 1.) / 2 + 3000. * kRows);
+  // On a busy machine a request may end before the thread notices it.
+  const Selection rows{
+      .table = "T", .columns = {U"slow"}, .program = U"slow = x; do i = 1 to 3000; slow = slow + 1; end;"};
+  const double sum = kRows * (kRows + 1.) / 2 + 3000. * kRows;
+  while (!areKilled) EXPECT_EQ(AskSummary(server, rows, std::array{Text(U"slow")})[0].sum, sum);
 }
 
 TEST_F(ReplicasTest, CanDieWhileTheGridFetchesTheirRows) {
