@@ -22,15 +22,16 @@ of_r = {
     'Satellite': 'classes', 'Sonar': 'Class', 'Vehicle': 'Class', 'Vowel': 'Class',
 }
 of_sklearn = ['breast_cancer', 'diabetes', 'digits', 'wine']
-large = 5000  # rows
+small, large = 250, 5000  # rows
 limit = 1.05  # ratio of errors above which ours are marked
 about = """# Prediction errors of models with default options
 
 Misclassification rate in percent, or root mean squared error in standard deviations of the target (BostonHousing and
 diabetes). `cluster` shows the root mean squared distance to the nearest center, with as many clusters as classes (three
-for numeric targets) and scaled inputs. Errors are estimated by 10-fold cross-validation with ten repetitions, or by
-5-fold cross-validation for large tables. `compare.py` creates this table. Networks of scikit-learn get scaled inputs,
-as it recommends. Our errors are **bold** if they are more than 5 % larger than those of scikit-learn.
+for numeric targets) and scaled inputs. Errors are estimated by 10-fold cross-validation with ten repetitions, or 40
+below 250 rows, and by 5-fold cross-validation above 5000 rows. `compare.py` creates this table. Networks of
+scikit-learn get scaled inputs, as it recommends. Our errors are **bold** if they are more than 5 % larger than those of
+scikit-learn.
 """
 
 
@@ -114,7 +115,7 @@ def compare(x, y, command):
     if command == 'cluster':
         x = preprocessing.StandardScaler().fit_transform(x)
     errors = np.zeros(2)
-    repeats = 1 if len(y) > large else 10
+    repeats = 1 if len(y) > large else 40 if len(y) < small else 10
     seed = 0  # of models, different for each
     for repeat in range(1, repeats + 1):
         for known, new in KFold(5 if len(y) > large else 10, shuffle=True, random_state=repeat).split(x):
