@@ -145,7 +145,8 @@ class ModelBuilder {
         RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
         var = &Add(*column, kEffect, false);
       }
-      if (var->role != kEffect) return ccx.journal->Report(ZOLT_E_MODEL_EFFECT_VAR_ROLE);
+      if (var->role != kEffect)
+        return ccx.journal->Report(ZOLT_E_MODEL_EFFECT_VAR_ROLE, {TextView(var->name)});
       vars.push_back(var);
     }
     if (vars.empty()) return ZOLT_E_INVALID_OPTION;
