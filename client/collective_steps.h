@@ -46,7 +46,8 @@ void RunCollectively(Communicator& grid, Step step) {
 inline void CheckIsSameFile(Communicator& grid, std::span<const std::int64_t> identity) {
   for (const std::int64_t mark : identity) {
     if (grid.Minimum(mark) == grid.Maximum(mark)) continue;
-    throw std::runtime_error("The processes see different files.");
+    throw std::runtime_error(
+        "The processes see different files. Load one from a folder that all machines share.");
   }
 }
 

@@ -130,8 +130,8 @@ void CsvColumn::Encode(const CsvField& field, std::span<char> target) const {
   const std::string encoded = encoding->Encode(FromUtf8(written));
   if (encoded.size() > target.size() || ToUtf8(encoding->Decode(encoded)) != written) {
     throw std::runtime_error("\"" + written + "\" can't be stored in column \"" + name +
-                             "\" of the table, whose " + std::to_string(target.size()) + " bytes are in " +
-                             std::string(encoding->Name()) + ".");
+                             "\" of the table, which holds " + std::to_string(target.size()) +
+                             " bytes in the encoding " + std::string(encoding->Name()) + ".");
   }
   std::ranges::fill(std::ranges::copy(encoded, target.begin()).out, target.end(), ' ');
 }

@@ -24,7 +24,7 @@ void CheckSize(const Code& code) {
   const std::size_t bytes = std::accumulate(code.buffers.begin(), code.buffers.end(),
                                             static_cast<std::size_t>(code.numberRegisters) * sizeof(double) +
                                                 static_cast<std::size_t>(code.textRegisters) * sizeof(Slice));
-  if (bytes > kMostForVariables) throw CompileError{U"the variables need too much memory"};
+  if (bytes > kMostForVariables) throw CompileError{U"the variables need more than 256 MiB"};
 }
 
 bool IsJump(Opcode opcode) {

@@ -372,7 +372,7 @@ Emitter::Value Emitter::Finish(const PendingInstruction& prepared) {
   if (isConstant) {
     const Value folded = Fold(prepared.instruction);
     if (folded.isText) foldedBytes += code.texts[static_cast<std::size_t>(~folded.index)].size();
-    if (foldedBytes > kMostFoldedBytes) throw CompileError{U"the constant texts need too much memory"};
+    if (foldedBytes > kMostFoldedBytes) throw CompileError{U"the constant texts need more than 64 MiB"};
     return folded;
   }
   Instruction instruction = prepared.instruction;

@@ -161,7 +161,8 @@ void ExpressionParser::Expect(std::string_view symbol) {
 }
 
 void ExpressionParser::Deepen() {
-  if (++depth > kDeepest) Fail("the expression is nested too deeply");
+  if (++depth > kDeepest)
+    Fail("the expression has more than " + std::to_string(kDeepest) + " levels of nesting");
 }
 
 Node* ExpressionParser::ParseBinary(int least) {

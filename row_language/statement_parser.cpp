@@ -449,7 +449,7 @@ std::vector<Symbol*> StatementParser::ParseNames() {
     lexer.Next();
     const NumberedName from(first.text), to(lexer.Current().text);
     if (!from.CanEndWith(to) || to.number - from.number > kMostNames - program.rangedNames) {
-      expressions.Fail("invalid range of names");
+      expressions.Fail("expected a range of up to 1,000,000 names, such as x1-x20,");
     }
     program.rangedNames += to.number - from.number;
     for (std::int32_t number = from.number; number < to.number;) {
@@ -514,7 +514,7 @@ void StatementParser::ParseArray() {
   } else {
     array.members = ParseNames();
     if (static_cast<std::int64_t>(array.members.size()) != array.size) {
-      expressions.Fail("the number of names differs from the size of the array");
+      expressions.Fail("expected a name for each element of the array, or \"_temporary_\",");
     }
     for (Symbol* member : array.members) {
       if (array.isText) Declare(*member, true, array.length);

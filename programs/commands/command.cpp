@@ -109,7 +109,10 @@ Selection TableRows::With(const std::vector<Text>& columns) const {
 void TableRows::CheckAnyHas(const ServerAddress& server, const std::vector<Text>& columns) const {
   if (AskNumRows(server, With(columns)) > 0) return;
   std::string names;
-  for (const Text& column : columns) names += (names.empty() ? "\"" : ", \"") + Encode(column) + '"';
+  for (const Text& column : columns) {
+    const std::string name = '"' + Encode(column) + '"';
+    if (names.find(name) == names.npos) names += (names.empty() ? "" : ", ") + name;
+  }
   throw std::runtime_error("No row has a value in " + (columns.size() > 1 ? "all of " + names : names) + ".");
 }
 

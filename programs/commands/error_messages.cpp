@@ -218,7 +218,9 @@ std::string UnknownOption(const CLI::App& app) {
   const auto word =
       std::ranges::find_if(unknown, [](const std::string& each) { return each.starts_with('-'); });
   const CLI::App& command = Innermost(app);
-  const bool isCommandUnknown = &command == &app && word != unknown.begin();
+  const auto hasName = [](const CLI::App* part) { return !part->get_name().empty(); };
+  const bool hasParts = std::ranges::any_of(command.get_subcommands({}), hasName);
+  const bool isCommandUnknown = hasParts && word != unknown.begin();
   if (word == unknown.end() || isCommandUnknown) return "";
   return command.get_name() + " has no option " + *word + "." + SuggestOption(app, command, *word);
 }

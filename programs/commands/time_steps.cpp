@@ -87,7 +87,8 @@ TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates) {
   const TimePart* const part = FindPart(std::string_view(column.how).substr(0, end));
   TimeStep step;
   step.name = Decode(part ? std::string(part->interval) + column.how.substr(end) : column.how);
-  if (ParseInterval(step.name, {}, step.interval) != kIntervalParsed) {
+  const bool isCount = end == 0 && kind == DateKind::Dates;  // a number of seconds
+  if (isCount || ParseInterval(step.name, {}, step.interval) != kIntervalParsed) {
     throw std::runtime_error("Invalid time step \"" + column.how + "\". Use one of " + TimeStepNames() + ".");
   }
   if (kind == DateKind::Dates && step.interval.kind == 's') RefuseTimes(column);

@@ -790,7 +790,7 @@ TEST(Programs, InvalidTextsAreRefusedWithTheirPosition) {
       {"y = t{1};", "\"t\" isn't an array"},
       {"y = f(1);", "unknown function at \"f\""},
       {"y = put(x, nosuch8.);", "unknown format"},
-      {"array t{2} a; t{1} = 1;", "differs from the size of the array"},
+      {"array t{2} a; t{1} = 1;", "expected a name for each element of the array"},
       {"array t{2} a b; a = 1; b = 'x'; y = t{a};", "both numbers and texts"},
       {"array t{99999999999} _temporary_;", "Line 1, column 9: invalid number of elements"},
       {"select (x); y = 1; end;", "expected \"when\""},

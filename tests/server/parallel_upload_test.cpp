@@ -185,7 +185,7 @@ TEST_P(ParallelUploadTest, DetectsThatAFileChanges) {
   EXPECT_EQ(Failure([&](Communicator& world) {
               (void)LoadCsvInParallel(world, address, world.Rank() == 0 ? other : path, "t");
             }),
-            "The processes see different files.");
+            "The processes see different files. Load one from a folder that all machines share.");
   EXPECT_EQ(Failure([&](Communicator& world) {
               const auto change = [&](double) {
                 if (world.Rank() == 0) std::ofstream(path, std::ios::app) << "7\n";
