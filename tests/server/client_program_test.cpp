@@ -1313,7 +1313,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "Can't connect to 127.0.0.1:1."},
       {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 2, "--only"},
-      {longName, 1, "too long"},
+      {longName, 1, "longer than 255 bytes"},
       {"zolt count nothing", 1, "There is no table nothing.\n"},
       {"zolt count nothing --by day:month", 1, "There is no table nothing.\n"},
       {"zolt tables > /dev/full", 1, "can't be written"},
