@@ -150,9 +150,9 @@ TEST_F(Encodings, CanBeCombinedInARequest) {
            "zolt forest % item units price city --trees 3 --model model; zolt predict @ model --csv",
            "zolt network % city = units item --hidden 2 --model model; zolt predict @ model --csv",
            "zolt fit % 'units = city item' --model model; zolt predict @ model --keep item --csv",
-           "zolt recommender create r @ --user city --item day --rating units; zolt recommender for r "
-           "Örebro;"
-           " zolt recommender add r % --of items; zolt recommender for r Évian; zolt recommender drop r",
+           "zolt recommender create trips @ --user city --item day --rating units;"
+           " zolt recommender for trips Örebro; zolt recommender add trips % --of items;"
+           " zolt recommender for trips Évian; zolt recommender drop trips",
        }) {
     const auto run = [&](const char* first, const std::string& second) {
       std::string both = commands;
