@@ -1,9 +1,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <map>
+#include <random>
 
 #include "client/networks.h"
 #include "client/results.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "engines/networks/network_model.h"
 #include "host/api/messages.h"
@@ -28,15 +30,37 @@ struct NetworkOptions : TableRows {
   ModelOutput output;
   int iterations = 500, tries = 1, best = 1;
   double seed = 1, penalty = kMissing, tolerance = 0;
+  Scaling scaling = Scaling::ToUnits;  // of inputs
   bool wantsProgram = false;
 
   void Complete(const ServerAddress& server);
+  bool HasSkewedInput(const ServerAddress& server) const;
   NetworkRequest Request() const;
   Selection Rows() const { return With({ParseModel(model).target}); }
 };
 
 const std::map<std::string, Replacement> kReplacements{
     {"mean", Replacement::Mean}, {"min", Replacement::Minimum}, {"max", Replacement::Maximum}};
+
+// Whether a few values of an input, such as very large incomes, take up most of its range.
+bool NetworkOptions::HasSkewedInput(const ServerAddress& server) const {
+  const Text target = ParseModel(model).target;
+  std::vector<Text> numbers;
+  for (const ColumnInfo& column : AskColumnInfo(server, table)) {
+    const Text name(FieldText(column.record.name));
+    const auto isIt = [&](const Text& input) { return IsSameName(input, name); };
+    const bool isInput = inputs.empty() ? !IsSameName(name, target) : std::ranges::any_of(inputs, isIt);
+    if (isInput && column.record.type == QJPLIM_COLINFO::kNumeric) numbers.push_back(name);
+  }
+  if (numbers.empty()) return false;
+  return std::ranges::any_of(AskSummary(server, Rows(), numbers), [](const QJPLIM_VARINFO& column) {
+    constexpr double kMostDeviations = 12, kShareOfTwoValues = 0.9;
+    // Rare values such as 1 in a column of 0 and 1 aren't outliers. Two values have the largest variance.
+    const double varianceOfTwoValues = (column.mean - column.min) * (column.max - column.mean);
+    return column.max - column.min > kMostDeviations * column.std &&
+           column.var < kShareOfTwoValues * varianceOfTwoValues;
+  });
+}
 
 // Sets defaults that depend on the table.
 void NetworkOptions::Complete(const ServerAddress& server) {
@@ -50,8 +74,15 @@ void NetworkOptions::Complete(const ServerAddress& server) {
   constexpr double kMostPenalty = 1.5, kRowsForOne = 100, kMostTolerance = 1e-3;
   const auto rows = static_cast<double>(AskNumRows(server, Rows()));
   if (IsMissing(penalty)) penalty = std::min(kMostPenalty, rows / kRowsForOne);
-  // Networks have lower errors on new rows if training ends before the weights fit every row.
-  tolerance = std::min(kMostTolerance, 1 / std::max(rows, 1.0));
+  // Large networks have lower errors on new rows if training ends before the weights fit every row. Small
+  // ones would end before they learn anything.
+  constexpr std::int32_t kLargeLayer = 100;
+  tolerance =
+      std::ranges::min(hidden) < kLargeLayer ? 1e-10 : std::min(kMostTolerance, 1 / std::max(rows, 1.0));
+  // Inputs between -1 and 1 give smoother predictions, but most values of skewed ones would be nearly equal.
+  scaling = HasSkewedInput(server) ? Scaling::ToDeviations : Scaling::ToUnits;
+  // All steps of the training need the same initial weights.
+  if (seed <= 0) seed = 1.0 + std::random_device()();
   if (isClass || values.areTexts || !values.MayBeClasses()) return;
   const std::string target = WithoutControls(Encode(words.target));
   PrintInfo("The values of " + target + " are treated as numbers. Use --class " + target +
@@ -71,7 +102,7 @@ NetworkRequest NetworkOptions::Request() const {
   request.parameters.seed = seed;
   request.parameters.weightDecay = penalty;
   request.parameters.fConv = tolerance;
-  request.parameters.std = static_cast<std::int32_t>(Scaling::ToUnits);
+  request.parameters.std = static_cast<std::int32_t>(scaling);
   request.parameters.retryCount = tries;
   request.parameters.ANNCount = best;
   if (!imputation.empty())

@@ -23,6 +23,12 @@ class ModelCommands : public ClientProgram {
     ASSERT_EQ(Run("zolt load " + file + ' ' + table).exitCode, 0);
   }
   std::string TextOf(const std::string& command) const { return Run(command).text; }
+  // Returns how many rows of the table "new" the saved model m predicts correctly.
+  int CountRight() const {
+    const std::string text =
+        TextOf("zolt predict new m --into p --replace; zolt count p --where 'y = y_predicted'");
+    return std::stoi(text.substr(text.rfind('\n', text.size() - 2) + 1));
+  }
 };
 
 TEST_F(ModelCommands, ShowTheBranchOfMissingValues) {
@@ -157,10 +163,46 @@ TEST_F(ModelCommands, PredictNewRowsWithDefaultOptions) {
     if (command == std::string("forest")) {
       EXPECT_THAT(shown, testing::ContainsRegex("Candidate variables per split +3\n"));
     }
-    const std::string right =
-        TextOf("zolt predict new m --into p --replace; zolt count p --where 'y = y_predicted'");
-    EXPECT_GT(std::stoi(right.substr(right.rfind('\n', right.size() - 2) + 1)), 270) << command;
+    EXPECT_GT(CountRight(), 270) << command;
   }
+}
+
+// Neither input is related to the target by itself, so a network with few units learns nothing at first.
+TEST_F(ModelCommands, TrainSmallNetworksUntilTheyLearn) {
+  std::minstd_rand random(1);
+  for (const char* const table : {"t", "new"}) {
+    std::string lines = "y,a,b,c,d,e,f\n";
+    for (int row = 0; row < 1000; ++row) {
+      std::string inputs;
+      double product = 1;
+      for (int i = 0; i < 6; ++i) {
+        const double x = static_cast<double>(random() % 2000) / 1000 - 0.9995;
+        if (i < 2) product *= x;
+        inputs += ',' + std::to_string(x);
+      }
+      lines += (product < 0 ? "differ" : "agree") + inputs + '\n';
+    }
+    Load(lines, table);
+  }
+  for (const std::string hidden : {"5", "5,5"}) {
+    (void)TextOf("zolt network t y --model m --replace --hidden " + hidden);
+    EXPECT_GT(CountRight(), 900) << hidden;
+  }
+}
+
+// A few large values take up most of the range, as in a column of incomes.
+TEST_F(ModelCommands, TrainNetworksWithSkewedInputs) {
+  std::string lines = "y,income\n";
+  for (int i = 1; i < 1000; ++i) {
+    const double income = std::exp(4 * std::log(i / (1000.0 - i)) / 3);
+    lines += (i < 500 ? "low," : "high,") + std::to_string(income) + '\n';
+  }
+  Load(lines);
+  Load(lines, "new");
+  (void)TextOf("zolt network t y --model m");
+  EXPECT_GT(CountRight(), 800);
+  Load("y,kind\nno,a\nyes,b\nno,a\nyes,b\n", "texts");
+  EXPECT_THAT(TextOf("zolt network texts y"), HasSubstr("percent: 0"));
 }
 
 TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
