@@ -271,19 +271,23 @@ class NetworkSearch {
   }
 
   // Spreads the hidden nodes over the range of the inputs, however many there are. The outputs begin with 0.
+  // The more levels a class variable has, the more similar they are at first: there are more levels than
+  // hidden nodes could distinguish at random, and rare ones need the predictions of the others.
   void FitToInputs(NetworkWeights& drawn) const {
     constexpr double kSpread = 2;
     const Network& network = model.network;
     const std::vector<NetworkModel::Meaning> meanings = model.Meanings();
+    const auto levels = [&](const NodeConnection& connection) {
+      const NetworkVariable* const variable = meanings[static_cast<std::size_t>(connection.from)].variable;
+      return variable ? static_cast<double>(variable->Nodes()) : 1;
+    };
     std::vector<double> inputs(network.nodes.size());  // by node; a class variable counts once
-    for (const auto& [from, to] : network.connections) {
-      const NetworkVariable* const variable = meanings[static_cast<std::size_t>(from)].variable;
-      inputs[static_cast<std::size_t>(to)] += variable ? 1 / static_cast<double>(variable->Nodes()) : 1;
-    }
+    for (const NodeConnection& each : network.connections)
+      inputs[static_cast<std::size_t>(each.to)] += 1 / levels(each);
     const auto factor = [&](std::size_t node) { return node < network.FirstOutput() ? kSpread : 0; };
     for (std::size_t i = 0; i < network.connections.size(); ++i) {
       const auto to = static_cast<std::size_t>(network.connections[i].to);
-      drawn.ofConnections[i] *= factor(to) / std::sqrt(inputs[to]);
+      drawn.ofConnections[i] *= factor(to) / std::sqrt(inputs[to] * levels(network.connections[i]));
     }
     for (std::size_t node = 0; node < drawn.biases.size(); ++node) drawn.biases[node] *= factor(node);
   }

@@ -56,8 +56,8 @@ struct NetworkModel {
   };
   std::vector<Meaning> Meanings() const;  // by node
 
-  bool HasReference()
-      const;  // whether the first output has no connections and is the reference for the others
+  // Whether the first output has no connections and is the reference for the others.
+  bool HasReference() const;
 };
 
 // The column with the prediction for a target, or with the probability of the predicted class.

@@ -34,7 +34,8 @@ struct NetworkOptions : TableRows {
   bool wantsProgram = false;
 
   void Complete(const ServerAddress& server);
-  bool HasSkewedInput(const ServerAddress& server) const;
+  std::vector<Text> NumericInputs(const ServerAddress& server, bool& hasOthers) const;
+  bool AreSkewed(const ServerAddress& server, const std::vector<Text>& numbers) const;
   NetworkRequest Request() const;
   Selection Rows() const { return With({ParseModel(model).target}); }
 };
@@ -42,16 +43,23 @@ struct NetworkOptions : TableRows {
 const std::map<std::string, Replacement> kReplacements{
     {"mean", Replacement::Mean}, {"min", Replacement::Minimum}, {"max", Replacement::Maximum}};
 
-// Whether a few values of an input, such as very large incomes, take up most of its range.
-bool NetworkOptions::HasSkewedInput(const ServerAddress& server) const {
+std::vector<Text> NetworkOptions::NumericInputs(const ServerAddress& server, bool& hasOthers) const {
   const Text target = ParseModel(model).target;
+  const std::vector<Text> classes = Decode(nominal);
   std::vector<Text> numbers;
   for (const ColumnInfo& column : AskColumnInfo(server, table)) {
     const Text name(FieldText(column.record.name));
-    const auto isIt = [&](const Text& input) { return IsSameName(input, name); };
-    const bool isInput = inputs.empty() ? !IsSameName(name, target) : std::ranges::any_of(inputs, isIt);
-    if (isInput && column.record.type == QJPLIM_COLINFO::kNumeric) numbers.push_back(name);
+    const auto isIt = [&](const Text& other) { return IsSameName(other, name); };
+    if (inputs.empty() ? isIt(target) : std::ranges::none_of(inputs, isIt)) continue;
+    const bool isNumber =
+        column.record.type == QJPLIM_COLINFO::kNumeric && std::ranges::none_of(classes, isIt);
+    isNumber ? numbers.push_back(name) : void(hasOthers = true);
   }
+  return numbers;
+}
+
+// Whether a few values of a column, such as very large incomes, take up most of its range.
+bool NetworkOptions::AreSkewed(const ServerAddress& server, const std::vector<Text>& numbers) const {
   if (numbers.empty()) return false;
   return std::ranges::any_of(AskSummary(server, Rows(), numbers), [](const QJPLIM_VARINFO& column) {
     constexpr double kMostDeviations = 12, kShareOfTwoValues = 0.9;
@@ -71,16 +79,18 @@ void NetworkOptions::Complete(const ServerAddress& server) {
   const bool isClass = std::ranges::any_of(Decode(nominal), isTarget);
   const TargetValues values = AskTargetValues(server, *this, words.target);
   // A network must be able to learn from few rows, too.
-  constexpr double kMostPenalty = 1.5, kRowsForOne = 100, kMostTolerance = 1e-3;
+  constexpr double kMostPenalty = 1.5, kRowsForOne = 100;
   const auto rows = static_cast<double>(AskNumRows(server, Rows()));
   if (IsMissing(penalty)) penalty = std::min(kMostPenalty, rows / kRowsForOne);
-  // Large networks have lower errors on new rows if training ends before the weights fit every row. Small
-  // ones would end before they learn anything.
+  bool hasClasses = false;
+  const std::vector<Text> numbers = NumericInputs(server, hasClasses);
+  // Large networks have lower errors on new rows if training ends before the weights fit every row. But small
+  // ones, and those with class inputs, make little progress at first.
   constexpr std::int32_t kLargeLayer = 100;
-  tolerance =
-      std::ranges::min(hidden) < kLargeLayer ? 1e-10 : std::min(kMostTolerance, 1 / std::max(rows, 1.0));
+  const bool startsSlowly = hasClasses || std::ranges::min(hidden) < kLargeLayer;
+  tolerance = startsSlowly ? 1e-5 : std::min(1e-3, 1 / std::max(rows, 1.0));
   // Inputs between -1 and 1 give smoother predictions, but most values of skewed ones would be nearly equal.
-  scaling = HasSkewedInput(server) ? Scaling::ToDeviations : Scaling::ToUnits;
+  scaling = AreSkewed(server, numbers) ? Scaling::ToDeviations : Scaling::ToUnits;
   // All steps of the training need the same initial weights.
   if (seed <= 0) seed = 1.0 + std::random_device()();
   if (isClass || values.areTexts || !values.MayBeClasses()) return;

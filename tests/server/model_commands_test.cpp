@@ -1,5 +1,6 @@
 // What the command line shows of models besides their numbers, and how it selects their inputs.
 #include <cmath>
+#include <cstring>
 #include <iomanip>
 #include <random>
 #include <sstream>
@@ -188,6 +189,26 @@ TEST_F(ModelCommands, TrainSmallNetworksUntilTheyLearn) {
     (void)TextOf("zolt network t y --model m --replace --hidden " + hidden);
     EXPECT_GT(CountRight(), 900) << hidden;
   }
+}
+
+// The slope depends on the level of a class input with few rows for each.
+TEST_F(ModelCommands, TrainNetworksWithManyLevels) {
+  std::minstd_rand random(1);
+  for (const char* const table : {"t", "new"}) {
+    std::string lines = "y,kind,x\n";
+    for (int row = 0; row < 1500; ++row) {
+      const int kind = static_cast<int>(random() % 200);
+      const double x = static_cast<double>(random() % 2000) / 1000 - 1;
+      lines +=
+          std::to_string((kind % 7 - 3) * x) + ",k" + std::to_string(kind) + ',' + std::to_string(x) + '\n';
+    }
+    Load(lines, table);
+  }
+  const std::string correlation = TextOf(
+      "zolt network t y --model m; zolt predict new m --into p; zolt correlation p y y_predicted --csv");
+  const std::size_t last = correlation.rfind("y_predicted,");
+  ASSERT_NE(last, correlation.npos);
+  EXPECT_GT(std::stod(correlation.substr(last + std::strlen("y_predicted,"))), 0.95);
 }
 
 // A few large values take up most of the range, as in a column of incomes.
