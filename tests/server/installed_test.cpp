@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 // Starts a server, sends it a query and stops it by SIGTERM, as a service manager does.
 constexpr const char* kScript = R"(
   cd "$0" || exit
+  rm -f port
   bin/$1 --port 0 --memory 100 --threads 2 --log none --keys "$0" >port &
   server=$!
   while kill -0 $server && ! grep -q port port; do sleep 0.05; done

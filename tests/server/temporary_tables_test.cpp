@@ -256,17 +256,16 @@ TEST_F(TemporaryTablesTest, FreeTheirMemoryWhenDropped) {
     AskDrop(address, table);
     for (int i = 0; i < 2; ++i) server->Instance().Housekeep();
   };
-  std::string made = summarize();  // the first request leaves caches behind
-  std::int64_t before, taken;
-  Await([&] {  // threads may still be freeing the memory of the request before
+  const auto memory = [] { return ReadProcessStatus(getpid(), "VmRSS:"); };
+  drop(summarize());
+  // Requests leave some caches behind, and threads may still be freeing the memory of the request before.
+  Await([&] {
+    const std::int64_t before = memory();
+    const std::string made = summarize();
+    const std::int64_t taken = memory() - before;
     drop(made);
-    before = ReadProcessStatus(getpid(), "VmRSS:");
-    made = summarize();
-    taken = ReadProcessStatus(getpid(), "VmRSS:") - before;
-    return taken > kGroups * 14 * 8 / 1024;
+    return taken > kGroups * 14 * 8 / 1024 && (memory() - before) * 10 < taken;
   });
-  drop(made);
-  Await([&] { return (ReadProcessStatus(getpid(), "VmRSS:") - before) * 10 < taken; });
 }
 
 TEST_F(TemporaryTablesTest, DescribeTheServer) {
