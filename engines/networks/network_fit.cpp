@@ -216,8 +216,10 @@ class NetworkSearch {
            std::ranges::none_of(network.connections, leavesOutput);
   }
   void ScaleTarget() {
-    const NetworkVariable::Scale found =
+    NetworkVariable::Scale found =
         model.target.ScaleFor(rules.penalizesChanges ? Scaling::ToDeviations : model.scaling);
+    const bool isConstant = model.target.minimum == model.target.maximum;
+    if (rules.penalizesChanges && isConstant) found.shift = model.target.minimum;
     if (!std::isnormal(found.factor * found.factor) || !std::isfinite(found.shift)) return;
     scale = found;
     unit = scale.factor * scale.factor;

@@ -226,6 +226,12 @@ TEST_F(ModelCommands, TrainNetworksWithSkewedInputs) {
   EXPECT_THAT(TextOf("zolt network texts y"), HasSubstr("percent: 0"));
 }
 
+TEST_F(ModelCommands, TrainNetworksWithConstantTargets) {
+  Load("y,x\n1000000,1\n1000000,2\n1000000,4\n");
+  (void)TextOf("zolt network t y --model m");
+  EXPECT_THAT(TextOf("zolt predict t m --csv"), HasSubstr("\n1000000"));
+}
+
 TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
   Load("y,x,g\nno,1,a\nno,2,a\nno,3,b\nyes,4,a\nyes,5,b\nyes,6,b\n");
   const std::string reason = "The data are separated";
