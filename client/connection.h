@@ -148,8 +148,8 @@ class Connection {
   ServerHello hello;
   std::string place;    // host and port of the server
   std::string keyFile;  // file of the last key
-  uid_t copyOwner =
-      static_cast<uid_t>(-1);  // owner of the last key copy: the user of the server, if it shares that folder
+  // Owner of the last key copy: the user of the server, if it shares that folder.
+  uid_t copyOwner = static_cast<uid_t>(-1);
   ServerAddress address;
   bool isElsewhere;
   bool isToWorkerProcess = false;

@@ -147,8 +147,8 @@ CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& reade
   const std::size_t mostRows = std::max(kLargestRows / rowLength, std::size_t{1});
   const bool isLong = std::ranges::any_of(chunks, [&](const Chunk& chunk) { return chunk.rows > mostRows; });
   if (readers.Maximum(isLong)) {
-    DivideRowByRow(std::max(mostRows / 4, std::size_t{1}),
-                   readers);  // several chunks are in memory for each thread
+    // Several chunks are in memory for each thread.
+    DivideRowByRow(std::max(mostRows / 4, std::size_t{1}), readers);
     DetectTypes(threads, readers);
   }
 }

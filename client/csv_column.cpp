@@ -21,8 +21,8 @@ void CsvColumnStatistics::AddPair(const CsvField& field) {
 }
 
 void CsvColumnStatistics::AddUnusual(const CsvField& field) {
-  const bool isPoint =
-      field.isQuoted && field.text == ".";  // quoted "." is text, unquoted it is a missing number
+  // A quoted "." is text; unquoted it is a missing number.
+  const bool isPoint = field.isQuoted && field.text == ".";
   if (!isPoint && !hasDates && AddNumber(field.text)) return;
   if (!isPoint && (AddDate(field.text) || IsMissingNumber(field.text))) return;
   hasTexts = true;

@@ -133,8 +133,8 @@ std::optional<DateParts> SplitDate(std::string_view text) {
     parts.numbers[i] = digits.number;
     parts.hasFourDigits[i] = digits.count >= 4;
     if (digits.count > 4 && i > 0) return {};
-    const bool isLargeYear =
-        i > 0 && parts.numbers[0] > 9999;  // for years above 9999, accepts only this format
+    // Years above 9999 are accepted in this format only.
+    const bool isLargeYear = i > 0 && parts.numbers[0] > 9999;
     if (isLargeYear && (digits.count != 2 || parts.mark != '-')) return {};
     if (digits.count > 0) continue;
     if (i == 2 || parts.namedMonth != 3 || (parts.numbers[i] = TakeMonth(text)) == 0) return {};

@@ -20,11 +20,11 @@ inline constexpr std::int32_t processCount = 4;
 inline constexpr std::int32_t machines = 5;  // returns the number of processes, then a MachineName for each
 inline constexpr std::int32_t messages = 6;  // for each message its length, level and text; 0 at the end
 inline constexpr std::int32_t load = 7;      // loads the saved table of `tableFile`; returns a status
-inline constexpr std::int32_t keyFile =
-    8;  // key file of the table that `load` created last, or of the first one
+// Key file of the table that `load` created last, or of the first one.
+inline constexpr std::int32_t keyFile = 8;
 inline constexpr std::int32_t attach = 9;  // connects to a running server
-inline constexpr std::int32_t start =
-    10;  // returns a status, the number of processes and a KeyFileName for each
+// Returns a status, the number of processes and a KeyFileName for each.
+inline constexpr std::int32_t start = 10;
 inline constexpr std::int32_t stop = 11;
 inline constexpr std::int32_t folder = 12;  // folder of key files, or a locale after "!"
 inline constexpr std::int32_t mode = 13;

@@ -229,8 +229,8 @@ void CheckHasRows(const ServerAddress& server, const CsvFile& file, std::string_
 
 // Compresses the table if a single long text makes all rows long, as they then consist mostly of padding.
 UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, std::size_t rowLength) {
-  constexpr std::size_t kLargeTable = std::size_t{128} << 20,
-                        kMinRatio = 16;  // minimum size in bytes, and ratio to the file size
+  constexpr std::size_t kLargeTable = std::size_t{128} << 20;  // bytes
+  constexpr std::size_t kMinRatio = 16;                        // to the size of the file
   const std::size_t bytes = static_cast<std::size_t>(file.RowCount()) * rowLength;
   UploadOptions upload = MakeUpload(options, rowLength);
   upload.compress |= bytes > kLargeTable && bytes / kMinRatio > file.Size();

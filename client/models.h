@@ -57,8 +57,8 @@ ModelResult AskFitModel(const ServerAddress& server, const Selection& rows, cons
 struct AssessmentRequest {
   std::vector<Text> predictions;
   Text target;
-  std::vector<std::string>
-      events{};   // values of the target whose probabilities are predicted; empty for a numeric target
+  // Values of the target whose probabilities are predicted; empty for a numeric target.
+  std::vector<std::string> events{};
   Text format{};  // format of the events
   std::int32_t bins = 0;
   double cutStep = 0;

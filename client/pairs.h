@@ -67,8 +67,8 @@ struct ParallelCoordinatesRequest {
   std::vector<Text> columns{};
   std::int32_t bins = 0;                     // for columns with more values; 0: chosen by the server
   std::int64_t leastRows = 0, mostRows = 0;  // bounds for the rows of a line; 0: none
-  bool withRows = false,
-       withLevels = false;     // also return the number of rows of each line, and of each level
+  // Also return the number of rows of each line, and of each level.
+  bool withRows = false, withLevels = false;
   std::int32_t mostLines = 0;  // 0: unlimited
 };
 struct ParallelCoordinatesResult {

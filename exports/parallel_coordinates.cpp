@@ -12,8 +12,8 @@ std::int64_t LevelRowCount(const Result& result) {
   for (std::int32_t i = 0; result.levelCounts && i < result.columns; ++i) {
     all += result.levelCounts[i] > 0 ? result.levelCounts[i] : result.bins;
   }
-  return result.leastRows == all ? all
-                                 : std::int64_t{result.bins} * result.columns;  // in results of older servers
+  // Results of older servers have the same number of bins for each column.
+  return result.leastRows == all ? all : std::int64_t{result.bins} * result.columns;
 }
 
 // Calls `step(array, count)` for each array of the result. The levels come last, since they depend on the

@@ -110,8 +110,8 @@ ZOLT_EXPORT qjTrieNode* qjTrieFirstAtLevel(qjTrieInstance* trie, std::int32_t le
 ZOLT_EXPORT qjTrieNode* qjTrieLastAtLevel(qjTrieInstance* trie, std::int32_t level);
 ZOLT_EXPORT qjTrieNode* qjTrieNextAtLevel(qjTrieInstance* trie, std::int32_t level, qjTrieNode* node);
 ZOLT_EXPORT qjTrieNode* qjTriePrevAtLevel(qjTrieInstance* trie, std::int32_t level, qjTrieNode* node);
-ZOLT_EXPORT std::int64_t qjTrieNumNodesAtLevel(qjTrieInstance* trie,
-                                               std::int32_t level);  // -1 if there is no such level
+// Returns -1 if there is no such level.
+ZOLT_EXPORT std::int64_t qjTrieNumNodesAtLevel(qjTrieInstance* trie, std::int32_t level);
 // The list is allocated in the pool. It is null if `list` is null or the level is empty.
 ZOLT_EXPORT std::uint32_t qjTrieCollectLevelToList(qjTrieInstance* trie, std::int32_t level,
                                                    zolt::QJPool* pool, qjTrieNode*** list,

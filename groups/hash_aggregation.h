@@ -186,8 +186,8 @@ class HashAggregation {
     }
     void BufferRows(const SelectedRows& rows) {
       const BufferedRowLayout form(thread, states);
-      if (buffered.empty())
-        buffered = BufferedRows::CreateMany(partitions, rowCount, form.stride);  // most rows will follow
+      // Most rows will follow.
+      if (buffered.empty()) buffered = BufferedRows::CreateMany(partitions, rowCount, form.stride);
       char* places[SelectedRows::kMost];
       thread.BufferRows(rows, buffered, form.stride, places);
       states.BufferRows(rows, places);

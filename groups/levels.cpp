@@ -93,8 +93,8 @@ void KeyColumn::Write(const char* value, std::span<char> text) const {
 double KeyColumn::ReadBack(double value) const {
   if (!std::isfinite(value)) return value;
   const double number = NumberInText(value, ExactWidth(), digits);
-  return std::isinf(number) ? std::copysign(std::numeric_limits<double>::max(), value)
-                            : number;  // rounded up
+  // The largest number may have been rounded up.
+  return std::isinf(number) ? std::copysign(std::numeric_limits<double>::max(), value) : number;
 }
 
 Levels::Levels(const KeyColumn& itsColumn)

@@ -154,8 +154,8 @@ Status BindTable(RequestContext& ccx, TableUse use, TableResult result) {
   const std::string_view name = ccx.header.TableName();
   VisibleTable& visible = MutableStateOf(ccx).visible;
   const SharedTable asked = visible.table;  // to which the client has proved its right
-  const bool needsRows =
-      ccx.action->needsRows || use == TableUse::Change;  // undoing an action may have changed the rows
+  // Undoing an action may have changed the rows.
+  const bool needsRows = ccx.action->needsRows || use == TableUse::Change;
   if (IsStatistics(name, use)) {
     visible.table = MakeStatisticsTable(ccx, name);
   } else {

@@ -269,8 +269,8 @@ class ClientLink {
   std::size_t replayed = 0;         // bytes of them that have been read again
   bool isRecording = false;
   std::vector<std::byte>* copy = nullptr;  // receives all data that is read
-  std::optional<UnauthenticatedClients::Registration>
-      unauthenticatedClient;  // destroyed first, as it may shut down the connection
+  // Destroyed first, as it may shut down the connection.
+  std::optional<UnauthenticatedClients::Registration> unauthenticatedClient;
 };
 
 template <typename Step>

@@ -48,8 +48,8 @@ inline constexpr std::uint32_t handOverKeys = 0x1000;  // the client stores the 
 inline constexpr std::uint32_t leastGain = 0x2000;
 inline constexpr std::uint32_t countAnew = 0x4000;   // ignore cached results of the table
 inline constexpr std::uint32_t groupLimit = 0x8000;  // actionCount is the maximum number of groups
-inline constexpr std::uint32_t textsByLocale =
-    0x10000;  // texts are ordered by the rules of the client's locale
+// Texts are ordered by the rules of the client's locale.
+inline constexpr std::uint32_t textsByLocale = 0x10000;
 // Set by every client that uses client/. The server then replies in ways that other clients don't expect.
 inline constexpr std::uint32_t zoltClient = 0x20000;
 // value1 is a token that the client sends first to each process of a grid. Without it the processes recognise
@@ -78,8 +78,8 @@ inline constexpr std::uint32_t partitioned = 0x800;  // names of partition-by co
 inline constexpr std::uint32_t ordered = 0x1000;     // names of order-by columns follow
 inline constexpr std::uint32_t placed = 0x8000;  // each partition is in the process that its key determines
 inline constexpr std::uint32_t compress = 0x40000;  // store the rows compressed
-inline constexpr std::uint32_t compressed =
-    0x1000000;  // blocks arrive compressed, are stored as they are and not distributed
+// Blocks arrive compressed, are stored as they are and not distributed.
+inline constexpr std::uint32_t compressed = 0x1000000;
 inline constexpr std::uint32_t timesGiven = 0x2000000;  // value1 and value2 of the header: created, modified
 
 // In flags of the header: text columns are no class columns.

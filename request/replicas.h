@@ -130,8 +130,8 @@ class ReadReplicas final : public InstanceData {
   std::atomic<bool> hasReplicas = false;
   mutable std::mutex lock;
   std::vector<Replica> all;
-  std::map<std::weak_ptr<TableIdentity>, Copies, std::owner_less<>>
-      copies;  // by table, independent of its state
+  // By table, independent of its state.
+  std::map<std::weak_ptr<TableIdentity>, Copies, std::owner_less<>> copies;
   std::vector<StaleCopy> stale;
 };
 

@@ -100,8 +100,8 @@ class RequestContext {
   const VisibleTable& visible;
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // for the time limit
   std::vector<VisibleTable> furtherTables;  // in the order in which the client names them
-  std::vector<SharedPublishedKeys>
-      sources;  // keys to everything that the request has read; see request/source_keys.h
+  // Keys to everything that the request has read; see request/source_keys.h.
+  std::vector<SharedPublishedKeys> sources;
   std::unique_ptr<ProgramLog> programLog;       // null unless the client wants to read it
   std::unique_ptr<TableChangeLock> changeLock;  // exclusive access, while the request changes its table
   ZoltLogRecord logRecord;

@@ -404,8 +404,8 @@ Status EntriesInRanges<Value>::Sort(ThreadPool& pool, const Lists& lists, std::u
       if (entry.row < rows && entry.column < columns) use(entry);
     }
   };
-  std::vector<std::vector<std::size_t>> places(
-      lists.size());  // position of each list's entries in each range
+  // Position of each list's entries in each range.
+  std::vector<std::vector<std::size_t>> places(lists.size());
   RETURN_IF_FAILED(RunJobs(pool, lists.size(), lists.size(), [&](std::size_t list) {
     places[list].resize(ranges.Size());
     visit(list, [&, counts = places[list].data()](const Entry& entry) { ++counts[ranges.Of(entry.row)]; });

@@ -99,8 +99,8 @@ std::shared_ptr<ModuleProcess> ModuleProcesses::Take(std::int32_t number) {
 }
 
 void ModuleProcesses::Remove(std::int32_t number) {
-  std::shared_ptr<ModuleProcess>
-      removed;  // outlives the lock; ends the process unless a request still uses it
+  // Outlives the lock; ends the process unless a request still uses it.
+  std::shared_ptr<ModuleProcess> removed;
   const std::lock_guard guard(lock);
   const auto found = Find(number);
   if (found == groups.end()) return;

@@ -337,8 +337,8 @@ Status WriteFile(RequestContext& ccx, const StoredTable& stored, BlockFileWriter
   if (ccx.instance.role == Role::Captain) {
     BlockOffsets places(ccx.Grid());
     callbacks.nextPlace = [&] { return places.Next(); };
-    if (AreInSmallBlocks(*ccx.visible.file))
-      callbacks.write = nullptr;  // the system is slow with short writes
+    // The system is slow with short writes.
+    if (AreInSmallBlocks(*ccx.visible.file)) callbacks.write = nullptr;
     BlockWriter writer(stored, callbacks);
     return WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), numbers, rows);
   }

@@ -62,8 +62,8 @@ namespace transfer {                      // exports and imports
 inline constexpr std::int32_t known = 2;  // value of the header's subAction; others aren't supported
 inline constexpr std::int32_t withDeletedRows = 0x1;  // in importFlags of the header
 inline constexpr std::int32_t withoutPartitions = 0x2;
-inline constexpr std::int32_t withTurns =
-    0x4;  // the first process sends the order of the rows of all processes
+// The first process sends the order of the rows of all processes.
+inline constexpr std::int32_t withTurns = 0x4;
 }  // namespace transfer
 
 // Begins the stream of an exported table. It is followed by the columns, the encoding, the flags, the texts,

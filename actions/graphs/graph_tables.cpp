@@ -194,8 +194,8 @@ struct PairScorer {
   }
 };
 
-constexpr Status kSupplyAndDemand =
-    ZOLT_E_BAD_PARM_VALUE;  // never returned for any other reason while an edge table is created
+// Never returned for any other reason while an edge table is created.
+constexpr Status kSupplyAndDemand = ZOLT_E_BAD_PARM_VALUE;
 
 // The supply of an edge; a demand is a negative supply. Fails if an edge has both.
 struct Supply {

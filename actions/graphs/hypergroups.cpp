@@ -39,8 +39,8 @@ constexpr OptionName kRowTables[] = {{1, U""}, {0, U"TEMP_LAST_NEVER"}, {2, U"TE
 
 struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
   const Transcoder* encoding = nullptr;
-  std::string
-      narrowNames;  // names of vertex columns, each terminated by a NUL, or by a comma before a namespace
+  // Names of vertex columns, each terminated by a NUL, or by a comma before a namespace.
+  std::string narrowNames;
   Text names, otherNames;
   Text formats;                      // of the vertices; ignored
   std::vector<std::int32_t> spaces;  // first column of each namespace
@@ -230,8 +230,8 @@ Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphResult& r
     RETURN_IF_FAILED(ChooseColumns(ccx, query, columns));
     for (FormattedColumn& vertex : FormatColumns(columns.vertices, {}, true)) {
       KeyColumn key{.place = PlaceOf(*vertex.column), .width = columns.valueWidth};
-      if (DatesOfFormat(vertex.format.name) !=
-          DateKind::None) {  // other numbers are identified without a format
+      // Other numbers are identified without a format.
+      if (DatesOfFormat(vertex.format.name) != DateKind::None) {
         key.width = static_cast<std::size_t>(vertex.format.width);
         columns.valueWidth = std::max(columns.valueWidth, key.width);
         RETURN_IF_FAILED(LoadFormat(ccx, ccx.visible, vertex, key.format));

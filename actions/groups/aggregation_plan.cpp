@@ -207,8 +207,8 @@ bool IsInOrder(const ServerTable& table, const GroupBy& groupBy, const qjVar& ti
   }
   TextView order = table.orderBy;
   const auto [name, isDescending] = TakeOrderedName(order);
-  const qjVar* const first =
-      table.columns->FindName(name);  // the request can have a column of its own with this name
+  // The request can have a column of its own with this name.
+  const qjVar* const first = table.columns->FindName(name);
   return first && first->offset == time.offset && !isDescending && order.empty();
 }
 

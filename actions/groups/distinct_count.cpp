@@ -120,8 +120,8 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuery>& query, Disti
   RETURN_IF_FAILED(SetupGroupBy(ccx, result.groupBy));
   result.groupBy.DropTrailingBlanks();
   result.groupBy.mergeLimit = 0;  // groups aren't merged into bins here
-  if (result.groupBy.limit < std::numeric_limits<std::int64_t>::max())
-    ++result.groupBy.limit;  // the limit itself is allowed
+  // The limit itself is allowed.
+  if (result.groupBy.limit < std::numeric_limits<std::int64_t>::max()) ++result.groupBy.limit;
   RETURN_IF_FAILED(CheckOrderBySpec(ccx, result.columns, result.groupBy.columns));
   const bool isTable = WantsTable(ccx);
   if (result.groupBy.columns.empty() && !isTable) return CountOfAll(ccx, counted, result);

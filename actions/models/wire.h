@@ -85,8 +85,8 @@ static_assert(sizeof(QJPLIM_EFFECT_PARMS) == 88);
 struct QJPLIM_OPTIMIZE_PARMS {
   static constexpr std::uint32_t kEstimatesOnly = 0x1;  // without covariance matrix
   static constexpr std::uint32_t kHistory = 0x2;
-  static constexpr std::uint32_t kNoDerivatives =
-      0x4;  // use finite differences instead of derivatives of the program
+  // Use finite differences instead of derivatives of the program.
+  static constexpr std::uint32_t kNoDerivatives = 0x4;
   static constexpr std::uint32_t kEmptyIsFine = 0x8;   // having no rows isn't an error
   static constexpr std::uint32_t kConstraints = 0x10;  // their number is in subAction of the header
 

@@ -16,8 +16,8 @@ struct NetworkQuery : ANNParms {
   std::vector<Text> names, nominalNames, carriedNames;
   Text formats;
   std::vector<std::int32_t> units, activations, combinations;  // of hidden layers
-  std::vector<std::int32_t> ownActivations, ownCombinations, from,
-      to;  // of custom nodes and their connections
+  // Custom nodes and their connections.
+  std::vector<std::int32_t> ownActivations, ownCombinations, from, to;
   QJPLIM_CODEGEN_PARMS scoreCode{};
   bool hasOwnBounds = false;  // of weights
 

@@ -61,8 +61,8 @@ Status BuildRequested(RequestContext& ccx, const RecommendQuery& query, const Re
   }
   RecommendQuery wanted = query;
   if (method && kind == MethodKind::Knn && !isOurClient) wanted.CopyNeighbourRules(method->query);
-  if (kind == MethodKind::Avg && !isOurClient)
-    wanted.holdProportion = kMissing;  // the result wouldn't be reported
+  // The result wouldn't be reported.
+  if (kind == MethodKind::Avg && !isOurClient) wanted.holdProportion = kMissing;
   if (!continues) method = nullptr;    // start from scratch
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.visible.where, found, method, tables));
   if (kind == MethodKind::Avg && method->heldOut) tables.push_back(ModelDetail(*found.recommender, *method));

@@ -31,8 +31,8 @@ Status FindChanges(RequestContext& ccx, std::vector<SourceTable>& tables, bool& 
     VisibleTable now;
     if (FindTable(ccx, table.visible.table->name, now.table).Failed()) continue;
     if (now.table == table.source.lock()) continue;
-    const bool isSame =
-        now.table->identity == table.visible.table->identity;  // otherwise another table has its name
+    // Another table may have its name by now.
+    const bool isSame = now.table->identity == table.visible.table->identity;
     if (isSame && IsOpenAsBefore(ccx, table, *now.table)) {
       now.file = now.table->file;
     } else {

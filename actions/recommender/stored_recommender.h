@@ -78,8 +78,8 @@ class StoredRecommender {
     SharedDescriptions items;     // in processes that talk to clients; null without a table of items
     SharedDescriptions users;     // in each process, those of its rows
     std::uint32_t userCount = 0;  // in the table of users
-    std::vector<SharedStoredMethod>
-        methods;  // association rules last, so that a lookup by name alone finds other methods first
+    // Association rules come last, so that a lookup by name alone finds other methods first.
+    std::vector<SharedStoredMethod> methods;
     double modified = 0;
 
     const SourceTable* Find(SourceTable::Content content) const {

@@ -52,8 +52,8 @@ struct RecommendParms {
   static constexpr std::uint32_t kGoOn = 0x100;  // continue a fit from the existing method
   static constexpr std::uint32_t kWithoutNegative = 0x200;
   static constexpr std::uint32_t kDetails = 0x400;
-  static constexpr std::uint32_t kNormalizedWeights =
-      0x800;                                               // weights of an ensemble's members have the sum 1
+  // The weights of an ensemble's members have the sum 1.
+  static constexpr std::uint32_t kNormalizedWeights = 0x800;
   static constexpr std::uint32_t kClusterTable = 0x1000;   // publish the table of clusters
   static constexpr std::uint32_t kBasketsByName = 0x2000;  // look up items by name, not in the user's ratings
 

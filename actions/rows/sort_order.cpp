@@ -93,8 +93,8 @@ Status AddSortOrder(RequestContext& ccx) {
   Parameters<SortOrderQuery> query(ccx);
   std::int32_t number = 0;
   Status status = query.Read();
-  if (status == ZOLT_E_FORMAT_INVALID)
-    status = ZOLT_E_NO_MEMORY;  // the status that clients expect if there are no names
+  // The status that clients expect if there are no names.
+  if (status == ZOLT_E_FORMAT_INVALID) status = ZOLT_E_NO_MEMORY;
   if (status.Ok()) status = Add(ccx, query, number);
   if (query.nameChars != 0) ccx.client.Write(kDone);  // otherwise nothing has begun
   (void)SendStatus(ccx, status);

@@ -9,8 +9,8 @@
 namespace zolt {
 namespace {
 
-constexpr AggregatorName kNoAggregator{0, U"None",
-                                       U"None"};  // series sent by the client have one value for each period
+// Series sent by the client have one value for each period.
+constexpr AggregatorName kNoAggregator{0, U"None", U"None"};
 constexpr AggregatorName kAggregators[] = {
     {statistic::mean, U"Mean", U"Mean"},
     {statistic::n, U"N", U"N"},

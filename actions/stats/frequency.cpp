@@ -162,8 +162,8 @@ Status Count(RequestContext& ccx, const FormattedColumn& column, CountedLevels& 
   RETURN_IF_FAILED(SetupGroupBy(ccx, groups));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return GroupByLevels(ccx, column, levels); }));
   const bool hasStoredLevels = HasStoredLevels(column) && !(Flags2(ccx) & flag2::textsByLocale);
-  if (hasStoredLevels)
-    return CountWithStoredLevels(ccx, groups, levels, frequencies);  // such columns never have bins
+  // Columns with stored levels never have bins.
+  if (hasStoredLevels) return CountWithStoredLevels(ccx, groups, levels, frequencies);
   RETURN_IF_FAILED(CountRows(ccx, groups, levels, found));
   return Agreed(ccx, [&] {
     if (levels.keys.front().bins) return ListBins(ccx, levels, found, frequencies), Status();

@@ -30,8 +30,8 @@ OrderSelection SelectionOf(const QJPLIM_ACTION& header) {
   OrderSelection selection;
   if (header.value1 > 0 && header.value1 <= 1) selection.probability = header.value1;
   if (header.flags2 & flag2::leastGain) {
-    const double gain =
-        header.value2 > 1 ? header.value2 / 100 : header.value2;  // larger values are percentages
+    // Values above 1 are percentages.
+    const double gain = header.value2 > 1 ? header.value2 / 100 : header.value2;
     selection.leastGain = gain > 0 ? gain : kUsualGain;
   }
   return selection;

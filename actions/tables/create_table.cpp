@@ -89,8 +89,8 @@ Status CreateTable(RequestContext& ccx) {
   const std::string_view wanted = ccx.header.TableName();
   TableList::Reservation name;
   const Status reserved = ReserveName(ccx, wanted, name);
-  if (reserved == ZOLT_E_TABLE_EXISTS)
-    return ccx.journal->Report(ZOLT_E_TABLE_NAME_IN_USE, {wanted});  // created by another request meanwhile
+  // Another request may have created the table meanwhile.
+  if (reserved == ZOLT_E_TABLE_EXISTS) return ccx.journal->Report(ZOLT_E_TABLE_NAME_IN_USE, {wanted});
   RETURN_IF_FAILED(reserved);
   ccx.client.Write(std::int32_t{0});
 
@@ -107,8 +107,8 @@ Status CreateTable(RequestContext& ccx) {
     return status;
   }
   const Status published = Agreed(ccx, [&] { return PublishKeys(ccx, *table); });
-  if (published.Failed())
-    return expectsKeys ? ZOLT_E_CLIENT_IO : published;  // regardless of the client's reply
+  // A client that gets the keys expects this status, whatever has failed.
+  if (published.Failed()) return expectsKeys ? ZOLT_E_CLIENT_IO : published;
   PublishTable(ccx, std::move(name), std::move(table));
   return {};
 }

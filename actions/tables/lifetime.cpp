@@ -17,8 +17,8 @@ Status DropTable(RequestContext& ccx) {
   {
     const auto tables = LockTables(ccx);
     dropped = tables->Remove(*ccx.visible.table);
-    const bool wasLocal =
-        ccx.instance.role == Role::General && ccx.Grid().Size() == 1;  // a local table, which is already gone
+    // A local table is gone already.
+    const bool wasLocal = ccx.instance.role == Role::General && ccx.Grid().Size() == 1;
     if (!dropped && !wasLocal) return ZOLT_E_TABLE_NOT_FOUND;          // dropped by another client meanwhile
     ccx.instance.lastTableChange = qjzdttme();
   }

@@ -268,8 +268,8 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   const std::int64_t most = copies ? copies->LargestCopy() : 0;
   {
     std::optional<ClientLink::ClientWait> clientWait;
-    if (ccx.client.IsReadByAll())
-      clientWait.emplace(ccx.client);  // most rows are sent to the other processes
+    // Most rows are sent to the other processes.
+    if (ccx.client.IsReadByAll()) clientWait.emplace(ccx.client);
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       const Status received =
           ReceiveFile(ccx, table, definition.flags, {copy, static_cast<std::size_t>(most)});

@@ -32,8 +32,8 @@ struct TextQuery : TxtParseParms {
   ParseOptions Request() const;
   TextSpaceOptions Rules() const;
   std::size_t Labels() const {
-    constexpr std::int32_t kMost =
-        65'536;  // the name of a topic contains a separator for each, even without terms
+    // Even without terms, the name of a topic has a separator for each.
+    constexpr std::int32_t kMost = 65'536;
     return topicLabelCount > 0 ? static_cast<std::size_t>(std::min(topicLabelCount, kMost)) : 5;
   }
 

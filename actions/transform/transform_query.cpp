@@ -119,8 +119,8 @@ CodeGenOptions TransformQuery::CodeOptions() const {
 
 Status TransformQuery::FillIn(RequestContext& ccx, TransformPlan& plan) {
   const bool asTable = WantsTable(ccx);
-  const bool isByGroup =
-      IsByGroup(ccx) && !(Flags2(ccx) & flag2::partitionKey);  // not for a single partition
+  // A single partition is no grouping.
+  const bool isByGroup = IsByGroup(ccx) && !(Flags2(ccx) & flag2::partitionKey);
   if (isByGroup && !SelectsGroups(ccx)) {
     ccx.journal->Message(StatusLevel::Error, U"Columns can't be transformed by group.");
     return ZOLT_E_INVALID_OPTION;

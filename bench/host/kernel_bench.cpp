@@ -74,8 +74,8 @@ BENCHMARK(BM_ThreadStartAndEnd)->UseRealTime();
 
 void BM_NamedValue(benchmark::State& state) {
   for (int i = 0; i < 200; ++i) {
-    (void)host->SetNamedValue(U"name." + FromAscii(std::to_string(i)),
-                              std::int64_t{i});  // can't fail for a new name
+    // Can't fail for a new name.
+    (void)host->SetNamedValue(U"name." + FromAscii(std::to_string(i)), std::int64_t{i});
   }
   NamedValue value;
   for (auto _ : state) benchmark::DoNotOptimize(host->GetNamedValue(U"name.137", value));

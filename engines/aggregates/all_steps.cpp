@@ -271,8 +271,8 @@ class StepPass {
                      for (std::uint32_t series = 0; series < keys.Size(); ++series) {
                        std::vector<std::byte> key;
                        keys.Save(series, key);
-                       for (int i = 0; i < 2; ++i)
-                         Append(key, 0.0);  // the first step as a level and as its value
+                       // The first step as a level and as its value.
+                       for (int i = 0; i < 2; ++i) Append(key, 0.0);
                        std::span<const std::byte> rest = key;
                        const std::uint32_t first = groups.Load(rest);
                        for (std::uint32_t step = 1; step < steps; ++step) {

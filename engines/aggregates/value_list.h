@@ -39,8 +39,8 @@ class ValueList {
   std::uint32_t Missing() const { return missing; }  // a bit for each kind
 
   void Save(const ValueCodes& codes, std::vector<std::byte>& bytes) const;
-  bool Merge(ValueCodes& codes,
-             std::span<const std::byte>& bytes);  // returns false if the bytes are incomplete
+  // Returns false if the bytes are incomplete.
+  bool Merge(ValueCodes& codes, std::span<const std::byte>& bytes);
 
   double CountDifferent();
   // The most frequent value, or the smallest of several. Missing if no value occurs twice, unless there is

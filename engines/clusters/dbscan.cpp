@@ -159,8 +159,8 @@ class DensitySearch {
              HasEnoughNeighbours(node.Right(), query, found);
     }
     tree.ForEachDistance(node, query.point, [&](std::uint32_t place, double distance) {
-      if (!(distance <= rules.radius) || IsEnough(found))
-        return;  // an infinite distance is no distance from itself
+      // An infinite distance minus itself is no distance.
+      if (!(distance <= rules.radius) || IsEnough(found)) return;
       found.rows += rowsBefore[place + 1] - rowsBefore[place];
       ++found.points;
     });

@@ -20,8 +20,8 @@ struct DensityRules {
 struct DenseClusters {
   static constexpr std::int32_t kNoise = -1;
 
-  std::vector<std::int32_t>
-      clusters;  // of owned points and copies; a border point of several clusters belongs to the first one
+  // Of owned points and copies; a border point of several clusters belongs to the first one.
+  std::vector<std::int32_t> clusters;
   std::size_t count = 0;
 };
 

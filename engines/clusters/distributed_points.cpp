@@ -165,8 +165,8 @@ Status DistributedPoints::ChooseCopies(const BoxDistances& distances, double rad
                                        std::span<const double> points) {
   const std::size_t width = distances.Dimension(), size = movedTo.size();
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
-  std::vector<double> corners(2 * width,
-                              kInfinity);  // bounding box of the owned points: lower, then upper corner
+  // Bounding box of the owned points: lower, then upper corner.
+  std::vector<double> corners(2 * width, kInfinity);
   std::fill_n(&corners[width], width, -kInfinity);
   for (std::size_t i = 0; i < points.size(); ++i) {
     double &low = corners[i % width], &high = corners[width + i % width];

@@ -17,8 +17,8 @@ namespace zolt {
 // Which terms are counted, and how.
 struct TermRules {
   std::vector<std::string> terms;
-  std::vector<std::string>
-      delimiters;  // between words; a delimiter at the very end of a text belongs to the last word
+  // Between words; a delimiter at the very end of a text belongs to the last word.
+  std::vector<std::string> delimiters;
   bool frequenciesAlone = false;  // no inverse document frequencies
   bool hasUnitLength = false;     // normalises the weights of each document
   bool ignoresCase = false;       // for ASCII letters only

@@ -22,8 +22,8 @@ struct KMeansRules {
   std::int32_t start = kRows;
   std::uint64_t seed = 1;
   std::size_t samples = 0;  // per cluster
-  std::size_t localRows =
-      0;  // of this process, including rows that aren't points; determines the length of runs
+  // Rows of this process, including those that aren't points. They determine the length of runs.
+  std::size_t localRows = 0;
 };
 
 // The result of k-means.

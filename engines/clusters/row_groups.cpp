@@ -90,8 +90,8 @@ class NeighbourCounts {
       ++counts.back().second;
       return;
     }
-    if (counts.size() >= most)
-      most = std::max(most, 2 * CountsByGroup().size());  // most points have few groups
+    // Most points have few groups.
+    if (counts.size() >= most) most = std::max(most, 2 * CountsByGroup().size());
     counts.emplace_back(group, 1);
   }
   const std::vector<Count>& CountsByGroup() {
@@ -254,8 +254,8 @@ void Divide(const LocalPoints& points, const GroupRules& rules, std::vector<std:
 // Chooses the medoid of a group, then arbitrary members: these are in random order.
 void ChooseRepresentatives(const LocalPoints& points, const GroupRules& rules,
                            std::span<const std::uint32_t> members, std::span<std::uint32_t> chosen) {
-  constexpr std::size_t kMostCompared =
-      4096;  // members; a sample is enough to find the medoid of a larger group
+  // A sample of the members is enough to find the medoid of a larger group.
+  constexpr std::size_t kMostCompared = 4096;
   std::size_t middle = 0;
   if (members.size() > 2) {
     PointList others(points.dimension);
@@ -319,8 +319,8 @@ Status FormGroups(ThreadPool& pool, const LocalPoints& points, const GroupRules&
   RETURN_IF_FAILED(Grouping(pool, points, rules).Run(formed));
   std::vector<std::vector<std::vector<std::uint32_t>>> divided(formed.size());
   RETURN_IF_FAILED(RunJobs(pool, formed.size(), points.Size() / 1024 + 1, [&](std::size_t i) {
-    const double radius =
-        std::min(rules.radius, std::numeric_limits<double>::max());  // so that it can be halved
+    // Finite, so that it can be halved.
+    const double radius = std::min(rules.radius, std::numeric_limits<double>::max());
     Divide(points, rules, std::move(formed[i]), radius, divided[i]);
     return Status();
   }));

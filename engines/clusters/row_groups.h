@@ -30,8 +30,8 @@ Status ReadPoints(RequestContext& ccx, const VisibleTable& visible, const PointC
 struct GroupRules {
   Distance distance = Distance::Euclidean;
   double radius = 0;  // 0: each row is a group of its own
-  double share =
-      0;  // of a group's rows that must be within the radius of a new row; 0: only its leader must be
+  // Fraction of a group's rows that must be within the radius of a new row; 0: only its leader must be.
+  double share = 0;
   std::size_t mostRows = 0;         // larger groups are divided; 0: no limit
   std::size_t leastRows = 1;        // smaller groups are dropped
   std::size_t representatives = 1;  // per group

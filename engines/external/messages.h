@@ -27,8 +27,8 @@ using ProcessSecret = std::array<std::byte, 16>;
 struct StartMessage {
   std::int32_t length = 4 * 1 + 16;
   std::int32_t version = 9;
-  std::int32_t lastProcess =
-      0;  // number of processes started together, minus 1; each server process starts its own
+  // Number of processes started together, minus 1; each server process starts its own.
+  std::int32_t lastProcess = 0;
   std::int32_t isAlone = 1;
 };
 static_assert(sizeof(StartMessage) == 16);
@@ -97,8 +97,8 @@ struct InitProcess {
   std::int64_t moduleBytes = 0;
 };
 static_assert(sizeof(InitProcess) == 336);
-inline constexpr std::size_t kInitOfProgram =
-    320;  // length of the shorter record for programs, which get no module
+// Length of the shorter record for programs, which get no module.
+inline constexpr std::size_t kInitOfProgram = 320;
 static_assert(offsetof(InitProcess, locale) == 48 && offsetof(InitProcess, tableEncoding) == 296);
 
 // Runs the module in one thread.

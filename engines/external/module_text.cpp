@@ -51,8 +51,8 @@ std::basic_string_view<Character> ReadText(std::va_list& arguments, int precisio
 
 Text FormatConversion(char kind, Conversion place, std::va_list& arguments) {
   if (kind == 's') {
-    place.pattern =
-        place.pattern.substr(0, place.pattern.find('.')) + 's';  // the precision is applied by ReadText
+    // The precision is applied by ReadText.
+    place.pattern = place.pattern.substr(0, place.pattern.find('.')) + 's';
     if (place.isBytes) return qjzFormat(place.pattern, {ReadText<char>(arguments, place.precision)});
     return qjzFormat(place.pattern, {ReadText<QJChar>(arguments, place.precision)});
   }

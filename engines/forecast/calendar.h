@@ -45,8 +45,8 @@ class Calendar {
   std::string_view interval = "OBS";
   std::size_t season = 1, longSeason = 1;
 
-  QJIntervalDesc knownPeriod{},
-      placeInPeriod{};  // of a known interval; its code is 0 if the interval was detected
+  // The interval, if it is a known one; its code is 0 if it was detected.
+  QJIntervalDesc knownPeriod{}, placeInPeriod{};
   double step = 1;
   std::int32_t months = 0;  // in a period; 0: periods are `step` apart
   std::int32_t first = 0;   // period, counted from year 0

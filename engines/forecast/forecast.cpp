@@ -170,8 +170,8 @@ Smoothing::Outlook ForecastSteps(const std::vector<FittedSmoother>& fits, const 
   std::vector<double> logs(steps);
   double weights = 0;
   for (const FittedSmoother& fit : fits) {
-    if (fit.scaled != best.scaled || fit.criterion == HUGE_VAL)
-      continue;  // logarithms can't be compared with values
+    // Logarithms can't be compared with values.
+    if (fit.scaled != best.scaled || fit.criterion == HUGE_VAL) continue;
     const double weight = std::exp(kWeightOfLikelihood * (best.criterion - fit.criterion) / 2);
     const double itsVariance = Variance(fit);
     const Smoothing::Outlook other = fit.smoothing->Continue(steps, share);

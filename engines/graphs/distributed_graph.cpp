@@ -42,8 +42,8 @@ void Fill(std::vector<Value>& values, std::size_t count, Value value = {}) {
 // modified.
 void AppendDistinct(std::vector<std::uint32_t>& some, std::uint32_t count, std::vector<std::uint64_t>& bits,
                     std::vector<std::uint32_t>& list) {
-  constexpr std::size_t kWordsForEach =
-      8;  // bitmap words that can be scanned in the time it takes to sort one number
+  // Bitmap words that can be scanned in the time it takes to sort one number.
+  constexpr std::size_t kWordsForEach = 8;
   const std::uint32_t words = count / 64 + 1;
   ReserveMemory(list, list.size() + some.size());
   if (words > some.size() * kWordsForEach) {
@@ -137,8 +137,8 @@ Status DistributedGraph::Coarsen(const TaskGroup& taskGroup, std::vector<std::ui
 Status DistributedGraph::PairUp(const TaskGroup& taskGroup, std::span<const std::uint32_t> degrees,
                                 std::vector<std::uint32_t>& groups, std::uint32_t& count) const {
   const auto choose = [&](std::uint32_t vertex) {
-    std::uint32_t partner =
-        kUnpaired;  // the free neighbour with the lowest degree, since others have more choice
+    // The free neighbour with the lowest degree, since others have more choice.
+    std::uint32_t partner = kUnpaired;
     for (const std::uint32_t neighbour : graph[vertex]) {
       if (groups[neighbour] != kUnpaired) continue;
       if (partner == kUnpaired || degrees[neighbour] < degrees[partner]) partner = neighbour;

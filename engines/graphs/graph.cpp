@@ -22,8 +22,8 @@ class Neighbours {
   // Each process builds the lists of some vertices, and the last one gets them all. Collective.
   Status Find(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
               std::uint32_t vertices) {
-    if (vertices >= std::uint32_t{1} << 31)
-      return ZOLT_E_NO_MEMORY;  // there are two matrix columns for each vertex
+    // There are two matrix columns for each vertex.
+    if (vertices >= std::uint32_t{1} << 31) return ZOLT_E_NO_MEMORY;
     const auto owners = static_cast<std::uint64_t>(grid.Size());
     const auto beginOf = [&](std::uint64_t owner) {
       return static_cast<std::uint32_t>((owner * vertices + owners - 1) / owners);

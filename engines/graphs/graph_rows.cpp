@@ -11,8 +11,8 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kGroupLength =
-    4;  // bytes of the group number before a value, most significant first, so that values sort by group
+// Bytes of the group number before a value, most significant first, so that values sort by group.
+constexpr std::size_t kGroupLength = 4;
 constexpr std::size_t kRowsOfAJob = std::size_t{1} << 16;
 
 // The vertices of some row chunks, which have no numbers yet.

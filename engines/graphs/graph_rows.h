@@ -43,8 +43,8 @@ struct GraphColumns {
   // The columns are source and target: a row without a source is ignored, and one without a target has no
   // edge. Otherwise a row with a single value has an edge from that vertex to itself.
   bool areEnds = false;
-  std::shared_ptr<const GroupKeys>
-      groups{};  // each group has its own graph; rows of other groups are ignored
+  // Each group has its own graph; rows of other groups are ignored.
+  std::shared_ptr<const GroupKeys> groups{};
 };
 
 // A vertex of a row, and the column that contains it.
@@ -116,8 +116,8 @@ class RowVertices {
   std::uint32_t* numbers;
   std::vector<std::optional<Levels>> levels;  // of columns with formatted values
   std::vector<std::uint32_t> levelsOfRows;
-  std::vector<std::string>
-      written;  // formatted texts of the batch, for columns with too many distinct numbers for `levels`
+  // Formatted texts of the batch, for columns with too many distinct numbers for `levels`.
+  std::vector<std::string> written;
   std::optional<GroupKeys> groupKeys;
   std::vector<std::uint32_t> groups;
   SelectedRows chosen;

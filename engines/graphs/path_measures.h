@@ -12,10 +12,10 @@ namespace zolt {
 struct PathMeasures {
   double reach = 0;   // number of other vertices that can be reached
   double stress = 0;  // number of shortest paths through the vertex
-  double closeness =
-      0;  // inverse mean distance to the reachable vertices, times their proportion among all others
-  double betweenness =
-      0;  // sum over all pairs of the proportion of their shortest paths that pass through the vertex
+  // Inverse mean distance to the reachable vertices, times their proportion among all others.
+  double closeness = 0;
+  // Sum over all pairs of the proportion of their shortest paths that pass through the vertex.
+  double betweenness = 0;
 };
 
 // `found` has an element for each vertex. All processes of the task group have the graph and get the result.

@@ -40,8 +40,8 @@ Status KeyedRows::Index(bool withComputed) {
 
 Status KeyedRows::LookUp(std::string_view keys, std::string& found) const {
   if (here.numbers.empty()) return {};
-  std::vector<std::pair<std::int64_t, std::size_t>>
-      wanted;  // row numbers, sorted, and positions of their keys
+  // Row numbers, sorted, and positions of their keys.
+  std::vector<std::pair<std::int64_t, std::size_t>> wanted;
   for (std::size_t at = 0; at < keys.size(); at += KeyLength()) {
     const std::uint32_t known = here.keys.Find(keys.substr(at, KeyLength()));
     if (known != Numbering::kNone) wanted.emplace_back(here.numbers[known], at);

@@ -7,8 +7,8 @@
 namespace zolt {
 namespace {
 
-constexpr double kFarApart =
-    1e3;  // relative to the range within cells; sums of squares lose twice as many digits
+// Relative to the range within cells; sums of squares lose twice as many digits.
+constexpr double kFarApart = 1e3;
 constexpr double kSimilarToLevels = 4e3;  // hard to distinguish from levels for a sweep without origins
 constexpr double kMereRounding = 1e-14;
 
@@ -139,8 +139,8 @@ class OriginFinder {
     const bool isBehind = static_cast<std::size_t>(variables[place]) > base.effect;
     for (std::uint32_t cell = 0; cell < cellCount; ++cell) {
       const NumberRange& its = base.ranges->Of(cell)[place];
-      const bool isConstant =
-          isBehind && its.Width() == 0 && !design.usesMissing;  // means have rounding errors
+      // Means have rounding errors.
+      const bool isConstant = isBehind && its.Width() == 0 && !design.usesMissing;
       const bool isWorthIt = Vary(its) && (isBehind || IsFar(its, kFarApart));
       if (isConstant || isWorthIt) origins.ofCells[cell].share = its.low;
     }

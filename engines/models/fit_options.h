@@ -8,8 +8,8 @@
 namespace zolt {
 
 struct FitOptions {
-  bool mayStay =
-      false;  // if there are many models, they may stay distributed over the owners of their groups
+  // If there are many models, they may stay distributed over the owners of their groups.
+  bool mayStay = false;
   bool testEffects = false;
   bool testIntercept = false;
   std::int32_t testColumnLimit = 300;  // effects with more columns aren't tested

@@ -40,8 +40,8 @@ struct FittedModel {
   std::vector<char> isIn;           // whether each effect is in the model
   std::vector<double> centres;      // of the design's continuous variables; empty if products need none
   LinearFit fit;
-  std::vector<HypothesisTest>
-      tests;  // of the effects; degrees of freedom are missing if an effect has too many columns
+  // Tests of the effects; degrees of freedom are missing if an effect has too many columns.
+  std::vector<HypothesisTest> tests;
   double validationSS = kMissing;  // sum of squared prediction errors on the validation rows
   LikelihoodFit likelihood;
 

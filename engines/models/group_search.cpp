@@ -194,8 +194,8 @@ void GroupSearch::StartFromMean() {
   if (isFromMean || !design.hasIntercept || IsMissing(predictor)) return;
   isFromMean = true;
   std::vector<double> parameters = search->Point();
-  std::vector<double> ofOne(
-      columns.from.size());  // coefficients of the shifted columns that represent the constant 1
+  // Coefficients of the shifted columns that represent the constant 1.
+  std::vector<double> ofOne(columns.from.size());
   ofOne[0] = 1;
   for (const auto& [column, base, size] : columns.shifts) {
     if (column == 0) ofOne[static_cast<std::size_t>(base)] = size;

@@ -73,8 +73,8 @@ class ClassProducts {
   bool Take(std::span<const std::byte>& bytes);
 
  private:
-  static constexpr std::size_t kFew =
-      64;  // the products of this many columns are in a single array, which suffices for most groups
+  // The products of this many columns are in a single array, which suffices for most groups.
+  static constexpr std::size_t kFew = 64;
   static std::size_t FirstOf(std::size_t column, std::size_t plain) {
     return PackedPlace(plain + column, 0) - PackedPlace(plain, 0);
   }

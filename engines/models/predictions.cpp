@@ -146,8 +146,8 @@ struct Errors {
 Status ValidateModels(RequestContext& ccx, const ModelDesign& design, FittedModels& fitted) {
   PerThread<Predictions> predictions(ccx.Threads());
   Errors errors{&design, &fitted, &predictions, std::vector<double>(fitted.models.size())};
-  RETURN_IF_FAILED(
-      RowScan(ccx, design.rows, ChunkSizes{.maxChunks = 16}).Run(errors));  // there may be many models
+  // There may be many models.
+  RETURN_IF_FAILED(RowScan(ccx, design.rows, ChunkSizes{.maxChunks = 16}).Run(errors));
   for (std::size_t i = 0; i < errors.sums.size(); ++i) {
     if (fitted.models[i].isFound) fitted.models[i].validationSS = errors.sums[i];
   }

@@ -16,8 +16,8 @@ enum class Draw : std::int32_t { Normal = 1, Uniform, Cauchy };
 
 // Parameters of the training.
 struct NetworkRules {
-  static constexpr std::int32_t kLimitedMemory = 1,
-                                kSimplex = 14;  // L-BFGS and Nelder-Mead, by the codes of clients
+  // Techniques, by the codes of clients: L-BFGS and Nelder-Mead.
+  static constexpr std::int32_t kLimitedMemory = 1, kSimplex = 14;
 
   ErrorFunction error = ErrorFunction::Normal;
   std::int32_t technique = kLimitedMemory;

@@ -67,8 +67,8 @@ Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGrou
                         TemporaryTable& newTable) {
   FindPeriodStarts(ccx);
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  const bool isDistributed =
-      ccx.Grid().Size() > 1;  // distributed by partition, or to the first worker process
+  // By partition, or to the first worker process.
+  const bool isDistributed = ccx.Grid().Size() > 1;
   const auto distribute = [&](RowDistributor& distributor) {
     return Write(write, [&](std::span<const std::byte> rows) { return distributor.Add(rows); });
   };

@@ -68,8 +68,8 @@ class Clusters final : public RecommenderMethod {
                      std::vector<SimilarUsers>& found) const override {
     if (!similar.ofUsers) return {};
     const std::size_t width = similar.dimension + 1;
-    std::vector<double> requested(users.size() *
-                                  width);  // for each user the cluster's number plus 1, then the point
+    // For each user the cluster's number plus 1, then the point.
+    std::vector<double> requested(users.size() * width);
     for (std::size_t i = 0; i < users.size(); ++i) {
       if (users[i] < similar.first || users[i] - similar.first >= similar.clusters.size()) continue;
       requested[i * width] = similar.clusters[users[i] - similar.first] + 1;
@@ -261,8 +261,8 @@ class Clusters final : public RecommenderMethod {
 
   const SimilarityClusters similar;
   NeighbourRules rules;
-  std::vector<std::vector<std::uint32_t>>
-      members;                     // of each cluster: indices of the members that this process stores
+  // For each cluster the indices of the members that this process stores.
+  std::vector<std::vector<std::uint32_t>> members;
   std::vector<std::size_t> sizes;  // of the clusters, over all processes
   std::size_t mostAtOnce = std::numeric_limits<std::size_t>::max();
   // For clusters of users: the deviations of all ratings of this process's items. Not needed if the process

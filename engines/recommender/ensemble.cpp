@@ -153,8 +153,8 @@ class WeightFit {
  private:
   // Sums over the ratings that a member predicts.
   struct Sums {
-    CompensatedSum squares, products,
-        shares;  // of squared predictions, of their products with shares of ratings, and of squared shares
+    // Of squared predictions, of their products with shares of ratings, and of squared shares.
+    CompensatedSum squares, products, shares;
 
     void Merge(const Sums& other) {
       squares.Merge(other.squares);

@@ -369,8 +369,8 @@ Status Ratings::Choose(const TaskGroup& taskGroup, RatingRows some, Ratings& mad
 Status Ratings::Find(const TaskGroup& taskGroup, const Ratings& some, RatingRows& found) const {
   UnitedUsers both;
   RETURN_IF_FAILED(both.Find(taskGroup, {{{&users, &rows.byUser}, {&some.users}}}));
-  if (both.distributed.Total() != UserCount())
-    return ZOLT_E_RECOM_METHOD_OUTDATED;  // some users are unknown here
+  // Some users are unknown here.
+  if (both.distributed.Total() != UserCount()) return ZOLT_E_RECOM_METHOD_OUTDATED;
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(taskGroup.Threads(), some, both.numbers[1], items, lists));
   return Distribute(taskGroup, numbers, items.Size(), lists, found);
@@ -406,8 +406,8 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
     double largest = 0, count = 0;
     void Add(std::uint32_t, const SparseRow<double>& row) {
       count += static_cast<double>(row.values.size());
-      for (const double rating : row.values)
-        largest = std::max(largest, std::abs(rating));  // missing ones don't count
+      // Missing ratings don't count.
+      for (const double rating : row.values) largest = std::max(largest, std::abs(rating));
     }
     void Merge(const RatingStats& other) {
       largest = std::max(largest, other.largest);

@@ -160,8 +160,8 @@ struct Ratings {
   std::size_t OwnerOf(std::string_view name) const;
   std::uint32_t NumberOf(std::string_view name) const;  // of a user of this process
 
-  std::vector<std::pair<std::string, std::size_t>>
-      firstUsers;  // first user name and rank of each process that has users
+  // First user name and rank of each process that has users.
+  std::vector<std::pair<std::string, std::size_t>> firstUsers;
 };
 
 // Lists ratings by user and item. `first` is the number of the first row.

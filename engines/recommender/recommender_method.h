@@ -242,8 +242,8 @@ SharedMethod WithRules(const SharedMethod& clusters, const NeighbourRules& rules
 // Frequent itemsets.
 struct ItemsetList {
   Itemsets sets{};
-  std::vector<std::uint32_t>
-      items{};  // rated item for each item of the sets; TextKeys::kNone if there is none
+  // Rated item for each item of the sets; TextKeys::kNone if there is none.
+  std::vector<std::uint32_t> items{};
   double baskets = 0, itemsets = 0, rules = 0;
   double leastConfidence = kMissing;  // missing: rank items by support instead of confidence
 };

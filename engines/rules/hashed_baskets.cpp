@@ -366,8 +366,8 @@ class HashedBaskets {
   const BasketColumns& columns;
   SharedKeys& items;
   const std::size_t processes = static_cast<std::size_t>(grid.Size());
-  const std::size_t partitions = (kPartitions + processes - 1) / processes *
-                                 processes;  // process i owns each partition p with p % processes == i
+  // Process i owns each partition p with p % processes == i.
+  const std::size_t partitions = (kPartitions + processes - 1) / processes * processes;
 
   std::vector<BufferedPurchases> buffered;  // by thread
   std::size_t bytes = 0;                    // of these

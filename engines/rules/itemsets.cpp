@@ -254,8 +254,8 @@ class BasketBits {
 
   template <typename Value>
   static bool AreSuitable(const FrequentBaskets<Value>& baskets) {
-    constexpr double kLeastShare =
-        1 / 16.0;  // of the items; with this density bitmaps take no more memory than the baskets
+    // Share of the items in an average basket with which bitmaps take no more memory than the baskets.
+    constexpr double kLeastShare = 1 / 16.0;
     return baskets.distributed.meanLength >= kLeastShare * static_cast<double>(baskets.items.size());
   }
 
@@ -441,8 +441,8 @@ bool Itemsets::Find(std::span<const std::uint32_t> items, Itemset& set) const {
 double ChooseLeastCount(const Baskets& baskets, std::int32_t mostItems) {
   constexpr double kStep = 4, kMostSets = 200'000, kFewest = 10, kLeastShare = 0.001;
   constexpr std::size_t kLargestSize = 4, kSteps = 128;  // larger sets are rarer
-  std::vector<double> ofSize(kSteps),
-      single(kSteps);  // number of sets, by log2(all baskets / baskets with the set) in steps
+  // Number of sets, by log2(all baskets / baskets with the set) in steps.
+  std::vector<double> ofSize(kSteps), single(kSteps);
   for (const double count : baskets.countsWith) {
     if (!(count > 0)) continue;
     const auto rarity = static_cast<std::size_t>(kStep * std::log2(std::max(baskets.count / count, 1.0)));

@@ -15,8 +15,8 @@ struct RuleOptions {
   double leastConfidence = kMissing, confidenceBelow = kMissing;
   // Numbers of items on each side. 0: any number.
   std::int32_t leastLeft = 0, leftBelow = 0, leastRight = 0, rightBelow = 0;
-  bool areShortest =
-      false;  // exclude rules for which a subset of the left side has at least the same confidence
+  // Exclude rules for which a subset of the left side has at least the same confidence.
+  bool areShortest = false;
 };
 
 struct Rule {

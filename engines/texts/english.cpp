@@ -124,8 +124,8 @@ class English final : public Lexicon {
       const std::size_t percent = line.find('%'), space = line.rfind(' ');
       if (percent == line.npos || space == line.npos || percent + 1 >= line.size()) continue;
       const int type = line[percent + 1] - '1';
-      const std::uint32_t part =
-          type == 4 ? 2 : static_cast<std::uint32_t>(type);  // adjectives have two types
+      // Adjectives have two types.
+      const std::uint32_t part = type == 4 ? 2 : static_cast<std::uint32_t>(type);
       const std::uint32_t lemma = lemmas.Find({std::string_view(line).substr(0, percent), part});
       std::uint32_t count = 0;
       std::from_chars(line.data() + space + 1, line.data() + line.size(), count);
@@ -151,8 +151,8 @@ class English final : public Lexicon {
     std::uint32_t best = TextKeys::kNone;
     const auto consider = [&](std::string_view base) {
       const std::uint32_t lemma = lemmas.Find({base, part});
-      if (lemma == TextKeys::kNone || base.size() < 2 || base == "be")
-        return;  // its forms are listed as function words
+      // The forms of "be" are listed as function words.
+      if (lemma == TextKeys::kNone || base.size() < 2 || base == "be") return;
       if (best == TextKeys::kNone || counts[lemma] > counts[best]) best = lemma;
     };
     consider(word);

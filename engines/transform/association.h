@@ -17,8 +17,8 @@ struct BinTotals {
   double min = std::numeric_limits<double>::max(), max = std::numeric_limits<double>::lowest();
   double sum = 0;
   double withoutTarget = 0;  // rows
-  double targetSum = 0,
-         targetSumSquares = 0;  // of numeric targets, shifted by a constant that is the same for all bins
+  // Of numeric targets, shifted by a constant that is the same for all bins.
+  double targetSum = 0, targetSumSquares = 0;
 
   void Merge(const BinTotals& other) {
     rows += other.rows;

@@ -109,8 +109,8 @@ Status Transformation::Check(bool hasWeight) const {
   const auto isText = [](const qjVar* column) { return column->type != qjVar::kNumeric; };
   if (NeedsTarget() && targets.empty()) return ZOLT_E_TRANSFORM_TARGET_MISSING;
   if (binning == Binning::CutPoints) return ZOLT_E_BINNING_CUTS_MISSING;  // the protocol can't transmit any
-  if (binning == Binning::Groups)
-    return ZOLT_E_BINNING_GROUPS;  // not implemented: it needs the frequencies of levels
+  // Not implemented: it needs the frequencies of levels.
+  if (binning == Binning::Groups) return ZOLT_E_BINNING_GROUPS;
   if (NeedsQuantiles() && hasWeight) return ZOLT_E_QUANTILES_WITH_WEIGHT;
   const bool hasOthers = Imputes() || HasOutliers() || HasFunction();
   if (NeedsLevels() && hasOthers) return ZOLT_E_TRANSFORM_LEVELS;

@@ -83,8 +83,8 @@ struct Transformation {
   Text givenName;
   Text name;  // prefix of the results' names
   std::vector<const qjVar*> inputs;
-  std::vector<const qjVar*>
-      targets;  // for the first input, the second one and so on; the last one for all others
+  // For the first input, the second one and so on; the last one applies to all others.
+  std::vector<const qjVar*> targets;
   std::vector<std::string> events;  // one for each target
 
   Imputation imputation = Imputation::None;

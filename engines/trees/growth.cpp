@@ -44,8 +44,8 @@ class Growth {
   };
 
   Status Grow() {
-    constexpr std::size_t kFew =
-        10'000;  // counts: evaluating so few takes less time than sending the results
+    // Counts: evaluating so few takes less time than sending the results.
+    constexpr std::size_t kFew = 10'000;
     RETURN_IF_FAILED(Count());
     const TaskGroup alone(ccx.Threads());
     const TaskGroup& evaluators = sums.size() < kFew ? alone : taskGroup;

@@ -30,8 +30,8 @@ struct TreeOptions {
 struct ForestOptions {
   std::int32_t trees = 50;
   std::int32_t columnsPerNode = 1;  // number of columns that are drawn and tried for each node
-  double fraction =
-      0;  // size of each tree's bootstrap sample relative to all rows; 0: each tree uses all rows
+  // Size of each tree's bootstrap sample relative to all rows; 0: each tree uses all rows.
+  double fraction = 0;
   std::uint64_t seed = 1;         // of the first tree; each further tree adds 1
   std::vector<double> weights{};  // of rows, by the level of the target; empty: all are 1
 };
@@ -41,8 +41,8 @@ struct GrownNode {
   std::int32_t parent = -1;
   std::int32_t depth = 0;
   std::vector<std::int32_t> children{};
-  std::vector<std::int32_t>
-      levels{};  // levels of the parent's column that lead to this node; for a range, its first and last one
+  // Levels of the parent's column that lead to this node; for a range, its first and last one.
+  std::vector<std::int32_t> levels{};
 
   std::int32_t column = -1;                // by which it is split
   std::shared_ptr<const BinEdges> bins{};  // its levels if they are intervals
@@ -52,8 +52,8 @@ struct GrownNode {
   double missingRows = 0;  // with a missing numeric target
   double gain = 0;
   std::vector<double> shares{};  // of the levels of the target
-  double mean = 0, deviation = 0, spread = 0,
-         squares = 0;  // of the target; `deviation` is the sample's, `spread` the population's
+  // Of the target; `deviation` is the sample's, `spread` the population's.
+  double mean = 0, deviation = 0, spread = 0, squares = 0;
   std::vector<SplitStats> statistics{};  // by column
 
   double LargestShare() const;

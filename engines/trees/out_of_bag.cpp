@@ -126,8 +126,8 @@ class OutOfBagEvaluation {
   std::vector<double>& Sums() { return sums; }
 
  private:
-  static constexpr std::size_t kAtOnce =
-      2048;  // rows for each tree before the next one, so that they stay in the cache
+  // Rows for each tree before the next one, so that they stay in the cache.
+  static constexpr std::size_t kAtOnce = 2048;
   static constexpr std::size_t kMostCounts = 1024 * 1024;  // limits the rows if there are many classes
 
   template <typename Code>

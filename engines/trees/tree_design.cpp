@@ -79,8 +79,8 @@ BinEdges EvenBins(double minimum, double maximum, std::size_t count) {
   const double width = (maximum - minimum) / static_cast<double>(count);
   for (std::size_t i = 0; i < count; ++i) {
     bins.lower.push_back(minimum + static_cast<double>(i) * width);
-    bins.upper.push_back(minimum +
-                         static_cast<double>(i + 1) * width);  // the same expression as the next lower edge
+    // The same expression as the next lower edge.
+    bins.upper.push_back(minimum + static_cast<double>(i + 1) * width);
   }
   return bins;
 }

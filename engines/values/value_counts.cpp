@@ -352,8 +352,8 @@ class ValueCounter {
 
   // Collects the buffered values of the neighbouring ranges from all threads.
   Status CollectBuffered() {
-    std::vector<std::vector<std::uint32_t>>
-        numbers;  // of the neighbouring ranges, from 1 on, by column and range
+    // Of the neighbouring ranges, from 1 on, by column and range.
+    std::vector<std::vector<std::uint32_t>> numbers;
     for (const CountedColumn& column : columns) numbers.emplace_back(column.isBuffered.size());
     std::uint32_t number = 0;
     for (const Neighbours& each : neighbours) numbers[each.column][each.range] = ++number;

@@ -15,8 +15,8 @@ ZOLT_EXPORT std::int32_t zldngam(double x, double shape, double* logDensity);
 // Request and result of `zloggam`. Clear the record before filling it in. Fields named `unused` keep the
 // layout compatible with other modules.
 struct GammaDistRecord {
-  std::int32_t
-      flags;  // 1: the logarithms at x; 2: the density by `zldngam`; 4: x from prob; 8: from upperProb
+  // 1: the logarithms at x; 2: the density by `zldngam`; 4: x from prob; 8: from upperProb.
+  std::int32_t flags;
   double prob;
   double x;
   double shape;

@@ -76,8 +76,8 @@ std::vector<RocPoint> ComputeAssessROC(std::span<const double> events, std::span
 
 // Rank correlations between predictions and events. Missing if there are no events, or only events.
 struct RankMeasures {
-  double c = kMissing, gini = kMissing, gamma = kMissing,
-         tau = kMissing;  // c is the area under the ROC curve
+  // `c` is the area under the ROC curve.
+  double c = kMissing, gini = kMissing, gamma = kMissing, tau = kMissing;
 };
 // Rows of the same segment have the same rank. The first segment has the largest predictions.
 RankMeasures CompareRanks(std::span<const double> events, std::span<const double> others);

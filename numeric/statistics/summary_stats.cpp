@@ -78,8 +78,8 @@ inline double CentreOf(const SummaryStats& stats, const SummaryStats& other, dou
 // Inlined so that the sums can stay in registers.
 __attribute__((always_inline)) inline void Join(const SummaryStats& other, SummaryStats& stats) {
   stats.nMiss += other.nMiss;
-  if (other.n == 0 && other.min > other.max)
-    return;  // weighted values may count as none, and texts have no range
+  // Weighted values may count as none, and texts have no range.
+  if (other.n == 0 && other.min > other.max) return;
   if (stats.min > stats.max) stats.min = other.min, stats.max = other.max, stats.shift = other.shift;
   const double n = stats.n + other.n, sum = stats.sum + other.sum;
   const double centre = CentreOf(stats, other, sum, n);

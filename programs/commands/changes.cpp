@@ -100,8 +100,8 @@ class SourceCheck {
       const DateKind kind = kindOf(column);
       return kind == DateKind::None ? "numbers" : kind == DateKind::Dates ? "dates" : "times";
     };
-    if (kindOf(its) == DateKind::None || kindOf(its) == kindOf(mine))
-      return;  // plain numbers are accepted for dates
+    // Plain numbers are accepted for dates.
+    if (kindOf(its) == DateKind::None || kindOf(its) == kindOf(mine)) return;
     Refuse("Column \"" + Encode(FieldText(its.name)) + "\" of " + source + " has " + wordOf(its) +
            ", that of " + target.table + ' ' + wordOf(mine) + '.');
   }

@@ -120,8 +120,8 @@ void PrintCells(const std::vector<CrossTabResult>& answers, const CountArguments
 
 void PrintMeasures(const std::vector<CrossTabResult>& answers, const CountArguments& arguments) {
   std::vector<Heading> headings = GroupHeadings(arguments);
-  const char* const measures =
-      TextTable::IsForPeople() ? "" : "Measure";  // programs don't get columns without a heading
+  // Programs don't get columns without a heading.
+  const char* const measures = TextTable::IsForPeople() ? "" : "Measure";
   headings.insert(headings.end(),
                   {{measures}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
   TextTable table(headings);

@@ -90,8 +90,8 @@ std::string Shorten(std::string_view text, std::size_t most, Omit omitted) {
     left -= widthAt(--end);
     room -= widthAt(end);
   }
-  while (end < characters.size() && widthAt(end) == 0)
-    ++end;  // combining marks belong to the previous character
+  // Combining marks belong to the previous character.
+  while (end < characters.size() && widthAt(end) == 0) ++end;
   std::size_t begin = 0;
   for (; begin < end && widthAt(begin) <= room; ++begin) room -= widthAt(begin);
   return Encode(characters.substr(0, begin)) + mark + Encode(characters.substr(end));
@@ -131,8 +131,8 @@ std::string Wrap(std::string_view text) { return Wrap(text, OutputWidth()); }
 std::string WithoutControls(const std::string& text) {
   if (IsPlain(text)) return text;
   const auto isControl = [](QJChar each) {
-    const bool joins =
-        each == kZeroWidthJoiner || each == kZeroWidthNonJoiner;  // which some scripts need within words
+    // Some scripts need joiners within words.
+    const bool joins = each == kZeroWidthJoiner || each == kZeroWidthNonJoiner;
     return !joins && IsInClass(each, character::cntrl);
   };
   Text characters = Decode(text);

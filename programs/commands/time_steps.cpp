@@ -30,8 +30,8 @@ const TimePart* FindPart(std::string_view name) {
 DateKind KindOf(const SuffixedColumn& column, const DateColumns& dates) {
   const Text name = Decode(column.name);
   const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, name); };
-  if (std::ranges::none_of(dates.All(), isIt))
-    return DateKind::Dates;  // the request reports an unknown column
+  // The request reports an unknown column.
+  if (std::ranges::none_of(dates.All(), isIt)) return DateKind::Dates;
   const DateKind kind = dates.KindOf(name);
   if (kind == DateKind::None) {
     throw std::runtime_error("Column \"" + column.name +

@@ -98,8 +98,8 @@ TransformRequest TransformOptions::Request() const {
   }
   parameters.scoreTable = !kept.empty();
   parameters.allVars = carried.empty();
-  parameters.defaultBinningInit =
-      static_cast<std::int32_t>(FirstBins::Quantile);  // equal widths fail for skewed columns
+  // Equal widths fail for skewed columns.
+  parameters.defaultBinningInit = static_cast<std::int32_t>(FirstBins::Quantile);
   parameters.wantScoreCode = wantsCode;
   parameters.codeFlags[1] = 1;
   parameters.formatWidth = 32;

@@ -342,8 +342,8 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
   // Size of the bootstrap sample, drawn with replacement. With exactly 1, the server would use all rows
   // without sampling.
   constexpr double kShareOfRows = 0.999;
-  constexpr std::int64_t kRowsOfALeaf =
-      20'000;  // rows for each additional row in a leaf; limits the size of the model
+  // Rows for each additional row in a leaf; limits the size of the model.
+  constexpr std::int64_t kRowsOfALeaf = 20'000;
   struct Options : TreeOptions {
     int trees = 100;
     double seed = 1;

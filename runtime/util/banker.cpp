@@ -25,8 +25,8 @@ void NextBanker(SubsetMask mask, std::size_t n) {
   while (moving > 0 && !Has(mask, moving - 1)) --moving;
 
   if (moving == 0 && atEnd == n) return;
-  const std::size_t first =
-      moving;  // position of the moved member, or 0 for the first subset of the next size
+  // Position of the moved member, or 0 for the first subset of the next size.
+  const std::size_t first = moving;
   if (moving > 0) Set(mask, moving - 1, false);
   for (std::size_t member = first; member < n; ++member) Set(mask, member, member <= first + atEnd);
 }

@@ -23,8 +23,8 @@ struct qjVar {
 
   std::int32_t type = kNumeric;  // 2 is a third type
   std::int32_t measure = 0;      // 1 for a class variable
-  std::int32_t role =
-      0;                 // 0 to 11; in models 0 effect, 1 response, 2 trials, 3 offset, 4 weight, 5 frequency
+  // 0 to 11; in models 0 effect, 1 response, 2 trials, 3 offset, 4 weight, 5 frequency.
+  std::int32_t role = 0;
   std::int32_t tag = 0;  // column number, from 1
   Text name;
   Text label;

@@ -169,8 +169,8 @@ TEST_P(ChangesTest, LeaveTheTableUnchangedWhenTheyFail) {
   EXPECT_EQ(update(U"x = y"), ZOLT_E_PROGRAM_INVALID);
   EXPECT_EQ(update(U"y = x"), ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
   EXPECT_EQ(update(U"half = x"), ZOLT_E_WRITE_COMPUTED_COLUMN);
-  EXPECT_EQ(update(U"array a{2} x id; a{id} = 1;"),
-            ZOLT_E_PROGRAM_FAILED);  // index out of bounds in the third row
+  // The index is out of bounds in the third row.
+  EXPECT_EQ(update(U"array a{2} x id; a{id} = 1;"), ZOLT_E_PROGRAM_FAILED);
   EXPECT_EQ(set(U"kind"), ZOLT_E_UPDATE_PARTITION_VAR);
   EXPECT_EQ(set(U"half"), ZOLT_E_WRITE_COMPUTED_COLUMN);
   EXPECT_EQ(set(U"x", 4), ZOLT_E_INVALID_OPTION);  // beyond the end of the client's row

@@ -98,8 +98,8 @@ TEST_P(DistributionsTest, PercentilesAreThoseOfEachGroup) {
   std::vector<double> group, x, y;
   std::map<double, std::vector<double>> xOf, yOf;
   for (int i = 0; i < 50'000; ++i) {
-    group.push_back(random() % 3 ? random() % 400
-                                 : 400 + random() % 2);  // many small groups and two large ones
+    // Many small groups and two large ones.
+    group.push_back(random() % 3 ? random() % 400 : 400 + random() % 2);
     x.push_back(random() % 10 ? static_cast<double>(random() % 1000) / 7 : kMissing);
     y.push_back(static_cast<double>(random()) - 1e9);
     if (x.back() <= 140 || IsMissing(x.back())) {

@@ -263,8 +263,8 @@ TEST_P(NetworksTest, ProgramsMatchTheServersPredictions) {
     request.combinations = form.combinations;
     request.parameters.missing = form.missing;
     request.parameters.maxIter = 30;
-    request.parameters.lowerBound = request.parameters.upperBound =
-        kMissing;  // large weights reduce precision
+    // Large weights reduce precision.
+    request.parameters.lowerBound = request.parameters.upperBound = kMissing;
     request.parameters.retryCount = request.parameters.ANNCount = form.tries;
     if (form.isOurClient) {
       // Stop criterion for the iteration of recurrent networks, in server and program.

@@ -176,8 +176,8 @@ TEST_P(TreesTest, PrunesSplitsOnNoise) {
   EXPECT_GT(whole, 7U);
   EXPECT_LE(pruned.nodes.size(), 5U);
   EXPECT_EQ(FieldText(pruned.nodes[0].record.splitName), U"x");
-  EXPECT_NEAR(std::min(pruned.nodes[1].upper.back(), pruned.nodes[2].upper.back()), 500,
-              1);  // a bin boundary
+  // A bin boundary.
+  EXPECT_NEAR(std::min(pruned.nodes[1].upper.back(), pruned.nodes[2].upper.back()), 500, 1);
   ASSERT_THAT(pruned.tables, SizeIs(2));
   EXPECT_EQ(pruned.tables[1].Columns()[1].TextAt(0), "x");
   EXPECT_GT(Numbers(pruned.tables[1], U"Importance")[0], 100 * Numbers(pruned.tables[1], U"Importance")[1]);
@@ -938,8 +938,8 @@ TEST_P(TreesTest, EstimatesErrorsFromOutOfBagRows) {
     const std::vector<double> rows = Numbers(scored, U"x");
     ASSERT_THAT(rows, SizeIs(kRows));
 
-    std::vector<double> sums(kRows), counts(kRows),
-        found;  // mean squared errors, or rates of correct predictions
+    // Mean squared errors, or rates of correct predictions.
+    std::vector<double> sums(kRows), counts(kRows), found;
     for (std::size_t tree = 0; tree < kTrees; ++tree) {
       const auto answers = Numbers(scored, U"_Tree" + FromAscii(std::to_string(tree)) + U'_');
       double sum = 0;

@@ -23,8 +23,8 @@ TEST(SharedKeyCacheTest, ReturnsEachKeyToOneThread) {
         std::mt19937_64 random(i);
         for (std::size_t batch = 0; batch < kBatches; ++batch) {
           SharedKeyCache::Key keys[SelectedRows::kMost];
-          for (SharedKeyCache::Key& key : keys)
-            all[i].insert(key.words[0] = random() % kValues - 1);  // includes ~0
+          // Includes ~0.
+          for (SharedKeyCache::Key& key : keys) all[i].insert(key.words[0] = random() % kValues - 1);
           for (const SharedKeyCache::Key& key : cache.RemoveCached(keys)) {
             stored[i].insert(key.words[0]);
             ++counts[i];

@@ -65,8 +65,8 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsComplete) {
     NewFile made, joined, other;
     ASSERT_TRUE(folder.Create("old", Folder::Existing::Replace, 0640, made).Ok());
     ASSERT_TRUE(folder.Join("old", joined).Ok());
-    EXPECT_EQ(folder.Create("old", Folder::Existing::Replace, 0, other),
-              ZOLT_E_FILE_EXISTS);  // concurrent creation
+    // Created concurrently.
+    EXPECT_EQ(folder.Create("old", Folder::Existing::Replace, 0, other), ZOLT_E_FILE_EXISTS);
     ASSERT_TRUE(made.File().WriteAt(0, std::as_bytes(std::span("ab", 2))).Ok());
     ASSERT_TRUE(joined.File().WriteAt(2, std::as_bytes(std::span("cd", 2))).Ok());
     EXPECT_EQ(Read("old"), "old");

@@ -47,8 +47,8 @@ TEST(Binning, CoversAllValues) {
       ADD_FAILURE() << low << " " << high;
       continue;
     }
-    const double slack =
-        2e-8 * (high - low) + 1e-15 * std::abs(high);  // tolerance for values next to an edge
+    // Tolerance for values next to an edge.
+    const double slack = 2e-8 * (high - low) + 1e-15 * std::abs(high);
     EXPECT_LE(bins.start, low + slack)
         << low << " " << high << " " << request.count << " " << request.width << " "
         << static_cast<int>(request.alignment) << request.isExact << request.isRightClosed;

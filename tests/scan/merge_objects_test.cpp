@@ -52,8 +52,8 @@ TEST(MergedObjects, ContainTheResultsOfAllProcesses) {
     Words all;
     for (int rank = 0; rank < size; ++rank) {
       Words& own = words.emplace_back();
-      if (rank % 3 != 1)
-        own.counts = {{"all", 1}, {"word" + std::to_string(rank), rank + 1}};  // all others have none
+      // The others have none.
+      if (rank % 3 != 1) own.counts = {{"all", 1}, {"word" + std::to_string(rank), rank + 1}};
       for (const auto& [word, count] : own.counts) all.counts[word] += count;
     }
     MergeAndShare(size, words, all, {});

@@ -303,8 +303,8 @@ TEST_F(ReplicasTest, ReturnTablesThatTheGridNeeds) {
 
   AskRename(server, AskCompression(server, {"T"}, CompressionMode::Compress).copy, "PACKED");
   EXPECT_EQ(Sum("PACKED"), 500'500);
-  EXPECT_FALSE(
-      AskCompression(server, {"PACKED"}, CompressionMode::Uncompress).copy.empty());  // it is compressed
+  // It is compressed, so there is a copy.
+  EXPECT_FALSE(AskCompression(server, {"PACKED"}, CompressionMode::Uncompress).copy.empty());
 }
 
 // The grid has the keys of the copies, even if its General is on another machine.

@@ -138,8 +138,8 @@ TEST_F(ClientProgram, ReportsInvalidReplies) {
       const int exitCode = std::stoi(line.substr(2));
       EXPECT_LE(exitCode, 2) << line << '\n' << reason;
       EXPECT_TRUE(exitCode == 0 || !reason.empty()) << line;
-      EXPECT_EQ(reason.find("::"), reason.npos) << line << '\n'
-                                                << reason;  // C++ names in messages of containers
+      // Messages of containers contain C++ names.
+      EXPECT_EQ(reason.find("::"), reason.npos) << line << '\n' << reason;
       reason.clear();
     }
     EXPECT_EQ(count, std::size(commands));

@@ -208,8 +208,8 @@ Status Folder::Join(std::string_view file, NewFile& joined) const {
 Status NewFile::Commit() {
   RETURN_IF_FAILED(file.Flush());
   const int place = directory.Number();
-  if (!IsThere(directory, PartName(name), file))
-    return QJ_E_SERVICE_MISSING;  // file locks don't work between machines
+  // File locks don't work between machines.
+  if (!IsThere(directory, PartName(name), file)) return QJ_E_SERVICE_MISSING;
   Descriptor replaced(openat(place, name.c_str(), O_PATH | kNoLink));
   const auto move = [&](unsigned how) {
     return renameat2(place, PartName(name).c_str(), place, name.c_str(), how) == 0;
@@ -217,8 +217,8 @@ Status NewFile::Commit() {
   const bool mayReplace = existing == Existing::Replace;
   bool isKept = move(mayReplace ? 0 : RENAME_NOREPLACE);
   if (!isKept && errno == EEXIST) return ZOLT_E_FILE_EXISTS;
-  if (!isKept && errno == EINVAL)
-    isKept = (mayReplace || !replaced) && move(0);  // not all file systems support RENAME_NOREPLACE
+  // Not all file systems support RENAME_NOREPLACE.
+  if (!isKept && errno == EINVAL) isKept = (mayReplace || !replaced) && move(0);
   if (isKept) isCreator = false;
   const bool isSafe = isKept && fsync(place) == 0;
   if (replaced) replacedFiles.Close(std::move(replaced));

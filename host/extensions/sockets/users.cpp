@@ -53,8 +53,8 @@ std::optional<uid_t> QueryUser(const Endpoint& from, const Endpoint& to) {
   const bool isFound = length >= static_cast<ssize_t>(sizeof reply.head + sizeof reply.found) &&
                        reply.head.nlmsg_type == SOCK_DIAG_BY_FAMILY;
   if (!isFound) return {};
-  return reply.found.idiag_inode != 0 ? reply.found.idiag_uid
-                                      : kUnknownUser;  // 0: the socket is closed already
+  // An inode of 0 means that the socket is closed already.
+  return reply.found.idiag_inode != 0 ? reply.found.idiag_uid : kUnknownUser;
 }
 
 std::string TextOf(const Endpoint& end) {
