@@ -52,7 +52,7 @@ inline constexpr std::uint32_t groupLimit = 0x8000;  // actionCount is the maxim
 inline constexpr std::uint32_t textsByLocale = 0x10000;
 // Set by every client that uses client/. The server then replies in ways that other clients don't expect.
 inline constexpr std::uint32_t zoltClient = 0x20000;
-// value1 is a token that the client sends first to each process of a grid. Without it the processes recognise
+// value1 is a token that the client sends first to each process of a grid. Without it the processes recognize
 // the client by its address.
 inline constexpr std::uint32_t processesAskForToken = 0x100000;
 inline constexpr std::uint32_t debugTable = 0x200000;

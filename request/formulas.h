@@ -55,7 +55,7 @@ struct DeriveProgram {
 
 Status CompileDerive(RequestContext& ccx, const DeriveOptions& options, DeriveProgram& made);
 
-// An objective function to be maximised: the sum over all rows of what a program assigns to `_objfnc_`. Its
+// An objective function to be maximized: the sum over all rows of what a program assigns to `_objfnc_`. Its
 // parameters are the variables that the program doesn't assign.
 struct ObjectiveOptions {
   TextView program;

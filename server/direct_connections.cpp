@@ -39,7 +39,7 @@ std::string AddressesOf(const std::string& client) {
   return addresses;
 }
 
-// Older clients have no token and are recognised by their address.
+// Older clients have no token and are recognized by their address.
 std::unique_ptr<QJSocket> AcceptFrom(QJListener& listener, const std::string& addresses) {
   std::unique_ptr<QJSocket> client = listener.Accept(kLook);
   const bool isOurs = client && addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos;

@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-// Memory granted during the last moments, minus the growth of the memory in use since then. Zero-initialised.
+// Memory granted during the last moments, minus the growth of the memory in use since then. Zero-initialized.
 struct Grants {
   // Returns the number of bytes below the limit `most`, and grants `bytes` if they are fewer.
   double Grant(double bytes, double used, double most);

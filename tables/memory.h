@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-// Uninitialised memory that is shared by all copies of this object. Large areas are allocated in huge pages
+// Uninitialized memory that is shared by all copies of this object. Large areas are allocated in huge pages
 // directly from the system and returned as soon as they are freed.
 class RowMemory {
  public:

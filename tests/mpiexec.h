@@ -16,7 +16,7 @@ inline std::vector<std::string> CommandLine(int processes, const std::string& pr
           "OMPI_ALLOW_RUN_AS_ROOT=1",
           "OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1",
           "ASAN_OPTIONS=detect_leaks=0:handle_sigill=1",  // MPI leaks memory
-          "TSAN_OPTIONS=report_bugs=0",  // MPI's synchronisation isn't visible to the sanitizer
+          "TSAN_OPTIONS=report_bugs=0",  // MPI's synchronization isn't visible to the sanitizer
           "mpiexec",
           "--mca",  // otherwise continuing a suspended test would wake processes that the test has suspended
           "ess_hnp_forward_signals",

@@ -139,7 +139,7 @@ BENCHMARK(Layout)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-// Normalised stress of a layout at the optimal scale, estimated from some vertices: how much Euclidean
+// Normalized stress of a layout at the optimal scale, estimated from some vertices: how much Euclidean
 // distances differ from graph distances.
 double StressOf(const GraphView& graph, const std::vector<Point>& places) {
   constexpr std::uint32_t kSources = 20;

@@ -1,4 +1,4 @@
-// Words per second with part-of-speech tagging and lemmatisation, and topics of many texts.
+// Words per second with part-of-speech tagging and lemmatization, and topics of many texts.
 #include <benchmark/benchmark.h>
 
 #include <cmath>

@@ -138,7 +138,7 @@ void SortPaths(benchmark::State& state) {
 }
 BENCHMARK(SortPaths)->Unit(benchmark::kMillisecond);
 
-// Serialisation for another process, without the transfer.
+// Serialization for another process, without the transfer.
 template <typename Container>
 void SendPaths(benchmark::State& state) {
   const auto container = Fill<Container>();

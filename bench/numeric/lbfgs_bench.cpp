@@ -1,4 +1,4 @@
-// Overhead of the L-BFGS minimiser, excluding the objective function.
+// Overhead of the L-BFGS minimizer, excluding the objective function.
 #include <benchmark/benchmark.h>
 
 #include <cstdint>
@@ -9,7 +9,7 @@
 namespace {
 
 // Arguments: number of variables, and 1 for bounds that are active for a third of them.
-void Minimise(benchmark::State& state) {
+void Minimize(benchmark::State& state) {
   struct Problem {
     std::vector<double> x, g;
     double f;
@@ -50,6 +50,6 @@ void Minimise(benchmark::State& state) {
   state.counters["iterations"] =
       benchmark::Counter(static_cast<double>(iterations), benchmark::Counter::kIsRate);
 }
-BENCHMARK(Minimise)->ArgsProduct({{1'000, 1'000'000}, {0, 1}})->Unit(benchmark::kMillisecond);
+BENCHMARK(Minimize)->ArgsProduct({{1'000, 1'000'000}, {0, 1}})->Unit(benchmark::kMillisecond);
 
 }  // namespace

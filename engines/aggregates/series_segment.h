@@ -39,11 +39,11 @@ class SeriesSegment {
     return RowTime::Length(ofEachRow) + (states.BufferedLength() + 7) / 8 * 8;
   }
   void Merge(const SeriesSegment& other, std::span<const WindowItem> its);
-  // Serialises some items for a segment of the same kind.
+  // Serializes some items for a segment of the same kind.
   void Save(std::span<const WindowItem> some, std::vector<std::byte>& bytes) const;
-  // Serialises items of any segment, for one that has a state for each step.
+  // Serializes items of any segment, for one that has a state for each step.
   static void SaveSteps(std::span<const WindowItem> some, std::vector<std::byte>& bytes);
-  // The approximate size of these serialised items, all of one segment.
+  // The approximate size of these serialized items, all of one segment.
   static std::size_t BytesOf(std::span<const WindowItem> some) {
     // For the counts between batches. A buffer that has to grow takes three times the memory.
     constexpr std::size_t kMore = 4;

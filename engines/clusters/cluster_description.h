@@ -21,7 +21,7 @@ struct ClusterDescription {
   std::vector<Sample> near{}, far{};               // sample points, in order of distance
   std::vector<double> representatives{};  // coordinates of representative points, one point after the other
 
-  // Serialisation between processes. Load removes the bytes that it reads.
+  // Serialization between processes. Load removes the bytes that it reads.
   void Save(std::vector<std::byte>& bytes) const;
   bool Load(std::span<const std::byte>& bytes);
 };

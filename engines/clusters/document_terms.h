@@ -20,7 +20,7 @@ struct TermRules {
   // Between words; a delimiter at the very end of a text belongs to the last word.
   std::vector<std::string> delimiters;
   bool frequenciesAlone = false;  // no inverse document frequencies
-  bool hasUnitLength = false;     // normalises the weights of each document
+  bool hasUnitLength = false;     // normalizes the weights of each document
   bool ignoresCase = false;       // for ASCII letters only
 };
 

@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// The number of candidates for each centre. The one that minimises the sum of squared distances is taken.
+// The number of candidates for each centre. The one that minimizes the sum of squared distances is taken.
 std::size_t CandidatesOf(std::size_t count) {
   return 2 + static_cast<std::size_t>(std::log(static_cast<double>(count)));
 }

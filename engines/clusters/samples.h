@@ -51,7 +51,7 @@ class Samples {
   void Merge(const Samples& other) {
     for (const Sample& sample : other.heap) Add(sample);
   }
-  // Serialisation for MergeObjects.
+  // Serialization for MergeObjects.
   void Save(std::vector<std::byte>& bytes) const { zolt::Save(heap, bytes); }
   bool Merge(std::span<const std::byte>& bytes) {
     std::vector<Sample> its;

@@ -20,7 +20,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
-// Random bytes by which the server and the process recognise each other.
+// Random bytes by which the server and the process recognize each other.
 using ProcessSecret = std::array<std::byte, 16>;
 
 // Sent to the standard input of the process, followed by the secret.

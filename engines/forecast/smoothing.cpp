@@ -268,7 +268,7 @@ Smoothing::Point Smoothing::Search(Point from) {
   return from;
 }
 
-// Minimises the quadratic model within the bounds by coordinate descent. Returns the expected gain and the
+// Minimizes the quadratic model within the bounds by coordinate descent. Returns the expected gain and the
 // new parameters. Larger values of `lambda`, the Levenberg-Marquardt parameter, give smaller steps.
 Smoothing::Point Smoothing::StepFrom(const SearchParameters& from, const QuadraticModel& around,
                                      double lambda) const {

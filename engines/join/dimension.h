@@ -28,7 +28,7 @@ class DimensionRows {
   std::size_t Length() const { return length; }
 
  private:
-  using Key = double;  // normalised, so that numbers that compare equal have the same bytes
+  using Key = double;  // normalized, so that numbers that compare equal have the same bytes
   struct WantedKeys;
 
   static Key KeyAt(const char* place);

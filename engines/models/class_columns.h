@@ -54,7 +54,7 @@ class ClassColumns {
   // The sorted levels of a class variable of the design. All effects with the variable have the same ones.
   std::vector<std::string_view> LevelsOf(const ModelDesign& design, std::int32_t classVariable) const;
 
-  // Serialisation for MergeObjects and BroadcastObject.
+  // Serialization for MergeObjects and BroadcastObject.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
 

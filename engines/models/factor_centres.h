@@ -29,7 +29,7 @@ class FactorCentres {
     std::vector<std::vector<double>> ofGroups{};
     std::vector<char> isFar{};  // by variable: whether it is far from 0 in any group
 
-    // Serialisation for BroadcastObject.
+    // Serialization for BroadcastObject.
     void Save(std::vector<std::byte>& bytes) const;
     Status Merge(std::span<const std::byte> bytes);
   };

@@ -68,7 +68,7 @@ void GroupSearch::ProcessSums(const LikelihoodSums& sums, bool isLate) {
 }
 
 void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
-  const double factor = -1 / Rows();  // the search minimises
+  const double factor = -1 / Rows();  // the search minimizes
   std::vector<double> slopes, curvatures;
   for (std::size_t i = 0; i < used.size(); ++i) {
     const std::size_t column = PlaceInPoint(i);

@@ -20,7 +20,7 @@ struct ColumnMeans {
   // By group and column: first the effects without class variables, then the class columns.
   std::vector<std::vector<double>> values{};
 
-  // Serialisation for BroadcastObject.
+  // Serialization for BroadcastObject.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
 };

@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// Serialises a model for the coordinator.
+// Serializes a model for the coordinator.
 struct SentModel {
   FittedModel model{};
 

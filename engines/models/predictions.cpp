@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// Serialises what predictions need of models.
+// Serializes what predictions need of models.
 struct SharedModels {
   FittedModels& fitted;
 

@@ -35,7 +35,7 @@ class RowsOfLevels : public StatePerGroup<LevelRows> {
   Readers readers;
 };
 
-// Serialises levels in their order, for sending them to other processes.
+// Serializes levels in their order, for sending them to other processes.
 struct SharedLevels {
   ResponseLevels& levels;
 

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// Most rows have no missing values, so this is checked first, with integers, which can be vectorised.
+// Most rows have no missing values, so this is checked first, with integers, which can be vectorized.
 ZOLT_CLONES bool HasMissing(const double* values, std::size_t count) {
   constexpr auto kInfinite = std::bit_cast<std::int64_t>(std::numeric_limits<double>::infinity());
   constexpr std::int64_t kWithoutSign = std::numeric_limits<std::int64_t>::max();

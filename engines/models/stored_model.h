@@ -1,4 +1,4 @@
-// Serialises a fitted model for use by other programs.
+// Serializes a fitted model for use by other programs.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// Trains a neural network: finds the weights that minimise the error over the rows.
+// Trains a neural network: finds the weights that minimize the error over the rows.
 #pragma once
 
 #include <cstdint>

@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// Serialises the columns of a table.
+// Serializes the columns of a table.
 struct SharedLayout {
   RowLayout& layout;
 

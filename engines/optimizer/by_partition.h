@@ -1,4 +1,4 @@
-// Optimisation for each partition of a table. Each process searches the optima of its own partitions
+// Optimization for each partition of a table. Each process searches the optima of its own partitions
 // independently.
 #pragma once
 

@@ -144,7 +144,7 @@ class Optimization {
     return {};
   }
 
-  // The function to be minimised. Returns nothing if the time limit is exceeded or a pass fails.
+  // The function to be minimized. Returns nothing if the time limit is exceeded or a pass fails.
   std::optional<ConstrainedSearch::Values> At(const std::vector<double>& point, Status& status) {
     const std::chrono::duration<double> spent = std::chrono::steady_clock::now() - begin;
     if (spent.count() > plan.seconds) return {};

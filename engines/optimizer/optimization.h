@@ -1,4 +1,4 @@
-// Maximises the sum of a program's results over rows, within bounds and linear constraints.
+// Maximizes the sum of a program's results over rows, within bounds and linear constraints.
 #pragma once
 
 #include <cstdint>

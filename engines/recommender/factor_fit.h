@@ -1,4 +1,4 @@
-// Matrix factorisation: finds factors of users and items from ratings that are distributed over processes.
+// Matrix factorization: finds factors of users and items from ratings that are distributed over processes.
 // Each process has the factors of all items and those of consecutive users; the factors of other users are
 // exchanged in blocks.
 #pragma once
@@ -44,7 +44,7 @@ struct FitErrors {
   FitHistory::Errors Means() const;
 };
 
-// A matrix factorisation in progress. All functions are steps of the task group.
+// A matrix factorization in progress. All functions are steps of the task group.
 struct FactorFit {
   const TaskGroup& taskGroup;
   const FactorRules& rules;
@@ -95,7 +95,7 @@ struct FactorFit {
 // Alternating least squares: finds the best factors of the users for those of the items, then vice versa, and
 // so on.
 Status AlternateLeastSquares(FactorFit& fit);
-// Minimises the loss over all factors with L-BFGS.
+// Minimizes the loss over all factors with L-BFGS.
 Status MinimizeLoss(FactorFit& fit);
 
 }  // namespace zolt

@@ -24,7 +24,7 @@ struct Unrated {
   void Merge(const Unrated&) {}
 };
 
-// Matrix factorisation: predicts ratings as dot products of the factors of users and items.
+// Matrix factorization: predicts ratings as dot products of the factors of users and items.
 class Factors final : public RecommenderMethod {
  public:
   Factors(SharedRatings all, const FactorRules& itsRules)

@@ -34,7 +34,7 @@ std::vector<std::uint32_t> FindNumbers(const TextKeys& keys, const TextKeys& all
   return numbers;
 }
 
-// Serialises names.
+// Serializes names.
 void AppendName(std::vector<std::byte>& message, std::string_view name) {
   ReserveMemory(message, message.size() + sizeof(std::uint32_t) + name.size());
   Append(message, static_cast<std::uint32_t>(name.size()));

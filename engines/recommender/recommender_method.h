@@ -215,7 +215,7 @@ struct FitHistory {
   std::vector<Step> steps;  // of L-BFGS
   enum End { kTooManySteps, kValueConverged, kGradientConverged } end = kTooManySteps;
 };
-// Matrix factorisation. Continues from the factors of `built`, if it isn't null; fails with
+// Matrix factorization. Continues from the factors of `built`, if it isn't null; fails with
 // ZOLT_E_RECOM_METHOD_OUTDATED if that has other users or items.
 Status BuildFactors(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
                     const FactorRules& rules, FitHistory& history, SharedMethod& built);

@@ -33,7 +33,7 @@ class SharedUsers {
   };
 
   Status Distribute(const TaskGroup& taskGroup, const Ratings& ratings);
-  // Serialises the users from `begin` to `end` whose ratings this process has.
+  // Serializes the users from `begin` to `end` whose ratings this process has.
   void Pack(const Ratings& ratings, std::size_t begin, std::size_t end);
   template <typename Value>
   void Pack(std::span<const Value> values);
@@ -43,7 +43,7 @@ class SharedUsers {
   std::vector<SimilarUsers> similar;
   const RatingRows* rows = nullptr;
   bool areHere = false;             // this process has all users
-  std::vector<std::byte> bytes;     // otherwise the serialised users
+  std::vector<std::byte> bytes;     // otherwise the serialized users
   std::vector<std::size_t> places;  // position of each user in `bytes`; their end if the user is unknown
 };
 

@@ -1,4 +1,4 @@
-// Encryption of data blocks with AES-256 in CBC mode, without padding. Key and initialisation vector are
+// Encryption of data blocks with AES-256 in CBC mode, without padding. Key and initialization vector are
 // derived from a secret of any length and a salt, so that equal data with the same secret gives different
 // results.
 #pragma once
@@ -36,7 +36,7 @@ class Secret {
   std::vector<std::byte> bytes;
 };
 
-// Overwrites data in a way that the compiler can't optimise away.
+// Overwrites data in a way that the compiler can't optimize away.
 void Forget(std::span<std::byte> secret);
 
 // Derives a secret of 64 bytes from a password. Deliberately slow, so that passwords can't be guessed by

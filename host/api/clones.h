@@ -2,7 +2,7 @@
 // version. The results are identical, because fused operations aren't allowed.
 #pragma once
 
-// The loader makes its choice before the thread sanitizer is initialised, which crashes there. Functions
+// The loader makes its choice before the thread sanitizer is initialized, which crashes there. Functions
 // cloned by Clang can't be called from other files.
 #if defined(__SANITIZE_THREAD__) || defined(__clang__)
 #define ZOLT_CLONES

@@ -13,7 +13,7 @@ class QJPuddle {
 
   // Calls body(item) once for every item from 0 to items - 1 and returns when all calls have ended. The
   // calling thread takes part, so the loop ends even if no other thread could be created. Memory is
-  // synchronised before and after the calls. The body must not throw.
+  // synchronized before and after the calls. The body must not throw.
   virtual void Run(int items, const std::function<void(int item)>& body) = 0;
 };
 

@@ -1,5 +1,5 @@
 // Result tables for clients: named columns of numbers and texts, filled by row or by column, and their
-// serialisation as an Apache Arrow IPC stream, which common tools can read.
+// serialization as an Apache Arrow IPC stream, which common tools can read.
 //
 //   QJTable table(U"Levels");
 //   table.AddColumns({{U"Level", CellType::Character, U"Level of the variable"}, {U"Count"}});
@@ -149,7 +149,7 @@ class QJTable {
   std::size_t rows = 0;
 };
 
-// Serialises a table as a self-contained Arrow stream: the schema, one batch with all rows, and the end
+// Serializes a table as a self-contained Arrow stream: the schema, one batch with all rows, and the end
 // marker. The schema also contains the name, label and notes of the table, the labels of its columns, and the
 // widths of texts. Missing numbers are null for readers, but their bytes are kept, since they contain the
 // kind. The table must not change during the lifetime of this object.

@@ -11,7 +11,7 @@ namespace zolt {
 
 class NamedValues {
  public:
-  NamedValues();  // initialised with the process environment
+  NamedValues();  // initialized with the process environment
 
   void Remove(TextView name);
   bool Exists(TextView name) const;

@@ -4,7 +4,7 @@
 
 namespace zolt {
 
-// No early exit, and masks as wide as the values, so that the loop can be vectorised.
+// No early exit, and masks as wide as the values, so that the loop can be vectorized.
 ZOLT_CLONES bool skMissArray(std::span<const double> values) {
   std::int64_t missing = 0;
   for (const double value : values) missing |= -std::int64_t{IsMissing(value)};

@@ -40,7 +40,7 @@ class LuMatrix {
   double Pivot(int64_t k) const { return PivotRow(k)[k]; }
 
   // `sign` is the sign of the permutation.
-  int32_t Factorise(int32_t& sign) {
+  int32_t Factorize(int32_t& sign) {
     bool zeroRow = false;
     for (int32_t i = 0; i < n; ++i) {
       const double largest = zvamx(a + i * n, n);
@@ -127,11 +127,11 @@ int32_t StoreDeterminant(const LuMatrix& lu, int32_t n, int32_t sign, double& de
 }  // namespace
 
 int32_t zrecsol(double* a, double* b, int32_t n, int32_t m, double* work, int32_t mode) {
-  constexpr int32_t kFactoriseAndSolve = 0, kDeterminant = 2;
+  constexpr int32_t kFactorizeAndSolve = 0, kDeterminant = 2;
   LuMatrix lu(a, n, work);
-  if (mode == kFactoriseAndSolve || mode == kDeterminant) {
+  if (mode == kFactorizeAndSolve || mode == kDeterminant) {
     int32_t sign;
-    const int32_t status = lu.Factorise(sign);
+    const int32_t status = lu.Factorize(sign);
     if (mode == kDeterminant) {
       if (status == 0) return StoreDeterminant(lu, n, sign, *b);
       *b = 0;
@@ -145,7 +145,7 @@ int32_t zrecsol(double* a, double* b, int32_t n, int32_t m, double* work, int32_
 int32_t getLogDeterminant(double* a, double* signAndLog, int32_t n, double* work) {
   LuMatrix lu(a, n, work);
   int32_t sign;
-  const int32_t status = lu.Factorise(sign);
+  const int32_t status = lu.Factorize(sign);
   if (status != 0) {
     signAndLog[0] = 0;
     signAndLog[1] = kMissingM;

@@ -210,7 +210,7 @@ bool LbfgsRun::FindTarget() {
     subspace.Follow(memory, set, std::exchange(hasNewPair, false));
     if (set.freeCount > 0) {
       if (!subspace.Factor(memory)) return false;
-      subspace.Minimise(memory, set, box, s.x, s.g, cauchy.c.data(), cauchy.z.data());
+      subspace.Minimize(memory, set, box, s.x, s.g, cauchy.c.data(), cauchy.z.data());
     }
   }
   KeepInBox(cauchy.z.data());

@@ -93,7 +93,7 @@ bool Subspace::Factor(const LimitedMemory& memory) {
   return isFactored;
 }
 
-void Subspace::Minimise(const LimitedMemory& memory, const FreeSet& set, const VariableBounds& box,
+void Subspace::Minimize(const LimitedMemory& memory, const FreeSet& set, const VariableBounds& box,
                         const double* x, const double* g, const double* c, double* z) {
   const int64_t pairs = memory.Pairs(), count = set.free.Size();
   const double theta = memory.Theta();

@@ -35,7 +35,7 @@ class Subspace {
 
   // Moves the free variables from the Cauchy point z to the minimizer of the model, or as far towards it as
   // the bounds allow. `c` is W'(z - x).
-  void Minimise(const LimitedMemory& memory, const FreeSet& set, const VariableBounds& box, const double* x,
+  void Minimize(const LimitedMemory& memory, const FreeSet& set, const VariableBounds& box, const double* x,
                 const double* g, const double* c, double* z);
 
  private:

@@ -71,7 +71,7 @@ struct ComputedColumns {
   std::shared_ptr<const WhereClause> visible;
 
   std::size_t RowLength() const { return start.size(); }
-  // Initialises `values` for the rows: with the values of the table's computed columns and the initial values
+  // Initializes `values` for the rows: with the values of the table's computed columns and the initial values
   // of the program.
   void InitializeRows(const RowBatch& rows, char* values) const;
 

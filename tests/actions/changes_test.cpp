@@ -18,7 +18,7 @@
 #include "tests/relay.h"
 #include "tests/service_fixture.h"
 
-// For aggregate initialisers of records with mostly zero fields.
+// For aggregate initializers of records with mostly zero fields.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
 namespace zolt {

@@ -161,7 +161,7 @@ class Installation {
       std::fstream(block.path()) << "DAMAGED ";
       std::filesystem::resize_file(block.path(), block.file_size() / 16 * 16 + 16);
     }
-    EXPECT_EQ(load(), ZOLT_E_FILE_DAMAGED);  // the other kind of table must be recognised as damaged
+    EXPECT_EQ(load(), ZOLT_E_FILE_DAMAGED);  // the other kind of table must be recognized as damaged
     for (const std::size_t blockSize : {5, 16, 23, 24, 100, 1600, 4815, 5000}) {
       SCOPED_TRACE(blockSize);
       PutBlocks(file, rows, blockSize);

@@ -1,4 +1,4 @@
-// Optimisation of functions of rows.
+// Optimization of functions of rows.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -235,7 +235,7 @@ TEST_P(OptimizeTest, ConvergesAtActiveBounds) {
   expectBest();
 }
 
-TEST_P(OptimizeTest, OptimisesPartitionsAndOrderedRows) {
+TEST_P(OptimizeTest, OptimizesPartitionsAndOrderedRows) {
   std::vector<double> g, y;
   for (int i = 0; i < 300; ++i) {
     g.push_back(i % 3);

@@ -105,7 +105,7 @@ TEST_P(RecommenderTest, UsesTheBestOfSeveralRatings) {
 }
 
 // Sums of tenths are inexact.
-TEST_P(RecommenderTest, RecognisesTies) {
+TEST_P(RecommenderTest, RecognizesTies) {
   AddTable("T", {{U"user", {}, {"a", "a", "b", "b", "c", "c", "d", "d", "e", "e"}},
                  {U"item", {}, {"i", "j", "i", "k", "j", "k", "i", "l", "j", "l"}},
                  {U"rate", {1, 1, 1, 1.1, 1, 1.2, 1, 1.3, 1, 1}}});

@@ -274,7 +274,7 @@ TEST_P(RulesTest, ScoresTheRulesAndSequencesItHasFound) {
   }
 }
 
-TEST_P(RulesTest, RecognisesNumbersInWiderColumns) {
+TEST_P(RulesTest, RecognizesNumbersInWiderColumns) {
   AddEvents("T", {"a1b1", "a1b1", "c1"});
   BasketRequest query = Ask(ARMParms::kRules | ARMParms::kRuleTable, 2, 2);
   query.item = U"code";

@@ -153,7 +153,7 @@ struct SavedTable {
     }
     EXPECT_EQ(Number<std::uint64_t>(block, 0x30), at);
     CheckSums(block, header, at);
-    EXPECT_EQ(block.find_first_not_of('\0', at), std::string::npos);  // no uninitialised memory of the server
+    EXPECT_EQ(block.find_first_not_of('\0', at), std::string::npos);  // no uninitialized memory of the server
     EXPECT_EQ(area.size(), count * recordLength);
     for (std::size_t row = 0; row < area.size(); row += recordLength) {
       rows.push_back(area.substr(row, recordLength));

@@ -137,7 +137,7 @@ TEST_P(StoredModelsTest, StoresModels) {
   const QJTable models = AskRows(address, {{answer.temporaryTables[1]}});
   ASSERT_EQ(models.Rows(), 2u);
   EXPECT_EQ(models.Columns()[1].TextAt(0), "Model");
-  // Serialised size of three effects, a variable with three levels, five parameters, and their names.
+  // Serialized size of three effects, a variable with three levels, five parameters, and their names.
   EXPECT_EQ(models.Columns()[2].Numbers()[0], 588 + 362);
   EXPECT_NE(models.Columns()[3].TextAt(0), models.Columns()[3].TextAt(1));
   EXPECT_EQ(models.Columns()[3].TextAt(0).size(), 18u);

@@ -153,7 +153,7 @@ TEST(DistributedRecommender, AgreesOnARandomSeed) {
   });
 }
 
-// The other processes are in the middle of their minimisation, which they must leave with the same status.
+// The other processes are in the middle of their minimization, which they must leave with the same status.
 TEST(DistributedRecommender, EndsASearchInAllProcesses) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};

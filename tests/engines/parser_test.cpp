@@ -1,4 +1,4 @@
-// Tokenisation, part-of-speech tagging and lemmatisation.
+// Tokenization, part-of-speech tagging and lemmatization.
 #include "engines/texts/parser.h"
 
 #include <gmock/gmock.h>
@@ -21,7 +21,7 @@ std::vector<std::string> TokensOf(std::string_view text) {
   return texts;
 }
 
-// Plain texts are tokenised without ICU, with the same result.
+// Plain texts are tokenized without ICU, with the same result.
 TEST(Tokens, AreTheSameForPlainTexts) {
   constexpr std::string_view kCharacters = "aB3.,;:'_-@ \t!$";
   std::mt19937 random(1);
@@ -105,7 +105,7 @@ TEST(TextParser, DetectsSentiment) {
   EXPECT_EQ(sentiment(""), 0.5);
 }
 
-// Without a dictionary, words aren't lemmatised.
+// Without a dictionary, words aren't lemmatized.
 TEST(TextParser, TokenizesOtherLanguages) {
   EXPECT_THAT(Parse("L'homme d\u00e9j\u00e0 VU", {}, Language::French),
               ElementsAre("l'/", "homme/", "d\u00e9j\u00e0/", "vu/"));

@@ -13,7 +13,7 @@ TEST(Puddle, EveryItemRunsOnceInEveryLoop) {
     std::vector<int> runs(50), expected(50);
     for (int loop = 0; loop < 2000; ++loop) {
       const int items = loop % 51;
-      // Unsynchronised writes: the end of a loop must make them visible here.
+      // Unsynchronized writes: the end of a loop must make them visible here.
       puddle->Run(items, [&](int item) { runs[item] += loop; });
       for (int item = 0; item < items; ++item) expected[item] += loop;
       ASSERT_EQ(runs, expected) << "loop " << loop << " on " << threads;

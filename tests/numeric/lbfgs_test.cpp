@@ -20,7 +20,7 @@ namespace {
 
 using Function = std::function<double(const std::vector<double>& x, std::vector<double>& g)>;
 
-// A minimisation problem with its state and results.
+// A minimization problem with its state and results.
 struct Problem {
   Function function;
   std::vector<double> x;
@@ -92,7 +92,7 @@ bool HasConverged(const Problem& problem) {
   return problem.state.status == kLbfgsGradientConverged || problem.state.status == kLbfgsValueConverged;
 }
 
-TEST(Lbfgs, MinimisesABoundedRosenbrockFunction) {
+TEST(Lbfgs, MinimizesABoundedRosenbrockFunction) {
   Problem problem(Rosenbrock, std::vector<double>(25, 3));
   for (std::size_t i = 0; i < 25; ++i) problem.Bound(i, i % 2 == 0 ? 1 : -100, 100);
   ASSERT_EQ(problem.Run(), 0);
@@ -184,7 +184,7 @@ TEST(CubicStep, FindsTheMinimumOfAParabolaBetweenTrials) {
   EXPECT_EQ(other.step, 0);
 }
 
-TEST(Lbfgs, MinimisesMoreAndThuentesFunctions) {
+TEST(Lbfgs, MinimizesMoreAndThuentesFunctions) {
   for (const Curve& curve : Curves()) {
     SCOPED_TRACE(curve.name);
     for (const double start : {0.0, 0.9, 3.0}) {

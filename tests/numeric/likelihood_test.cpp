@@ -147,7 +147,7 @@ TEST(NewtonSearch, StopsAtBoundsAndLimits) {
 }
 
 // The minimum is at -2 for both variables, but one has a bound.
-TEST(NewtonSearch, OptimisesFreeVariablesAtABound) {
+TEST(NewtonSearch, OptimizesFreeVariablesAtABound) {
   NewtonSearch search({1, 1}, {.lower = {-9, 0}});
   while (search.IsRunning()) {
     const double x = search.Point()[0], y = search.Point()[1];

@@ -1,4 +1,4 @@
-// The minimiser's quadratic model g'w + w'Bw/2, whose matrix B is never computed, compared with dense
+// The minimizer's quadratic model g'w + w'Bw/2, whose matrix B is never computed, compared with dense
 // matrices.
 #include <gmock/gmock.h>
 
@@ -85,7 +85,7 @@ TEST(Block2Symmetric, SolvesWithItsFactorization) {
 }
 
 // K must stay correct while variables become free or bound and correction pairs are added and dropped.
-TEST(Subspace, MinimisesOverTheFreeVariables) {
+TEST(Subspace, MinimizesOverTheFreeVariables) {
   LimitedMemory memory(n, m);
   Subspace subspace(kAll, n, m);
   FreeSet set;
@@ -112,7 +112,7 @@ TEST(Subspace, MinimisesOverTheFreeVariables) {
       c[j] = hzvdot11(memory.Y(j), w.data(), n);
       c[memory.Pairs() + j] = memory.Theta() * hzvdot11(memory.S(j), w.data(), n);
     }
-    subspace.Minimise(memory, set, unbounded, x.data(), g.data(), c.data(), z.values.data());
+    subspace.Minimize(memory, set, unbounded, x.data(), g.data(), c.data(), z.values.data());
     for (int i = 0; i < n; ++i) w(i, 0) = z(i, 0) - x(i, 0);
     const Dense gradient = b * w + g;
     for (int i = 0; i < n; ++i) {
@@ -137,8 +137,8 @@ TEST(Subspace, StopsAtTheFirstBound) {
   const std::vector<std::int32_t> none(n, 0), both(n, 3);
   const Dense g = Dense::Random(n, 1, 2);
   std::vector<double> whole(n), cut(n);
-  subspace.Minimise(memory, set, {nullptr, nullptr, none.data()}, x.data(), g.data(), c.data(), whole.data());
-  subspace.Minimise(memory, set, {lower.data(), upper.data(), both.data()}, x.data(), g.data(), c.data(),
+  subspace.Minimize(memory, set, {nullptr, nullptr, none.data()}, x.data(), g.data(), c.data(), whole.data());
+  subspace.Minimize(memory, set, {lower.data(), upper.data(), both.data()}, x.data(), g.data(), c.data(),
                     cut.data());
   double fraction = 1;
   for (const double each : whole) fraction = std::min(fraction, (each < 0 ? -0.01 : 0.03) / each);

@@ -112,7 +112,7 @@ std::vector<std::byte> Reversed(std::vector<std::byte> blob, const qjVarList& li
   return blob;
 }
 
-TEST(VarListBlob, ContainsAllSerialisedProperties) {
+TEST(VarListBlob, ContainsAllSerializedProperties) {
   const qjVarList list = SampleList();
   const std::vector<std::byte> blob = zqjvCreateBlobFromVarList(list);
   EXPECT_EQ(blob.size(), 44u + 80 + (3 + 4 + 7) * 4 + 3 + 80 + 3 * 4);

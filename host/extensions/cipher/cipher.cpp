@@ -36,7 +36,7 @@ using Owned = std::unique_ptr<Object, Release>;
 const unsigned char* Raw(const std::byte* bytes) { return reinterpret_cast<const unsigned char*>(bytes); }
 unsigned char* Raw(std::byte* bytes) { return reinterpret_cast<unsigned char*>(bytes); }
 
-// Key and initialisation vector of AES, which are overwritten at the end.
+// Key and initialization vector of AES, which are overwritten at the end.
 struct KeyAndVector {
   std::array<std::byte, 32> key;
   std::array<std::byte, 16> vector;

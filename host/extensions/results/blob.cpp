@@ -1,4 +1,4 @@
-// Serialises tables as Arrow streams.
+// Serializes tables as Arrow streams.
 #include <algorithm>
 #include <array>
 #include <bit>

@@ -117,7 +117,7 @@ struct BlobColumn {
   }
 };
 
-// The bitmap is ignored, because missing numbers can be recognised by their values.
+// The bitmap is ignored, because missing numbers can be recognized by their values.
 bool AddRows(const arrow::RecordBatch& batch, std::span<const std::byte> body, QJTable& table) {
   constexpr std::size_t kAtOnce = 4096;
   const auto rows = static_cast<std::uint64_t>(batch.length());

@@ -305,7 +305,7 @@ class MpiGrid final : public QJGrid {
   }
 
  private:
-  // Initialises MPI, and finalises it at the end.
+  // Initializes MPI, and finalizes it at the end.
   struct Session {
     Session() {
       UseAllProcessors();

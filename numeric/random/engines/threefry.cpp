@@ -11,8 +11,8 @@
 namespace zolt {
 namespace {
 
-std::uint32_t Finalise(std::uint32_t word) { return fmix32(word); }
-std::uint64_t Finalise(std::uint64_t word) { return fmix64(word); }
+std::uint32_t Finalize(std::uint32_t word) { return fmix32(word); }
+std::uint64_t Finalize(std::uint64_t word) { return fmix64(word); }
 
 // The published rotation constants.
 template <typename Word, int words>
@@ -74,18 +74,18 @@ struct CounterEngine : EngineTraits<Word> {
 
   void Seed(Word seed) {
     key[0] = seed;
-    for (std::size_t i = 1; i < words; ++i) key[i] = Finalise(static_cast<Word>(seed + i));
+    for (std::size_t i = 1; i < words; ++i) key[i] = Finalize(static_cast<Word>(seed + i));
     counter = {1};
     block = {};
     position = 0;
   }
-  void Key(Word number) { key[1] ^= Finalise(number); }
+  void Key(Word number) { key[1] ^= Finalize(number); }
   void Thread(Word number) {
     if (number == 0) return;
     if constexpr (words == 2) {
-      counter[1] = Finalise(number);
+      counter[1] = Finalize(number);
     } else {
-      key[2] ^= Finalise(number);
+      key[2] ^= Finalize(number);
     }
   }
   void Count(Word output) {
