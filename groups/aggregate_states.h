@@ -88,7 +88,7 @@ class StatePerGroup {
 
   std::size_t BytesPerGroup() const { return sizeof(State); }
   void Grow(std::size_t groups) {
-    ReserveMemory(states, groups);
+    CheckCapacity(states, groups);
     states.resize(groups, fresh);
   }
   StatePerGroup Fresh() const { return {fresh}; }  // the same without groups
@@ -162,13 +162,12 @@ class ColumnsPerGroup {
 
   std::size_t BytesPerGroup() const { return columns.size() * sizeof(Statistic); }
   void Grow(std::size_t groups) {
-    ReserveMemory(statistics, groups * columns.size());
+    CheckCapacity(statistics, groups * columns.size());
     statistics.resize(groups * columns.size());
   }
   // Avoids overallocation if the number of groups is known.
   void Reserve(std::size_t groups) {
     ReserveMemory(statistics, groups * columns.size());
-    statistics.reserve(groups * columns.size());
   }
   ColumnsPerGroup Fresh() const { return {columns}; }
 

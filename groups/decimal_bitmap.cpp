@@ -52,7 +52,7 @@ std::span<DecimalBitmap::Key> DecimalBitmap::Mark(std::span<Key> numbers) {
   std::int32_t places[SelectedRows::kMost];
   const auto words = static_cast<std::size_t>(FindPlaces(values, numbers.size(), by, places) + 64) / 64;
   if (words > marks.size()) {
-    ReserveMemory(marks, words);
+    CheckCapacity(marks, words);
     marks.resize(words);
   }
   std::size_t count = 0;

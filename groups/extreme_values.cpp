@@ -38,7 +38,7 @@ class FirstNumbers {
       std::ranges::pop_heap(numbers, isBefore);
       numbers.pop_back();
     }
-    ReserveMemory(numbers, numbers.size() + 1);
+    CheckCapacity(numbers, numbers.size() + 1);
     numbers.push_back(number);
     std::ranges::push_heap(numbers, isBefore);
   }

@@ -43,7 +43,7 @@ class ScorePerGroup {
 
   std::size_t BytesPerGroup() const { return sizeof(Score); }
   void Grow(std::size_t groups) {
-    ReserveMemory(scores, groups);
+    CheckCapacity(scores, groups);
     scores.resize(groups);
   }
   ScorePerGroup Fresh() const { return ScorePerGroup(*rule); }

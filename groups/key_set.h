@@ -49,7 +49,7 @@ class KeySet {
   // Branch-free, since free slots are unpredictable.
   std::vector<Key> Keys() const {
     std::vector<Key> keys;
-    ReserveMemory(keys, size);
+    CheckCapacity(keys, size);
     keys.resize(size, free);
     std::size_t count = 1;
     for (std::size_t i = 0; count < size; ++i) {
@@ -77,7 +77,7 @@ class KeySet {
     return slots[place];
   }
   void Grow() {
-    ReserveMemory(slots, 2 * slots.size());
+    CheckCapacity(slots, 2 * slots.size());
     std::vector<Key> before(4 * slots.size(), free);
     before.swap(slots);
     for (const Key& key : before) {

@@ -153,7 +153,7 @@ bool GroupKeys::Pack() {
 void GroupKeys::List(std::size_t count, std::span<const std::uint32_t> ofRows, const ReadLevels& read) {
   const std::size_t width = columns.size();
   shifts = ShiftsOfLevels();
-  ReserveMemory(listed, count);
+  CheckCapacity(listed, count);
   shifts.empty() ? levels.resize(width * SelectedRows::kMost) : listed.resize(count);
   std::uint64_t some[SelectedRows::kMost], words[SelectedRows::kMost];
   for (std::size_t first = 0, rows; first < ofRows.size(); first += rows) {

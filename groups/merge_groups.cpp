@@ -94,7 +94,6 @@ class ExchangeRun {
     for (std::size_t i = 0; i < members; ++i) {
       if (i == own) continue;
       ReserveMemory(lists[i], sent[i].ofList);
-      lists[i].reserve(sent[i].ofList);
       const auto write = [&](PartitionExchange::Bytes bytes) {
         lists[i].insert(lists[i].end(), bytes.begin(), bytes.end());
       };

@@ -172,7 +172,7 @@ class RowRepartitioning {
       const Messages& messages = exchange.in[partition];
       GroupedStates<States>& target = found.partitions[partition];
       std::vector<std::uint32_t> groups;
-      ReserveMemory(groups, CountRows(messages));
+      CheckCapacity(groups, CountRows(messages));
       groups.resize(CountRows(messages));
       // Finds all groups before adding rows, so that the states are allocated with their final size.
       ForRows(messages, [&](const char* rows, std::size_t count, std::size_t place) {

@@ -35,7 +35,7 @@ class RowsPerGroup {
   bool StoresValues() const { return true; }
   std::size_t BufferedLength() const { return width * sizeof(double); }
   void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
-    ReserveMemory(groupOf, groupOf.size() + groups.size());
+    CheckCapacity(groupOf, groupOf.size() + groups.size());
     AddNumbers(rows, stride, groups.size());
     groupOf.insert(groupOf.end(), groups.begin(), groups.end());
   }
@@ -75,7 +75,7 @@ class RowsPerGroup {
     if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
     const auto its = TakeBytes(bytes, count * BufferedLength());
     if (its.size() != count * BufferedLength()) return ZOLT_E_INVALID_OPTION;
-    ReserveMemory(groupOf, groupOf.size() + count);
+    CheckCapacity(groupOf, groupOf.size() + count);
     AddNumbers(reinterpret_cast<const char*>(its.data()), BufferedLength(), count);
     groupOf.insert(groupOf.end(), count, group);
     return {};

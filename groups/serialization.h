@@ -14,7 +14,7 @@ namespace zolt {
 
 // Append values. A vector is preceded by its size.
 inline void AppendBytes(std::vector<std::byte>& bytes, std::span<const std::byte> added) {
-  ReserveMemory(bytes, bytes.size() + added.size());
+  CheckCapacity(bytes, bytes.size() + added.size());
   bytes.insert(bytes.end(), added.begin(), added.end());
 }
 inline void Append(std::vector<std::byte>& bytes, std::string_view text) {

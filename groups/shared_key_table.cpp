@@ -73,7 +73,7 @@ SharedKeyTable::SharedKeyTable(const GroupKeys& sample, std::size_t mostKeys, st
   nextNumber = integerCount;
   limit = integerCount + inTable;
   mask = std::bit_ceil(inTable + inTable / 8) - 1;
-  ReserveMemory(slots, (mask + 1) * width);
+  CheckCapacity(slots, (mask + 1) * width);
   slots.resize((mask + 1) * width);
   places.resize(inTable);
 }

@@ -33,7 +33,7 @@ template <typename Vector>
 auto* EnsureSize(Vector& buffer, std::size_t count) {
   if (buffer.size() < count) {
     buffer.clear();
-    ReserveMemory(buffer, count);
+    CheckCapacity(buffer, count);
     buffer.resize(count + count / 8);
   }
   return buffer.data();

@@ -17,8 +17,8 @@ bool operator<(const TextKey& a, const TextKey& b) {
 
 std::uint32_t TextKeys::Add(std::uint64_t word, const TextKey& key) {
   const std::size_t number = Size(), begin = number == 0 ? 0 : ends[number - 1];
-  ReserveMemory(texts, begin + key.text.size());
-  ReserveMemory(ends, number + 1);
+  CheckCapacity(texts, begin + key.text.size());
+  CheckCapacity(ends, number + 1);
   texts.resize(begin);
   texts.insert(texts.end(), key.text.begin(), key.text.end());
   ends.resize(number);

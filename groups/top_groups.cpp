@@ -228,7 +228,7 @@ class TopGroupSelector {
     for (std::uint32_t i = 0; i < keys.Size(); ++i) {
       const Candidate group{rule.Of(scores[i]), &keys, i};
       if (!bounds.Contain(group)) continue;
-      ReserveMemory(groups, groups.size() + 1);
+      CheckCapacity(groups, groups.size() + 1);
       groups.push_back(group);
       if (groups.size() == most) RetainExtremes(groups, bottom, top, isBefore, leave);
     }

@@ -207,7 +207,7 @@ class Trie {
         const Edge step{numbers[i], keys[i]};
         numbers[i] = steps.FindOrAdd(Bytes(step));
         if (numbers[i] < payloads.size()) continue;
-        ReserveMemory(payloads, steps.Size());
+        CheckCapacity(payloads, steps.Size());
         payloads.resize(steps.Size());
       }
     }

@@ -61,7 +61,7 @@ class RecentKeys {
     }
     std::size_t count = 0;
     if (places.empty()) {
-      ReserveMemory(places, std::size_t{1} << bits);
+      CheckCapacity(places, std::size_t{1} << bits);
       places.assign(std::size_t{1} << bits, keys.front());
       count = 1;
     }

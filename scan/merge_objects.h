@@ -48,7 +48,7 @@ Status BroadcastObject(Communicator& grid, Object& object) {
   std::uint64_t size = bytes.size();
   RETURN_IF_FAILED(BroadcastResult(grid, last, status, std::as_writable_bytes(std::span(&size, 1))));
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    ReserveMemory(bytes, size);
+    CheckCapacity(bytes, size);
     bytes.resize(size);
     return Status();
   }));

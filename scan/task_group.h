@@ -80,7 +80,7 @@ class TaskGroup {
     RETURN_IF_FAILED(Agree());
     const std::vector<std::size_t> begins = BeginsOf(records.size());
     List all;
-    ReserveMemory(all, begins.back());
+    CheckCapacity(all, begins.back());
     all.resize(begins.back());
     std::ranges::copy(records, all.data() + begins[static_cast<std::size_t>(Rank())]);
     records = std::move(all);

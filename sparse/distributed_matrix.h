@@ -86,7 +86,6 @@ class DistributedMatrix {
     constexpr std::size_t kAtOnce = std::size_t{1} << 16;
     std::vector<std::size_t> ofRows;
     ReserveMemory(ofRows, std::size_t{total} + 1);
-    ofRows.reserve(std::size_t{total} + 1);
     for (std::vector<Place> places; ofRows.size() <= total; places.clear()) {
       for (std::size_t row = ofRows.size(); row <= total && places.size() < kAtOnce; ++row) {
         places.push_back({BeginOf(mine, first, row)});
@@ -173,7 +172,7 @@ class DistributedMatrix {
     received.resize(counts.size());
     for (std::size_t i = 0; i < counts.size(); ++i) {
       out.push_back(std::as_bytes(records.subspan(sent[i].begin, sent[i].end - sent[i].begin)));
-      ReserveMemory(received[i], counts[i]);
+      CheckCapacity(received[i], counts[i]);
       received[i].resize(counts[i]);
       in.push_back(std::as_writable_bytes(std::span(received[i])));
     }

@@ -182,7 +182,7 @@ class KeyPairs {
     std::uint32_t* Counts() {
       AreaVector<std::uint32_t>& counts = rowsOf[chunks.back().thread];
       if (counts.size() < rowKeys->Size()) {
-        ReserveMemory(counts, std::bit_ceil(rowKeys->Size()));
+        CheckCapacity(counts, std::bit_ceil(rowKeys->Size()));
         counts.resize(std::bit_ceil(rowKeys->Size()));
       }
       return counts.data();

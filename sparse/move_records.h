@@ -33,7 +33,6 @@ Status ExchangeLists(Communicator& grid, std::vector<List>& lists) {
     for (std::size_t i = 0; i < members; ++i) {
       const std::size_t count = i == own ? 0 : received[i];
       ReserveMemory(incoming[i], count);
-      incoming[i].reserve(count);
       UseHugePages(incoming[i].data(), count * sizeof(typename List::value_type));
       incoming[i].resize(count);
       out[i] = std::as_bytes(std::span(lists[i]));
@@ -76,7 +75,6 @@ Status MoveRecords(Communicator& grid, OwnerOf ownerOf, std::vector<std::vector<
       incoming[turn].resize(members);
       for (std::size_t i = 0; i < members; ++i) {
         ReserveMemory(incoming[turn][i], counts[i]);
-        incoming[turn][i].reserve(counts[i]);
       }
       for (std::vector<Record>& list : some) {
         for (const Record& record : std::exchange(list, {}))
@@ -104,7 +102,6 @@ Status MoveToLast(Communicator& grid, std::vector<Record>& records) {
     std::size_t count = 0;
     for (const std::vector<Record>& list : lists) count += list.size();
     ReserveMemory(records, count);
-    records.reserve(count);
     for (std::vector<Record>& list : lists) {
       records.insert(records.end(), list.begin(), list.end());
       FreeMemory(list);

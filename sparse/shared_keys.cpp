@@ -38,7 +38,7 @@ Status FindDistinct(ThreadPool& pool, std::span<const TextKeys> lists, std::vect
   places.assign(lists.size(), {});
   RETURN_IF_FAILED(RunJobs(pool, lists.size(), jobs, [&](std::size_t i) {
     byPart[i].resize(jobs);
-    ReserveMemory(places[i], lists[i].Size());
+    CheckCapacity(places[i], lists[i].Size());
     places[i].resize(lists[i].Size());
     Effort effort;
     for (std::uint32_t number = 0; number < lists[i].Size(); ++number) {
@@ -72,7 +72,7 @@ Status GatherWhole(Communicator& grid, std::span<const std::byte> mine,
   RETURN_IF_FAILED(Agreed(grid, [&] {
     all.clear();
     for (const std::uint64_t size : sizes) {
-      ReserveMemory(all.emplace_back(), size);
+      CheckCapacity(all.emplace_back(), size);
       all.back().resize(size);
     }
     return Status();
@@ -141,7 +141,7 @@ void SortByBeginnings(AreaVector<PartKey>& entries) {
   std::uint64_t differing = 0;
   for (const PartKey& entry : entries) differing |= entry.beginning ^ entries[0].beginning;
   AreaVector<PartKey> sorted;
-  ReserveMemory(sorted, entries.size());
+  CheckCapacity(sorted, entries.size());
   sorted.resize(entries.size());
   for (int shift = 0; shift < 64; shift += 8) {
     if ((differing >> shift & 255) == 0) continue;
@@ -163,7 +163,6 @@ Status NumberInOrder(ThreadPool& pool, std::span<const Keys> parts, TextKeys& al
   for (const Keys& part : parts) count += part.Size();
   AreaVector<PartKey> entries;
   ReserveMemory(entries, count);
-  entries.reserve(count);
   bool areWhole = true;  // the first bytes distinguish all keys
   for (std::uint32_t part = 0; part < parts.size(); ++part) {
     for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
@@ -210,7 +209,7 @@ std::size_t PackedSize(const TextKey& key) { return 2 * sizeof(std::uint32_t) + 
 void Pack(const TextKey& key, AreaVector<std::byte>& bytes) {
   const std::uint32_t head[] = {static_cast<std::uint32_t>(key.text.size()), key.kind};
   const std::size_t begin = bytes.size();
-  ReserveMemory(bytes, begin + PackedSize(key));
+  CheckCapacity(bytes, begin + PackedSize(key));
   bytes.resize(begin + PackedSize(key));
   std::memcpy(&bytes[begin], head, sizeof head);
   std::ranges::copy(std::as_bytes(std::span(key.text)), bytes.data() + begin + sizeof head);
@@ -291,7 +290,6 @@ std::vector<std::uint32_t> FindCuts(Communicator& grid, const std::vector<std::u
 AreaVector<KeyPlace> PlacesIn(std::uint32_t part, std::uint32_t count) {
   AreaVector<KeyPlace> places;
   ReserveMemory(places, count);
-  places.reserve(count);
   for (std::uint32_t i = 0; i < count; ++i) places.push_back({part, i});
   return places;
 }
@@ -299,7 +297,7 @@ AreaVector<KeyPlace> PlacesIn(std::uint32_t part, std::uint32_t count) {
 }  // namespace
 
 std::uint32_t PackedKeys::Add(const TextKey& key) {
-  ReserveMemory(begins, begins.size() + 1);
+  CheckCapacity(begins, begins.size() + 1);
   begins.push_back(bytes.size());
   Pack(key, bytes);
   return Size() - 1;
@@ -314,7 +312,7 @@ Status PackedKeys::Read(AreaVector<std::byte> packed) {
     const std::size_t begin = bytes.size() - rest.size();
     const bool isWhole = TakeValue(rest, length) && TakeValue(rest, kind) && length <= rest.size();
     if (!isWhole || begins.size() >= TextKeys::kNone) return ZOLT_E_INVALID_OPTION;
-    ReserveMemory(begins, begins.size() + 1);
+    CheckCapacity(begins, begins.size() + 1);
     begins.push_back(begin);
     rest = rest.subspan(length);
   }
@@ -362,8 +360,7 @@ Status SharedKeys::NumberByOwners(Communicator& grid, std::span<BufferedKeys> wa
       for (const BufferedKeys& list : waiting) bytes[partition] += list.texts[partition].size();
       sizes[partition % members] += sizeof bytes[partition] + bytes[partition];
     }
-    for (std::size_t i = 0; i < members; ++i)
-      ReserveMemory(requests[i], sizes[i]), requests[i].reserve(sizes[i]);
+    for (std::size_t i = 0; i < members; ++i) ReserveMemory(requests[i], sizes[i]);
     for (std::size_t partition = 0; partition < kPartitions; ++partition) {
       const auto append = [&to = requests[partition % members]](const auto& some) {
         to.insert(to.end(), some.begin(), some.end());
@@ -573,7 +570,7 @@ Status SharedKeys::Agree(Communicator& grid) {
     const std::vector<Found*> lists = Lists();
     return RunJobs(pool, lists.size(), all.Size() / kWorthAJob, [&](std::size_t i) {
       lists[i]->numbers.clear();
-      ReserveMemory(lists[i]->numbers, places[i].size());
+      CheckCapacity(lists[i]->numbers, places[i].size());
       for (KeyPlace place : places[i]) {
         if (!placesOfAll.empty()) place = placesOfAll[place.part][place.number];
         lists[i]->numbers.push_back(numbers[place.part][place.number]);
@@ -639,7 +636,6 @@ Status SharedKeys::DistributeParts(Communicator& grid, std::vector<Keys>& parts,
     Effort effort;
     for (std::size_t part = 0; part < parts.size(); ++part) {
       ReserveMemory(requested[part], parts[part].Size());
-      requested[part].reserve(parts[part].Size());
       for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
         effort.Spend(5);
         const TextKey key = parts[part][i];
@@ -651,7 +647,6 @@ Status SharedKeys::DistributeParts(Communicator& grid, std::vector<Keys>& parts,
     }
     for (std::size_t i = 0; i < members; ++i) {
       ReserveMemory(requests[i], bytes[i]);
-      requests[i].reserve(bytes[i]);
     }
     for (std::size_t part = 0; part < parts.size(); ++part) {
       const Keys keys = std::move(parts[part]);
@@ -686,7 +681,7 @@ Status SharedKeys::DistributeParts(Communicator& grid, std::vector<Keys>& parts,
     const std::vector<Found*> lists = Lists();
     return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
       lists[i]->numbers.clear();
-      ReserveMemory(lists[i]->numbers, places[i].size());
+      CheckCapacity(lists[i]->numbers, places[i].size());
       for (const KeyPlace place : places[i]) {
         const auto [owner, number] = requested[place.part][place.number];
         lists[i]->numbers.push_back(replies[owner][number]);

@@ -148,7 +148,7 @@ class ThreadKeys {
   void AddIntegers(std::span<const std::uint32_t> some, std::uint32_t unknown, std::uint32_t* known,
                    std::uint32_t* numbers) {
     auto next = static_cast<std::uint32_t>(integers.size());
-    ReserveMemory(integers, next + some.size());
+    CheckCapacity(integers, next + some.size());
     integers.resize(next + some.size());
     for (std::size_t i = 0; i < some.size(); ++i) {
       const std::uint32_t its = known[some[i]];
@@ -344,7 +344,7 @@ class ColumnKeys {
     if (!areIntegers) {
       ofIntegers = {};
     } else if (most >= ofIntegers.size()) {
-      ReserveMemory(ofIntegers, std::bit_ceil(most + 1));
+      CheckCapacity(ofIntegers, std::bit_ceil(most + 1));
       ofIntegers.resize(std::bit_ceil(most + 1), kUnknown);
     }
     return areIntegers;

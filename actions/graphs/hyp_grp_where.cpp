@@ -32,7 +32,7 @@ struct FoundValues {
   void Add(const SelectedRows& rows) {
     constexpr std::uint64_t kBlanks = 0x2020202020202020;
     const auto length = std::min<std::size_t>(static_cast<std::size_t>(column.length), sizeof kBlanks);
-    ReserveMemory(values, values.size() + rows.Size());
+    CheckCapacity(values, values.size() + rows.Size());
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const row = column.isComputed ? rows.Computed(i) : rows.Row(i);
       std::memcpy(&values.emplace_back(Found{rows.GlobalRowNumber(i), kBlanks}).value, row + column.offset,
@@ -40,7 +40,7 @@ struct FoundValues {
     }
   }
   void Merge(const FoundValues& other) {
-    ReserveMemory(values, values.size() + other.values.size());
+    CheckCapacity(values, values.size() + other.values.size());
     values.insert(values.end(), other.values.begin(), other.values.end());
   }
 

@@ -59,7 +59,7 @@ Status DistributePoints(const TaskGroup& taskGroup, const Ratings& rated, const 
   for (std::uint32_t i = 0; i < numbers.size(); ++i) {
     if (numbers[i] == TextKeys::kNone) continue;
     std::vector<double>& its = rows[alike.ofUsers ? ((numbers[i] + std::size_t{1}) * size - 1) / users : 0];
-    ReserveMemory(its, its.size() + width);
+    CheckCapacity(its, its.size() + width);
     its.push_back(numbers[i]);
     for (std::size_t k = 1; k < offsets.size(); ++k)
       std::memcpy(&its.emplace_back(), members.Row(i) + offsets[k], sizeof(double));
@@ -73,7 +73,7 @@ Status DistributePoints(const TaskGroup& taskGroup, const Ratings& rated, const 
   alike.first = alike.ofUsers ? taskGroup.BeginOf(taskGroup.Rank(), users) : 0;
   alike.clusters.assign(
       alike.ofUsers ? taskGroup.BeginOf(taskGroup.Rank() + 1, users) - alike.first : rated.ItemCount(), -1);
-  ReserveMemory(alike.points, alike.clusters.size() * alike.dimension);
+  CheckCapacity(alike.points, alike.clusters.size() * alike.dimension);
   alike.points.assign(alike.clusters.size() * alike.dimension, kMissing);
   std::vector<double> firstRows(alike.clusters.size(), std::numeric_limits<double>::infinity());
   for (const std::vector<double>& received : rows) {

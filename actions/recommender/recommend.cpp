@@ -91,7 +91,7 @@ Status ReadUserNames(RequestContext& ccx, std::size_t longest, std::vector<std::
     RETURN_IF_FAILED(ccx.client.Read(length));
     if (length == 0) return {};
     if (length < 0 || std::cmp_greater(length, longest)) return ZOLT_E_CLIENT_IO;
-    ReserveMemory(users, users.size() + 1);
+    CheckCapacity(users, users.size() + 1);
     if (!ccx.client.WaitForInput(kMaxWait)) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(ccx.client.Read(users.emplace_back(), length));
   }

@@ -236,7 +236,7 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuery>& query, std::ve
   }
   DistantPairs distant{places};
   RETURN_IF_FAILED(FindDistantPairs(ccx, sums, centres, distant));
-  ReserveMemory(correlations, places.size() * (places.size() + 1) / 2);
+  CheckCapacity(correlations, places.size() * (places.size() + 1) / 2);
   Effort effort;
   for (std::size_t x = 0; x < places.size(); ++x) {
     effort.Spend(10 * x);

@@ -68,7 +68,7 @@ class TableMaker {
 
   TableSide MakeSide(std::span<const Cell> some, std::size_t key, double Cell::*place) const {
     std::vector<const Cell*> levels;
-    ReserveMemory(levels, some.size());
+    CheckCapacity(levels, some.size());
     for (const Cell& cell : some) levels.push_back(&cell);
     const auto rankOf = [=](const Cell* cell) { return cell->*place; };
     std::ranges::sort(levels, {}, rankOf);

@@ -33,7 +33,7 @@ class CrossTabCells {
     return fresh;
   }
   void Grow(std::size_t cells) {
-    weight ? ReserveMemory(stats, cells) : ReserveMemory(counts, cells);
+    weight ? CheckCapacity(stats, cells) : CheckCapacity(counts, cells);
     weight ? stats.resize(cells) : counts.resize(cells);
   }
   void Add(const SelectedRows& rows, const std::uint32_t* cells);

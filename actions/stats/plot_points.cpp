@@ -238,7 +238,6 @@ void ListPoints(const PlotStyle& style, const PlotCells& cells, Plot& plot) {
   std::ranges::sort(order);
   const std::uint64_t width = plot.x->Size(), depth = style.category ? style.category->Size() : 1;
   ReserveMemory(plot.points, order.size());
-  plot.points.reserve(order.size());
   for (const auto& [number, cell] : order) {
     QJPLIM_POINT& point = plot.points.emplace_back();
     point.y = plot.y->ValueAt(number / depth / width);

@@ -238,7 +238,7 @@ class StateAccumulator final : public Accumulator {
     return sizeof(State) + listedBytes / std::max(states.size(), std::size_t{1});
   }
   void Grow(std::size_t groups) override {
-    ReserveMemory(states, groups);
+    CheckCapacity(states, groups);
     if constexpr (kStoresValues) {
       states.resize(groups, AllValues{ValueList(room)});
     } else {

@@ -26,7 +26,7 @@ class Cells {
     const auto row = static_cast<std::uint32_t>(rowCount);
     if (!isLinked && group != row) Link();
     ++rowCount;
-    ReserveMemory(numbers, numbers.size() + numberCount);
+    CheckCapacity(numbers, numbers.size() + numberCount);
     for (std::size_t i = 0; i < numberCount; ++i) numbers.push_back(kMissing);
     if (textCount > 0) texts.resize(texts.size() + textCount);
     if (isLinked) LinkRow(group, row);
@@ -59,13 +59,12 @@ class Cells {
   void Grow(std::size_t count) {
     groupCount = count;
     if (!isLinked) return;
-    ReserveMemory(groups, count);
+    CheckCapacity(groups, count);
     groups.resize(count);
   }
   // For callers that know the number of rows.
   void Reserve(std::size_t rows) {
     ReserveMemory(numbers, rows * numberCount);
-    numbers.reserve(rows * numberCount);
   }
   Cells Fresh() const { return {numberCount, textCount}; }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {

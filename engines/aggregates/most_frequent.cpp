@@ -17,7 +17,7 @@ class OccurrenceCounts {
 
   std::size_t BytesPerGroup() const { return sizeof(double); }
   void Grow(std::size_t values) {
-    ReserveMemory(times, values);
+    CheckCapacity(times, values);
     times.resize(values);
   }
   OccurrenceCounts Fresh() const { return {}; }

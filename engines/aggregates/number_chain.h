@@ -54,7 +54,6 @@ class NumberChain {
   Numbers All() const {
     Numbers all;
     ReserveMemory(all, Size());
-    all.reserve(Size());
     ForEach([&](std::span<const double> some) { all.insert(all.end(), some.begin(), some.end()); });
     return all;
   }

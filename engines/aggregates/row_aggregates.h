@@ -26,7 +26,7 @@ class RowAggregates {
 
   std::size_t BytesPerGroup() const { return sizeof rows.front() + sizeof(Row) + states.BytesPerGroup(); }
   void Grow(std::size_t groups) {
-    ReserveMemory(rows, groups);
+    CheckCapacity(rows, groups);
     rows.resize(groups);
   }
   RowAggregates Fresh() const {

@@ -159,7 +159,6 @@ Status SegmentedSeries::FetchItems(std::size_t begin, std::size_t end) {
         mail.out[owner].push_back({i, {}});
         std::vector<std::byte>& message = mail.out[owner].back().bytes;
         ReserveMemory(message, SeriesSegment::BytesOf(items));
-        message.reserve(SeriesSegment::BytesOf(items));
         SeriesSegment::SaveSteps(items, message);
       });
       return Status();
@@ -261,7 +260,6 @@ SegmentedSeries::Section SegmentedSeries::SectionOf(std::size_t segment, const A
   const std::size_t begin = items.size(),
                     all = begin + std::max(steps, series.segments[segment].Items().size());
   ReserveMemory(items, all);
-  items.reserve(all);
   std::vector<Levels> levels{Levels(query.Time())};
   levels.front().FreeIndex();  // they are never searched
   levels.front().Reserve(steps);

@@ -57,7 +57,7 @@ void SaveItems(std::span<const WindowItem> items, RowTimeOf rowTimeOf, std::vect
 void SeriesSegment::FindNumbers(const char* rowTime, std::size_t stride, std::span<std::uint32_t> numbers) {
   if (Size() + numbers.size() >= kNoGroup) throw std::bad_alloc();
   haveRows.resize(expected);
-  if (ofEachRow) ReserveMemory(rowTimes, rowTimes.size() + numbers.size());
+  if (ofEachRow) CheckCapacity(rowTimes, rowTimes.size() + numbers.size());
   std::uint8_t* const have = haveRows.data();
   const double begin = first, end = first + static_cast<double>(expected);
   for (std::uint32_t& number : numbers) {
@@ -127,7 +127,6 @@ void SeriesSegment::AddWaiting() {
   if (Size() + count >= kNoGroup) throw std::bad_alloc();
   WordEntries entries;
   ReserveMemory(entries, count);
-  entries.reserve(count);
   std::vector<const char*> blocks;
   rows.ForEach([&](const char* block, std::size_t bytes) {
     const auto number = static_cast<std::uint32_t>(blocks.size());
@@ -207,13 +206,11 @@ void SeriesSegment::Finish() {
   WordEntries entries;
   const std::size_t count = Size() - expected;
   ReserveMemory(entries, count);
-  entries.reserve(count);
   for (std::uint32_t i = 0; i < count; ++i) entries.push_back({0, 0, i});
   SortByTime(entries, ofEachRow, rowTimeOf);
 
   const std::size_t all = count + static_cast<std::size_t>(std::ranges::count(haveRows, true));
   ReserveMemory(items, all);
-  items.reserve(all);
   auto next = entries.begin();
   const auto addOthersBefore = [&](double end) {
     for (; next != entries.end() && StepAt(rowTimeOf(*next)) < end; ++next) {

@@ -210,7 +210,7 @@ class Totals final : public Accumulator {
   void Begin(double* its) const { std::fill(std::fill_n(its, sums, 0), its + width, HUGE_VAL); }
   void Resize(std::size_t groups) {
     const std::size_t before = numbers.size();
-    ReserveMemory(numbers, (groups + 1) * width);
+    CheckCapacity(numbers, (groups + 1) * width);
     numbers.resize((groups + 1) * width, sums > 0 ? 0 : HUGE_VAL);
     for (std::size_t at = before; sums % width > 0 && at < numbers.size(); at += width) Begin(&numbers[at]);
     count = groups;
@@ -225,7 +225,7 @@ class Totals final : public Accumulator {
     return absent.empty() ? 0 : absent[AbsentOf(group) + column];
   }
   void MakeRoomForAbsent() {
-    ReserveMemory(absent, (count + 1) * ColumnCount());
+    CheckCapacity(absent, (count + 1) * ColumnCount());
     absent.resize((count + 1) * ColumnCount());
   }
   void AddAbsent(std::uint32_t group, std::size_t column, double rows) {

@@ -39,7 +39,6 @@ Status SearchTogether(const ClusterTask& task, const TaskGroup& taskGroup, Repre
       furtherRows.resize(groups.representativeBegins[group + 1], static_cast<double>((rows - its) / its));
     }
     ReserveMemory(distributed, groups.representatives.size() * points.dimension);
-    distributed.reserve(groups.representatives.size() * points.dimension);
     for (const std::uint32_t point : groups.representatives) {
       distributed.insert(distributed.end(), points[point], points[point] + points.dimension);
     }
@@ -76,7 +75,7 @@ Status FindCentres(const ClusterTask& task, const Representatives& mine, Centres
   const std::size_t dimension = centres.Dimension();
   std::vector<double> sums;  // for each cluster: coordinate sums, then the number of points
   RETURN_IF_FAILED(task.Run([&] {
-    ReserveMemory(sums, centres.Count() * (dimension + 1));
+    CheckCapacity(sums, centres.Count() * (dimension + 1));
     sums.resize(centres.Count() * (dimension + 1));
     sizes.reserve(centres.Count());
     return Status();

@@ -161,7 +161,7 @@ Status GroupedPoints::ToRows(std::vector<std::int32_t>& clusters) const {
     RETURN_IF_FAILED(task.Run([&] { return taskGroup.Do(returnClusters); }));
   }
   return task.Run([&] {
-    ReserveMemory(clusters, task.RowCount());
+    CheckCapacity(clusters, task.RowCount());
     std::vector<std::int32_t> ofRows(task.RowCount(), MemberFinder::kLeftOut);
     for (std::size_t i = 0; i < points.rows.size(); ++i) {
       ofRows[static_cast<std::size_t>(points.rows[i])] = clusters[i];

@@ -98,7 +98,6 @@ Status DistributedPoints::MoveToOwners(std::vector<Value>& values, std::size_t w
   std::vector<std::vector<Value>> out(movedTo.size());
   for (std::size_t i = 0; i < out.size(); ++i) {
     ReserveMemory(out[i], movedTo[i] * width);
-    out[i].reserve(movedTo[i] * width);
   }
   auto next = values.begin();
   for (const std::uint16_t owner : owners) {
@@ -107,7 +106,7 @@ Status DistributedPoints::MoveToOwners(std::vector<Value>& values, std::size_t w
     next = end;
   }
   FreeMemory(values);
-  ReserveMemory(values, own * width);
+  CheckCapacity(values, own * width);
   values.resize(own * width);
   return Exchange(out, movedFrom, width, values.data());
 }
@@ -118,7 +117,6 @@ Status DistributedPoints::UpdateCopies(std::vector<Value>& values, std::size_t w
   std::vector<std::vector<Value>> out(copiedTo.size());
   for (std::size_t i = 0; i < out.size(); ++i) {
     ReserveMemory(out[i], copiedTo[i].size() * width);
-    out[i].reserve(copiedTo[i].size() * width);
     for (const std::uint32_t point : copiedTo[i]) {
       const auto its = values.begin() + static_cast<std::ptrdiff_t>(point * width);
       out[i].insert(out[i].end(), its, its + static_cast<std::ptrdiff_t>(width));
@@ -127,7 +125,6 @@ Status DistributedPoints::UpdateCopies(std::vector<Value>& values, std::size_t w
   std::size_t count = own;
   for (const std::size_t its : copiesFrom) count += its;
   ReserveMemory(values, count * width);
-  values.reserve(count * width);
   values.resize(count * width);
   return Exchange(out, copiesFrom, width, values.data() + own * width);
 }

@@ -31,7 +31,7 @@ struct PointCollector {
     LocalPoints& chunk = chunks.front();
     bool arePoints[SelectedRows::kMost];
     reader->ReadAll(rows, read.data(), arePoints);
-    ReserveMemory(chunk.numbers, chunk.numbers.size() + read.size());
+    CheckCapacity(chunk.numbers, chunk.numbers.size() + read.size());
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (!arePoints[i]) continue;
       chunk.rows.push_back(rows.Number(i));

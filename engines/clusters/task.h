@@ -77,7 +77,7 @@ Status Gather(Communicator& grid, std::vector<Value>& values) {
     KeepFirst(status, ReceiveWhole(grid, bytes, rank, kTag));
     const auto append = [&] {
       const std::size_t before = values.size(), count = bytes.size() / sizeof(Value);
-      ReserveMemory(values, before + count);
+      CheckCapacity(values, before + count);
       values.resize(before + count);
       std::ranges::copy(bytes, std::as_writable_bytes(std::span(values).subspan(before)).begin());
       return Status();

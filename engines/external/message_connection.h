@@ -77,7 +77,7 @@ Status MessageConnection::Read(Container& target, std::int64_t count) {
   target.clear();
   while (target.size() < wanted) {
     const std::size_t before = target.size(), next = std::min(wanted, std::max(2 * before, kChunk));
-    ReserveMemory(target, next);
+    CheckCapacity(target, next);
     target.resize(next);
     RETURN_IF_FAILED(Read(std::as_writable_bytes(std::span(target).subspan(before))));
   }

@@ -14,7 +14,6 @@ BarnesHutForces<kDimensions>::BarnesHutForces(std::span<const std::uint32_t> wei
     : farAway(itsFarAway) {
   while (weights.size() >> levels > kPointsOfALeaf) ++levels;
   ReserveMemory(points, weights.size());
-  points.reserve(weights.size());
   for (std::uint32_t i = 0; i < weights.size(); ++i) points.push_back({{}, weights[i], i});
   groups.resize((std::size_t{2} << levels) - 1);
 }

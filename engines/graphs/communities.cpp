@@ -77,7 +77,7 @@ class UpdateSchedule {
  public:
   Status Find(const TaskGroup& taskGroup, const GraphView& graph, std::int32_t algorithm) {
     members = static_cast<std::size_t>(taskGroup.Size());
-    ReserveMemory(turnOf, graph.size);
+    CheckCapacity(turnOf, graph.size);
     turnOf.resize(graph.size);
     if (taskGroup.IsLast()) Choose(graph, algorithm);
     RETURN_IF_FAILED(taskGroup.BroadcastInPlace(std::span(turnOf)));
@@ -196,7 +196,6 @@ class LabelPropagation {
                    Tie itsTie)
       : taskGroup(itsTaskGroup), graph(itsGraph), turns(itsTurns), tie(itsTie), counts(taskGroup.Threads()) {
     ReserveMemory(labels, graph.size);
-    labels.reserve(graph.size);
     for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) labels.push_back({vertex, 0});
     next.resize(graph.size);
   }

@@ -26,7 +26,6 @@ std::vector<std::vector<std::uint32_t>> ListNeighbours(const TaskGroup& taskGrou
   std::vector<std::vector<std::uint32_t>> lists(sizes.size());
   for (std::size_t i = 0; i < sizes.size(); ++i) {
     ReserveMemory(lists[i], sizes[i]);
-    lists[i].reserve(sizes[i]);
   }
   forEach(
       [&](std::size_t owner, auto its) { lists[owner].insert(lists[owner].end(), its.begin(), its.end()); });
@@ -52,7 +51,7 @@ Status DistributeVertices(const TaskGroup& taskGroup, OwnerOf ownerOf, GraphView
   RETURN_IF_FAILED(ExchangeLists(*taskGroup.Grid(), neighbours));
   if (taskGroup.IsLast()) return {};
   own.neighbours = std::move(neighbours.back());
-  ReserveMemory(own.begins, std::size_t{graph.size} + 1);
+  CheckCapacity(own.begins, std::size_t{graph.size} + 1);
   own.begins.assign(std::size_t{graph.size} + 1, 0);
   auto next = counts.back().begin();
   for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {

@@ -34,7 +34,7 @@ std::vector<std::size_t> DivideByWork(const TaskGroup& taskGroup, std::uint32_t 
 
 template <typename Value>
 void Fill(std::vector<Value>& values, std::size_t count, Value value = {}) {
-  ReserveMemory(values, count);
+  CheckCapacity(values, count);
   values.assign(count, value);
 }
 
@@ -45,7 +45,7 @@ void AppendDistinct(std::vector<std::uint32_t>& some, std::uint32_t count, std::
   // Bitmap words that can be scanned in the time it takes to sort one number.
   constexpr std::size_t kWordsForEach = 8;
   const std::uint32_t words = count / 64 + 1;
-  ReserveMemory(list, list.size() + some.size());
+  CheckCapacity(list, list.size() + some.size());
   if (words > some.size() * kWordsForEach) {
     std::ranges::sort(some);
     std::ranges::unique_copy(some, std::back_inserter(list));
@@ -91,7 +91,6 @@ struct Members {
     }));
     std::partial_sum(made.begins.begin(), made.begins.end(), made.begins.begin());
     ReserveMemory(made.neighbours, made.begins.back());
-    made.neighbours.reserve(made.begins.back());
     for (const auto& list : lists) made.neighbours.insert(made.neighbours.end(), list.begin(), list.end());
     return {};
   }

@@ -56,7 +56,7 @@ class Neighbours {
       std::vector<GraphEdge>& list = edges[i];
       std::erase_if(list, [](const GraphEdge& edge) { return edge.row == edge.column; });
       const std::size_t count = list.size();
-      ReserveMemory(list, 2 * count);
+      CheckCapacity(list, 2 * count);
       list.resize(2 * count);
       for (std::size_t k = 0; k < count; ++k) list[count + k] = {list[k].column, vertices + list[k].row, {}};
       return Status();
@@ -118,7 +118,6 @@ Status Walk(const Neighbours& neighbours, std::uint32_t vertices, std::vector<st
   std::vector<std::uint32_t> waiting;
   Effort effort;
   ReserveMemory(order, vertices);
-  order.reserve(vertices);
   for (std::uint32_t first = 0; first < vertices; ++first) {
     if (isKnown[first]) continue;
     begins.push_back(static_cast<std::uint32_t>(order.size()));

@@ -217,7 +217,6 @@ Status GraphRows::FindEdges(std::vector<std::vector<GraphEdge>>& edges) const {
   edges.assign((rowCount + kRowsOfAJob - 1) / kRowsOfAJob, {});
   return ForRows([&](std::size_t job, std::size_t begin, std::size_t end) {
     ReserveMemory(edges[job], end - begin);
-    edges[job].reserve(end - begin);
     for (std::size_t row = begin; row < end; ++row) {
       RowVertices::ForEachEdge(columns, &numbers[row * columns.columns.size()],
                                [&](const VertexOfRow& from, const VertexOfRow& to) {

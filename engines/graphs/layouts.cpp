@@ -121,7 +121,7 @@ Status PlaceByCoarser(const TaskGroup& taskGroup, DistributedGraph distributed, 
     if (coarse.graph.size < size)
       RETURN_IF_FAILED(PlaceByCoarser(taskGroup, std::move(coarse), options, ofGroups));
   }
-  ReserveMemory(places, size);
+  CheckCapacity(places, size);
   places.resize(size);
   const double growth = ofGroups.empty() ? 0 : std::sqrt(size / static_cast<double>(ofGroups.size()));
   for (std::uint32_t i = 0; i < size; ++i) {
@@ -138,7 +138,7 @@ Status PlaceByCoarser(const TaskGroup& taskGroup, DistributedGraph distributed, 
 template <std::size_t kDimensions>
 std::vector<Point> AsPoints(const Places<kDimensions>& places) {
   std::vector<Point> points;
-  ReserveMemory(points, places.size());
+  CheckCapacity(points, places.size());
   points.resize(places.size());
   for (std::size_t i = 0; i < places.size(); ++i) std::ranges::copy(places[i], points[i].begin());
   return points;
@@ -191,7 +191,7 @@ class Pivots {
   // Computes the distances of all vertices from `many` pivots, starting with `first`.
   Status FindSteps(ThreadPool& pool, const GraphView& graph, std::size_t first, std::size_t many,
                    std::vector<std::uint32_t>& steps) const {
-    ReserveMemory(steps, many * vertices);
+    CheckCapacity(steps, many * vertices);
     steps.resize(many * vertices);
     return RunJobs(pool, many, many, [&](std::size_t i) {
       FindDistances(graph, VertexOf(first + i), std::span(steps).subspan(i * vertices, vertices));
@@ -219,7 +219,7 @@ std::vector<double> AnnealingSchedule(const LayoutOptions& options, double farth
 
 Places<2> ScatteredPlaces(std::uint32_t count, double extent) {
   Places<2> places;
-  ReserveMemory(places, count);
+  CheckCapacity(places, count);
   places.resize(count);
   for (std::uint32_t i = 0; i < count; ++i) {
     const Point place = ScatteredPoint(i, true);
@@ -280,7 +280,7 @@ struct DistributedDistances {
     const std::size_t rank = static_cast<std::size_t>(taskGroup.Rank()),
                       own = firsts[rank + 1] - firsts[rank];
     const std::size_t count = pivots.Count(), atOnce = taskGroup.Threads().Size();
-    ReserveMemory(toOwn, count * own);
+    CheckCapacity(toOwn, count * own);
     toOwn.resize(count * own);
     std::vector<std::uint32_t> some;
     std::vector<Communicator::Bytes> out(firsts.size() - 1);

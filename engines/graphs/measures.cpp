@@ -109,7 +109,7 @@ class GraphMeasurement {
 
   std::vector<double>& ResetValues(Measure measure) {
     std::vector<double>& values = found.values[measure];
-    ReserveMemory(values, firstVertices.back());
+    CheckCapacity(values, firstVertices.back());
     values.assign(firstVertices.back(), 0);
     return values;
   }

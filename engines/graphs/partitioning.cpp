@@ -55,9 +55,9 @@ Status CutIntoParts(const GraphView& graph, std::uint32_t count, std::span<std::
   constexpr std::size_t kLong = 100'000;  // vertices and edge ends that take about a tenth of a second
   if (graph.Ends() > std::numeric_limits<std::int32_t>::max()) return ZOLT_E_NO_MEMORY;
   CheckInterruption();  // the library can't be interrupted, and needs about 60 bytes for each edge end
-  ReserveMemory(std::vector<std::uint64_t>(), 4 * graph.Ends());
+  CheckCapacity(std::vector<std::uint64_t>(), 4 * graph.Ends());
   std::vector<std::uint32_t> begins;
-  ReserveMemory(begins, std::size_t{graph.size} + 1);
+  CheckCapacity(begins, std::size_t{graph.size} + 1);
   for (std::uint32_t i = 0; i <= graph.size; ++i) {
     begins.push_back(static_cast<std::uint32_t>(graph.begins[i] - graph.begins[0]));
   }

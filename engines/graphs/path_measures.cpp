@@ -131,7 +131,7 @@ Status MeasureWith(const TaskGroup& taskGroup, const GraphView& graph, std::span
   const std::size_t chunks = std::clamp(graph.size / kLeast, std::size_t{1}, kMostChunks);
   // Checks memory once for all threads: with a million small graphs, more checks would take longer than the
   // search.
-  ReserveMemory(std::vector<Count>(), 3 * std::min(chunks, taskGroup.Threads().Size()) * graph.size);
+  CheckCapacity(std::vector<Count>(), 3 * std::min(chunks, taskGroup.Threads().Size()) * graph.size);
   std::ranges::fill(found, PathMeasures());
   PathSums sums(graph.size);
   PerThread<PathSearch<Count>> searches(taskGroup.Threads());

@@ -44,7 +44,7 @@ class CellRanges {
   void ListFixed(std::vector<std::size_t>& effects) const;
 
   void Grow(std::size_t cells) {
-    ReserveMemory(ranges, cells * variables.size());
+    CheckCapacity(ranges, cells * variables.size());
     ranges.resize(cells * variables.size());
   }
   // `cells` has the cell of each of the `rows`.

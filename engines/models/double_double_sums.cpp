@@ -13,7 +13,7 @@ namespace zolt {
 
 void PreciseSums::Grow(std::size_t count) {
   if (count <= sums.size()) return;
-  ReserveMemory(sums, count);
+  CheckCapacity(sums, count);
   sums.resize(count);
 }
 
@@ -47,7 +47,6 @@ std::vector<DoubleDouble> PreciseSums::Curvatures(std::span<const std::size_t> f
   std::vector<DoubleDouble> all;
   const std::size_t most = PackedPlace(from.size() + 1, 0);  // a response may follow
   ReserveMemory(all, most);
-  all.reserve(most);
   for (std::size_t i = 0; i < from.size(); ++i) {
     for (const std::size_t other : from.first(i + 1)) {
       all.push_back(At(FirstOf(std::max(from[i], other) - 1) + kProducts + std::min(from[i], other) - 1));

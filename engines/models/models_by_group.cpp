@@ -105,7 +105,6 @@ std::vector<GroupPlace> OrderModels(RequestContext& ccx, const ModelDesign& desi
   for (const GroupPlace group : order) (void)fitted.groups.Take(*partitions[group.partition], group.number);
   const std::size_t count = design.groups.keys.empty() ? ccx.instance.TalksToClients() : order.size();
   ReserveMemory(fitted.models, count);
-  fitted.models.reserve(count);
   UseHugePages(fitted.models.data(), count * sizeof(FittedModel));
   fitted.models.resize(count);
   for (std::size_t i = 0; design.centres && i < count; ++i) {

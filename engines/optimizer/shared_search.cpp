@@ -49,7 +49,6 @@ Status SharedSearch::BroadcastQuery(Status status, bool isLast) {
   if (message.count > std::max(most, kShort)) {
     status = Agreed(grid, [&] {
       ReserveMemory(requested, message.count);
-      requested.reserve(message.count);
       return Status();
     });
     isOver = status.Failed();

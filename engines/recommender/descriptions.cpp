@@ -64,9 +64,9 @@ struct FirstRows {
 
  private:
   char* AddRow(std::int64_t place) {
-    ReserveMemory(places, places.size() + 1);
+    CheckCapacity(places, places.size() + 1);
     places.push_back(place);
-    ReserveMemory(rows, rows.size() + map->RowLength());
+    CheckCapacity(rows, rows.size() + map->RowLength());
     rows.resize(rows.size() + map->RowLength());
     return rows.data() + rows.size() - map->RowLength();
   }

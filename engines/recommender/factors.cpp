@@ -168,7 +168,7 @@ class Factors final : public RecommenderMethod {
     if (taskGroup.IsAlone()) {
       ofUsers.all = std::move(fit.ofUsers);
     } else {
-      ReserveMemory(ofUsers.all, ratings->users.Size() * ofUsers.width);
+      CheckCapacity(ofUsers.all, ratings->users.Size() * ofUsers.width);
       ofUsers.all.resize(ratings->users.Size() * ofUsers.width);
       RETURN_IF_FAILED(fit.Users().CopyTo(taskGroup, StoredFactors()));
     }

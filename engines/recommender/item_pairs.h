@@ -517,7 +517,7 @@ Status PredictByPairs(ThreadPool& pool, const ItemPairs<Value>& pairs, const Rat
   RETURN_IF_FAILED(byUser.Transpose(pool, byItem));
   std::vector<std::uint32_t> all(ratings.ItemCount());
   std::iota(all.begin(), all.end(), 0);
-  ReserveMemory(predicted, byUser.Entries());
+  CheckCapacity(predicted, byUser.Entries());
   predicted.resize(byUser.Entries());
   std::atomic<std::size_t> next = 0;
   return pool.Run([&](PoolThread& thread) -> Status {

@@ -48,7 +48,7 @@ class PairExchange {
     for (std::size_t strip = 0; strip < strips; ++strip) {
       Words& message = messages[strip % size];
       for (std::vector<Words>& its : lists) {
-        ReserveMemory(message, message.size() + its[strip].size());
+        CheckCapacity(message, message.size() + its[strip].size());
         message.insert(message.end(), its[strip].begin(), its[strip].end());
         its[strip].clear();
       }

@@ -53,7 +53,7 @@ Status RatingBlocks::Gather() {
   RETURN_IF_FAILED(taskGroup.Agree());
   std::vector<std::size_t> places = taskGroup.BeginsOf(rows);  // of the processes
   AreaVector<std::size_t> begins;                              // of all users
-  ReserveMemory(begins, places.back() + 1);
+  CheckCapacity(begins, places.back() + 1);
   begins.resize(places.back() + 1);
   for (std::uint32_t row = 0; row < rows; ++row) begins[known.first + row + 1] = ofBlock(row).columns.size();
   RETURN_IF_FAILED(taskGroup.Agree());

@@ -36,7 +36,7 @@ std::vector<std::uint32_t> FindNumbers(const TextKeys& keys, const TextKeys& all
 
 // Serializes names.
 void AppendName(std::vector<std::byte>& message, std::string_view name) {
-  ReserveMemory(message, message.size() + sizeof(std::uint32_t) + name.size());
+  CheckCapacity(message, message.size() + sizeof(std::uint32_t) + name.size());
   Append(message, static_cast<std::uint32_t>(name.size()));
   Append(message, name);
 }
@@ -184,7 +184,6 @@ class RatingsByItem {
     RETURN_IF_FAILED(ExchangeLists(*taskGroup.Grid(), lengths));
     AreaVector<std::size_t> begins{0};
     ReserveMemory(begins, std::size_t{users.Total()} + 1);
-    begins.reserve(std::size_t{users.Total()} + 1);
     for (const std::vector<std::uint32_t>& its : lengths) {
       for (const std::uint32_t length : its) begins.push_back(begins.back() + length);
     }
@@ -239,7 +238,6 @@ Status RatingRows::OrderRepeated(ThreadPool& pool) {
 std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_t first) {
   std::vector<Rating> all;
   ReserveMemory(all, byUser.Entries());
-  all.reserve(byUser.Entries());
   for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
     const auto [items, values] = byUser[row];
     for (std::size_t i = 0; i < items.size(); ++i) all.push_back({first + row, items[i], values[i]});
@@ -502,7 +500,6 @@ Status DistributeNames(const TaskGroup& taskGroup, TextKeys names, std::vector<s
   }
   own.clear();
   ReserveMemory(own, names.Size());
-  own.reserve(names.Size());
   for (std::uint32_t i = 0; i < names.Size(); ++i) own.emplace_back(names[i].text);
   std::ranges::sort(own);
   return {};

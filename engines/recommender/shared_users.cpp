@@ -67,7 +67,7 @@ template <typename Value>
 void SharedUsers::Pack(std::span<const Value> values) {
   constexpr std::size_t kWord = sizeof(double);
   const std::span<const std::byte> its = std::as_bytes(values);
-  ReserveMemory(bytes, bytes.size() + its.size());
+  CheckCapacity(bytes, bytes.size() + its.size());
   bytes.insert(bytes.end(), its.begin(), its.end());
   bytes.resize((bytes.size() + kWord - 1) / kWord * kWord);
 }

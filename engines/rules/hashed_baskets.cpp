@@ -154,7 +154,7 @@ class BasketPacker {
                                   const Room& room, std::size_t begin) {
     for (AreaVector<Entry>* const each : {&found, &sorted}) {
       if (rows <= each->capacity()) continue;
-      ReserveMemory(*each, rows);
+      CheckCapacity(*each, rows);
       each->reserve(rows * 9 / 8);  // the next partitions are about as large
     }
     found.clear();
@@ -321,7 +321,6 @@ class HashedBaskets {
         for (const BufferedPurchases::Strip some : its.lists[first + i].End()) size += some.size();
       }
       ReserveMemory(message, size);
-      message.reserve(size);
       for (std::size_t thread = 0; thread < buffered.size(); ++thread) {
         for (const BufferedPurchases::Strip some : buffered[thread].lists[first + i].strips) {
           message.insert(message.end(), some.begin(), some.end());
@@ -353,7 +352,6 @@ class HashedBaskets {
     if (count > ends.capacity()) {
       const std::size_t expected = count * partitions / done * 9 / 8;
       ReserveMemory(ends, expected);
-      ends.reserve(expected);
     }
     for (const std::vector<std::uint32_t>& its : sizes) {
       for (const std::uint32_t size : its) ends.push_back(ends.back() + size);

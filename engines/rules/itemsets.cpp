@@ -56,7 +56,7 @@ class ProjectedSearch {
   void Run(std::uint32_t first, FrequentPatterns& findings) {
     found = &findings;
     places.clear();
-    ReserveMemory(places, baskets.distributed.PlacesOf(first).size());
+    CheckCapacity(places, baskets.distributed.PlacesOf(first).size());
     for (const std::uint32_t at : baskets.distributed.PlacesOf(first))
       places.push_back({at, entries[at].weights});
     open.assign(1, {1, first, 0, places.size()});
@@ -149,7 +149,7 @@ class ProjectedSearch {
       open.push_back({set.size + 1, *item, end, end + counts[*item]});
       end = open.back().end;
     }
-    ReserveMemory(places, end);
+    CheckCapacity(places, end);
     places.resize(end);
     ends.resize(counts.size());
     for (std::size_t i = 0; i < seen.size(); ++i) {
@@ -393,7 +393,7 @@ Status FindSets(Communicator& grid, ThreadPool& pool, const Baskets& baskets, co
 Status TakeSingleItems(const Baskets& baskets, std::uint32_t least, Itemsets& sets) {
   const FrequentItems frequent(baskets, least);
   FrequentPatterns found;
-  ReserveMemory(found.sets, frequent.items.size());
+  CheckCapacity(found.sets, frequent.items.size());
   for (const std::uint32_t item : frequent.items) {
     found.sets.push_back({1, item, static_cast<std::uint32_t>(baskets.countsWith[item])});
   }

@@ -48,7 +48,7 @@ bool RuleFinder::Try(Itemset set, ItemBits right) {
   if (options.areShortest && HasShorter(rule)) return true;
   rule.expected = sets.CountOf(other) * (1 / count);
   rule.lift = rule.confidence / rule.expected;
-  ReserveMemory(rules, rules.size() + 1);
+  CheckCapacity(rules, rules.size() + 1);
   rules.push_back(std::move(rule));
   return true;
 }

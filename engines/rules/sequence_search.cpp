@@ -150,7 +150,7 @@ class OrderSearch {
       its.to = end;
       end += its.places;
     }
-    ReserveMemory(ends, end);
+    CheckCapacity(ends, end);
     ends.resize(end);
     ForEachNext(sequence, [&](std::uint32_t next, std::uint32_t at, bool) {
       if (nexts[next].count > 0) ends[nexts[next].to++] = at;

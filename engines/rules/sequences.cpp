@@ -142,7 +142,7 @@ struct Counter {
   Tally& Of(std::uint64_t key) {
     const std::uint32_t number = keys.FindOrAdd(reinterpret_cast<const char*>(&key));
     if (number == tallies.size()) {
-      ReserveMemory(tallies, tallies.size() + 1);
+      CheckCapacity(tallies, tallies.size() + 1);
       tallies.emplace_back();
     }
     return tallies[number];
@@ -244,8 +244,8 @@ Status FindSequences(Communicator& grid, ThreadPool& pool, const Baskets& basket
       }
       std::ranges::sort(order, {}, [&](std::uint32_t i) { return counter.KeyAt(i); });
       Sequences::Level& level = found.levels.emplace_back();
-      ReserveMemory(level.counts, order.size());
-      if (isWeighed) ReserveMemory(level.scores, order.size());
+      CheckCapacity(level.counts, order.size());
+      if (isWeighed) CheckCapacity(level.scores, order.size());
       for (const std::uint32_t i : order) {
         const std::uint64_t key = counter.KeyAt(i);
         const SequenceItem next = SequenceItem::OfWord(static_cast<std::uint32_t>(key));

@@ -29,7 +29,6 @@ Status SharePatterns(Communicator& grid, std::vector<FrequentPatterns>& found) {
     std::size_t count = 0;
     for (const FrequentPatterns& some : found) count += (some.*list).size();
     ReserveMemory(mine, count);
-    mine.reserve(count);
     for (FrequentPatterns& some : found)
       std::ranges::copy(std::exchange(some.*list, {}), std::back_inserter(mine));
   };

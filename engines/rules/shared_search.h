@@ -32,7 +32,7 @@ class CheckedAppender {
   template <typename List>
   void Add(List& list, const typename List::value_type& record) {
     constexpr std::size_t kCheckInterval = std::size_t{4} << 20;
-    ReserveMemory(list, list.size() + 1);
+    CheckCapacity(list, list.size() + 1);
     list.push_back(record);
     written += sizeof record;
     if (written >= kCheckInterval) [[unlikely]]

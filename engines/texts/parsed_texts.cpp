@@ -73,7 +73,7 @@ struct ParsedTexts::Finder {
   void Parse(std::string_view text, Chunk& chunk) {
     const std::size_t begin = entries.size();
     const std::span<const std::uint32_t> found = parser->Parse(text);
-    ReserveMemory(entries, begin + found.size());
+    CheckCapacity(entries, begin + found.size());
     for (const std::uint32_t term : found) entries.push_back({NumberOf(term), 1});
     const std::span<Entry> its = std::span(entries).subspan(begin);
     const std::size_t size = MergeEntries(its);
@@ -304,7 +304,7 @@ Status ParsedTexts::BuildMatrix(const Terms& terms, const std::function<double(s
       for (; chunk < chunks.size() && firsts[chunk] < end; ++chunk) {
         std::uint32_t text = firsts[chunk];
         const std::vector<Entry>& its = chunks[chunk].entries;
-        ReserveMemory(entries, entries.size() + its.size());
+        CheckCapacity(entries, entries.size() + its.size());
         ForEachText(chunks[chunk], [&](std::uint32_t first, std::uint32_t last) {
           for (; first < last && text >= begin && text < end; ++first) {
             const std::uint32_t key = terms.KeyOf(its[first].term);

@@ -75,7 +75,7 @@ Status TargetWeights::Count(const ParsedTexts& texts, const Terms& terms, Counte
     const auto count = [&](std::size_t level) {
       std::vector<std::uint32_t> all;
       for (const TermsOfText& text : byLevel[level]) {
-        ReserveMemory(all, all.size() + text.size());
+        CheckCapacity(all, all.size() + text.size());
         for (const ParsedTexts::Entry& entry : text) {
           if (terms.IsRoot(entry.term) == (which == Counted::Roots)) all.push_back(entry.term);
         }

@@ -71,7 +71,7 @@ void TermMatrix::SetBlock(std::size_t block, std::span<const Entry> entries) {
   made.begins.assign(Tiles() + 1, 0);
   for (const Entry& entry : entries) ++made.begins[(entry.term >> termBits) + 1];
   std::partial_sum(made.begins.begin(), made.begins.end(), made.begins.begin());
-  ReserveMemory(made.cells, entries.size());
+  CheckCapacity(made.cells, entries.size());
   made.cells.resize(entries.size());
   std::vector<std::size_t> next = made.begins;
   std::uint32_t last = textCount;
@@ -139,7 +139,7 @@ void TermMatrix::Reader::Open(std::size_t next) {
   begins.assign((std::size_t{1} << cells.textBits) + 1, 0);
   for (const Packed cell : its.cells) ++begins[cells.TextOf(cell) + 1];
   std::partial_sum(begins.begin(), begins.end(), begins.begin());
-  ReserveMemory(found, its.cells.size());
+  CheckCapacity(found, its.cells.size());
   found.resize(its.cells.size());
   std::vector<std::size_t> places = begins;
   for (std::size_t tile = 0; tile < cells.Tiles(); ++tile) {

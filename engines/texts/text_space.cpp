@@ -83,7 +83,7 @@ Status Decompose(RequestContext& ccx, const TermMatrix& cells, std::size_t texts
     double* product = sums;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       if (!product) {
-        ReserveMemory(others, requested.size());
+        CheckCapacity(others, requested.size());
         others.resize(requested.size());
         product = others.data();
       }

@@ -56,12 +56,12 @@ Topics::Topics(const Terms& terms, TextSpace space, bool isExact, std::size_t la
     constexpr std::string_view kBetween = ", ";  // also in place of missing terms
     for (const std::uint32_t place : best) {
       const std::uint32_t term = terms.ByKey()[place];
-      ReserveMemory(name, name.size() + terms.TextOf(term).size() + 3);
+      CheckCapacity(name, name.size() + terms.TextOf(term).size() + 3);
       if (!name.empty()) name += kBetween;
       if (terms.HasForms(term)) name += '+';
       name += terms.TextOf(term);
     }
-    ReserveMemory(name, name.size() + (labels - count) * kBetween.size());
+    CheckCapacity(name, name.size() + (labels - count) * kBetween.size());
     for (std::size_t missing = name.empty() ? labels : count; missing < labels; ++missing) name += kBetween;
   }
 }

@@ -34,7 +34,7 @@ TimeSeries::TimeSeries(const GroupKeys& keys) {
     std::uint32_t group;
     double step;
   };
-  ReserveMemory(std::vector<Place>(), keys.Size());
+  CheckCapacity(std::vector<Place>(), keys.Size());
   std::vector<Place> places;
   places.reserve(keys.Size());
   for (std::uint32_t group = 0; group < keys.Size(); ++group) {

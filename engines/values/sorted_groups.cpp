@@ -65,8 +65,8 @@ class SeriesPerGroup {
     return StatsOfGroup() * sizeof(SummaryStats) + ValuesOfGroup() * sizeof(double);
   }
   void Grow(std::size_t groups) {
-    ReserveMemory(stats, groups * StatsOfGroup());
-    ReserveMemory(values, groups * ValuesOfGroup());
+    CheckCapacity(stats, groups * StatsOfGroup());
+    CheckCapacity(values, groups * ValuesOfGroup());
     stats.resize(groups * StatsOfGroup());
     values.resize(groups * ValuesOfGroup(), kMissing);
   }

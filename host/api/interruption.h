@@ -43,10 +43,16 @@ void CheckInterruption(std::size_t bytes = 0);
 
 // Call this before a vector or text grows: if that means a large allocation, the memory limit is checked.
 template <typename Container>
-void ReserveMemory(const Container& values, std::size_t count) {
+void CheckCapacity(const Container& values, std::size_t count) {
   constexpr std::size_t kWorthAsking = std::size_t{1} << 20;
   const std::size_t bytes = 2 * count * sizeof(typename Container::value_type);
   if (count > values.capacity() && bytes >= kWorthAsking) CheckInterruption(bytes);
+}
+// Like values.reserve(count), but checks the memory limit first.
+template <typename Container>
+void ReserveMemory(Container& values, std::size_t count) {
+  CheckCapacity(values, count);
+  values.reserve(count);
 }
 
 // Calls CheckInterruption regularly from a loop, depending on the work done since the last check. An amount

@@ -119,7 +119,6 @@ class ClassSweep {
     left.clear(), sizes.clear(), eliminated.clear(), dependent.clear();
     const auto size = static_cast<std::size_t>(PackedRow(std::ssize(rest)));
     ReserveMemory(left, size);
-    left.reserve(size);
     for (std::size_t i = 0; i < rest.size(); ++i) {
       for (std::size_t j = 0; j <= i; ++j) {
         left.push_back(fit.shape.AreApart(rest[i], rest[j]) ? 0 : Product(rest[i], rest[j]));

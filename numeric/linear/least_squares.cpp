@@ -49,7 +49,6 @@ void Fill(LinearFit& fit) {
   const auto size = static_cast<std::size_t>(PackedRow(fit.columns + 1));
   fit.matrix.clear();
   ReserveMemory(fit.matrix, size);
-  fit.matrix.reserve(size);
   for (std::int32_t i = 0; i <= fit.columns; ++i) {
     for (std::int32_t j = 0; j <= i; ++j) fit.matrix.push_back(shape.Get(products, i, j));
   }

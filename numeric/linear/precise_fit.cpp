@@ -63,7 +63,7 @@ std::vector<double> PreciseProblem::Variation() const {
 
 PreciseFit::PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnRange> wanted)
     : problem(itsProblem), orthogonalized(static_cast<std::size_t>(problem.columns) + 1) {
-  ReserveMemory(Numbers(), problem.products.size());  // twice as much, for weights and coefficients
+  CheckCapacity(Numbers(), problem.products.size());  // twice as much, for weights and coefficients
   std::vector<std::int32_t> columns;
   for (const ColumnRange& range : wanted) {
     for (std::int32_t column = range.first; column < range.End(); ++column) columns.push_back(column);
@@ -151,7 +151,7 @@ struct PreciseFit::Axes {
       return problem.kinds[static_cast<std::size_t>(column)] != PreciseProblem::Number ||
              (column == 0 && problem.hasIntercept);
     });
-    ReserveMemory(sorted.products, 4 * problem.products.size());  // including their fit and the vectors
+    CheckCapacity(sorted.products, 4 * problem.products.size());  // including their fit and the vectors
     sorted.products = Sort(problem.products, columns.size());
     fit.emplace(PreciseFit(sorted));
   }

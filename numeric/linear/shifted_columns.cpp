@@ -170,7 +170,7 @@ class Unshifter {
     FindTerms();
     ChooseDependent();
     for (const DependentColumn& each : fit.dependentColumns) DistributeEstimate(each);
-    ReserveMemory(shifted.matrix, fit.matrix.size());
+    CheckCapacity(shifted.matrix, fit.matrix.size());
     shifted.matrix = fit.matrix;
     MoveEstimates();
     MoveInverse();

@@ -165,7 +165,7 @@ LayeredNetwork::LayeredNetwork(const Network& network)
     : nodes(network.nodes.size()), inputs(network.inputs), firstOutput(network.FirstOutput()) {
   const Matrices matrices(network);
   const auto size = static_cast<std::size_t>(matrices.size);
-  ReserveMemory(packed, size + nodes - inputs);
+  CheckCapacity(packed, size + nodes - inputs);
   packed.resize(size + nodes - inputs);
   isThere.resize(size);
   hasSources.resize(nodes);

@@ -105,7 +105,6 @@ class OrdinalMeasures {
     PrefixSums allAbove(table.columns);
     double rowsAbove = 0;
     ReserveMemory(cells, table.cells.size());
-    cells.reserve(table.cells.size());
     Effort effort;
     for (auto next = table.cells.begin(); next != table.cells.end();) {
       const std::size_t row = next->row;
@@ -263,7 +262,6 @@ void AddUncertainty(const CountTable& table, const Totals& totals,
   const auto logs = [n](const std::vector<double>& counts, double& negatedEntropy) {
     std::vector<double> result;
     ReserveMemory(result, counts.size());
-    result.reserve(counts.size());
     Effort effort;
     for (const double count : counts) {
       effort.Spend(10);

@@ -190,7 +190,7 @@ class ClassClusters {
       : column(itsColumn), rules(itsRules), classes(column.rows.width), scorer(column.rows, rules) {
     present = FindPresent(column, true, false);
     order = OrderByRows(column, true);
-    ReserveMemory(shares, column.rows.numbers.size());
+    CheckCapacity(shares, column.rows.numbers.size());
     shares.resize(column.rows.numbers.size());
     for (const std::int32_t level : present) {
       const std::span<const double> rows = column.rows.Of(static_cast<std::size_t>(level));

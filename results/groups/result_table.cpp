@@ -59,7 +59,7 @@ class SmallestValues {
 
   std::size_t BytesPerGroup() const { return fresh.size(); }
   void Grow(std::size_t groups) {
-    ReserveMemory(values, groups * fresh.size());
+    CheckCapacity(values, groups * fresh.size());
     while (values.size() < groups * fresh.size()) values.insert(values.end(), fresh.begin(), fresh.end());
   }
   SmallestValues Fresh() const { return {columns, steps}; }

@@ -59,7 +59,7 @@ class KeysInRows {
 using RowPlaces = std::vector<const std::byte*>;
 
 void AddPlaces(std::span<const std::byte> rows, std::size_t length, RowPlaces& places) {
-  ReserveMemory(places, places.size() + rows.size() / length);
+  CheckCapacity(places, places.size() + rows.size() / length);
   for (; rows.size() >= length; rows = rows.subspan(length)) places.push_back(rows.data());
 }
 
@@ -129,7 +129,6 @@ class RowMerger {
         std::vector<std::byte>& bytes = mail.out[owner].emplace_back().bytes;
         const std::size_t begin = begins[first + owner], end = begins[first + owner + 1];
         ReserveMemory(bytes, (end - begin) * rowLength);
-        bytes.reserve((end - begin) * rowLength);
         for (std::size_t i = begin; i < end; ++i) bytes.insert(bytes.end(), rows[i], rows[i] + rowLength);
       }
       return Status();

@@ -77,7 +77,7 @@ Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, 
   grid.Receive(head, from, tag);
   std::memcpy(&size, head.data(), sizeof size);
   const Status status = Attempt([&] {
-    ReserveMemory(data, size);
+    CheckCapacity(data, size);
     data.resize(size);
     return Status();
   });

@@ -76,7 +76,7 @@ void BroadcastWhole(Communicator& grid, int from, Container& values) {
   std::uint64_t count = values.size();
   grid.Broadcast(count, from);
   const auto makeRoom = [&] {
-    ReserveMemory(values, count);
+    CheckCapacity(values, count);
     values.resize(count);
     return Status();
   };
@@ -108,7 +108,7 @@ std::vector<std::vector<Record>> GatherLists(Communicator& grid, const std::vect
   for (const std::uint64_t size : sizes) count += size;
   const auto makeRoom = [&] {
     for (std::size_t i = 0; i < sizes.size(); ++i) {
-      ReserveMemory(all[i], sizes[i]);
+      CheckCapacity(all[i], sizes[i]);
       all[i].resize(sizes[i]);
     }
     return Status();

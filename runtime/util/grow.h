@@ -14,7 +14,6 @@ template <typename Vector>
 void GrowTo(Vector& values, std::size_t count) {
   constexpr std::size_t kStep = std::size_t{16} << 20;  // bytes
   ReserveMemory(values, count);
-  values.reserve(count);
   while (values.size() < count) {
     CheckInterruption();
     values.resize(std::min(count, values.size() + kStep / sizeof(typename Vector::value_type)));

@@ -45,8 +45,8 @@ void Numbering::Reserve(std::size_t count) {
 }
 
 void Numbering::Grow(std::size_t slotCount) {
-  ReserveMemory(slots, slotCount / 2 + 1);
-  ReserveMemory(values, values.capacity() + 1);
+  CheckCapacity(slots, slotCount / 2 + 1);
+  CheckCapacity(values, values.capacity() + 1);
   Slots more(slotCount);
   const std::size_t newMask = more.size() - 1;
   for (const Slot& slot : slots) {

@@ -20,7 +20,7 @@ void MakeRoomForCells(Cells& cells, std::size_t count) {
   constexpr std::size_t kLong = std::size_t{512} << 10, kHugePage = std::size_t{2} << 20;
   constexpr std::size_t kSize = sizeof(typename Cells::value_type);
   if (count <= cells.capacity() || count * kSize < kLong) return;
-  ReserveMemory(cells, count);
+  CheckCapacity(cells, count);
   std::size_t bytes = std::max(2 * count * kSize, 4 * kHugePage);
   Cells more;
   more.reserve(bytes / kSize);
