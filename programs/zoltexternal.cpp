@@ -51,7 +51,7 @@ class ServerConnection {
     return Ask(query, data, answer, [] { return Status(); });
   }
   Status Do(std::int32_t code, Handle of, Handle other = 0, std::span<const std::byte> data = {}) {
-    StatusReply answer;
+    ModuleReply answer;
     return Ask(ModuleRequest{{0, code}, of, other}, answer, data);
   }
 

@@ -75,7 +75,7 @@ Handle ModuleServer::Store(Handle older, Record made) {
 
 Status ModuleServer::ReplyStatus(const ModuleRequest& query, Status status) {
   return connection.Write(
-      StatusReply{{sizeof(StatusReply), query.head.code + message::result}, status.Code()});
+      ModuleReply{{sizeof(ModuleReply), query.head.code + message::result}, status.Code()});
 }
 
 // Opens a record and replies with its handle, or without one at the end.

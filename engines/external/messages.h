@@ -159,11 +159,12 @@ struct ModuleRequest {
 };
 static_assert(sizeof(ModuleRequest) == 24);
 
-struct StatusReply {
+// The reply to such a request, unless it returns a record or rows.
+struct ModuleReply {
   MessageHeader head{};
   std::uint32_t status = 0;
 };
-static_assert(sizeof(StatusReply) == 12);
+static_assert(sizeof(ModuleReply) == 12);
 
 struct HandleReply {
   MessageHeader head{};

@@ -49,10 +49,10 @@ void RunOn(MessageConnection& server, Handle thread, std::size_t columns) {
     (void)server.Read(values, static_cast<std::int64_t>(columns) * answer.count);
     for (double& value : values) value *= 2;
     const auto bytes = std::as_bytes(std::span(values));
-    if (!values.empty()) (void)Ask<StatusReply>(server, {{0, message::addBufToFile}, thread, 0}, bytes);
+    if (!values.empty()) (void)Ask<ModuleReply>(server, {{0, message::addBufToFile}, thread, 0}, bytes);
     if ((row = answer.row) == 0) break;
   }
-  (void)Ask<StatusReply>(server, {{0, message::releaseRowIterator}, rows, 0});
+  (void)Ask<ModuleReply>(server, {{0, message::releaseRowIterator}, rows, 0});
   (void)server.Write(RunReply());
 }
 

@@ -49,20 +49,20 @@ const std::map<std::string, std::function<bool(const Thread&)>> kQueries{
               IsRefused(thread.Ask<RowsReply>(message::getNextRows, rows, rows).status) &&
               IsRefused(thread.Ask<HandleReply>(message::getRowIterator, rows).status) &&
               IsRefused(thread.Ask<HandleReply>(message::getRawRowIterator, thread.handle + 1).status) &&
-              IsRefused(thread.Ask<StatusReply>(message::addBufToFile, 4711).status);
+              IsRefused(thread.Ask<ModuleReply>(message::addBufToFile, 4711).status);
      }},
     {"released records",
      [](const Thread& thread) {
        const Handle rows = thread.Open();
-       return thread.Ask<StatusReply>(message::releaseRowIterator, rows).status == 0 &&
-              IsRefused(thread.Ask<StatusReply>(message::releaseRowIterator, rows).status) &&
-              IsRefused(thread.Ask<StatusReply>(message::seek, rows).status);
+       return thread.Ask<ModuleReply>(message::releaseRowIterator, rows).status == 0 &&
+              IsRefused(thread.Ask<ModuleReply>(message::releaseRowIterator, rows).status) &&
+              IsRefused(thread.Ask<ModuleReply>(message::seek, rows).status);
      }},
     {"locations",
      [](const Thread& thread) {
        const Handle rows = thread.Open();
        const Handle location = thread.Ask<HandleReply>(message::getRowLocation, rows).record;
-       return location != 0 && thread.Ask<StatusReply>(message::releaseRowLocation, location).status == 0;
+       return location != 0 && thread.Ask<ModuleReply>(message::releaseRowLocation, location).status == 0;
      }},
     {"short request",
      [](const Thread& thread) {
