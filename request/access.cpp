@@ -82,7 +82,7 @@ Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
 // The client proved its right to a table that has been replaced since. Our own client can prove its right to
 // the new one.
 Status ChallengeAgain(RequestContext& ccx, TableUse use) {
-  const bool canAsk = ccx.header.flags2 & flag2::zoltClient && !(ccx.header.flags & flag::isSigned) &&
+  const bool canAsk = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned) &&
                       !MutableStateOf(ccx).mayContinue && ccx.instance.TalksToClients();
   if (!canAsk) return ZOLT_E_TABLE_NOT_FOUND;
   const ClientLink::LocalReads alone(ccx.client);
@@ -90,11 +90,11 @@ Status ChallengeAgain(RequestContext& ccx, TableUse use) {
   return AskForRight(ccx, RightFor(ccx, use));
 }
 
-// The client has proved its right to `asked`. By now there may be another table or another state of it.
-Status CheckIsOpen(RequestContext& ccx, const SharedTable& asked, TableUse use) {
+// The client has proved its right to `proved`. By now there may be another table or another state of it.
+Status CheckIsOpen(RequestContext& ccx, const SharedTable& proved, TableUse use) {
   const ServerTable& table = *ccx.visible.table;
-  if (!asked || asked.get() == &table) return {};
-  if (asked->identity != table.identity) return ChallengeAgain(ccx, use);
+  if (!proved || proved.get() == &table) return {};
+  if (proved->identity != table.identity) return ChallengeAgain(ccx, use);
   return CheckProvedKey(ccx, RightFor(ccx, use), table.wideName);
 }
 
@@ -106,11 +106,11 @@ bool RevealsRows(const RequestContext& ccx) {
 }
 
 // For a request that has exclusive access to its table. Collective.
-Status CheckChange(RequestContext& ccx, const SharedTable& asked, TableUse use) {
+Status CheckChange(RequestContext& ccx, const SharedTable& proved, TableUse use) {
   return Agreed(ccx, [&]() -> Status {
     // The client may have given up while another request was changing the table.
     RETURN_IF_FAILED(CheckForInterrupt(ccx));
-    RETURN_IF_FAILED(CheckIsOpen(ccx, asked, use));
+    RETURN_IF_FAILED(CheckIsOpen(ccx, proved, use));
     const bool isGranted = ccx.header.flags & flag::isSigned;
     const bool mayRead = isGranted || !RevealsRows(ccx) || ChangersMayRead(ccx, *ccx.visible.table);
     return mayRead ? Status() : ZOLT_E_NOT_AUTHORIZED;
@@ -153,7 +153,7 @@ Status ChoosePartition(RequestContext& ccx) {
 Status BindTable(RequestContext& ccx, TableUse use, TableResult result) {
   const std::string_view name = ccx.header.TableName();
   VisibleTable& visible = MutableStateOf(ccx).visible;
-  const SharedTable asked = visible.table;  // to which the client has proved its right
+  const SharedTable proved = visible.table;  // to which the client has proved its right
   // Undoing an action may have changed the rows.
   const bool needsRows = ccx.action->needsRows || use == TableUse::Change;
   if (IsStatistics(name, use)) {
@@ -163,7 +163,7 @@ Status BindTable(RequestContext& ccx, TableUse use, TableResult result) {
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.isPreauthenticated) return AskForRight(ccx, RightFor(ccx, use));
-    return CheckIsOpen(ccx, asked, use);
+    return CheckIsOpen(ccx, proved, use);
   }));
   if (visible.table->isView && !ccx.action->takesViews) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
@@ -192,9 +192,9 @@ bool CanBindLocally(const RequestContext& ccx, TableUse use) {
 
 Status BindLocally(RequestContext& ccx, TableUse use, TableResult result, std::uint64_t& change) {
   VisibleTable& visible = MutableStateOf(ccx).visible;
-  const SharedTable asked = visible.table;  // to which the client has proved its right
+  const SharedTable proved = visible.table;  // to which the client has proved its right
   RETURN_IF_FAILED(TablesOf(ccx).list.Find(ccx.header.TableName(), visible.table, change));
-  RETURN_IF_FAILED(CheckIsOpen(ccx, asked, use));
+  RETURN_IF_FAILED(CheckIsOpen(ccx, proved, use));
   if (visible.table->isView && !ccx.action->takesViews) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
   visible.file = VisibleRows(ccx, *visible.table);
@@ -213,7 +213,7 @@ Status BindAndCompare(RequestContext& ccx, TableUse use, TableResult result, Sta
     std::int64_t status;
   };
   Communicator& grid = ccx.Grid();
-  const SharedTable asked = ccx.visible.table;
+  const SharedTable proved = ccx.visible.table;
   std::uint64_t change = 0;
   Status mine = readStatus.Ok()
                     ? AttemptCollective(grid, [&] { return BindLocally(ccx, use, result, change); })
@@ -222,7 +222,7 @@ Status BindAndCompare(RequestContext& ccx, TableUse use, TableResult result, Sta
   if (grid.onAgreement) mine = grid.onAgreement(mine);
   const std::vector<Seen> all = GatherOverGrid(grid, Seen{change, static_cast<std::int32_t>(mine.Code())});
   isSameState = std::ranges::all_of(all, [&](const Seen& seen) { return seen.change == all[0].change; });
-  if (!isSameState) return MutableStateOf(ccx).visible.table = asked, Status();
+  if (!isSameState) return MutableStateOf(ccx).visible.table = proved, Status();
   const std::int64_t smallest = std::ranges::min(all, {}, &Seen::status).status;
   return ReportAgreed(ccx, mine, Status(static_cast<std::uint32_t>(smallest)));
 }
@@ -253,10 +253,10 @@ Status ReadGrant(RequestContext& ccx, VisibleTable& visible) {
   return VerifySignature(ccx, token, use, name, visible.grant);
 }
 
-Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof asked) {
+Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof required) {
   const bool isSigned = ccx.header.flags & flag::isSigned;
   const ServerTable& table = *visible.table;
-  if (asked == RequiredProof::OwnGrant) {
+  if (required == RequiredProof::OwnGrant) {
     if (NeedsGrants(ccx)) return ReadGrant(ccx, visible);
     if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(table, 0));
     RETURN_IF_FAILED(AskForKey(ccx, RightTo(table, 1)));
@@ -268,7 +268,7 @@ Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof as
         VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, table.name, visible.grant));
   }
   const ProtectionEntry& right = KeyUnlessSigned(ccx, RightTo(table, 0));
-  if (asked == RequiredProof::KeyIfAny && right.key == ProtectionEntry::kNoKey) return {};
+  if (required == RequiredProof::KeyIfAny && right.key == ProtectionEntry::kNoKey) return {};
   const ClientLink::LocalReads alone(ccx.client);
   const Status status = AskForKey(ccx, right);
   return isSigned && status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
@@ -375,10 +375,10 @@ Status UseTableState(RequestContext& ccx, std::shared_ptr<const ServerTable> tab
   });
 }
 
-Status CheckReadAccess(RequestContext& ccx, VisibleTable& visible, RequiredProof asked) {
-  const Status proved = Agreed(ccx, [&] { return ProveMayRead(ccx, visible, asked); });
+Status CheckReadAccess(RequestContext& ccx, VisibleTable& visible, RequiredProof required) {
+  const Status proved = Agreed(ccx, [&] { return ProveMayRead(ccx, visible, required); });
   if (proved == ZOLT_E_NOT_AUTHORIZED) {
-    if (asked == RequiredProof::Key) return ccx.journal->Report(ZOLT_E_PERMISSION_VALUE);
+    if (required == RequiredProof::Key) return ccx.journal->Report(ZOLT_E_PERMISSION_VALUE);
     return ccx.journal->Report(proved, {TextView(visible.table->wideName)});
   }
   RETURN_IF_FAILED(proved);

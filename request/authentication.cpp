@@ -13,7 +13,7 @@ namespace zolt {
 namespace {
 
 bool HasCopies(const RequestContext& ccx) {
-  return ccx.header.flags2 & flag2::zoltClient && ccx.header.keyAccess != 0;
+  return IsOurClient(ccx) && ccx.header.keyAccess != 0;
 }
 
 // Clients on other machines, or connected through a tunnel, can't read the files of new keys but may have

@@ -42,7 +42,9 @@ class FormulaCompiler {
         compiler(CreateCompiler({.encoding = table.encoding,
                                  .journal = journal.get(),
                                  .writesRows = writesRows,
-                                 .cutsTexts = owner == Owner::Table || !IsOwnClient()})),
+                                 // Other clients expect texts to be truncated. Columns that a table stores
+                                 // don't depend on the client.
+                                 .cutsTexts = owner == Owner::Table || !IsOurClient(ccx)})),
         columns(std::make_shared<qjVarList>(qjVarList::Namesakes::Keep)) {}
 
   Status Compile(ComputedColumns& made) {
@@ -56,9 +58,6 @@ class FormulaCompiler {
  private:
   static constexpr std::size_t kSlot = 8;  // bytes
   static constexpr std::size_t kLongestRow = 16 << 20;
-
-  // Other clients expect texts to be truncated. Columns that a table stores don't depend on the client.
-  bool IsOwnClient() const { return ccx.header.flags2 & flag2::zoltClient; }
 
   Status Run(ComputedColumns& made);
   Status Run(TextView update, std::unique_ptr<ProgramCompiler>& made);
@@ -104,7 +103,7 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
   }
   RETURN_IF_FAILED(compiler->GenerateCode());
   const bool isDivided = ccx.Grid().Size() > 1 && !table.partitions;
-  if (owner == Owner::Request && IsOwnClient() && isDivided && compiler->CarriesValues()) {
+  if (owner == Owner::Request && IsOurClient(ccx) && isDivided && compiler->CarriesValues()) {
     journal->Message(StatusLevel::Error,
                      U"On a grid, computed columns can't use values of previous rows. Use 'zolt derive' to "
                      U"compute such values.");

@@ -15,8 +15,6 @@
 namespace zolt {
 namespace {
 
-bool IsOurClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
-
 // Finds the table of this name, if any, and lets the client prove that it may change the table.
 Status RequestChangeKey(RequestContext& ccx, std::string_view name, SharedTable& table) {
   const Status found = TablesOf(ccx).list.Find(name, table);

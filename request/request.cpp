@@ -126,6 +126,8 @@ std::uint32_t Flags2(const RequestContext& ccx) { return ccx.header.flags2; }
 
 int ClientLevel(const RequestContext& ccx) { return ccx.header.Level(); }
 
+bool IsOurClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
+
 void MarkTablesUsed(const RequestContext& ccx) {
   const double now = SteadyTime();
   if (ccx.visible.table) ccx.visible.table->identity->lastUsed = now;

@@ -122,6 +122,8 @@ bool IsByPartition(const RequestContext& ccx);
 bool KeepsMissing(const RequestContext& ccx);
 // Protocol level of the client. Older clients have lower levels and know older records.
 int ClientLevel(const RequestContext& ccx);
+// Whether the client uses client/: it gets replies that other clients don't expect.
+bool IsOurClient(const RequestContext& ccx);
 
 // Records that the tables of the request are in use, not idle.
 void MarkTablesUsed(const RequestContext& ccx);

@@ -46,7 +46,7 @@ bool FindOwner(ServerTable& table) {
 
 Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   if (!ccx.instance.TalksToClients() || FindOwner(table)) return {};
-  const std::int32_t chosen = ccx.header.flags2 & flag2::zoltClient ? ccx.header.keyAccess : 0;
+  const std::int32_t chosen = IsOurClient(ccx) ? ccx.header.keyAccess : 0;
   const bool isStored = chosen > QJPLIM_ACTION::kStoresNoKeys;
   RETURN_IF_FAILED(
       table.keys->Publish(isStored ? static_cast<unsigned>(chosen) : ccx.instance.options.access));

@@ -34,7 +34,7 @@ Status MakeName(RequestContext& ccx, std::string& name) {
 // If our own command line is interrupted it can't drop its tables any more, so they expire. Other clients may
 // rely on their tables. The tables of a read replica are dropped together with the grid's.
 bool GoesWhenIdle(const RequestContext& ccx) {
-  return ccx.header.flags2 & flag2::zoltClient && !ccx.instance.requestTemporaryName;
+  return IsOurClient(ccx) && !ccx.instance.requestTemporaryName;
 }
 
 std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::string& name) {

@@ -9,8 +9,6 @@
 #include "numeric/distributions/chi_square.h"
 #include "numeric/distributions/f_distribution.h"
 #include "numeric/statistics/parameter_test.h"
-#include "request/flags.h"
-#include "request/wire.h"
 #include "results/family_texts.h"
 #include "tables/table.h"
 
@@ -19,8 +17,6 @@ namespace {
 
 constexpr double kNothing = skMissVal('_');  // for columns that don't apply
 constexpr double kInfinite = skMissVal('I');
-
-bool IsOwnClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
 
 std::string NumberText(double value) { return NumberToText(value, 12); }
 
@@ -356,7 +352,7 @@ void ModelTables::AddEstimate(const FittedModel& model, const LinearFit& fit, st
   // A level without an estimate is the reference level, with an estimate of 0. For a continuous variable, our
   // own client gets a missing value, while other clients expect 0.
   const bool isKnown = model.counts.used > 0, isLost = isKnown && !isEstimated && model.isIn[number] &&
-                                                       effect.classVars.empty() && IsOwnClient(ccx);
+                                                       effect.classVars.empty() && IsOurClient(ccx);
   const double estimate = isEstimated ? fit.Estimates()[place] : isKnown && !isLost ? 0 : kMissing;
   const double share = hasError ? fit.Variance(column) : kMissing;  // relative to the error variance
   const double error = variance * share >= 0 ? std::sqrt(variance * share) : kMissing;

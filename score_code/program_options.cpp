@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/process/keys.h"
 
@@ -34,7 +33,7 @@ ProgramOptions ReadProgramOptions(const RequestContext& ccx, const QJPLIM_CODEGE
   constexpr std::uint32_t kLargestID = 999'999'999;
   const std::uint32_t drawn = static_cast<std::uint32_t>(NewKey(ccx.instance.host) % kLargestID);
   return {LayoutOf(wanted), NumberWidthOf(wanted), wanted.modelID <= kLargestID ? wanted.modelID : drawn,
-          (wanted.flags & wanted.kKeepBlanks) != 0, (ccx.header.flags2 & flag2::zoltClient) != 0};
+          (wanted.flags & wanted.kKeepBlanks) != 0, IsOurClient(ccx)};
 }
 
 }  // namespace zolt

@@ -2,7 +2,6 @@
 #include "actions/derived/wire.h"
 #include "engines/new_tables/repartition.h"
 #include "request/body.h"
-#include "request/flags.h"
 #include "request/parameters.h"
 
 namespace zolt {
@@ -25,8 +24,7 @@ Status RedistributeData(RequestContext& ccx) {
   if (query.nameCount == 0) query.columns = UseAllColumns(ccx);
   // If a single long text makes all rows long, an uncompressed copy could take a thousand times as much
   // memory.
-  const bool staysCompressed = ccx.header.flags2 & flag2::zoltClient &&
-                               ccx.visible.table->file->IsCompressed() &&
+  const bool staysCompressed = IsOurClient(ccx) && ccx.visible.table->file->IsCompressed() &&
                                !(query.options & query.kDecompress);
   const Rows rows = query.options & query.kCompress || staysCompressed ? Rows::Compressed : Rows::Plain;
   TemporaryTable newTable;

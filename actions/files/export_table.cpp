@@ -45,8 +45,7 @@ SentTable Describe(const RequestContext& ccx) {
     description.partitionBy = table.partitionBy;
     description.orderBy = table.orderBy;
   }
-  const bool isOwnClient = ccx.header.flags2 & flag2::zoltClient;
-  if (isOwnClient && table.file->IsCompressed()) description.flags |= upload::compress;
+  if (IsOurClient(ccx) && table.file->IsCompressed()) description.flags |= upload::compress;
   if (!table.computed) return description;
   for (const Formula& formula : table.computed->formulas) {
     const qjVar* const column = table.columns->FindName(formula.names.front());

@@ -34,7 +34,7 @@ GraphColumns ColumnsOf(const std::vector<const qjVar*>& ends) {
   return graph;
 }
 
-Status Compute(RequestContext& ccx, Parameters<EdgeGraphQuery>& query, GraphResult& result) {
+Status Compute(RequestContext& ccx, Parameters<EdgeGraphQuery>& query, GraphTables& result) {
   std::vector<const qjVar*> ends;
   GraphQuery graphQuery;
   RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
@@ -76,7 +76,7 @@ Status Graph(RequestContext& ccx) {
   Parameters<EdgeGraphQuery> query(ccx);
   RETURN_IF_FAILED(query.Read());
   if (ccx.header.subAction <= 0) return {};  // the limit excludes all vertices
-  GraphResult result;
+  GraphTables result;
   const Status status = Compute(ccx, query, result);
   return SendGraph(ccx, status, result, !(query.numbers.flags & GraphNumbers::kWide));
 }

@@ -393,7 +393,7 @@ Status MakeStructureTables(RequestContext& ccx, const GraphInput& graph, const G
   return MakeKnownRows(ccx, ofEdges, structure.edges.size(), writeEdge, edges);
 }
 
-Status SendGraph(RequestContext& ccx, Status status, GraphResult& result, bool countsTables) {
+Status SendGraph(RequestContext& ccx, Status status, GraphTables& result, bool countsTables) {
   return SendTableReply(ccx, status, result.tables, AfterFailure::Nothing, [&] {
     const auto count =
         std::ranges::count_if(result.tables, [](const auto& each) { return each.table != nullptr; });

@@ -53,12 +53,12 @@ Status MakeStructureTables(RequestContext& ccx, const GraphInput& graph, const G
 Status MakeJournalTable(RequestContext& ccx, TemporaryTable& newTable);
 
 // The complete result.
-struct GraphResult {
+struct GraphTables {
   std::array<TemporaryTable, static_cast<std::size_t>(GraphTable::Count)> tables{};
   std::int64_t hypergroups = 0;
 
   TemporaryTable& operator[](GraphTable table) { return tables[static_cast<std::size_t>(table)]; }
 };
-Status SendGraph(RequestContext& ccx, Status status, GraphResult& result, bool countsTables);
+Status SendGraph(RequestContext& ccx, Status status, GraphTables& result, bool countsTables);
 
 }  // namespace zolt

@@ -7,7 +7,6 @@
 #include "actions/graphs/graph_tables.h"
 #include "groups/group_selection.h"
 #include "groups/list_levels.h"
-#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/timing.h"
 #include "request/wire.h"
@@ -180,7 +179,7 @@ Status FindNamed(RequestContext& ccx, TextView names, std::int32_t count,
 }
 
 Status ChooseColumns(RequestContext& ccx, const HypergroupQuery& query, HypergroupColumns& columns) {
-  const bool takesNumbers = ccx.header.flags2 & flag2::zoltClient;
+  const bool takesNumbers = IsOurClient(ccx);
   const bool isWide = query.numbers.flags & query.numbers.kWide;
   const auto nameCount = static_cast<std::int32_t>(std::ranges::count(query.names, U'\0'));
   if (query.names.empty()) {
@@ -221,7 +220,7 @@ Status FindGroups(RequestContext& ccx, GroupBy& groupBy, GraphColumns& graph) {
   return groupBy.keys.empty() ? Status() : ListLevels(ccx, ccx.visible, groupBy, graph.groups);
 }
 
-Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphResult& result) {
+Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphTables& result) {
   const ActionTiming timing(ccx, U"HYPGRP");
   HypergroupColumns columns;
   GraphQuery graphQuery;
@@ -254,9 +253,13 @@ Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphResult& r
   std::vector<const qjVar*> known = columns.vertices;
   std::ranges::copy(columns.carriedColumns, std::back_inserter(known));
   for (const FormattedColumn& key : groupBy.columns) known.push_back(key.column);
-  const bool isOurClient = ccx.header.flags2 & flag2::zoltClient;
-  const GraphInput all{
-      rows, found, groupBy, columns.valueWidth, !query.spaces.empty(), NameHypergroups(known), isOurClient};
+  const GraphInput all{rows,
+                       found,
+                       groupBy,
+                       columns.valueWidth,
+                       !query.spaces.empty(),
+                       NameHypergroups(known),
+                       IsOurClient(ccx)};
   const std::int32_t wanted = query.numbers.createTempLast;
   const bool areSeveral = std::ranges::max(found.hypergroups) > 1;
   if (wanted == GraphNumbers::kAlways || (wanted == GraphNumbers::kForSeveral && areSeveral)) {
@@ -280,7 +283,7 @@ Status HypGrp(RequestContext& ccx) {
   HypergroupQuery requested;
   requested.encoding = &ccx.instance.transcoder;
   Parameters<HypergroupQuery> query(ccx, requested);
-  GraphResult result;
+  GraphTables result;
   Status status = query.Read();
   if (status.Ok()) status = Compute(ccx, query, result);
   return SendGraph(ccx, status, result, !(query.numbers.flags & GraphNumbers::kWide));

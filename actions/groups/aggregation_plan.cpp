@@ -7,7 +7,6 @@
 #include "engines/values/min_max.h"
 #include "groups/group_selection.h"
 #include "host/api/messages.h"
-#include "request/flags_of.h"
 #include "runtime/time/interval_types.h"
 #include "runtime/util/number_order.h"
 #include "tables/partition_keys.h"
@@ -212,7 +211,7 @@ bool IsInOrder(const ServerTable& table, const GroupBy& groupBy, const qjVar& ti
   return first && first->offset == time.offset && !isDescending && order.empty();
 }
 
-void ChooseWindows(AggregateQuery& query, bool isInOrder, bool isOwnClient, const Axis& axis,
+void ChooseWindows(AggregateQuery& query, bool isInOrder, bool isOurClient, const Axis& axis,
                    AggregatePlan& plan) {
   std::uint32_t& flags = query.aggregateFlags;
   if (isInOrder) {
@@ -227,9 +226,9 @@ void ChooseWindows(AggregateQuery& query, bool isInOrder, bool isOwnClient, cons
                  .beginsWithSeries = isInOrder,
                  .withPartial = (flags & query.kPartWindows) != 0 || (ofRows && !isInOrder),
                  .withoutItself = (flags & query.kWithoutRow) != 0,
-                 .leavesIncompleteOut = isOwnClient};
+                 .leavesIncompleteOut = isOurClient};
   // Our own client requests running totals of all steps without specifying a window.
-  if (axis.WindowLength() == 0 && !(isOwnClient && flags & query.kWindowToDate)) return;
+  if (axis.WindowLength() == 0 && !(isOurClient && flags & query.kWindowToDate)) return;
   plan.window.kind = flags & query.kWindowToDate ? WindowRule::ToDate : WindowRule::Moving;
 }
 
@@ -246,8 +245,7 @@ Status AddSteps(RequestContext& ccx, AggregateQuery& query, GroupBy& groupBy, Ag
   RETURN_IF_FAILED(MakeAxis(query, first, last, axis));
   const bool isInOrder =
       query.aggregateFlags & query.kInOrder && IsInOrder(*ccx.visible.table, groupBy, *plan.time);
-  const bool isOwnClient = Flags2(ccx) & flag2::zoltClient;
-  ChooseWindows(query, isInOrder, isOwnClient, *axis, plan);
+  ChooseWindows(query, isInOrder, IsOurClient(ccx), *axis, plan);
   return groupBy.AddSteps(ccx, ccx.visible, FormatColumns({plan.time}, Text(format) + U'\0', true)[0],
                           std::move(axis));
 }
@@ -370,7 +368,7 @@ Status ChooseResults(RequestContext& ccx, AggregateQuery& query, bool isGrouped,
       plan.results.push_back(result);
     }
   }
-  if (TextView names = query.generalTexts[1]; Flags2(ccx) & flag2::zoltClient && !names.empty()) {
+  if (TextView names = query.generalTexts[1]; IsOurClient(ccx) && !names.empty()) {
     std::ranges::stable_sort(plan.results, {}, &AggregateColumn::item);
     for (AggregateColumn& result : plan.results) result.name = Text(TakeName(names));
   }

@@ -2,7 +2,6 @@
 #include "actions/models/assess_tables.h"
 #include "actions/models/wire.h"
 #include "groups/group_selection.h"
-#include "request/flags_of.h"
 #include "request/parameters.h"
 #include "runtime/text/strings.h"
 #include "scan/missing_value_filter.h"
@@ -57,7 +56,7 @@ Status Prepare(RequestContext& ccx, AssessmentQuery& query, Assessment& assessme
   } else {
     RETURN_IF_FAILED(FindColumn(ccx, name, assessment.y));
     const Text format(FieldText(query.yFormat));
-    assessment.target.options.showsDecimals = (Flags2(ccx) & flag2::zoltClient) != 0;
+    assessment.target.options.showsDecimals = IsOurClient(ccx);
     RETURN_IF_FAILED(assessment.target.AddTexts(ccx, ccx.visible,
                                                 FormatColumns({assessment.y}, format + U'\0', true).front()));
     assessment.target.keys.front().keepsMissing = true;

@@ -4,8 +4,6 @@
 #include <functional>
 
 #include "groups/group_selection.h"
-#include "request/flags.h"
-#include "request/wire.h"
 #include "results/groups/result_table.h"
 #include "results/layout.h"
 #include "results/model_tables.h"
@@ -181,7 +179,7 @@ Status StoreTable(RequestContext& ccx, const Assessment& assessment, const Table
 
 Status MakeAssessTables(RequestContext& ccx, const Assessment& assessment, TableReply& result) {
   std::vector<TableKind> kinds = assessment.events.empty() ? kOfNumbers : kOfEvents;
-  if (assessment.events.empty() && ccx.header.flags2 & flag2::zoltClient) kinds[0].columns.push_back(kError);
+  if (assessment.events.empty() && IsOurClient(ccx)) kinds[0].columns.push_back(kError);
   if (WantsTable(ccx)) {
     for (const TableKind& kind : kinds) {
       RETURN_IF_FAILED(StoreTable(ccx, assessment, kind, result.stored.emplace_back()));

@@ -5,7 +5,6 @@
 #include <numeric>
 
 #include "groups/decimals.h"
-#include "request/flags_of.h"
 #include "runtime/text/strings.h"
 #include "tables/table.h"
 
@@ -210,7 +209,7 @@ Status ChooseColumns(RequestContext& ccx, const NetworkQuery& query, NetworkDesi
     const auto isSame = [&](const Text& name) { return IsSameName(name, column.column->name); };
     const bool isClass =
         column.column->type != qjVar::kNumeric || std::ranges::any_of(query.nominalNames, isSame);
-    if (isClass && Flags2(ccx) & flag2::zoltClient) ShowDecimals(ccx.visible, column);
+    if (isClass && IsOurClient(ccx)) ShowDecimals(ccx.visible, column);
     design.sources.push_back({std::move(column), isClass});
   }
   return {};

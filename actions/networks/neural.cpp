@@ -107,7 +107,7 @@ Status Train(RequestContext& ccx, const NetworkQuery& query, const NetworkDesign
       Agreed(ccx, [&] { return FindVariables(ccx, ccx.visible, design.sources, model, columns); }));
   if (design.weight) columns.weight = PlaceOf(*design.weight);
   NetworkRules rules = query.Rules();
-  rules.penalizesChanges = Flags2(ccx) & flag2::zoltClient && !model.network.hasLoops;
+  rules.penalizesChanges = IsOurClient(ccx) && !model.network.hasLoops;
   std::int64_t read = ccx.visible.file->liveRows;
   RETURN_IF_FAILED(MaskRowCount(ccx, read));
   NetworkFit fit;
@@ -130,7 +130,7 @@ Status Train(RequestContext& ccx, const NetworkQuery& query, const NetworkDesign
     return Status();
   }));
   // Other clients expect fixed columns in this table, and specify the replacement of missing values again.
-  model.replacement = Flags2(ccx) & flag2::zoltClient ? columns.replacement : Replacement::None;
+  model.replacement = IsOurClient(ccx) ? columns.replacement : Replacement::None;
   return WantsTable(ccx) ? SaveNetworks(ccx, model, result.stored.front()) : Status();
 }
 
@@ -142,7 +142,7 @@ Status Score(RequestContext& ccx, NetworkQuery& query, const NetworkDesign& desi
                              query.missing > 0 ? Replacement(std::min(query.missing, 3)) : model.replacement};
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return FindVariables(ccx, ccx.visible, design.sources, model, columns); }));
-  if (design.weight && Flags2(ccx) & flag2::zoltClient) columns.weight = PlaceOf(*design.weight);
+  if (design.weight && IsOurClient(ccx)) columns.weight = PlaceOf(*design.weight);
   const NetworkScoring scoring{query, design, model, columns};
   NetworkScore score;
   RETURN_IF_FAILED(WantsTable(ccx) ? MakeScoredTable(ccx, scoring, result.stored.front(), score)

@@ -3,14 +3,11 @@
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
 #include "request/access.h"
-#include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
-
-bool IsOurClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
 
 // Returns whether the client expects a key request before the build. Our own client always does. For others
 // that don't, an existing method stays unchanged.

@@ -4,8 +4,6 @@
 
 #include "engines/aggregates/aggregators.h"
 #include "groups/period_start.h"
-#include "request/flags.h"
-#include "request/flags_of.h"
 #include "results/groups/result_table.h"
 #include "results/layout.h"
 
@@ -172,7 +170,7 @@ Status StorePredictions(RequestContext& ccx, const ForecastQuery& query, const G
   GroupBy periods;
   RETURN_IF_FAILED(periods.Add(ccx, ccx.visible, {query.time, query.timeShown}));
   PeriodStart start;
-  if (Flags2(ccx) & flag2::zoltClient) {
+  if (IsOurClient(ccx)) {
     start = PeriodStart(periods.keys.front(), DatesOfFormat(query.timeShown.name));
   }
   for (const std::size_t column : query.Series()) {

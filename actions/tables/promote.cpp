@@ -1,4 +1,3 @@
-#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/replace.h"
 #include "request/reply.h"
@@ -50,7 +49,7 @@ Status Promote(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewOwner(ccx, *table); }));
   const bool mayReplace = MayReplace(ccx);
   RETURN_IF_FAILED(mayReplace ? ReplaceByName(ccx, ccx.visible.table, table) : ReplaceTable(ccx, table));
-  if (ccx.visible.table->isTemporary && ccx.header.flags2 & flag2::zoltClient) table->identity->lifetime = 0;
+  if (ccx.visible.table->isTemporary && IsOurClient(ccx)) table->identity->lifetime = 0;
   if (mayReplace) return {};  // the client has already got its reply
 
   SendRCAndMessages(ccx, {});

@@ -6,7 +6,6 @@
 
 #include "engines/new_tables/model_rows.h"
 #include "host/api/language.h"
-#include "request/flags.h"
 #include "request/wire.h"
 
 namespace zolt {
@@ -77,7 +76,7 @@ Status TextQuery::Complete(RequestContext& ccx) {
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(FindColumns(ccx));
     RETURN_IF_FAILED(FindLists(ccx));
-    ChooseDefaults(ccx.header.flags2 & flag2::zoltClient);
+    ChooseDefaults(IsOurClient(ccx));
     return {};
   });
 }
@@ -125,7 +124,7 @@ Status TextQuery::FindLists(RequestContext& ccx) {
                                                        TextView(isStartList ? U"Start" : U"Stop")});
 }
 
-void TextQuery::ChooseDefaults(bool isOwnClient) {
+void TextQuery::ChooseDefaults(bool isOurClient) {
   constexpr double kLeastTolerance = 1.110223024625157e-16;
   const auto oneOf = [](std::int32_t& value, std::int32_t least, std::int32_t most,
                         std::int32_t defaultValue) {
@@ -134,7 +133,7 @@ void TextQuery::ChooseDefaults(bool isOwnClient) {
   if (tempTableFlags == 0) tempTableFlags = kTerms;
   if (topicLabelCount != 0) tempTableFlags |= kTopics;
   tempTableFlags &= ~kMainTopics;
-  if (isOwnClient && Creates(kTopics)) tempTableFlags |= kMainTopics;
+  if (isOurClient && Creates(kTopics)) tempTableFlags |= kMainTopics;
   if (NeedsSvd()) {
     if (svdDimension > 0 || svdMaxDimension <= 0) {
       if (svdDimension <= 0) svdDimension = 10;

@@ -40,7 +40,7 @@ struct TextQuery : TxtParseParms {
  private:
   Status FindColumns(RequestContext& ccx);
   Status FindLists(RequestContext& ccx);
-  void ChooseDefaults(bool isOwnClient);
+  void ChooseDefaults(bool isOurClient);
 };
 
 // Read the rows of a list: synonyms, or terms to keep or exclude. Both are collective.

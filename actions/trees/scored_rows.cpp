@@ -1,7 +1,6 @@
 #include "actions/trees/scored_rows.h"
 
 #include "groups/group_by.h"
-#include "request/flags.h"
 #include "request/wire.h"
 #include "scan/missing_value_filter.h"
 
@@ -10,7 +9,7 @@ namespace zolt {
 Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
   const bool hasShareRows = query.isForest ? query.Has(RandomForestOptions::kProbabilities)
                                            : query.Has(QJPLIM_DTREE_PARMS::kProbabilities);
-  hasProbabilityColumns = ccx.header.flags2 & flag2::zoltClient && forest.HasClasses() && !hasShareRows;
+  hasProbabilityColumns = IsOurClient(ccx) && forest.HasClasses() && !hasShareRows;
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(FindColumns(ccx, query.carriedNames, carried));
     places = PlacesOf(carried);

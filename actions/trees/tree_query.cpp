@@ -5,7 +5,6 @@
 
 #include "engines/trees/scoring_forest.h"
 #include "groups/decimals.h"
-#include "request/flags_of.h"
 #include "runtime/text/strings.h"
 #include "scan/missing_value_filter.h"
 
@@ -158,7 +157,7 @@ Status ChooseColumns(RequestContext& ccx, const TreeQuery& query, TreeDesign& de
     const bool isNominal = column.column->type != qjVar::kNumeric ||
                            std::ranges::any_of(query.nominalNames, isSame) ||
                            (isTarget && query.targetVarBins < 1 && !query.Has(query.kRegression));
-    const bool showsDecimals = isNominal && !query.IsScoring() && Flags2(ccx) & flag2::zoltClient;
+    const bool showsDecimals = isNominal && !query.IsScoring() && IsOurClient(ccx);
     if (showsDecimals) ShowDecimals(ccx.visible, column);
     design.columns.push_back({.source = std::move(column), .isNominal = isNominal});
     design.columns.back().key.place = PlaceOf(*design.columns.back().source.column);
@@ -192,7 +191,7 @@ Status DesignTrees(RequestContext& ccx, TreeQuery& query, Forest& known, TreeDes
     design.targetBins = query.targetVarBins;
     design.inputBins = query.bins;
     design.hasNodeBins = query.perNodeBins != 0;
-    design.hasFrequencyBins = !design.hasNodeBins && Flags2(ccx) & flag2::zoltClient;
+    design.hasFrequencyBins = !design.hasNodeBins && IsOurClient(ccx);
     if (!query.IsScoring()) return {};
     RETURN_IF_FAILED(CheckScoringTable(ccx, design, known));
     ShowDecimalsLikeTrees(known, ccx.visible, design);

@@ -4,8 +4,6 @@
 #include <cstring>
 
 #include "host/api/missing.h"
-#include "request/flags.h"
-#include "request/flags_of.h"
 
 namespace zolt {
 namespace {
@@ -47,7 +45,7 @@ GroupTable::GroupTable(const GroupBy& itsGroupBy, const GroupKeys& itsGroups)
 }
 
 void GroupTable::FindPeriodStarts(const RequestContext& ccx) {
-  if (!(Flags2(ccx) & flag2::zoltClient)) return;
+  if (!IsOurClient(ccx)) return;
   for (std::size_t i = 0; i < periodStarts.size(); ++i) {
     periodStarts[i] = PeriodStart(groupBy.keys[i], DatesOfFormat((*layout.Columns())[i].format));
   }

@@ -5,9 +5,7 @@
 #include <set>
 
 #include "request/columns.h"
-#include "request/flags.h"
 #include "request/tables.h"
-#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -165,7 +163,7 @@ Status CheckMemory(RequestContext& ccx, const TransformPlan& plan) {
 }  // namespace
 
 Status PlanTransforms(RequestContext& ccx, TransformPlan& plan) {
-  plan.hasOpenBins = ccx.header.flags2 & flag2::zoltClient;
+  plan.hasOpenBins = IsOurClient(ccx);
   if (plan.transformations.empty()) {
     Transformation& usual = plan.transformations.emplace_back();
     usual.givenName = usual.name = U"_TRAN0";

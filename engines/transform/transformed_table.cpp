@@ -4,8 +4,6 @@
 
 #include "engines/new_tables/scored_table.h"
 #include "request/columns.h"
-#include "request/flags.h"
-#include "request/wire.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -55,7 +53,7 @@ Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
   ScoredTable table(ccx);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     // For our own client, exclude columns that exist only in this request.
-    const bool skipsComputed = ccx.header.flags2 & flag2::zoltClient;
+    const bool skipsComputed = IsOurClient(ccx);
     const auto carry = [&](const qjVar& column) {
       if (!skipsComputed || ccx.visible.table->columns->FindName(column.name)) table.Carry(column);
     };

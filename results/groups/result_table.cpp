@@ -385,7 +385,7 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
       ccx.Grid().Size() > 2 && !isPartitioned && !groupBy.keys.empty() && groupBy.sorted != Sorted::AsWanted;
   std::vector<std::shared_ptr<const FileBlock>> blocks;
   const auto writeFor = [&](const TableFile& file) {
-    return WriteBlocks(ccx.Threads(), groupBy, partitions, hidden, layout, Flags2(ccx) & flag2::zoltClient,
+    return WriteBlocks(ccx.Threads(), groupBy, partitions, hidden, layout, IsOurClient(ccx),
                        write, rowsOfGroup, file, blocks);
   };
   if (mustMerge) {
