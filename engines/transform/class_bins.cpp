@@ -1,7 +1,6 @@
 #include "engines/transform/class_bins.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -12,6 +11,7 @@
 #include "host/api/missing.h"
 #include "numeric/distributions/chi_square.h"
 #include "numeric/distributions/gamma_distribution.h"
+#include "numeric/statistics/entropy.h"
 
 namespace zolt {
 namespace {
@@ -422,18 +422,7 @@ class TreeSearch {
   struct Side {
     explicit Side(std::size_t classes) : counts(classes) {}
 
-    // Logarithms of small whole numbers are cached: nearly all counts are such.
-    static double Term(double count) {
-      static const auto kSmall = [] {
-        std::array<double, 256> terms{};
-        for (std::size_t i = 1; i < terms.size(); ++i)
-          terms[i] = static_cast<double>(i) * std::log2(static_cast<double>(i));
-        return terms;
-      }();
-      if (!(count > 0)) return 0;
-      const auto whole = static_cast<std::size_t>(std::min(count, 255.0));
-      return static_cast<double>(whole) == count ? kSmall[whole] : count * std::log2(count);
-    }
+    static double Term(double count) { return count > 0 ? TimesLog(count) : 0; }
     void Add(std::size_t classNumber, double count) {
       double& its = counts[classNumber];
       const double before = Term(its);

@@ -1,30 +1,17 @@
 #include "numeric/trees/splits.h"
 
-#include <array>
 #include <numeric>
 #include <utility>
 
 #include "host/api/interruption.h"
 #include "numeric/distributions/beta_distribution.h"
 #include "numeric/distributions/chi_square.h"
+#include "numeric/statistics/entropy.h"
 
 namespace zolt {
 namespace {
 
 double Total(std::span<const double> numbers) { return std::accumulate(numbers.begin(), numbers.end(), 0.0); }
-
-// count * log2(count). Most nodes have few rows, so small logarithms are cached: they would take most of the
-// time.
-double TimesLog(double count) {
-  static const std::array<double, 4096> known = [] {
-    std::array<double, 4096> all{};
-    for (std::size_t i = 1; i < all.size(); ++i) all[i] = static_cast<double>(i) * std::log2(i);
-    return all;
-  }();
-  if (count >= static_cast<double>(known.size())) return count * std::log2(count);
-  const auto whole = static_cast<std::size_t>(count);
-  return static_cast<double>(whole) == count ? known[whole] : count * std::log2(count);
-}
 
 // The entropy of some rows in bits, multiplied by their number.
 double Entropy(std::span<const double> classes, double rows) {
