@@ -4,12 +4,6 @@
 
 namespace zolt {
 
-std::size_t RowsIn(const RowChunk& chunk) {
-  std::int64_t rows = 0;
-  for (const BlockRowRange& run : chunk) rows += run.end - run.begin;
-  return static_cast<std::size_t>(rows);
-}
-
 // Each chunk has a state for every group, which must be initialized and merged: uses as few chunks as keep
 // all threads busy.
 std::vector<RowChunk> ChunksForSharedTable(const RowSource& source, std::size_t likely,

@@ -42,8 +42,6 @@ class NumberedKeys {
   std::vector<OfRange> lists;
 };
 
-std::size_t RowsIn(const RowChunk& chunk);
-
 // Splits the rows into chunks, given the estimated number of groups. Empty if this method isn't worthwhile.
 std::vector<RowChunk> ChunksForSharedTable(const RowSource& source, std::size_t likely,
                                            std::size_t bytesPerGroup);

@@ -5,6 +5,12 @@
 
 namespace zolt {
 
+std::size_t RowsIn(const RowChunk& chunk) {
+  std::int64_t rows = 0;
+  for (const BlockRowRange& run : chunk) rows += run.end - run.begin;
+  return static_cast<std::size_t>(rows);
+}
+
 std::vector<RowChunk> DivideRowsEvenly(const RowSource& source, std::size_t chunkCount) {
   std::vector<RowChunk> chunks(chunkCount);
   if (!source.file) return chunks;

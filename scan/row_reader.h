@@ -34,6 +34,7 @@ struct BlockRowRange {
 
 // The rows of one chunk, in reading order.
 using RowChunk = std::vector<BlockRowRange>;
+std::size_t RowsIn(const RowChunk& chunk);
 
 // Divides the rows evenly into chunks, in table order. Compressed blocks aren't split.
 std::vector<RowChunk> DivideRowsEvenly(const RowSource& source, std::size_t chunkCount);

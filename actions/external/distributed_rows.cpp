@@ -8,16 +8,6 @@
 #include "tables/partitions.h"
 
 namespace zolt {
-namespace {
-
-std::int64_t CountRows(const RowChunk& chunk) {
-  std::int64_t rows = 0;
-  for (const BlockRowRange& run : chunk) rows += run.end - run.begin;
-  return rows;
-}
-
-}  // namespace
-
 Status DistributedRows::Distribute(RequestContext& ccx) {
   const std::size_t threads = ccx.Threads().Size();
   chunksByThread.assign(threads, {});
@@ -30,9 +20,9 @@ Status DistributedRows::Distribute(RequestContext& ccx) {
     return {};
   }
   // Assigns each partition to the thread with the fewest rows so far.
-  std::vector<std::int64_t> rows(threads);
+  std::vector<std::size_t> rows(threads);
   for (RowChunk& partition : WholePartitions(*ccx.visible.table, *source.file)) {
-    const std::int64_t count = CountRows(partition);
+    const std::size_t count = RowsIn(partition);
     if (count == 0) continue;
     const auto least = static_cast<std::size_t>(std::ranges::min_element(rows) - rows.begin());
     rows[least] += count;

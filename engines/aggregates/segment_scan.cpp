@@ -27,16 +27,16 @@ Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<S
   const auto all = static_cast<std::size_t>(source.file->LocalRows());
   const std::size_t most = source.file->Blocks().front().block->compressed ? kMostPacked : kMostPlaces;
   RowReader reader(source);
-  for (const RowChunk& share : DivideRowsEvenly(source, std::min(all / kRowsForPlace + 1, most))) {
-    if (share.empty()) continue;
-    RETURN_IF_FAILED(reader.Open(share.front()));
+  for (const RowChunk& chunk : DivideRowsEvenly(source, std::min(all / kRowsForPlace + 1, most))) {
+    if (chunk.empty()) continue;
+    RETURN_IF_FAILED(reader.Open(chunk.front()));
     const SelectedRows* const rows = reader.Next();
     if (!rows || rows->Size() == 0) continue;
     double times[SelectedRows::kMost];
     rows->Gather(time.place, times);
     const std::size_t count = std::min(rows->Size(), kOfPlace);
     const double each =
-        static_cast<double>(RowsIn(share) * rows->Size()) / static_cast<double>(rows->count * count);
+        static_cast<double>(RowsIn(chunk) * rows->Size()) / static_cast<double>(rows->count * count);
     for (std::size_t i = 0; i < count; ++i) {
       const double step = time.axis->StepOf(times[i * rows->Size() / count]);
       if (!IsMissing(step)) samples.push_back({step, each});
@@ -92,7 +92,7 @@ class SegmentScan {
       const auto some = rest.first(std::min(ofRound, rest.size()));
       rest = rest.subspan(some.size());
       RETURN_IF_FAILED(Agreed(ccx, [&] { return RunRound(some); }));
-      if (series.owners > 1) RETURN_IF_FAILED(mail.Exchange(grid, series.Count()));
+      if (series.owners > 1) RETURN_IF_FAILED(exchange.Exchange(grid, series.Count()));
     }
     return Agreed(ccx, [&] {
       RETURN_IF_FAILED(AddReceived());
@@ -249,41 +249,41 @@ class SegmentScan {
   }
 
   // Reads the chunks between two exchanges.
-  Status RunRound(std::span<const RowChunk> shares) {
+  Status RunRound(std::span<const RowChunk> rowChunks) {
     RETURN_IF_FAILED(AddReceived());
-    mail.out.resize(static_cast<std::size_t>(grid.Size()));
+    exchange.out.resize(static_cast<std::size_t>(grid.Size()));
     std::vector<std::vector<std::byte>> messages(series.Count());
-    for (std::size_t first = 0; source.file && first < shares.size(); first += atOnce) {
+    for (std::size_t first = 0; source.file && first < rowChunks.size(); first += atOnce) {
       RETURN_IF_FAILED(
-          ReadAndDistribute(shares.subspan(first, std::min(atOnce, shares.size() - first)), messages));
+          ReadAndDistribute(rowChunks.subspan(first, std::min(atOnce, rowChunks.size() - first)), messages));
     }
     for (std::size_t i = 0; i < messages.size(); ++i) {
       if (!remoteSums.empty()) {
         remoteSums[i].Finish();
         remoteSums[i].Save(remoteSums[i].Items(), messages[i]);
       }
-      if (!messages[i].empty()) mail.out[i / series.each].push_back({i, std::move(messages[i])});
+      if (!messages[i].empty()) exchange.out[i / series.each].push_back({i, std::move(messages[i])});
       if (!buffersRows || series.IsMine(i)) continue;
-      for (const Chunk& chunk : found) mail.Lend(i / series.each, i, chunk.buffered[i]);
+      for (const Chunk& chunk : found) exchange.Lend(i / series.each, i, chunk.buffered[i]);
     }
     return {};
   }
 
-  Status ReadAndDistribute(std::span<const RowChunk> shares, std::span<std::vector<std::byte>> messages) {
+  Status ReadAndDistribute(std::span<const RowChunk> rowChunks, std::span<std::vector<std::byte>> messages) {
     found.clear();  // frees their memory for the next ones
-    found = std::vector<Chunk>(shares.size());
+    found = std::vector<Chunk>(rowChunks.size());
     std::atomic<std::size_t> next = 0;
     const auto read = [&](PoolThread& thread) -> Status {
-      for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(thread, shares[i], found[i]));
+      for (std::size_t i; (i = next++) < rowChunks.size();) RETURN_IF_FAILED(Read(thread, rowChunks[i], found[i]));
       return {};
     };
-    RETURN_IF_FAILED(pool.Run(std::min(shares.size(), pool.Size()), read));
+    RETURN_IF_FAILED(pool.Run(std::min(rowChunks.size(), pool.Size()), read));
     return ForSegments([&](std::size_t i) { return AddToSegment(i, messages[i]), Status(); });
   }
 
-  Status Read(PoolThread& thread, const RowChunk& share, Chunk& chunk) {
+  Status Read(PoolThread& thread, const RowChunk& rowChunk, Chunk& chunk) {
     if (buffersRows) {
-      chunk.buffered = BufferedRows::CreateMany(series.Count(), RowsIn(share), stride);
+      chunk.buffered = BufferedRows::CreateMany(series.Count(), RowsIn(rowChunk), stride);
     } else {
       chunk.sums.emplace(fresh, query.ofEachRow);
     }
@@ -292,7 +292,7 @@ class SegmentScan {
       chunk.sums->states.Expect(rowsOfChunk / static_cast<std::size_t>(steps) * 3 / 4);
     }
     ChunkAccumulator accumulator{*this, finders.Of(thread, *time.axis), chunk};
-    RETURN_IF_FAILED(AddRows(thread, readers.Of(thread, source), share, accumulator));
+    RETURN_IF_FAILED(AddRows(thread, readers.Of(thread, source), rowChunk, accumulator));
     if (chunk.sums) chunk.sums->Finish();
     return {};
   }
@@ -327,10 +327,10 @@ class SegmentScan {
   }
 
   Status AddReceived() {
-    const PartitionExchange come = std::exchange(mail, {});
-    if (come.in.empty()) return {};
+    const PartitionExchange received = std::exchange(exchange, {});
+    if (received.in.empty()) return {};
     return ForSegments([&](std::size_t i) -> Status {
-      for (const std::span<const std::byte> message : come.in[i]) {
+      for (const std::span<const std::byte> message : received.in[i]) {
         if (buffersRows) series.segments[i].AddBuffered(message);
         if (!buffersRows) RETURN_IF_FAILED(series.segments[i].Merge(message));
       }
@@ -358,7 +358,7 @@ class SegmentScan {
   PerThread<StepFinder> finders{pool};
   std::deque<SeriesSegment> remoteSums;  // by segment, if sums are sent once
   std::vector<Chunk> found;              // the last chunks, whose buffers are lent to the exchange
-  PartitionExchange mail;
+  PartitionExchange exchange;
 };
 
 }  // namespace

@@ -151,30 +151,30 @@ Status SegmentedSeries::FetchItems(std::size_t begin, std::size_t end) {
   for (std::optional<SeriesSegment>& segment : fetched) segment.reset();
   const std::size_t loads = CountLoads(begin, end);
   for (std::size_t load = 0; load < loads; ++load) {
-    PartitionExchange mail;
+    PartitionExchange exchange;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      mail.out.resize(series.owners + 1);
+      exchange.out.resize(series.owners + 1);
       ForMessages(begin, end, [&](std::size_t owner, std::size_t i, auto items) {
         if (i % loads != load) return;
-        mail.out[owner].push_back({i, {}});
-        std::vector<std::byte>& message = mail.out[owner].back().bytes;
+        exchange.out[owner].push_back({i, {}});
+        std::vector<std::byte>& message = exchange.out[owner].back().bytes;
         ReserveMemory(message, SeriesSegment::BytesOf(items));
         SeriesSegment::SaveSteps(items, message);
       });
       return Status();
     }));
-    RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), series.Count()));
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return TakeItems(mail); }));
+    RETURN_IF_FAILED(exchange.Exchange(ccx.Grid(), series.Count()));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return TakeItems(exchange); }));
   }
   return {};
 }
 
-Status SegmentedSeries::TakeItems(const PartitionExchange& mail) {
-  const auto count = std::ranges::count_if(mail.in, [](const auto& messages) { return !messages.empty(); });
+Status SegmentedSeries::TakeItems(const PartitionExchange& exchange) {
+  const auto count = std::ranges::count_if(exchange.in, [](const auto& messages) { return !messages.empty(); });
   return RunJobs(ccx.Threads(), series.Count(), static_cast<std::size_t>(count),
                  [&](std::size_t i) -> Status {
-                   if (mail.in[i].empty()) return {};
-                   const std::span<const std::byte> message = mail.in[i].front();
+                   if (exchange.in[i].empty()) return {};
+                   const std::span<const std::byte> message = exchange.in[i].front();
                    SeriesSegment& segment = fetched[i].emplace(query.fresh, false);
                    const double width = series.edges[i + 1] - series.edges[i];
                    if (width * sizeof(double) <= static_cast<double>(message.size()))

@@ -63,7 +63,7 @@ class SegmentedSeries {
   void ForMessages(std::size_t begin, std::size_t end, Use use) const;
   std::size_t CountLoads(std::size_t begin, std::size_t end) const;
   Status FetchItems(std::size_t begin, std::size_t end);
-  Status TakeItems(const PartitionExchange& mail);
+  Status TakeItems(const PartitionExchange& exchange);
   template <typename UseItem, typename UseGap>
   void Walk(std::size_t segment, UseItem useItem, UseGap useGap) const;
   double CountSteps(std::size_t segment) const;

@@ -83,14 +83,12 @@ class RowCoder : ScanBase {
  private:
   template <typename Code>
   Status Read(PoolThread& thread, const RowChunk& rowChunk, CodedChunk& chunk) {
-    const std::size_t width = coded.columns;
-    std::int64_t rows = 0;
-    for (const BlockRowRange& run : rowChunk) rows += run.end - run.begin;
+    const std::size_t width = coded.columns, rows = RowsIn(rowChunk);
     const double bytes =
         static_cast<double>(rows) * static_cast<double>(width * sizeof(Code) + 2 * sizeof(double));
     RETURN_IF_FAILED(limit.CheckTemporaryMemory(bytes * static_cast<double>(chunks.size())));
     std::vector<Code> codes;
-    if (!design.rows.clause) codes.reserve(static_cast<std::size_t>(rows) * width);
+    if (!design.rows.clause) codes.reserve(rows * width);
     CodeFinder& finder = finders.Of(thread, source, design);
     std::vector<std::uint32_t> found(width * SelectedRows::kMost);
     double values[SelectedRows::kMost];

@@ -122,20 +122,20 @@ class RowMerger {
 
   // Sends one range to each owner.
   Status MoveRanges(std::size_t first) {
-    PartitionExchange mail;
+    PartitionExchange exchange;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      mail.out.resize(owners + 1);
+      exchange.out.resize(owners + 1);
       for (std::size_t owner = 0; owner < owners; ++owner) {
-        std::vector<std::byte>& bytes = mail.out[owner].emplace_back().bytes;
+        std::vector<std::byte>& bytes = exchange.out[owner].emplace_back().bytes;
         const std::size_t begin = begins[first + owner], end = begins[first + owner + 1];
         ReserveMemory(bytes, (end - begin) * rowLength);
         for (std::size_t i = begin; i < end; ++i) bytes.insert(bytes.end(), rows[i], rows[i] + rowLength);
       }
       return Status();
     }));
-    RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), 1));
+    RETURN_IF_FAILED(exchange.Exchange(ccx.Grid(), 1));
     return Agreed(ccx,
-                  [&] { return AddRange(mail.in[0], static_cast<std::int64_t>(first) + ccx.Grid().Rank()); });
+                  [&] { return AddRange(exchange.in[0], static_cast<std::int64_t>(first) + ccx.Grid().Rank()); });
   }
 
   Status AddRange(std::span<const std::span<const std::byte>> messages, std::int64_t number) {

@@ -1,6 +1,5 @@
 #include "scan/scan.h"
 
-#include <numeric>
 
 #include "tests/marked_file.h"
 #include "tests/scan/scan_fixture.h"
@@ -88,16 +87,12 @@ TEST_F(ScanTest, ReturnsEverySelectedRowOnceAndInOrder) {
 }
 
 TEST_F(ScanTest, DistributesRowsEvenlyAndCompressedBlocksWhole) {
-  const auto sizes = [](const std::vector<RowChunk>& shares) {
-    std::vector<std::int64_t> rows;
-    for (const RowChunk& share : shares) {
-      rows.push_back(std::accumulate(
-          share.begin(), share.end(), std::int64_t{0},
-          [](std::int64_t sum, const BlockRowRange& run) { return sum + run.end - run.begin; }));
-    }
+  const auto sizes = [](const std::vector<RowChunk>& chunks) {
+    std::vector<std::size_t> rows;
+    for (const RowChunk& chunk : chunks) rows.push_back(RowsIn(chunk));
     return rows;
   };
-  using Sizes = std::vector<std::int64_t>;
+  using Sizes = std::vector<std::size_t>;
   EXPECT_EQ(sizes(DivideRowsEvenly({MakeFile({1000}, false).get()}, 4)), (Sizes{250, 250, 250, 250}));
   EXPECT_EQ(sizes(DivideRowsEvenly({MakeFile({10, 900, 90}, false).get()}, 4)), (Sizes{250, 250, 250, 250}));
   EXPECT_EQ(sizes(DivideRowsEvenly({MakeFile({2}, false).get()}, 4)), (Sizes{0, 1, 0, 1}));
