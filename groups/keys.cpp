@@ -217,14 +217,6 @@ bool GroupKeys::TakeExact(const GroupKeys& values) {
   return true;
 }
 
-bool GroupKeys::HaveOwnTexts() const {
-  return std::ranges::all_of(columns, [](const Levels& values) {
-    KeyColumn key = values.Key();
-    key.byValue = false;
-    return Levels(key).TakeExact(values);
-  });
-}
-
 std::uint32_t GroupKeys::AtStep(std::uint32_t group, double step) {
   Own();
   const std::size_t last = columns.size() - 1;

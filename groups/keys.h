@@ -68,9 +68,6 @@ class GroupKeys {
   // their numbers and partitions. Returns false if some of them may have the same text.
   bool TakeExact(const GroupKeys& values);
 
-  // For groups distinguished by value: whether no two of them have the same text.
-  bool HaveOwnTexts() const;
-
   // Lists all groups of several key columns from sample rows. read(column, first, levels) returns the levels
   // of the rows from `first` on.
   using ReadLevels =

@@ -117,8 +117,7 @@ class TextRanges {
   TextRanges(std::vector<std::int64_t> itsBegins, std::int64_t itsBlock)
       : begins(std::move(itsBegins)), block(itsBlock) {}
 
-  // Beginning of the text that a process has, and of the text that it writes.
-  std::int64_t TextBegin(std::size_t rank) const { return begins[rank]; }
+  // Beginning of the text that a process writes.
   std::int64_t Begin(std::size_t rank) const {
     if (rank == 0) return 0;
     return std::min((begins[rank] / block + 1) * block, begins.back());

@@ -5,7 +5,6 @@
 #include <limits>
 #include <utility>
 
-#include "engines/values/min_max.h"
 #include "host/api/messages.h"
 #include "runtime/text/format.h"
 
@@ -14,15 +13,6 @@ namespace zolt {
 Status ParseInterval(TextView name, QJIntervalDesc& interval) {
   if (name.empty()) return {};
   return ParseInterval(name, {}, interval) == kIntervalParsed ? Status() : ZOLT_E_BIN_INTERVAL;
-}
-
-Status FindTimeAxis(RequestContext& ccx, const VisibleTable& visible, const qjVar& column, TextView interval,
-                    std::shared_ptr<const Axis>& axis) {
-  TimeSteps steps;
-  RETURN_IF_FAILED(ParseInterval(interval, steps.interval));
-  RETURN_IF_FAILED(FindEnds(ccx, visible, column, steps.first, steps.last));
-  if (IsMissing(steps.first)) return ccx.journal->Report(ZOLT_E_ID_VAR_EMPTY, {TextView(column.name)});
-  return MakeTimeAxis(steps, axis);
 }
 
 TimeSeries::TimeSeries(const GroupKeys& keys) {
@@ -34,9 +24,8 @@ TimeSeries::TimeSeries(const GroupKeys& keys) {
     std::uint32_t group;
     double step;
   };
-  CheckCapacity(std::vector<Place>(), keys.Size());
   std::vector<Place> places;
-  places.reserve(keys.Size());
+  ReserveMemory(places, keys.Size());
   for (std::uint32_t group = 0; group < keys.Size(); ++group) {
     for (std::size_t i = 0; i < keyColumns; ++i) levels[i] = keys.Level(group, i);
     places.push_back(

@@ -3,15 +3,18 @@
 //
 //   GroupBy groupBy;
 //   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));
+//   TimeSteps steps;
+//   RETURN_IF_FAILED(ParseInterval(U"MONTH", steps.interval));
+//   RETURN_IF_FAILED(FindEnds(ccx, ccx.visible, *date, steps.first, steps.last));
 //   std::shared_ptr<const Axis> months;
-//   RETURN_IF_FAILED(FindTimeAxis(ccx, ccx.visible, *date, U"MONTH", months));
+//   RETURN_IF_FAILED(MakeTimeAxis(steps, months));
 //   RETURN_IF_FAILED(groupBy.AddSteps(ccx, ccx.visible, {date}, months));
 //   Groups<ColumnsPerGroup<SummaryStats>> sales;
 //   RETURN_IF_FAILED(ScanTimeSeries(ccx, ccx.visible, groupBy, fresh, Gaps::Fill, GroupsAt::Owners, sales));
-//   for (const auto& [keys, parts] : sales.partitions) {
+//   for (const auto& [keys, states] : sales.partitions) {
 //     const TimeSeries series(keys);
 //     for (std::size_t i = 0; i < series.Count(); ++i) {
-//       for (const std::uint32_t month : series[i]) Use(keys.StepOf(month), parts[month][0].sum);
+//       for (const std::uint32_t month : series[i]) Use(keys.StepOf(month), states[month][0].sum);
 //     }
 //   }
 //
@@ -26,12 +29,9 @@
 
 namespace zolt {
 
-// Creates an axis with steps such as MONTH or WEEK.2, from the first to the last one that has rows. Fails
-// with ZOLT_E_BIN_INTERVAL for an unknown interval, and with ZOLT_E_ID_VAR_EMPTY, with a message in the
-// journal, for a column without values. Collective.
-Status FindTimeAxis(RequestContext& ccx, const VisibleTable& visible, const qjVar& column, TextView interval,
-                    std::shared_ptr<const Axis>& axis);
-Status ParseInterval(TextView name, QJIntervalDesc& interval);  // an empty name leaves `interval` unchanged
+// Parses the name of an interval such as MONTH or WEEK.2. Fails with ZOLT_E_BIN_INTERVAL if it is unknown. An
+// empty name leaves `interval` unchanged.
+Status ParseInterval(TextView name, QJIntervalDesc& interval);
 
 // Divides groups whose last key is a time step into series: groups with the same other keys.
 class TimeSeries {
@@ -59,8 +59,8 @@ enum class Gaps {
 // Checks the number of groups against the group limit and the memory limit. Collective.
 Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup);
 
-template <typename Parts>
-Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& found) {
+template <typename States>
+Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<States>& found) {
   const auto last = static_cast<double>(groupBy.keys.back().axis->Last());
   std::vector<TimeSeries> allSeries;
   std::size_t count = 0;
@@ -79,7 +79,11 @@ Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& foun
       const std::uint32_t any = *next;
       for (double step = 0; step <= last; ++step) {
         effort.Spend(20);
-        next != end&& keys.StepOf(*next) == step ? void(++next) : void(keys.AtStep(any, step));
+        if (next == end || keys.StepOf(*next) != step) {
+          (void)keys.AtStep(any, step);
+        } else {
+          ++next;
+        }
       }
       states.Grow(keys.Size());
     }
@@ -90,9 +94,9 @@ Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& foun
 
 // Like ScanGroups. Fails with ZOLT_W_GROUP_LIMIT or ZOLT_E_MEMORY_LIMIT before it allocates memory for too
 // many steps. Collective.
-template <typename Parts>
-Status ScanTimeSeries(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy, const Parts& fresh,
-                      Gaps gaps, GroupsAt place, Groups<Parts>& found) {
+template <typename States>
+Status ScanTimeSeries(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy, const States& fresh,
+                      Gaps gaps, GroupsAt place, Groups<States>& found) {
   RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, fresh, found, place));
   return gaps == Gaps::Fill ? FillGaps(ccx, groupBy, found) : Status();
 }

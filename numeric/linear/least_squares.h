@@ -1,7 +1,6 @@
 // Least-squares fit of a linear model from the cross-products of its columns.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -11,11 +10,6 @@
 #include "numeric/linear/packed_shape.h"
 
 namespace zolt {
-
-// An element of a packed symmetric matrix.
-inline double& ElementOf(std::vector<double>& matrix, std::int64_t row, std::int64_t column) {
-  return matrix[static_cast<std::size_t>(PackedRow(std::max(row, column)) + std::min(row, column))];
-}
 
 // A column that depends linearly on others, with the coefficient of each of the preceding columns.
 struct DependentColumn {
