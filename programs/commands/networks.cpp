@@ -22,6 +22,10 @@
 namespace zolt {
 namespace {
 
+struct InputNames {
+  std::vector<Text> numbers, classes;
+};
+
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
   std::vector<Text> inputs;
@@ -34,7 +38,7 @@ struct NetworkOptions : TableRows {
   bool wantsProgram = false;
 
   void Complete(const ServerAddress& server);
-  std::vector<Text> NumericInputs(const ServerAddress& server, bool& hasOthers) const;
+  InputNames FindInputs(const ServerAddress& server) const;
   bool AreSkewed(const ServerAddress& server, const std::vector<Text>& numbers) const;
   NetworkRequest Request() const;
   Selection Rows() const { return With({ParseModel(model).target}); }
@@ -43,19 +47,19 @@ struct NetworkOptions : TableRows {
 const std::map<std::string, Replacement> kReplacements{
     {"mean", Replacement::Mean}, {"min", Replacement::Minimum}, {"max", Replacement::Maximum}};
 
-std::vector<Text> NetworkOptions::NumericInputs(const ServerAddress& server, bool& hasOthers) const {
+InputNames NetworkOptions::FindInputs(const ServerAddress& server) const {
   const Text target = ParseModel(model).target;
   const std::vector<Text> classes = Decode(nominal);
-  std::vector<Text> numbers;
+  InputNames found;
   for (const ColumnInfo& column : AskColumnInfo(server, table)) {
     const Text name(FieldText(column.record.name));
     const auto isIt = [&](const Text& other) { return IsSameName(other, name); };
     if (inputs.empty() ? isIt(target) : std::ranges::none_of(inputs, isIt)) continue;
     const bool isNumber =
         column.record.type == QJPLIM_COLINFO::kNumeric && std::ranges::none_of(classes, isIt);
-    isNumber ? numbers.push_back(name) : void(hasOthers = true);
+    (isNumber ? found.numbers : found.classes).push_back(name);
   }
-  return numbers;
+  return found;
 }
 
 // Whether a few values of a column, such as very large incomes, take up most of its range.
@@ -72,36 +76,35 @@ bool NetworkOptions::AreSkewed(const ServerAddress& server, const std::vector<Te
 
 // Sets defaults that depend on the table.
 void NetworkOptions::Complete(const ServerAddress& server) {
-  const ModelFormula words = ParseModel(model);
-  inputs = words.Inputs("network");
-  if (inputs.empty()) inputs = ChooseInputs(server, *this, words.target);
-  const auto isTarget = [&](const Text& name) { return IsSameName(name, words.target); };
+  const ModelFormula formula = ParseModel(model);
+  inputs = formula.Inputs("network");
+  if (inputs.empty()) inputs = ChooseInputs(server, *this, formula.target);
+  const auto isTarget = [&](const Text& name) { return IsSameName(name, formula.target); };
   const bool isClass = std::ranges::any_of(Decode(nominal), isTarget);
-  const TargetValues values = AskTargetValues(server, *this, words.target);
+  const TargetValues values = AskTargetValues(server, *this, formula.target);
   // A network must be able to learn from few rows, too.
   constexpr double kMostPenalty = 1.5, kRowsForOne = 100;
   const auto rows = static_cast<double>(AskNumRows(server, Rows()));
   if (IsMissing(penalty)) penalty = std::min(kMostPenalty, rows / kRowsForOne);
-  bool hasClasses = false;
-  const std::vector<Text> numbers = NumericInputs(server, hasClasses);
+  const auto [numbers, classes] = FindInputs(server);
   // Large networks have lower errors on new rows if training ends before the weights fit every row. But small
   // ones, and those with class inputs, make little progress at first.
   constexpr std::int32_t kLargeLayer = 100;
-  const bool startsSlowly = hasClasses || std::ranges::min(hidden) < kLargeLayer;
+  const bool startsSlowly = !classes.empty() || std::ranges::min(hidden) < kLargeLayer;
   tolerance = startsSlowly ? 1e-5 : std::min(1e-3, 1 / std::max(rows, 1.0));
   // Inputs between -1 and 1 give smoother predictions, but most values of skewed ones would be nearly equal.
   scaling = AreSkewed(server, numbers) ? Scaling::ToDeviations : Scaling::ToUnits;
   // All steps of the training need the same initial weights.
   if (seed <= 0) seed = 1.0 + std::random_device()();
   if (isClass || values.areTexts || !values.MayBeClasses()) return;
-  const std::string target = WithoutControls(Encode(words.target));
+  const std::string target = WithoutControls(Encode(formula.target));
   PrintInfo("The values of " + target + " are treated as numbers. Use --class " + target +
             " to treat them as classes.");
 }
 
 NetworkRequest NetworkOptions::Request() const {
-  const ModelFormula words = ParseModel(model);
-  NetworkRequest request{.target = words.target,
+  const ModelFormula formula = ParseModel(model);
+  NetworkRequest request{.target = formula.target,
                          .nominal = Decode(nominal),
                          .weight = Decode(weight),
                          .model = start,
