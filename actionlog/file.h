@@ -1,4 +1,4 @@
-// The file of the action log. It is opened for each line, which is fast enough and lets the log continue
+// The file of the request log. It is opened for each line, which is fast enough and lets the log continue
 // after the file or its folder has been moved.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Formats a request as a line of the action log.
+// Formats a request as a line of the request log.
 #pragma once
 
 #include <cstdint>

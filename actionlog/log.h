@@ -1,4 +1,4 @@
-// The action log: one line for each request, with what the client requested, the parameters that the action
+// The request log: one line for each request, with what the client requested, the parameters that the action
 // used, and the result. Logging never affects the result of a request, and data from clients can't create
 // further lines.
 //

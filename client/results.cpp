@@ -129,9 +129,9 @@ std::vector<std::string> ReadIdentities(Connection& connection) {
 }
 
 CompressionResult AskCompression(const ServerAddress& server, const Selection& rows,
-                                 CompressionMode packing) {
+                                 CompressionMode mode) {
   Connection connection(server);
-  Ask(connection, packing == CompressionMode::Compress ? action::compress : action::uncompress, rows);
+  Ask(connection, mode == CompressionMode::Compress ? action::compress : action::uncompress, rows);
   connection.Expect();
   return {ReadSingleTable(connection, U"Compress"), ReadTableName(connection)};
 }

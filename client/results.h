@@ -12,8 +12,6 @@
 
 namespace zolt {
 
-struct RowRequest;
-
 // Throws if a reply contradicts itself.
 void CheckReply(bool isPossible);
 
@@ -26,8 +24,6 @@ struct Shape {
 };
 // Throws if a table has another shape. Tables with well-known names are checked automatically.
 void CheckShape(const QJTable& table, const Shape& shape);
-// The rows of a table, for callers that read columns by their places.
-QJTable AskRows(const ServerAddress& server, const RowRequest& query, const Shape& shape);
 
 // Find a table or a column by its name. Throw if the server hasn't sent it, or if the column has another
 // type.
@@ -65,6 +61,6 @@ struct CompressionResult {
   std::string copy;  // name of a temporary table; empty if the table already had this form
 };
 
-CompressionResult AskCompression(const ServerAddress& server, const Selection& rows, CompressionMode packing);
+CompressionResult AskCompression(const ServerAddress& server, const Selection& rows, CompressionMode mode);
 
 }  // namespace zolt

@@ -16,6 +16,8 @@
 
 namespace zolt {
 
+struct Shape;
+
 // Selects rows and columns to read.
 struct RowRequest {
   Selection rows{};
@@ -58,6 +60,8 @@ QJTable Collect(RowStream& rows, std::int64_t most = std::numeric_limits<std::in
 std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows, const std::vector<Text>& order);
 
 QJTable AskRows(const ServerAddress& server, const RowRequest& query);
+// The same for callers that read columns by their places. Throws if the rows have another shape.
+QJTable AskRows(const ServerAddress& server, const RowRequest& query, const Shape& shape);
 
 // Number of read replicas of each table. Tables without replicas are omitted.
 std::map<std::string, int> AskReplicaCounts(const ServerAddress& server);

@@ -248,9 +248,10 @@ class HashAggregation {
   bool UseSharedTable(const GroupKeys& sample, std::size_t likely, const States& fresh) {
     if constexpr (kMayShareTable) {
       std::vector<RowChunk> few = ChunksForSharedTable(source, likely, fresh.BytesPerGroup());
-      if (!few.empty())
+      if (!few.empty()) {
         sharedTable =
             std::make_unique<SharedTableAggregation<States>>(pool, source, std::move(few), sample, likely);
+      }
     }
     return sharedTable != nullptr;
   }

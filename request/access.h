@@ -56,7 +56,7 @@ enum class RequiredProof {
 
 // Checks that the client may read `visible.table`, a table other than the request's own, and determines the
 // rows and columns that it may see. All access to such tables goes through this function. Collective.
-Status CheckReadAccess(RequestContext& ccx, VisibleTable& visible, RequiredProof asked);
+Status CheckReadAccess(RequestContext& ccx, VisibleTable& visible, RequiredProof required);
 
 // The same for a table that only the parameters of an action name. Collective.
 Status BindNamedTable(RequestContext& ccx, std::string_view name, VisibleTable& visible);

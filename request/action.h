@@ -38,7 +38,7 @@ struct Action {
   enum class Effort { Any, Model, Little };
 
   std::int32_t code;
-  std::string_view name{};  // in the action log; if empty, the code is logged
+  std::string_view name{};  // in the request log; if empty, the code is logged
   // Replies to the client, or returns a status that the caller replies. Runs in all processes of the request;
   // only one of them has a client.
   ActionFunction* run;

@@ -63,7 +63,7 @@ inline std::vector<const qjVar*> AllColumns(const RequestContext& ccx) { return 
 inline std::vector<const qjVar*> NumericColumns(const RequestContext& ccx) {
   return NumericColumns(ccx.visible);
 }
-// All columns, for a request that names none. The action log shows them as if they had been named.
+// All columns, for a request that names none. The request log shows them as if they had been named.
 std::vector<const qjVar*> UseAllColumns(RequestContext& ccx);
 
 // Class columns. Tables that have some accept neither further rows nor new values.

@@ -81,7 +81,7 @@ class InstanceState {
   // request's table, so that clients find it through the grid. Set before the server starts, like
   // `fetchFromReplica`.
   std::function<Status(const RequestContext& ccx, std::string& name)> requestTemporaryName;
-  // Called after the reply to each request; empty if there is no action log.
+  // Called after the reply to each request; empty if there is no request log.
   std::function<void(const RequestContext& ccx, Status status)> log;
 
   // Settings that clients can change while the server runs.

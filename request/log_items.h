@@ -1,4 +1,4 @@
-// Formats the parameters of a request for the action log.
+// Formats the parameters of a request for the request log.
 #pragma once
 
 #include <concepts>

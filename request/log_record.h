@@ -1,4 +1,4 @@
-// What the action log reports about a request besides its header and its body.
+// What the request log reports about a request besides its header and its body.
 #pragma once
 
 #include <chrono>

@@ -1,5 +1,5 @@
 // Parameters of actions. One description of each parameter record serves to read it from the client, to check
-// it, and to show it in the action log.
+// it, and to show it in the request log.
 //
 //   struct ExampleQuery : QJPLIM_EXAMPLE_PARMS {
 //     std::vector<const qjVar*> columns;
@@ -32,7 +32,7 @@
 namespace zolt {
 
 // Visitor for these descriptions: the first pass reads from the client, in the order in which the client
-// sends, later ones write the action log. Negative counts and counts above the limit are refused, and after a
+// sends, later ones write the request log. Negative counts and counts above the limit are refused, and after a
 // failure nothing more is read. Addresses in the client's records can't be accessed: see Slot.
 class ParameterList {
  public:

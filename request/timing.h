@@ -1,4 +1,4 @@
-// Measures the phases of an action. With flag2::timePhases their times are written to the action log.
+// Measures the phases of an action. With flag2::timePhases their times are written to the request log.
 //
 //   ActionTiming timing(ccx, U"CLUST");
 //   {

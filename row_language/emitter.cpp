@@ -249,8 +249,8 @@ void Emitter::Assign(const Node& target, const Node& value, Label& outside, Labe
       tooLong && target.kind == Node::Element ? target.array->capacities[value.isText] : kNone;
   if (tooLong && capacities == kNone) {
     given = Convert(given, true);
-    const Value room = ConstantOf(static_cast<double>(target.length));
-    Append(Instruction(JumpOf(Opcode::IsLonger), 0, {given.index, room.index}), *tooLong);
+    const Value capacity = ConstantOf(static_cast<double>(target.length));
+    Append(Instruction(JumpOf(Opcode::IsLonger), 0, {given.index, capacity.index}), *tooLong);
   }
   if (target.kind == Node::Variable) return Set(*target.symbol, given);
   const Array& array = *target.array;
@@ -262,10 +262,10 @@ void Emitter::Assign(const Node& target, const Node& value, Label& outside, Labe
   jump.sense = false;
   Append(jump, outside);
   if (capacities != kNone) {  // the element exists, or the jump above would have been taken
-    const Value room = NewRegister(false);
-    Add(Opcode::Element, room.index, {capacities, index.index});
-    Append(Instruction(JumpOf(Opcode::IsLonger), 0, {stored.index, room.index}), *tooLong);
-    Release({room});
+    const Value capacity = NewRegister(false);
+    Add(Opcode::Element, capacity.index, {capacities, index.index});
+    Append(Instruction(JumpOf(Opcode::IsLonger), 0, {stored.index, capacity.index}), *tooLong);
+    Release({capacity});
   }
   Release({stored, index});
 }

@@ -45,9 +45,10 @@ void BatchColumns::CompareWithRows(const ValueLocation& column, ValueOf valueOf)
 
 const char* BatchColumns::Find(const ValueLocation& column) {
   const char* const first = FindValues(column);
-  if (first)
+  if (first) {
     CompareWithRows(column,
                     [&](std::size_t i) { return first + i * static_cast<std::size_t>(column.length); });
+  }
   return first;
 }
 

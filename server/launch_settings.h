@@ -22,9 +22,8 @@ struct LaunchSettings {
   bool withLevels = true;  // text columns become class columns
   bool compress = false;
 
-  bool ReportsPorts() const {
-    return mode == 1 || mode == kLoadsFile;
-  }  // otherwise the program sets the ports
+  // Whether the server reports its ports. Otherwise the program sets them.
+  bool ReportsPorts() const { return mode == 1 || mode == kLoadsFile; }
 };
 
 class SettingReader;

@@ -165,8 +165,8 @@ Cells EmptyCells(const AggregatePlan& plan) {
 }
 
 // Runs in the process that has the groups.
-template <typename Parts>
-Status Finish(RequestContext& ccx, AggregateResult& aggregateResult, Groups<Parts>& found) {
+template <typename States>
+Status Finish(RequestContext& ccx, AggregateResult& aggregateResult, Groups<States>& found) {
   const AggregatePlan& plan = aggregateResult.plan;
   const auto finishOne = [&](std::size_t i) {
     auto& [keys, cells] = aggregateResult.groups.partitions[i];

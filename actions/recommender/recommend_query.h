@@ -55,7 +55,7 @@ struct RecommendQuery : RecommendParms {
     Log(list);
   }
 
-  void Log(ParameterList& list) const;  // for the action log
+  void Log(ParameterList& list) const;  // for the request log
 
   bool Has(std::uint32_t flag) const { return recomFlags & flag; }
   std::string LabelOf(MethodKind kind) const;  // the default label of this kind if there is none

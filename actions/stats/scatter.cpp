@@ -41,9 +41,10 @@ Status FindStyle(RequestContext& ccx, Query& query, PlotStyle& style) {
 
 // Collective.
 Status FindLevels(RequestContext& ccx, PlotAxis& axis) {
-  if (axis.isClass)
+  if (axis.isClass) {
     return ListClassLevels(ccx, ccx.visible, axis.column, ReadLevelOptions(ccx.header).keepsMissing,
                            axis.levels);
+  }
   GroupBy groupBy;
   groupBy.options = ReadLevelOptions(ccx.header);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, ccx.visible, axis.column); }));

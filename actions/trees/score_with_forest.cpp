@@ -16,8 +16,8 @@ class ForestVotes {
   explicit ForestVotes(const Forest& itsForest)
       : forest(itsForest),
         ends(forest.trees.size()),
-        counts(std::max<std::size_t>(forest.First().nodes.front().shares.size(), 1)) {
-  }  // at least one, in case there are no levels
+        // At least one, in case there are no levels.
+        counts(std::max<std::size_t>(forest.First().nodes.front().shares.size(), 1)) {}
 
   void Vote(LeafFinder& leafFinder, std::size_t row) {
     Clear();

@@ -1,4 +1,4 @@
-// Cost of writing a line to the action log, which happens after the client has its reply.
+// Cost of writing a line to the request log, which happens after the client has its reply.
 #include <benchmark/benchmark.h>
 
 #include "actionlog/log.h"

@@ -96,9 +96,8 @@ class PointTree : public BoxDistances {
   // Points are identified by their position in the tree; those of a node are adjacent.
   std::size_t Begin(Node node) const { return node.begin * PointBlock::kPoints; }
   std::size_t End(Node node) const { return std::min(node.end * PointBlock::kPoints, Size()); }
-  std::uint32_t PointAt(std::size_t place) const {
-    return order[place];
-  }  // index in the points passed to Build
+  // The index of a point in the points that were passed to Build.
+  std::uint32_t PointAt(std::size_t place) const { return order[place]; }
   std::vector<double> Copy(std::size_t place) const {
     std::vector<double> point(dimension);
     Copy(place, point.data());

@@ -29,9 +29,8 @@ struct ClusterTask {
   }
 
   std::size_t Dimension() const { return result.columns.Dimension(); }
-  std::size_t RowCount() const {
-    return static_cast<std::size_t>(visible.file->LocalRows());
-  }  // of the process
+  // Rows of this process.
+  std::size_t RowCount() const { return static_cast<std::size_t>(visible.file->LocalRows()); }
 };
 
 // All are collective.

@@ -194,14 +194,14 @@ Status LinkTable(RequestContext& ccx, const VisibleTable& visible, std::shared_p
 
 }  // namespace
 
-Status DeriveRows(RequestContext& ccx, DeriveOptions query, TemporaryTable& made,
+Status DeriveRows(RequestContext& ccx, DeriveOptions options, TemporaryTable& made,
                   const std::function<void()>& begin) {
   std::vector<std::shared_ptr<TableFile>> linkedRows;
   for (const VisibleTable& further : ccx.furtherTables) {
-    RETURN_IF_FAILED(LinkTable(ccx, further, linkedRows.emplace_back(), query.linked.emplace_back()));
+    RETURN_IF_FAILED(LinkTable(ccx, further, linkedRows.emplace_back(), options.linked.emplace_back()));
   }
   DeriveProgram derived;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CompileDerive(ccx, query, derived); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CompileDerive(ccx, options, derived); }));
   RETURN_IF_FAILED(AddTempTable(ccx, derived.layout, made));
   begin();
   if (derived.isPartitioned) made.table->partitionBy = ccx.visible.table->partitionBy;

@@ -14,7 +14,7 @@ namespace zolt {
 // The program may look up the additional tables of the request. `begin` is called after it has been compiled.
 // Collective.
 Status DeriveRows(
-    RequestContext& ccx, DeriveOptions query, TemporaryTable& made,
+    RequestContext& ccx, DeriveOptions options, TemporaryTable& made,
     const std::function<void()>& begin = [] {});
 
 }  // namespace zolt

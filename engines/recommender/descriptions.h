@@ -39,9 +39,8 @@ class Descriptions {
   const NameForm& Form() const { return form; }
   // Describes how to read rows; has none itself.
   const SharedTable& Table() const { return table; }
-  const char* Row(std::uint32_t number) const {
-    return rows.data() + number * rowLength;
-  }  // `number` is that of a name
+  // The row of a name.
+  const char* Row(std::uint32_t number) const { return rows.data() + number * rowLength; }
   // The row number in the whole table.
   std::int64_t PlaceOf(std::uint32_t number) const { return places[number]; }
   const char* Find(std::string_view name) const;  // null if the name has no row

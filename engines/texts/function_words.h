@@ -56,8 +56,7 @@ inline constexpr std::string_view kOtherFunctionWords[] = {
     "quelle quell' ciò non più meno molto poco tanto troppo tutto tutta tutti tutte ogni altro altra altri "
     "sono sei è siamo siete era erano ero essere stato stata stati sia sarà sarebbe ho hai ha abbiamo avete "
     "hanno aveva avevano avevo avere avuto può posso possono deve devo devono già ancora sempre mai solo "
-    "così "
-    "poi ora qui lì c' d' s'",
+    "così poi ora qui lì c' d' s'",
     // Portuguese
     "o a os as um uma uns umas de do da dos das em no na nos nas num numa por pelo pela pelos pelas para com "
     "sem sobre sob entre até desde após contra ao à aos às e ou mas que se porque como quando onde quem qual "
@@ -79,37 +78,26 @@ inline constexpr std::string_view kOtherFunctionWords[] = {
     "hay tener tiene tienen tengo puede pueden debe deben qué cómo cuándo dónde quién cuál",
     // Chinese
     "的 了 在 是 我 你 您 他 她 它 我们 你们 他们 她们 它们 咱们 自己 这 那 这个 那个 这些 那些 这里 那里 "
-    "这样 那样 "
-    "这么 那么 什么 怎么 怎样 为什么 谁 哪 哪里 哪个 几 多少 和 与 及 或 或者 但 但是 可是 不过 而 而且 并 "
-    "并且 因为 "
-    "所以 因此 如果 虽然 然而 就 都 也 还 还是 又 再 才 只 只是 很 太 更 最 非常 比较 不 没 没有 别 有 会 能 "
-    "能够 可以 "
-    "要 应该 必须 想 把 被 让 给 对 对于 从 到 向 往 由 于 以 以及 为 为了 用 比 跟 同 关于 着 过 地 得 之 "
-    "其 此 "
-    "吗 呢 吧 啊 呀 嘛 个 些 一个 一些 一 已经 正在 曾经 时候 时 后 前 上 下 里 中 等",
+    "这样 那样 这么 那么 什么 怎么 怎样 为什么 谁 哪 哪里 哪个 几 多少 和 与 及 或 或者 但 但是 可是 不过 而 "
+    "而且 并 并且 因为 所以 因此 如果 虽然 然而 就 都 也 还 还是 又 再 才 只 只是 很 太 更 最 非常 比较 不 "
+    "没 没有 别 有 会 能 能够 可以 要 应该 必须 想 把 被 让 给 对 对于 从 到 向 往 由 于 以 以及 为 为了 用 "
+    "比 跟 同 关于 着 过 地 得 之 其 此 吗 呢 吧 啊 呀 嘛 个 些 一个 一些 一 已经 正在 曾经 时候 时 后 前 上 "
+    "下 里 中 等",
     // Japanese
     "の に は を た が で て と し れ さ ある いる も する から な こと として い や れる など なっ ない "
-    "この ため その "
-    "あっ よう また もの という あり まで られ なる へ か だ これ によって により おり より による ず なり "
-    "られる "
-    "において ば なかっ なく しかし について せ だっ その後 できる それ う ので なお のみ でき き つ "
-    "における および "
-    "いう さらに でも ら たり その他 に関する たち ます ん なら に対して 特に せる 及び これら とき では "
-    "にて ほか ながら "
-    "うち そして とともに ただし かつて それぞれ または お ほど ものの に対する ほとんど と共に といった "
-    "です とも "
-    "ところ ここ あの どの それら あれ どれ 私 あなた 彼 彼女 僕 ました ません でした ましょ ください とても",
+    "この ため その あっ よう また もの という あり まで られ なる へ か だ これ によって により おり より "
+    "による ず なり られる において ば なかっ なく しかし について せ だっ その後 できる それ う ので なお "
+    "のみ でき き つ における および いう さらに でも ら たり その他 に関する たち ます ん なら に対して "
+    "特に せる 及び これら とき では にて ほか ながら うち そして とともに ただし かつて それぞれ または お "
+    "ほど ものの に対する ほとんど と共に といった です とも ところ ここ あの どの それら あれ どれ 私 "
+    "あなた 彼 彼女 僕 ました ません でした ましょ ください とても",
     // Korean
     "이 그 저 것 수 등 들 및 에 에서 의 가 은 는 을 를 와 과 도 로 으로 만 까지 부터 에게 한테 께 보다 처럼 "
     "하고 이나 나 너 우리 저희 너희 당신 그녀 그들 이것 그것 저것 여기 거기 저기 누구 무엇 뭐 어디 언제 왜 "
-    "어떻게 "
-    "어떤 어느 그리고 그러나 하지만 그런데 그래서 그러면 또 또는 또한 즉 때문 때문에 만약 비록 있다 있는 "
-    "있습니다 "
-    "없다 없는 없습니다 이다 입니다 아니다 하다 한다 하는 합니다 했다 했습니다 되다 된다 되는 됩니다 같은 "
-    "같이 더 "
-    "가장 매우 아주 너무 정말 잘 못 안 다 모두 모든 많이 조금 좀 이런 그런 저런 이렇게 그렇게 다시 이미 아직 "
-    "지금 "
-    "항상 자주 대한 대해 위해 통해 따라 경우 때 중 후 전",
+    "어떻게 어떤 어느 그리고 그러나 하지만 그런데 그래서 그러면 또 또는 또한 즉 때문 때문에 만약 비록 있다 "
+    "있는 있습니다 없다 없는 없습니다 이다 입니다 아니다 하다 한다 하는 합니다 했다 했습니다 되다 된다 되는 "
+    "됩니다 같은 같이 더 가장 매우 아주 너무 정말 잘 못 안 다 모두 모든 많이 조금 좀 이런 그런 저런 이렇게 "
+    "그렇게 다시 이미 아직 지금 항상 자주 대한 대해 위해 통해 따라 경우 때 중 후 전",
     // Russian
     "и в во не что он на я с со как а то все всё она так его но да ты к ко у же вы за бы по только её ее мне "
     "было вот от меня ещё еще нет о об из изо ему теперь когда даже ну ли если уже или ни быть был была были "
@@ -121,13 +109,12 @@ inline constexpr std::string_view kOtherFunctionWords[] = {
     "всех весь вся один одна одно сам сама сами тоже также лишь всегда никогда опять",
     // Turkish
     "ve veya ya da de ki ile ama fakat ancak çünkü eğer için gibi kadar göre daha en çok az pek hem ise mi "
-    "mı "
-    "mu mü ne neden nasıl niçin nerede nereye kim kimin hangi kaç ben sen o biz siz onlar beni seni onu bizi "
-    "sizi onları bana sana ona bize size onlara benim senin onun bizim sizin onların bende sende onda bu şu "
-    "bunu şunu buna bunun bunlar şunlar böyle şöyle öyle burada orada şurada bir birkaç bazı her hiç hep "
-    "bütün tüm hepsi kendi kendisi şey var yok değil idi imiş olan olarak olduğu oldu olur olmak olsa olsun "
-    "oluyor ediyor eden etti etmek etmiş sonra önce şimdi zaten artık hala hâlâ yine sadece yalnız bile "
-    "rağmen dolayı üzere karşı doğru beri üzerinde altında içinde arasında evet hayır",
+    "mı mu mü ne neden nasıl niçin nerede nereye kim kimin hangi kaç ben sen o biz siz onlar beni seni onu "
+    "bizi sizi onları bana sana ona bize size onlara benim senin onun bizim sizin onların bende sende onda "
+    "bu şu bunu şunu buna bunun bunlar şunlar böyle şöyle öyle burada orada şurada bir birkaç bazı her hiç "
+    "hep bütün tüm hepsi kendi kendisi şey var yok değil idi imiş olan olarak olduğu oldu olur olmak olsa "
+    "olsun oluyor ediyor eden etti etmek etmiş sonra önce şimdi zaten artık hala hâlâ yine sadece yalnız "
+    "bile rağmen dolayı üzere karşı doğru beri üzerinde altında içinde arasında evet hayır",
     // Danish
     "og eller men at som der den det de en et jeg du han hun vi i dem mig dig ham hende os jer sig min mit "
     "mine din dit dine sin sit sine hans hendes vores jeres deres denne dette disse her da når hvis fordi "

@@ -58,12 +58,8 @@ enum class Binning : std::int32_t {
   MonotoneEvidence,
   None = kNoPhase
 };
-enum class FirstBins : std::int32_t {
-  Open,
-  Bucket,
-  Quantile,
-  Exact
-};  // small bins that supervised methods begin with
+// The small bins with which supervised methods begin.
+enum class FirstBins : std::int32_t { Open, Bucket, Quantile, Exact };
 
 // Measures of location and scale.
 struct Measures {

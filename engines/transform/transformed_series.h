@@ -68,9 +68,8 @@ class QuantileSearch {
 Status FindGiniDifference(RequestContext& ccx, const WeightedRows& rows, const TransformedSeries& series,
                           double& found);
 
-inline bool HasValues(const SummaryStats& stats) {
-  return stats.min <= stats.max;
-}  // regardless of their weights
+// Whether there are any values, regardless of their weights.
+inline bool HasValues(const SummaryStats& stats) { return stats.min <= stats.max; }
 // As reported: the deviation of a single value is 0.
 double MeanOf(const SummaryStats& stats);
 double DeviationOf(const SummaryStats& stats);

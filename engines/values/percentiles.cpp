@@ -69,12 +69,13 @@ class RankSelection {
       ends.assign(found.stats.size() * slots, kMissing);
       for (std::size_t series = 0; series < found.stats.size(); ++series) {
         const SummaryStats& stats = found.stats[series];
-        if (stats.n > 0)
+        if (stats.n > 0) {
           Open({.series = series,
                 .low = OrderWord(stats.min),
                 .high = OrderWord(stats.max),
                 .below = 0,
                 .count = static_cast<std::int64_t>(stats.n)});
+        }
       }
       return Plan();
     };

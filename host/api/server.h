@@ -15,7 +15,7 @@
 
 namespace zolt {
 
-// The action log: a file with a line for each request.
+// The request log: a file with a line for each request.
 struct ActionLogOptions {
   enum class Form { None, Standard, Common };  // Common: the format of web servers, without parameters
 

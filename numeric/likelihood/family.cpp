@@ -95,8 +95,8 @@ Number WithScale(const Family& family, const Observation& row, const Number& mu,
     }
     case Family::kInverseGaussian: return -0.5 * (Log(phi / w) + w * Square(y - mu) / (y * phi * Square(mu)));
     case Family::kNegativeBinomial: {
-      const Number excess = phi / w,
-                   part = mu * excess;  // variance relative to a Poisson distribution
+      const Number excess = phi / w;
+      const Number part = mu * excess;  // variance relative to a Poisson distribution
       return LogRise(y, excess) + y * (L(mu) - Log1p(part)) - mu * (1 + LogShare(part));
     }
     case Family::kBeta: {

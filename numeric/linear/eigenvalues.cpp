@@ -102,11 +102,11 @@ class LongColumns {
 class BlockLanczos {
  public:
   explicit BlockLanczos(const SingularProblem& its)
-      : query(its), most(MostOf(query, width)), operations(query.rows, query.loop), projected(most * most) {
+      : problem(its), most(MostOf(problem, width)), operations(problem.rows, problem.loop), projected(most * most) {
     // In the end the result is stored in addition to the basis, and temporarily also a transposed copy.
-    CheckInterruption(query.rows * (most + 2 * width + 2 * query.count) * sizeof(double));
-    basis.resize(query.rows * most);
-    block.resize(query.rows * width);
+    CheckInterruption(problem.rows * (most + 2 * width + 2 * problem.count) * sizeof(double));
+    basis.resize(problem.rows * most);
+    block.resize(problem.rows * width);
     made.resize(block.size());
   }
 
@@ -128,10 +128,10 @@ class BlockLanczos {
   // The basis has space for more vectors than requested, which improve convergence, but not more than the
   // rank allows. The first block may be orthogonal to the requested vectors, and the last one may contain
   // them only partly.
-  static std::size_t MostOf(const SingularProblem& query, std::size_t width) {
-    const std::size_t count = query.count;
-    const std::size_t all = std::min(std::max(query.most, count), query.rows) + 2 * width;
-    return std::min({count + std::max(count / 2, 12 * width), query.rows, all});
+  static std::size_t MostOf(const SingularProblem& problem, std::size_t width) {
+    const std::size_t count = problem.count;
+    const std::size_t all = std::min(std::max(problem.most, count), problem.rows) + 2 * width;
+    return std::min({count + std::max(count / 2, 12 * width), problem.rows, all});
   }
 
   double Draw() { return std::uniform_real_distribution<double>(-1, 1)(random); }
@@ -164,7 +164,7 @@ class BlockLanczos {
     isWhole = missing.empty();
     shortest = lengths.back();
     for (const std::size_t column : missing) {
-      for (std::size_t row = 0; row < query.rows; ++row) block[row * width + column] = Draw();
+      for (std::size_t row = 0; row < problem.rows; ++row) block[row * width + column] = Draw();
     }
     return {};
   }
@@ -184,7 +184,7 @@ class BlockLanczos {
       }
     }));
     size += width;
-    RETURN_IF_FAILED(query.multiply(block.data(), width, made.data()));
+    RETURN_IF_FAILED(problem.multiply(block.data(), width, made.data()));
     block.swap(made);
     std::vector<double> parts;
     RETURN_IF_FAILED(Orthogonalize(parts));
@@ -224,12 +224,12 @@ class BlockLanczos {
   // without structure needs some rounds, but not the maximum.
   double Tolerance(int round) const {
     constexpr int kSureRounds = 2;
-    return query.tolerance * std::pow(10, std::max(round - kSureRounds, 0));
+    return problem.tolerance * std::pow(10, std::max(round - kSureRounds, 0));
   }
 
   // The block is the residual of the products outside of the subspace.
   bool HasConverged(const std::vector<double>& coupling, double tolerance) const {
-    for (std::size_t i = 0; i < query.count; ++i) {
+    for (std::size_t i = 0; i < problem.count; ++i) {
       double distance = 0;
       const double* const last = &vectors[i * size + size - width];
       for (std::size_t j = 0; j < width; ++j) {
@@ -253,7 +253,7 @@ class BlockLanczos {
   }
 
   Status Restart() {
-    const std::size_t count = std::min(query.count + (most - query.count) / 3, size - width);
+    const std::size_t count = std::min(problem.count + (most - problem.count) / 3, size - width);
     RETURN_IF_FAILED(KeepBest(count));
     std::ranges::fill(projected, 0);
     for (std::size_t i = 0; i < count; ++i) projected[i * most + i] = values[i];
@@ -261,15 +261,15 @@ class BlockLanczos {
   }
 
   Status TakeResult(SingularValues& found) {
-    RETURN_IF_FAILED(KeepBest(query.count));
+    RETURN_IF_FAILED(KeepBest(problem.count));
     found.values.clear();
-    for (std::size_t i = 0; i < query.count; ++i) found.values.push_back(RootOf(values[i], values[0]));
-    KeepColumns(query.count, most, basis);
+    for (std::size_t i = 0; i < problem.count; ++i) found.values.push_back(RootOf(values[i], values[0]));
+    KeepColumns(problem.count, most, basis);
     found.vectors = std::move(basis);
     return {};
   }
 
-  const SingularProblem& query;
+  const SingularProblem& problem;
   const std::size_t width = 8;  // of a block
   const std::size_t most;       // maximum number of columns of the basis
   const LongColumns operations;
@@ -284,8 +284,8 @@ class BlockLanczos {
 };
 
 // For few rows: computes XX' explicitly.
-Status SolveWhole(const SingularProblem& query, SingularValues& found) {
-  const std::size_t n = query.rows;
+Status SolveWhole(const SingularProblem& problem, SingularValues& found) {
+  const std::size_t n = problem.rows;
   constexpr std::size_t kAtOnce = 16;  // columns per product, which needs additional memory for each
   CheckInterruption(n * n * 4 * sizeof(double));
   std::vector<double> whole(n * n), unit, product, values;
@@ -294,16 +294,16 @@ Status SolveWhole(const SingularProblem& query, SingularValues& found) {
     unit.assign(n * width, 0);
     product.resize(n * width);
     for (std::size_t i = 0; i < width; ++i) unit[(begin + i) * width + i] = 1;
-    RETURN_IF_FAILED(query.multiply(unit.data(), width, product.data()));
+    RETURN_IF_FAILED(problem.multiply(unit.data(), width, product.data()));
     for (std::size_t row = 0; row < n; ++row) {
       std::copy_n(&product[row * width], width, &whole[row * n + begin]);
     }
   }
   if (!FindEigenvalues(whole, values)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
-  found.vectors.resize(n * query.count);
-  for (std::size_t i = 0; i < query.count; ++i) {
+  found.vectors.resize(n * problem.count);
+  for (std::size_t i = 0; i < problem.count; ++i) {
     found.values.push_back(RootOf(values[i], values[0]));
-    for (std::size_t row = 0; row < n; ++row) found.vectors[row * query.count + i] = whole[i * n + row];
+    for (std::size_t row = 0; row < n; ++row) found.vectors[row * problem.count + i] = whole[i * n + row];
   }
   return {};
 }
@@ -468,11 +468,11 @@ bool FindEigenvalues(std::vector<double>& matrix, std::vector<double>& values) {
   return info == 0;
 }
 
-Status FindSingularValues(const SingularProblem& query, SingularValues& found) {
+Status FindSingularValues(const SingularProblem& problem, SingularValues& found) {
   constexpr std::size_t kFew = 300;
   found = {};
-  if (query.rows <= std::max(kFew, 3 * query.count)) return SolveWhole(query, found);
-  return BlockLanczos(query).Run(found);
+  if (problem.rows <= std::max(kFew, 3 * problem.count)) return SolveWhole(problem, found);
+  return BlockLanczos(problem).Run(found);
 }
 
 Status RotateByVarimax(std::vector<double>& columns, std::size_t count, const Loop& loop) {

@@ -41,7 +41,7 @@ struct SingularValues {
   std::vector<double> vectors;  // by row: one number per value
 };
 // Fails with ZOLT_E_TEXTPARSE_DECOMPOSITION if it doesn't converge, or with the status of a failed product.
-Status FindSingularValues(const SingularProblem& query, SingularValues& found);
+Status FindSingularValues(const SingularProblem& problem, SingularValues& found);
 
 // Varimax rotation of `count` orthogonal columns, so that each has few large numbers. All rows have the same
 // weight, regardless of their lengths.

@@ -290,17 +290,16 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   AddBy(command, arguments->by);
   CLI::Option* const time =
       command
-          .add_option("--time", arguments->time,
-                      "Column and time step, such as date:month, or numeric column and width of its "
-                      "intervals, such as price:10. Without --by, steps without rows are shown, too. "
-                      "Time steps: " +
-                          TimeStepNames())
+          .add_option(
+              "--time", arguments->time,
+              "Column and time step, such as date:month, or numeric column and width of its intervals, such "
+              "as price:10. Without --by, steps without rows are shown, too. Time steps: " +
+                  TimeStepNames())
           ->type_name("COLUMN:STEP");
   command
       .add_option("--window", arguments->window,
                   "With --time, aggregate a moving window that ends with each step: its length, such as "
-                  "quarter, or 30 for "
-                  "a numeric column")
+                  "quarter, or 30 for a numeric column")
       ->needs(time)
       ->type_name("LENGTH");
   command

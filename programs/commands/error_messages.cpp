@@ -333,9 +333,8 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
   const bool isOfOption =
       dynamic_cast<const CLI::ArgumentMismatch*>(&error) != nullptr && text.starts_with('-');
   const std::string example = isIncomplete && !isOfOption ? WriteExample(app) : "";
-  constexpr std::string_view kCount = " required but received ";
-  if (const std::size_t count = text.find(kCount);
-      count != text.npos) {  // NAME: At least 2 required but received 1
+  constexpr std::string_view kCount = " required but received ";  // NAME: At least 2 required but received 1
+  if (const std::size_t count = text.find(kCount); count != text.npos) {
     text = text.substr(0, text.find(':')) + ": expected " +
            text.substr(text.rfind(' ', count - 1) + 1, count - text.rfind(' ', count - 1) - 1) +
            (isOfOption ? " values" : "") + ", not " + text.substr(count + kCount.size());

@@ -92,8 +92,7 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *arguments);
   command.add_option("file", arguments->file,
                      "File to write; optional with --on-server. NAME.zolt keeps formulas and formats for "
-                     "'zolt load'; NAME.csv and NAME.arrow are "
-                     "for other programs");
+                     "'zolt load'; NAME.csv and NAME.arrow are for other programs");
   NewTableNames::AddReplace(command);
   CLI::Option* const onServer = command.add_flag(
       "--on-server", arguments->isOnServer,
@@ -108,9 +107,10 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
         std::tie(static_cast<const TableRows&>(*arguments), arguments->file, arguments->passwordFile,
                  arguments->isOnServer, arguments->compress);
     if (!isOnServer) {
-      if (file.empty())
+      if (file.empty()) {
         throw InvalidCommand("The file is missing. Write: zolt save " + rows.table + ' ' + rows.table +
                              ".zolt");
+      }
       return SaveHere(server, rows.Selected(), file);
     }
     const bool isCsv = EndsWith(file, ".csv");

@@ -266,7 +266,6 @@ class ModelPrinter {
     if (!end || end->Rows() == 0) return;
     CheckShape(*end, {.last = "tn"});
     const std::span<const QJTabColumn> facts = end->Columns().last(2);  // reason and status
-
     if (facts[1].Numbers()[0] != 0) ++problems[Trimmed(facts[0].TextAt(0))];
   }
 

@@ -192,7 +192,7 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& arguments) {
     if (NamedTables::Begin("components")) PrintParts(parts, arguments);
     const std::int64_t values = isCentral ? AskNumRows(server, {reply[GraphTable::Vertices]}) : 0;
     const auto partCount = static_cast<std::int64_t>(parts.size());
-    values > partCount ? arguments.output.PrintOmitted(values) : arguments.output.PrintOmitted(partCount);
+    arguments.output.PrintOmitted(std::max(values, partCount));
     Drop(server, reply);
   }
   if (isCentral) return;

@@ -163,8 +163,7 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
   command
       .add_option("--cut", arguments->cut,
                   "With --bins, how to choose the intervals: equal (of equal width, the default) or quantile "
-                  "(with about as "
-                  "many rows each)")
+                  "(with about as many rows each)")
       ->transform(OneOf(std::vector<std::string>{"equal", "quantile"}))
       ->needs("--bins")
       ->type_name("METHOD");
@@ -218,7 +217,6 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
     Density density = AskDensity(server, visible.Rows(), parameters);
     std::ranges::transform(density.x, density.x.begin(), RoundedPlace);
     for (double& y : density.y) y = std::max(y, 0.0);  // removes negative rounding errors
-
     const double most = density.y.empty() ? 1 : *std::ranges::max_element(density.y);
     const double step = density.x.size() > 1 ? density.x[1] - density.x[0] : 1;
     const DateColumns dates(server, arguments->table);

@@ -30,9 +30,10 @@ std::vector<Text> ChooseInputs(const ServerAddress& server, const TableRows& row
     }
   }
   if (left.empty()) return {};
-  if (inputs.empty())
+  if (inputs.empty()) {
     throw std::runtime_error(
         "There are no usable inputs: all other columns contain texts that differ in most rows.");
+  }
   PrintInfo("Not used as inputs, because their texts differ in most rows: " + WithoutControls(left) +
             ". To use them, name all inputs explicitly.");
   return inputs;

@@ -93,9 +93,10 @@ void AddProducts(const Effect& factors, std::vector<Effect>& effects) {
 std::vector<Text> ModelFormula::Inputs(const char* command) const {
   std::vector<Text> inputs;
   for (const Effect& effect : effects) {
-    if (effect.size() > 1)
+    if (effect.size() > 1) {
       throw InvalidCommand(std::string(command) +
                            " doesn't support interactions such as a*b: name the columns only.");
+    }
     inputs.push_back(effect.front());
   }
   return inputs;

@@ -51,7 +51,8 @@ inline void SaveResult(const ServerAddress& server, const std::string& made, con
 
 // Prints the size of a table, such as "guessed: 600 rows, 9 columns."
 void PrintTableSize(const ServerAddress& server, const std::string& table);
-// Memory for the rows of a compressed table, and for the same rows uncompressed: 0 if the table isn't compressed.
+// Memory for the rows of a compressed table, and for the same rows uncompressed: 0 if the table isn't
+// compressed.
 struct CompressedSize {
   double bytes = 0, plainBytes = 0;
 };

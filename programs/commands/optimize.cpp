@@ -69,7 +69,6 @@ void CheckHasOptimum(const ModelResult& answer) {
     const QJTable& end = TableNamed(tables, U"ConvergenceStatus");
     CheckShape(end, {.last = "tn", .rows = 1});
     const std::span<const QJTabColumn> facts = end.Columns().last(2);  // reason and status
-
     if (facts[1].Numbers()[0] < kNotFound) continue;
     throw std::runtime_error("No optimum was found (" + std::string(facts[0].TextAt(0)) +
                              "). The objective may have no maximum, or need other values of --start.");
@@ -88,8 +87,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
       .add_option("program", options->program,
                   "Program that assigns the objective of a row to _objfnc_; names that aren't columns are "
                   "the parameters to optimize. Standard errors are correct if _objfnc_ is a log-likelihood, "
-                  "such as y*log(m) - m (Poisson) or "
-                  "-((y - a - b*x)/s)**2/2 - log(s) (normal)")
+                  "such as y*log(m) - m (Poisson) or -((y - a - b*x)/s)**2/2 - log(s) (normal)")
       ->required();
   command
       .add_option("--start", options->starts,

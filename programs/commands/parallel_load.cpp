@@ -84,9 +84,10 @@ void LoadInParallel(const ServerAddress& server, const FileToLoad& arguments) {
   if (!arguments.folder.empty()) setenv(kUsualFolder, arguments.folder.c_str(), true);
   const auto host = CreateHostHandle();  // reads the environment when it is created
   const auto grid = JoinGrid(*host);
-  if (!grid)
+  if (!grid) {
     throw std::runtime_error(
         "MPI can't be loaded: install its library (libmpi), or load the file without mpiexec.");
+  }
   Communicator& world = grid->World();
   try {
     const bool isSaved = !arguments.folder.empty() || IsTableFile(arguments.path);

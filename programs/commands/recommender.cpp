@@ -29,8 +29,7 @@ const std::map<std::string, MethodKind> kMethods = {
     {"rules", MethodKind::Arm}};
 constexpr const char* kMethodHelp =
     "Method: avg (means), slopeone, knn (similar items), cluster, svd (matrix factorization), rules or "
-    "ensemble "
-    "(weighted sum of the others)";
+    "ensemble (weighted sum of the others)";
 
 const std::map<std::string, RecommenderSource> kContents = {{"ratings", RecommenderSource::Ratings},
                                                             {"items", RecommenderSource::Items},

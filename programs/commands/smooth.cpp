@@ -57,9 +57,10 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
         table.AddRow({show(name, pair.x, i), show(model.target, pair.y, i)});
       }
       table.Print();
-      if (TextTable::IsForPeople())
+      if (TextTable::IsForPeople()) {
         std::printf("\n%s rows, R-square %s\n", NumberText(pair.record.rows).c_str(),
                     NumberText(pair.record.rSquare).c_str());
+      }
     }
   });
 }

@@ -78,8 +78,8 @@ std::vector<TextSummary> SummarizeTexts(const ServerAddress& server, const Selec
     texts.push_back({Encode(column.column), static_cast<double>(column.missing),
                      static_cast<double>(column.distinct), ""});
   }
-  const TopValuesRequest arguments{.columns = columns, .largest = kShown, .ranking = {.by = Ranking::Rows}};
-  const std::vector<TopValues> lists = AskTop(server, rows, arguments);
+  const TopValuesRequest request{.columns = columns, .largest = kShown, .ranking = {.by = Ranking::Rows}};
+  const std::vector<TopValues> lists = AskTop(server, rows, request);
   for (std::size_t i = 0; i < std::min(lists.size(), texts.size()); ++i) {
     const std::vector<QJTable>& tables = lists[i].tables;
     if (tables.empty() || tables.front().Name() != U"TOPK") continue;  // no row has a text

@@ -58,8 +58,8 @@ std::int32_t UsualLevels(std::int64_t classes) {
 }
 
 TreeRequest TreeOptions::Request(const ServerAddress& server) const {
-  const ModelFormula words = ParseModel(model);
-  TreeRequest request{.target = words.target, .inputs = words.Inputs("tree"), .nominal = Decode(classes)};
+  const ModelFormula formula = ParseModel(model);
+  TreeRequest request{.target = formula.target, .inputs = formula.Inputs("tree"), .nominal = Decode(classes)};
   const TargetValues values = AskTargetValues(server, *this, request.target);
   const bool isRegression = IsNumber(request.target, values);
   if (request.inputs.empty()) request.inputs = ChooseInputs(server, *this, request.target);

@@ -155,9 +155,10 @@ std::optional<Status> AnswerByReplica(RequestContext& ccx, const QJPLIM_ACTION& 
     const bool isNear = replicaUse->At().host == ServerAddress().host && !table.isInReplica;
     Status status;
     ForwardingResult result = ForwardingResult::Nowhere;
-    if (isNear)
+    if (isNear) {
       result =
           ForwardToReplica(ccx, replicaUse->At().port, connection.socket, message.Bytes(), readAhead, status);
+    }
     if (result == ForwardingResult::Refused || result == ForwardingResult::Lost) return {};
     if (result == ForwardingResult::Broken) return ReportLostReplica(ccx);
     connection.isOver = result == ForwardingResult::Ended;

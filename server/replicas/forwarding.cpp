@@ -135,13 +135,13 @@ ForwardingResult ForwardToReplica(RequestContext& ccx, std::uint16_t port, const
     status = Status(report->status);
     return report->outcome;
   }
-  const std::size_t unheard = client.BytesAvailable();
+  const std::size_t unread = client.BytesAvailable();
   const TrafficCount after = CountTraffic(client).value_or(*before);
   constexpr std::size_t kEndOfData = 1;  // the end of the client's data counts as a byte
   constexpr std::size_t kContinue = sizeof(std::int32_t);
   const std::uint64_t sent = after.sent - before->sent;
   if (sent > kContinue) return ForwardingResult::Answered;
-  if (after.received > received.size() + request.size() + unheard + kEndOfData)
+  if (after.received > received.size() + request.size() + unread + kEndOfData)
     return ForwardingResult::Broken;
   MutableStateOf(ccx).mayContinue = sent > 0;
   return ForwardingResult::Lost;

@@ -49,8 +49,8 @@ Status AskForWindows(int times) {
 // Processes open the shared reservations when they first need them.
 TEST(SharedReservationsSlow, StayUntilTheLastProcessEnds) {
   std::thread([] {
-    const SimulatedMemory memory(2 * 80,
-                                 2 * 80);  // always reports free memory: only reservations count
+    // Always reports free memory: only reservations count.
+    const SimulatedMemory memory(2 * 80, 2 * 80);
     if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
     ServerProgram first(2), second(2);
     for (const ServerProgram* const server : {&first, &second}) {
@@ -66,8 +66,8 @@ TEST(SharedReservationsSlow, StayUntilTheLastProcessEnds) {
 
 TEST(SharedReservationsSlow, KeepAGridWithinItsMemory) {
   std::thread([] {
-    const SimulatedMemory memory(2 * 80,
-                                 2 * 80);  // always reports free memory: only reservations count
+    // Always reports free memory: only reservations count.
+    const SimulatedMemory memory(2 * 80, 2 * 80);
     if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
     // On a busy machine the processes may reserve at such different times that the first reservations have
     // expired.
