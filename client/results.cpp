@@ -128,8 +128,7 @@ std::vector<std::string> ReadIdentities(Connection& connection) {
   return names;
 }
 
-CompressionResult AskCompression(const ServerAddress& server, const Selection& rows,
-                                 CompressionMode mode) {
+CompressionResult AskCompression(const ServerAddress& server, const Selection& rows, CompressionMode mode) {
   Connection connection(server);
   Ask(connection, mode == CompressionMode::Compress ? action::compress : action::uncompress, rows);
   connection.Expect();

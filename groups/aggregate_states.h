@@ -166,9 +166,7 @@ class ColumnsPerGroup {
     statistics.resize(groups * columns.size());
   }
   // Avoids overallocation if the number of groups is known.
-  void Reserve(std::size_t groups) {
-    ReserveMemory(statistics, groups * columns.size());
-  }
+  void Reserve(std::size_t groups) { ReserveMemory(statistics, groups * columns.size()); }
   ColumnsPerGroup Fresh() const { return {columns}; }
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {

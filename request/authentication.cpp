@@ -12,9 +12,7 @@
 namespace zolt {
 namespace {
 
-bool HasCopies(const RequestContext& ccx) {
-  return IsOurClient(ccx) && ccx.header.keyAccess != 0;
-}
+bool HasCopies(const RequestContext& ccx) { return IsOurClient(ccx) && ccx.header.keyAccess != 0; }
 
 // Clients on other machines, or connected through a tunnel, can't read the files of new keys but may have
 // copies of the server's own key files. Returns one of these keys if all who can read its file can also read

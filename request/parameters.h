@@ -32,8 +32,8 @@
 namespace zolt {
 
 // Visitor for these descriptions: the first pass reads from the client, in the order in which the client
-// sends, later ones write the request log. Negative counts and counts above the limit are refused, and after a
-// failure nothing more is read. Addresses in the client's records can't be accessed: see Slot.
+// sends, later ones write the request log. Negative counts and counts above the limit are refused, and after
+// a failure nothing more is read. Addresses in the client's records can't be accessed: see Slot.
 class ParameterList {
  public:
   ParameterList(RequestContext& request, Status& outcome) : ccx(request), status(&outcome) {}

@@ -24,8 +24,8 @@ Status RedistributeData(RequestContext& ccx) {
   if (query.nameCount == 0) query.columns = UseAllColumns(ccx);
   // If a single long text makes all rows long, an uncompressed copy could take a thousand times as much
   // memory.
-  const bool staysCompressed = IsOurClient(ccx) && ccx.visible.table->file->IsCompressed() &&
-                               !(query.options & query.kDecompress);
+  const bool staysCompressed =
+      IsOurClient(ccx) && ccx.visible.table->file->IsCompressed() && !(query.options & query.kDecompress);
   const Rows rows = query.options & query.kCompress || staysCompressed ? Rows::Compressed : Rows::Plain;
   TemporaryTable newTable;
   Repartitioning repartitioning{.columns = query.columns, .order = ccx.body.orderBy};

@@ -19,7 +19,7 @@ Status DropTable(RequestContext& ccx) {
     dropped = tables->Remove(*ccx.visible.table);
     // A local table is gone already.
     const bool wasLocal = ccx.instance.role == Role::General && ccx.Grid().Size() == 1;
-    if (!dropped && !wasLocal) return ZOLT_E_TABLE_NOT_FOUND;          // dropped by another client meanwhile
+    if (!dropped && !wasLocal) return ZOLT_E_TABLE_NOT_FOUND;  // dropped by another client meanwhile
     ccx.instance.lastTableChange = qjzdttme();
   }
   if (ccx.header.action != action::dropTable) return {};

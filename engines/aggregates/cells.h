@@ -63,9 +63,7 @@ class Cells {
     groups.resize(count);
   }
   // For callers that know the number of rows.
-  void Reserve(std::size_t rows) {
-    ReserveMemory(numbers, rows * numberCount);
-  }
+  void Reserve(std::size_t rows) { ReserveMemory(numbers, rows * numberCount); }
   Cells Fresh() const { return {numberCount, textCount}; }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
     std::uint64_t count = 0;

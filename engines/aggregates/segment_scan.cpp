@@ -274,7 +274,8 @@ class SegmentScan {
     found = std::vector<Chunk>(rowChunks.size());
     std::atomic<std::size_t> next = 0;
     const auto read = [&](PoolThread& thread) -> Status {
-      for (std::size_t i; (i = next++) < rowChunks.size();) RETURN_IF_FAILED(Read(thread, rowChunks[i], found[i]));
+      for (std::size_t i; (i = next++) < rowChunks.size();)
+        RETURN_IF_FAILED(Read(thread, rowChunks[i], found[i]));
       return {};
     };
     RETURN_IF_FAILED(pool.Run(std::min(rowChunks.size(), pool.Size()), read));

@@ -170,7 +170,8 @@ Status SegmentedSeries::FetchItems(std::size_t begin, std::size_t end) {
 }
 
 Status SegmentedSeries::TakeItems(const PartitionExchange& exchange) {
-  const auto count = std::ranges::count_if(exchange.in, [](const auto& messages) { return !messages.empty(); });
+  const auto count =
+      std::ranges::count_if(exchange.in, [](const auto& messages) { return !messages.empty(); });
   return RunJobs(ccx.Threads(), series.Count(), static_cast<std::size_t>(count),
                  [&](std::size_t i) -> Status {
                    if (exchange.in[i].empty()) return {};

@@ -102,7 +102,10 @@ class LongColumns {
 class BlockLanczos {
  public:
   explicit BlockLanczos(const SingularProblem& its)
-      : problem(its), most(MostOf(problem, width)), operations(problem.rows, problem.loop), projected(most * most) {
+      : problem(its),
+        most(MostOf(problem, width)),
+        operations(problem.rows, problem.loop),
+        projected(most * most) {
     // In the end the result is stored in addition to the basis, and temporarily also a transposed copy.
     CheckInterruption(problem.rows * (most + 2 * width + 2 * problem.count) * sizeof(double));
     basis.resize(problem.rows * most);

@@ -7,8 +7,8 @@
 
 namespace zolt {
 
-// count * log2(count) for a number of rows. Most counts are small whole numbers, whose terms are cached, since
-// logarithms would take most of the time.
+// count * log2(count) for a number of rows. Most counts are small whole numbers, whose terms are cached,
+// since logarithms would take most of the time.
 inline double TimesLog(double count) {
   static const std::array<double, 4096> known = [] {
     std::array<double, 4096> all{};

@@ -385,8 +385,8 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
       ccx.Grid().Size() > 2 && !isPartitioned && !groupBy.keys.empty() && groupBy.sorted != Sorted::AsWanted;
   std::vector<std::shared_ptr<const FileBlock>> blocks;
   const auto writeFor = [&](const TableFile& file) {
-    return WriteBlocks(ccx.Threads(), groupBy, partitions, hidden, layout, IsOurClient(ccx),
-                       write, rowsOfGroup, file, blocks);
+    return WriteBlocks(ccx.Threads(), groupBy, partitions, hidden, layout, IsOurClient(ccx), write,
+                       rowsOfGroup, file, blocks);
   };
   if (mustMerge) {
     RETURN_IF_FAILED(

@@ -134,8 +134,8 @@ class RowMerger {
       return Status();
     }));
     RETURN_IF_FAILED(exchange.Exchange(ccx.Grid(), 1));
-    return Agreed(ccx,
-                  [&] { return AddRange(exchange.in[0], static_cast<std::int64_t>(first) + ccx.Grid().Rank()); });
+    return Agreed(
+        ccx, [&] { return AddRange(exchange.in[0], static_cast<std::int64_t>(first) + ccx.Grid().Rank()); });
   }
 
   Status AddRange(std::span<const std::span<const std::byte>> messages, std::int64_t number) {

@@ -1,6 +1,5 @@
 #include "scan/scan.h"
 
-
 #include "tests/marked_file.h"
 #include "tests/scan/scan_fixture.h"
 
