@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-constexpr double kManyGroups = 60'000, kFewGroups = 20'000;
+constexpr double kFewGroups = 20'000;
 constexpr double kMinRowsToSample = 150'000;  // rows
 
 // Counts how often each value has occurred in a sample.
@@ -118,14 +118,16 @@ Status Vote(const RowSource& rows, const GroupBy& groupBy, double owners, bool k
   constexpr double kFewLevels = 250'000, kRowsOfLevel = 8;
   const std::vector<KeyColumn> byValue = KeysByValue(groupBy);
   RandomRowSample some(rows, byValue.empty() ? groupBy.keys : byValue);
+  // Hash tables of several columns are slower, so sorting pays off with fewer groups.
+  const double manyGroups = groupBy.keys.size() > 1 ? 60'000 : 150'000;
   const auto minGroups = [&] {
-    return std::max(kManyGroups, keepsValues ? 0 : some.Rows() * owners / kFewRows);
+    return std::max(manyGroups, keepsValues ? 0 : some.Rows() * owners / kFewRows);
   };
   const auto areFew = [&] {
     const bool isSure =
         some.OfGroups().Twice() >= kSure && some.OfGroups().EstimateDistinct() < minGroups() / 2;
     return isSure || some.OfGroups().Once() < kMostlySingle * some.Seen() ||
-           some.Rows() * owners < kManyGroups;
+           some.Rows() * owners < manyGroups;
   };
   do {
     RETURN_IF_FAILED(some.Draw(kAtOnce));

@@ -85,7 +85,10 @@ void NetworkOptions::Complete(const ServerAddress& server) {
   // A network must be able to learn from few rows, too.
   constexpr double kMostPenalty = 1.5, kRowsForOne = 100;
   const auto rows = static_cast<double>(AskNumRows(server, Rows()));
-  if (IsMissing(penalty)) penalty = std::min(kMostPenalty, rows / kRowsForOne);
+  if (IsMissing(penalty)) {
+    penalty = std::min(kMostPenalty, rows / kRowsForOne);
+    if (!weight.empty()) penalty *= AskSummary(server, Rows(), std::array{Decode(weight)})[0].mean;
+  }
   const auto [numbers, classes] = FindInputs(server);
   // Large networks have lower errors on new rows if training ends before the weights fit every row. But small
   // ones, and those with class inputs, make little progress at first.
@@ -195,7 +198,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       ->type_name("STATISTIC");
   command.add_option("--penalty", options->penalty,
                      "L2 penalty on changes of the initial weights; by default the number of rows divided by "
-                     "100, but at most 1.5");
+                     "100, but at most 1.5, times the mean --weight");
   const auto addNumber = [&](const char* name, int& value, const char* help) {
     command.add_option(name, value, help)->check(Between(1, 1'000'000))->capture_default_str();
   };

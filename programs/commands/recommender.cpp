@@ -225,8 +225,10 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   AddMethod(build, "method", options->method, "; avg by default");
   AddWhere(build, options->where);
   build.add_option("--factors", options->factors, "For svd: number of factors")->capture_default_str();
-  build.add_option("--penalty", options->penalty,
-                   "For svd: L2 penalty on the factors; by default it depends on the number of ratings");
+  build
+      .add_option("--penalty", options->penalty,
+                  "For svd: L2 penalty on the factors; by default it depends on the number of ratings")
+      ->check(AtLeast(0.0));
   build.add_option("--neighbours", options->neighbours, "For knn: number of nearest neighbours")
       ->capture_default_str();
   build
