@@ -29,9 +29,7 @@ class RunCounts {
       : counts(itsCounts), classes(classCount) {
     for (std::size_t bin = 0; bin * classes < counts.size(); ++bin) {
       const std::span<const double> row = counts.subspan(bin * classes, classes);
-      const double ofBin = std::accumulate(row.begin(), row.end(), 0.0);
-      if (withEmpty || ofBin > 0) places.push_back(bin);
-      all += ofBin;
+      if (withEmpty || std::accumulate(row.begin(), row.end(), 0.0) > 0) places.push_back(bin);
     }
   }
   // Computes the prefix sums, which Count and Total need.
@@ -46,7 +44,6 @@ class RunCounts {
   std::size_t Classes() const { return classes; }
   std::size_t Size() const { return places.size(); }
   std::size_t PlaceOf(std::size_t bin) const { return places[bin]; }
-  double All() const { return all; }
   std::span<const double> InBin(std::size_t bin) const {
     return counts.subspan(places[bin] * classes, classes);
   }
@@ -63,7 +60,6 @@ class RunCounts {
  private:
   const std::span<const double> counts;  // the caller's
   const std::size_t classes;
-  double all = 0;
   std::vector<double> sums{};
   std::vector<std::size_t> places{};  // index of each in `counts`
 };
@@ -327,9 +323,12 @@ class TreeSearch {
   // With many classes, the search visits only those that each small bin contains, and needs no prefix sums.
   static bool NeedsSums(std::size_t classes) { return classes <= 64; }
 
-  TreeSearch(const RunCounts& itsCounts, const ClassBinning& itsRules)
-      : counts(itsCounts), rules(itsRules), all(counts.All()) {
-    if (!NeedsSums(counts.Classes())) ListPresent();
+  TreeSearch(const RunCounts& itsCounts, const ClassBinning& itsRules) : counts(itsCounts), rules(itsRules) {
+    if (NeedsSums(counts.Classes())) {
+      all = counts.Total({0, counts.Size()});
+    } else {
+      ListPresent();
+    }
   }
 
   std::vector<Run> Search() {
@@ -413,7 +412,7 @@ class TreeSearch {
       auto& its = present.emplace_back();
       const std::span<const double> row = counts.InBin(bin);
       for (std::size_t i = 0; i < row.size(); ++i) {
-        if (row[i] > 0) its.emplace_back(i, row[i]);
+        if (row[i] > 0) its.emplace_back(i, row[i]), all += row[i];
       }
     }
   }
@@ -471,7 +470,7 @@ class TreeSearch {
 
   const RunCounts& counts;
   const ClassBinning& rules;
-  const double all;
+  double all = 0;                                                    // rows
   std::vector<std::vector<std::pair<std::size_t, double>>> present;  // by small bin; empty for few classes
   std::map<std::pair<std::size_t, std::size_t>, Cuts> known;
   Effort effort;
