@@ -142,6 +142,19 @@ TEST_F(ModelCommands, WeighTheErrorsOfNetworks) {
   EXPECT_THAT(TextOf("zolt network t y = x --weight w"), HasSubstr("percent: 16.6666"));
 }
 
+// The default penalty depends on the weights, as only their ratios matter.
+TEST_F(ModelCommands, TrainNetworksWithSmallWeights) {
+  std::string lines = "y,x,w\n";
+  for (int i = 0; i < 300; ++i) {
+    const double x = i / 150.0 - 1;
+    lines += (std::abs(x) < 0.5 ? "in," : "out,") + std::to_string(x) + ",0.001\n";
+  }
+  Load(lines);
+  Load(lines, "new");
+  (void)TextOf("zolt network t y = x --weight w --model m");
+  EXPECT_GT(CountRight(), 285);
+}
+
 // Only two of nine inputs matter: the classes are the inside and the outside of a circle.
 TEST_F(ModelCommands, PredictNewRowsWithDefaultOptions) {
   std::minstd_rand random(1);
