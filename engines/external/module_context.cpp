@@ -29,6 +29,7 @@ struct ExtRowIterator {
   ModuleThread* thread;
   zolt::RowCursor content;
 };
+// Modules can only request and release a location, so it doesn't store which row it belongs to.
 struct ExtRowLocation {
   ModuleThread* thread;
 };
