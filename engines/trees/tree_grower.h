@@ -62,11 +62,11 @@ class TreeGrower {
   void Count(std::size_t begin, std::size_t end, std::span<double> counts);
   std::size_t OpenNodes() const { return open.size(); }
 
-  // Calls visit(candidate, cells) for each column that may split an open node, with the index of its first
-  // cell.
+  // A column that may split an open node.
   struct Candidate {
     std::uint32_t place, tried;  // indices of the open node and of its tried column
   };
+  // Calls visit(candidate, cells) for each candidate, with the index of its first cell.
   template <typename Visit>
   void ForEachCandidate(Visit visit) const {
     for (std::uint32_t place = 0; place < open.size(); ++place) {

@@ -25,12 +25,12 @@ std::string TimeStepNames();  // year, quarter, month, ...
 std::string WithFormat(const std::string& word, const DateColumns& dates);
 
 // A time step such as month, week2 or SEMIMONTH: the server's name for it, and a format for its beginning.
-// Throws if the column doesn't support it.
 struct TimeStep {
   Text name;
   QJIntervalDesc interval{};
   Text format;
 };
+// Throws if the column doesn't support the step.
 TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates);
 
 // Throws for columns that can't be summed: dates and texts.

@@ -93,13 +93,14 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
     });
   }
 
-  // Sends the request up to the challenge that clients expect before a build.
+  // A request to build a method.
   struct Build {
     MethodKind kind;
     bool goesOn = false, isOurs = false, byThreshold = false;
     std::int32_t wanted = recommender::build;
     const char* label = "";
   };
+  // Sends the request up to the challenge that clients expect before a build.
   Connection BeginBuild(const Build& build) {
     QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
     header.subAction = build.wanted;
