@@ -376,6 +376,7 @@ double NumberOf(const std::string& level) {
   return number;
 }
 
+// Lines of parallel coordinates plots: each connects the positions of its rows on all axes.
 class LinesTest : public ColumnPairsTest {
  protected:
   LinesTest() {
