@@ -82,7 +82,8 @@ static_assert(offsetof(QJPLIM_GRAPH_PARMS, options) == 602);
 static_assert(offsetof(QJPLIM_GRAPH_PARMS, numbers) == 616);
 static_assert(offsetof(QJPLIM_GRAPH_PARMS, sizes) == 656);
 
-// Followed by names, whose order depends on the flags.
+// Requests hypergroups: the connected components of a graph whose edges are the rows, each of which links the
+// values of several columns. Followed by names, whose order depends on the flags.
 struct QJPLIM_HYPGRP_PARMS {
   Slot varNames;
   std::int32_t varNameCount = 0;
@@ -111,7 +112,8 @@ static_assert(offsetof(QJPLIM_HYPGRP_PARMS, options) == 84);
 static_assert(offsetof(QJPLIM_HYPGRP_PARMS, numbers) == 100);
 static_assert(offsetof(QJPLIM_HYPGRP_PARMS, sizes) == 144);
 
-// Followed by both names.
+// Requests the values of the first column in the selected rows; the second one only has to exist. Followed by
+// both names.
 struct QJPLIM_HYPGRPWHERE_PARMS {
   char reserved[200] = {};
   Slot names[2];

@@ -32,7 +32,8 @@ struct QJPLIM_DISTINCT_COUNT {
 static_assert(sizeof(QJPLIM_DISTINCT_COUNT) == 168);
 static_assert(offsetof(QJPLIM_DISTINCT_COUNT, distinct) == 152);
 
-// Followed by the names.
+// Columns whose distinct values are counted separately in each partition; the counts are then added. Followed
+// by their names.
 struct QJPLIM_PART_DISTINCT_PARMS {
   Slot varNames;
   std::int32_t varNameCount;

@@ -20,7 +20,7 @@ struct BlobHeader {
 constexpr std::size_t kHeaderSize = 44;  // the compiler's structure has four bytes of padding at its end
 static_assert(offsetof(BlobHeader, flags) + sizeof(std::int32_t) == kHeaderSize);
 
-// Followed by name, format, label and additional bytes.
+// A column. Followed by its name, format, label and additional bytes.
 struct BlobRecord {
   std::int32_t type, measure, role, attrA, attrB, tag;
   std::int32_t nameLength, formatLength, attrC;
