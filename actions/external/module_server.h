@@ -36,6 +36,7 @@ class ModuleServer {
   Status Serve(Message& last);
 
  private:
+  // Records whose handles the module only releases or passes back for reuse, so they need no data.
   struct Row {};
   struct Location {};
   using Partitions = std::unique_ptr<PartitionSupply>;

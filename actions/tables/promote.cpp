@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::int32_t kWithDetails = 1;  // in actionCount
 
+// The new name of the table.
 struct Tag {
   std::string_view text;
 
