@@ -3,7 +3,7 @@
 //
 //   LayeredNetwork network(shape);
 //   network.SetWeights(weights);
-//   LayeredNetwork::Room room(network);                   // one per thread
+//   LayeredNetwork::Workspace room(network);              // one per thread
 //   network.Forward(rows, room);
 //   ... store the derivatives of the error by the outputs in network.OutputDeltas(room)
 //   network.Backward(rows, room, gradient);
