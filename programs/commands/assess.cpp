@@ -256,7 +256,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
       ->required();
   AddList(command, "--event", arguments->events,
           "Value of the target whose probability is predicted, such as West; not for numeric targets. "
-          "Several values are each compared with all predictions");
+          "Several values are each assessed with all predictions, so columns such as chance_of_West allow "
+          "only one");
   AddBy(command, arguments->by);
   command
       .add_option(

@@ -28,7 +28,7 @@ Text NameIn(TextView formula) {
   if (isQuoted) return Text(name.substr(1, name.size() - 3));
   const auto isPart = [](QJChar each) { return each == U'_' || IsInClass(each, character::alnum); };
   if (name.empty() || !std::ranges::all_of(name, isPart)) {
-    throw InvalidCommand("The program has several variables. Name the new column with --only.");
+    throw InvalidCommand("The program doesn't begin with an assignment. Name the new column with --only.");
   }
   return Text(name);
 }

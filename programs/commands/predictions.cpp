@@ -158,7 +158,7 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
                                    .columns = facts,
                                    .order = {U"_NodeID_"}},
                                   {hasClasses ? "ttn" : "t"});
-  if (outputs.Rows() == 0) throw std::runtime_error("This network has no output column.");
+  if (outputs.Rows() == 0) throw std::runtime_error("The saved network is damaged: it has no output nodes.");
   NetworkRequest request{.carried = columns, .model = model};
   request.parameters.neuralFlags = ANNParms::kScore;
   request.parameters.listNode = kOutputs;

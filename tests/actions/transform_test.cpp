@@ -334,8 +334,10 @@ TEST_P(TransformTest, ReportsInvalidSteps) {
       "The binning method requires the value of the target that is the event.");
   EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.imputeMethod = 2; }), U"row"),
             "Quantiles cannot be computed with a weight column.");
-  EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.imputeMethod = 4; })),
-            "Binning by levels cannot be combined with imputation, outliers or a function.");
+  EXPECT_EQ(
+      reasonOf(with([](ColumnTransformation& p) { p.options.imputeMethod = 4; })),
+      "Mode imputation is not supported, nor is binning by distinct values together with imputation, outlier "
+      "treatment or a function.");
 }
 
 TEST_P(TransformTest, ChoosesUniqueNames) {
