@@ -10,6 +10,7 @@
 #include "host/api/formats.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/error_messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
@@ -113,10 +114,11 @@ void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows,
   const Text column = Decode(target), value = Decode(event);
   const std::vector<ColumnInfo> known = AskColumnInfo(server, table);
   const ColumnInfo* const found = FindColumn(known, column);
-  if (!found) throw CLI::ValidationError("--target", "there is no such column.");
+  if (!found) throw std::runtime_error(NoColumn(target, known));
   const bool isText = found->record.type != qjVar::kNumeric;
   if (!isText && !TextToNumber(Trimmed(event))) {
-    throw CLI::ValidationError("--event", "the column contains numbers only.");
+    throw CLI::ValidationError("--event",
+                               target + " contains numbers, and \"" + event + "\" is not a number.");
   }
   const Text literal = GenerateNLiteral(column);
   const Text isEvent =
