@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "engines/optimizer/shared_search.h"
@@ -19,7 +20,7 @@ namespace {
 
 // Sums over all rows at a point: the error, the number of rows, and the derivatives by weights and biases.
 struct ErrorSums {
-  double error = 0, rows = 0;
+  double error = 0, rows = 0, weights = 0;
   std::vector<double> gradient{};
 };
 
@@ -74,13 +75,14 @@ class NetworkErrors {
     void Merge(const Pass& other) {
       sums.error += other.sums.error;
       sums.rows += other.sums.rows;
+      sums.weights += other.sums.weights;
       std::ranges::transform(sums.gradient, other.sums.gradient, sums.gradient.begin(), std::plus());
     }
     Status MergeOver(Communicator& grid, Status mine) {
-      std::vector<double> all{sums.error, sums.rows};
+      std::vector<double> all{sums.error, sums.rows, sums.weights};
       all.insert(all.end(), sums.gradient.begin(), sums.gradient.end());
       RETURN_IF_FAILED(AddOverGrid(grid, mine, all));
-      sums = {all[0], all[1], {all.begin() + 2, all.end()}};
+      sums = {all[0], all[1], all[2], {all.begin() + 3, all.end()}};
       return {};
     }
   };
@@ -119,6 +121,7 @@ class NetworkErrors {
     }
     if (HasSlopes()) layers->Backward(inputs, *room.layered, sums.gradient);
     sums.rows += static_cast<double>(count);
+    sums.weights = std::accumulate(rowWeights, rowWeights + count, sums.weights);
   }
 
   const NetworkColumns& columns;
@@ -222,7 +225,6 @@ class NetworkSearch {
     if (rules.penalizesChanges && isConstant) found.shift = model.target.minimum;
     if (!std::isnormal(found.factor * found.factor) || !std::isfinite(found.shift)) return;
     scale = found;
-    unit = scale.factor * scale.factor;
     const std::vector<NodeConnection>& connections = model.network.connections;
     for (std::size_t i = 0; i < connections.size(); ++i) {
       if (std::cmp_equal(connections[i].to, model.network.FirstOutput())) toOutput.push_back(i);
@@ -299,6 +301,9 @@ class NetworkSearch {
     status = passes.Evaluate(point);
     if (status.Failed()) return false;
     fit.rows = sums.rows;
+    unit = scale.factor * scale.factor;
+    // The penalty and the tolerances must have the same effect if all weights are multiplied by a constant.
+    if (rules.penalizesChanges && sums.weights > 0) unit *= sums.rows / sums.weights;
     objective = unit * sums.error;
     for (std::size_t i = 0; i < point.size(); ++i) {
       const double difference = point[i] - center[i];
@@ -349,8 +354,20 @@ class NetworkSearch {
       search.fit.steps.push_back({search.attempt, report->iteration, report->evaluations,
                                   report->value / search.unit, change, report->projGradNorm});
     };
-    (void)qjplimzlbfgs(&state);
-    RETURN_IF_FAILED(status);
+    // After a first step in a bad direction, a small decrease doesn't mean that the search is at its end.
+    const int smallDecreases = rules.penalizesChanges ? 3 : 1;
+    int count = 0;  // of small decreases in a row
+    for (std::int64_t before = 0; count < smallDecreases; before = state.iter) {
+      (void)qjplimzlbfgs(&state);
+      RETURN_IF_FAILED(status);
+      // At the minimum, there is no further decrease at all.
+      if (count > 0 && state.status == kLbfgsSearchFailed) {
+        state.status = kLbfgsValueConverged;
+        break;
+      }
+      if (state.status != kLbfgsValueConverged) break;
+      count = state.iter == before + 1 ? count + 1 : 1;
+    }
     switch (state.status) {
       case kLbfgsNoMemory: return ZOLT_E_NO_MEMORY;
       case kLbfgsGradientConverged: end = NewtonSearch::kGradientConverged; break;

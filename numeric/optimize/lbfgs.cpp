@@ -186,9 +186,9 @@ LbfgsRun::IterationResult LbfgsRun::Iterate() {
   if (s.projGradNorm <= s.pgtol) return End(kLbfgsGradientConverged);
   const double scale = std::max({std::abs(oldF), std::abs(*s.f), 1.0});
   // Even without a tolerance, a constant value ends the run, since nothing else would.
-  if (oldF - *s.f <= s.factr * kRounding * scale) return End(kLbfgsValueConverged);
-  UpdateMemory();
-  return IterationResult::Continues;
+  const bool isFlat = oldF - *s.f <= s.factr * kRounding * scale;
+  UpdateMemory();  // also at the end, since another call continues the run
+  return isFlat ? End(kLbfgsValueConverged) : IterationResult::Continues;
 }
 
 void LbfgsRun::FindCauchyPoint() {

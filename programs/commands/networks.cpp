@@ -22,10 +22,6 @@
 namespace zolt {
 namespace {
 
-struct InputNames {
-  std::vector<Text> numbers, classes;
-};
-
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
   std::vector<Text> inputs;
@@ -38,68 +34,93 @@ struct NetworkOptions : TableRows {
   bool wantsProgram = false;
 
   void Complete(const ServerAddress& server);
-  InputNames FindInputs(const ServerAddress& server) const;
-  bool AreSkewed(const ServerAddress& server, const std::vector<Text>& numbers) const;
+  void ListInputs(const ServerAddress& server, const std::vector<ColumnInfo>& columns);
+  void ScaleInputs(const ServerAddress& server, const std::vector<Text>& numbers);
   NetworkRequest Request() const;
-  Selection Rows() const { return With({ParseModel(model).target}); }
+  Selection Rows() const;  // to train with
 };
 
 const std::map<std::string, Replacement> kReplacements{
     {"mean", Replacement::Mean}, {"min", Replacement::Minimum}, {"max", Replacement::Maximum}};
 
-InputNames NetworkOptions::FindInputs(const ServerAddress& server) const {
-  const Text target = ParseModel(model).target;
-  const std::vector<Text> classes = Decode(nominal);
-  InputNames found;
-  for (const ColumnInfo& column : AskColumnInfo(server, table)) {
-    const Text name(FieldText(column.record.name));
-    const auto isIt = [&](const Text& other) { return IsSameName(other, name); };
-    if (inputs.empty() ? isIt(target) : std::ranges::none_of(inputs, isIt)) continue;
-    const bool isNumber =
-        column.record.type == QJPLIM_COLINFO::kNumeric && std::ranges::none_of(classes, isIt);
-    (isNumber ? found.numbers : found.classes).push_back(name);
-  }
-  return found;
+Selection NetworkOptions::Rows() const {
+  Selection rows = With({ParseModel(model).target});
+  if (!weight.empty()) rows.where += U" and " + GenerateNLiteral(Decode(weight)) + U" > 0";
+  return rows;
 }
 
 // Whether a few values of a column, such as very large incomes, take up most of its range.
-bool NetworkOptions::AreSkewed(const ServerAddress& server, const std::vector<Text>& numbers) const {
-  if (numbers.empty()) return false;
-  return std::ranges::any_of(AskSummary(server, Rows(), numbers), [](const QJPLIM_VARINFO& column) {
-    constexpr double kMostDeviations = 12, kShareOfTwoValues = 0.9;
-    // Rare values such as 1 in a column of 0 and 1 aren't outliers. Two values have the largest variance.
-    const double varianceOfTwoValues = (column.mean - column.min) * (column.max - column.mean);
-    return column.max - column.min > kMostDeviations * column.std &&
-           column.var < kShareOfTwoValues * varianceOfTwoValues;
+bool IsSkewed(const QJPLIM_VARINFO& column) {
+  constexpr double kMostDeviations = 12, kShareOfTwoValues = 0.9;
+  // Rare values such as 1 in a column of 0 and 1 aren't outliers. Two values have the largest variance.
+  const double varianceOfTwoValues = (column.mean - column.min) * (column.max - column.mean);
+  return column.max - column.min > kMostDeviations * column.std &&
+         column.var < kShareOfTwoValues * varianceOfTwoValues;
+}
+
+// Lists the inputs of the model, by default all other columns.
+void NetworkOptions::ListInputs(const ServerAddress& server, const std::vector<ColumnInfo>& columns) {
+  const ModelFormula formula = ParseModel(model);
+  inputs = formula.Inputs("network");
+  if (!inputs.empty()) return;
+  inputs = ChooseInputs(server, *this, formula.target);
+  if (inputs.empty()) {
+    for (const ColumnInfo& column : columns) inputs.emplace_back(FieldText(column.record.name));
+  }
+  std::erase_if(inputs, [&](const Text& name) {
+    return IsSameName(name, formula.target) || IsSameName(name, Decode(weight));
   });
+}
+
+// Chooses the scaling of the numeric inputs. Leaves out constant ones such as a year, which explain nothing
+// but would saturate the hidden units.
+void NetworkOptions::ScaleInputs(const ServerAddress& server, const std::vector<Text>& numbers) {
+  if (numbers.empty()) return;
+  const std::vector<QJPLIM_VARINFO> summary = AskSummary(server, Rows(), numbers);
+  // Inputs between -1 and 1 give smoother predictions, but most values of skewed ones would be nearly equal.
+  scaling = std::ranges::any_of(summary, IsSkewed) ? Scaling::ToDeviations : Scaling::ToUnits;
+  if (!start.empty()) return;  // the saved network has all inputs
+  for (std::size_t i = 0; i < numbers.size() && inputs.size() > 1; ++i) {
+    if (summary[i].min == summary[i].max) std::erase(inputs, numbers[i]);
+  }
 }
 
 // Sets defaults that depend on the table.
 void NetworkOptions::Complete(const ServerAddress& server) {
   const ModelFormula formula = ParseModel(model);
-  inputs = formula.Inputs("network");
-  if (inputs.empty()) inputs = ChooseInputs(server, *this, formula.target);
-  const auto isTarget = [&](const Text& name) { return IsSameName(name, formula.target); };
-  const bool isClass = std::ranges::any_of(Decode(nominal), isTarget);
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  std::vector<std::string> named = nominal;
+  if (!weight.empty()) named.push_back(weight);
+  for (const std::string& name : named) {
+    if (!FindColumn(columns, Decode(name))) throw std::runtime_error(NoColumn(name, columns));
+  }
+  CheckHaveNumbers(server, {weight}, "--weight");
+  ListInputs(server, columns);
+  const std::vector<Text> classes = Decode(nominal);
+  const auto isClass = [&](const Text& name) {
+    return std::ranges::any_of(classes, [&](const Text& other) { return IsSameName(other, name); });
+  };
+  const auto isNumber = [&](const Text& name) {
+    const ColumnInfo* const column = FindColumn(columns, name);
+    return column && column->record.type == QJPLIM_COLINFO::kNumeric && !isClass(name);
+  };
+  std::vector<Text> numbers;
+  std::ranges::copy_if(inputs, std::back_inserter(numbers), isNumber);
+  const bool hasClasses = numbers.size() < inputs.size();
   const TargetValues values = AskTargetValues(server, *this, formula.target);
   // A network must be able to learn from few rows, too.
   constexpr double kMostPenalty = 1.5, kRowsForOne = 100;
   const auto rows = static_cast<double>(AskNumRows(server, Rows()));
-  if (IsMissing(penalty)) {
-    penalty = std::min(kMostPenalty, rows / kRowsForOne);
-    if (!weight.empty()) penalty *= AskSummary(server, Rows(), std::array{Decode(weight)})[0].mean;
-  }
-  const auto [numbers, classes] = FindInputs(server);
+  if (IsMissing(penalty)) penalty = std::min(kMostPenalty, rows / kRowsForOne);
   // Large networks have lower errors on new rows if training ends before the weights fit every row. But small
   // ones, and those with class inputs, make little progress at first.
   constexpr std::int32_t kLargeLayer = 100;
-  const bool startsSlowly = !classes.empty() || std::ranges::min(hidden) < kLargeLayer;
+  const bool startsSlowly = hasClasses || std::ranges::min(hidden) < kLargeLayer;
   tolerance = startsSlowly ? 1e-5 : std::min(1e-3, 1 / std::max(rows, 1.0));
-  // Inputs between -1 and 1 give smoother predictions, but most values of skewed ones would be nearly equal.
-  scaling = AreSkewed(server, numbers) ? Scaling::ToDeviations : Scaling::ToUnits;
+  ScaleInputs(server, numbers);
   // All steps of the training need the same initial weights.
   if (seed <= 0) seed = 1.0 + std::random_device()();
-  if (isClass || values.areTexts || !values.MayBeClasses()) return;
+  if (isClass(formula.target) || values.areTexts || !values.MayBeClasses()) return;
   const std::string target = WithoutControls(Encode(formula.target));
   PrintInfo("The values of " + target + " are treated as numbers. Use --class " + target +
             " to treat them as classes.");
@@ -196,9 +217,11 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
                       ". Missing texts become a class. By default, rows with missing inputs are left out")
       ->transform(OneOf(kReplacements))
       ->type_name("STATISTIC");
-  command.add_option("--penalty", options->penalty,
-                     "L2 penalty on changes of the initial weights; by default the number of rows divided by "
-                     "100, but at most 1.5, times the mean --weight");
+  command
+      .add_option("--penalty", options->penalty,
+                  "L2 penalty on changes of the initial weights; by default the number of rows divided by "
+                  "100, but at most 1.5")
+      ->check(AtLeast(0.0));
   const auto addNumber = [&](const char* name, int& value, const char* help) {
     command.add_option(name, value, help)->check(Between(1, 1'000'000))->capture_default_str();
   };

@@ -142,17 +142,41 @@ TEST_F(ModelCommands, WeighTheErrorsOfNetworks) {
   EXPECT_THAT(TextOf("zolt network t y = x --weight w"), HasSubstr("percent: 16.6666"));
 }
 
-// The default penalty depends on the weights, as only their ratios matter.
+// Only the ratios of the weights matter. Rows without a positive weight are left out, and the column of
+// weights isn't an input.
 TEST_F(ModelCommands, TrainNetworksWithSmallWeights) {
   std::string lines = "y,x,w\n";
   for (int i = 0; i < 300; ++i) {
     const double x = i / 150.0 - 1;
-    lines += (std::abs(x) < 0.5 ? "in," : "out,") + std::to_string(x) + ",0.001\n";
+    const std::string input = std::to_string(x) + ',';
+    lines += (std::abs(x) < 0.5 ? "in," : "out,") + input + "0.001\n" + "wrong," + input + "-1\nwrong," +
+             input + '\n';
+  }
+  Load(lines);
+  (void)TextOf(
+      "zolt network t y --weight w --model m; zolt derive t 'v = x' --where 'w > 0' --keep y,x --into new");
+  EXPECT_GT(CountRight(), 285);
+}
+
+// The first step of the training has hardly any effect.
+TEST_F(ModelCommands, TrainNetworksWithManyInputs) {
+  std::minstd_rand random(1);
+  std::string lines = "y,year";
+  for (int i = 0; i < 80; ++i) lines += ",x" + std::to_string(i);
+  for (int row = 0; row < 1000; ++row) {
+    std::string inputs;
+    double first = 0;
+    for (int i = 0; i < 80; ++i) {
+      const double x = static_cast<double>(random() % 2000) / 1000 - 1;
+      if (i == 0) first = std::abs(x);
+      inputs += ',' + std::to_string(x);
+    }
+    lines += (first < 0.33 ? "\na,2026" : first < 0.67 ? "\nb,2026" : "\nc,2026") + inputs;
   }
   Load(lines);
   Load(lines, "new");
-  (void)TextOf("zolt network t y = x --weight w --model m");
-  EXPECT_GT(CountRight(), 285);
+  (void)TextOf("zolt network t y --model m");
+  EXPECT_GT(CountRight(), 950);
 }
 
 // Only two of nine inputs matter: the classes are the inside and the outside of a circle.
