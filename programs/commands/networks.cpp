@@ -37,14 +37,16 @@ struct NetworkOptions : TableRows {
   void ListInputs(const ServerAddress& server, const std::vector<ColumnInfo>& columns);
   void ScaleInputs(const ServerAddress& server, const std::vector<Text>& numbers);
   NetworkRequest Request() const;
-  Selection Rows() const;  // to train with
+  // The rows to train with that have values in these columns.
+  Selection Rows(std::vector<Text> complete = {}) const;
 };
 
 const std::map<std::string, Replacement> kReplacements{
     {"mean", Replacement::Mean}, {"min", Replacement::Minimum}, {"max", Replacement::Maximum}};
 
-Selection NetworkOptions::Rows() const {
-  Selection rows = With({ParseModel(model).target});
+Selection NetworkOptions::Rows(std::vector<Text> complete) const {
+  complete.push_back(ParseModel(model).target);
+  Selection rows = With(complete);
   if (!weight.empty()) rows.where += U" and " + GenerateNLiteral(Decode(weight)) + U" > 0";
   return rows;
 }
@@ -58,10 +60,18 @@ bool IsSkewed(const QJPLIM_VARINFO& column) {
          column.var < kShareOfTwoValues * varianceOfTwoValues;
 }
 
-// Lists the inputs of the model, by default all other columns.
+// Lists the inputs of the model, by default those of the saved network or all other columns.
 void NetworkOptions::ListInputs(const ServerAddress& server, const std::vector<ColumnInfo>& columns) {
   const ModelFormula formula = ParseModel(model);
   inputs = formula.Inputs("network");
+  if (!start.empty() && FindColumn(AskColumnInfo(server, start), U"_NodeType_")) {
+    const std::vector<Text> named = std::exchange(inputs, InputsOfNetwork(server, start));
+    for (const Text& name : named) {
+      const auto isIt = [&](const Text& other) { return IsSameName(name, other); };
+      if (std::ranges::any_of(inputs, isIt)) continue;
+      PrintInfo(WithoutControls(Encode(name)) + " is ignored, because it isn't an input of " + start + ".");
+    }
+  }
   if (!inputs.empty()) return;
   inputs = ChooseInputs(server, *this, formula.target);
   if (inputs.empty()) {
@@ -70,13 +80,15 @@ void NetworkOptions::ListInputs(const ServerAddress& server, const std::vector<C
   std::erase_if(inputs, [&](const Text& name) {
     return IsSameName(name, formula.target) || IsSameName(name, Decode(weight));
   });
+  if (inputs.empty()) throw std::runtime_error("There are no usable inputs in " + table + ".");
 }
 
 // Chooses the scaling of the numeric inputs. Leaves out constant ones such as a year, which explain nothing
 // but would saturate the hidden units.
 void NetworkOptions::ScaleInputs(const ServerAddress& server, const std::vector<Text>& numbers) {
   if (numbers.empty()) return;
-  const std::vector<QJPLIM_VARINFO> summary = AskSummary(server, Rows(), numbers);
+  const Selection rows = imputation.empty() ? Rows(inputs) : Rows();
+  const std::vector<QJPLIM_VARINFO> summary = AskSummary(server, rows, numbers);
   // Inputs between -1 and 1 give smoother predictions, but most values of skewed ones would be nearly equal.
   scaling = std::ranges::any_of(summary, IsSkewed) ? Scaling::ToDeviations : Scaling::ToUnits;
   if (!start.empty()) return;  // the saved network has all inputs

@@ -263,6 +263,22 @@ TEST_F(ModelCommands, TrainNetworksWithSkewedInputs) {
   EXPECT_THAT(TextOf("zolt network texts y"), HasSubstr("percent: 0"));
 }
 
+// The year is constant in the rows without missing values, and would saturate the hidden units.
+TEST_F(ModelCommands, LeaveConstantInputsOutOfNetworks) {
+  std::string lines = "y,year,x\n";
+  for (int i = 0; i < 300; ++i) {
+    const double x = i / 150.0 - 1;
+    lines += (std::abs(x) < 0.5 ? "in,2026," : "out,2026,") + std::to_string(x) + "\nin,2025,\n";
+  }
+  Load(lines);
+  (void)TextOf(
+      "zolt network t y --model m; zolt derive t 'v = x' --where 'year = 2026' --keep y,x --into new");
+  EXPECT_GT(CountRight(), 285);
+  EXPECT_THAT(TextOf("zolt network t y = x year --start m"), HasSubstr("year is ignored"));
+  Load("y,w\n1,1\n2,1\n", "s");
+  EXPECT_THAT(Run("zolt network s y --weight w").text, HasSubstr("There are no usable inputs in s."));
+}
+
 TEST_F(ModelCommands, TrainNetworksWithConstantTargets) {
   Load("y,x\n1000000,1\n1000000,2\n1000000,4\n");
   (void)TextOf("zolt network t y --model m");
