@@ -511,8 +511,7 @@ void PrintGap() {
 
 std::string NumberText(double value, int digits) {
   if (TextTable::IsForPeople()) return ReadableNumber(value, digits);
-  constexpr double kPlain = 1e15;  // AddNumber uses no exponent below this
-  if (std::abs(value) < kPlain && value == std::trunc(value)) return ReadableNumber(value);
+  if (std::abs(value) < 0x1p53 && value == std::trunc(value)) return ReadableNumber(value);
   std::string text;
   if (!IsMissing(value)) AddNumber(value + 0.0, text);  // avoids -0
   return text;

@@ -39,10 +39,10 @@ bool IsSpecialText(std::string_view text, bool isOnly) {
   return areNumbers || text == "NA" || text.find_first_of(",\"\r\n") != text.npos;
 }
 
-// Uses the same notation as "%.15g".
+// Integers have no exponent up to 2^53, where doubles stop to distinguish them: they may be identifiers.
 void AddNumber(double value, std::string& text) {
   const double magnitude = std::abs(value);
-  const bool isPlain = magnitude == 0 || (magnitude >= 1e-4 && magnitude < 1e15);
+  const bool isPlain = magnitude == 0 || (magnitude >= 1e-4 && magnitude <= 0x1p53);
   char digits[32];
   const auto form = isPlain ? std::chars_format::fixed : std::chars_format::scientific;
   text.append(digits, std::to_chars(digits, std::end(digits), value, form).ptr);

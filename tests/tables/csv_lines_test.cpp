@@ -76,7 +76,10 @@ TEST(CsvRowWriter, KeepsNumbersExactly) {
   EXPECT_EQ(textOf(0.1), "0.1\n");
   EXPECT_EQ(textOf(0.1 + 0.2), "0.30000000000000004\n");
   EXPECT_EQ(textOf(123456789012345), "123456789012345\n");
-  EXPECT_EQ(textOf(1e15), "1e+15\n");
+  EXPECT_EQ(textOf(1e15), "1000000000000000\n");
+  EXPECT_EQ(textOf(-4111111111111111), "-4111111111111111\n");
+  EXPECT_EQ(textOf(0x1p53), "9007199254740992\n");
+  EXPECT_EQ(textOf(1e16), "1e+16\n");
   EXPECT_EQ(textOf(0.0001), "0.0001\n");
   EXPECT_EQ(textOf(0.00001), "1e-05\n");
   EXPECT_EQ(textOf(-0.0), "-0\n");
