@@ -426,6 +426,17 @@ bool MayLeaveUnset(const SourceText& program, TextView variable) {
   return true;
 }
 
+bool IsSingleValue(TextView clause) {
+  try {
+    const Lexer lexer(clause);
+    const Token::Kind kind = lexer.Current().kind;
+    const bool isValue = kind == Token::Name || kind == Token::QuotedName || kind == Token::Number;
+    return isValue && lexer.Peek().kind == Token::End;
+  } catch (const CompileError&) {
+    return false;
+  }
+}
+
 std::vector<Text> FindMistakes(const SourceText& source) {
   try {
     if (std::optional<Text> foreign = ExplainForeignOperators(source.text)) return {std::move(*foreign)};

@@ -25,10 +25,17 @@ void PrintCount(const std::string& table, std::int64_t count, const char* whatHa
   PrintInfo(WithoutControls(table) + ": " + CountText(count, "row") + ' ' + whatHappened + '.');
 }
 
-// An empty condition, for example from an empty shell variable, must not select all rows.
+// An empty condition, for example from an empty shell variable, must not select all rows, nor must the rest
+// of a condition without quotes.
 void CheckClause(const CLI::App& command, const TableRows& rows) {
-  if (command.count("--where") == 0 || !Trimmed(rows.where).empty()) return;
-  throw InvalidCommand("The condition of --where is empty. To use all rows, leave --where out.");
+  if (command.count("--where") == 0) return;
+  if (Trimmed(rows.where).empty()) {
+    throw InvalidCommand("The condition of --where is empty. To use all rows, leave --where out.");
+  }
+  if (!IsSingleValue(Decode(rows.where))) return;
+  throw InvalidCommand("The condition is only \"" + WithoutControls(rows.where) +
+                       "\". Put all of it in quotes, because the shell takes < and > for itself: --where "
+                       "'units < 2'");
 }
 
 Command::Add Marking(DeleteMode mode, const char* whatHappened) {

@@ -123,6 +123,14 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
   EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
 }
 
+TEST(Mistakes, ClausesMayBeSingleValues) {
+  constexpr std::pair<TextView, bool> kCases[] = {
+      {U"units", true},      {U" 30 ", true}, {U"'US Gross'n", true}, {U"units > 30", false},
+      {U"not units", false}, {U"'a'", false}, {U"'a", false},         {U"", false},
+  };
+  for (const auto& [clause, isSingle] : kCases) EXPECT_EQ(IsSingleValue(clause), isSingle) << ToUtf8(clause);
+}
+
 TEST(Mistakes, VariablesMayBeUnassigned) {
   constexpr std::pair<TextView, bool> kCases[] = {
       {U"if price > 3 then size = 1;", true},

@@ -1162,6 +1162,12 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
     EXPECT_EQ(answer.text, text);
     EXPECT_EQ(answer.exitCode, 1) << words;
   }
+  for (const char* const command : {"delete-rows t", "purge-rows t", "update t 'n = 3'"}) {
+    const Answer answer = Run("zolt " + std::string(command) + " --where n > /dev/null");
+    EXPECT_THAT(answer.text, testing::StartsWith("The condition is only \"n\". Put all of it in quotes"));
+    EXPECT_EQ(answer.exitCode, 2);
+  }
+  EXPECT_EQ(Run("zolt rows t --csv").text, "town,n\nRome,1\nOslo,2\n");
   EXPECT_EQ(Run("zolt update t \"m = n; n = '1'; if m > '1' then n = ''\" --where \"n < '3'\"").text,
             "t: 2 rows updated.\n");
   EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt rows t town --csv").text,
