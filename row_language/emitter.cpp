@@ -239,9 +239,9 @@ void Emitter::Clear(const Node& variable) {
   Set(*variable.symbol, variable.symbol->isText ? ConstantOf(Slice()) : ConstantOf(kMissing));
 }
 
-void Emitter::Assign(const Node& target, const Node& value, Label& outside, Label* invalid) {
-  Label* const tooLong = target.isText ? invalid : nullptr;
-  notNumeric = target.isText ? nullptr : invalid;
+void Emitter::Assign(const Node& target, const Node& value, Label& outside, Label* tooLong,
+                     Label* notNumber) {
+  notNumeric = notNumber;
   Value given = Emit(value);
   if (!target.isText) given = Convert(given, false);
   notNumeric = nullptr;

@@ -29,9 +29,9 @@ class Emitter {
   // none do.
   void Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
               const std::vector<Label*>& targets);
-  // Jumps to `outside` if the array has no such element and, unless it is null, to `invalid` if the value is
-  // too long for a text target, or uses a text that isn't a number for a numeric one.
-  void Assign(const Node& target, const Node& value, Label& outside, Label* invalid);
+  // Jumps to `outside` if the array has no such element. Unless they are null, also jumps to `tooLong` if the
+  // value is too long for a text target, and to `notNumber` if a text isn't the number that it is used as.
+  void Assign(const Node& target, const Node& value, Label& outside, Label* tooLong, Label* notNumber);
   void Clear(const Node& variable);  // sets it to missing
   void Put(const Node& line);
   void Output() { Add(Opcode::Output); }

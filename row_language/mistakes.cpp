@@ -70,6 +70,7 @@ class MistakeFinder {
       AddJoinForOr(node);
       AddLoneLiterals(node);
       AddNamesInFunctions(node);
+      AddTextsInArithmetic(node);
       AddComparison(node);
       AddMembership(node);
     }
@@ -274,6 +275,19 @@ class MistakeFinder {
     }
   }
 
+  // region + 'x'
+  void AddTextsInArithmetic(const Node& node) {
+    constexpr Opcode kArithmetic[] = {Opcode::Add,    Opcode::Subtract, Opcode::Multiply,
+                                      Opcode::Divide, Opcode::Power,    Opcode::Negate};
+    const bool isArithmetic = std::ranges::find(kArithmetic, node.opcode) != std::end(kArithmetic);
+    if (node.kind != Node::Operation || !isArithmetic) return;
+    for (const Node* const each : node.arguments) {
+      if (!each || each->kind != Node::Text || IsNumber(*each)) continue;
+      return Add(U"\"" + source.encoding.Decode(each->text) +
+                 U"\" isn't a number. To concatenate texts, use \"||\".");
+    }
+  }
+
   void AddTextsWithNumber(const KnownColumn& column) {
     Add(U"\"" + column.name + U"\" contains text, but is compared with a number. Put text in quotes.");
   }
@@ -304,11 +318,15 @@ class MistakeFinder {
     AddNoDate(ToUtf8(analysis.Spelling(number)));
     return true;
   }
+  // Whether a text has a value as a number or date.
+  bool IsNumber(const Node& literal) const {
+    if (IsMissingText(literal.text) || TextToNumber(literal.text)) return true;
+    const std::vector<DatePosition> dates = FindDates(source);
+    return std::ranges::find(dates, literal.position, &DatePosition::begin) != dates.end();
+  }
   // year(when) > '2005-01-31'
   void AddNoNumber(const Node& literal) {
-    if (IsMissingText(literal.text) || TextToNumber(literal.text)) return;
-    const std::vector<DatePosition> dates = FindDates(source);
-    if (std::ranges::find(dates, literal.position, &DatePosition::begin) != dates.end()) return;
+    if (IsNumber(literal)) return;
     Add(U"\"" + source.encoding.Decode(literal.text) + U"\" is compared with a number, but isn't one.");
   }
 

@@ -59,7 +59,7 @@ class ProgramEmitter {
   double CapacityOf(const Symbol& variable, bool forText) const;
   Text ExplainOverflow(const Statement& assignment) const;
   Text ExplainNotNumeric(const Node& target) const;
-  Label* InvalidValueTarget(const Statement& assignment, std::vector<Label>& labels);
+  Label* InvalidValueTarget(const Statement& assignment, const Text& reason, std::vector<Label>& labels);
   void EmitFailures();
 
   template <typename Body>
@@ -300,21 +300,23 @@ Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
   return reason;
 }
 
-// The failure message for texts that aren't numbers, which would clear a numeric column. Empty if they may be
-// assigned.
+// The failure message for texts that are used as numbers but aren't any, which would clear a column. Empty if
+// the target isn't a column, so that programs can test the result.
 Text ProgramEmitter::ExplainNotNumeric(const Node& target) const {
   if (program.cutsTexts) return {};
   const std::vector<Symbol*> targets = target.symbol ? std::vector{target.symbol} : target.array->members;
   const auto column = std::ranges::find_if(targets, &Symbol::isInput);
   if (column == targets.end()) return {};
+  if (target.isText) {
+    return U"Arithmetic for column \"" + (*column)->name +
+           U"\" uses a text that isn't a number. To concatenate texts, use \"||\".";
+  }
   return U"A text that isn't a number can't be stored in the numeric column \"" + (*column)->name + U"\".";
 }
 
-// The target of the jump for values that the assignment's target can't hold, or null if it can hold all or
-// they are truncated.
-Label* ProgramEmitter::InvalidValueTarget(const Statement& assignment, std::vector<Label>& labels) {
-  const Node& target = *assignment.target;
-  const Text reason = target.isText ? ExplainOverflow(assignment) : ExplainNotNumeric(target);
+// The target of the jump for values that can't be assigned for this reason, or null without a reason.
+Label* ProgramEmitter::InvalidValueTarget(const Statement& assignment, const Text& reason,
+                                          std::vector<Label>& labels) {
   if (reason.empty()) return nullptr;
   return assignment.label == kNone ? &invalidValueLabels[reason]
                                    : &labels[static_cast<std::size_t>(assignment.label)];
@@ -336,7 +338,8 @@ void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels
   switch (statement.kind) {
     case Statement::Assign:
       return emitter.Assign(*statement.target, *statement.value, label ? *label : failed,
-                            InvalidValueTarget(statement, labels));
+                            InvalidValueTarget(statement, ExplainOverflow(statement), labels),
+                            InvalidValueTarget(statement, ExplainNotNumeric(*statement.target), labels));
     case Statement::Clear: return emitter.Clear(*statement.target);
     case Statement::JumpIf: return emitter.JumpIf(*statement.value, statement.sense, *label);
     case Statement::Jump: return emitter.Jump(*label);

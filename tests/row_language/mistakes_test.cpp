@@ -82,6 +82,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"rand(1) < 0.7",
        U"There is no function rand. Did you mean mod(price * 100, 10) < 7, which selects rows by the last "
        U"digit of a number?"},
+      {U"region + 'x' = 'Eastx'", U"\"x\" isn't a number. To concatenate texts, use \"||\"."},
       {U"region", U""},
       {U"1", U""},
       {U"1 and region = 'East'", U""},
@@ -115,6 +116,8 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
        U"\"size\" is assigned a number elsewhere, but \"region\" contains text. To convert it to numbers, "
        U"write: region + 0"},
       {U"if price > 3 then size = 1; else size = region + 0;", U""},
+      {U"label = region + ' (' + product", U"\" (\" isn't a number. To concatenate texts, use \"||\"."},
+      {U"days = when - '2005-01-31' + '1' + '' - '.'", U""},
   };
   for (const auto& [program, sentence] : kCases) {
     EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);

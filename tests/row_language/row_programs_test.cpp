@@ -322,6 +322,9 @@ TEST(Programs, FailWhenValuesDontFit) {
       {U"x = upper(code);", false, true},
       {U"x = 2 * code + 1;", false, true},
       {U"x + code;", false, true},
+      {U"street = street + 1;", false, true},
+      {U"array t{2} street code; i = 2; t{i} = -code;", false, true},
+      {U"street = x / 1000 + ' 12 ' + ' ';", false, false},
       {U"length z 8; array t{2} x z; i = 1; t{i} = code;", false, true},
       {U"x = ' 12 '; x = ' '; x = '.';", false, false},
       {U"x = (code = 3) + length(code);", false, false},
@@ -347,8 +350,9 @@ TEST(Programs, FailWhenValuesDontFit) {
         const auto program = compiler->CreateProgram({&journal, {}});
         EXPECT_EQ(program->RunRows(areas, count), expected) << ToUtf8(text) << cutsTexts;
         const std::string lines = LinesOf(journal);
-        const bool isExplained =
-            lines.find("doesn't fit into ") != lines.npos || lines.find("can't be stored in ") != lines.npos;
+        const bool isExplained = lines.find("doesn't fit into ") != lines.npos ||
+                                 lines.find("can't be stored in ") != lines.npos ||
+                                 lines.find("use \"||\"") != lines.npos;
         EXPECT_EQ(isExplained, expected == Rows::Result::Error) << lines;
       }
     }

@@ -1154,6 +1154,9 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
       {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
        "\"Oslo city\" doesn't fit into \"town\", which holds 4 bytes.\n"},
       {"update t 'n = 3; m = 4'", "There is no column m.\n"},
+      {"update t 'town = town + n'",
+       "Arithmetic for column \"town\" uses a text that isn't a number. To concatenate texts, use \"||\".\n"},
+      {"column t \"towns = town + 's'\"", "\"s\" isn't a number. To concatenate texts, use \"||\".\n"},
       {"update t 'n = 3' --where \"n > 'x'\"", "\"n\" contains numbers, but is compared with \"x\".\n"},
       {"delete-rows t --where \"town = 'Rome' or 'Oslo'\"",
        "'Oslo' isn't a condition. Write: town = 'Rome' or town = 'Oslo'\n"}};
