@@ -182,8 +182,9 @@ void PrintCounts(const std::vector<CountedGroup>& groups, const std::vector<std:
   TextTable table(headings);
   for (const CountedGroup& group : groups) {
     std::vector<std::string> cells = keys.Show(group.keys);
-    for (std::string& cell : cells) {
-      if (cell.empty() || cell == ".") cell = TextTable::IsForPeople() ? "(missing)" : "";
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+      const bool isMissing = cells[i].empty() || (cells[i] == "." && !keys.IsText(i));
+      if (isMissing) cells[i] = TextTable::IsForPeople() ? "(missing)" : "";
     }
     cells.insert(cells.end(), {NumberText(group.rows), Percent(group.rows / std::max(total, 1.0)), ""});
     table.AddRow(cells, BarOf(group.rows / most));

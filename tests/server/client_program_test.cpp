@@ -708,6 +708,21 @@ TEST_F(ClientProgram, CountsNumbersInTheirOrder) {
   EXPECT_EQ(Run("zolt count t --by n --csv").text, "n,Rows,%\n-2,1,20\n-1,2,40\n0,1,20\n10,1,20\n");
 }
 
+TEST_F(ClientProgram, CountsDotsAsTexts) {
+  Run("printf 'word,n\\na,1\\nb,\\n,3\\n' > " + file + "; zolt load " + file +
+      " t; zolt update t \"word = '.'\" " + "--where \"word = 'b'\"");
+  EXPECT_EQ(Run("zolt count t --by word,n --csv | cut -d, -f 1-3").text, "word,n,Rows\n,3,1\n.,,1\na,1,1\n");
+  EXPECT_THAT(Run("zolt count t --by word").text, testing::ContainsRegex("\n\\(missing\\) +1 .*\n\\. +1 "));
+}
+
+TEST_F(ClientProgram, WritesAllDigitsOfIdentifiersToCsv) {
+  const std::string rows = "card,n\n4111111111111111,1\n9007199254740992,2\n";
+  Run("printf '" + rows + "' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt rows t --csv").text, rows);
+  EXPECT_EQ(Run("zolt aggregate t card:max --by n --csv").text,
+            "n,card:max\n1,4111111111111111\n2,9007199254740992\n");
+}
+
 TEST_F(ClientProgram, RefusesModelNamesInUse) {
   Run("zolt load " + file + " t");
   const std::pair<const char*, const char*> cases[] = {
