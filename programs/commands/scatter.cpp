@@ -229,8 +229,11 @@ void PrintPoints(const ScatterResult& answer, const DateColumns& dates) {
     if (!levels.empty()) return Trimmed(levels.at(static_cast<std::size_t>(value)));
     return dates.Show(column, RoundedPlace(value));
   };
-  TextTable table(
-      {{Encode(x), answer.xLevels.empty()}, {Encode(y), answer.yLevels.empty()}, {"Rows", kNumbers}});
+  // Numbers and dates are the centers of the plot's cells.
+  const auto heading = [](TextView column, const std::vector<std::string>& levels) {
+    return Heading{Encode(column) + (levels.empty() ? "_center" : ""), levels.empty()};
+  };
+  TextTable table({heading(x, answer.xLevels), heading(y, answer.yLevels), {"Rows", kNumbers}});
   for (const QJPLIM_POINT& point : answer.points) {
     table.AddRow(
         {show(x, answer.xLevels, point.x), show(y, answer.yLevels, point.y), NumberText(point.value)});

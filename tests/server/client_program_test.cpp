@@ -806,7 +806,8 @@ TEST_F(ClientProgram, ConvertsToTheEncodingOfATable) {
 TEST_F(ClientProgram, PlotsDates) {
   Run("(echo day,n,m; for i in 1 2 3 4 5 6 7 8 9; do echo 2020-01-0$i,$i,$((i % 4)); done) > " + file +
       "; zolt load " + file + " t");
-  EXPECT_THAT(Run("zolt scatter t n day --csv").text, testing::StartsWith("day,n,Rows\n2020-01-01,1,1\n"));
+  EXPECT_THAT(Run("zolt scatter t n day --csv").text,
+              testing::StartsWith("day_center,n_center,Rows\n2020-01-01,1,1\n"));
   EXPECT_THAT(Run("zolt scatter t n day").text, testing::HasSubstr("\n   2020-01-01  "));
   EXPECT_THAT(Run("zolt smooth t n day m --points 2 --csv").text,
               testing::MatchesRegex("day,n\n2020-01-01,[^\n]*\n2020-01-09,[^\n]*\n"));
