@@ -58,16 +58,28 @@ std::uint32_t CodeOf(const std::string& name) {
   return found == std::end(kNames) ? 0 : found->second;
 }
 
+// Explains how to group by a further column, as in `--by region product`, which asks for the sum of
+// `product`.
+std::string SuggestGrouping(const std::vector<std::string>& by, const std::string& column) {
+  std::string list;
+  for (const std::string& each : by) list += each + ',';
+  return by.empty() ? "" : " To group by it, write: --by " + list + column;
+}
+
 // Parses price:mean, or price:p90 for a percentile; the default is the sum.
-RequestedAggregate ReadStatistic(const std::string& text, const DateColumns& dates) {
+RequestedAggregate ReadStatistic(const std::string& text, const std::vector<std::string>& by,
+                                 const DateColumns& dates) {
   const std::size_t colon = text.rfind(':');
   if (colon == text.npos) {
-    CheckHasSum(text, dates);
+    CheckHasSum(text, dates, SuggestGrouping(by, text));
     return {.column = Decode(text)};
   }
   const std::string name = text.substr(colon + 1);
   RequestedAggregate wanted{.column = Decode(text.substr(0, colon)), .aggregator = CodeOf(name)};
-  if (wanted.aggregator == aggregator::sum) CheckHasSum(text.substr(0, colon), dates);
+  if (wanted.aggregator == aggregator::sum) {
+    const std::string column = text.substr(0, colon);
+    CheckHasSum(column, dates, SuggestGrouping(by, column));
+  }
   if (wanted.aggregator != 0) return wanted;
   double percentage = -1;
   const char* const end = name.data() + name.size();
@@ -323,7 +335,9 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     }
     const DateColumns dates(server, arguments->table);
     AggregateRequest request{.edge = Decode(arguments->along)};
-    for (const std::string& each : arguments->statistics) request.items.push_back(ReadStatistic(each, dates));
+    for (const std::string& each : arguments->statistics) {
+      request.items.push_back(ReadStatistic(each, arguments->by, dates));
+    }
     AddSteps(server, *arguments, dates, request);
     if (request.edge.empty() && std::ranges::any_of(request.items, NeedsOrder)) {
       throw InvalidCommand("The statistics first and last require --along COLUMN or --time COLUMN:month.");

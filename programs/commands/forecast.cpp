@@ -59,6 +59,18 @@ std::string Draw(double low, double high, double value, double from, double to) 
 // Columns of the server's result table.
 enum Place { kTime = 3, kActual, kPredicted, kResidual, kStdErr, kUpper, kLower };
 
+// Explains the model of a series, such as "Level, damped trend, season" or "Logarithms: level, season".
+std::string ExplainModel(std::string components) {
+  if (components == "None") return "There is no model, as the column has no values.";
+  const char* const logarithms = components.starts_with("Logarithms") ? " of the logarithms" : "";
+  const std::size_t comma = components.find(", ");  // behind the level, which all models have
+  if (comma == components.npos) return "Model: exponential smoothing without trend and season";
+  components.erase(0, comma + 2);
+  if (const std::size_t next = components.find(", "); next != components.npos)
+    components.replace(next, 1, " and");
+  return std::string("Model: exponential smoothing") + logarithms + " with " + components;
+}
+
 void ShowFuture(const ColumnStatistic& column, const QJTable& information, const QJTable& forecast,
                 const DateColumns& dates) {
   constexpr std::size_t kBefore = 12;  // number of past periods to show
@@ -87,7 +99,7 @@ void ShowFuture(const ColumnStatistic& column, const QJTable& information, const
   }
   table.Print();
   const QJTabColumn& model = information.Columns().back();
-  std::printf("\n%s\n\n", std::string(model.TextAt(0)).c_str());
+  std::printf("\n%s\n\n", Wrap(ExplainModel(std::string(model.TextAt(0)))).c_str());
 }
 
 // All periods, with actual and predicted values side by side.

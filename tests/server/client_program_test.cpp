@@ -809,6 +809,8 @@ TEST_F(ClientProgram, PlotsDates) {
   EXPECT_THAT(Run("zolt scatter t n day --csv").text,
               testing::StartsWith("day_center,n_center,Rows\n2020-01-01,1,1\n"));
   EXPECT_THAT(Run("zolt scatter t n day").text, testing::HasSubstr("\n   2020-01-01  "));
+  EXPECT_THAT(Run("zolt forecast t n --time day").text,
+              testing::EndsWith("\n\nModel: exponential smoothing with trend\n\n"));
   EXPECT_THAT(Run("zolt smooth t n day m --points 2 --csv").text,
               testing::MatchesRegex("day,n\n2020-01-01,[^\n]*\n2020-01-09,[^\n]*\n"));
   EXPECT_THAT(Run("zolt smooth t n = day m --points 2 --csv --show m").text,
@@ -1333,6 +1335,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt help recommender build", 0, "Usage: zolt recommender build [OPTIONS] name [method]"},
       {"zolt recommender drop", 2, "Missing argument: name.\n"},
       {"zolt aggregate t größe", 1, "Texts can't be summed. Write größe:n, for example.\n"},
+      {"zolt aggregate t n --by n größe", 1, "To group by it, write: --by n,größe\n"},
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},
