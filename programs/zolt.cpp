@@ -88,9 +88,8 @@ int main(int argc, char** argv) {
   try {
     const zolt::ElapsedTime counter;
     app.parse(argc, argv);
-    if (const std::string missing = zolt::NamedTables::Missing(); !missing.empty()) {
-      throw zolt::InvalidCommand(missing);
-    }
+    const std::string missing = zolt::NamedTables::Missing(app.get_subcommands().front()->get_name());
+    if (!missing.empty()) throw zolt::InvalidCommand(missing);
     return IsOutputWhole() ? 0 : 1;
   } catch (const CLI::ParseError& error) {
     if (app.exit(error) != 0) return 2;  // otherwise help was requested

@@ -386,9 +386,10 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     const auto print = [&](const std::vector<CrossTabResult>& answers) {
       const bool haveMeasures =
           std::ranges::any_of(answers, [](const CrossTabResult& answer) { return !answer.measures.empty(); });
-      if (!haveMeasures) return PrintCells(answers, *arguments, dates);
-      if (NamedTables::Begin("counts")) PrintCells(answers, *arguments, dates);
-      if (NamedTables::Begin("measures")) PrintMeasures(answers, *arguments);
+      if (haveMeasures ? NamedTables::Begin("counts") : NamedTables::BeginOnly("counts")) {
+        PrintCells(answers, *arguments, dates);
+      }
+      if (haveMeasures && NamedTables::Begin("measures")) PrintMeasures(answers, *arguments);
     };
     if (!TextTable::IsForPeople()) return print(tables);
     for (const CrossTabResult& answer : tables) {

@@ -488,11 +488,18 @@ bool NamedTables::Begin(const std::string& name, bool hasGap) {
   return true;
 }
 
-std::string NamedTables::Missing() {
+bool NamedTables::BeginOnly(const std::string& name) {
+  names.push_back(name);
+  return wanted.empty() || name == wanted;
+}
+
+std::string NamedTables::Missing(const std::string& command) {
+  if (names.empty()) names.push_back(command);
   if (wanted.empty() || std::ranges::find(names, wanted) != names.end()) return "";
   std::string known;
   for (const std::string& name : names) known += (known.empty() ? "" : ", ") + name;
-  return "There is no result table " + wanted + (known.empty() ? "." : ". Use one of " + known + ".");
+  return "There is no result table " + wanted + (names.size() > 1 ? ". Use one of " : ". The only one is ") +
+         known + ".";
 }
 
 void PrintMessage(const std::string& text) {

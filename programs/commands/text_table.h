@@ -103,7 +103,10 @@ class NamedTables {
  public:
   // Whether to print the table that follows. `hasGap` says that an empty line has already been printed.
   static bool Begin(const std::string& name, bool hasGap = false);
-  static std::string Missing();  // error message if no table had the name of --show
+  // The same for the only table of a command, above which people see no name.
+  static bool BeginOnly(const std::string& name);
+  // Error message if no table had the name of --show. Tables without a name have that of their command.
+  static std::string Missing(const std::string& command);
 
   static inline std::string wanted;
 

@@ -1038,6 +1038,14 @@ TEST_F(ClientProgram, WritesAllTablesForPrograms) {
             "Component,Vertices,Communities\n0,3,1\n");
   EXPECT_EQ(Run("zolt graph t town m --csv --show part | tail -1").text,
             "There is no result table part. Use one of central, components.\n");
+  // A single table has the name that it has beside others, or that of its command.
+  for (const std::string ask : {"zolt crosstab t town m --show counts", "zolt count t --show count"}) {
+    const Answer answer = Run(ask);
+    EXPECT_EQ(answer.exitCode, 0) << ask;
+    EXPECT_EQ(answer.text, Run(ask.substr(0, ask.find(" --show"))).text);
+  }
+  EXPECT_EQ(Run("zolt crosstab t town m --show measures").text,
+            "There is no result table measures. The only one is counts.\n");
   EXPECT_THAT(Run("zolt transform t n --impute 5 --csv").text, testing::StartsWith("column,imputed"));
   Run("(echo a,b; seq -f %g,1 9; seq -f %g,9 101 109) > " + file + "; zolt load " + file + " c");
   EXPECT_EQ(Run("zolt cluster c a b --clusters 2 --csv | cut -d, -f 1,3,4").text,
