@@ -5,10 +5,12 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <thread>
 
 #include "client/launched_server.h"
 #include "client/tables.h"
@@ -27,15 +29,39 @@ namespace {
 
 std::string PlaceOf(const ServerAddress& server) { return server.host + ":" + std::to_string(server.port); }
 
+bool IsHere(const ServerAddress& server) {
+  return server.host == ServerAddress().host || server.host == "localhost";
+}
+
+// Lets a client wait for a server that was started together with it. Returns false if it has had enough time.
+bool AwaitStart(const ServerAddress& server, std::chrono::steady_clock::time_point begin) {
+  constexpr Milliseconds kForStart{2'000}, kPause{20};
+  if (!IsHere(server) || std::chrono::steady_clock::now() - begin > kForStart) return false;
+  std::this_thread::sleep_for(kPause);
+  return true;
+}
+
 std::unique_ptr<QJSocket> Open(const ServerAddress& server) {
   if (server.channel) return server.channel->Connect();
-  auto socket = QJSocket::Connect(server.host, server.port);
-  if (socket) return socket;
-  const bool isHere = server.host == ServerAddress().host;
-  throw ConnectionLost(
-      "Can't connect to " + PlaceOf(server) + ". " +
-      (isHere ? "To start a server there, write: zoltserver --port " + std::to_string(server.port) + " &"
-              : "Is zoltserver running there?"));
+  const auto begin = std::chrono::steady_clock::now();
+  do {
+    if (auto socket = QJSocket::Connect(server.host, server.port)) return socket;
+  } while (AwaitStart(server, begin));
+  throw ConnectionLost("Can't connect to " + PlaceOf(server) + ". " +
+                       (IsHere(server) ? "To start a server there, write: zoltserver --port " +
+                                             std::to_string(server.port) + " &"
+                                       : "Is zoltserver running there?"));
+}
+
+// Servers send this record at once, even if they let the request wait afterwards.
+Status ReadHello(const ServerAddress& server, std::unique_ptr<QJSocket>& socket, ServerHello& hello) {
+  constexpr Milliseconds kPatience{30'000};
+  const auto begin = std::chrono::steady_clock::now();
+  for (;;) {
+    const Transfer read = socket->ReadExactly(std::as_writable_bytes(std::span(&hello, 1)), kPatience);
+    if (read.status != QJ_E_SERVICE_MISSING || !AwaitStart(server, begin)) return read.status;
+    socket = Open(server);  // containers and tunnels accept connections before their server does
+  }
 }
 
 // Whether the user ID is reliable. In a container with a user namespace, all users outside of it have the
@@ -108,7 +134,15 @@ Connection Connection::ToWorkerProcess(const ServerAddress& worker, std::uint64_
 Connection::Connection(const ServerAddress& server) : Connection(Open(server)) {
   place = PlaceOf(server);
   address = server;
-  hello = Read<ServerHello>();
+  const Status status = ReadHello(server, socket, hello);
+  if (status == QJ_E_WAIT_TIMEOUT) {
+    throw ConnectionLost("The program at " + place +
+                         " doesn't answer. It may not be a zolt server. --port or ZOLT_PORT selects another "
+                         "port.");
+  }
+  if (status.Failed()) {
+    throw ConnectionLost("The program at " + place + " closed the connection. Is zoltserver running there?");
+  }
   if (hello.version != ServerHello().version) {
     throw ConnectionLost("The program at " + place + " isn't a zolt server, or has another version.");
   }

@@ -88,6 +88,15 @@ std::unique_ptr<HostedServer> Begin(QJHandle& host, QJGrid& grid, ServerOptions 
   return Begin(host, grid, options, launcher, false);
 }
 
+// Programs read the port from stdout.
+void ShowPort(std::uint16_t port, bool isUsual) {
+  if (isUsual && port != kDefaultPort) {
+    std::fprintf(stderr, "Port %d is in use. To use this server, type: export ZOLT_PORT=%d\n", kDefaultPort,
+                 port);
+  }
+  std::printf("port %d\n", port);
+}
+
 int Run(const ServerOptions& options, const std::vector<std::string>& files, const std::string& launcher,
         bool orAnyPort) {
   const EndSignals endings;
@@ -103,7 +112,7 @@ int Run(const ServerOptions& options, const std::vector<std::string>& files, con
   if (!server) return server.HasFailed();
   if (server->Port() != 0) {
     LoadTables(files, server->Port(), options.access);
-    std::printf("port %d\n", server->Port());
+    ShowPort(server->Port(), orAnyPort);
   }
   std::fflush(stdout);
 
@@ -250,8 +259,8 @@ int main(int argc, char** argv) {
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
   }
-  const bool isUsual = port->empty() && start.launcher.empty() && !IsTaken(kDefaultPort);
-  if (isUsual) options.port = kDefaultPort;
+  const bool isUsual = port->empty() && start.launcher.empty();
+  if (isUsual && !IsTaken(kDefaultPort)) options.port = kDefaultPort;
   // Modules of the server read these variables.
   if (!start.folder.empty()) setenv("QJMPI_MAPRHDFSPREFIX", start.folder.c_str(), true);
   if (!start.modules.empty()) setenv("ZOLT_MODULES", start.modules.c_str(), true);
