@@ -3,6 +3,7 @@
 
 #include "programs/commands/command.h"
 #include "programs/commands/error_messages.h"
+#include "programs/commands/pages.h"
 
 namespace zolt {
 namespace {
@@ -26,7 +27,7 @@ void AddHelp(CLI::App& command, const ServerAddress&) {
     const auto* const page =
         std::ranges::find(kPages, words->front(), &std::pair<std::string_view, std::string_view>::first);
     if (page != std::end(kPages)) {
-      return static_cast<void>(std::fwrite(page->second.data(), 1, page->second.size(), stdout));
+      return static_cast<void>(std::fputs(FormatPage(page->second).c_str(), stdout));
     }
     const CLI::App* found = &all;
     std::string parents;

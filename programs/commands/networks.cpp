@@ -10,6 +10,7 @@
 #include "engines/networks/network_model.h"
 #include "host/api/messages.h"
 #include "programs/commands/command.h"
+#include "programs/commands/error_messages.h"
 #include "programs/commands/model_columns.h"
 #include "programs/commands/model_formula.h"
 #include "programs/commands/predictions.h"
@@ -17,6 +18,7 @@
 #include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
 #include "programs/option_checks.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -115,6 +115,35 @@ TEST_F(DocumentationSlow, HasExamplesThatRunInReadingOrder) {
   EXPECT_EQ(server.Wait(), 0);  // an example has stopped it
 }
 
+// Code stays as it is, so that it can be copied. Other lines fit into the terminal.
+TEST_F(DocumentationSlow, CanBeReadInTerminals) {
+  for (const auto& source : std::filesystem::directory_iterator(Source() / "docs")) {
+    const std::string page = source.path().stem();
+    std::set<std::string> code;
+    std::istringstream markdown(Read("docs/" + page + ".md"));
+    bool isInCode = false;
+    for (std::string line; std::getline(markdown, line);) {
+      if (line.starts_with("```")) {
+        isInCode = !isInCode;
+      } else if (isInCode) {
+        code.insert(line);
+      }
+    }
+    std::istringstream shown(
+        Run("script -qec 'stty cols 80; TERM=dumb zolt help " + page + "' /dev/null | tr -d '\\r'").text);
+    std::set<std::string> found;
+    for (std::string line; std::getline(shown, line);) {
+      if (code.contains(line)) {
+        found.insert(line);
+        continue;
+      }
+      EXPECT_LE(line.size(), 80) << page;
+      EXPECT_THAT(line, testing::Not(testing::ContainsRegex("^[|#]|^```|[\\]|[]][(]"))) << page;
+    }
+    EXPECT_EQ(found, code) << page;
+  }
+}
+
 // A row of the tables on the page about functions.
 struct FunctionRow {
   std::string name, example, value;

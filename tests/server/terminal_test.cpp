@@ -160,6 +160,12 @@ TEST_F(TerminalTest, UsesTheWidthOfThePagersTerminal) {
   EXPECT_EQ(Text(12, "zolt rows t > " + file + "; cat " + file), "first  second\n    1       2\n");
 }
 
+TEST_F(TerminalTest, ShowsCodeOnPagesInBold) {
+  EXPECT_THAT(Text(80, "TERM=xterm zolt help texts"), testing::HasSubstr("\n\033[1mzolt text\033[0m lists "));
+  EXPECT_THAT(Run("zolt help texts").text, testing::HasSubstr("\n`zolt text` lists "));
+  EXPECT_THAT(Run("zolt help functions").text, testing::HasSubstr("  trim('tea  ') || 's'  "));
+}
+
 TEST_F(TerminalTest, AlignsWideCharacters) {
   Load(
       "word,n\nที่นี่,1\nहिन्दी,2\n한국어,3\n👩‍💻,4\nمی‌خواهم,"
