@@ -1,8 +1,10 @@
 // Runs modules for a server in a separate process. The server starts it with the folder of the modules, sends
-// commands to its standard input, and connects to it over local sockets.
+// commands to its standard input, and connects to it over local sockets. With the name of a module, it only
+// tries whether that can be loaded.
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <array>
 #include <filesystem>
 #include <list>
 #include <mutex>
@@ -14,6 +16,8 @@
 #include "engines/external/columns.h"
 #include "engines/external/message_connection.h"
 #include "engines/external/module_context.h"
+#include "engines/external/module_file.h"
+#include "programs/hosting.h"
 #include "request/instance.h"
 #include "runtime/process/secret_listener.h"
 
@@ -398,12 +402,38 @@ void ObeyOrders(QJSocket& server) {
   }
 }
 
-int Serve(const char* folder) {
-  // Redirects stdout, so that output of modules isn't taken for replies.
-  QJSocket server(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3));
+// Redirects stdout, so that output of modules isn't taken for replies.
+int TakeStream() {
+  const int stream = fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3);
   dup2(STDERR_FILENO, STDOUT_FILENO);
   dup2(open("/dev/null", O_RDONLY | O_CLOEXEC), STDIN_FILENO);
+  return stream;
+}
 
+// Receives the code of a module, loads it on a thread like those of the server, and unloads it. Replies only
+// if that succeeds.
+int Try(const std::filesystem::path& file) {
+  PrepareProcess();
+  QJSocket server(TakeStream());
+  std::vector<std::byte> code, part(std::size_t{1} << 20);
+  for (Transfer read; (read = server.Read(part)).moved > 0;) {
+    code.insert(code.end(), part.begin(), part.begin() + static_cast<std::ptrdiff_t>(read.moved));
+  }
+  const auto host = CreateHostHandle();
+  Exported_QJHandle = host.get();
+  std::thread([&] {
+    const Status status = Attempt([&] {
+      host->Trap([&] { LoadModule(*host, code, file); });
+      return Status();
+    });
+    if (status.Ok()) (void)server.WriteAll(std::array{std::byte()});
+    _exit(0);  // after a fault, other threads may wait forever
+  }).join();
+  return 0;
+}
+
+int Serve(const char* folder) {
+  QJSocket server(TakeStream());
   const auto host = CreateHostHandle();
   Exported_QJHandle = host.get();
   ProcessState process{*host, folder};
@@ -424,6 +454,7 @@ int Serve(const char* folder) {
 }  // namespace zolt
 
 int main(int argc, char** argv) {
+  if (argc == 3) return zolt::Try(std::filesystem::path(argv[1]) / argv[2]);
   if (argc != 2) {
     std::fputs("This program is started by a server, with the folder of its modules.\n", stderr);
     return 2;

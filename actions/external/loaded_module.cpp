@@ -2,6 +2,7 @@
 // could also replace the server.
 #include <functional>
 
+#include "actions/external/processes.h"
 #include "actions/external/server_context.h"
 #include "engines/external/columns.h"
 
@@ -27,15 +28,24 @@ class LoadedModule final : public ModuleCode {
   Status Begin(DeclaredTable& declared) override {
     QJHandle& host = ccx.instance.host;
     const Status begun = RunSupervised([&]() -> Status {
+      const Status tried = TryToLoad(host, ModuleFolder(ccx), query.module, query.code);
+      if (tried == QJ_E_SERVICE_MISSING) {
+        return context.Fail(ZOLT_E_EXTACTION_MESSAGE,
+                            U"The module \"" + query.module + U"\" crashes when it is loaded.");
+      }
+      RETURN_IF_FAILED(tried);
       RETURN_IF_FAILED(entries.Load(host, query.code, ModulePath(ccx, query)));
       return context.FinalStatus(entries.init(&context, &host));
     });
     RETURN_IF_FAILED(begun);
-    std::span<const ExtColumn> columns;
-    RETURN_IF_FAILED(ReadDeclaredColumns(context, columns));
     declared.recordLength = context.outputRecordLength;
     context.TakeRows(declared.recordLength);
-    return ReadColumns(columns, declared.recordLength, declared.columns);
+    const Status read = Attempt([&]() -> Status {
+      std::span<const ExtColumn> columns;
+      RETURN_IF_FAILED(ReadDeclaredColumns(context, columns));
+      return ReadColumns(columns, declared.recordLength, declared.columns);
+    });
+    return read.Ok() ? read : ZOLT_E_EXTACTION_OUTPUT;  // such as a fault behind the end of a name
   }
 
   Status Run(PoolThread& poolThread, RowsForModuleThread& rows) override {

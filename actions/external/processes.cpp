@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <csignal>
+#include <functional>
+#include <set>
+#include <string_view>
 #include <utility>
 
 #include "actions/external/module_code.h"
@@ -76,6 +79,34 @@ bool ModuleProcess::SendOrder(ProcessOrder order) {
 std::unique_ptr<QJSocket> ModuleProcess::Connect() const {
   if (port <= 0 || port > 0xFFFF) return nullptr;
   return QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kForReply);
+}
+
+Status TryToLoad(QJHandle& host, const Text& folder, const Text& module, std::span<const std::byte> code) {
+  constexpr Milliseconds kCheckInterval{100};
+  static std::mutex lock;
+  static std::set<std::size_t> known;  // hashes of modules that can be loaded
+  const std::string_view text(reinterpret_cast<const char*>(code.data()), code.size());
+  const std::size_t version = std::hash<std::string_view>()(text);
+  const bool isAlone = text.find("ORIGIN") == text.npos;  // otherwise it loads libraries that may change
+  {
+    const std::lock_guard guard(lock);
+    if (known.contains(version)) return {};
+  }
+  const auto program = QJProgram::Start({ProgramPath(host), ToUtf8(folder), ToUtf8(module)});
+  if (!program) return ZOLT_E_EXTENSION_LOAD;
+  QJSocket& stream = program->Stream();
+  std::byte answer;
+  const Status status = Attempt([&] {
+    (void)stream.WriteLast(code);
+    while (!stream.WaitReadable(kCheckInterval)) CheckInterruption();
+    return stream.ReadExactly(std::span(&answer, 1)).status;
+  });
+  kill(program->Process(), SIGKILL);  // it may never end by itself
+  if (status.Ok() && isAlone) {
+    const std::lock_guard guard(lock);
+    known.insert(version);
+  }
+  return status;
 }
 
 std::vector<ModuleProcesses::Group>::iterator ModuleProcesses::Find(std::int32_t number) {

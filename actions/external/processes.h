@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -45,6 +46,11 @@ class ModuleProcess {
   bool isProgram = false;
   std::mutex streamMutex;  // serializes access to its standard input
 };
+
+// Loads a module in a separate process, before the server does. If it crashed while the server loads it, the
+// system's loader would stay locked, and all later requests would wait for it. Each version is tried once.
+// Fails with QJ_E_SERVICE_MISSING if the module crashes.
+Status TryToLoad(QJHandle& host, const Text& folder, const Text& module, std::span<const std::byte> code);
 
 // The running module processes of this server process.
 class ModuleProcesses final : public InstanceData {

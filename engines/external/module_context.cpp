@@ -84,6 +84,16 @@ std::int32_t ApplyFormat(ExtFormat* format, std::int32_t) {
   return Code([&] { return static_cast<LoadedFormat*>(format)->Write(); });
 }
 
+constexpr std::int64_t kPage = 4096;  // bytes
+
+// Triggers a fault if a module has fewer bytes than it says. In the functions that copy its rows, a fault
+// would end the process.
+[[gnu::no_sanitize("address")]] void ReadEachPage(const void* memory, std::int64_t bytes) {
+  const volatile char* const first = static_cast<const char*>(memory);
+  for (std::int64_t i = 0; i < bytes; i += kPage) (void)first[i];
+  (void)first[bytes - 1];
+}
+
 }  // namespace
 
 bool IsPlainFileName(TextView name) {
@@ -129,7 +139,7 @@ struct ModuleContext::Calls {
     ModuleContext& request = Of(ctx);
     return Code([&] {
       const std::lock_guard guard(request.rowLock);
-      return request.rows.Add(request.CheckRows(bytes), rows, bytes);
+      return request.rows.Add(request.CheckRows(rows, bytes), rows, bytes);
     });
   }
 
@@ -213,6 +223,13 @@ Status ModuleContext::CheckRows(std::int64_t bytes) const {
   return bytes > 0 && rowLength > 0 && bytes % rowLength == 0 ? Status() : ZOLT_E_EXTACTION_OUTPUT;
 }
 
+Status ModuleContext::CheckRows(const void* first, std::int64_t bytes) const {
+  RETURN_IF_FAILED(CheckRows(bytes));
+  if (bytes < kPage) return {};
+  const Status read = Attempt([&] { return host.Trap([&] { ReadEachPage(first, bytes); }), Status(); });
+  return read.Ok() ? Status() : ZOLT_E_EXTACTION_OUTPUT;
+}
+
 Status ModuleContext::AddRows(std::span<const std::byte> some) {
   RETURN_IF_FAILED(CheckRows(static_cast<std::int64_t>(some.size())));
   return Add(some);
@@ -253,7 +270,7 @@ struct ModuleThread::Calls {
 
   static std::int32_t AddBufToFile(ExtThreadCtx* thread, const void* rows, std::int64_t bytes) {
     ModuleThread& self = Of(thread);
-    return Code([&] { return self.added.Add(self.request.CheckRows(bytes), rows, bytes); });
+    return Code([&] { return self.added.Add(self.request.CheckRows(rows, bytes), rows, bytes); });
   }
 
   template <typename Record>

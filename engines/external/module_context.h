@@ -76,6 +76,7 @@ class ModuleContext : public ExtCtx {
   // To be called after `init`: allows the module to add rows of this length.
   void TakeRows(std::int32_t recordLength) { rowLength = recordLength; }
   Status CheckRows(std::int64_t bytes) const;
+  Status CheckRows(const void* first, std::int64_t bytes) const;  // and whether the module has so many
   Status AddRows(std::span<const std::byte> some);
   Status OpenPartitions(ModuleRows& from, std::unique_ptr<PartitionSupply>& partitions);
   // Reports only the first failure to the client. Returns the status of the first failure.

@@ -272,19 +272,15 @@ TEST_F(ActionsTest, ModulesThatStayLoadedAreLoadedOnce) {
 
 TEST_P(External, ReturnsMessagesOfModules) {
   AddTable("T", {{U"x", {3}}});
-  const std::pair<Text, Status> cases[] = {{U"short numbers", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"part of a row", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"no name", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"two names", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED},
-                                           {U"init", ZOLT_E_EXTACTION_MESSAGE},
-                                           {U"init code", ZOLT_E_EXTACTION_MESSAGE},
-                                           {U"code", ZOLT_E_EXTACTION_MESSAGE},
-                                           {U"status", ZOLT_E_EXTACTION_NOT_PARTITIONED},
-                                           {U"say", ZOLT_E_EXTACTION_MESSAGE},
-                                           {U"format COMMA12.1", ZOLT_E_NUMERIC_FORMAT_OF_TEXT}};
+  const std::pair<Text, Status> cases[] = {
+      {U"short numbers", ZOLT_E_EXTACTION_OUTPUT}, {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
+      {U"part of a row", ZOLT_E_EXTACTION_OUTPUT}, {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
+      {U"endless rows", ZOLT_E_EXTACTION_OUTPUT},  {U"no name", ZOLT_E_EXTACTION_OUTPUT},
+      {U"two names", ZOLT_E_EXTACTION_OUTPUT},     {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED},
+      {U"init", ZOLT_E_EXTACTION_MESSAGE},         {U"init code", ZOLT_E_EXTACTION_MESSAGE},
+      {U"code", ZOLT_E_EXTACTION_MESSAGE},         {U"status", ZOLT_E_EXTACTION_NOT_PARTITIONED},
+      {U"say", ZOLT_E_EXTACTION_MESSAGE},          {U"format COMMA12.1", ZOLT_E_NUMERIC_FORMAT_OF_TEXT}};
+  EXPECT_EQ(Fail(false, U"endless name").status, ZOLT_E_EXTACTION_OUTPUT);
   for (const bool inSeparateProcess : kSeparate) {
     for (const auto& [options, expected] : cases) {
       const StatusReply reply = Fail(inSeparateProcess, options);
@@ -303,6 +299,16 @@ TEST_P(External, ReturnsMessagesOfModules) {
     if (GetParam() == 1) continue;
     EXPECT_EQ(Fail(inSeparateProcess, U"on the root").status, ZOLT_E_EXTACTION_APPEND_ON_ROOT);
     EXPECT_EQ(Fail(inSeparateProcess, U"other columns").status, ZOLT_E_EXTACTION_OUTPUT);
+  }
+}
+
+// The loader of the system would stay locked. Further requests would wait for it, including those for tables.
+TEST_P(External, SurvivesModulesThatCrashWhenTheyAreLoaded) {
+  AddTable("T", {{U"x", {3, 4}}});
+  for (const bool inSeparateProcess : {false, true, false}) {
+    const StatusReply reply = Fail(inSeparateProcess, U"", U"broken.so");
+    EXPECT_THAT(Said(reply), HasSubstr("module \"broken.so\""));
+    EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .columns = {U"x"}}), UnorderedElementsAre("3", "4"));
   }
 }
 

@@ -178,6 +178,7 @@ extern "C" int32_t init(ExtCtx* ctx, void*) {
   if (word == U"other columns" && ctx->rank > 0) Declare(ctx, {Column(1, U"another")});
   if (word == U"no name") Declare(ctx, {Column(1, U" ")});
   if (word == U"two names") Declare(ctx, {Column(1, {U"a\0b", 3})});
+  if (word == U"endless name") const_cast<ExtColumn*>(ctx->declaredColumns)->nameLength = int64_t{1} << 40;
   if (word == U"past the row") ctx->outputRecordLength = 7;
   return 0;
 }
@@ -197,6 +198,7 @@ extern "C" int32_t run(ExtThreadCtx* thread) {
   // Ignores the status.
   if (word == U"part of a row") (void)thread->AddBufToFile(thread, "abc", 3);
   if (word == U"less than nothing") (void)thread->AddBufToFile(thread, "", -8);
+  if (word == U"endless rows") (void)thread->AddBufToFile(thread, "", int64_t{1} << 40);
   if (word == U"no end") {
     for (int32_t rows = 1, status;; ++rows) {
       if ((status = AddNumber(thread, 1))) return status;
