@@ -65,6 +65,7 @@ struct UnitValues {
   static constexpr std::size_t kMost = 16;
 
   ValueLocation column;
+  bool skipsMissing;  // otherwise, a column with missing values has regular bins
   double low = std::numeric_limits<double>::max(), high = std::numeric_limits<double>::lowest();
   std::vector<double> seen{};
   std::set<std::string> texts{};
@@ -75,7 +76,11 @@ struct UnitValues {
     if (areTooMany) return;
     rows.Gather(column, values);
     for (std::size_t i = 0; i < rows.Size() && !areTooMany; ++i) {
-      if (!IsMissing(values[i]) && std::ranges::find(seen, values[i]) == seen.end()) Take(values[i]);
+      if (IsMissing(values[i])) {
+        areTooMany = !skipsMissing;
+      } else if (std::ranges::find(seen, values[i]) == seen.end()) {
+        Take(values[i]);
+      }
     }
   }
   void Take(double value) {
@@ -101,7 +106,7 @@ struct UnitValues {
     Append(bytes, seen);
   }
   Status Merge(std::span<const std::byte> bytes) {
-    UnitValues other{column};
+    UnitValues other{column, skipsMissing};
     if (!TakeValue(bytes, other.areTooMany) || !TakeValue(bytes, other.seen)) return ZOLT_E_INVALID_OPTION;
     Merge(other);
     return {};
@@ -234,7 +239,7 @@ class HistogramMaker {
 
   // Uses bins of width 1 if there are few values apart from outliers.
   Status FindUnits(double lowFence, double highFence, bool& isExact) {
-    UnitValues values{PlaceOf(*columns[0])};
+    UnitValues values{PlaceOf(*columns[0]), IsOurClient(ccx)};
     RETURN_IF_FAILED(ScanRows(ccx, values));
     RETURN_IF_FAILED(MergeObjects(ccx.Grid(), values));
     struct {

@@ -216,6 +216,12 @@ TEST_P(DistributionsTest, HistogramsHaveTheRequestedBins) {
   EXPECT_THAT(BinsOf(few, {}), ElementsAre("1 2 1", "2 3 2", "3 4 3"));
   EXPECT_THAT(BinsOf({1, 2, missing, 2, 3, 3, 3}, {}), ElementsAre("1 2 1", "2 3 2", "3 4 3"));
   EXPECT_THAT(BinsOf({missing, missing}, {}), IsEmpty());
+  // For other clients, a column with missing values has regular bins.
+  AddTable("T", {{U"x", {1, 2, missing, 2, 3, 3, 3}}});
+  const Selection ofOthers{.table = "T", .asOtherClient = true};
+  EXPECT_THAT(AskHistogram(address, {"T", U"x > 0"}, {.column = U"x"}), SizeIs(3));
+  EXPECT_THAT(AskHistogram(address, ofOthers, {.column = U"x"}), testing::Not(SizeIs(3)));
+  AskDrop(address, "T");
   EXPECT_THAT(BinsOf(hundred, {.edges = {0, 10, 90}}), ElementsAre("0 10 10", "10 90 80", "90 100 11"));
   EXPECT_THAT(BinsOf(hundred, {.edges = {50, 200}}), ElementsAre("50 200 51", "200 end 0"));
   EXPECT_THAT(BinsOf(hundred, {.bins = 4, .haveEqualCounts = true}),
