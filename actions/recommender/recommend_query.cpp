@@ -11,7 +11,7 @@ HoldOutRules RecommendQuery::HoldOut() const {
 }
 
 NeighbourRules RecommendQuery::Neighbours() const {
-  NeighbourRules rules{.withoutNegative = Has(kWithoutNegative)};
+  NeighbourRules rules{.withoutNegative = Has(kWithoutNegative), .forOtherClients = isOfOtherClient};
   if (simMeasure != 0) rules.measure = simMeasure;
   rules.byThreshold = neighbourhoodMode == 2 || (neighbourhoodMode != 1 && simThreshold > 0);
   if (rules.byThreshold) rules.threshold = IsMissing(simThreshold) ? 0.5 : simThreshold;

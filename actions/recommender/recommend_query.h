@@ -42,6 +42,8 @@ struct RecommendQuery : RecommendParms {
   Text clusterColumns{}, clusterFormats{};
   RecommenderRules itemRules{};
 
+  bool isOfOtherClient = false;  // than our own
+
   void Describe(ParameterList& list) {
     list.Record<RecommendParms>(*this);
     list.Elements(users, userListLength);

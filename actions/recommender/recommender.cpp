@@ -57,6 +57,7 @@ Status BuildRequested(RequestContext& ccx, const RecommendQuery& query, const Re
     return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
   }
   RecommendQuery wanted = query;
+  wanted.isOfOtherClient = !isOurClient;
   if (method && kind == MethodKind::Knn && !isOurClient) wanted.CopyNeighbourRules(method->query);
   // The result wouldn't be reported.
   if (kind == MethodKind::Avg && !isOurClient) wanted.holdProportion = kMissing;

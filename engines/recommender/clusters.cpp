@@ -183,13 +183,24 @@ class Clusters final : public RecommenderMethod {
     }
     return largest == -kIdentical || largest == 1 ? 1 : 100 * largest;
   }
-  bool Counts(double similarity) const {
-    return rules.byThreshold ? similarity > rules.threshold : !(rules.withoutNegative && similarity < 0);
+  // Returns the neighbours that are similar enough. `all` are in descending order.
+  template <typename Each>
+  std::span<const Each> Similar(std::span<const Each> all, double identical) const {
+    const auto isSimilar = [&](const Each& each) {
+      const bool hasWeight = rules.forOtherClients && each.similarity == kIdentical;
+      const double similarity = hasWeight ? identical : each.similarity;
+      return rules.byThreshold ? similarity > rules.threshold : !(rules.withoutNegative && similarity < 0);
+    };
+    const auto first = std::ranges::find_if(all, isSimilar);
+    return {first, std::find_if_not(first, all.end(), isSimilar)};
   }
   // If a user has rated an item several times, the first rating counts, or all with a similarity threshold.
   bool MayCount(bool isAgain) const { return rules.byThreshold || !isAgain; }
-  bool HasEnoughNeighbours(const WeightedDeviation& deviation) const {
-    return !rules.byThreshold && deviation.count >= std::max(rules.most, 1);
+  // The number of neighbours that a prediction uses.
+  int MostNeighbours(const Profile& user) const {
+    if (rules.byThreshold) return std::numeric_limits<int>::max();
+    const int most = std::max(rules.most, 1);
+    return rules.forOtherClients ? std::min(most, static_cast<int>(user.items.size())) : most;
   }
 
   // Predicts the user's mean plus the weighted deviations of similar users from their means.
@@ -202,11 +213,13 @@ class Clusters final : public RecommenderMethod {
       own = FindNeighbours(user.user, similar.clusters[user.user], PointOf(user.user));
       std::ranges::sort(own, IsNearer);
     }
-    const Neighbours& neighbours = found ? *found : own;
-    const double identical = WeightOfIdentical(neighbours);
+    const Neighbours& all = found ? *found : own;
+    const double identical = WeightOfIdentical(all);
+    const std::span<const Neighbour> neighbours = Similar(std::span<const Neighbour>(all), identical);
     const SparseMatrix<double>& ratingsByUser = changes ? *changes : ratings->rows.byUser;
+    const int most = MostNeighbours(user);
     std::vector<WeightedDeviation> deviations(ratings->ItemCount());
-    for (std::size_t k = 0; k < neighbours.size() && Counts(neighbours[k].similarity); ++k) {
+    for (std::size_t k = 0; k < neighbours.size(); ++k) {
       constexpr std::size_t kAhead = 8;
       if (k + 2 * kAhead < neighbours.size())
         ratingsByUser.FetchEnd(neighbours[k + kAhead].member, neighbours[k + 2 * kAhead].member);
@@ -219,9 +232,7 @@ class Clusters final : public RecommenderMethod {
         if (std::isnan(values[i])) continue;
         const bool isAgain = std::exchange(last, rated[i]) == rated[i];
         WeightedDeviation& deviation = deviations[rated[i]];
-        if (MayCount(isAgain) && !HasEnoughNeighbours(deviation)) {
-          deviation.Add(values[i] - mean, weight);
-        }
+        if (MayCount(isAgain) && deviation.count < most) deviation.Add(values[i] - mean, weight);
       }
     }
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
@@ -236,6 +247,7 @@ class Clusters final : public RecommenderMethod {
     struct Rated : Neighbour {
       double change;  // deviation of the user's rating from the item's mean
     };
+    const int most = MostNeighbours(user);
     std::vector<Rated> rated;
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
       rated.clear();
@@ -250,8 +262,8 @@ class Clusters final : public RecommenderMethod {
       }
       std::ranges::sort(rated, IsNearer);
       WeightedDeviation deviation;
-      for (const Rated& each : rated) {
-        if (!Counts(each.similarity) || HasEnoughNeighbours(deviation)) break;
+      for (const Rated& each : Similar(std::span<const Rated>(rated), ofIdentical[item])) {
+        if (deviation.count == most) break;
         deviation.Add(each.change, each.similarity < kIdentical ? each.similarity : ofIdentical[item]);
       }
       const double change = deviation.Change();

@@ -176,6 +176,9 @@ struct NeighbourRules {
   int most = 10;
   double threshold = kMissing;
   bool withoutNegative = false;
+  // For clusters: a prediction uses no more neighbours than the user has ratings, and the threshold applies to
+  // the weight of coinciding points instead of their similarity.
+  bool forOtherClients = false;
 };
 // Item-based collaborative filtering: uses the user's ratings of similar items.
 Status BuildNeighbours(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,

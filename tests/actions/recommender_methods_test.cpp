@@ -8,6 +8,7 @@
 #include "request/action_codes.h"
 #include "tests/actions/recommender_fixture.h"
 #include "tests/await.h"
+#include "tests/relay.h"
 
 namespace zolt {
 namespace {
@@ -169,6 +170,28 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarUsers) {
   Await([&] {
     return StatusOfRequest([&] { AskRows(address, {.rows = {members}, .columns = {U"x"}}); }).Failed();
   });
+}
+
+// The similarities of b, c and d to a are 50 (as a and b coincide), 1 / 2 and 1 / 4, and their ratings of l
+// differ by -0.5, 1.5 and 1.5 from their means.
+TEST_P(RecommenderMethodsTest, LimitsSimilarUsersForOtherClients) {
+  Learn("a:i3j3 b:i3l2 c:i1l4 d:i2l5 e:i3");
+  AddTable("U", {{U"user", {}, {"a", "b", "c", "d", "e"}}, {U"x", {0, 0, 2, 4, 1000}}});
+  Teach("U", RecommenderSource::Users);
+  RecommendParms nearest = UserClusters(), threshold = nearest;
+  nearest.numNeighbours = 10;
+  threshold.neighbourhoodMode = 2;
+  threshold.simThreshold = 60;
+  const Relay others = ForOtherClients(address);
+  const auto predict = [&](const ServerAddress& client, const RecommendParms& parameters) {
+    BuildMethod(client, "R", parameters, {}, TwoClusters());
+    return AskRecommendations(address, "R", parameters, {.users = {"a"}}).Columns()[4].Numbers()[0];
+  };
+  EXPECT_NEAR(predict(address, nearest), 3 + (-0.5 * 50 + 1.5 / 2 + 1.5 / 4) / 50.75, 1e-12);
+  EXPECT_NEAR(predict(others.address, nearest), 3 + (-0.5 * 50 + 1.5 / 2) / 50.5,
+              1e-12);  // a has two ratings
+  EXPECT_NEAR(predict(address, threshold), 2.5, 1e-12);
+  EXPECT_NEAR(predict(others.address, threshold), (3 + 11 / 3.0) / 2, 1e-12);  // the means of a and l
 }
 
 TEST_P(RecommenderMethodsTest, UsesTheFirstRowOfEachName) {
