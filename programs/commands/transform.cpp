@@ -67,6 +67,10 @@ struct TransformOptions : TableRows {
 };
 
 TransformRequest TransformOptions::Request() const {
+  // The other methods begin with quantiles, which the server only computes without weights.
+  if (!weight.empty() && !method.empty() && kBinnings.at(method) != Binning::Bucket) {
+    throw InvalidCommand("--cut " + method + " can't be combined with --weight. Use --cut equal.");
+  }
   TransformRequest request{.carried = Decode(carried), .weight = Decode(weight)};
   ColumnTransformation& phases =
       request.phases.emplace_back(ColumnTransformation{Decode(name), Decode(columns)});
@@ -259,7 +263,8 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
                   "value it has")
       ->needs(target)
       ->type_name("VALUE");
-  AddColumn(command, "--weight", options->weight, "Column with the weight of each row");
+  AddColumn(command, "--weight", options->weight,
+            "Column with the weight of each row; bins then require --cut equal");
   command.add_option("--prefix", options->name, "Prefix of the names of new columns; ln makes ln_price");
   CLI::Option* const into = AddInto(command, options->kept, "Save a table with the transformed columns");
   AddKeep(command, options->carried, "Columns to include in the table of --into; all by default")

@@ -315,7 +315,8 @@ TEST_F(ClientProgram, BinsByKnownTargetsOnly) {
             Run("zolt transform t x --bins 2 --target r --event a --csv | tail -1").text);
   Run("zolt transform t x --bins 2 --into v --keep id");
   EXPECT_EQ(Run("zolt rows v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");
-  for (const std::string options : {"--event c --target r --into w", "--at 90,10 --outliers trim --into w"}) {
+  for (const std::string options : {"--event c --target r --into w", "--at 90,10 --outliers trim --into w",
+                                    "--cut mdlp --target r --weight id --into w"}) {
     const Answer answer = Run("zolt transform t x " + options);
     EXPECT_NE(answer.exitCode, 0) << answer.text;
     EXPECT_THAT(answer.text, testing::StartsWith(options.substr(0, options.find(' '))));
