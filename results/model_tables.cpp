@@ -212,7 +212,15 @@ QJTable ModelTables::FitStatistics(const FittedModel& model) const {
   table.AddRow(ZOLT_T_MODELTAB_902, criterion(rank * std::log(n)));
   table.AddRow(ZOLT_T_MODELTAB_903, likely);
   AddValidation(model, table);
+  NotePerfectFit(model, table);
   return table;
+}
+
+// Explains an error of 0 to our own client. Others expect no note.
+void ModelTables::NotePerfectFit(const FittedModel& model, QJTable& table) const {
+  if (model.counts.used == 0 || model.DF() > 0 || !IsOurClient(ccx)) return;
+  table.notes.push_back(
+      U"The model has as many parameters as rows, so no rows are left to estimate an error.");
 }
 
 void ModelTables::AddValidation(const FittedModel& model, QJTable& table) const {
@@ -243,6 +251,7 @@ QJTable ModelTables::OverallAnova(const FittedModel& model) const {
     table.notes.push_back(
         U"The response has the same value in all rows, so there is no variation to explain.");
   }
+  NotePerfectFit(model, table);
   return table;
 }
 

@@ -294,6 +294,13 @@ TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
   EXPECT_THAT(TextOf("zolt fit t x = y --csv"), Not(HasSubstr(reason)));
 }
 
+TEST_F(ModelCommands, ReportThatNoRowsAreLeftToEstimateAnError) {
+  Load("y,a,b\n1,2,3\n4,1,5\n2,2,8\n9,7,1\n");
+  const std::string note = "no rows are left to estimate an error";
+  EXPECT_THAT(TextOf("zolt fit t y = a b a*b"), HasSubstr(note));
+  EXPECT_THAT(TextOf("zolt fit t y = a b"), Not(HasSubstr(note)));
+}
+
 TEST_F(ModelCommands, SmoothWithCubicSplines) {
   std::string lines = "x,y\n";
   for (int i = 0; i < 200; ++i)
