@@ -61,6 +61,7 @@ Status Prepare(RequestContext& ccx, AssessmentQuery& query, Assessment& assessme
                                                 FormatColumns({assessment.y}, format + U'\0', true).front()));
     assessment.target.keys.front().keepsMissing = true;
     assessment.cutOffs = CutOffs(query.cutStep);
+    assessment.comparesRows = IsOurClient(ccx);
   }
   // Restricts the rows to those with a target and all predictions, so that bin boundaries and counts are
   // based on the same rows.

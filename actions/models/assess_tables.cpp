@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <numeric>
 
 #include "groups/group_selection.h"
 #include "results/groups/result_table.h"
@@ -39,11 +40,13 @@ class AssessTables {
       std::vector<double> nonEventRows(eventRows.size());
       std::ranges::transform(rows.subspan(assessment.Segments()), eventRows, nonEventRows.begin(),
                              std::minus());
-      const RankMeasures& ranks = assessment.ranks[series * assessment.events.size() + event];
+      const RankMeasures ranks = assessment.comparesRows
+                                     ? assessment.ranks[series * assessment.events.size() + event]
+                                     : RankIntervals(eventRows, nonEventRows);
       for (const RocPoint& p : ComputeAssessROC(eventRows, nonEventRows, assessment.cutOffs)) {
         write(ColumnOf(series), event,
               std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, p.ks, p.fpr, p.acc,
-                         p.fdr, p.f1, ranks.c, ranks.gini, ranks.gamma, ranks.tau});
+                         p.fdr, p.f1, ranks.c, ranks.gini, ranks.gamma, ranks.tau, ranks.ks});
       }
     });
   }
@@ -61,6 +64,15 @@ class AssessTables {
   }
 
  private:
+  // Ranks are the intervals between the cut-offs. Predictions below the first one have none.
+  static RankMeasures RankIntervals(std::span<const double> events, std::span<const double> others) {
+    const auto ranked = [](std::span<const double> rows) {
+      return std::vector<double>(rows.rbegin(), std::prev(rows.rend()));
+    };
+    const double rows = std::accumulate(events.begin(), events.end(), 0.0) +
+                        std::accumulate(others.begin(), others.end(), 0.0);
+    return CompareRanks(ranked(events), ranked(others), rows);
+  }
   template <typename Visit>
   void ForEachSeries(std::size_t group, Visit visit) const {
     const std::size_t columns = assessment.predictions.size();
@@ -87,26 +99,68 @@ class AssessTables {
 
 // Name and columns of a result table, and the function that computes its rows.
 struct TableKind {
+  struct Column {
+    TextView name, label;  // labels are for our own client only
+  };
+
   TextView name;
   void (AssessTables::*forEachRow)(std::size_t group, std::size_t events,
                                    const AssessTables::Write& write) const;
-  std::vector<TextView> columns;
+  std::vector<Column> columns;
 };
-const std::vector<TableKind> kOfEvents{
-    {U"LIFTInfo",
-     &AssessTables::ForEachLift,
-     {U"Depth", U"Value", U"NObs", U"NEvents", U"NEventsBest", U"Resp", U"RespBest", U"Lift", U"LiftBest",
-      U"CumResp", U"CumRespBest", U"CumLift", U"CumLiftBest", U"PctResp", U"PctRespBest", U"CumPctResp",
-      U"CumPctRespBest", U"Gain", U"GainBest"}},
-    {U"ROCInfo",
-     &AssessTables::ForEachRoc,
-     {U"CutOff", U"TP", U"FP", U"FN", U"TN", U"Sensitivity", U"Specificity", U"KS", U"FPR", U"ACC", U"FDR",
-      U"F1", U"C", U"Gini", U"Gamma", U"Tau"}}};
-const std::vector<TableKind> kOfNumbers{
-    {U"LIFTRegInfo",
-     &AssessTables::ForEachLiftReg,
-     {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT"}}};
-constexpr TextView kError = U"RMSE";  // an additional column for our own client only
+const std::vector<TableKind> kOfEvents{{U"LIFTInfo",
+                                        &AssessTables::ForEachLift,
+                                        {{U"Depth", U"Depth, %"},
+                                         {U"Value", U"Lowest prediction"},
+                                         {U"NObs", U"Rows"},
+                                         {U"NEvents", U"Events"},
+                                         {U"NEventsBest", U"Ideal events"},
+                                         {U"Resp", U"Share of events, %"},
+                                         {U"RespBest", U"Ideal share of events, %"},
+                                         {U"Lift", U"Lift"},
+                                         {U"LiftBest", U"Ideal lift"},
+                                         {U"CumResp", U"Cumulative share of events, %"},
+                                         {U"CumRespBest", U"Ideal cumulative share of events, %"},
+                                         {U"CumLift", U"Cumulative lift"},
+                                         {U"CumLiftBest", U"Ideal cumulative lift"},
+                                         {U"PctResp", U"Event rate, %"},
+                                         {U"PctRespBest", U"Ideal event rate, %"},
+                                         {U"CumPctResp", U"Cumulative event rate, %"},
+                                         {U"CumPctRespBest", U"Ideal cumulative event rate, %"},
+                                         {U"Gain", U"Gain"},
+                                         {U"GainBest", U"Ideal gain"}}},
+                                       {U"ROCInfo",
+                                        &AssessTables::ForEachRoc,
+                                        {{U"CutOff", U"Cut-off"},
+                                         {U"TP", U"True positives"},
+                                         {U"FP", U"False positives"},
+                                         {U"FN", U"False negatives"},
+                                         {U"TN", U"True negatives"},
+                                         {U"Sensitivity", U"True positive rate"},
+                                         {U"Specificity", U"True negative rate"},
+                                         {U"KS", U"Best cut-off"},
+                                         {U"FPR", U"False positive rate"},
+                                         {U"ACC", U"Accuracy"},
+                                         {U"FDR", U"False discovery rate"},
+                                         {U"F1", U"F1 score"},
+                                         {U"C", U"C (area under ROC)"},
+                                         {U"Gini", U"Gini"},
+                                         {U"Gamma", U"Gamma"},
+                                         {U"Tau", U"Tau"}}}};
+const std::vector<TableKind> kOfNumbers{{U"LIFTRegInfo",
+                                         &AssessTables::ForEachLiftReg,
+                                         {{U"Depth", U"Depth, %"},
+                                          {U"Value", U"Lowest prediction"},
+                                          {U"NObs", U"Rows"},
+                                          {U"meanP", U"Predicted"},
+                                          {U"minP", U"Minimum predicted"},
+                                          {U"maxP", U"Maximum predicted"},
+                                          {U"meanT", U"Actual"},
+                                          {U"minT", U"Minimum actual"},
+                                          {U"maxT", U"Maximum actual"}}}};
+// Additional columns for our own client only.
+constexpr TableKind::Column kError{U"RMSE", U"Root mean squared error"},
+    kDistance{U"KSDistance", U"Kolmogorov-Smirnov"};
 
 // The name of a column in temporary tables.
 Text NameInTable(TextView name) {
@@ -133,9 +187,12 @@ QJTable MakeTable(const RequestContext& ccx, const Assessment& assessment, const
     return origin;
   };
   QJTable table = MakeQJTab(ccx, kind.name, originOf(0));
-  std::vector<cDesc> columns{{U"Column", CellType::Character}};
+  const bool hasLabels = IsOurClient(ccx);
+  std::vector<cDesc> columns{{U"Column", CellType::Character, hasLabels ? U"Prediction" : U""}};
   if (hasEvents) columns.push_back({U"Event", CellType::Character});
-  for (const TextView name : kind.columns) columns.push_back({name});
+  for (const auto& [name, label] : kind.columns) {
+    columns.push_back({name, CellType::Numeric, hasLabels ? label : TextView()});
+  }
   table.AddColumns(columns);
   for (std::uint32_t group = 0; group < groups.Size(); ++group) {
     AddSourceAndKey(ccx, originOf(group), table);
@@ -162,7 +219,7 @@ Status StoreTable(RequestContext& ccx, const Assessment& assessment, const Table
     layout.AddChrVar(U"_Event_",
                      static_cast<std::int64_t>(std::max<std::size_t>(assessment.events[0].size(), 1)));
   }
-  for (const TextView name : kind.columns) layout.AddNumVar(NameInTable(name));
+  for (const TableKind::Column& column : kind.columns) layout.AddNumVar(NameInTable(column.name));
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     const auto add = [&](const qjVar& column, std::size_t event, std::span<const double> numbers) {
       const auto place = std::ranges::find(assessment.predictions, &column) - assessment.predictions.begin();
@@ -179,7 +236,7 @@ Status StoreTable(RequestContext& ccx, const Assessment& assessment, const Table
 
 Status MakeAssessTables(RequestContext& ccx, const Assessment& assessment, TableReply& result) {
   std::vector<TableKind> kinds = assessment.events.empty() ? kOfNumbers : kOfEvents;
-  if (assessment.events.empty() && IsOurClient(ccx)) kinds[0].columns.push_back(kError);
+  if (IsOurClient(ccx)) kinds.back().columns.push_back(assessment.events.empty() ? kError : kDistance);
   if (WantsTable(ccx)) {
     for (const TableKind& kind : kinds) {
       RETURN_IF_FAILED(StoreTable(ccx, assessment, kind, result.stored.emplace_back()));

@@ -6,9 +6,12 @@
 #include <unordered_map>
 
 #include "engines/values/value_counts.h"
+#include "groups/serialization.h"
 #include "numeric/statistics/interval_lookup.h"
 #include "request/tables.h"
+#include "scan/merge_objects.h"
 #include "scan/scan.h"
+#include "threads/sort.h"
 
 namespace zolt {
 namespace {
@@ -60,8 +63,8 @@ class EventFinder {
   std::vector<std::uint32_t> eventOf;
 };
 
-// Counts the rows of each series by event, see Assessment::RowsOf.
-struct EventCounts {
+// Finds the groups and the events of rows. Base of accumulators.
+struct EventScan {
   struct Finder {
     GroupKeys groups;
     EventFinder events;
@@ -69,19 +72,27 @@ struct EventCounts {
 
   const Assessment& of;
   const Events& events;
-  const IntervalLookup& intervals;  // between the cut-offs
   PerThread<Finder>& finders;
-  std::vector<double> counts{};
   Finder* finder = nullptr;
 
   void Begin(PoolThread& thread) {
     finder = &finders.Of(thread, Finder{of.found.groups, EventFinder(of.target.keys.front(), events)});
   }
+  void Find(const SelectedRows& rows, std::uint32_t* groups, std::uint32_t* eventOf) const {
+    finder->groups.Find(rows, groups);
+    finder->events.Find(rows, eventOf);
+  }
+};
+
+// Counts the rows of each series by event, see Assessment::RowsOf.
+struct EventCounts : EventScan {
+  const IntervalLookup& intervals;  // between the cut-offs
+  std::vector<double> counts{};
+
   void Add(const SelectedRows& rows) {
     std::uint32_t groups[SelectedRows::kMost], eventOf[SelectedRows::kMost], between[SelectedRows::kMost];
     double values[SelectedRows::kMost];
-    finder->groups.Find(rows, groups);
-    finder->events.Find(rows, eventOf);
+    Find(rows, groups, eventOf);
     for (std::size_t column = 0; column < of.predictions.size(); ++column) {
       rows.Gather(PlaceOf(*of.predictions[column]), values);
       intervals.Find({values, rows.Size()}, between);
@@ -100,6 +111,42 @@ struct EventCounts {
     std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
   }
   Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, counts); }
+};
+
+// Collects the predictions of all rows.
+struct RankedRows : EventScan {
+  struct Row {
+    double prediction;
+    std::uint32_t series, event;
+
+    bool operator<(const Row& other) const {  // the largest predictions of a series are first
+      return series != other.series ? series < other.series : prediction > other.prediction;
+    }
+  };
+  std::vector<Row> all{};
+
+  void Add(const SelectedRows& rows) {
+    std::uint32_t groups[SelectedRows::kMost], eventOf[SelectedRows::kMost];
+    double values[SelectedRows::kMost];
+    Find(rows, groups, eventOf);
+    for (std::size_t column = 0; column < of.predictions.size(); ++column) {
+      rows.Gather(PlaceOf(*of.predictions[column]), values);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (groups[i] >= of.found.groups.Size()) continue;
+        const std::size_t series = groups[i] * of.predictions.size() + column;
+        all.push_back({values[i], static_cast<std::uint32_t>(series), eventOf[i]});
+      }
+    }
+  }
+  void Merge(const RankedRows& other) { all.insert(all.end(), other.all.begin(), other.all.end()); }
+
+  void Save(std::vector<std::byte>& bytes) const { Append(bytes, all); }
+  Status Merge(std::span<const std::byte> bytes) {
+    std::vector<Row> more;
+    if (!TakeValue(bytes, more)) return ZOLT_E_INVALID_OPTION;
+    all.insert(all.end(), more.begin(), more.end());
+    return {};
+  }
 };
 
 // Sums of a numeric target by series and segment.
@@ -192,7 +239,7 @@ Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& coun
 Status CountRows(RequestContext& ccx, const Events& events, Assessment& assessment) {
   PerThread<EventCounts::Finder> finders(ccx.Threads());
   const IntervalLookup intervals(assessment.cutOffs);
-  EventCounts counts{assessment, events, intervals, finders};
+  EventCounts counts{{assessment, events, finders}, intervals};
   if (assessment.groupBy.keys.empty()) RETURN_IF_FAILED(FindAtOnce(ccx, assessment, counts));
   if (assessment.found.stats.empty()) {
     const RequestedQuantiles cuts{.parts = assessment.bins};
@@ -230,24 +277,83 @@ void CompareEvents(const ColumnCounts& column, std::size_t events, std::vector<R
       found[i] = column.rows[(ranges - 1 - i) * kinds + event];
       others[i] = all[i] - found[i];
     }
-    ranks.push_back(CompareRanks(found, others));
+    ranks.push_back(CompareRanks(found, others, RowsIn(all)));
   }
 }
 
-// Computes rank measures with a finer division, in which hardly any two rows share a range; in small groups
-// none do.
+// Compares each event of a series with the other rows, which are sorted.
+void CompareEvents(std::span<const RankedRows::Row> rows, std::size_t events,
+                   std::vector<RankMeasures>& ranks) {
+  // The rows with an event and the others, by prediction. Consecutive predictions without the event are
+  // counted together, as their order doesn't matter.
+  struct Segments {
+    std::vector<double> found, others;
+    std::size_t end = 0;  // of the counted rows
+
+    void AddOthers(std::size_t newEnd) {
+      found.push_back(0);
+      others.push_back(static_cast<double>(newEnd - end));
+      end = newEnd;
+    }
+  };
+  std::vector<Segments> ofEvents(events);
+  for (std::size_t begin = 0, end; begin < rows.size(); begin = end) {
+    const auto isLess = [&](const RankedRows::Row& row) { return row.prediction < rows[begin].prediction; };
+    end = static_cast<std::size_t>(std::ranges::find_if(rows.subspan(begin), isLess) - rows.begin());
+    for (const RankedRows::Row& row : rows.subspan(begin, end - begin)) {
+      if (row.event == events) continue;
+      Segments& its = ofEvents[row.event];
+      if (its.end <= begin) {
+        its.AddOthers(begin);
+        its.AddOthers(end);
+      }
+      ++its.found.back();
+      --its.others.back();
+    }
+  }
+  for (Segments& its : ofEvents) {
+    its.AddOthers(rows.size());
+    ranks.push_back(CompareRanks(its.found, its.others, static_cast<double>(rows.size())));
+  }
+}
+
+// Computes exact rank measures.
+Status SortRows(RequestContext& ccx, const Events& events, Assessment& assessment) {
+  PerThread<EventScan::Finder> finders(ccx.Threads());
+  RankedRows rows{{assessment, events, finders}};
+  RETURN_IF_FAILED(RowScan(ccx, assessment.visible).Run(rows));
+  RETURN_IF_FAILED(MergeObjects(ccx.Grid(), rows));
+  std::vector<RankMeasures>& ranks = assessment.ranks;
+  const auto compare = [&]() -> Status {
+    if (!ccx.instance.TalksToClients()) return {};
+    RETURN_IF_FAILED(ParallelSort(ccx.Threads(), rows.all, std::less()));
+    std::span<const RankedRows::Row> left(rows.all);
+    for (std::uint32_t series = 0; series < assessment.found.stats.size(); ++series) {
+      const auto isNext = [&](const RankedRows::Row& row) { return row.series > series; };
+      const auto count = static_cast<std::size_t>(std::ranges::find_if(left, isNext) - left.begin());
+      CompareEvents(left.first(count), events.Count(), ranks);
+      left = left.subspan(count);
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, compare));
+  BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, ranks);
+  return {};
+}
+
+// Computes rank measures. For very many rows, these are approximate: rows are divided so finely that hardly
+// any two share a range.
 Status FindRanks(RequestContext& ccx, const Events& events, Assessment finer, Assessment& assessment) {
-  constexpr std::size_t kMostParts = 10'000, kMostCounts = 1 << 22;
-  double rows = 0;  // of the largest group
+  constexpr std::size_t kMostSorted = 1 << 20, kMostParts = 10'000, kMostCounts = 1 << 22;
+  double rows = 0, predictions = 0;  // of the largest group, and of all
   const std::size_t series = assessment.found.stats.size();
   for (std::size_t i = 0; i < series; ++i) {
     const std::vector<double> all = assessment.AllRowsOf(i);
-    rows = std::max(rows, RowsIn(std::span(all).first(assessment.Segments())));
+    const double its = RowsIn(std::span(all).first(assessment.Segments()));
+    rows = std::max(rows, its);
+    predictions += its;
   }
-  if (rows == 0) {
-    assessment.ranks.resize(series * events.Count());
-    return {};
-  }
+  if (predictions <= kMostSorted) return SortRows(ccx, events, assessment);
   const std::size_t room = kMostCounts / (2 * series * (events.Count() + 1));
   const auto most = static_cast<double>(std::clamp<std::size_t>(room, 2, kMostParts));
   if (assessment.groupBy.keys.empty()) {
@@ -266,7 +372,7 @@ Status FindRanks(RequestContext& ccx, const Events& events, Assessment finer, As
     for (std::size_t event = 0; event < events.Count(); ++event) {
       const std::span<const double> found = finer.RowsOf(i, event).first(others.size());
       std::ranges::transform(std::span(all).first(others.size()), found, others.begin(), std::minus());
-      assessment.ranks.push_back(CompareRanks(found, others));
+      assessment.ranks.push_back(CompareRanks(found, others, RowsIn(found) + RowsIn(others)));
     }
   }
   return {};
@@ -286,7 +392,7 @@ Status CountAssessedRows(RequestContext& ccx, Assessment& assessment) {
   const Events events(assessment.events);
   const Assessment requested = assessment;
   RETURN_IF_FAILED(CountRows(ccx, events, assessment));
-  if (assessment.events.empty()) return {};
+  if (!assessment.comparesRows) return {};
   return FindRanks(ccx, events, requested, assessment);
 }
 

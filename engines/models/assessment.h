@@ -23,6 +23,7 @@ struct Assessment {
   std::vector<std::string> events{};  // empty for a numeric target
   std::int32_t bins = 0;
   std::vector<double> cutOffs{};
+  bool comparesRows = false;  // compute `ranks`
 
   // The results. The predictions of a column in a group are a series, whose rows are divided into segments:
   // the bins and their boundaries.

@@ -157,23 +157,25 @@ std::vector<RocPoint> ComputeAssessROC(std::span<const double> events, std::span
   return points;
 }
 
-RankMeasures CompareRanks(std::span<const double> events, std::span<const double> others) {
+RankMeasures CompareRanks(std::span<const double> events, std::span<const double> others, double rows) {
   const double allEvents = std::accumulate(events.begin(), events.end(), 0.0);
-  const double allOthers = std::accumulate(others.begin(), others.end(), 0.0), rows = allEvents + allOthers;
-  const double pairs = allEvents * allOthers;
+  const double allOthers = std::accumulate(others.begin(), others.end(), 0.0), pairs = allEvents * allOthers;
   if (pairs == 0) return {};
-  double eventsSoFar = 0, othersSoFar = 0, concordant = 0, discordant = 0;
+  double eventsSoFar = 0, othersSoFar = 0, tied = 0, concordant = 0, discordant = 0, distance = 0;
   for (std::size_t i = 0; i < events.size(); ++i) {
+    tied += events[i] * others[i];
     discordant += events[i] * othersSoFar;
     concordant += others[i] * eventsSoFar;
     eventsSoFar += events[i];
     othersSoFar += others[i];
+    distance = std::max(distance, std::abs(eventsSoFar / allEvents - othersSoFar / allOthers));
   }
   const double more = concordant - discordant, ordered = concordant + discordant;
-  return {.c = 0.5 + 0.5 * more / pairs,
+  return {.c = (0.5 * tied + concordant) / pairs,
           .gini = more / pairs,
           .gamma = ordered > 0 ? more / ordered : kMissing,
-          .tau = more / (0.5 * rows * (rows - 1))};
+          .tau = more / (0.5 * rows * (rows - 1)),
+          .ks = distance};
 }
 
 }  // namespace zolt

@@ -78,8 +78,11 @@ std::vector<RocPoint> ComputeAssessROC(std::span<const double> events, std::span
 struct RankMeasures {
   // `c` is the area under the ROC curve.
   double c = kMissing, gini = kMissing, gamma = kMissing, tau = kMissing;
+  // Kolmogorov-Smirnov statistic: the maximum difference between the distributions of both.
+  double ks = kMissing;
 };
-// Rows of the same segment have the same rank. The first segment has the largest predictions.
-RankMeasures CompareRanks(std::span<const double> events, std::span<const double> others);
+// Rows of the same segment have the same rank. The first segment has the largest predictions. `rows` may
+// include rows that are in no segment.
+RankMeasures CompareRanks(std::span<const double> events, std::span<const double> others, double rows);
 
 }  // namespace zolt

@@ -198,50 +198,52 @@ void PrintCutOffs(const Runs& runs) {
 
 // Rank statistics, which don't depend on a cut-off.
 void PrintRanks(const Runs& runs) {
-  constexpr std::pair<TextView, const char*> kMeasures[] = {
-      {U"C", "C (area under ROC)"}, {U"Gini", "Gini"}, {U"Gamma", "Gamma"}, {U"Tau", "Tau"}};
+  constexpr std::pair<TextView, const char*> kMeasures[] = {{U"C", "C (area under ROC)"},
+                                                            {U"Gini", "Gini"},
+                                                            {U"Gamma", "Gamma"},
+                                                            {U"Tau", "Tau"},
+                                                            {U"KSDistance", "Kolmogorov-Smirnov"}};
   std::vector<Heading> headings = runs.Headings();
   for (const auto& [name, heading] : kMeasures) headings.push_back({heading, kNumbers});
-  headings.push_back({"Kolmogorov-Smirnov", kNumbers});
   TextTable lines(headings);
-  const auto isBest = runs.Numbers(U"KS"), found = runs.Numbers(U"Sensitivity"),
-             alarms = runs.Numbers(U"FPR");
-  runs.ForEach([&](std::size_t begin, std::size_t end) {
+  runs.ForEach([&](std::size_t begin, std::size_t) {
     std::vector<std::string> cells = runs.KeysOf(begin);
     for (const auto& [name, heading] : kMeasures) cells.push_back(NumberText(runs.Numbers(name)[begin]));
-    const auto best = std::find(isBest.begin() + static_cast<std::ptrdiff_t>(begin),
-                                isBest.begin() + static_cast<std::ptrdiff_t>(end), 1) -
-                      isBest.begin();
-    const auto row = static_cast<std::size_t>(best);
-    const bool isKnown = !IsMissing(runs.Numbers(U"C")[begin]);  // some rows are events, others aren't
-    cells.push_back(NumberText(isKnown ? std::abs(found[row] - alarms[row]) : kMissing));
     lines.AddRow(cells);
   });
   lines.Print();
 }
 
-// Errors of numeric predictions, and mean predicted and actual values for bins of the predictions.
-void PrintErrors(const QJTable& table, const std::function<std::string(double)>& show) {
-  const Runs runs(table, false);
-  const auto column = [&](TextView name) { return runs.Numbers(name); };
-  std::vector<Heading> errors = runs.Headings(), bins = errors;
-  errors.push_back({"Root mean squared error", kNumbers});
-  bins.insert(bins.end(),
-              {{"Depth, %", kNumbers}, {"Rows", kNumbers}, {"Predicted", kNumbers}, {"Actual", kNumbers}});
-  TextTable ofAll(errors), ofBins(bins);
-  runs.ForEach([&](std::size_t begin, std::size_t end) {
+// Errors of numeric predictions.
+void PrintErrors(const Runs& runs) {
+  std::vector<Heading> headings = runs.Headings();
+  headings.push_back({"Root mean squared error", kNumbers});
+  TextTable lines(headings);
+  runs.ForEach([&](std::size_t begin, std::size_t) {
     std::vector<std::string> cells = runs.KeysOf(begin);
-    cells.push_back(NumberText(column(U"RMSE")[begin]));
-    ofAll.AddRow(cells);
+    cells.push_back(NumberText(runs.Numbers(U"RMSE")[begin]));
+    lines.AddRow(cells);
+  });
+  lines.Print();
+}
+
+// Mean predicted and actual values for bins of numeric predictions.
+void PrintBins(const Runs& runs, const std::function<std::string(double)>& show) {
+  std::vector<Heading> headings = runs.Headings();
+  headings.insert(
+      headings.end(),
+      {{"Depth, %", kNumbers}, {"Rows", kNumbers}, {"Predicted", kNumbers}, {"Actual", kNumbers}});
+  TextTable lines(headings);
+  runs.ForEach([&](std::size_t begin, std::size_t end) {
     for (std::size_t row = begin; row < end; ++row) {
-      cells = runs.KeysOf(row);
-      cells.insert(cells.end(), {NumberText(column(U"Depth")[row]), NumberText(column(U"NObs")[row]),
-                                 show(column(U"meanP")[row]), show(column(U"meanT")[row])});
-      ofBins.AddRow(cells);
+      std::vector<std::string> cells = runs.KeysOf(row);
+      cells.insert(cells.end(),
+                   {NumberText(runs.Numbers(U"Depth")[row]), NumberText(runs.Numbers(U"NObs")[row]),
+                    show(runs.Numbers(U"meanP")[row]), show(runs.Numbers(U"meanT")[row])});
+      lines.AddRow(cells);
     }
   });
-  if (NamedTables::Begin("error")) ofAll.Print();
-  if (NamedTables::Begin("bins")) ofBins.Print();
+  lines.Print();
 }
 
 void AddAssess(CLI::App& command, const ServerAddress& server) {
@@ -303,12 +305,17 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     }
     for (const QJTable& table : tables) {
       if (HasCutOffs(table)) continue;
-      if (cutOffs == tables.end() && TextTable::IsForPeople()) {
-        PrintErrors(table, [&](double value) { return dates.Show(target, value); });
+      const bool hasErrors = cutOffs == tables.end();
+      if (hasErrors && TextTable::IsForPeople()) {
+        const Runs runs(table, false);
+        if (NamedTables::Begin("error")) PrintErrors(runs);
+        if (NamedTables::Begin("bins"))
+          PrintBins(runs, [&](double value) { return dates.Show(target, value); });
         continue;
       }
       const bool isShown = !TextTable::IsForPeople() || NamedTables::wanted == "bins";
       if (isShown && NamedTables::Begin("bins")) Print(table, 1, show);
+      if (hasErrors && NamedTables::Begin("error")) PrintErrors(Runs(table, false));
     }
   });
 }

@@ -284,21 +284,38 @@ TEST_P(AssessmentTest, RanksDistinguishRareEvents) {
   const std::vector<double> p{.001, .002, .003, .004, .004, .005, .006, .007}, y{0, 0, 1, 0, 1, 0, 0, 1},
       g{1, 1, 1, 1, 1, 1, 1, 1};
   AddTable("T", {{U"p", p}, {U"y", y}, {U"g", g}});
+  AssessmentRequest request{
+      .predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2, .cutStep = 0.5};
   for (const std::vector<Text>& by : {std::vector<Text>{}, {U"g"}}) {
     Selection rows{.table = "T"};
     rows.by.columns = by;
-    const auto roc =
-        AskAssessment(address, rows,
-                      {.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2, .cutStep = 0.5})[1];
-    // C is the statistic of R's wilcox.test; the others were computed from the 15 pairs.
+    const auto roc = AskAssessment(address, rows, request)[1];
+    // C is the statistic of R's wilcox.test, and the distance that of ks.test; the others were computed from
+    // the 15 pairs.
     EXPECT_DOUBLE_EQ(Numbers(roc, U"C")[0], 9.5 / 15);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Gini")[0], 4 / 15.0);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Gamma")[0], 4 / 14.0);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Tau")[0], 4 / 28.0);
+    EXPECT_DOUBLE_EQ(Numbers(roc, U"KSDistance")[0], 0.4);
   }
 }
 
-// More rows than the rank statistics distinguish.
+// The events in both intervals, 0.2 and 0.7, 0.9, are compared with the other rows, 0.1 and 0.6. The row with
+// a negative prediction only counts for tau.
+TEST_P(AssessmentTest, RanksOfOtherClientsAreIntervalsBetweenCutOffs) {
+  AddTable("T", {{U"p", {-0.5, 0.1, 0.2, 0.6, 0.7, 0.9}}, {U"y", {0, 0, 1, 0, 1, 1}}});
+  const auto roc =
+      AskAssessment(address, {.table = "T", .asOtherClient = true},
+                    {.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2, .cutStep = 0.5})[1];
+  EXPECT_EQ(roc.Columns().back().Name(), U"Tau");
+  EXPECT_TRUE(roc.Columns().back().Label().empty());
+  EXPECT_DOUBLE_EQ(Numbers(roc, U"C")[0], (0.5 * 3 + 2) / 6);
+  EXPECT_DOUBLE_EQ(Numbers(roc, U"Gini")[0], 1 / 6.0);
+  EXPECT_DOUBLE_EQ(Numbers(roc, U"Gamma")[0], 1 / 3.0);
+  EXPECT_DOUBLE_EQ(Numbers(roc, U"Tau")[0], 1 / 15.0);
+}
+
+// There are so many predictions in six columns that similar ones have the same rank.
 TEST_P(AssessmentTest, RanksOfManyRowsAreCloseEnough) {
   constexpr std::size_t kRows = 200'000;
   std::vector<double> p(kRows), y(kRows);
@@ -310,8 +327,11 @@ TEST_P(AssessmentTest, RanksOfManyRowsAreCloseEnough) {
     if (y[i] == 1) pairs += static_cast<double>(i) - (events - 1);
   }
   AddTable("T", {{U"p", p}, {U"y", y}});
-  const auto tables = AskAssessment(address, {"T"}, {.predictions = {U"p"}, .target = U"y", .events = {"1"}});
-  EXPECT_NEAR(Numbers(tables[1], U"C")[0], pairs / events / (kRows - events), 5e-5);
+  for (const std::size_t columns : {1, 6}) {
+    const auto tables = AskAssessment(
+        address, {"T"}, {.predictions = std::vector<Text>(columns, U"p"), .target = U"y", .events = {"1"}});
+    EXPECT_NEAR(Numbers(tables[1], U"C")[0], pairs / events / (kRows - events), columns == 1 ? 1e-12 : 5e-5);
+  }
 }
 
 TEST_P(AssessmentTest, EventsCanBeMany) {

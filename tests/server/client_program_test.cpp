@@ -175,6 +175,11 @@ TEST_F(ClientProgram, ReportsTheErrorOfNumericPredictions) {
             "error\nPrediction  Root mean squared error\np                                 "
             "1\n\nbins\nPrediction  Depth, %  Rows  Predicted  Actual\np                 50     1          3 "
             "      4\np                100     1          2       1\n");
+  EXPECT_EQ(Run("zolt assess t y = p --csv --show error").text, "Prediction,Root mean squared error\np,1\n");
+  EXPECT_THAT(Run("zolt assess t y = p --csv").text,
+              testing::StartsWith("Prediction,\"Depth, %\",Lowest prediction,Rows,Predicted,"));
+  EXPECT_THAT(Run("zolt assess t kind = p --event a --csv").text,
+              testing::StartsWith("Prediction,Event,Cut-off,True positives,"));
   EXPECT_THAT(Run("zolt assess t kind = kind_predicted").text,
               testing::HasSubstr("write: zolt crosstab t kind kind_predicted"));
   EXPECT_THAT(Run("zolt assess t kind = p").text,
@@ -654,6 +659,8 @@ TEST_F(ClientProgram, ReportsRankStatisticsOfPredictions) {
   EXPECT_EQ(ranks("--event a,b"), "Prediction,Event,C (area under ROC),Gini\np,a,0.5,0\np,b,0.5,0\n");
   EXPECT_THAT(Run("zolt assess t kind=p --event a --by g").text, testing::HasSubstr("\n2  p           "));
   EXPECT_THAT(Run("zolt --csv --show ranks assess t kind=p --event a | cut -d, -f6").text,
+              testing::StartsWith("Kolmogorov-Smirnov\n0.41666"));
+  EXPECT_THAT(Run("zolt --csv --show ranks assess t kind=p --event a --step 0.5 | cut -d, -f6").text,
               testing::StartsWith("Kolmogorov-Smirnov\n0.41666"));
   // An event may be missing in the selected rows, but not in the whole table.
   EXPECT_EQ(Run("zolt assess t kind=p --event a --where \"kind = 'b'\"").exitCode, 0);
