@@ -176,6 +176,7 @@ class NetworkSearch {
       if (node != reference) searched.push_back(node);
     }
     fit.coefficients = network.connections.size() + searched.size();
+    if (rules.penalizesChanges) FindConstants();
     if (CanScaleTarget()) ScaleTarget();
   }
 
@@ -206,6 +207,17 @@ class NetworkSearch {
     double objective;
     std::vector<double> point;
   };
+
+  void FindConstants() {
+    const std::vector<NetworkModel::Meaning> meanings = model.Meanings();
+    const std::vector<NodeConnection>& connections = model.network.connections;
+    for (std::size_t i = 0; i < connections.size(); ++i) {
+      const NetworkVariable* const variable =
+          meanings[static_cast<std::size_t>(connections[i].from)].variable;
+      if (variable && !variable->isClass && variable->minimum == variable->maximum)
+        fromConstants.push_back(i);
+    }
+  }
 
   // An output that sums its inputs can absorb the scale of its target into its weights and its bias.
   bool CanScaleTarget() const {
@@ -271,6 +283,7 @@ class NetworkSearch {
     for (std::size_t i = model.network.inputs; i < drawn.biases.size() && !searched.empty(); ++i)
       drawn.biases[i] = random.Weight();
     if (rules.penalizesChanges) FitToInputs(drawn);
+    for (const std::size_t i : fromConstants) drawn.ofConnections[i] = 0;
     return PointOf(drawn);
   }
 
@@ -319,6 +332,7 @@ class NetworkSearch {
     for (const std::size_t i : toOutput) slopes[i] /= scale.factor;
     slopes[point.size() - 1] /= scale.factor;  // the bias of the output
     for (std::size_t i = 0; i < point.size(); ++i) slopes[i] += 2 * rules.decay * (point[i] - center[i]);
+    for (const std::size_t i : fromConstants) slopes[i] = 0;
     return true;
   }
 
@@ -453,6 +467,9 @@ class NetworkSearch {
   NetworkVariable::Scale scale;
   double unit = 1;  // error seen by the search per unit of the actual error
   std::vector<std::size_t> toOutput;
+  // Connections of constant inputs, whose weights stay 0: an unscaled constant such as a year would saturate
+  // the hidden nodes.
+  std::vector<std::size_t> fromConstants;
 
   NetworkWeights weights;
   ErrorSums sums;

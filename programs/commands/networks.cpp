@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 #include <map>
 #include <random>
 
+#include "client/groups.h"
 #include "client/networks.h"
 #include "client/results.h"
 #include "client/statistics.h"
@@ -35,9 +37,12 @@ struct NetworkOptions : TableRows {
   Scaling scaling = Scaling::ToUnits;  // of inputs
   bool wantsProgram = false;
 
+  using IsNumber = std::function<bool(const Text& input)>;  // whether an input isn't categorical
+
   void Complete(const ServerAddress& server);
   void ListInputs(const ServerAddress& server, const std::vector<ColumnInfo>& columns);
-  void ScaleInputs(const ServerAddress& server, const std::vector<Text>& numbers);
+  void DropConstants(const ServerAddress& server, const IsNumber& isNumber);
+  void ScaleInputs(const ServerAddress& server, const IsNumber& isNumber);
   NetworkRequest Request() const;
   // The rows to train with that have values in these columns.
   Selection Rows(std::vector<Text> complete = {}) const;
@@ -85,18 +90,75 @@ void NetworkOptions::ListInputs(const ServerAddress& server, const std::vector<C
   if (inputs.empty()) throw std::runtime_error("There are no usable inputs in " + table + ".");
 }
 
-// Chooses the scaling of the numeric inputs. Leaves out constant ones such as a year, which explain nothing
-// but would saturate the hidden units.
-void NetworkOptions::ScaleInputs(const ServerAddress& server, const std::vector<Text>& numbers) {
+// What some rows have in an input.
+struct InputValues {
+  Text name;
+  bool isConstant;  // apart from missing values
+  bool hasMissing;
+};
+
+std::vector<InputValues> DescribeInputs(const ServerAddress& server, const Selection& rows,
+                                        const std::vector<Text>& inputs,
+                                        const NetworkOptions::IsNumber& isNumber) {
+  std::vector<Text> numbers, classes;
+  std::ranges::partition_copy(inputs, std::back_inserter(numbers), std::back_inserter(classes), isNumber);
+  std::vector<InputValues> found;
+  if (!numbers.empty()) {
+    for (const QJPLIM_VARINFO& each : AskSummary(server, rows, numbers)) {
+      const bool isConstant = !(each.min < each.max) && each.n + each.nMiss > 0;
+      found.push_back({Text(FieldText(each.name)), isConstant, each.nMiss > 0});
+    }
+  }
+  if (classes.empty()) return found;
+  for (const DistinctInGroup& all : AskDistinct(server, rows, classes)) {
+    for (const DistinctValues& each : all.columns) {
+      const bool isConstant = each.distinct <= 1 && each.distinct + each.missing > 0;
+      found.push_back({each.column, isConstant, each.missing > 0});
+    }
+  }
+  return found;
+}
+
+// Leaves out constant inputs, which explain nothing: numbers such as a year would saturate the hidden units.
+// An input that is only constant in the complete rows stays if it has missing values, because more rows would
+// be complete without it.
+void NetworkOptions::DropConstants(const ServerAddress& server, const IsNumber& isNumber) {
+  std::string dropped;
+  std::vector<Text> incomplete;
+  const auto drop = [&](const Text& name) {
+    if (inputs.size() == 1) return;
+    std::erase_if(inputs, [&](const Text& input) { return IsSameName(input, name); });
+    dropped += (dropped.empty() ? "" : ", ") + Encode(name);
+  };
+  for (const auto& [name, isConstant, hasMissing] : DescribeInputs(server, Rows(), inputs, isNumber)) {
+    // With --impute, missing texts are a class.
+    const bool isClass = !imputation.empty() && hasMissing && !isNumber(name);
+    if (isConstant && !isClass) {
+      drop(name);
+    } else if (hasMissing) {
+      incomplete.push_back(name);
+    }
+  }
+  if (imputation.empty() && !incomplete.empty()) {
+    for (const auto& [name, isConstant, hasMissing] :
+         DescribeInputs(server, Rows(inputs), inputs, isNumber)) {
+      if (isConstant && std::ranges::count(incomplete, name) == 0) drop(name);
+    }
+  }
+  if (dropped.empty()) return;
+  PrintInfo("Not used as inputs, because they have a single value in the training rows: " +
+            WithoutControls(dropped) + ".");
+}
+
+// Chooses the scaling of the numeric inputs.
+void NetworkOptions::ScaleInputs(const ServerAddress& server, const IsNumber& isNumber) {
+  std::vector<Text> numbers;
+  std::ranges::copy_if(inputs, std::back_inserter(numbers), isNumber);
   if (numbers.empty()) return;
   const Selection rows = imputation.empty() ? Rows(inputs) : Rows();
-  const std::vector<QJPLIM_VARINFO> summary = AskSummary(server, rows, numbers);
   // Inputs between -1 and 1 give smoother predictions, but most values of skewed ones would be nearly equal.
-  scaling = std::ranges::any_of(summary, IsSkewed) ? Scaling::ToDeviations : Scaling::ToUnits;
-  if (!start.empty()) return;  // the saved network has all inputs
-  for (std::size_t i = 0; i < numbers.size() && inputs.size() > 1; ++i) {
-    if (summary[i].min == summary[i].max) std::erase(inputs, numbers[i]);
-  }
+  const bool areSkewed = std::ranges::any_of(AskSummary(server, rows, numbers), IsSkewed);
+  scaling = areSkewed ? Scaling::ToDeviations : Scaling::ToUnits;
 }
 
 // Sets defaults that depend on the table.
@@ -118,9 +180,8 @@ void NetworkOptions::Complete(const ServerAddress& server) {
     const ColumnInfo* const column = FindColumn(columns, name);
     return column && column->record.type == QJPLIM_COLINFO::kNumeric && !isClass(name);
   };
-  std::vector<Text> numbers;
-  std::ranges::copy_if(inputs, std::back_inserter(numbers), isNumber);
-  const bool hasClasses = numbers.size() < inputs.size();
+  if (start.empty()) DropConstants(server, isNumber);  // a saved network needs all of its inputs
+  const bool hasClasses = !std::ranges::all_of(inputs, isNumber);
   const TargetValues values = AskTargetValues(server, *this, formula.target);
   // A network must be able to learn from few rows, too.
   constexpr double kMostPenalty = 1.5, kRowsForOne = 100;
@@ -131,7 +192,7 @@ void NetworkOptions::Complete(const ServerAddress& server) {
   constexpr std::int32_t kLargeLayer = 100;
   const bool startsSlowly = hasClasses || std::ranges::min(hidden) < kLargeLayer;
   tolerance = startsSlowly ? 1e-5 : std::min(1e-3, 1 / std::max(rows, 1.0));
-  ScaleInputs(server, numbers);
+  ScaleInputs(server, isNumber);
   // All steps of the training need the same initial weights.
   if (seed <= 0) seed = 1.0 + std::random_device()();
   if (isClass(formula.target) || values.areTexts || !values.MayBeClasses()) return;

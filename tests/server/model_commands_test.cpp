@@ -271,12 +271,35 @@ TEST_F(ModelCommands, LeaveConstantInputsOutOfNetworks) {
     lines += (std::abs(x) < 0.5 ? "in,2026," : "out,2026,") + std::to_string(x) + "\nin,2025,\n";
   }
   Load(lines);
-  (void)TextOf(
-      "zolt network t y --model m; zolt derive t 'v = x' --where 'year = 2026' --keep y,x --into new");
+  EXPECT_THAT(
+      TextOf("zolt network t y --model m; zolt derive t 'v = x' --where 'year = 2026' --keep y,x --into new"),
+      HasSubstr("Not used as inputs, because they have a single value in the training rows: year."));
   EXPECT_GT(CountRight(), 285);
   EXPECT_THAT(TextOf("zolt network t y = x year --start m"), HasSubstr("year is ignored"));
+  // With missing values it stays an input, but without an effect.
+  Load(lines + "in,,0.1\n", "u");
+  EXPECT_THAT(
+      TextOf("zolt network u y --model m --replace; zolt copy t --where 'year = 2026' --into new --replace"),
+      Not(HasSubstr("Not used")));
+  EXPECT_GT(CountRight(), 285);
   Load("y,w\n1,1\n2,1\n", "s");
   EXPECT_THAT(Run("zolt network s y --weight w").text, HasSubstr("There are no usable inputs in s."));
+}
+
+// The coupons exist only in one of the years, which differ in y.
+TEST_F(ModelCommands, TrainNetworksWithAllYearsInSpiteOfConstantInputs) {
+  std::string lines = "y,x,year,coupon,code\n";
+  for (int i = 0; i < 400; ++i) {
+    const int year = 2023 + i % 2;
+    const double x = i / 200.0 - 1;
+    lines += std::to_string(x * x + 8 * (year - 2023)) + ',' + std::to_string(x) + ',' +
+             std::to_string(year) + (year == 2024 ? ",5,SAVE\n" : ",,\n");
+  }
+  Load(lines);
+  EXPECT_THAT(TextOf("zolt network t y --model m"),
+              AllOf(HasSubstr("training rows: coupon, code."), Not(HasSubstr("no prediction"))));
+  EXPECT_THAT(TextOf("zolt predict t m --into p; zolt count p --where 'abs(y - y_predicted) < 0.3'"),
+              testing::EndsWith("400\n"));
 }
 
 TEST_F(ModelCommands, TrainNetworksWithConstantTargets) {
