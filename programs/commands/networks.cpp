@@ -248,7 +248,7 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, S
   }
 }
 
-// Prints the error of the network and the number of rows without a prediction.
+// Prints the error in the training rows and the number of rows without a prediction.
 void PrintError(const ServerAddress& server, const NetworkOptions& options, const ScopedTable& made) {
   NetworkRequest request{.weight = Decode(options.weight), .model = made.Name()};
   request.parameters.neuralFlags = ANNParms::kScore;
@@ -258,8 +258,9 @@ void PrintError(const ServerAddress& server, const NetworkOptions& options, cons
   };
   if (NamedTables::Begin("error")) {
     const std::size_t last = score.Rows() - 1;
-    TextTable::IsForPeople() ? void(std::puts(Wrap(text(last, 1) + ": " + text(last, 2)).c_str()))
-                             : Print(score, 1);
+    TextTable::IsForPeople()
+        ? void(std::puts(Wrap(text(last, 1) + ": " + text(last, 2) + " (training rows)").c_str()))
+        : Print(score, 1);
   }
   std::int64_t unpredicted = AskNumRows(server, options.Rows());
   for (std::size_t row = 0; row < score.Rows(); ++row) {
@@ -273,6 +274,10 @@ void PrintError(const ServerAddress& server, const NetworkOptions& options, cons
 
 void AddNetwork(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<NetworkOptions>();
+  command.footer(
+      "The printed error is that of the training rows, and usually larger in new rows. To test a network, "
+      "train "
+      "it with some of the rows (--where), and apply it to the others (zolt predict).");
   AddRows(command, *options);
   command
       .add_option(
