@@ -7,6 +7,7 @@
 #include "client/groups.h"
 #include "client/networks.h"
 #include "client/results.h"
+#include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "engines/networks/network_model.h"
@@ -65,6 +66,18 @@ bool IsSkewed(const QJPLIM_VARINFO& column) {
   const double varianceOfTwoValues = (column.mean - column.min) * (column.max - column.mean);
   return column.max - column.min > kMostDeviations * column.std &&
          column.var < kShareOfTwoValues * varianceOfTwoValues;
+}
+
+// The option --impute of a saved network.
+std::string ImputationOf(const ServerAddress& server, const std::string& network) {
+  const Text column = U"_Missing_";
+  if (!FindColumn(AskColumnInfo(server, network), column)) return "";
+  const QJTable row = AskRows(server, {.rows = {network}, .columns = {column}, .count = 1}, {"n"});
+  const auto isIt = [&](const auto& choice) {
+    return row.Rows() > 0 && row.Columns()[0].Numbers()[0] == static_cast<double>(choice.second);
+  };
+  const auto found = std::ranges::find_if(kReplacements, isIt);
+  return found == kReplacements.end() ? "" : found->first;
 }
 
 // Lists the inputs of the model, by default those of the saved network or all other columns.
@@ -171,6 +184,7 @@ void NetworkOptions::Complete(const ServerAddress& server) {
     if (!FindColumn(columns, Decode(name))) throw std::runtime_error(NoColumn(name, columns));
   }
   CheckHaveNumbers(server, {weight}, "--weight");
+  if (!start.empty() && imputation.empty()) imputation = ImputationOf(server, start);
   ListInputs(server, columns);
   const std::vector<Text> classes = Decode(nominal);
   const auto isClass = [&](const Text& name) {
@@ -311,7 +325,8 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   command.add_option("--seed", options->seed, "Random seed")->capture_default_str();
   command
       .add_option("--start", options->start,
-                  "Continue to train this saved network, which must have the same structure; use its --seed")
+                  "Continue to train this saved network, which must have the same structure; use its --seed. "
+                  "Its inputs and --impute are kept")
       ->type_name("TABLE");
   options->output.AddTo(command);
   command.add_flag("--code", options->wantsProgram, "Print the network as a program for 'zolt derive'")

@@ -302,6 +302,17 @@ TEST_F(ModelCommands, TrainNetworksWithAllYearsInSpiteOfConstantInputs) {
               testing::EndsWith("400\n"));
 }
 
+TEST_F(ModelCommands, ContinueNetworksWithTheirImputation) {
+  std::string lines = "y,x\n";
+  for (int i = 0; i < 100; ++i) {
+    lines += std::to_string(i % 10) + ',' + (i % 5 == 0 ? "" : std::to_string(i % 10)) + '\n';
+  }
+  Load(lines);
+  (void)TextOf("zolt network t y = x --impute mean --iterations 3 --model m");
+  EXPECT_THAT(TextOf("zolt network t y = x --start m --model n"), Not(HasSubstr("no prediction")));
+  EXPECT_THAT(TextOf("zolt predict t n"), Not(HasSubstr("no prediction")));
+}
+
 TEST_F(ModelCommands, TrainNetworksWithConstantTargets) {
   Load("y,x\n1000000,1\n1000000,2\n1000000,4\n");
   (void)TextOf("zolt network t y --model m");
