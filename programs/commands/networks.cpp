@@ -289,9 +289,8 @@ void PrintError(const ServerAddress& server, const NetworkOptions& options, cons
 void AddNetwork(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<NetworkOptions>();
   command.footer(
-      "The printed error is that of the training rows, and usually larger in new rows. To test a network, "
-      "train "
-      "it with some of the rows (--where), and apply it to the others (zolt predict).");
+      "The printed error is that of the training rows; in new rows it is usually larger. To test a network, "
+      "train it with some of the rows (--where), and apply it to the others (zolt predict).");
   AddRows(command, *options);
   command
       .add_option(
