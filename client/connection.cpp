@@ -18,7 +18,9 @@
 #include "host/api/files.h"
 #include "host/api/language.h"
 #include "host/api/messages.h"
+#include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/snapshot.h"
 #include "request/wire.h"
 #include "runtime/process/keys.h"
 #include "runtime/process/users.h"
@@ -94,6 +96,14 @@ bool IsFolderToWrite(const std::string& path) {
          faccessat(AT_FDCWD, path.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
 }
 
+// Whether a request changes tables, so that its command can't start over after it.
+bool ChangesTables(std::int32_t code) {
+  constexpr std::int32_t kChanges[] = {action::addTable,    action::appendTable, action::computedColumn,
+                                       action::deleteRows,  action::importTable, action::promote,
+                                       action::removeTable, action::settables,   action::update};
+  return std::ranges::find(kChanges, code) != std::end(kChanges);
+}
+
 std::string Explain(const StatusReply& reply) {
   const std::string text = ToUtf8(reply.message);
   return text.empty() ? std::string(GetMessageText(reply.status)) : text;
@@ -160,6 +170,10 @@ void Connection::Write(QJPLIM_ACTION header) {
   } else if (header.keyAccess == 0) {
     header.keyAccess = static_cast<std::int16_t>(DefaultAccess());
   }
+  if (TableSnapshot* const snapshot = address.snapshot) {
+    if (ChangesTables(header.action)) snapshot->lastChange = 0;
+    SetLastChange(header, snapshot->lastChange.value_or(kAskLastChange));
+  }
   Write(std::as_bytes(std::span(&header, 1)));
 }
 
@@ -180,11 +194,20 @@ void Connection::Read(std::span<std::byte> target) {
   }
 }
 
+void Connection::AddTemporary(const std::string& name) {
+  if (address.snapshot && !name.empty()) address.snapshot->temporaries.push_back(name);
+}
+
 Status Connection::ReadCode() {
   for (;;) {
     const Status status(Read<std::uint32_t>());
-    if (status != ZOLT_E_TABLE_RIGHT_WANTED) return status;
-    AnswerChallenge();
+    if (status.Code() == kLastChangeFollows && address.snapshot) {
+      address.snapshot->lastChange = Read<std::int64_t>();
+    } else if (status == ZOLT_E_TABLE_RIGHT_WANTED) {
+      AnswerChallenge();
+    } else {
+      return status;
+    }
   }
 }
 
@@ -200,6 +223,8 @@ StatusReply Connection::ReadMessage(Status status) {
   if (length <= 0) return reply;
   reply.level = static_cast<StatusLevel>(Read<std::int32_t>());
   reply.message = Read<Text>(length);
+  const bool mayStartOver = address.snapshot && address.snapshot->lastChange != 0;
+  if (reply.status == ZOLT_E_TABLE_IN_CHANGE && mayStartOver) throw TableChanged(RequestFailed(reply));
   return reply;
 }
 

@@ -13,6 +13,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -30,6 +31,13 @@ namespace zolt {
 
 class LaunchChannel;
 
+// Makes all requests of a command see the same state of the server's tables, until one of them changes a
+// table itself. If another client changes a table that they read, they throw TableChanged.
+struct TableSnapshot {
+  std::optional<std::int64_t> lastChange;  // see request/snapshot.h; unknown before the first request
+  std::vector<std::string> temporaries{};  // all tables that the server has made for these requests
+};
+
 // How to reach a server: by host and port, or as a server that this program has launched.
 struct ServerAddress {
   std::string host = "127.0.0.1";  // doesn't depend on name resolution
@@ -38,6 +46,7 @@ struct ServerAddress {
   // Copies of the server's keys, for servers on other machines or whose key files aren't readable: a single
   // file, or a folder in which they have their original names.
   std::string keys{};
+  TableSnapshot* snapshot = nullptr;  // may be null
 };
 
 // Thrown when a server can't be reached, or doesn't answer any more.
@@ -58,6 +67,13 @@ struct RequestFailed : std::runtime_error {
   const StatusReply reply;
 };
 
+// Thrown instead when a table isn't in the state of the snapshot any more: the command should start over.
+struct TableChanged : std::runtime_error {
+  explicit TableChanged(const RequestFailed& itsFailure)
+      : std::runtime_error(itsFailure.what()), failure(itsFailure) {}
+  const RequestFailed failure;
+};
+
 // A request header without optional parts.
 QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName = {});
 
@@ -74,7 +90,8 @@ class Connection {
   void Write(const Record& record) {
     Write(std::as_bytes(std::span(&record, 1)));
   }
-  void Write(QJPLIM_ACTION header);                     // adds information about the key copies
+  // Adds information about the key copies, and the state of the tables that the request must see.
+  void Write(QJPLIM_ACTION header);
   void EndWriting() { (void)socket->ShutdownWrite(); }  // errors are detected when the reply is read
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
 
@@ -106,6 +123,9 @@ class Connection {
   std::string InUtf8(std::string text);
   std::string FromUtf8(std::string text);                    // for comparison with values of the table
   std::string FromUtf8(std::span<const std::string> texts);  // each terminated by NUL
+
+  // Adds a temporary table to the snapshot.
+  void AddTemporary(const std::string& name);
 
   bool HasAnswer() const { return !unread.empty() || socket->BytesAvailable() > 0; }
   // Reads a status. Answers requests for the keys of further tables that precede it.

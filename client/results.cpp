@@ -112,7 +112,9 @@ QJTable ReadSingleTable(Connection& connection, TextView name) {
 }
 
 std::string ReadIdentity(Connection& connection) {
-  return connection.Read<std::string>(connection.Read<std::int32_t>());
+  std::string name = connection.Read<std::string>(connection.Read<std::int32_t>());
+  connection.AddTemporary(name);
+  return name;
 }
 
 std::string ReadTableName(Connection& connection) {

@@ -1,4 +1,6 @@
 // The command-line client.
+#include <stdio_ext.h>
+
 #include <cstdio>
 #include <filesystem>
 #include <stdexcept>
@@ -9,7 +11,9 @@
 #include "programs/commands/error_messages.h"
 #include "programs/commands/help.h"
 #include "programs/commands/input_checks.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/parallel_load.h"
+#include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
 #include "programs/default_port.h"
 #include "programs/option_checks.h"
@@ -37,15 +41,15 @@ bool IsOutputWhole() {
   return isWhole;
 }
 
-}  // namespace
-
-// Exit status: 1 if a command failed, 2 if the command line is invalid.
-int main(int argc, char** argv) {
+// Exit status: 1 if a command failed, 2 if the command line is invalid. Throws TableChanged if the command
+// should start over, unless this is its last attempt. It has changed nothing then.
+int Run(int argc, char** argv, bool isLast) {
   CLI::App app(
       "Command-line client of zolt, an in-memory analytics server. 'zolt help COMMAND' explains a command.",
       "zolt");
   app.formatter(std::make_shared<zolt::HelpText>());
-  zolt::ServerAddress server{.port = zolt::kDefaultPort};
+  zolt::TableSnapshot snapshot;
+  zolt::ServerAddress server{.port = zolt::kDefaultPort, .snapshot = &snapshot};
   app.add_option("--host", server.host, "Host name or address of the server")->capture_default_str();
   app.add_option("--port", server.port, "Port of the server")
       ->capture_default_str()
@@ -97,6 +101,11 @@ int main(int argc, char** argv) {
   } catch (const zolt::InvalidCommand& error) {
     std::fprintf(stderr, "%s\n", error.what());
     return 2;
+  } catch (const zolt::TableChanged& changed) {
+    for (const std::string& table : snapshot.temporaries) const zolt::ScopedTable dropped(server, table);
+    if (!isLast) throw;
+    std::fprintf(stderr, "%s The same happened in further attempts. Try again later.\n",
+                 zolt::Explain(server, app, changed.failure).c_str());
   } catch (const zolt::AlreadyReported&) {
   } catch (const zolt::RequestFailed& failure) {
     std::fprintf(stderr, "%s\n", zolt::Explain(server, app, failure).c_str());
@@ -108,4 +117,22 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "%s\n", error.what());
   }
   return 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  // Holds the result back until the command ends, and the counter of seconds has been erased.
+  static char result[std::size_t{1} << 16];
+  std::setvbuf(stdout, result, _IOFBF, sizeof result);
+  constexpr int kAttempts = 4;  // starts over three times
+  for (int attempt = 1;; ++attempt) {
+    try {
+      return Run(argc, argv, attempt == kAttempts);
+    } catch (const zolt::TableChanged&) {
+      __fpurge(stdout);  // what the attempt has printed
+      zolt::NamedTables::Clear();
+      zolt::NewTableNames::Clear();
+    }
+  }
 }

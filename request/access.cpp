@@ -15,6 +15,7 @@
 #include "request/replicas.h"
 #include "request/request_state.h"
 #include "request/signature.h"
+#include "request/snapshot.h"
 #include "request/source_keys.h"
 #include "request/statistics_tables.h"
 #include "request/table_keys.h"
@@ -94,6 +95,7 @@ Status ChallengeAgain(RequestContext& ccx, TableUse use) {
 Status CheckIsOpen(RequestContext& ccx, const SharedTable& proved, TableUse use) {
   const ServerTable& table = *ccx.visible.table;
   if (!proved || proved.get() == &table) return {};
+  RETURN_IF_FAILED(RefuseChanged(ccx, table));
   if (proved->identity != table.identity) return ChallengeAgain(ccx, use);
   return CheckProvedKey(ccx, RightFor(ccx, use), table.wideName);
 }
@@ -414,11 +416,12 @@ Status ProveRight(RequestContext& ccx, TableUse use) {
   use = UseOf(ccx, use);
   if (use == TableUse::None) return {};
   if (IsNew(use)) return AskToAdd(ccx, use);
+  TellLastChange(ccx);
   const std::string_view name = ccx.header.TableName();
   if (!IsStatistics(name, use)) {
     SharedTable& table = MutableStateOf(ccx).visible.table;
     if (ccx.instance.localTables) table = ccx.instance.localTables->Find(name);
-    if (!table) RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, table));
+    if (!table) RETURN_IF_FAILED(FindUnchanged(ccx, name, table));
   }
   return AskForRight(ccx, RightFor(ccx, use));
 }

@@ -7,6 +7,7 @@
 #include "request/action_codes.h"
 #include "request/body.h"
 #include "request/flags.h"
+#include "request/snapshot.h"
 #include "request/source_keys.h"
 #include "runtime/process/clock.h"
 #include "tables/row_ranges.h"
@@ -29,7 +30,10 @@ Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table)
 }
 
 Status FindWithRows(RequestContext& ccx, std::string_view name, SharedTable& table) {
-  RETURN_IF_FAILED(FindTable(ccx, name, table));
+  {
+    const auto tables = LockTables(ccx);
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return FindUnchanged(ccx, name, table); }));
+  }
   if (table->isInReplica) {
     RETURN_IF_FAILED(ccx.instance.fetchFromReplica(ccx, name));
     RETURN_IF_FAILED(FindTable(ccx, name, table));

@@ -297,12 +297,12 @@ void FillCells(const CountArguments& arguments, CrossTabResult& answer) {
   }
 }
 
-// Reports rows that aren't counted because of missing values.
-void PrintOmittedRows(const ServerAddress& server, const TableRows& arguments,
-                      const std::vector<Text>& columns) {
+// Describes rows that aren't counted because of missing values. Empty if there are none.
+std::string DescribeOmittedRows(const ServerAddress& server, const TableRows& arguments,
+                                const std::vector<Text>& columns) {
   const std::int64_t omitted =
       AskNumRows(server, arguments.Selected()) - AskNumRows(server, arguments.With(columns));
-  if (omitted == 0) return;
+  if (omitted == 0) return "";
   std::string names;
   std::vector<Text> distinct;
   for (const Text& column : columns) {
@@ -312,8 +312,7 @@ void PrintOmittedRows(const ServerAddress& server, const TableRows& arguments,
     if (!names.empty()) names += &column == &distinct.back() ? " or " : ", ";
     names += Encode(column);
   }
-  PrintMessage("Omitted: " + CountText(omitted, "row") + " without a value of " + WithoutControls(names) +
-               '.');
+  return "Omitted: " + CountText(omitted, "row") + " without a value of " + WithoutControls(names) + '.';
 }
 
 void AddCrossTab(CLI::App& command, const ServerAddress& server) {
@@ -392,6 +391,10 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       if (haveMeasures && NamedTables::Begin("measures")) PrintMeasures(answers, *arguments);
     };
     if (!TextTable::IsForPeople()) return print(tables);
+    std::vector<Text> columns{sides.rows.column, sides.columns.column};
+    std::ranges::copy(rows.by.columns, std::back_inserter(columns));
+    if (!sides.weight.empty()) columns.push_back(sides.weight);
+    const std::string omitted = DescribeOmittedRows(server, *arguments, columns);
     for (const CrossTabResult& answer : tables) {
       if (!std::exchange(isFirst, false)) PrintGap();
       std::string group;
@@ -399,10 +402,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       if (!group.empty()) std::printf("%s\n\n", WithoutControls(group).c_str());
       print({answer});
     }
-    std::vector<Text> columns{sides.rows.column, sides.columns.column};
-    std::ranges::copy(rows.by.columns, std::back_inserter(columns));
-    if (!sides.weight.empty()) columns.push_back(sides.weight);
-    PrintOmittedRows(server, *arguments, columns);
+    if (!omitted.empty()) PrintMessage(omitted);
   });
 }
 const Command kCrossTab("crosstab", "Cross-tabulate two columns", AddCrossTab, Topic::Statistics,

@@ -17,9 +17,7 @@ namespace zolt {
 class ElapsedTime {
  public:
   ElapsedTime() {
-    constexpr std::size_t kMuch = std::size_t{1} << 16;
     if (!isatty(fileno(stderr))) return;
-    std::setvbuf(stdout, nullptr, _IOFBF, kMuch);  // buffers the result until the counter has been erased
     clock = std::jthread([](const std::stop_token& stop) { Tick(stop); });
   }
   ElapsedTime(const ElapsedTime&) = delete;

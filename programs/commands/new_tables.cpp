@@ -85,6 +85,10 @@ Text AddedColumns::Find(TextView name) const {
 
 void SaveResult(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
   RenameTemporaries(server, names, NewTableNames::mayReplace);
+  PrintSaved(server, names);
+}
+
+void PrintSaved(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
   for (const auto& [made, name] : names) {
     PrintTableSize(server, name);
     PrintRenamedColumns(server, name);

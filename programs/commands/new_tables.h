@@ -19,6 +19,7 @@ class NewTableNames {
   static void Add(CLI::App& command, const CLI::Option* option,
                   const std::vector<std::string>& endings = {""});
   static void AddReplace(CLI::App& command);
+  static void Clear() { Known().clear(); }
 
   static std::vector<std::string> In(const CLI::App& command);
   static void Check(const ServerAddress& server, const std::vector<std::string>& names);
@@ -43,8 +44,10 @@ class AddedColumns {
 };
 
 // Renames temporary tables to their final names and reports columns that were renamed. Overwrites tables if
-// --replace was given.
+// --replace was given. Call it before the command prints its result, whose reader may end the command.
 void SaveResult(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names);
+// The second half, for commands that report after their result.
+void PrintSaved(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names);
 inline void SaveResult(const ServerAddress& server, const std::string& made, const std::string& name) {
   SaveResult(server, {{made, name}});
 }

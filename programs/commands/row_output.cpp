@@ -81,10 +81,10 @@ void ShowRows(const ServerAddress& server, const RowRequest& request) {
 
 void ShowRows(const ServerAddress& server, RowRequest request, const Output& output) {
   request.count = output.Most();
+  const bool areAllCounted = request.first == 0 && !output.wanted && TextTable::IsForPeople();
+  const std::int64_t all = areAllCounted ? AskNumRows(server, request.rows) : 0;
   ShowRows(server, request);
-  if (request.first == 0 && !output.wanted && TextTable::IsForPeople()) {
-    output.PrintOmitted(AskNumRows(server, request.rows));
-  }
+  output.PrintOmitted(all);
 }
 
 }  // namespace zolt

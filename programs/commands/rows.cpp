@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <stdexcept>
 
 #include "client/derived.h"
@@ -21,10 +22,13 @@ namespace zolt {
 namespace {
 
 std::string ReadFile(const std::string& path) {
+  static std::map<std::string, std::string> known;  // a pipe can't be read again if the command starts over
+  const auto [found, isNew] = known.try_emplace(path);
+  if (!isNew) return found->second;
   std::ifstream file(path, std::ios::binary);
-  const std::string text(std::istreambuf_iterator<char>(file), {});
+  found->second.assign(std::istreambuf_iterator<char>(file), {});
   if (!file) throw std::runtime_error(path + " can't be read.");
-  return text;
+  return found->second;
 }
 
 void AddRowsCommand(CLI::App& command, const ServerAddress& server) {

@@ -107,6 +107,7 @@ class NamedTables {
   static bool BeginOnly(const std::string& name);
   // Error message if no table had the name of --show. Tables without a name have that of their command.
   static std::string Missing(const std::string& command);
+  static void Clear() { names.clear(); }
 
   static inline std::string wanted;
 

@@ -9,6 +9,7 @@
 #include "request/flags.h"
 #include "request/replicas.h"
 #include "request/request_state.h"
+#include "request/snapshot.h"
 #include "runtime/process/clock.h"
 #include "server/replicas/forwarding.h"
 #include "server/replicas/table_copy.h"
@@ -35,7 +36,8 @@ bool IsForReplica(const RequestContext& ccx) {
 // Everything that the client has sent, with the key of the copy in place of the client's key.
 class Message {
  public:
-  Message(const RequestContext& ccx, const QJPLIM_ACTION& header, std::uint64_t key) {
+  Message(const RequestContext& ccx, QJPLIM_ACTION header, std::uint64_t key) {
+    SetLastChange(header, 0);  // the key is that of the copy that the request must see
     Add(header);
     if (header.flags2 & flag2::representationFollows) Add(ccx.body.representation);
     if (header.flags2 & flag2::comment) AddCounted(ccx.body.comment);

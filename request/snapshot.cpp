@@ -1,0 +1,42 @@
+#include "request/snapshot.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "request/request_state.h"
+#include "request/tables.h"
+
+namespace zolt {
+
+void TellLastChange(RequestContext& ccx) {
+  if (!IsOurClient(ccx) || LastChangeOf(ccx.header) != kAskLastChange) return;
+  const TableList& list = TablesOf(ccx).list;
+  std::uint64_t last = 0;
+  for (const SharedTable& table : list.All()) {
+    SharedTable now;
+    std::uint64_t change;
+    (void)list.Find(table->name, now, change);
+    last = std::max(last, change);
+  }
+  const auto number = static_cast<std::int64_t>(last);
+  SetLastChange(MutableStateOf(ccx).header, number);
+  ccx.client.Write(kLastChangeFollows);
+  ccx.client.Write(number);
+}
+
+Status FindUnchanged(RequestContext& ccx, std::string_view name, SharedTable& table) {
+  std::uint64_t change;
+  RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, table, change));
+  return std::cmp_less_equal(change, LastChangeOf(ccx.header)) ? Status() : RefuseChanged(ccx, *table);
+}
+
+Status RefuseChanged(RequestContext& ccx, const ServerTable& table) {
+  const bool seesOneState = IsOurClient(ccx) && LastChangeOf(ccx.header) > 0;
+  // Only the command that has created a temporary table knows it.
+  if (!seesOneState || table.isTemporary) return {};
+  ccx.journal->Message(StatusLevel::Error,
+                       U"Table \"" + table.wideName + U"\" has changed while it was being read.");
+  return ZOLT_E_TABLE_IN_CHANGE;
+}
+
+}  // namespace zolt

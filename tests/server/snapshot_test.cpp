@@ -1,0 +1,147 @@
+// Commands that send several requests, while other clients change their tables.
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <filesystem>
+#include <functional>
+
+#include "client/changes.h"
+#include "client/columns.h"
+#include "client/derived.h"
+#include "client/files.h"
+#include "client/rows.h"
+#include "request/action_codes.h"
+#include "request/snapshot.h"
+#include "tests/relay.h"
+#include "tests/row_lines.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+class SnapshotTest : public ServiceTest {
+ protected:
+  // All values depend on `state`, also those of a computed column.
+  void Replace(int state) const {
+    constexpr int kRows = 40;
+    std::vector<double> x, y;
+    for (int i = 0; i < kRows; ++i) {
+      x.push_back(i + 100 * state);
+      y.push_back(i * state + i % 2);
+    }
+    const std::vector<std::string> words(kRows, "state" + std::to_string(state));
+    AddTable("NEXT", {{U"x", x}, {U"y", y}, {U"word", {}, words}});
+    AskAddColumn(address, "NEXT", U"z", U"z = y + " + FromUtf8(std::to_string(state)) + U";");
+    AskRename(address, "NEXT", "T", {.mayReplace = true});
+  }
+
+  TableSnapshot snapshot;
+  const ServerAddress command = [this] {
+    ServerAddress its = address;
+    its.snapshot = &snapshot;
+    return its;
+  }();
+};
+INSTANTIATE_TEST_SUITE_P(Processes, SnapshotTest, kProcesses);
+
+TEST_P(SnapshotTest, RequestsRefuseTablesThatOtherClientsHaveChanged) {
+  AddTable("OTHER", {{U"x", {1, 2}}});
+  const std::function<void()> changes[] = {
+      [&] { Replace(2); },
+      [&] { (void)AskUpdate(address, {"T"}, U"y = 3;"); },
+      [&] { AskRemoveColumn(address, "T", U"z"); },
+      [&] {
+        AskDrop(address, "T");
+        Replace(1);
+      },
+  };
+  for (const auto& change : changes) {
+    Replace(1);
+    snapshot = {};
+    EXPECT_EQ(AskNumRows(command, {"OTHER"}), 2);
+    EXPECT_EQ(AskNumRows(command, {"T"}), 40);
+    change();
+    EXPECT_THROW(AskColumnInfo(command, "T"), TableChanged);
+    EXPECT_THROW(AskNumRows(command, {"T", U"x > 0"}), TableChanged);
+    EXPECT_THROW(AskTable(command, "T"), TableChanged);
+    EXPECT_THROW(AskRows(command, {.rows = {"T"}}), TableChanged);
+    EXPECT_THROW(AskFormulas(command, "T"), TableChanged);  // asks all processes
+    const Selection withLookup{.table = "OTHER", .furtherTables = {"T"}};
+    EXPECT_THROW(AskDerive(command, {.rows = withLookup, .program = U"y = x;"}), TableChanged);
+    EXPECT_EQ(AskNumRows(command, {"OTHER"}), 2);
+  }
+}
+
+TEST_P(SnapshotTest, RequestsSeeTheTablesThatTheyMake) {
+  Replace(1);
+  const std::string made = AskDerive(command, {.rows = {"T"}, .program = U"twice = 2 * x;"});
+  EXPECT_EQ(AskNumRows(command, {made}), 40);
+  EXPECT_EQ(snapshot.temporaries, std::vector{made});
+  RenameTemporary(command, made, "MADE");
+  EXPECT_EQ(AskNumRows(command, {"MADE"}), 40);
+  Replace(2);  // too late to start over
+  EXPECT_EQ(AskNumRows(command, {"T"}), 40);
+}
+
+// Their headers may contain anything in this place.
+TEST_P(SnapshotTest, OtherClientsSeeTheCurrentTable) {
+  Replace(1);
+  for (const std::int64_t number : {kAskLastChange, std::int64_t{1}}) {
+    QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
+    header.flags2 = 0;
+    SetLastChange(header, number);
+    Connection connection = Ask(header);
+    EXPECT_EQ(connection.Read<std::int32_t>(), 0);
+    connection.SendKey(connection.Read<Text>(connection.Read<std::int32_t>()));
+    connection.Expect();
+    connection.Expect();
+    EXPECT_EQ(connection.Read<std::int64_t>(), 40);
+  }
+}
+
+// The server does the same on a grid.
+class CommandsTest : public SnapshotTest {};
+INSTANTIATE_TEST_SUITE_P(SingleProcess, CommandsTest, testing::Values(1));
+
+// Replaces the table before each of the requests that a command sends. The answer must be that for the old or
+// for the new table.
+TEST_P(CommandsTest, StartOverIfATableIsReplaced) {
+  constexpr const char* kCommands[] = {
+      "summary T",
+      "copy T --into C --replace && zolt rows C",
+      "derive T --read <(echo \"twice = 2 * z\") --into C --replace && zolt rows C",
+      "fit T y = x --into C --model M --replace && zolt rows C",
+      "fit T y = x --residuals T --into C --replace 2>/dev/null && zolt rows C",
+      "tree T y = x --into C --model M --replace && zolt rows C",
+      "cluster T x y --into C --replace && zolt rows C",
+  };
+  const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  const auto run = [&](const ServerAddress& server, const std::string& words) {
+    const std::string line = "export LC_ALL=C.UTF-8 ASAN_OPTIONS=detect_leaks=0 PATH='" + folder +
+                             "':$PATH ZOLT_PORT=" + std::to_string(server.port) + "; exec bash -c 'zolt " +
+                             words + "' 2>&1";
+    std::FILE* const output = popen(line.c_str(), "r");
+    std::string text;
+    for (int byte; (byte = std::fgetc(output)) != EOF;) text += static_cast<char>(byte);
+    EXPECT_EQ(pclose(output), 0) << text;
+    return text;
+  };
+  std::atomic<int> left;
+  const Relay relay(geteuid(), address, [&] {
+    if (left-- == 0) Replace(2);
+  });
+  for (const std::string words : kCommands) {
+    Replace(1);
+    const std::string before = run(address, words);
+    Replace(2);
+    const std::string after = run(address, words);
+    EXPECT_NE(before, after);
+    for (int place = 0; left = place, Replace(1), true; ++place) {
+      EXPECT_THAT(run(relay.address, words), testing::AnyOf(before, after)) << words << ", request " << place;
+      if (left >= 0 || HasFailure()) break;  // the command sends fewer requests
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zolt
