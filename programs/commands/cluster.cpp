@@ -156,11 +156,13 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
     const std::vector<Text> columns = Decode(options->columns);
     std::ranges::copy(columns, std::back_inserter(request.carried));
     const Text cluster = AddedColumns(server, reply.members, request.carried).Find(U"_ClusterID_");
-    PrintSpreads(AskBoxPlot(server, {.table = reply.members}, columns),
-                 AskBoxPlot(server, {.table = reply.members, .by = {.columns = {cluster}}}, columns),
-                 DateColumns(server, options->table));
+    const std::vector<Box> all = AskBoxPlot(server, {.table = reply.members}, columns),
+                           clusters = AskBoxPlot(
+                               server, {.table = reply.members, .by = {.columns = {cluster}}}, columns);
+    const DateColumns dates(server, options->table);
     options->members.empty() ? AskDrop(server, reply.members)
                              : SaveResult(server, reply.members, options->members);
+    PrintSpreads(all, clusters, dates);
   });
 }
 const Command kCluster("cluster", "Cluster rows: k-means, or DBSCAN with --radius", AddCluster, Topic::Models,

@@ -233,7 +233,8 @@ class ModelPrinter {
     if (arguments.wantsProgram) return;
     if (!TextTable::IsForPeople()) return AddRows(group);
     waiting.push_back(std::move(group));
-    if (hasLearnt && waiting.size() >= kMany) PrintWaiting();
+    const bool mayPrint = hasLearnt && arguments.residuals.empty();  // tables are saved first
+    if (mayPrint && waiting.size() >= kMany) PrintWaiting();
   }
   bool HasAny() const { return hasAny; }
   bool HaveLearnt() const { return hasLearnt; }
@@ -339,18 +340,19 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
   for (const std::string& name : {arguments.residuals, arguments.results}) {
     if (!name.empty()) made.emplace_back(result.temporaryTables.at(made.size()), name);
   }
-  SaveResult(server, made);
-  printer.PrintProblems();
   const QJTable* const code = result.Find(U"CodeGen");
   const std::string_view program = code ? code->Columns()[0].Texts() : "";
-  if (arguments.wantsProgram) {
-    std::fwrite(program.data(), 1, program.size(), stdout);
-    return;
-  }
   if (code && arguments.output.IsWanted()) {
     const PredictionProgram prediction =
         MakePredictionProgram(Decode(program), request.response, printer.Levels(), result.Find(U"Estimates"));
-    arguments.output.Finish(server, arguments.Selected(), prediction);
+    arguments.output.Finish(server, arguments.Selected(), prediction, std::move(made));
+  } else {
+    SaveResult(server, made);
+  }
+  printer.PrintProblems();
+  if (arguments.wantsProgram) {
+    std::fwrite(program.data(), 1, program.size(), stdout);
+    return;
   }
   printer.Finish(result.Find(U"ModelInfo"));
   const auto scale = kScales.find(request.parameters.distribution);

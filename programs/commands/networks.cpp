@@ -262,28 +262,31 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, S
   }
 }
 
-// Prints the error in the training rows and the number of rows without a prediction.
-void PrintError(const ServerAddress& server, const NetworkOptions& options, const ScopedTable& made) {
+std::string TextIn(const QJTable& score, std::size_t row, std::size_t column) {
+  return std::string(score.Columns()[column].TextAt(row));
+}
+
+// Computes the error in the training rows, and reports the number of rows without a prediction.
+QJTable AskError(const ServerAddress& server, const NetworkOptions& options, const ScopedTable& made) {
   NetworkRequest request{.weight = Decode(options.weight), .model = made.Name()};
   request.parameters.neuralFlags = ANNParms::kScore;
   const QJTable score = TableNamed(AskNetwork(server, options.Rows(), request).tables, U"ScoreInfo");
-  const auto text = [&](std::size_t row, std::size_t column) {
-    return std::string(score.Columns()[column].TextAt(row));
-  };
-  if (NamedTables::Begin("error")) {
-    const std::size_t last = score.Rows() - 1;
-    TextTable::IsForPeople()
-        ? void(std::puts(Wrap(text(last, 1) + ": " + text(last, 2) + " (training rows)").c_str()))
-        : Print(score, 1);
-  }
   std::int64_t unpredicted = AskNumRows(server, options.Rows());
   for (std::size_t row = 0; row < score.Rows(); ++row) {
-    if (text(row, 1) != GetMessageText(ZOLT_T_ANNTAB_8D7)) continue;  // number of predicted rows
-    unpredicted -= static_cast<std::int64_t>(TextToNumber(text(row, 2)).value_or(0));
+    if (TextIn(score, row, 1) != GetMessageText(ZOLT_T_ANNTAB_8D7)) continue;  // number of predicted rows
+    unpredicted -= static_cast<std::int64_t>(TextToNumber(TextIn(score, row, 2)).value_or(0));
   }
-  if (unpredicted == 0 || !options.output.into.empty()) return;  // with --into, Predict reports them
+  if (unpredicted == 0 || !options.output.into.empty()) return score;  // with --into, Predict reports them
   PrintUnpredicted(server, options.Rows(), unpredicted, InputsOfNetwork(server, made.Name()));
   if (options.imputation.empty()) PrintInfo("Use --impute mean to include rows with missing inputs.");
+  return score;
+}
+
+void PrintError(const QJTable& score) {
+  if (!NamedTables::Begin("error")) return;
+  if (!TextTable::IsForPeople()) return Print(score, 1);
+  const std::size_t last = score.Rows() - 1;
+  std::puts(Wrap(TextIn(score, last, 1) + ": " + TextIn(score, last, 2) + " (training rows)").c_str());
 }
 
 void AddNetwork(CLI::App& command, const ServerAddress& server) {
@@ -340,9 +343,10 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       std::fwrite(text.data(), 1, text.size(), stdout);
       return;
     }
-    PrintError(server, *options, made);
-    if (NamedTables::Begin("description")) Print(TableNamed(reply.tables, U"ModelInfo"), 1);
+    const QJTable score = AskError(server, *options, made);
     if (options->output.IsWanted()) options->output.Finish(server, options->Selected(), made.Release());
+    PrintError(score);
+    if (NamedTables::Begin("description")) Print(TableNamed(reply.tables, U"ModelInfo"), 1);
   });
 }
 const Command kNetwork("network", "Train a neural network", AddNetwork, Topic::Models,

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "client/columns.h"
+#include "client/derived.h"
 #include "client/networks.h"
 #include "client/results.h"
 #include "client/rows.h"
@@ -341,6 +342,18 @@ std::string PrintUnpredicted(const ServerAddress& server, const Selection& rows,
   return predicted.table;
 }
 
+// Makes a temporary table of a program and its estimates. Only temporary tables can be added to the snapshot
+// of a command, so the uploaded table is copied.
+std::string MakeEstimates(const ServerAddress& server, const std::string& source,
+                          const PredictionProgram& program) {
+  ServerAddress alone = server;
+  alone.snapshot = nullptr;
+  const std::string table = "MODEL_" + std::to_string(std::random_device()());
+  UploadProgram(alone, source, table, program);
+  const ScopedTable uploaded(alone, table);
+  return AskPartition(alone, {table});
+}
+
 }  // namespace
 
 std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model) {
@@ -384,27 +397,24 @@ void ModelOutput::AddTo(CLI::App& command) {
 
 void ModelOutput::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {
   ScopedTable saved(server, made);
-  if (!into.empty()) SaveResult(server, Predict(server, rows, made, Decode(columns)), into);
-  if (!model.empty()) SaveResult(server, saved.Release(), model);
+  std::vector<std::pair<std::string, std::string>> tables;
+  if (!into.empty()) tables.emplace_back(Predict(server, rows, made, Decode(columns)), into);
+  if (!model.empty()) tables.emplace_back(saved.Release(), model);
+  SaveResult(server, tables);
 }
 
-void ModelOutput::Finish(const ServerAddress& server, const Selection& rows,
-                         const PredictionProgram& program) const {
-  ScopedTable passing(server);
-  std::string table = model;
-  if (!model.empty()) {
-    UploadProgram(server, rows.table, model, program);
-    PrintTableSize(server, model);
-  } else if (program.estimates) {
-    table = "MODEL_" + std::to_string(std::random_device()());
-    UploadProgram(server, rows.table, table, program);
-    passing.Take(table);
-    AskDropWhenIdle(server, table, std::chrono::minutes(10));  // in case this command is killed
+void ModelOutput::Finish(const ServerAddress& server, const Selection& rows, const PredictionProgram& program,
+                         std::vector<std::pair<std::string, std::string>> tables) const {
+  if (!into.empty()) {
+    ScopedTable passing(server);
+    if (program.estimates) passing.Take(MakeEstimates(server, rows.table, program));
+    const PredictionProgram saved{program.program, program.results, nullptr, passing.Name()};
+    const Predicted predicted = PredictWithProgram(server, rows, saved, Decode(columns));
+    tables.emplace_back(PrintUnpredicted(server, rows, predicted), into);
   }
-  if (into.empty()) return;
-  const PredictionProgram saved{program.program, program.results, nullptr, program.estimates ? table : ""};
-  const Predicted predicted = PredictWithProgram(server, rows, saved, Decode(columns));
-  SaveResult(server, PrintUnpredicted(server, rows, predicted), into);
+  if (!model.empty()) UploadProgram(server, rows.table, model, program);
+  SaveResult(server, tables);
+  if (!model.empty()) PrintTableSize(server, model);
 }
 
 std::string ClassText(std::string_view shown) {

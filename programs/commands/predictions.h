@@ -25,9 +25,13 @@ struct ModelOutput {
 
   void AddTo(CLI::App& command);
   bool IsWanted() const { return !model.empty() || !into.empty(); }
-  // Saves a model from a temporary table and applies it, as the options say.
+  // Saves a model from a temporary table and applies it, as the options say. Call it before the command
+  // prints its result, like SaveResult.
   void Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const;
-  void Finish(const ServerAddress& server, const Selection& rows, const PredictionProgram& program) const;
+  // The same for a program. Also saves these temporary tables, one of which may replace the table of the
+  // rows.
+  void Finish(const ServerAddress& server, const Selection& rows, const PredictionProgram& program,
+              std::vector<std::pair<std::string, std::string>> tables) const;
 };
 
 // A program that computes predictions.

@@ -140,9 +140,11 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   Selection selected = options.Selected();
   selected.furtherTables = {options.scores};
   const std::string scored = AskRules(server, selected, request).temporaryTables.at(0);
+  if (!options.into.empty()) SaveResult(server, scored, options.into);
+  const std::string& table = options.into.empty() ? scored : options.into;
   // Sorted, as the order of the baskets differs between the processes of a grid.
-  ShowRows(server, {.rows = {scored}, .order = {Decode(options.basket)}}, options.output);
-  options.into.empty() ? AskDrop(server, scored) : SaveResult(server, scored, options.into);
+  ShowRows(server, {.rows = {table}, .order = {Decode(options.basket)}}, options.output);
+  if (options.into.empty()) AskDrop(server, scored);
 }
 
 std::string WhyNothing(const ServerAddress& server, const RulesOptions& options, double least) {
@@ -208,15 +210,13 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     const std::string& made = answer.temporaryTables.back();
     RowRequest rows{.rows = {made}, .count = options->output.Most()};
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
-    if (areRules) {
-      rows.columns = {U"_Rule_", U"_SetCount_", U"_Confidence_", U"_Lift_"};
-      PrintRules(AskRows(server, rows, {"tnnn"}));
-    } else {
-      rows.columns = {U"_Sequ_", U"_Count_"};
-      PrintSequences(AskRows(server, rows, {"tn"}));
-    }
-    options->output.PrintOmitted(AskNumRows(server, {made}), areRules ? "rule" : "sequence");
+    rows.columns = areRules ? std::vector<Text>{U"_Rule_", U"_SetCount_", U"_Confidence_", U"_Lift_"}
+                            : std::vector<Text>{U"_Sequ_", U"_Count_"};
+    const QJTable found = AskRows(server, rows, {areRules ? "tnnn" : "tn"});
+    const std::int64_t count = AskNumRows(server, {made});
     options->into.empty() ? AskDrop(server, made) : SaveResult(server, made, options->into);
+    areRules ? PrintRules(found) : PrintSequences(found);
+    options->output.PrintOmitted(count, areRules ? "rule" : "sequence");
   });
 }
 const Command kRules("rules", "Find association rules or sequential patterns", AddRules, Topic::Models,

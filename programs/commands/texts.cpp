@@ -150,25 +150,31 @@ void AddText(CLI::App& command, const ServerAddress& server) {
       const auto texts = static_cast<double>(AskNumRows(server, options->Selected()));
       options->support = std::max(std::ceil(options->support * texts), 1.0);
     }
-    const TextsReply reply = AskTexts(server, options->Selected(), MakeRequest(*options));
+    TextsReply reply = AskTexts(server, options->Selected(), MakeRequest(*options));
+    const std::pair<std::uint32_t, const char*> names[] = {{Parms::kTerms, "_TERMS"},
+                                                           {Parms::kTopics, "_TOPICS"},
+                                                           {Parms::kTermTopics, "_WEIGHTS"},
+                                                           {Parms::kProjections, "_TEXTS"}};
+    std::vector<std::pair<std::string, std::string>> kept;
+    std::vector<std::string> others;
+    for (auto& [flag, table] : reply.tables) {
+      const auto* const name = std::ranges::find(names, flag, &std::pair<std::uint32_t, const char*>::first);
+      if (options->keep.empty() || name == std::end(names)) {
+        others.push_back(table);
+      } else {
+        kept.emplace_back(table, options->keep + name->second);
+        table = kept.back().second;
+      }
+    }
+    RenameTemporaries(server, kept, NewTableNames::mayReplace);
     const bool hasTerms = options->output.Most() > 0;
     if (hasTerms && NamedTables::Begin("terms"))
       PrintTerms(server, reply.tables.at(Parms::kTerms), options->output);
     if (options->topics > 0 && NamedTables::Begin("topics")) {
       PrintTopics(server, reply, options->IsEnglish());
     }
-    const std::pair<std::uint32_t, const char*> names[] = {{Parms::kTerms, "_TERMS"},
-                                                           {Parms::kTopics, "_TOPICS"},
-                                                           {Parms::kTermTopics, "_WEIGHTS"},
-                                                           {Parms::kProjections, "_TEXTS"}};
-    std::vector<std::pair<std::string, std::string>> kept;
-    for (const auto& [flag, table] : reply.tables) {
-      const auto* const name = std::ranges::find(names, flag, &std::pair<std::uint32_t, const char*>::first);
-      options->keep.empty() || name == std::end(names)
-          ? AskDrop(server, table)
-          : void(kept.emplace_back(table, options->keep + name->second));
-    }
-    SaveResult(server, kept);
+    for (const std::string& table : others) AskDrop(server, table);
+    PrintSaved(server, kept);
   });
 }
 const Command kText("text", "Find topics and terms in texts", AddText, Topic::Models,

@@ -288,13 +288,13 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       if (!reply.made.empty()) AskDrop(server, reply.made);
       throw CLI::ValidationError("--event", "no row has this value, or all rows have it.");
     }
+    const DateColumns dates(server, options->table);
     if (!options->kept.empty()) SaveResult(server, reply.made, options->kept);
     if (options->wantsCode) {
       const std::string_view program = reply.Table(U"CodeGen").Columns()[0].Texts();
       std::fwrite(program.data(), 1, program.size(), stdout);
       return;
     }
-    const DateColumns dates(server, options->table);
     const bool hasBins = options->wantsBins && reply.tables.back().Name() == U"BinDetails";
     if (!hasBins) return PrintReport(reply, dates);
     if (NamedTables::Begin("columns")) PrintReport(reply, dates);

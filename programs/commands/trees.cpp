@@ -207,22 +207,20 @@ class TreePicture {
  public:
   TreePicture(const ServerAddress& server, const Selection& rows, const std::vector<ReceivedNode>& itsNodes,
               const DateColumns& itsDates)
-      : nodes(itsNodes), dates(itsDates), conditions(server, rows, nodes, dates) {}
-
-  void Print() {
+      : nodes(itsNodes), dates(itsDates), conditions(server, rows, nodes, dates) {
     const bool hasRows = !nodes.empty() && nodes[0].record.rows > 0;
-    if (!hasRows && TextTable::IsForPeople()) return PrintMessage("No rows");
-    if (hasRows) PrintNode(0);
-    if (!TextTable::IsForPeople()) table.Print();
+    hasRows ? AddNode(0) : void(lines = "No rows\n");
   }
+
+  void Print() { TextTable::IsForPeople() ? void(std::fputs(lines.c_str(), stdout)) : table.Print(); }
 
  private:
   // In leaves, `splitName` is the name of the target; the last node is a leaf.
   TextView Target() const { return FieldText(nodes.back().record.splitName); }
 
   // Truncates long conditions. In narrow terminals, the prediction is on a separate line.
-  static void PrintLine(std::size_t level, const std::string& condition, const std::string& rows,
-                        const std::string& prediction, const std::string& share) {
+  void AddLine(std::size_t level, const std::string& condition, const std::string& rows,
+               const std::string& prediction, const std::string& share) {
     constexpr std::size_t kLeast = 20;
     const std::size_t room = OutputWidth(), indentation = std::min(2 * level, room / 4);
     const std::string indent(indentation, ' ');
@@ -232,10 +230,10 @@ class TreePicture {
     const std::size_t taken = indentation + WidthOf(": " + answer);
     const bool isBelow = taken + std::min(WidthOf(condition), kLeast) > room;
     const std::string shown = Shorten(condition, room - (isBelow ? indentation + 1 : taken));
-    std::puts((indent + shown + (isBelow ? ":\n  " + indent : ": ") + answer).c_str());
+    lines += indent + shown + (isBelow ? ":\n  " + indent : ": ") + answer + '\n';
   }
 
-  void PrintNode(std::int32_t number) {
+  void AddNode(std::int32_t number) {
     const ReceivedNode& node = nodes[static_cast<std::size_t>(number)];
     const QJPLIM_DTREE_SUMMARY& record = node.record;
     const bool isRoot = record.parentID < 0, isMean = node.targets.empty();
@@ -245,20 +243,21 @@ class TreePicture {
     const std::string prediction =
         isMean ? dates.Show(Target(), record.predictedLow) : Trimmed(node.predicted);
     if (TextTable::IsForPeople()) {
-      PrintLine(static_cast<std::size_t>(record.level), WithoutControls(condition),
-                CountText(record.rows, "row") + (isMean ? ", mean " : ", "), WithoutControls(prediction),
-                isMean ? "" : ' ' + PercentOf(node.shares.front()));
+      AddLine(static_cast<std::size_t>(record.level), WithoutControls(condition),
+              CountText(record.rows, "row") + (isMean ? ", mean " : ", "), WithoutControls(prediction),
+              isMean ? "" : ' ' + PercentOf(node.shares.front()));
     } else {
       table.AddRow({std::to_string(number), isRoot ? "" : std::to_string(record.parentID), condition,
                     std::to_string(record.rows), prediction, isMean ? "" : NumberText(node.shares.front())});
     }
-    for (const std::int32_t child : node.children) PrintNode(child);
+    for (const std::int32_t child : node.children) AddNode(child);
   }
 
   const std::vector<ReceivedNode>& nodes;
   const DateColumns& dates;
   const ShortTexts shortTexts = ShortTextsOf(nodes);
   Conditions conditions;
+  std::string lines;  // for people
   TextTable table{{{"Node", kNumbers},
                    {"Parent", kNumbers},
                    {"Condition"},
@@ -281,11 +280,14 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
     const Selection known = options->With({request.target});
     const std::vector<ReceivedNode> nodes = AskTree(server, known, request).nodes;
     if (options->output.IsWanted()) options->CheckAnyHas(server, {request.target});
-    TreePicture(server, known, nodes, DateColumns(server, options->table)).Print();
-    if (!options->output.IsWanted()) return;
-    // The server either returns a tree or saves it, so it is requested twice.
-    request.parameters.treeFlag |= Tree::kAsTable | Tree::kDontScore;
-    options->output.Finish(server, options->Selected(), AskTree(server, known, request).model);
+    const DateColumns dates(server, options->table);
+    TreePicture picture(server, known, nodes, dates);
+    if (options->output.IsWanted()) {
+      // The server either returns a tree or saves it, so it is requested twice.
+      request.parameters.treeFlag |= Tree::kAsTable | Tree::kDontScore;
+      options->output.Finish(server, options->Selected(), AskTree(server, known, request).model);
+    }
+    picture.Print();
   });
 }
 const Command kTree("tree", "Train a decision tree", AddTree, Topic::Models,
@@ -370,11 +372,11 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
     options->CheckAnyHas(server, {request.target});
     const ForestReply reply =
         GrowForest(server, options->With({request.target}), request, options->output.IsWanted());
+    if (!reply.made.empty()) options->output.Finish(server, options->Selected(), reply.made);
     // Prints the variable importance before the description.
     for (std::size_t i = reply.tables.size(); i-- > 0;) {
       if (NamedTables::Begin(i > 0 ? "importance" : "description")) Print(reply.tables[i], 1);
     }
-    if (!reply.made.empty()) options->output.Finish(server, options->Selected(), reply.made);
   });
 }
 const Command kForest("forest", "Train a random forest", AddForest, Topic::Models,
