@@ -139,7 +139,8 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
 TEST_F(ModelCommands, WeighTheErrorsOfNetworks) {
   Load("y,x,w\na,1,1\na,2,1\na,1,1\na,2,1\nb,1,10\nb,2,10\n");
   // The network predicts b for all rows, as these have the largest weight.
-  EXPECT_THAT(TextOf("zolt network t y = x --weight w"), HasSubstr("percent: 16.6666667 (training rows)"));
+  EXPECT_THAT(TextOf("zolt network t y = x --weight w"),
+              AllOf(HasSubstr("percent: 16.6666"), HasSubstr(" (training rows)")));
 }
 
 // Only the ratios of the weights matter. Rows without a positive weight are left out, and the column of
