@@ -482,6 +482,8 @@ Status PartitionTable(ThreadPool& threads, ServerTable& table, const Locale& loc
 
 Status PartitionTable(ThreadPool& threads, ServerTable& table, std::shared_ptr<const RowOrder> order,
                       bool compress) {
+  const auto isStream = [](const TableFile::Place& place) { return place.block->IsStream(); };
+  if (std::ranges::any_of(table.file->Blocks(), isStream)) return ZOLT_E_UNCOMPRESS;
   const MemoryLimit limit = table.file->Limit();
   constexpr double kNumber = sizeof(std::uint32_t);  // key number of each row
   RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(table.file->LocalRows()) * kNumber));

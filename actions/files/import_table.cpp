@@ -87,13 +87,14 @@ Status Define(RequestContext& ccx, ReceivedTable& read, ServerTable& table, std:
   if (read.columns.empty()) length = sizeof(double);  // a table without columns
   if (!read.columns.empty() && !FitInto(stored, length)) return ZOLT_E_INVALID_OPTION;
   table.columns = std::make_shared<const qjVarList>(std::move(stored));
-  table.file = std::make_shared<TableFile>(static_cast<std::size_t>(length), TablesOf(ccx).Limit(),
-                                           (read.flags & upload::compress) != 0);
   if (const Transcoder* encoding = CreateTranscoder(read.encoding)) table.encoding = encoding;
   table.label = std::move(read.label);
   if (!read.formatCatalog.empty()) table.formatCatalogs = {std::move(read.formatCatalog)};
   const bool isPartitioned =
       read.flags & upload::partitioned && !(ccx.header.importFlags & transfer::withoutPartitions);
+  // Partitioned rows are compressed afterwards.
+  table.file = std::make_shared<TableFile>(static_cast<std::size_t>(length), TablesOf(ccx).Limit(),
+                                           read.flags & upload::compress && !isPartitioned);
   if (!isPartitioned) return {};
   table.partitionBy = std::move(read.partitionBy);
   table.orderBy = std::move(read.orderBy);
@@ -140,7 +141,8 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
   }
   if (!table.partitionBy.empty()) {
     if (ccx.instance.role != Role::Soloist) RETURN_IF_FAILED(SendToPartitionOwners(ccx, table, table.file));
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, table, table.file->IsCompressed()); }));
+    const bool compress = description.flags & upload::compress;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); }));
   }
   FinishTable(ccx, table);
   if (formulas.empty()) return {};

@@ -154,6 +154,10 @@ Status ReceiveDistributedRows(Communicator& grid, TableFile& file) {
 
 Status SendToPartitionOwners(RequestContext& ccx, const ServerTable& table,
                              std::shared_ptr<TableFile>& rows) {
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    const auto isStream = [](const TableFile::Place& place) { return place.block->IsStream(); };
+    return std::ranges::any_of(rows->Blocks(), isStream) ? ZOLT_E_UNCOMPRESS : Status();
+  }));
   const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
   const MisplacedPartitions misplaced = FindMisplacedPartitions(ccx.Grid(), table);
   const std::size_t rowLength = rows->RowLength();

@@ -19,6 +19,7 @@
 #include "client/columns.h"
 #include "client/files.h"
 #include "client/load.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -676,7 +677,9 @@ TEST_F(Files, CanBeExportedAndImported) {
   };
   UploadOptions partitioned = Options();
   partitioned.partitionBy = Text(U"größe\0", 6);
+  partitioned.orderBy = Text(U"-value\0", 7);
   for (const int from : {0, 1, 4}) {
+    partitioned.compress = from != 1;
     Load(Grid(from), "parts", 1000, partitioned);
     AskAddColumn(Grid(from), "parts", U"twice", U"twice = 2 * value");
     AskAddColumn(Grid(from), "parts", U"next", U"next = day + 1");
@@ -690,6 +693,8 @@ TEST_F(Files, CanBeExportedAndImported) {
       EXPECT_EQ(AskNumRows(Grid(to), {"again", U"twice = 14"}), 1000);
       EXPECT_EQ(AskTable(Grid(to), "again").label, U"Verkäufe");
       EXPECT_EQ(AskTable(Grid(to), "again").partitionBy, Text(U"größe\0", 6));
+      const std::string packed = AskCompression(Grid(to), {"again"}, CompressionMode::Compress).copy;
+      EXPECT_EQ(packed.empty(), partitioned.compress);
       AskDrop(Grid(to), "again");
     }
 

@@ -83,6 +83,14 @@ TEST_F(Partitions, GroupRowsByTheTextsOfTheirColumns) {
   }
 }
 
+TEST_F(Partitions, AreNotMadeOfCompressedRows) {
+  table.file = std::make_shared<TableFile>(layout.RowLength(), unlimited, true);
+  RowWriter rows(layout);
+  for (int row = 0; row < 100; ++row) rows.Add("x").Add(1).Add(2);
+  ASSERT_TRUE(table.file->AddBufToFile(rows.Take()).Ok());
+  EXPECT_EQ(Group({U"region\0", 7}), ZOLT_E_UNCOMPRESS);
+}
+
 TEST_F(Partitions, AreFoundByKeysOfAnyLength) {
   Add("a", 1, 3);
   ASSERT_TRUE(Group({U"region\0", 7}).Ok());
