@@ -123,6 +123,23 @@ Status ReceiveRows(RequestContext& ccx, TableFile& file) {
   }
 }
 
+// On a grid, previous rows may be in another process. Finds the first formula that uses their values.
+Status CheckFormulas(RequestContext& ccx, const std::vector<Formula>& formulas, ServerTable& table) {
+  const bool isDivided = ccx.Grid().Size() > 1 && !table.partitions;
+  const auto carriesValues = [&table] { return table.computed->program->CarriesValues(); };
+  if (!IsOurClient(ccx) || !isDivided || !carriesValues()) return {};
+  auto end = formulas.begin();
+  do {
+    RETURN_IF_FAILED(compileFormulas(ccx, table, {formulas.begin(), ++end}));
+  } while (!carriesValues());
+  const Text name = std::prev(end)->names.front();
+  ccx.journal->Message(StatusLevel::Error,
+                       U"Column \"" + name +
+                           U"\" uses values of previous rows, which a grid can't compute. Before saving the "
+                           U"table, store the values in a copy: zolt copy TABLE --keep COLUMNS --into NEW");
+  return ZOLT_E_PROGRAM_INVALID;
+}
+
 Status Fill(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, table); }));
   if (ccx.instance.TalksToClients()) RETURN_IF_FAILED(OfferKeys(ccx, table));
@@ -146,7 +163,8 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
   }
   FinishTable(ccx, table);
   if (formulas.empty()) return {};
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return compileFormulas(ccx, table, std::move(formulas)); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return compileFormulas(ccx, table, formulas); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckFormulas(ccx, formulas, table); }));
   return Agreed(ccx, [&] { return ComputeColumns(ccx, table); });
 }
 

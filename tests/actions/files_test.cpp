@@ -737,6 +737,35 @@ TEST_F(Files, CanBeExportedAndImported) {
   AskDrop(Grid(4), "many");
 }
 
+// On a grid, the previous row may be in another process.
+TEST_F(Files, WithRunningTotalsCanOnlyBeImportedByOneProcess) {
+  const std::string path = Folder() / "stream";
+  UploadOptions partitioned = Options();
+  partitioned.partitionBy = Text(U"größe\0", 6);
+  Load(Grid(0), "t", 9, Options());
+  Load(Grid(0), "parts", 9, partitioned);
+  for (const std::string table : {"t", "parts"}) {
+    AskAddColumn(Grid(0), table, U"next", U"next = day + 1");
+    AskAddColumn(Grid(0), table, U"total", U"total + next");
+    AskAddColumn(Grid(0), table, U"other", U"other = 2 * total");
+  }
+  ExportTable(Grid(0), "t", {}, path);
+  ImportTable(Grid(0), path, "again");
+  EXPECT_EQ(AskNumRows(Grid(0), {"again", U"total = 180045 and other = 360090"}), 1);
+  const StatusReply refusal = Failure([&] { ImportTable(Grid(2), path, "again"); });
+  EXPECT_EQ(refusal.status, ZOLT_E_PROGRAM_INVALID);
+  EXPECT_THAT(ToUtf8(refusal.message), testing::HasSubstr("Column \"total\" uses values of previous rows"));
+  EXPECT_EQ(AskTables(Grid(2)).size(), 0u);
+  // A partition is in a single process.
+  ExportTable(Grid(0), "parts", {}, path);
+  ImportTable(Grid(2), path, "parts");
+  EXPECT_EQ(RowLines(AskRows(Grid(2), {{"parts"}})), RowLines(AskRows(Grid(0), {{"parts"}})));
+  AskDrop(Grid(2), "parts");
+  AskDrop(Grid(0), "again");
+  AskDrop(Grid(0), "t");
+  AskDrop(Grid(0), "parts");
+}
+
 TEST_F(Files, CanBeImportedWithoutColumns) {
   QJPLIM_ACTION header = MakeHeader(action::importTable, "nothing");
   header.subAction = transfer::known;
