@@ -47,9 +47,12 @@ bool ProvesMore(const RequestContext& ccx) {
 
 std::string SharedFolder(QJHandle& host) { return ToSystemPath(Option(host, U"OSENV.QJMPI_MAPRHDFSPREFIX")); }
 
-// File systems that can't store a user name with a file have only files of the server's user.
+// File systems that can't store a user name with a file have only files of the server's user. Files that were
+// copied or restored may have lost the name, and belong to the server's user, too.
 std::string OwnerOf(const Descriptor& file) {
-  return file.CanHaveOwner() ? file.Owner() : Readers(file.Number()).Owner();
+  if (!file.CanHaveOwner()) return Readers(file.Number()).Owner();
+  const std::string stored = file.Owner();
+  return stored.empty() ? NameOrNumber(geteuid()) : stored;
 }
 
 const ProtectionEntry& RightToLoad(RequestContext& ccx) {

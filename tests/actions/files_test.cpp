@@ -827,6 +827,9 @@ TEST_F(Files, OfOtherUsersCannotBeReplaced) {
   }
   EXPECT_EQ(StatusOfRequest(save), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(getxattr(path.c_str(), kOwner, nullptr, 0), std::ssize(other));
+  removexattr(path.c_str(), kOwner);  // as after copying or restoring the file
+  save();
+  EXPECT_GT(getxattr(path.c_str(), kOwner, nullptr, 0), 0);
   AskDrop(Grid(2), "t");
 }
 

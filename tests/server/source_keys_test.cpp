@@ -271,8 +271,9 @@ TEST_P(SourceTables, RequireTheRightToChangeToReplaceFiles) {
   EXPECT_EQ(AsOtherUser(save(made, "precious", true)), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(StatusOfRequest(save(made, "precious", true)), Status());
 
-  std::ofstream(files / "unmarked.ulbhdat") << "of nobody";
-  EXPECT_EQ(StatusOfRequest(save("OPEN", "unmarked", true)), ZOLT_E_NOT_AUTHORIZED);
+  std::ofstream(files / "unmarked.ulbhdat") << "copied, so it belongs to the server's user";
+  EXPECT_EQ(AsOtherUser(save("OPEN", "unmarked", true)), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(StatusOfRequest(save("OPEN", "unmarked", true)), Status());
 }
 
 TEST(FilesOfServers, BelongToTheServersUserByDefault) {
