@@ -7,6 +7,8 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
+#include <vector>
 
 namespace zolt {
 namespace {
@@ -107,6 +109,32 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsComplete) {
   left << "over" << std::flush;
   EXPECT_EQ(Read("new"), "new");
   EXPECT_EQ(Entries(), before + 1);
+}
+
+TEST_F(Folders, LoseWhatKilledProcessesHaveLeft) {
+  const fs::path left = root / "inside" / ".left.ulbhdat.part", foreign = root / "inside" / ".film.part",
+                 elsewhere = root / "inside" / "deep" / ".left.csv.part";
+  for (const fs::path& file : {left, foreign, elsewhere}) std::ofstream(file) << "incomplete";
+  NewFile others;
+  ASSERT_TRUE(folder.Create("others.csv", Folder::Existing::Refuse, 0, others).Ok());
+  EXPECT_FALSE(fs::exists(left));
+  EXPECT_TRUE(Write("new.zolt", "new", Folder::Existing::Refuse).Ok());
+  EXPECT_TRUE(others.Commit().Ok());
+  EXPECT_TRUE(fs::exists(foreign));
+  EXPECT_TRUE(fs::exists(elsewhere));
+}
+
+// While a file is created, other processes look for remaining ones.
+TEST_F(Folders, CreateFilesAtTheSameTime) {
+  std::vector<std::jthread> writers;
+  for (const char name : {'a', 'b', 'c', 'd'}) {
+    writers.emplace_back([this, name] {
+      for (int i = 0; i < 1000; ++i) {
+        NewFile made;
+        ASSERT_TRUE(folder.Create(std::string(1, name) + ".csv", Folder::Existing::Replace, 0, made).Ok());
+      }
+    });
+  }
 }
 
 // A folder with space for two files must never be full.

@@ -1,8 +1,11 @@
 #include "host/api/folder.h"
 
+#include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -11,7 +14,10 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <ctime>
 #include <exception>
+#include <limits>
+#include <memory>
 #include <mutex>
 #include <thread>
 
@@ -50,10 +56,49 @@ Descriptor CreatePart(const Descriptor& directory, const std::string& name) {
     const bool isLeft = !file && errno == EEXIST;
     if (isLeft) file = Descriptor(openat(directory.Number(), name.c_str(), O_RDWR | kNoLink));
     if (!file && isLeft && errno == ENOENT) continue;
-    if (!file || flock(file.Number(), LOCK_EX | LOCK_NB) != 0) return Descriptor();
+    // A new file can only be locked for a moment, by a process that takes it for a remaining one.
+    if (!file || flock(file.Number(), isLeft ? LOCK_EX | LOCK_NB : LOCK_EX) != 0) return Descriptor();
     if (!IsThere(directory, name, file)) continue;
     if (!isLeft) return file;
     if (unlinkat(directory.Number(), name.c_str(), 0) != 0) return Descriptor();
+  }
+}
+
+// Whether other machines may write files in this directory. Their locks may be invisible here.
+bool IsShared(const Descriptor& directory) {
+  constexpr std::array<std::uint32_t, 9> kNetworks = {NFS_SUPER_MAGIC,  SMB_SUPER_MAGIC,  CIFS_SUPER_MAGIC,
+                                                      SMB2_SUPER_MAGIC, CEPH_SUPER_MAGIC, AFS_SUPER_MAGIC,
+                                                      FUSE_SUPER_MAGIC, V9FS_MAGIC,       OCFS2_SUPER_MAGIC};
+  struct statfs found {};
+  return fstatfs(directory.Number(), &found) != 0 ||
+         std::ranges::count(kNetworks, static_cast<std::uint32_t>(found.f_type)) > 0;
+}
+
+// Whether this is the temporary name of a file that clients or servers save. Other programs may use similar
+// names for files of other kinds.
+bool IsSavedPart(std::string_view name) {
+  constexpr std::array<std::string_view, 5> kEndings = {".ulbhdat.part", ".zolt.part", ".csv.part",
+                                                        ".arrow.part", ".arrows.part"};
+  return name.starts_with('.') &&
+         std::ranges::any_of(kEndings, [name](std::string_view ending) { return name.ends_with(ending); });
+}
+
+// Deletes the temporary files of killed processes: nobody has locked them.
+void DeleteLeftParts(const Descriptor& directory) {
+  constexpr std::time_t kDay = 24 * 60 * 60;
+  const auto close = [](DIR* opened) { closedir(opened); };
+  const std::unique_ptr<DIR, decltype(close)> list(fdopendir(openat(directory.Number(), ".", kDirectory)),
+                                                   close);
+  const std::time_t latest =
+      IsShared(directory) ? std::time(nullptr) - kDay : std::numeric_limits<std::time_t>::max();
+  while (const dirent* const entry = list ? readdir(list.get()) : nullptr) {
+    const std::string name = entry->d_name;
+    if (!IsSavedPart(name)) continue;
+    const Descriptor file(openat(directory.Number(), name.c_str(), O_RDWR | O_NONBLOCK | kNoLink));
+    struct stat found {};
+    const bool isLeft = file && fstat(file.Number(), &found) == 0 && S_ISREG(found.st_mode) &&
+                        found.st_mtime <= latest && flock(file.Number(), LOCK_EX | LOCK_NB) == 0;
+    if (isLeft && IsThere(directory, name, file)) unlinkat(directory.Number(), name.c_str(), 0);
   }
 }
 
@@ -183,6 +228,7 @@ Status Folder::Create(std::string_view file, Existing existing, mode_t rights, N
   NewFile created;
   created.directory = OpenDirectory(file, true, created.name);
   if (!created.directory) return ZOLT_E_FILE_EXISTS;
+  DeleteLeftParts(created.directory);
   created.file = CreatePart(created.directory, PartName(created.name));
   if (!created.file) return ZOLT_E_FILE_EXISTS;
   created.isCreator = true;
