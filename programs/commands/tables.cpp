@@ -53,6 +53,22 @@ void LoadSaved(const ServerAddress& server, const FileToLoad& arguments) {
                  AskLoad(server, arguments.path, ReadPassword(arguments.passwordFile), arguments.Options()));
 }
 
+// A .zolt file is loaded as it was saved.
+void CheckOptions(const LoadArguments& arguments, const std::string& table) {
+  if (!arguments.where.empty()) throw InvalidCommand("--where can only select rows of CSV files.");
+  if (arguments.compress) {
+    throw InvalidCommand(
+        "--compress can only be used with CSV files. First load the table, then copy it: zolt copy " + table +
+        " --compress --into NEW");
+  }
+  const char* const option = !arguments.label.empty()   ? "--label"
+                             : !arguments.texts.empty() ? "--text"
+                             : !arguments.dates.empty() ? "--date"
+                             : arguments.withLevels     ? "--levels"
+                                                        : nullptr;
+  if (option) throw InvalidCommand(std::string(option) + " can only be used with CSV files.");
+}
+
 // Calls load(), which may replace a table, and explains a lack of memory for both versions.
 template <typename Load>
 void WithRoomForBoth(const ServerAddress& server, const std::string& table, Load load) {
@@ -105,7 +121,7 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
         throw InvalidCommand("--password requires a file that was saved with --on-server.");
       }
       if (!IsExported(arguments->path)) return Load(server, arguments->path, table, arguments->Options());
-      if (!arguments->where.empty()) throw InvalidCommand("--where can only select rows of CSV files.");
+      CheckOptions(*arguments, table);
       NewTableNames::Check(server, {table});
       ImportTable(server, arguments->path, table, NewTableNames::mayReplace);
       PrintTableSize(server, table);

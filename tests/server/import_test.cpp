@@ -106,13 +106,16 @@ TEST_F(Imports, RefuseFilesThatWouldLoseData) {
   Write("days.csv", "at,k\n2024-05-01,1\n");
   RunInFolder(
       "zolt load t.csv; zolt load times.csv; zolt load days.csv; zolt copy t --compress --into packed; "
-      "zolt column t 'twice = n * 2'");
+      "zolt column t 'twice = n * 2'; zolt save t whole.zolt");
   std::filesystem::create_symlink("t.csv", folder + "/link.csv");
   const std::string before = RunInFolder("zolt rows t --csv").text;
   const std::pair<const char*, const char*> cases[] = {
       {"load names.csv t --replace", "has no rows. Table t was not changed."},
       {"load cut.zolt t --replace", "isn't an exported table"},
       {"load bytes.csv t --replace", "NUL bytes"},
+      {"load whole.zolt t --replace --compress", "zolt copy t --compress --into NEW"},
+      {"load whole.zolt t --replace --label x", "--label can only be used with CSV files"},
+      {"load whole.zolt t --replace --text word", "--text can only be used with CSV files"},
       {"save t t.arrow 2> /dev/null; zolt load t.arrow t --replace", "NUL bytes"},
       {"join times --with days:at --into t --replace", "To match them, compute the date"},
       {"join packed --with t:n --into both", "zolt copy packed --no-compress --into NEW"},
