@@ -1,18 +1,23 @@
 #include "actionlog/file.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <utility>
 
+#include "host/api/file_names.h"
 #include "runtime/process/named_values.h"
 
 namespace zolt {
 namespace {
 
 constexpr mode_t kForOwner = 0600;
+constexpr TextView kEnding = U".log";
 
 Text FileName(TextView serverName) {
   const std::size_t slash = serverName.find_last_of(U'/');
-  return Text(slash == TextView::npos ? U"zolt" : serverName.substr(slash + 1)) + U".log";
+  return Text(slash == TextView::npos ? U"zolt" : serverName.substr(slash + 1)).append(kEnding);
 }
 
 std::vector<Text> Directories(const QJHandle& host, const Text& chosen) {
@@ -33,6 +38,14 @@ ActionLogOptions ValidOptions(ActionLogOptions options) {
 bool IsMissingPath(TextView path) {
   const Status status = CheckPath(path);
   return status == QJ_E_FILE_NOT_FOUND || status == QJ_E_PATH_NOT_FOUND;
+}
+
+// Whether another user has created a file at this path, perhaps a link to a file of this user. It would
+// prevent the log.
+bool IsOfOtherUser(TextView path) {
+  struct stat found {};
+  if (lstat(ToSystemPath(path).c_str(), &found) != 0) return false;
+  return found.st_uid != geteuid() || (S_ISREG(found.st_mode) && found.st_nlink > 1);
 }
 
 }  // namespace
@@ -77,15 +90,11 @@ Status LogFile::Append(std::string line) {
 
 Status LogFile::Open(std::unique_ptr<AppendedFile>& file) {
   if (!path.empty() && AppendedFile::OpenGuarded(path, kForOwner, file).Ok()) return {};
-  RETURN_IF_FAILED(CheckZoltLogPath());
-  return AppendedFile::OpenGuarded(path, kForOwner, file).Ok() ? Status() : ZOLT_E_LOG_FOLDER;
-}
-
-Status LogFile::CheckZoltLogPath() {
   const Text folder = Folder();
   if (folder.empty()) return QJ_E_PATH_NOT_FOUND;
   path = folder + U'/' + name;
-  return {};
+  if (IsOfOtherUser(path)) path = folder + U'/' + FromAscii(NewFileName("ZOLT")).append(kEnding);
+  return AppendedFile::OpenGuarded(path, kForOwner, file).Ok() ? Status() : ZOLT_E_LOG_FOLDER;
 }
 
 Text LogFile::OldFile(int number) const { return path + U'.' + FromAscii(std::to_string(number)); }

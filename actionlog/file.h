@@ -13,8 +13,8 @@ namespace zolt {
 // Not thread-safe.
 class LogFile {
  public:
-  // The file is named after the server and created with the first line. Only its owner can read it, since it
-  // contains clauses on private tables.
+  // The file is created with the first line and named after the server, unless another user's file has this
+  // name. Only its owner can read it, since it contains clauses on private tables.
   LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName);
   ~LogFile() { Withdraw(); }  // removes the file and its predecessors unless they are to be kept
   LogFile(const LogFile&) = delete;
@@ -29,7 +29,6 @@ class LogFile {
 
  private:
   Status Open(std::unique_ptr<AppendedFile>& file);
-  Status CheckZoltLogPath();
   Text OldFile(int number) const;
 
   const ActionLogOptions settings;

@@ -1,27 +1,38 @@
 #include "request/key_folder.h"
 
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <filesystem>
 
+#include "host/api/file_names.h"
 #include "host/api/files.h"
-#include "runtime/process/keys.h"
 
 namespace zolt {
 
 Text KeyFolder::Path() {
   const std::lock_guard guard(lock);
-  const bool isThere = !path.empty() && CheckPath(path).Ok();  // or /tmp was cleaned
-  if (!isThere && !isOver) Create();
-  return isOver || path.empty() ? server.options.directory : path;
+  if (!IsThere()) Create();
+  return path;
+}
+
+// If /tmp was cleaned, another user may have created a folder at this path.
+bool KeyFolder::IsThere() const {
+  struct stat made {};
+  struct stat found {};
+  return fstat(folder.Number(), &made) == 0 && lstat(ToSystemPath(path).c_str(), &found) == 0 &&
+         made.st_dev == found.st_dev && made.st_ino == found.st_ino;
 }
 
 void KeyFolder::Create() {
-  constexpr mode_t kOwner = 0700, kForAll = 01777;  // like /tmp
-  const bool isNamed = MakeFileName(server.options.directory, "TABLES", path).Ok() && RemovePath(path).Ok();
+  constexpr mode_t kOwner = 0700;
+  // Other users can create files, and read those whose names they know, but can't list the folder.
+  constexpr mode_t kForAll = 01733;
+  path = server.options.directory + U'/' + FromAscii(NewFileName("TABLES"));
   const std::string name = ToSystemPath(path);
-  const bool isMade = isNamed && mkdir(name.c_str(), kOwner) == 0 && chmod(name.c_str(), kForAll) == 0;
-  if (!isMade) path.clear();
+  if (isOver || mkdir(name.c_str(), kOwner) != 0 || chmod(name.c_str(), kForAll) != 0) return;
+  folder = OpenFile(name);
+  (void)flock(folder.Number(), LOCK_SH);  // systemd removes no old files from locked folders
 }
 
 void KeyFolder::Remove() {

@@ -6,6 +6,7 @@
 
 #include <mutex>
 
+#include "host/api/folder.h"
 #include "request/instance.h"
 
 namespace zolt {
@@ -14,17 +15,20 @@ class KeyFolder final : public InstanceData {
  public:
   explicit KeyFolder(InstanceState& instance) : server(instance) {}
 
-  // Creates the folder if it doesn't exist. Thread-safe.
+  // Creates the folder if it doesn't exist. If this fails, or the server has stopped, no files can be created
+  // at this path. Thread-safe.
   Text Path();
   // Called when the server stops, and again when no request runs any more: until then clients may write keys.
   void Remove();
 
  private:
+  bool IsThere() const;
   void Create();
 
   InstanceState& server;
   std::mutex lock;
   Text path;
+  Descriptor folder;
   bool isOver = false;
 };
 

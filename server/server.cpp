@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -70,6 +71,13 @@ bool IsDiskFull(const Text& folder) {
   return !unknown && disk.available == 0;
 }
 
+// Whether all users can replace files in a folder, because it has no sticky bit as /tmp has.
+bool CanAllReplaceFiles(const Text& folder) {
+  struct stat found {};
+  const bool isFound = stat(ToSystemPath(folder).c_str(), &found) == 0;
+  return isFound && (found.st_mode & (S_IWOTH | S_ISVTX)) == S_IWOTH;
+}
+
 // Returns a client that is waiting already, or null.
 std::shared_ptr<QJSocket> AcceptPending(const QJListener& listener) {
   const int client = accept4(listener.Descriptor(), nullptr, nullptr, SOCK_CLOEXEC);
@@ -129,6 +137,11 @@ Status Server::Open() {
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
   if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_DATA_SOURCE;
   heldKey = HoldKey(keys.Entries().front().name);
+  if (options.parent.port == 0 && CanAllReplaceFiles(options.directory)) {
+    instance.host.Journal().Message(
+        StatusLevel::Warning, U"All users can replace the access keys in " + options.directory +
+                                  U", and so use the tables of others. Write: chmod +t " + options.directory);
+  }
   instance.protection = keys.Entries();
   instance.port = Port();
   StartLog();

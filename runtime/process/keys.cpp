@@ -4,30 +4,18 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cctype>
 #include <cstring>
 #include <string>
 
+#include "host/api/file_names.h"
 #include "host/api/files.h"
-#include "runtime/process/clock.h"
 
 namespace zolt {
 namespace {
 
 constexpr unsigned kOwner = 0700;
 constexpr unsigned kOthersRead = 0044;
-
-// The time in milliseconds, increased if necessary so that all results differ. A client that uses the keys of
-// a table creates their files itself, and until then their names appear to be free.
-std::uint64_t UniqueTime() {
-  static std::atomic<std::uint64_t> last = 0;
-  std::uint64_t before = last, next;
-  do {
-    next = std::max(static_cast<std::uint64_t>(qjzdttme() * 1000), before + 1);
-  } while (!last.compare_exchange_weak(before, next));
-  return next;
-}
 
 }  // namespace
 
@@ -50,16 +38,12 @@ std::uint64_t NewKey(QJHandle& host) {
 }
 
 Status MakeFileName(TextView directory, std::string_view stem, Text& path) {
-  constexpr int kAttempts = 10;
   constexpr std::size_t kLongestStem = 200;  // leaves space for the rest of the file name
   std::string plain(stem.substr(0, kLongestStem));
   std::replace_if(
       plain.begin(), plain.end(), [](unsigned char byte) { return byte > 'z' || !std::isalnum(byte); }, '_');
-  for (int attempt = 1; attempt <= kAttempts; ++attempt) {
-    path = Text(directory) + FromAscii("/" + plain + "." + std::to_string(UniqueTime()) + "." +
-                                       std::to_string(getpid()) + ".ulbzolt");
-    if (CreateItemStore(path).Ok()) return {};
-  }
+  path = Text(directory) + U'/' + FromAscii(NewFileName(plain));
+  if (CreateItemStore(path).Ok()) return {};
   path.clear();
   return ZOLT_E_KEY_FILES;
 }

@@ -27,8 +27,8 @@ struct ProtectionEntry {
 std::uint64_t NewKey(QJHandle& host);
 
 // Creates an empty item store with a unique name, accessible only by its owner. The name consists of the
-// directory, the stem with all characters other than letters and digits replaced, the time and the process
-// id.
+// directory, the stem with all characters other than letters and digits replaced, a random number and the
+// process id.
 Status MakeFileName(TextView directory, std::string_view stem, Text& path);
 
 // Default permission bits of files created by this process.

@@ -54,7 +54,7 @@ TEST_F(LogFileTest, IsReadableByItsOwnerOnly) {
   EXPECT_EQ(std::filesystem::file_size(path), 11u);
 }
 
-// File names in /tmp are predictable, so another user could create the file first.
+// The names of a server's key files in /tmp reveal that of its log, so another user could create it first.
 TEST_F(LogFileTest, IsNotWrittenToFilesOfOtherUsers) {
   const std::filesystem::path path = home / "srv.log", other = home / "other";
   const auto write = [&] {
@@ -72,8 +72,13 @@ TEST_F(LogFileTest, IsNotWrittenToFilesOfOtherUsers) {
   std::ofstream(path).close();
   ASSERT_EQ(chown(path.c_str(), 65534, 65534), 0);
   ASSERT_EQ(chmod(path.c_str(), 0666), 0);
-  EXPECT_EQ(write(), ZOLT_E_LOG_FOLDER);
+  EXPECT_TRUE(write().Ok());  // to a file with another name
   EXPECT_EQ(std::filesystem::file_size(path), 0u);
+  std::uintmax_t logged = 0;
+  for (const auto& file : std::filesystem::directory_iterator(home)) {
+    if (file.path().filename().string().starts_with("ZOLT.")) logged += file.file_size();
+  }
+  EXPECT_EQ(logged, 5u);
 }
 
 TEST_F(LogFileTest, ReplacesInvalidLimitsByDefaults) {

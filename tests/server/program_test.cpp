@@ -5,7 +5,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <map>
 #include <thread>
 
 #include "client/columns.h"
@@ -81,15 +80,20 @@ TEST(ProgramTest, LoadsTablesAtStartForAuthorizedUsers) {
     ASSERT_EQ(tables.size(), 1u);
     EXPECT_EQ(tables[0].name, TableNameOfCsv(file, kUtf8));
     EXPECT_EQ(tables[0].info.rows, 2);
-    std::map<std::string, unsigned> modes;  // in the order of the rights
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(keys)) {
-      const std::string key = entry.path().filename();
-      if (key.find("BEGIN" + std::to_string(getpid())) != key.npos) {
-        modes[key] = static_cast<unsigned>(entry.status().permissions());
-      }
-    }
-    EXPECT_THAT(modes, testing::ElementsAre(testing::Pair(testing::_, 0740), testing::Pair(testing::_, 0700),
-                                            testing::Pair(testing::_, 0740)));
+    // The permissions of the key file for a right, which the server names.
+    const auto modeFor = [&](std::int32_t right) {
+      QJPLIM_ACTION header = MakeHeader(action::checkWritePerm, tables[0].name);
+      header.subAction = right;
+      Connection connection(server.Address());
+      connection.Write(header);
+      connection.Expect();
+      const std::filesystem::path key = connection.Read<Text>(connection.Read<std::int32_t>());
+      return static_cast<unsigned>(std::filesystem::status(key).permissions());
+    };
+    constexpr std::int32_t kChange = 0, kRead = 1, kAdminister = 2;
+    EXPECT_EQ(modeFor(kRead), 0740u);
+    EXPECT_EQ(modeFor(kChange), 0700u);
+    EXPECT_EQ(modeFor(kAdminister), 0740u);
   }
   std::filesystem::remove_all(keys);
   std::remove(file.c_str());

@@ -1,10 +1,16 @@
 // Protection of the users of one machine from each other. These tests need root to act as several users.
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <poll.h>
+#include <sys/inotify.h>
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <latch>
 #include <map>
 
 #include "client/columns.h"
@@ -181,6 +187,13 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
     as(kAnna, [&](const ServerAddress& server) {
       for (const std::string table : {"HERS", "ALL"}) EXPECT_NO_THROW(AskDrop(server, table));
     });
+    const auto load = [&](const ServerAddress& server, const std::string& name, unsigned access) {
+      return StatusOfRequest([&] {
+        const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+        TableUpload(server, name, *rows.Layout().Columns(), {.recordLength = length, .access = access})
+            .Finish();
+      });
+    };
     // Without a place for its keys, a private table would be accessible to all users.
     const fs::path anna = folder / std::to_string(kAnna);
     fs::permissions(anna, fs::perms::owner_read | fs::perms::owner_exec);
@@ -193,6 +206,103 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
       EXPECT_EQ(StatusOfRequest([&] { load(0600); }), ZOLT_E_KEY_FILES);
       EXPECT_NO_THROW(load(0644));
     });
+  }
+  fs::remove_all(folder);
+}
+
+// Another user who watches a folder, and all folders that appear there, to create files before their owners
+// do.
+class FileRace {
+ public:
+  explicit FileRace(const fs::path& folder) {
+    user = StartAsUser(kOtherUser, [this, folder] { Run(folder); });
+    isWatching.wait();
+  }
+  ~FileRace() {
+    isOver = true;
+    user.join();
+  }
+  FileRace(const FileRace&) = delete;
+  FileRace& operator=(const FileRace&) = delete;
+
+ private:
+  void Run(const fs::path& folder) {
+    const Descriptor events(inotify_init1(IN_CLOEXEC));
+    std::map<int, fs::path> watched;
+    const auto watch = [&](const fs::path& path) {
+      const int number = inotify_add_watch(events.Number(), path.c_str(), IN_CREATE | IN_DELETE | IN_ONLYDIR);
+      if (number >= 0) watched[number] = path;
+    };
+    watch(folder);
+    isWatching.count_down();
+    alignas(inotify_event) std::array<char, 4096> buffer;
+    for (pollfd ready{events.Number(), POLLIN, 0}; !isOver;) {
+      if (poll(&ready, 1, 10) <= 0) continue;
+      const ssize_t bytes = read(events.Number(), buffer.data(), buffer.size());
+      for (ssize_t at = 0; at < bytes;) {
+        const auto& event = *reinterpret_cast<const inotify_event*>(&buffer[static_cast<std::size_t>(at)]);
+        at += static_cast<ssize_t>(sizeof event + event.len);
+        if (event.len == 0) continue;
+        const fs::path path = watched[event.wd] / event.name;
+        watch(path);
+        if (!path.string().ends_with(".ulbzolt")) continue;  // created by this user
+        for (const char* ending : {"", ".new", ".log"}) {
+          const Descriptor made(open((path.string() + ending).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0644));
+        }
+      }
+    }
+  }
+
+  std::latch isWatching{1};
+  std::atomic<bool> isOver = false;
+  std::jthread user;
+};
+
+TEST(SharedServer, LetsNoOtherUserCreateItsFilesFirst) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1;
+  const fs::path folder = fs::path(testing::TempDir()) / ("race_" + std::to_string(getpid())),
+                 keys = folder / "keys", copies = folder / "copies";
+  for (const int processes : {1, 3}) {
+    fs::create_directories(keys);
+    fs::permissions(keys, fs::perms::all | fs::perms::sticky_bit);
+    fs::create_directories(copies);
+    const FileRace otherUser(keys);
+    setenv("ZOLT_LOG_DIR", keys.c_str(), true);
+    const ServerProgram program(processes, {"--keys", keys, "--access", "666"});
+    unsetenv("ZOLT_LOG_DIR");
+    const auto isOfServer = [](const fs::directory_entry& file) {
+      struct stat found {};
+      return file.is_regular_file() && stat(file.path().c_str(), &found) == 0 && found.st_uid == geteuid();
+    };
+    for (const auto& file : fs::directory_iterator(keys)) {
+      if (isOfServer(file) && file.path().extension() == ".ulbzolt") fs::copy(file, copies);
+    }
+    std::vector<std::string> tables;
+    for (int i = 0; i < 10; ++i) tables.push_back("T" + std::to_string(i));
+    StartAsUser(kAnna, [&] {
+      const TestRows rows({{U"x", {1, 2, 3}}});
+      const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+      for (std::string& name : tables) {
+        EXPECT_NO_THROW(TableUpload(program.Address(), name, *rows.Layout().Columns(),
+                                    {.recordLength = length, .access = 0600})
+                            .Finish());
+        EXPECT_NO_THROW(AskRename(program.Address(), name, name + "B", {.access = 0600}));
+        name += 'B';
+      }
+    }).join();
+    ServerAddress server = program.Address();
+    server.keys = copies;
+    StartAsUser(kOtherUser, [&] {
+      for (const std::string& name : tables) {
+        EXPECT_EQ(StatusOfRequest([&] { (void)AskNumRows(server, {name}); }), ZOLT_E_NOT_AUTHORIZED);
+        EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, name); }), ZOLT_E_NOT_AUTHORIZED);
+      }
+    }).join();
+    const auto isLog = [&](const fs::directory_entry& file) {
+      return isOfServer(file) && file.path().extension() == ".log" && file.file_size() > 0;
+    };
+    EXPECT_EQ(std::count_if(fs::directory_iterator(keys), {}, isLog), 1);
   }
   fs::remove_all(folder);
 }

@@ -6,10 +6,13 @@
 
 #include <algorithm>
 #include <charconv>
+#include <filesystem>
+#include <random>
 #include <sstream>
 #include <string>
 #include <vector>
 
+#include "host/api/file_names.h"
 #include "host/api/files.h"
 #include "host/api/folder.h"
 
@@ -45,6 +48,12 @@ bool FromHexadecimal(std::string_view digits, std::span<std::byte> bytes) {
 
 }  // namespace
 
+std::string NewFileName(std::string_view stem) {
+  std::random_device random;
+  const std::uint64_t number = std::uint64_t{random()} << 32 | random();
+  return std::string(stem) + "." + std::to_string(number) + "." + std::to_string(getpid()) + ".ulbzolt";
+}
+
 Status CreateItemStore(TextView path) {
   const int created = CreateExclusively(ToSystemPath(path));
   if (created < 0) return QJ_E_SERVICE_MISSING;
@@ -57,7 +66,8 @@ Status WriteItemStore(TextView path, unsigned rights, std::initializer_list<Item
   for (const Item& item : items) text.append(item.name) += '\t' + ToHexadecimal(item.value) + '\n';
 
   const std::string target = ToSystemPath(path);
-  const std::string draft = target + ".new";
+  // Its name doesn't reveal that of the target.
+  const std::string draft = std::filesystem::path(target).replace_filename(NewFileName("NEW"));
   const int created = CreateExclusively(draft);
   if (created < 0) return QJ_E_SERVICE_MISSING;
   const bool isWritten = fchmod(created, rights) == 0 &&
