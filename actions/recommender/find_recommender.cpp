@@ -146,6 +146,15 @@ Status RequestChangeKey(RequestContext& ccx, const RecommenderHandle& found) {
   return status;
 }
 
+bool IsOfChanger(RequestContext& ccx, const RecommenderHandle& found) {
+  const auto check = [&] {
+    const SharedPublishedKeys& keys =
+        KeysTo(kChangeKey, found.recommender->identity.keys, found.known->sources);
+    return UsersWithKey(keys, kChangeKey).IncludeUser(ccx.client.User()) ? Status() : ZOLT_E_NOT_AUTHORIZED;
+  };
+  return AtClient(ccx, check).Ok();
+}
+
 Status SendTables(RequestContext& ccx, Status status, std::span<const QJTable> tables, bool rowsSeparately,
                   std::span<TemporaryTable> stored) {
   return SendTableReply(ccx, status, stored, AfterFailure::Zero, [&] {

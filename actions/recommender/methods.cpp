@@ -146,7 +146,7 @@ class MethodBuild {
   }
 
   // Chooses the requested members, those of an ensemble that is fitted again, or all methods that can be
-  // members.
+  // members. For our own client, methods of users who can't change the recommender must be requested.
   Status ChooseMembers(const StoredMethod* previous) {
     if (previous) {
       newMethod.query.labels = previous->query.labels;
@@ -158,7 +158,9 @@ class MethodBuild {
     } else if (query.labels.empty()) {
       for (const MethodKind kind : kMemberKinds) {
         std::ranges::copy_if(now.methods, std::back_inserter(newMethod.members),
-                             [&](const SharedStoredMethod& each) { return each->kind == kind; });
+                             [&](const SharedStoredMethod& each) {
+                               return each->kind == kind && (each->query.isOfChanger || !IsOurClient(ccx));
+                             });
       }
     }
     for (const std::string& label : SplitTexts(previous ? "" : query.labels)) {
@@ -169,13 +171,21 @@ class MethodBuild {
       if (place == now.methods.end()) return ReportMissing(ccx, found, label);
       newMethod.members.push_back(*place);
     }
-    if (newMethod.members.empty()) return ZOLT_E_RECOM_ENSEMBLE_EMPTY;
+    if (newMethod.members.empty()) return ReportNoMembers();
     const auto count = [&](bool ofUsers) {
       return std::ranges::count_if(newMethod.members, [=](const SharedStoredMethod& each) {
         return each->kind == MethodKind::Cluster && each->query.ClustersUsers() == ofUsers;
       });
     };
     return count(true) > 0 && count(false) > 0 ? ZOLT_E_RECOM_ENSEMBLE_MIXED : Status();
+  }
+
+  Status ReportNoMembers() {
+    if (IsOurClient(ccx) && !now.methods.empty()) {
+      ccx.journal->Message(StatusLevel::Error, U"No method to combine was built by a user who can change " +
+                                                   Text(found.Name()) + U".");
+    }
+    return ZOLT_E_RECOM_ENSEMBLE_EMPTY;
   }
 
   // Selects the ratings from which members have been built, unless these were all. Collective.

@@ -54,8 +54,10 @@ Status ProvideMethod(RequestContext& ccx, const RecommendQuery& query, const Rec
   const bool needsMore = query.methodKind == MethodKind::Cluster || query.methodKind == MethodKind::Arm;
   if (needsMore) return ReportMissing(ccx, found, query.LabelOf(query.methodKind));
   RETURN_IF_FAILED(CheckIsFree(ccx, query, found));
+  RecommendQuery wanted = query;
+  wanted.isOfChanger = IsOfChanger(ccx, found);
   std::vector<QJTable> tables;
-  RETURN_IF_FAILED(BuildMethod(ccx, query, {}, found, method, tables));
+  RETURN_IF_FAILED(BuildMethod(ccx, wanted, {}, found, method, tables));
   // Fails without permission, or if another request has been faster. The method can be used anyway.
   (void)StoreMethod(ccx, found, method, Replaces::Nothing);
   return {};

@@ -41,6 +41,8 @@ struct RecommendQuery : RecommendParms {
   ClusterQuery clusters{};
   Text clusterColumns{}, clusterFormats{};
   RecommenderRules itemRules{};
+  // Not sent: whether the client may change the recommender.
+  bool isOfChanger = false;
 
   bool isOfOtherClient = false;  // than our own
 

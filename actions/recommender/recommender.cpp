@@ -61,6 +61,7 @@ Status BuildRequested(RequestContext& ccx, const RecommendQuery& query, const Re
   if (method && kind == MethodKind::Knn && !isOurClient) wanted.CopyNeighbourRules(method->query);
   // The result wouldn't be reported.
   if (kind == MethodKind::Avg && !isOurClient) wanted.holdProportion = kMissing;
+  wanted.isOfChanger = mayReplace || IsOfChanger(ccx, found);
   if (!continues) method = nullptr;  // start from scratch
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.visible.where, found, method, tables));
   if (kind == MethodKind::Avg && method->heldOut) tables.push_back(ModelDetail(*found.recommender, *method));
@@ -128,7 +129,10 @@ Status DescribeRecommender(RequestContext& ccx) {
       } else {
         for (const std::string& label : SplitTexts(query.labels)) {
           for (const SharedStoredMethod& each : found.known->methods) {
-            if (each->label == label) tables.push_back(ModelDetail(*found.recommender, *each));
+            if (each->label != label) continue;
+            tables.push_back(ModelDetail(*found.recommender, *each));
+            const bool isMarked = IsOurClient(ccx) && !each->query.isOfChanger;
+            if (isMarked) MarkAsForeign(*found.recommender, tables.back());
           }
         }
       }

@@ -158,6 +158,10 @@ QJTable ModelDetail(const StoredRecommender& recommender, const StoredMethod& me
   return rows.Take();
 }
 
+void MarkAsForeign(const StoredRecommender& recommender, QJTable& detail) {
+  detail.AddRow(TextView(recommender.identity.wideName), kUsedByDefault, std::string_view("no"));
+}
+
 namespace {
 
 QJTable FitTable(TextView name, const std::vector<cDesc>& columns, const StoredRecommender& recommender) {

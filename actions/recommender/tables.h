@@ -14,6 +14,8 @@ QJTable RecommenderInfo(std::span<const SharedRecommender> all);
 QJTable RecommenderDetail(const StoredRecommender& recommender);
 QJTable ModelList(const StoredRecommender& recommender);
 QJTable ModelDetail(const StoredRecommender& recommender, const StoredMethod& method);
+// Adds to ModelDetail that the method was built by a user who can't change the recommender.
+void MarkAsForeign(const StoredRecommender& recommender, QJTable& detail);
 
 // Progress of a fit, and the reason why it ended.
 std::vector<QJTable> FactorTables(const StoredRecommender& recommender, const FitHistory& history,

@@ -31,6 +31,10 @@ constexpr std::string_view UsualLabel(MethodKind kind) {
   return kLabels[static_cast<std::size_t>(kind)];
 }
 
+// The description of a method has this label, with the value "no", if the method was built by a user who
+// can't change the recommender. Only our own client gets it.
+inline constexpr std::string_view kUsedByDefault = "Used by default";
+
 // Creates a recommender, or adds a table to it.
 struct RecommenderCreate {
   char recName[64];

@@ -154,7 +154,8 @@ void CreateOrReplace(const ServerAddress& server, const RecommenderOptions& opti
 }
 
 // The method with the smallest known error, or else the first one that was built, except for ensembles.
-// Methods that were built from a part of the ratings come last, as their errors aren't comparable.
+// Methods that were built from a part of the ratings come last, as their errors aren't comparable. Leaves out
+// those of users who can't change the recommender.
 MethodKind FindBest(const ServerAddress& server, const std::string& name) {
   constexpr double kUnknown = std::numeric_limits<double>::infinity();
   const QJTable built = AskRecommender(server, name).at(1);
@@ -165,6 +166,7 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
     const std::string label(UsualLabel(kind));
     if (!AnyText(built, 2, [&](std::string_view its) { return its == label; })) continue;
     const QJTable method = AskRecommender(server, name, {label}).at(0);
+    if (AnyText(method, 1, [](std::string_view its) { return its == kUsedByDefault; })) continue;
     const bool isOfSome =
         AnyText(method, 1, [](std::string_view its) { return its == GetMessageText(ZOLT_T_RECOMINFO_95F); });
     const double error = ErrorOf(method);

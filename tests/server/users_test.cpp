@@ -76,6 +76,47 @@ TEST_P(UsersTest, ServersOfOtherUsersGetNoKeys) {
   EXPECT_THROW(StopServer(ofOtherUser.address), ConnectionLost);
 }
 
+// A method that another user has built, here from a part of the ratings, changes no recommendations by
+// default.
+TEST_P(UsersTest, MethodsOfOtherUsersMustBeNamed) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  const std::string rows = folder / "ratings.csv";
+  std::ofstream(rows) << "user,item,rating\na,b,1\na,c,5\nd,b,3\nd,c,4\nd,e,5\nf,b,1\nf,e,1\nf,g,1\n";
+  (void)LoadCsv(address, rows, "T");
+  MakeRecommender(address, "R", {.user = U"user", .item = U"item", .rating = U"rating"});
+  AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
+  const auto recommend = [&](const std::string& options = "") {
+    const fs::path program = fs::read_symlink("/proc/self/exe").parent_path() / "zolt";
+    const std::string line = '"' + program.string() + "\" --port " + std::to_string(address.port) +
+                             " recommender for R a --csv " + options;
+    FILE* const output = popen(line.c_str(), "r");
+    std::string text;
+    for (int byte; (byte = std::fgetc(output)) != EOF;) text += static_cast<char>(byte);
+    EXPECT_EQ(pclose(output), 0);
+    return text;
+  };
+  const auto build = [&](MethodKind kind, const Text& where = {}, const MethodOptions& options = {}) {
+    return StatusOfRequest(
+        [&] { (void)BuildMethod(address, "R", UsualRecommendParms(kind), where, options); });
+  };
+  const std::string before = recommend();
+  StartAsUser(kOtherUser, [&] {
+    EXPECT_TRUE(build(MethodKind::SlopeOne, U"rating = 1").Ok());
+    (void)AskRecommendations(address, "R", UsualRecommendParms(MethodKind::Svd),
+                             {.users = {"a"}});  // builds it
+  }).join();
+  EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 2u);
+  EXPECT_EQ(recommend(), before);
+  EXPECT_NE(recommend("--method slopeone"), before);
+  EXPECT_EQ(build(MethodKind::Ensemble), ZOLT_E_RECOM_ENSEMBLE_EMPTY);
+  EXPECT_TRUE(build(MethodKind::Ensemble, {}, {.members = {"SlopeOne"}}).Ok());
+  EXPECT_TRUE(build(MethodKind::SlopeOne).Ok());
+  EXPECT_TRUE(build(MethodKind::Ensemble).Ok());
+  EXPECT_NE(recommend(), before);
+  EXPECT_EQ(recommend(), recommend("--method slopeone"));
+  DropRecommender(address, "R");
+}
+
 // The server of another user gets keys that were copied for it explicitly: it may be a tunnel to a server
 // that this machine doesn't know.
 TEST_P(UsersTest, ExplicitlyCopiedKeysAreSent) {
