@@ -27,7 +27,8 @@ std::string Load(const ServerAddress& server, const std::string& path, const Sec
   if (options.compress) header.subAction = upload::compress;
   WriteLoad(connection, header, options);
   connection.Authenticate();
-  (void)ReceiveKeys(connection, options.access);  // if this user can't store them, the server does
+  const Status keys = ReceiveKeys(connection, options.access);
+  if (keys.Failed()) throw RequestFailed({.status = keys, .message = {}});
   const std::string label = ToUtf8(options.label);
   connection.Write(DirectZoltParameters{
       .labelEncoding = kUtf8, .labelLength = static_cast<std::int32_t>(label.size()), .label = {}});

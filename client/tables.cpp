@@ -75,14 +75,14 @@ void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& 
 Status ReceiveKeys(Connection& connection, unsigned access) {
   Status status;
   const uid_t serverUser = connection.ServerUser();
-  const bool isPrivate = ((access ? access : DefaultAccess()) & 0044) == 0;
+  const bool isForAll = (access ? access : DefaultAccess()) & 0004;
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry = ReadKeyEntry(connection);
     if (entry.name.empty()) continue;
     entry.name = connection.OwnStore(entry.name);
     if (!entry.name.empty()) {
       KeepFirst(status, StoreKey(entry, right, access, serverUser));
-    } else if (isPrivate) {
+    } else if (!isForAll) {
       KeepFirst(status, ZOLT_E_KEY_FILES);  // the server would use default permissions
     }
   }
@@ -240,9 +240,8 @@ void AskRename(const ServerAddress& server, std::string_view temporary, std::str
   Connection connection(server);
   connection.Write(header);
   connection.Authenticate();
-  connection.Authenticate();                            // permission to add tables
-  (void)ReceiveKeys(connection, namingOptions.access);  // if this user can't store them, the server does
-  connection.Write(std::int32_t{0});
+  connection.Authenticate();  // permission to add tables
+  connection.Write(ReceiveKeys(connection, namingOptions.access).Code());
   connection.Expect();
   if (namingOptions.mayReplace) DeleteKeyFiles(connection);
 }

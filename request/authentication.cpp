@@ -1,7 +1,9 @@
 #include "request/authentication.h"
 
 #include <algorithm>
+#include <iterator>
 #include <span>
+#include <vector>
 
 #include "host/api/files.h"
 #include "request/flags.h"
@@ -15,29 +17,32 @@ namespace {
 bool HasCopies(const RequestContext& ccx) { return IsOurClient(ccx) && ccx.header.keyAccess != 0; }
 
 // Clients on other machines, or connected through a tunnel, can't read the files of new keys but may have
-// copies of the server's own key files. Returns one of these keys if all who can read its file can also read
-// the file of `entry`, otherwise null.
-const ProtectionEntry* FindKnownKey(const RequestContext& ccx, const ProtectionEntry& entry) {
+// copies of the server's own key files. Returns those of these keys whose files can only be read by users who
+// can also read the file of `entry`.
+std::vector<ProtectionEntry> FindKnownKeys(const RequestContext& ccx, const ProtectionEntry& entry) {
   // The grid of this replica knows all keys, wherever it is.
   const bool isReplica = ccx.instance.options.parent.port != 0;
   const bool maySeeFiles = !ccx.client.IsRemote() && !HasCopies(ccx);
-  if (isReplica || maySeeFiles || entry.name.empty() || !ccx.instance.TalksToClients()) return nullptr;
+  if (isReplica || maySeeFiles || entry.name.empty() || !ccx.instance.TalksToClients()) return {};
   const std::span<const ProtectionEntry> ours = ccx.instance.protection;
-  if (std::ranges::find(ours, entry.key, &ProtectionEntry::key) != ours.end()) return nullptr;
+  if (std::ranges::find(ours, entry.key, &ProtectionEntry::key) != ours.end()) return {};
   const Readers readers(ToSystemPath(entry.name));
   const auto isReadableByAll = [&](const ProtectionEntry& known) {
     return readers.Include(Readers(ToSystemPath(known.name)));
   };
-  const auto found = std::ranges::find_if(ours, isReadableByAll);
-  return found == ours.end() ? nullptr : &*found;
+  std::vector<ProtectionEntry> known;
+  std::ranges::copy_if(ours, std::back_inserter(known), isReadableByAll);
+  return known;
 }
 
 // Clients with copies may nevertheless run on this machine, or have newer copies: they get both names.
-Text NameFor(const RequestContext& ccx, const ProtectionEntry& entry, const ProtectionEntry* known) {
+Text NameFor(const RequestContext& ccx, const ProtectionEntry& entry,
+             const std::vector<ProtectionEntry>& known) {
   constexpr std::size_t kLongest = 1023;  // limit of the clients
-  if (!known) return entry.name;
-  const Text both = entry.name + U'\0' + known->name;
-  return HasCopies(ccx) && both.size() <= kLongest ? both : known->name;
+  if (known.empty()) return entry.name;
+  const Text& first = known.front().name;
+  const Text both = entry.name + U'\0' + first;
+  return HasCopies(ccx) && both.size() <= kLongest ? both : first;
 }
 
 }  // namespace
@@ -46,7 +51,7 @@ Text NameFor(const RequestContext& ccx, const ProtectionEntry& entry, const Prot
 // all processes agree on the status.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   ccx.client.Write(std::int32_t{0});
-  const ProtectionEntry* const known = FindKnownKey(ccx, entry);
+  const std::vector<ProtectionEntry> known = FindKnownKeys(ccx, entry);
   const Text name = NameFor(ccx, entry, known);
   ccx.client.Write(static_cast<std::int32_t>(name.size()));
   ccx.client.WriteText(name);
@@ -55,7 +60,8 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   std::uint64_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
   const bool knowsKeys = ccx.instance.TalksToClients();
-  const bool isRight = answer == entry.key || (known && answer == known->key);
+  // A client with a single key file sends its key, whatever the name.
+  const bool isRight = answer == entry.key || std::ranges::count(known, answer, &ProtectionEntry::key) > 0;
   if (!isRight && knowsKeys) return ZOLT_E_NOT_AUTHORIZED;
   MutableStateOf(ccx).provedKey = entry.key;
   return {};

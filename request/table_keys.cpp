@@ -42,14 +42,33 @@ bool FindOwner(ServerTable& table) {
   return isThere;
 }
 
+// Permissions for a table whose client has stored no keys, neither here nor as copies. With those of the
+// server, all users who can add tables could change it.
+unsigned AccessWithoutKeys(const RequestContext& ccx) {
+  constexpr unsigned kOwner = 0700, kRead = 0444;
+  const unsigned access = ccx.instance.options.access;
+  return IsOurClient(ccx) ? kOwner | ((access ? access : DefaultAccess()) & kRead) : access;
+}
+
+// Without keys of its own, a client proves its right to read the table by the server's key to add tables.
+Status CheckCanBeRead(const RequestContext& ccx) {
+  const bool storesKeys = !IsOurClient(ccx) || ccx.header.keyAccess != QJPLIM_ACTION::kStoresNoKeys;
+  const unsigned access = ccx.instance.options.access, readers = access & 0044, adders = access << 1 & 0044;
+  if (storesKeys || (adders & ~readers) == 0) return {};
+  ccx.journal->Message(
+      StatusLevel::Error,
+      U"You couldn't read the new table, as its access keys can't be stored. Use --keys with a "
+      U"folder to which you can write.");
+  return ZOLT_E_KEY_FILES;
+}
+
 }  // namespace
 
 Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   if (!ccx.instance.TalksToClients() || FindOwner(table)) return {};
   const std::int32_t chosen = IsOurClient(ccx) ? ccx.header.keyAccess : 0;
   const bool isStored = chosen > QJPLIM_ACTION::kStoresNoKeys;
-  RETURN_IF_FAILED(
-      table.keys->Publish(isStored ? static_cast<unsigned>(chosen) : ccx.instance.options.access));
+  RETURN_IF_FAILED(table.keys->Publish(isStored ? static_cast<unsigned>(chosen) : AccessWithoutKeys(ccx)));
   FindOwner(table);
   return {};
 }
@@ -59,6 +78,7 @@ const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right) {
 }
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {
+  RETURN_IF_FAILED(CheckCanBeRead(ccx));
   for (const ProtectionEntry& entry : table.keys->Entries()) {
     // If this fails the client reports that it can't create the file.
     if (!entry.name.empty()) (void)RemovePath(entry.name);

@@ -142,7 +142,8 @@ Status CheckFormulas(RequestContext& ccx, const std::vector<Formula>& formulas, 
 
 Status Fill(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, table); }));
-  if (ccx.instance.TalksToClients()) RETURN_IF_FAILED(OfferKeys(ccx, table));
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return ccx.instance.TalksToClients() ? OfferKeys(ccx, table) : Status(); }));
   ccx.client.Write(std::int32_t{0});
   std::int32_t clientStatus = 0;
   const Status readStatus = ccx.client.Read(clientStatus);

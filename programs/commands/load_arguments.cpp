@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "client/tables.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 
@@ -81,6 +82,18 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
                  "The order of day and month in \"%s\" is ambiguous, so it was read as text. To read dates, "
                  "use --date %s%s:dmy%s or --date %s%s:mdy%s.\n",
                  name.c_str(), quote, name.c_str(), quote, quote, name.c_str(), quote);
+  }
+}
+
+void PrintMissingKeys(const ServerAddress& server, const std::string& table) {
+  if (server.keys.empty()) return;
+  try {
+    CheckMayChange(server, table);
+  } catch (const RequestFailed& failure) {
+    if (failure.reply.status != ZOLT_E_NOT_AUTHORIZED) throw;
+    std::fprintf(stderr,
+                 "Only the server's user can change or drop %s, as its access keys can't be stored in %s.\n",
+                 WithoutControls(table).c_str(), server.keys.c_str());
   }
 }
 

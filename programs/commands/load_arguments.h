@@ -23,4 +23,7 @@ void AddLoadArguments(CLI::App& command, LoadArguments& table);
 void PrintGaps(const LoadedFile& loaded);
 void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed);
 
+// Says so if this user can't change a new table because its access keys couldn't be stored.
+void PrintMissingKeys(const ServerAddress& server, const std::string& table);
+
 }  // namespace zolt

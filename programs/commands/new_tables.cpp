@@ -7,6 +7,7 @@
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/tables.h"
+#include "programs/commands/load_arguments.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
 #include "runtime/text/format.h"
@@ -91,6 +92,7 @@ void SaveResult(const ServerAddress& server, const std::vector<std::pair<std::st
 void PrintSaved(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
   for (const auto& [made, name] : names) {
     PrintTableSize(server, name);
+    PrintMissingKeys(server, name);
     PrintRenamedColumns(server, name);
   }
 }

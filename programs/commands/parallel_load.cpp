@@ -53,7 +53,9 @@ void UploadSavedInParallel(QJHandle& host, Communicator& world, const ServerAddr
       world, server, table, Folder(folder), arguments.path,
       [&](const StoredTable& file) { return KeyOf(host, file, arguments.passwordFile); },
       arguments.Options());
-  if (IsGeneral(world)) std::printf("%s is loaded.\n", table.c_str());
+  if (!IsGeneral(world)) return;
+  std::printf("%s is loaded.\n", table.c_str());
+  PrintMissingKeys(server, table);
 }
 
 void HandOverText(Communicator& world, const ServerAddress& server, const FileToLoad& arguments) {
@@ -68,6 +70,7 @@ void HandOverText(Communicator& world, const ServerAddress& server, const FileTo
   world.Barrier();  // waits until the progress has been erased
   if (!IsGeneral(world)) return;
   PrintLoaded(table, loaded, arguments.compress);
+  PrintMissingKeys(server, table);
   PrintRenamedColumns(server, table);
 }
 

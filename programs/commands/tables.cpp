@@ -27,6 +27,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
   }
   PrintLoaded(table, loaded, options.compress);
   if (options.compress) PrintMemory(server, table);
+  PrintMissingKeys(server, table);
   PrintRenamedColumns(server, table);
 }
 
@@ -49,8 +50,10 @@ void LoadSaved(const ServerAddress& server, const FileToLoad& arguments) {
   if (!arguments.table.empty())
     throw InvalidCommand("A table from the server's folder is named after its file: leave out the name.");
   NewTableNames::Check(server, {TableNameOf(WithoutExtension(arguments.path), kUtf8)});
-  PrintTableSize(server,
-                 AskLoad(server, arguments.path, ReadPassword(arguments.passwordFile), arguments.Options()));
+  const std::string table =
+      AskLoad(server, arguments.path, ReadPassword(arguments.passwordFile), arguments.Options());
+  PrintTableSize(server, table);
+  PrintMissingKeys(server, table);
 }
 
 // A .zolt file is loaded as it was saved.
@@ -125,6 +128,7 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
       NewTableNames::Check(server, {table});
       ImportTable(server, arguments->path, table, NewTableNames::mayReplace);
       PrintTableSize(server, table);
+      PrintMissingKeys(server, table);
     });
   });
 }

@@ -235,18 +235,32 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
             .Finish();
       });
     };
-    // Without a place for its keys, a private table would be accessible to all users.
+    // Without a place for its keys, a private table would be accessible to all users, and only the server's
+    // user can change others.
     const fs::path anna = folder / std::to_string(kAnna);
     fs::permissions(anna, fs::perms::owner_read | fs::perms::owner_exec);
     as(kAnna, [&](const ServerAddress& readOnly) {
-      const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-      const auto load = [&](unsigned access) {
-        TableUpload(readOnly, "T", *rows.Layout().Columns(), {.recordLength = length, .access = access})
-            .Finish();
-      };
-      EXPECT_EQ(StatusOfRequest([&] { load(0600); }), ZOLT_E_KEY_FILES);
-      EXPECT_NO_THROW(load(0644));
+      for (const unsigned access : {0600u, 0640u}) EXPECT_EQ(load(readOnly, "T", access), ZOLT_E_KEY_FILES);
+      EXPECT_TRUE(load(readOnly, "T", 0644).Ok());
+      int loaded = 0;
+      for (const auto& file : fs::directory_iterator(readOnly.keys)) {
+        ServerAddress withOneKey = readOnly;
+        withOneKey.keys = file.path();
+        if (load(withOneKey, "ONE", 0644).Failed()) continue;  // it isn't the key to add tables
+        ++loaded;
+        EXPECT_EQ(AskNumRows(withOneKey, {"ONE"}), 0);
+      }
+      EXPECT_EQ(loaded, 1);
     });
+    for (const uid_t user : {kAnna, kBob}) {
+      as(user, [&](const ServerAddress& server) {
+        for (const std::string table : {"T", "ONE"}) {
+          EXPECT_EQ(AskNumRows(server, {table}), 0);
+          EXPECT_TRUE(isRefused([&] { AskDrop(server, table); }));
+        }
+      });
+    }
+    for (const std::string table : {"T", "ONE"}) EXPECT_NO_THROW(AskDrop(program.Address(), table));
   }
   fs::remove_all(folder);
 }
