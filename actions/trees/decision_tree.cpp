@@ -59,7 +59,7 @@ Status Grow(RequestContext& ccx, const TreeQuery& query, TreeResult& result) {
     return Status();
   }));
   if (!query.Has(query.kAsTable)) return {};
-  RETURN_IF_FAILED(SaveTrees(ccx, result.forest, TreeModelKind::Tree, result.model));
+  RETURN_IF_FAILED(SaveTrees(ccx, design, {&result.grown, 1}, TreeModelKind::Tree, result.model));
   return query.Has(query.kDontScore) ? Status() : ScoreRowsOf(ccx, query, result);
 }
 

@@ -91,83 +91,131 @@ void NodeRow::Describe(ModelRow& row, const TableForm& form) {
   textWidth = static_cast<std::int32_t>(row.Recoded(static_cast<std::size_t>(textWidth)));
 }
 
-// Converts the nodes of a forest to rows, one after the other.
-class NodeRows {
+// Prepares a node for writing.
+void Fill(const TreeModel& tree, std::size_t number, NodeRow& row) {
+  row.number = static_cast<std::int32_t>(number);
+  TreeNode& node = row.node = tree.nodes[number];
+  row.parent = node.parent < 0 ? Text() : tree.At(node.parent).name;
+  if (number == 0 || node.target != tree.nodes[number - 1].target) row.levels = *node.target;
+  // Columns of text and numeric branches are always present.
+  if (node.texts.empty()) {
+    node.texts.assign(node.levels.size(), "N");
+  } else {
+    node.lower.assign(node.levels.size(), 0);
+    node.upper = node.lower;
+  }
+}
+
+// Reconstructs trees from their nodes, which may come in any order.
+class TreeAssembly {
  public:
-  explicit NodeRows(const Forest& itsForest) : forest(itsForest) {
-    for (std::int32_t tree = 0; std::cmp_less(tree, forest.trees.size()); ++tree) {
-      for (std::int32_t node = 0; std::cmp_less(node, TreeAt(tree).nodes.size()); ++node) {
-        places.push_back({tree, node});
-      }
+  // `itsRows`: number of nodes, at most.
+  TreeAssembly(std::vector<TreeModel>& itsTrees, std::int64_t itsRows) : trees(itsTrees), most(itsRows) {}
+
+  void Add(NodeRow&& row) {
+    ++count;
+    const auto place = static_cast<std::size_t>(row.tree), number = static_cast<std::size_t>(row.number);
+    if (std::cmp_greater_equal(place, most) || std::cmp_greater_equal(number, most)) return;
+    if (place >= trees.size()) {
+      const std::size_t before = trees.empty() ? 0 : trees.back().nodes.size();
+      trees.resize(place + 1);
+      trees.back().nodes.reserve(before + before / 8);  // the trees of a forest have similar sizes
     }
+    TreeModel& tree = trees[place];
+    if (number >= tree.nodes.size()) {
+      room += number + 1 - tree.nodes.size();
+      if (std::cmp_greater(room, most)) return;
+      tree.nodes.resize(number + 1);
+    }
+    TreeNode& node = tree.nodes[number];
+    added += node.target == nullptr;
+    node = std::move(row.node);
+    node.levels = std::vector<std::int32_t>();  // of the training data
+    DropUnused(tree, node);
+    tree.target = std::move(row.target);
+    tree.textWidth = static_cast<std::size_t>(row.textWidth);
+    tree.targetBins = static_cast<std::int32_t>(node.target->lower.size());
   }
 
-  std::size_t Size() const { return places.size(); }
-
-  NodeRow& Find(std::size_t i) {
-    std::tie(row.tree, row.number) = places[i];
-    const TreeModel& tree = TreeAt(row.tree);
-    row.target = tree.target;
-    row.textWidth = static_cast<std::int32_t>(tree.textWidth);
-    row.node = tree.At(row.number);
-    TreeNode& node = row.node;
-    row.parent = node.parent < 0 ? Text() : tree.At(node.parent).name;
-    if (levels != node.target) row.levels = *(levels = node.target);
-    // Columns of text and numeric branches are always present.
-    if (node.texts.empty()) {
-      node.texts.assign(node.levels.size(), "N");
-    } else {
-      node.lower.assign(node.levels.size(), 0);
-      node.upper = node.lower;
+  // Returns false if a node is missing or duplicate.
+  bool Finish() {
+    for (TreeModel& tree : trees) {
+      for (TreeNode& node : tree.nodes) DropUnused(tree, node);
     }
-    return row;
+    return count > 0 && added == count && room == count &&
+           std::ranges::none_of(trees, &std::vector<TreeNode>::empty, &TreeModel::nodes);
   }
 
  private:
-  const TreeModel& TreeAt(std::int32_t tree) const { return forest.trees[static_cast<std::size_t>(tree)]; }
-
-  const Forest& forest;
-  std::vector<std::pair<std::int32_t, std::int32_t>> places;  // trees and their nodes
-  std::shared_ptr<const TargetLevels> levels;                 // current levels of `row`
-  NodeRow row;
-};
-
-// Reconstructs trees from their nodes. Returns false if a node is missing or duplicate.
-bool Assemble(std::vector<NodeRow>& nodes, Forest& forest) {
-  std::ranges::sort(nodes, {}, [](const NodeRow& node) { return std::pair(node.tree, node.number); });
-  for (NodeRow& node : nodes) {
-    if (node.number == 0) forest.trees.emplace_back();
-    if (forest.trees.empty() || std::cmp_not_equal(node.tree, forest.trees.size() - 1)) return false;
-    TreeModel& tree = forest.trees.back();
-    if (std::cmp_not_equal(node.number, tree.nodes.size())) return false;
-    tree.target = std::move(node.target);
-    tree.textWidth = static_cast<std::size_t>(node.textWidth);
-    tree.nodes.push_back(std::move(node.node));
-    tree.targetBins = static_cast<std::int32_t>(tree.nodes.back().target->lower.size());
-  }
-  for (TreeModel& tree : forest.trees) {
-    for (TreeNode& node : tree.nodes) {
-      if (node.parent < 0 || std::cmp_greater_equal(node.parent, tree.nodes.size())) continue;
-      if (tree.At(node.parent).isNominal) {
-        node.lower = node.upper = {};
-      } else {
-        node.texts = {};
-      }
+  // Rows have both texts and intervals for their branch. The parent determines which of them counts.
+  static void DropUnused(const TreeModel& tree, TreeNode& node) {
+    if (node.parent < 0 || std::cmp_greater_equal(node.parent, tree.nodes.size())) return;
+    const TreeNode& parent = tree.At(node.parent);
+    if (!parent.target) return;  // not added yet
+    if (parent.isNominal) {
+      node.lower = std::vector<double>();
+      node.upper = std::vector<double>();
+    } else {
+      node.texts = std::vector<std::string>();
     }
   }
-  return true;
+
+  std::vector<TreeModel>& trees;
+  const std::int64_t most;
+  std::size_t count = 0, added = 0;  // nodes, and different ones
+  std::size_t room = 0;              // nodes of all trees, including missing ones
+};
+
+// Returns the number of levels or intervals that lead to a node.
+std::size_t CountBranches(const TreeDesign& design, const GrownTree& tree, const GrownNode& node) {
+  const bool isRange =
+      node.parent >= 0 && design.HasRanges(static_cast<std::size_t>(tree.At(node.parent).column));
+  return isRange ? 1 : node.levels.size();
+}
+
+// Adds what to do about a forest that is too large.
+Status Explain(RequestContext& ccx, Status status) {
+  if (status != ZOLT_E_MODEL_TOO_LARGE) return status;
+  ccx.journal->Message(StatusLevel::Error,
+                       U"The forest is too large: saving or applying it would take minutes. Train it with a "
+                       U"larger --leaf, or without text columns that have many values.");
+  return status;
 }
 
 }  // namespace
 
-Status SaveTrees(RequestContext& ccx, const Forest& forest, TreeModelKind kind, TemporaryTable& newTable) {
-  TableForm form{kind == TreeModelKind::Forest, forest.HasClasses()};
-  for (const TreeModel& tree : forest.trees) {
-    for (const TreeNode& node : tree.nodes) form.branches = std::max(form.branches, node.levels.size());
+Status CheckForestSize(RequestContext& ccx, const TreeDesign& design, const GrownTree& tree,
+                       std::int32_t trees) {
+  std::size_t branches = 0;
+  for (const GrownNode& node : tree.nodes) {
+    branches = std::max(branches, CountBranches(design, tree, node));
   }
-  NodeRows nodes(forest);
-  const auto describe = [&](std::size_t i, ModelRow& row) { nodes.Find(i).Describe(row, form); };
-  return SaveModel(ccx, nodes.Size(), describe, forest.First().target, newTable);
+  const double nodes = static_cast<double>(tree.nodes.size()) * trees;
+  return Explain(ccx, CheckModelSize(nodes, kBytesOfLevel * branches));
+}
+
+Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const GrownTree> trees,
+                 TreeModelKind kind, TemporaryTable& newTable) {
+  TableForm form{kind == TreeModelKind::Forest, design.Target().isNominal};
+  for (const GrownTree& tree : trees) {
+    for (const GrownNode& node : tree.nodes) {
+      form.branches = std::max(form.branches, CountBranches(design, tree, node));
+    }
+  }
+  const std::shared_ptr<const TargetLevels> levels = form.isForest ? LevelsOfTarget(design) : nullptr;
+  const auto describe = [&](std::size_t i, ModelRow& row) {
+    const TreeModel tree = FinishTree(design, trees[i], levels);
+    NodeRow node{.tree = static_cast<std::int32_t>(i),
+                 .target = tree.target,
+                 .textWidth = static_cast<std::int32_t>(tree.textWidth)};
+    for (std::size_t number = 0; number < tree.nodes.size(); ++number) {
+      Fill(tree, number, node);
+      node.Describe(row, form);
+      row.Finish();
+    }
+  };
+  const Rows rows = form.isForest && IsOurClient(ccx) ? Rows::Compressed : Rows::Plain;
+  return Explain(ccx, SaveModel(ccx, trees.size(), describe, design.Target().Column().name, rows, newTable));
 }
 
 Status LoadTrees(RequestContext& ccx, TreeModelKind kind, Forest& forest) {
@@ -175,19 +223,20 @@ Status LoadTrees(RequestContext& ccx, TreeModelKind kind, Forest& forest) {
   const VisibleTable& visible = ccx.furtherTables.front();
   const TableForm form{kind == TreeModelKind::Forest,
                        visible.table->columns->FindName(U"_TargetValue_") != nullptr};
-  std::vector<NodeRow> nodes;
+  TreeAssembly assembly(forest.trees, visible.table->file->globalRows);
   std::shared_ptr<const TargetLevels> levels;
-  RETURN_IF_FAILED(LoadModel(ccx, visible, [&](ModelRow& row) {
-    NodeRow& loaded = nodes.emplace_back();
+  const auto add = [&](ModelRow& row) {
+    NodeRow loaded;
     loaded.Describe(row, form);
     if (!levels || *levels != loaded.levels) {
       levels = std::make_shared<const TargetLevels>(std::move(loaded.levels));
     }
-    loaded.levels = {};
     loaded.node.target = levels;
-  }));
+    assembly.Add(std::move(loaded));
+  };
+  RETURN_IF_FAILED(Explain(ccx, LoadModel(ccx, visible, add)));
   return Agreed(ccx, [&] {
-    const bool isWhole = !nodes.empty() && Assemble(nodes, forest) && CheckTrees(forest.trees).Ok();
+    const bool isWhole = assembly.Finish() && CheckTrees(forest.trees).Ok();
     return isWhole ? Status() : RefuseModel(ccx, visible);
   });
 }

@@ -8,8 +8,16 @@ namespace zolt {
 
 enum class TreeModelKind { Tree, Forest };
 
-// Collective; all processes must have the same trees.
-Status SaveTrees(RequestContext& ccx, const Forest& forest, TreeModelKind kind, TemporaryTable& newTable);
+// The length of a row grows by this for each level of the text column with most of them.
+inline constexpr std::size_t kBytesOfLevel = 5 * sizeof(double);
+
+// The forests of our own client are compressed, since they have five columns for each level of a text column,
+// and most nodes use few of them. Collective; all processes must have the same trees.
+Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const GrownTree> trees,
+                 TreeModelKind kind, TemporaryTable& newTable);
+// Fails like SaveTrees if a forest of our own client with so many trees like this one would be too large.
+Status CheckForestSize(RequestContext& ccx, const TreeDesign& design, const GrownTree& tree,
+                       std::int32_t trees);
 // Loads trees from the second table of the request. Returns ZOLT_E_MODEL_TABLE_LAYOUT, with a message in the
 // journal, if it contains none. Collective; all processes get the same trees.
 Status LoadTrees(RequestContext& ccx, TreeModelKind kind, Forest& forest);

@@ -3,15 +3,34 @@
 
 #include "actions/trees/model_table.h"
 #include "actions/trees/scored_rows.h"
+#include "engines/new_tables/model_rows.h"
 #include "request/flags_of.h"
 #include "results/layout.h"
 #include "results/send.h"
 #include "results/table_reply.h"
 #include "results/tree_tables.h"
+#include "runtime/process/memory_cache.h"
 #include "score_code/tree_program.h"
 
 namespace zolt {
 namespace {
+
+// Grows a single tree first if the forest might be too large to be saved, so that this is known at once.
+Status TryTree(RequestContext& ccx, const TreeDesign& design, CodedRows& rows, const TreeOptions& rules,
+               ForestOptions forest) {
+  std::size_t levels = 0;
+  for (const TreeColumn& column : design.columns) {
+    if (column.isNominal) levels = std::max(levels, column.Levels());
+  }
+  const auto all = static_cast<double>(ccx.Grid().Sum(static_cast<std::int64_t>(rows.Size())));
+  const double mostNodes = 2 * all / rules.split.leastRows * forest.trees;
+  if (CheckModelSize(mostNodes, kBytesOfLevel * levels).Ok()) return {};
+  const std::int32_t trees = std::exchange(forest.trees, 1);
+  std::vector<GrownTree> grown;
+  std::vector<SampledRows> drawn;
+  RETURN_IF_FAILED(BuildRandomForest(ccx, design, rows, rules, forest, grown, drawn));
+  return CheckForestSize(ccx, design, grown.front(), trees);
+}
 
 Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& design, TableReply& result) {
   CodedRows rows;
@@ -24,6 +43,7 @@ Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& desig
   std::vector<GrownTree> trees;
   std::vector<SampledRows> drawn;
   std::vector<double> errors;
+  if (isStored && IsOurClient(ccx)) RETURN_IF_FAILED(TryTree(ccx, design, rows, rules, forestRules));
   RETURN_IF_FAILED(BuildRandomForest(ccx, design, rows, rules, forestRules, trees, drawn));
   if (!query.Has(query.forest.kNoErrors)) {
     RETURN_IF_FAILED(FindOutOfBagErrors(ccx, design, rows, trees, drawn, errors));
@@ -31,7 +51,7 @@ Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& desig
   rows = {};
   Forest forest;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (isStored || hasProgram) {
+    if (hasProgram) {
       const std::shared_ptr<const TargetLevels> levels = LevelsOfTarget(design);
       for (const GrownTree& tree : trees) forest.trees.push_back(FinishTree(design, tree, levels));
     }
@@ -48,7 +68,14 @@ Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& desig
     }
     return Status();
   }));
-  return isStored ? SaveTrees(ccx, forest, TreeModelKind::Forest, result.stored.front()) : Status();
+  if (isStored) {
+    RETURN_IF_FAILED(SaveTrees(ccx, design, trees, TreeModelKind::Forest, result.stored.front()));
+  }
+  std::size_t nodes = 0;
+  for (const GrownTree& tree : trees) nodes += tree.nodes.size();
+  trees.clear();
+  ReleaseIfManyFreed(nodes);  // a request that applies the forest often follows
+  return {};
 }
 
 QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMeans,

@@ -243,8 +243,9 @@ Status SaveNetworks(RequestContext& ccx, const NetworkModel& model, TemporaryTab
     row.replacement = static_cast<std::int32_t>(model.replacement);
     if (connection >= 0) row.to = model.network.connections[static_cast<std::size_t>(connection)].to;
     row.Describe(target, form);
+    target.Finish();
   };
-  return SaveModel(ccx, rows.size(), describe, model.target.name, newTable);
+  return SaveModel(ccx, rows.size(), describe, model.target.name, Rows::Plain, newTable);
 }
 
 Status LoadNetworks(RequestContext& ccx, const VisibleTable& visible, NetworkModel& model) {

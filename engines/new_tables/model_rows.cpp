@@ -1,8 +1,10 @@
 #include "engines/new_tables/model_rows.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
-#include <optional>
+#include <memory>
+#include <numeric>
 #include <span>
 #include <utility>
 
@@ -13,6 +15,7 @@
 #include "scan/row_reader.h"
 #include "scan/visible_rows.h"
 #include "tables/columns/derived_format.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -23,6 +26,42 @@ Text Numbered(TextView name, std::size_t number) {
 
 }  // namespace
 
+// Writes some rows of a model in blocks. They are short, because threads that read compressed blocks need
+// memory for whole ones.
+class ModelBlocks {
+ public:
+  static constexpr std::size_t kBytes = std::size_t{1} << 20;
+
+  ModelBlocks(const RowLayout& layout, const TableFile& itsFile, bool hasAnswer)
+      : writer(layout), file(itsFile), answers(hasAnswer) {}
+
+  void FinishRow() {
+    if (answers) writer.Add(0);
+    if (++rows * file.RowLength() >= kBytes) FinishBlock();
+  }
+  Status Finish(std::vector<std::shared_ptr<const FileBlock>>& made) {
+    if (rows > 0) FinishBlock();
+    made = std::move(blocks);
+    return status;
+  }
+
+  RowWriter writer;
+
+ private:
+  void FinishBlock() {
+    const std::span<const std::byte> block = writer.View();
+    rows = 0;
+    KeepFirst(status, file.Limit().CheckMemLimit(static_cast<double>(block.size())));
+    if (status.Ok()) blocks.push_back(file.MakeBlock(block));
+  }
+
+  const TableFile& file;
+  const bool answers;
+  std::size_t rows = 0;  // of the current block
+  std::vector<std::shared_ptr<const FileBlock>> blocks;
+  Status status;
+};
+
 ModelRow::Column& ModelRow::Next(TextView name, bool isText, bool isNumbered) {
   if (next == columns.size()) {
     columns.push_back({Text(name), isText, isNumbered});
@@ -30,6 +69,21 @@ ModelRow::Column& ModelRow::Next(TextView name, bool isText, bool isNumbered) {
   }
   isWhole &= columns[next].name == name;  // otherwise the rows of a foreign table don't match
   return columns[next++];
+}
+
+void ModelRow::Finish() {
+  next = 0;
+  effort.Spend(columns.size());
+  blocks ? blocks->FinishRow() : void(++rows);
+}
+
+// Takes the measures of further rows.
+void ModelRow::Merge(const ModelRow& other) {
+  if (columns.empty()) columns = other.columns;
+  for (std::size_t i = 0; i < other.columns.size(); ++i) {
+    columns[i].count = std::max(columns[i].count, other.columns[i].count);
+    columns[i].width = std::max(columns[i].width, other.columns[i].width);
+  }
 }
 
 void ModelRow::Find(Column& column) const {
@@ -49,8 +103,8 @@ const char* ModelRow::PlaceOf(const Column& column, std::size_t i) {
 }
 
 void ModelRow::Handle(Column& column, std::size_t i, double& number) {
-  if (writer) {
-    writer->Add(number);
+  if (blocks) {
+    blocks->writer.Add(number);
   } else if (!IsRead()) {
     column.count = std::max(column.count, i + 1);
   } else if (const char* const place = PlaceOf(column, i)) {
@@ -67,8 +121,8 @@ void ModelRow::Handle(Column& column, std::size_t i, std::int32_t& number, std::
 }
 
 void ModelRow::Handle(Column& column, std::size_t i, std::string& text) {
-  if (writer) {
-    writer->Add(std::string_view(text));
+  if (blocks) {
+    blocks->writer.Add(std::string_view(text));
   } else if (!IsRead()) {
     column.count = std::max(column.count, i + 1);
     column.width = std::max(column.width, text.size());
@@ -91,23 +145,35 @@ void ModelRow::Recode(std::string& text) const {
 }
 
 void ModelRow::Fill(const Column& column, std::size_t from, double number) {
-  for (std::size_t i = from; writer && i < column.count; ++i) {
-    column.isText ? writer->Add(std::string_view()) : writer->Add(number);
+  for (std::size_t i = from; blocks && i < column.count; ++i) {
+    column.isText ? blocks->writer.Add(std::string_view()) : blocks->writer.Add(number);
   }
 }
 
 // Writes a table with the rows of a model, after measuring its columns.
 class ModelWriter {
  public:
-  using Describe = std::function<void(std::size_t i, ModelRow& row)>;
+  using Describe = std::function<void(std::size_t part, ModelRow& row)>;
 
-  ModelWriter(const Transcoder& encoding, std::size_t itsCount, const Describe& itsDescribe,
-              const qjVar* itsAnswer)
-      : row(encoding, encoding, nullptr), count(itsCount), describe(itsDescribe), result(itsAnswer) {}
+  ModelWriter(ThreadPool& itsThreads, const Transcoder& encoding, std::size_t count,
+              const Describe& itsDescribe, const qjVar* itsAnswer)
+      : threads(itsThreads),
+        row(encoding, encoding, nullptr),
+        rowsOf(count),
+        describe(itsDescribe),
+        result(itsAnswer) {}
 
-  RowLayout Measure() {
-    for (std::size_t i = 0; i < count; ++i) Visit(i);
-    RowLayout layout;
+  Status Measure(RowLayout& layout) {
+    const std::size_t count = rowsOf.size(), slices = std::min(threads.Size(), count);
+    std::vector<ModelRow> measured(slices, row);
+    RETURN_IF_FAILED(RunJobs(threads, slices, slices, [&](std::size_t slice) {
+      for (std::size_t i = count * slice / slices; i < count * (slice + 1) / slices; ++i) {
+        describe(i, measured[slice]);
+        rowsOf[i] = std::exchange(measured[slice].rows, 0);
+      }
+      return Status();
+    }));
+    for (const ModelRow& its : measured) row.Merge(its);
     for (const ModelRow::Column& column : row.columns) {
       for (std::size_t i = 0; i < column.count; ++i) {
         const Text name = column.isNumbered ? Numbered(column.name, i) : column.name;
@@ -116,33 +182,36 @@ class ModelWriter {
       }
     }
     if (result) layout.AddVar(DerivedNumberColumn(result, ValueRelation::Value), U"_Answer_");
-    return layout;
+    return CheckModelSize(std::accumulate(rowsOf.begin(), rowsOf.end(), 0.0), layout.RowLength());
   }
 
-  // Each process writes consecutive rows.
-  Status Write(const RowLayout& layout, ItemRange rows, TableFile& file) {
-    constexpr std::size_t kRowsOfABlock = 4096;
-    row.writer = &writer.emplace(layout);
-    std::size_t waiting = 0;
-    for (std::size_t i = rows.begin; i < rows.end; ++i) {
-      Visit(i);
-      if (++waiting < kRowsOfABlock) continue;
-      RETURN_IF_FAILED(file.AddBufToFile(writer->Take()));
-      waiting = 0;
+  // Each process writes consecutive parts.
+  Status Write(const RowLayout& layout, ItemRange parts, TableFile& file) {
+    std::vector<std::size_t> begins{parts.begin};  // of the parts that one job writes
+    for (std::size_t i = parts.begin, rows = 0; i < parts.end; ++i) {
+      rows += rowsOf[i];
+      if (i + 1 < parts.end && rows * layout.RowLength() < ModelBlocks::kBytes) continue;
+      begins.push_back(i + 1);
+      rows = 0;
     }
-    return waiting > 0 ? file.AddBufToFile(writer->Take()) : Status();
+    std::vector<std::vector<std::shared_ptr<const FileBlock>>> written(begins.size() - 1);
+    RETURN_IF_FAILED(RunJobs(threads, written.size(), written.size(), [&](std::size_t job) {
+      ModelBlocks blocks(layout, file, result != nullptr);
+      ModelRow mine = row;
+      mine.blocks = &blocks;
+      for (std::size_t i = begins[job]; i < begins[job + 1]; ++i) describe(i, mine);
+      return blocks.Finish(written[job]);
+    }));
+    for (auto& blocks : written) {
+      for (auto& block : blocks) file.ShareBlock(std::move(block));
+    }
+    return {};
   }
 
  private:
-  void Visit(std::size_t i) {
-    row.next = 0;
-    describe(i, row);
-    if (result && writer) writer->Add(0);
-  }
-
+  ThreadPool& threads;
   ModelRow row;
-  std::optional<RowWriter> writer;
-  const std::size_t count;
+  std::vector<std::size_t> rowsOf;  // number of rows by part
   const Describe& describe;
   const qjVar* const result;
 };
@@ -165,84 +234,126 @@ class ModelReader {
 };
 
 Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Describe& describe,
-                 TextView result, TemporaryTable& newTable) {
+                 TextView result, Rows rows, TemporaryTable& newTable) {
   const qjVar* const predicted = ColumnsOf(ccx.visible).FindName(result);
   const bool isDate = predicted && DatesOfFormat(predicted->format) != DateKind::None;
-  ModelWriter writer(*ccx.visible.table->encoding, count, describe, isDate ? predicted : nullptr);
+  ModelWriter writer(ccx.Threads(), *ccx.visible.table->encoding, count, describe,
+                     isDate ? predicted : nullptr);
   RowLayout layout;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return layout = writer.Measure(), Status(); }));
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return writer.Measure(layout); }));
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable, rows));
   return Agreed(
       ccx, [&] { return writer.Write(layout, ItemsOfProcess(ccx.Grid(), count), *newTable.table->file); });
 }
 
 namespace {
 
-// Consecutive rows of a table.
-struct StoredChunk {
-  std::int64_t number;  // of the first row in the whole table
-  std::size_t bytes;
-};
+// Reads the rows of a table, which all processes get in order.
+class SharedRows {
+ public:
+  SharedRows(RequestContext& request, const VisibleTable& itsVisible)
+      : ccx(request), visible(itsVisible), readers(ccx.Threads()) {}
 
-Status ReadRows(RequestContext& ccx, const VisibleTable& visible, std::vector<char>& rows,
-                std::vector<StoredChunk>& chunks) {
-  RowSource source;
-  RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
-  if (!source.file) return {};
-  const std::size_t length = source.file->RowLength();
-  const double bytes = static_cast<double>(source.file->globalRows) * static_cast<double>(length);
-  RETURN_IF_FAILED(source.file->Limit().CheckMemLimit(8 * bytes));  // models take more memory than their rows
-  RowReader reader(source);
-  for (const RowChunk& chunk : SplitIntoChunks(source)) {
-    for (const BlockRowRange& run : chunk) {
-      RETURN_IF_FAILED(reader.Open(run));
-      while (const SelectedRows* batch = reader.Next()) {
-        if (batch->Size() == 0) continue;
-        const std::size_t before = rows.size();
-        rows.resize(before + batch->Size() * length);
-        batch->Copy(reinterpret_cast<std::byte*>(rows.data() + before));
-        chunks.push_back({batch->GlobalRowNumber(0), rows.size() - before});
+  // Calls use(rows) for consecutive rows.
+  template <typename Use>
+  Status ForEach(Use use) {
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return Open(); }));
+    const std::vector<Range> all = FindOrder();
+    std::vector<std::vector<std::byte>> rows(std::min(kTogether, all.size()));
+    for (std::size_t begin = 0; begin < all.size(); begin += kTogether) {
+      if (begin > 0) RETURN_IF_FAILED(checkSocketConnection(ccx));
+      const auto some = std::span(all).subspan(begin, std::min(kTogether, all.size() - begin));
+      rows.resize(some.size());
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return Read(some, rows); }));
+      for (std::size_t i = 0; i < some.size() && ccx.Grid().Size() > 1; ++i) {
+        BroadcastWhole(ccx.Grid(), some[i].rank, rows[i]);
       }
+      const auto useAll = [&]() -> Status {
+        for (const std::vector<std::byte>& each : rows) RETURN_IF_FAILED(use(each));
+        return {};
+      };
+      RETURN_IF_FAILED(Agreed(ccx, useAll));
     }
+    return {};
   }
-  return {};
-}
 
-// Returns all rows of a table in order, in all processes.
-Status ShareRows(RequestContext& ccx, const VisibleTable& visible, std::vector<char>& rows) {
-  std::vector<char> mine;
-  std::vector<StoredChunk> chunks;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(ccx, visible, mine, chunks); }));
-  const std::vector<std::vector<StoredChunk>> ofProcesses = GatherLists(ccx.Grid(), chunks);
-  std::vector<std::vector<char>> parts(ofProcesses.size());
-  std::vector<std::pair<std::int64_t, std::span<const char>>> inOrder;
-  for (std::size_t rank = 0; rank < parts.size(); ++rank) {
-    if (std::cmp_equal(rank, ccx.Grid().Rank())) parts[rank] = std::move(mine);
-    BroadcastWhole(ccx.Grid(), static_cast<int>(rank), parts[rank]);
-    std::span<const char> rest = parts[rank];
-    for (const StoredChunk& chunk : ofProcesses[rank]) {
-      inOrder.emplace_back(chunk.number, rest.first(chunk.bytes));
-      rest = rest.subspan(chunk.bytes);
-    }
+ private:
+  static constexpr std::size_t kTogether = 16;  // ranges that threads read at once
+
+  // Consecutive rows in one process.
+  struct Range {
+    std::int64_t number;  // of the first row in the whole table
+    std::int32_t rank;
+    std::uint32_t place;  // in the ranges of that process
+  };
+
+  Status Open() {
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
+    if (source.file) ranges = SplitBlocks(*source.file);
+    return {};
   }
-  std::ranges::stable_sort(inOrder, {}, [](const auto& chunk) { return chunk.first; });
-  for (const auto& [number, chunk] : inOrder) rows.insert(rows.end(), chunk.begin(), chunk.end());
-  return {};
-}
+  std::vector<Range> FindOrder() {
+    std::vector<Range> mine, all;
+    for (const BlockRowRange& range : ranges) {
+      const std::int64_t number = source.file->GlobalRowNumber(range.place->firstRow + range.begin);
+      mine.push_back({number, ccx.Grid().Rank(), static_cast<std::uint32_t>(mine.size())});
+    }
+    for (const std::vector<Range>& its : GatherLists(ccx.Grid(), mine)) {
+      all.insert(all.end(), its.begin(), its.end());
+    }
+    std::ranges::stable_sort(all, {}, &Range::number);
+    return all;
+  }
+  Status Read(std::span<const Range> some, std::vector<std::vector<std::byte>>& rows) {
+    std::atomic<std::size_t> next = 0;
+    return ccx.Threads().Run(std::min(some.size(), ccx.Threads().Size()), [&](PoolThread& thread) -> Status {
+      for (std::size_t i; (i = next++) < some.size() && !thread.MustStop();) {
+        if (some[i].rank != ccx.Grid().Rank()) continue;
+        RowReader& reader = readers.Of(thread, source);
+        const BlockRowRange& range = ranges[some[i].place];
+        RETURN_IF_FAILED(reader.Open(range));
+        rows[i].clear();
+        rows[i].reserve(static_cast<std::size_t>(range.end - range.begin) * source.file->RowLength());
+        while (const SelectedRows* const batch = reader.Next()) {
+          const std::size_t before = rows[i].size();
+          rows[i].resize(before + batch->Size() * source.file->RowLength());
+          batch->Copy(rows[i].data() + before);
+        }
+      }
+      return {};
+    });
+  }
+
+  RequestContext& ccx;
+  const VisibleTable& visible;
+  PerThread<RowReader> readers;
+  RowSource source;
+  std::vector<BlockRowRange> ranges;  // of this process
+};
 
 }  // namespace
 
 Status LoadModel(RequestContext& ccx, const VisibleTable& visible,
                  const std::function<void(ModelRow& row)>& describe) {
-  std::vector<char> rows;
-  RETURN_IF_FAILED(ShareRows(ccx, visible, rows));
-  return Agreed(ccx, [&]() -> Status {
-    ModelReader reader(visible, *ccx.visible.table->encoding);
-    for (std::size_t i = 0; i < rows.size(); i += visible.table->file->RowLength()) {
-      if (!reader.Read(&rows[i], describe)) return RefuseModel(ccx, visible);
+  constexpr double kLoadedRow = 1024;  // bytes; a loaded model contains no padding
+  const auto rows = static_cast<double>(visible.table->file->globalRows);
+  const std::size_t length = visible.table->file->RowLength();
+  RETURN_IF_FAILED(CheckModelSize(rows, length));
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(rows * kLoadedRow); }));
+  ModelReader reader(visible, *ccx.visible.table->encoding);
+  return SharedRows(ccx, visible).ForEach([&](std::span<const std::byte> some) -> Status {
+    for (; !some.empty(); some = some.subspan(length)) {
+      if (!reader.Read(reinterpret_cast<const char*>(some.data()), describe))
+        return RefuseModel(ccx, visible);
     }
     return {};
   });
+}
+
+Status CheckModelSize(double rows, std::size_t rowLength) {
+  constexpr double kMostBytes = 1e11;
+  return rows * static_cast<double>(rowLength) > kMostBytes ? ZOLT_E_MODEL_TOO_LARGE : Status();
 }
 
 Status RefuseModel(RequestContext& ccx, const VisibleTable& visible) {

@@ -13,7 +13,11 @@
 //     }
 //   };
 //
-//   SaveModel(ccx, nodes.size(), [&](std::size_t i, ModelRow& row) { nodes[i].Describe(row); }, U"y", made);
+//   const auto describe = [&](std::size_t i, ModelRow& row) {
+//     nodes[i].Describe(row);
+//     row.Finish();
+//   };
+//   SaveModel(ccx, nodes.size(), describe, U"y", Rows::Plain, made);
 //   LoadModel(ccx, visible, [&](ModelRow& row) { nodes.emplace_back().Describe(row); });
 #pragma once
 
@@ -25,12 +29,15 @@
 #include <type_traits>
 #include <vector>
 
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "request/temporary.h"
 #include "row_language/where.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
+
+class ModelBlocks;
 
 // Visits the descriptions of all rows: to measure columns, to write rows, or to read them. All rows must
 // describe the same columns in the same order. Values are numbers, texts (Text) or bytes (std::string).
@@ -61,6 +68,8 @@ class ModelRow {
     Value(name, number);
     return static_cast<std::size_t>(number);
   }
+  // Ends a row that is measured or written.
+  void Finish();
   // Marks rows as invalid when they are read.
   void Check(bool isPossible) { isWhole &= isPossible || !IsRead(); }
   // Information for people only, which older tables may lack.
@@ -93,6 +102,7 @@ class ModelRow {
       : encoding(itsEncoding), wanted(ofRequest), table(itsTable) {}
 
   Column& Next(TextView name, bool isText, bool isNumbered);
+  void Merge(const ModelRow& other);
   void Find(Column& column) const;
   const char* PlaceOf(const Column& column, std::size_t i);
 
@@ -114,20 +124,27 @@ class ModelRow {
   const VisibleTable* const table;  // the table that is read, as far as the request may see it
   std::vector<Column> columns;
   std::size_t next = 0;
-  RowWriter* writer = nullptr;  // set once all rows are measured
-  const char* bytes = nullptr;  // of the row that is read
-  bool isWhole = true;          // whether all values of the row were found and valid
+  std::size_t rows = 0;           // as measured
+  ModelBlocks* blocks = nullptr;  // set once all rows are measured
+  const char* bytes = nullptr;    // of the row that is read
+  bool isWhole = true;            // whether all values of the row were found and valid
+  Effort effort;
 };
 
-// All processes have the same rows, and each stores some. `result` is the column of the request's table that
-// the model predicts. If it has dates, a last column `_Answer_` with its format and the constant 0 is added,
-// since tables for prediction may lack the column. Collective.
+// All processes have the same model, and each stores some of its `count` parts, such as trees. `describe`
+// describes the rows of a part, and is called by several threads. `result` is the column of the request's
+// table that the model predicts. If it has dates, a last column `_Answer_` with its format and the constant 0
+// is added, since tables for prediction may lack the column. Collective.
 Status SaveModel(RequestContext& ccx, std::size_t count,
-                 const std::function<void(std::size_t i, ModelRow& row)>& describe, TextView result,
-                 TemporaryTable& newTable);
-// All processes get all rows. Fails like RefuseModel if the table isn't a model. Collective.
+                 const std::function<void(std::size_t part, ModelRow& row)>& describe, TextView result,
+                 Rows rows, TemporaryTable& newTable);
+// All processes get all rows in their order, a few blocks at a time. Fails like RefuseModel if the table
+// isn't a model. Collective.
 Status LoadModel(RequestContext& ccx, const VisibleTable& visible,
                  const std::function<void(ModelRow& row)>& describe);
+
+// Fails with ZOLT_E_MODEL_TOO_LARGE if reading or writing the rows of a model would take minutes.
+Status CheckModelSize(double rows, std::size_t rowLength);
 
 // Fails with ZOLT_E_MODEL_TABLE_LAYOUT, with a message in the journal.
 Status RefuseModel(RequestContext& ccx, const VisibleTable& visible);

@@ -156,7 +156,7 @@ class RowNumberer {
     std::vector<std::uint64_t> begins{0};
     for (const double size : sizes) begins.push_back(begins.back() + static_cast<std::uint64_t>(size));
     coded.all = begins.back();
-    coded.numbers.resize(kRanges);
+    coded.numbers.assign(kRanges, {});
     return RunJobs(ccx.Threads(), kRanges, kRanges, [&](std::size_t i) {
       const std::vector<KeyedRow> rows = std::move(ranges[i]);
       std::uint64_t next = begins[i];

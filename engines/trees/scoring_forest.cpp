@@ -2,17 +2,10 @@
 
 #include <algorithm>
 
+#include "host/api/formats.h"
 #include "tables/table.h"
 
 namespace zolt {
-namespace {
-
-constexpr std::int32_t kNotCached = -2;
-// Cached levels of a node. Forests have many nodes and columns may have many levels, so not all are cached.
-constexpr std::uint32_t kMostRoutes = 4096;
-
-}  // namespace
-
 Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest) {
   const TextView table = ccx.visible.table->wideName;
   const bool lacksTarget = design.target == design.columns.size();
@@ -44,8 +37,18 @@ ScoringForest::ScoringForest(const Forest& itsForest, std::vector<KeyColumn> its
       isNominal(columns.size()),
       isRead(columns.size()),
       targetLevels(HasTarget() && columns[target].place.isText) {
+  for (const KeyColumn& column : columns) levels.emplace_back(column.place.isText);
+  std::vector<std::int32_t> counts(columns.size());  // of these levels
+  // If another format wrote a number, it is the same level.
+  const auto numberOf = [&](std::size_t column, const std::string& text) {
+    const std::optional<double> number = columns[column].place.isText ? std::nullopt : TextToNumber(text);
+    const std::int32_t known = levels[column].Find(text, number, counts[column]);
+    if (known == counts[column]) levels[column].Add(text, counts[column]++);
+    return known;
+  };
   for (const TreeModel& tree : forest.trees) {
     std::vector<Step>& steps = trees.emplace_back();
+    steps.reserve(tree.nodes.size());
     for (const TreeNode& node : tree.nodes) {
       Step& step = steps.emplace_back();
       if (forest.HasClasses()) targetLevels.Add(node.text, node.predicted);
@@ -54,12 +57,11 @@ ScoringForest::ScoringForest(const Forest& itsForest, std::vector<KeyColumn> its
       step.isNominal = node.isNominal;
       const auto column = static_cast<std::size_t>(node.column);
       (node.isNominal ? isNominal : isRead)[column] = true;
-      step.byLevel = LevelMap(columns[column].place.isText);
       double most = 0;
       for (const std::int32_t child : node.children) {
         const TreeNode& there = tree.At(child);
         if (there.rows > most) most = there.rows, step.largest = child;
-        for (const std::string& text : there.texts) step.byLevel.Add(text, child);
+        for (const std::string& text : there.texts) step.branches.push_back({numberOf(column, text), child});
         const BinEdges ranges = JoinedRanges(there);
         for (std::size_t i = 0; i < ranges.lower.size(); ++i) {
           if (ranges.lower[i] < step.low) step.low = ranges.lower[i], step.lowest = child;
@@ -69,10 +71,11 @@ ScoringForest::ScoringForest(const Forest& itsForest, std::vector<KeyColumn> its
       }
       std::ranges::stable_sort(
           step.ranges, [](const Range& a, const Range& b) { return CompareNumbers(a.lower, b.lower) < 0; });
+      std::ranges::stable_sort(step.branches, {}, &Branch::level);
     }
   }
-  const TargetLevels& levels = *forest.First().nodes.front().target;
-  targetBins = {levels.lower, levels.upper};
+  const TargetLevels& ofTarget = *forest.First().nodes.front().target;
+  targetBins = {ofTarget.lower, ofTarget.upper};
   for (std::vector<double>* const edges : {&targetBins.lower, &targetBins.upper}) {
     std::ranges::replace_if(*edges, IsMissing, -kLargest);
     std::ranges::sort(*edges);
@@ -89,12 +92,20 @@ std::int32_t ScoringForest::ByNumber(const Step& step, double value) const {
   return IsBelowEdge(value, step.high) ? step.largest : step.highest;
 }
 
+std::int32_t ScoringForest::ByLevel(const Step& step, std::int32_t level) {
+  const auto found = std::ranges::lower_bound(step.branches, level, {}, &Branch::level);
+  return found != step.branches.end() && found->level == level ? found->child : step.largest;
+}
+
 LeafFinder::LeafFinder(const ScoringForest& shared)
-    : scoringForest(shared), levels(shared.columns.size()), found(levels.size()), numbers(levels.size()) {
+    : scoringForest(shared),
+      levels(shared.columns.size()),
+      found(levels.size()),
+      numbers(levels.size()),
+      splitLevels(levels.size()) {
   for (std::size_t i = 0; i < levels.size(); ++i) {
     if (scoringForest.isNominal[i]) levels[i].emplace(scoringForest.columns[i]);
   }
-  for (const auto& tree : scoringForest.trees) routes.emplace_back(tree.size());
   if (scoringForest.HasTarget()) return;
   isMissing.fill(true);
   targetLevels.fill(scoringForest.forest.HasClasses() ? kUnknown : 0);
@@ -121,11 +132,7 @@ void LeafFinder::ReadTarget(const SelectedRows& rows) {
   }
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     const std::uint32_t level = found[column][i];
-    while (levelOfTarget.size() <= level) {
-      const auto next = static_cast<std::uint32_t>(levelOfTarget.size());
-      levelOfTarget.push_back(Find(scoringForest.targetLevels, column, next, kUnknown));
-    }
-    targetLevels[i] = levelOfTarget[level];
+    targetLevels[i] = Find(scoringForest.targetLevels, column, level, levelOfTarget);
     isMissing[i] = IsMissingLevel(column, level);
   }
 }
@@ -135,22 +142,14 @@ bool LeafFinder::IsMissingLevel(std::size_t column, std::uint32_t level) const {
   return IsMissing(levels[column]->Number(level));
 }
 
-std::int32_t LeafFinder::Find(const LevelMap& byLevel, std::size_t column, std::uint32_t level,
-                              std::int32_t otherwise) const {
-  std::optional<double> number;
-  if (!scoringForest.columns[column].place.isText) number = levels[column]->Number(level);
-  return byLevel.Find(levels[column]->Text(level), number, otherwise);
-}
-
-std::int32_t LeafFinder::ByText(std::size_t tree, std::size_t node, std::uint32_t level) {
-  const ScoringForest::Step& step = scoringForest.trees[tree][node];
-  const auto find = [&] {
-    return Find(step.byLevel, static_cast<std::size_t>(step.column), level, step.largest);
-  };
-  if (level >= kMostRoutes) return find();
-  std::vector<std::int32_t>& known = routes[tree][node];
-  if (level >= known.size()) known.resize(level + 1, kNotCached);
-  if (known[level] == kNotCached) known[level] = find();
+std::int32_t LeafFinder::Find(const LevelMap& ofForest, std::size_t column, std::uint32_t level,
+                              std::vector<std::int32_t>& known) const {
+  while (known.size() <= level) {
+    const auto next = static_cast<std::uint32_t>(known.size());
+    std::optional<double> number;
+    if (!scoringForest.columns[column].place.isText) number = levels[column]->Number(next);
+    known.push_back(ofForest.Find(levels[column]->Text(next), number, kUnknown));
+  }
   return known[level];
 }
 
@@ -165,19 +164,19 @@ LeafFinder::End LeafFinder::Walk(std::size_t tree, std::size_t row) {
       return end;
     }
     const auto column = static_cast<std::size_t>(step.column);
+    const std::uint32_t level = step.isNominal ? found[column][row] : 0;
+    const double value = step.isNominal ? 0 : numbers[column][row];
+    const bool isMissingValue =
+        step.isNominal ? scoringForest.skipsMissing && IsMissingLevel(column, level) : IsMissing(value);
     std::int32_t next;
-    if (step.isNominal) {
-      const std::uint32_t level = found[column][row];
-      const bool isMissingValue = scoringForest.skipsMissing && IsMissingLevel(column, level);
-      next = isMissingValue ? step.largest : ByText(tree, node, level);
-      end.isEvaluated &= !isMissingValue;
+    if (isMissingValue && scoringForest.skipsMissing) {
+      end.isEvaluated = false;
+      next = step.largest;
+    } else if (step.isNominal) {
+      next = ScoringForest::ByLevel(step,
+                                    Find(scoringForest.levels[column], column, level, splitLevels[column]));
     } else {
-      const double value = numbers[column][row];
-      const bool isMissingValue = IsMissing(value);
-      next = isMissingValue && scoringForest.skipsMissing
-                 ? step.largest
-                 : scoringForest.ByNumber(step, isMissingValue ? -kLargest : value);
-      end.isEvaluated &= !(isMissingValue && scoringForest.skipsMissing);
+      next = scoringForest.ByNumber(step, isMissingValue ? -kLargest : value);
     }
     if (next < 0) return end;
     end.node = next;

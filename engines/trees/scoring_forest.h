@@ -28,7 +28,7 @@ class ScoringForest {
 
   const Forest& forest;
   const std::vector<KeyColumn> columns;
-  const std::size_t target;  // equals the number of columns if rows have no target
+  const std::size_t target;   // equals the number of columns if rows have no target
   const bool skipsMissing;   // rows with a missing value aren't scored
 
   bool HasTarget() const { return target < columns.size(); }
@@ -40,6 +40,10 @@ class ScoringForest {
     double lower, upper;
     std::int32_t child;
   };
+  // A level of a column, numbered in `levels`.
+  struct Branch {
+    std::int32_t level, child;
+  };
   // A node, with its branches arranged for lookups.
   struct Step {
     std::int32_t column = -1;  // -1: a leaf
@@ -49,14 +53,16 @@ class ScoringForest {
     // Lower and upper end of all ranges, and the children there.
     double low = std::numeric_limits<double>::infinity(), high = -low;
     std::int32_t lowest = -1, highest = -1;
-    LevelMap byLevel{};
+    std::vector<Branch> branches{};  // ascending
   };
 
   std::int32_t ByNumber(const Step& step, double value) const;
+  static std::int32_t ByLevel(const Step& step, std::int32_t level);
 
   std::vector<std::vector<Step>> trees;
   std::vector<bool> isNominal, isRead;  // by column: read as levels, read as numbers
   BinEdges targetBins;
+  std::vector<LevelMap> levels;  // by column: the levels that split any node
   LevelMap targetLevels;
 };
 
@@ -93,17 +99,18 @@ class LeafFinder {
   using Places = std::array<std::uint32_t, SelectedRows::kMost>;
 
   void ReadTarget(const SelectedRows& rows);
-  std::int32_t ByText(std::size_t tree, std::size_t node, std::uint32_t level);
-  std::int32_t Find(const LevelMap& byLevel, std::size_t column, std::uint32_t level,
-                    std::int32_t otherwise) const;
+  // Returns the number that the forest gives to a level of the rows, or kUnknown. `known` caches the numbers.
+  std::int32_t Find(const LevelMap& ofForest, std::size_t column, std::uint32_t level,
+                    std::vector<std::int32_t>& known) const;
   bool IsMissingLevel(std::size_t column, std::uint32_t level) const;
 
   const ScoringForest& scoringForest;
   std::vector<std::optional<Levels>> levels;
   std::vector<Places> found;
   std::vector<Numbers> numbers;
-  std::vector<std::vector<std::vector<std::int32_t>>> routes;  // cached children by tree, node and level
-  std::vector<std::int32_t> levelOfTarget;                     // by the level of the target's column
+  // By level of the rows: its number in the splits on each column, and as a class.
+  std::vector<std::vector<std::int32_t>> splitLevels;
+  std::vector<std::int32_t> levelOfTarget;
   std::array<bool, SelectedRows::kMost> isMissing{};
   std::array<std::int32_t, SelectedRows::kMost> targetLevels{};
 };

@@ -13,6 +13,7 @@
 #include "client/load.h"
 #include "client/rows.h"
 #include "client/trees.h"
+#include "tests/memory_peak.h"
 #include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
@@ -1283,6 +1284,36 @@ TEST_P(TreesTest, ScoresRowsWithoutTheTarget) {
     EXPECT_EQ(rows(AskForest(address, {"NEW"}, scoring, true).made, ofForest),
               rows(AskForest(address, {"T"}, scoring, true).made, ofForest));
   }
+}
+
+// Each text value has five columns in the table of a forest, but most nodes use few of them.
+TEST_P(TreesTest, ForestsWithManyTextsNeedLittleMemory) {
+  std::vector<Column> columns{{U"town", {}, {}}, {U"x", {}}, {U"y", {}}};
+  std::minstd_rand random(1);
+  for (unsigned i = 0; i < 3000; ++i) {
+    const unsigned town = random() % 200;
+    columns[0].texts.push_back("town " + std::to_string(town));
+    columns[1].values.push_back(random() % 1000);
+    columns[2].values.push_back(100 * (town % 2) + columns[1].values.back());
+  }
+  AddTable("T", columns);
+  TreeRequest request{.target = U"y", .inputs = {U"town", U"x"}};
+  request.parameters.treeFlag = Parms::kRegression | Parms::kTryAll | Parms::kByGain;
+  request.parameters.bins = 255;
+  request.parameters.maxLevel = 100;
+  request.forest.nTree = 20;
+  request.forest.m = 2;
+  request.forest.seed = 1;
+  const std::vector<pid_t> processes = ProcessIds();
+  const std::vector<MemoryPeak> peaks(processes.begin(), processes.end());
+  const std::string model = zolt::AskForest(address, {"T"}, request, true).made;
+  TreeRequest scoring{.target = U"y", .carried = {U"y"}, .model = model};
+  scoring.forest.flags = RandomForestOptions::kScore;
+  const std::string scored = zolt::AskForest(address, {"T"}, scoring, true).made;
+  for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), std::int64_t{100} << 20);
+  const std::int64_t plain = AskNumRows(address, {model}) * AskTable(address, model).info.columns * 8;
+  EXPECT_GT(plain, std::int64_t{150} << 20);
+  EXPECT_LT(AskNumRows(address, {scored, U"abs(_Vote_ - y) > 100"}), 100);
 }
 
 // A result for all rows must not be mistaken for that of a group.
