@@ -20,8 +20,8 @@ Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
       keys.push_back(groupBy.keys.front());
       keys.back().keepsMissing = true;
     }
-    scoringForest.emplace(forest, std::move(keys), design.target,
-                          query.Has(QJPLIM_DTREE_PARMS::kSkipMissing));
+    scoringForest.emplace(forest, std::move(keys), design.target, query.Has(QJPLIM_DTREE_PARMS::kSkipMissing),
+                          query.isForest);
     return {};
   });
 }

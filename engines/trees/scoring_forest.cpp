@@ -29,11 +29,12 @@ Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& 
 }
 
 ScoringForest::ScoringForest(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
-                             std::size_t itsTarget, bool itsSkipsMissing)
+                             std::size_t itsTarget, bool itsSkipsMissing, bool itsStopsAtMissing)
     : forest(itsForest),
       columns(std::move(itsColumns)),
       target(itsTarget),
       skipsMissing(itsSkipsMissing),
+      stopsAtMissing(itsStopsAtMissing),
       isNominal(columns.size()),
       isRead(columns.size()),
       targetLevels(HasTarget() && columns[target].place.isText) {
@@ -171,6 +172,7 @@ LeafFinder::End LeafFinder::Walk(std::size_t tree, std::size_t row) {
     std::int32_t next;
     if (isMissingValue && scoringForest.skipsMissing) {
       end.isEvaluated = false;
+      if (scoringForest.stopsAtMissing) return end;
       next = step.largest;
     } else if (step.isNominal) {
       next = ScoringForest::ByLevel(step,

@@ -24,12 +24,13 @@ Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& 
 class ScoringForest {
  public:
   ScoringForest(const Forest& itsForest, std::vector<KeyColumn> itsColumns, std::size_t itsTarget,
-                bool itsSkipsMissing);
+                bool itsSkipsMissing, bool itsStopsAtMissing);
 
   const Forest& forest;
   const std::vector<KeyColumn> columns;
   const std::size_t target;   // equals the number of columns if rows have no target
-  const bool skipsMissing;   // rows with a missing value aren't scored
+  const bool skipsMissing;    // rows with a missing value aren't scored
+  const bool stopsAtMissing;  // these rows then end at the node that needs the value, not in a leaf
 
   bool HasTarget() const { return target < columns.size(); }
 

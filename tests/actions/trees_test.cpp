@@ -1316,6 +1316,45 @@ TEST_P(TreesTest, ForestsWithManyTextsNeedLittleMemory) {
   EXPECT_LT(AskNumRows(address, {scored, U"abs(_Vote_ - y) > 100"}), 100);
 }
 
+// Other clients can exclude missing values: then the trees from the first one that needs such a value on have
+// no prediction.
+TEST_P(TreesTest, ForestsStopAtMissingValues) {
+  std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"y", {}}};
+  for (int i = 0; i < 64; ++i) {
+    columns[0].values.push_back(i % 8);
+    columns[1].values.push_back(i / 8);
+    columns[2].values.push_back(i % 8 > 3 && i / 8 > 3);
+  }
+  AddTable("T", columns);
+  AddTable("NEW", {{U"a", {1, kMissing, 1}}, {U"b", {1, 1, kMissing}}, {U"y", {0, 0, 0}}});
+  TreeRequest request{.target = U"y", .inputs = {U"a", U"b"}};
+  request.parameters.maxLevel = 2;  // a single split, by a random column
+  request.forest.nTree = 12;
+  request.forest.m = 1;
+  request.forest.seed = 5;
+  TreeRequest scoring{.target = U"y", .model = AskForest(address, {"T"}, request, true).made};
+  scoring.parameters.treeFlag = Parms::kSkipMissing;
+  scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
+  const QJTable rows = AskRows(address, {.rows = {AskForest(address, {"NEW"}, scoring, true).made}});
+  std::vector<int> predictions;
+  for (std::size_t row = 0; row < 3; ++row) {
+    int count = 0;
+    for (const TextView prefix : {U"_Tree", U"_Leaf"}) {
+      for (int tree = 0; tree < 12; ++tree) {
+        const Text name = Text(prefix) + FromAscii(std::to_string(tree)) + U'_';
+        const bool isThere = !IsMissing(Numbers(rows, name)[row]);
+        if (prefix == U"_Tree") count += isThere;
+        EXPECT_EQ(isThere, tree < count) << row << ' ' << tree;
+      }
+    }
+    predictions.push_back(count);
+  }
+  // The first tree is split by one of the columns.
+  EXPECT_EQ(predictions[0], 12);
+  EXPECT_EQ(std::min(predictions[1], predictions[2]), 0);
+  EXPECT_THAT(std::max(predictions[1], predictions[2]), testing::AllOf(testing::Gt(0), testing::Lt(12)));
+}
+
 // A result for all rows must not be mistaken for that of a group.
 TEST_P(TreesTest, RefusesGroups) {
   AddWeather();
