@@ -85,7 +85,13 @@ void NodeRow::Describe(ModelRow& row, const TableForm& form) {
     node.texts[i].resize(std::min(node.texts[i].size(), static_cast<std::size_t>(lengths[i])));
     row.Recode(node.texts[i]);
   }
-  for (std::string& text : levels.texts) row.Recode(text);
+  std::size_t width = 0;
+  for (std::string& text : levels.texts) {
+    row.Recode(text);
+    width = std::max(width, text.size());
+  }
+  // Tables from text files have a column width of their own for each level.
+  for (std::string& text : levels.texts) text.resize(width, ' ');
   row.Recode(node.text);
   levels.width = row.Recoded(levels.width);
   textWidth = static_cast<std::int32_t>(row.Recoded(static_cast<std::size_t>(textWidth)));

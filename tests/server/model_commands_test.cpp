@@ -367,6 +367,27 @@ TEST_F(ModelCommands, CutTreeBinsWhereTheTargetChangesMost) {
               AllOf(HasSubstr(",99\n"), HasSubstr(",101\n")));
 }
 
+// In a text file, columns are only as wide as their values.
+TEST_F(ModelCommands, PredictWithTreesFromTextFiles) {
+  std::string lines = "y,x,town\n";
+  for (int i = 0; i < 120; ++i) {
+    lines += (i % 3 == 0   ? "no,"
+              : i % 5 == 0 ? "perhaps,"
+                           : "yes,") +
+             std::to_string(i % 15) + (i % 2 == 0 ? ",Rome\n" : ",Amsterdam\n");
+  }
+  Load(lines);
+  for (const std::string command : {"tree", "forest"}) {
+    const auto predict = [&](const std::string& model) {
+      return TextOf("zolt predict t " + model + " --csv");
+    };
+    (void)TextOf("zolt " + command + " t y --model m --replace; zolt save m " + file +
+                 " --replace; zolt load " + file + " loaded --replace");
+    EXPECT_THAT(predict("m"), HasSubstr("chance_of_perhaps"));
+    EXPECT_EQ(predict("loaded"), predict("m")) << command;
+  }
+}
+
 TEST_F(ModelCommands, AcceptNamesWithSpacesAndPowers) {
   Load("weather type,temp\nrain,5\nrain,6\nsun,20\nsun,21\n");
   EXPECT_THAT(TextOf("zolt tree t 'weather type'"), StartsWith("all: 4 rows, "));
