@@ -88,7 +88,7 @@ constexpr std::int64_t kPage = 4096;  // bytes
 
 // Triggers a fault if a module has fewer bytes than it says. In the functions that copy its rows, a fault
 // would end the process.
-[[gnu::no_sanitize("address")]] void ReadEachPage(const void* memory, std::int64_t bytes) {
+[[gnu::no_sanitize_address]] void ReadEachPage(const void* memory, std::int64_t bytes) {
   const volatile char* const first = static_cast<const char*>(memory);
   for (std::int64_t i = 0; i < bytes; i += kPage) (void)first[i];
   (void)first[bytes - 1];
