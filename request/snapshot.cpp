@@ -35,7 +35,7 @@ Status RefuseChanged(RequestContext& ccx, const ServerTable& table) {
   // Only the command that has created a temporary table knows it.
   if (!seesOneState || table.isTemporary) return {};
   ccx.journal->Message(StatusLevel::Error,
-                       U"Table \"" + table.wideName + U"\" has changed while it was being read.");
+                       U"Table \"" + table.wideName + U"\" changed while it was being read.");
   return ZOLT_E_TABLE_IN_CHANGE;
 }
 

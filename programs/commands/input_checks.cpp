@@ -1,7 +1,6 @@
 #include "programs/commands/input_checks.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <stdexcept>
 
 #include "client/columns.h"
@@ -86,9 +85,8 @@ void WarnOfMissing(const ServerAddress& server, const std::string& table, const 
     const Text where = U"(" + clause + U") and missing(" + GenerateNLiteral(name) + U")";
     const std::int64_t rows = AskNumRows(server, {table, where});
     if (rows == 0) continue;
-    std::fprintf(
-        stderr, "%s of the selected rows %s no value in %s: missing values are less than any number.\n",
-        std::to_string(rows).c_str(), rows == 1 ? "has" : "have", WithoutControls(Encode(name)).c_str());
+    PrintInfo(std::to_string(rows) + " of the selected rows " + (rows == 1 ? "has" : "have") +
+              " no value in " + WithoutControls(Encode(name)) + ": missing values are less than any number.");
   }
 }
 

@@ -253,7 +253,7 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, S
     const bool hasEnded = last < request.parameters.maxIter;
     if (hasEnded) return reply;
     if (done >= options.iterations) {
-      std::fputs("The training hasn't converged. Use more --iterations.\n", stderr);
+      PrintInfo("The training hasn't converged. Use more --iterations.");
       return reply;
     }
     progress.Show(static_cast<double>(done) / options.iterations);

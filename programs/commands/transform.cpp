@@ -154,7 +154,7 @@ void WarnOfTexts(const ServerAddress& server, const TransformOptions& options) {
   for (const std::string& name : options.columns) {
     const ColumnInfo* const column = FindColumn(known, Decode(name));
     if (!column || column->record.type == qjVar::kNumeric) continue;
-    std::fprintf(stderr, "%s contains texts, which aren't transformed.\n", WithoutControls(name).c_str());
+    PrintInfo(WithoutControls(name) + " contains texts, which aren't transformed.");
   }
 }
 
