@@ -344,7 +344,7 @@ Status SortRows(RequestContext& ccx, const Events& events, Assessment& assessmen
 // Computes rank measures. For very many rows, these are approximate: rows are divided so finely that hardly
 // any two share a range.
 Status FindRanks(RequestContext& ccx, const Events& events, Assessment finer, Assessment& assessment) {
-  constexpr std::size_t kMostSorted = 1 << 20, kMostParts = 10'000, kMostCounts = 1 << 22;
+  constexpr std::size_t kMostParts = 10'000, kMostCounts = 1 << 22;
   double rows = 0, predictions = 0;  // of the largest group, and of all
   const std::size_t series = assessment.found.stats.size();
   for (std::size_t i = 0; i < series; ++i) {
@@ -353,10 +353,16 @@ Status FindRanks(RequestContext& ccx, const Events& events, Assessment finer, As
     rows = std::max(rows, its);
     predictions += its;
   }
-  if (predictions <= kMostSorted) return SortRows(ccx, events, assessment);
+  // With groups, sorting is much faster than the approximation.
+  const bool hasGroups = !assessment.groupBy.keys.empty();
+  if (predictions <= (hasGroups ? 1 << 24 : 1 << 20)) {
+    const double bytes = 2 * sizeof(RankedRows::Row) * predictions;
+    const Status memory = Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes); });
+    if (memory.Ok()) return SortRows(ccx, events, assessment);
+  }
   const std::size_t room = kMostCounts / (2 * series * (events.Count() + 1));
   const auto most = static_cast<double>(std::clamp<std::size_t>(room, 2, kMostParts));
-  if (assessment.groupBy.keys.empty()) {
+  if (!hasGroups) {
     std::vector<ColumnCounts> columns;
     RETURN_IF_FAILED(CountInEvenRanges(ccx, assessment.visible, PlacesOf(assessment.predictions),
                                        static_cast<std::size_t>(most), KindsOf(assessment, events), columns));
