@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "tables/block_memory.h"
 #include "tables/partitions.h"
 
 namespace zolt {
@@ -17,17 +18,28 @@ using Rows = std::vector<const std::byte*>;
 // starting with `rowsBefore`, the number of existing rows in all processes.
 Status AddRows(Blocks blocks, TableFile& target, std::size_t firstBlock, std::int64_t rowsBefore = -1) {
   constexpr std::size_t kWorthSharing = std::size_t{512} << 10;
+  std::vector<std::byte> small;  // consecutive rows of small blocks, which are appended together
+  std::int64_t next = -1;        // number of the row after them
+  const auto appendSmall = [&] {
+    const auto count = static_cast<std::int64_t>(small.size() / target.RowLength());
+    const Status status = target.AppendRows(small, firstBlock, next < 0 ? next : next - count);
+    small.clear();
+    return status;
+  };
   for (const TableFile::Place& place : blocks) {
     const FileBlock& rows = *place.block;
     const std::int64_t firstNumber = place.numbers.IsKnown() ? place.numbers.begin : place.firstRow;
     const std::int64_t number = rowsBefore < 0 ? rowsBefore : rowsBefore + firstNumber;
-    if (rows.bytes < kWorthSharing) {
-      RETURN_IF_FAILED(target.AppendRows({rows.stored.data(), rows.bytes}, firstBlock, number));
+    const bool isSmall = rows.bytes < kWorthSharing;
+    if (!isSmall || number != next || small.size() >= kWorthSharing) RETURN_IF_FAILED(appendSmall());
+    if (isSmall) {
+      small.insert(small.end(), rows.stored.data(), rows.stored.data() + rows.bytes);
+      next = number < 0 ? number : number + rows.rows;
     } else {
       RETURN_IF_FAILED(target.AddBlockToFile(rows.stored, rows.bytes, number));
     }
   }
-  return {};
+  return appendSmall();
 }
 
 // Merges sorted rows into a block.
@@ -170,6 +182,9 @@ Status AppendRows(ThreadPool& threads, ServerTable& table, const std::shared_ptr
   ServerTable fresh = table;
   fresh.file = added;
   RETURN_IF_FAILED(PartitionTable(threads, fresh, table.partitions->order, false));
+  const std::size_t addedBlocks = fresh.file->Blocks().size();
+  RETURN_IF_FAILED(
+      CheckBlockMemory(table.file->Limit(), table.file->Blocks().size() + addedBlocks, addedBlocks));
   auto next =
       std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit(), table.file->IsCompressed());
   next->minBlockSize = blockBytes;

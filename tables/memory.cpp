@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <chrono>
 #include <mutex>
 #include <new>
 #include <optional>
@@ -15,6 +16,7 @@
 #include "runtime/process/machine_memory.h"
 #include "runtime/process/memory_cache.h"
 #include "runtime/text/format.h"
+#include "tables/block_memory.h"
 #include "tables/granted_memory.h"
 
 namespace zolt {
@@ -111,6 +113,35 @@ std::optional<Refusal> Refuse(const MemoryLimit& limit, double bytes) {
   return {};
 }
 
+// What a thread may still take in small amounts. A check takes longer than filling a small block, and tables
+// can have very many of them, so amounts in quick succession are checked together.
+struct SmallAmounts {
+  double percent = 0, virtualBytes = 0;  // of the limit
+  std::chrono::steady_clock::time_point end{};
+  int checks = 0;   // made one by one
+  double left = 0;  // bytes
+};
+
+// Returns false if this amount must be checked by itself.
+bool IsAmongSmall(const MemoryLimit& limit, double bytes) {
+  constexpr double kSmall = 16 << 10, kTogether = 1 << 20;  // bytes
+  constexpr int kSeries = 16;
+  constexpr std::chrono::milliseconds kSoon{10};
+  thread_local SmallAmounts granted;
+  if (bytes > kSmall) return false;
+  const auto now = std::chrono::steady_clock::now();
+  const bool isSame = limit.percent == granted.percent && limit.virtualBytes == granted.virtualBytes;
+  if (!isSame || now > granted.end) granted = {limit.percent, limit.virtualBytes, now + kSoon};
+  bytes += kBlockRecord;
+  if (granted.left < bytes) {
+    if (++granted.checks < kSeries || Refuse(limit, kTogether)) return false;
+    granted.left = kTogether;
+    granted.end = now + kSoon;
+  }
+  granted.left -= bytes;
+  return true;
+}
+
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
   if (IsInHeap(bytes, pages)) return static_cast<std::byte*>(::operator new(bytes));
   if (pages != RowMemory::Pages::Small) {
@@ -170,7 +201,7 @@ RowMemory::Area::~Area() {
 }
 
 Status MemoryLimit::CheckMemLimit(double bytes) const {
-  if (!Refuse(*this, bytes) || IsRetained(*this, bytes)) return {};
+  if (IsAmongSmall(*this, bytes) || !Refuse(*this, bytes) || IsRetained(*this, bytes)) return {};
   ReleaseRetained(*this);
   std::optional<Refusal> refusal = Refuse(*this, bytes);
   if (refusal && spare && spare->ReleaseUnused()) {

@@ -12,6 +12,7 @@
 #include "host/api/interruption.h"
 #include "runtime/process/memory_cache.h"
 #include "runtime/util/run_merger.h"
+#include "tables/block_memory.h"
 #include "tables/view_reader.h"
 
 namespace zolt {
@@ -378,7 +379,6 @@ class PartitionMaker {
 
 // Creates the partitions in the order of their keys and allocates memory for their rows.
 void PartitionMaker::ListPartitions() {
-  constexpr std::size_t kTaken = 700;  // approximate size of a partition's administrative data in bytes
   class SectionGroups {
    public:
     explicit SectionGroups(Section& itsSection) : section(&itsSection), numbers(section->inOrder) {
@@ -415,7 +415,7 @@ void PartitionMaker::ListPartitions() {
   Effort effort;
   for (std::size_t count = 1; !left.empty(); ++count) {
     effort.Spend(left.size() * kEffort);
-    if (count % 50'000 == 0) CheckInterruption(50'000 * kTaken);
+    if (count % 50'000 == 0) CheckInterruption(50'000 * (kBlockRecord + kBlockEntries));
     const std::string_view key = std::ranges::min_element(left, {}, &SectionGroups::Key)->Key();
     groups.clear();
     for (SectionGroups& some : left) {

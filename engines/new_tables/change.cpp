@@ -10,6 +10,7 @@
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "scan/visible_rows.h"
+#include "tables/block_memory.h"
 #include "tables/partitions.h"
 
 namespace zolt {
@@ -44,12 +45,14 @@ std::shared_ptr<const PartitionIndex> CountBlocks(const PartitionIndex& old, con
   return index;
 }
 
-void StoreChangedBlocks(const TableFile& old, const Places& places, ServerTable& next) {
+Status StoreChangedBlocks(const TableFile& old, const Places& places, ServerTable& next) {
+  RETURN_IF_FAILED(CheckBlockMemory(old.Limit(), places.size(), 0));
   next.file = std::make_shared<TableFile>(old.RowLength(), old.Limit(), old.IsCompressed());
   for (const TableFile::Place& place : places) {
     if (place.block) next.file->ShareBlock(place.block, place.marks, place.numbers);
   }
   if (next.partitions) next.partitions = CountBlocks(*next.partitions, places);
+  return {};
 }
 
 // Applies a BlockChanger to the blocks in row order.
@@ -83,8 +86,7 @@ Status ChangeBlocks(ThreadPool& pool, const VisibleTable& visible, const NewChan
     return {};
   };
   RETURN_IF_FAILED(pool.Run(std::clamp(chosen.size(), std::size_t{1}, pool.Size()), task));
-  StoreChangedBlocks(old, places, next);
-  return {};
+  return StoreChangedBlocks(old, places, next);
 }
 
 Status ChangeInOrder(RequestContext& ccx, const VisibleTable& visible, const NewChanger& begin,
@@ -98,8 +100,7 @@ Status ChangeInOrder(RequestContext& ccx, const VisibleTable& visible, const New
   const Status status = ProcessInRowOrder(ccx, *visible.file, walk);
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(status);
-    StoreChangedBlocks(old, places, next);
-    return Status();
+    return StoreChangedBlocks(old, places, next);
   });
 }
 

@@ -14,6 +14,7 @@
 #include "request/tables.h"
 #include "scan/row_reader.h"
 #include "scan/visible_rows.h"
+#include "tables/block_memory.h"
 #include "tables/partitions.h"
 
 namespace zolt {
@@ -179,13 +180,21 @@ void ShareCopies(std::span<const CopiedBlock> chunks, TableFile& target) {
   }
 }
 
+// Lists the blocks to copy if there is memory for as many new ones.
+Status ListChunks(const TableFile& file, const MemoryLimit& limit, std::vector<CopiedBlock>& chunks) {
+  const std::size_t blocks = file.Blocks().size();
+  RETURN_IF_FAILED(CheckBlockMemory(limit, blocks, blocks));
+  for (const BlockRowRange& run : SplitBlocks(file)) chunks.push_back({run});
+  return {};
+}
+
 // `copied` may be null if the size isn't needed.
 Status MakeChunks(RequestContext& ccx, const VisibleTable& visible, TableFile& target,
                   const NewMaker& newMaker, TableSize* copied, std::vector<CopiedBlock>& chunks,
                   RowDependency dependency = RowDependency::None) {
   RowSource source;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
-  for (const BlockRowRange& run : SplitBlocks(*visible.file)) chunks.push_back({run});
+  RETURN_IF_FAILED(ListChunks(*visible.file, target.Limit(), chunks));
   const std::vector<std::span<CopiedBlock>> groups = Group(visible, chunks, dependency);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](PoolThread& thread) -> Status {
@@ -252,8 +261,8 @@ Status MakeInTurns(RequestContext& ccx, const VisibleTable& visible, ServerTable
   RowSource source;
   std::vector<CopiedBlock> chunks;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (const BlockRowRange& run : SplitBlocks(*visible.file)) chunks.push_back({run});
-    return OpenVisibleRows(ccx, visible, source);
+    const Status listed = ListChunks(*visible.file, target.file->Limit(), chunks);
+    return listed.Ok() ? OpenVisibleRows(ccx, visible, source) : listed;
   }));
   const auto begin = [&](PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& processor) {
     auto made = std::make_unique<OrderedBlockCopier>(thread, source, *target.file, newMaker(thread), chunks);

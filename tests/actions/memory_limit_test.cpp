@@ -3,6 +3,7 @@
 
 #include "client/aggregates.h"
 #include "client/clusters.h"
+#include "client/derived.h"
 #include "client/distributions.h"
 #include "client/forecasts.h"
 #include "client/frequencies.h"
@@ -110,6 +111,24 @@ TEST_F(MemoryLimitTest, IncludesSmallAllocations) {
   };
   for (int time = 0; time < 20; ++time) EXPECT_EQ(takeLists(3), Status());
   EXPECT_EQ(takeLists(64), ZOLT_E_MEMORY_LIMIT);
+}
+
+// The administrative data of a partition may need more memory than its rows, and is counted in advance.
+TEST_F(MemoryLimitTest, IncludesPartitions) {
+  constexpr std::int64_t kFree = 100 << 20, kLittle = 40 << 20;
+  std::vector<double> id(300'000);
+  std::iota(id.begin(), id.end(), 0);
+  AddTable("T", {{U"id", id}});
+  instance->memoryPercent = 100;
+  const std::string parts = AskPartition(address, {.table = "T", .by = {.columns = {U"id"}}});
+  const auto copy = [&] { (void)AskPartition(address, {.table = parts}); };
+  ReleaseCachedMemory();
+  instance->virtualBytes = static_cast<double>(1024 * ReadProcessStatus(getpid(), "VmSize:") + kFree);
+  const MemoryPeak peak(getpid());
+  EXPECT_EQ(StatusOfRequest(copy), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_LT(peak.Growth(), kLittle);
+  instance->virtualBytes = 0;
+  EXPECT_EQ(StatusOfRequest(copy), Status());
 }
 
 // Each item begins a short list.
