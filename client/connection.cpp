@@ -98,9 +98,10 @@ bool IsFolderToWrite(const std::string& path) {
 
 // Whether a request changes tables, so that its command can't start over after it.
 bool ChangesTables(std::int32_t code) {
-  constexpr std::int32_t kChanges[] = {action::addTable,    action::appendTable, action::computedColumn,
-                                       action::deleteRows,  action::importTable, action::promote,
-                                       action::removeTable, action::settables,   action::update};
+  constexpr std::int32_t kChanges[] = {action::addTable,   action::appendTable, action::computedColumn,
+                                       action::deleteRows, action::directZolt,  action::importTable,
+                                       action::promote,    action::removeTable, action::settables,
+                                       action::update};
   return std::ranges::find(kChanges, code) != std::end(kChanges);
 }
 

@@ -139,6 +139,19 @@ TEST_F(Files, RestoreTables) {
   }
 }
 
+// Otherwise requests of a command refuse tables that have changed since its first request.
+TEST_F(Files, AreVisibleToTheCommandThatLoadsThem) {
+  TableSnapshot snapshot;
+  ServerAddress command = Grid(1);
+  command.snapshot = &snapshot;
+  Load(Grid(1), "t", 9, Options());
+  (void)AskSave(Grid(1), {"t"}, {.path = "loaded", .replace = true});
+  EXPECT_EQ(AskNumRows(command, {"t"}), 9);
+  EXPECT_EQ(AskNumRows(command, {AskLoad(command, "loaded")}), 9);
+  AskDrop(Grid(1), "HADOOP.LOADED");
+  AskDrop(Grid(1), "t");
+}
+
 // For all sizes of the writing and the reading grid.
 TEST_F(Files, KeepTheOrderOfRows) {
   constexpr int kRows = 30'000;
