@@ -247,7 +247,7 @@ std::vector<TextView> FormatCatalogs(const RequestContext& ccx, const ServerTabl
 // other: the filter sees only the columns and formats of the table, the client's clause only the columns that
 // the request may see or has brought.
 Status CompileClause(RequestContext& ccx, const VisibleTable& visible, TextView where,
-                     std::shared_ptr<const WhereClause>& clause) {
+                     std::shared_ptr<const WhereClause>& clause, bool isStored) {
   clause = nullptr;
   const auto find = [&](TextView name) -> std::optional<ValueLocation> {
     const qjVar* const column = visible.table->columns->FindName(name);
@@ -262,7 +262,7 @@ Status CompileClause(RequestContext& ccx, const VisibleTable& visible, TextView 
   const std::vector<TextView> own = FormatCatalogs(*visible.table), all = FormatCatalogs(ccx, *visible.table);
   std::vector<WhereText> texts;
   if (HidesRows(visible)) texts.push_back({visible.grant->rowFilter, find, own});
-  if (!where.empty()) texts.push_back({where, findSeen, all});
+  if (!where.empty()) texts.push_back({where, findSeen, all, IsOurClient(ccx) && !isStored});
   if (texts.empty()) return {};
   const WhereOptions options{visible.table->encoding, ccx.journal.get()};
   return Supervise(ccx, [&] {
@@ -271,9 +271,9 @@ Status CompileClause(RequestContext& ccx, const VisibleTable& visible, TextView 
   });
 }
 
-Status ChooseRows(RequestContext& ccx, VisibleTable& visible, Text where) {
+Status ChooseRows(RequestContext& ccx, VisibleTable& visible, Text where, bool isStored) {
   visible.where = std::move(where);
-  return CompileClause(ccx, visible, visible.where, visible.clause);
+  return CompileClause(ccx, visible, visible.where, visible.clause, isStored);
 }
 
 }  // namespace zolt

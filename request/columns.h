@@ -115,9 +115,11 @@ inline std::vector<TextView> FormatCatalogs(const RequestContext& ccx) {
 
 // Restricts `visible` to the rows that the request may see and that `where` selects; an empty text selects
 // all. The clause in the request's header is already applied to the request's own table.
-Status ChooseRows(RequestContext& ccx, VisibleTable& visible, Text where);
+// Clauses of our own client convert numbers to texts with all digits. Those that the server stores
+// (`isStored`) mean the same to all clients: like row filters, they use at most 12 characters.
+Status ChooseRows(RequestContext& ccx, VisibleTable& visible, Text where, bool isStored = false);
 // Compiles the clause only; null selects all rows.
 Status CompileClause(RequestContext& ccx, const VisibleTable& visible, TextView where,
-                     std::shared_ptr<const WhereClause>& clause);
+                     std::shared_ptr<const WhereClause>& clause, bool isStored = false);
 
 }  // namespace zolt

@@ -113,20 +113,27 @@ std::shared_ptr<const Clause> Compile(const std::vector<WhereText>& texts, const
   Tree tree;
   std::deque<SymbolTable> symbols;
   std::vector<const Node*> conditions;
-  for (const auto& [text, resolver, formatCatalogs] : texts) {
-    current = text;
+  const auto chooseWidth = [&](const WhereText& text) {
+    tree.numberWidth = text.hasAllDigits ? kWholeNumberWidth : kNumberWidth;
+  };
+  for (const WhereText& each : texts) {
+    current = each.text;
+    chooseWidth(each);
     CompilationContext context(encoding);
-    for (const TextView catalog : formatCatalogs) context.formatter.AddFormatCatalog(catalog);
-    Lexer lexer(text);
+    for (const TextView catalog : each.formatCatalogs) context.formatter.AddFormatCatalog(catalog);
+    Lexer lexer(each.text);
     ExpressionParser parser(lexer, tree, symbols.emplace_back(), context);
     conditions.push_back(parser.Parse());
     if (lexer.Current().kind != Token::End) parser.Fail("unexpected text");
-    Resolve(symbols.back(), resolver, *clause);
+    Resolve(symbols.back(), each.resolver, *clause);
   }
   for (Node& node : tree.nodes) FindType(node);
   Emitter emitter(code, tree);
   Label isFalse;
-  for (const Node* const condition : conditions) emitter.JumpIf(*condition, false, isFalse);
+  for (std::size_t i = 0; i < texts.size(); ++i) {
+    chooseWidth(texts[i]);
+    emitter.JumpIf(*conditions[i], false, isFalse);
+  }
   emitter.Return(kRowSelected);
   emitter.Bind(isFalse);
   emitter.Finish();

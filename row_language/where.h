@@ -92,6 +92,8 @@ struct WhereText {
   TextView text;
   WhereResolver resolver;
   std::span<const TextView> formatCatalogs{};  // user-defined formats for `put`
+  // Whether numbers that are converted to texts keep all digits; otherwise they have at most 12 characters.
+  bool hasAllDigits = false;
 };
 
 struct WhereOptions {

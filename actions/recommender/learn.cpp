@@ -13,6 +13,8 @@
 namespace zolt {
 namespace {
 
+constexpr bool kIsStored = true;  // recommenders keep their clauses, which other clients use, too
+
 // Returns the columns that both lists permit. An empty list permits all.
 NameSet Intersect(const NameSet& first, const NameSet& second) {
   if (first.empty() || second.empty()) return first.empty() ? second : first;
@@ -121,7 +123,7 @@ Status FilterKnownRows(RequestContext& ccx, const Text& where, const NameSet& co
   if (known) grant.columns = Intersect(known->columns, grant.columns);
   grant.columns = Intersect(columns, grant.columns);
   visible.grant = std::make_shared<const Grant>(std::move(grant));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, visible, where); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, visible, where, kIsStored); }));
   visible.grant = known;
   return {};
 }
@@ -144,7 +146,8 @@ Status LearnTable(RequestContext& ccx, const StoredRecommender& recommender, Sou
   }
   visible.table = described;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return ChooseRows(ccx, visible, isOfRatings ? Intersect(recommender.where, table.where) : table.where);
+    const Text where = isOfRatings ? Intersect(recommender.where, table.where) : table.where;
+    return ChooseRows(ccx, visible, where, kIsStored);
   }));
   const auto isReplaced = [&](const SourceTable& other) {
     return other.content == table.content && (!isOfRatings || other.visible.table->name == described->name);

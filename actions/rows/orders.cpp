@@ -81,6 +81,7 @@ SortOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order) {
   made.formulas = FormulasOf(visible.table->computed);
   made.rights = RightsOf(visible);
   made.where = visible.where;
+  made.isOurs = IsOurClient(ccx) && (!visible.where.empty() || visible.computed);
   made.computed = visible.computed;
   made.conditions = {Text(order.formats), ccx.body.formatCatalog,
                      ccx.header.flags & flag::sortByText ? U"by text" : U"", FormulasOf(visible.computed)};
@@ -97,9 +98,10 @@ Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<cons
   for (const auto& stored : visible.table->identity->orders.All()) {
     if (stored->number == number) order = stored;
   }
-  const bool isUsable = order && order->partition == PartitionOf(ccx) &&
-                        order->table->purges == visible.table->purges && MayUse(visible, *order) &&
-                        (visible.where.empty() || visible.where == order->where);
+  const bool isUsable =
+      order && order->partition == PartitionOf(ccx) && order->table->purges == visible.table->purges &&
+      MayUse(visible, *order) &&
+      (visible.where.empty() || (visible.where == order->where && IsOurClient(ccx) == order->isOurs));
   return isUsable ? Status() : ZOLT_E_SORT_ORDER_NOT_FOUND;
 }
 

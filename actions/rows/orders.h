@@ -39,6 +39,9 @@ struct SortOrder {
   Text formulas;          // of the table's computed columns at that time; others may have been appended since
   Text rights;            // permissions of the request that created it; empty: all
   Text where;             // clause of that request
+  // Whether that was our own client, for which clauses and formulas convert values in another way. False
+  // without clause and formulas.
+  bool isOurs = false;
   std::vector<Text> conditions;  // formats, locale and others, only compared to find the same order
 
   std::shared_ptr<const ComputedColumns> computed;  // computed columns of that request, if the key needs them

@@ -43,7 +43,7 @@ bool IsSame(const SortOrder& a, const SortOrder& b) {
   };
   return a.table->file == b.table->file && a.partition == b.partition && a.directions == b.directions &&
          a.most == b.most && a.formulas == b.formulas && a.rights == b.rights && a.where == b.where &&
-         a.conditions == b.conditions && isSameName(a.names, b.names);
+         a.isOurs == b.isOurs && a.conditions == b.conditions && isSameName(a.names, b.names);
 }
 
 // Returns 0 unless all processes have it: a purge may have removed it in some.

@@ -7,12 +7,14 @@
 #include <set>
 
 #include "client/aggregates.h"
+#include "client/columns.h"
 #include "client/derived.h"
 #include "client/frequencies.h"
 #include "client/groups.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "host/api/formats.h"
+#include "tests/failure.h"
 #include "tests/relay.h"
 #include "tests/service_fixture.h"
 
@@ -71,6 +73,30 @@ TEST_P(LongNumbersTest, AreMergedByShorterFormats) {
   const std::vector<std::string> expected{"5", "1.7E12"};
   EXPECT_EQ(Keys(U"BEST12."), expected);
   EXPECT_EQ(Keys(ForOtherClients(address).address), expected);
+}
+
+// Conditions see the same texts as programs, also in the copies of small tables and in sort orders that the
+// server stores. Other clients see at most 12 characters.
+TEST_P(LongNumbersTest, AreSelectedByAllDigits) {
+  Add({1.7e12 + 1000, 1.7e12, 1.8e12, 17});
+  const Relay others = ForOtherClients(address);
+  const Selection ours{.table = "T", .where = U"substr(k, 1, 3) = '170'"},
+      theirs{.table = "T", .where = U"substr(k, 1, 3) = '1.7'"};
+  const auto count = [](const ServerAddress& server, const Selection& rows, std::int32_t order) {
+    return AskRows(server, {.rows = rows, .columns = {U"k"}, .storedOrder = order}).Rows();
+  };
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(AskNumRows(address, ours), 2);
+    EXPECT_EQ(AskNumRows(address, theirs), 0);
+    EXPECT_EQ(AskNumRows(others.address, ours), 0);
+    EXPECT_EQ(AskNumRows(others.address, theirs), 2);
+  }
+  const std::int32_t ourOrder = AskSortOrder(address, ours, {U"k"}),
+                     theirOrder = AskSortOrder(others.address, ours, {U"k"});
+  EXPECT_EQ(count(address, ours, ourOrder), 2u);
+  EXPECT_EQ(count(others.address, ours, theirOrder), 0u);
+  EXPECT_EQ(StatusOfRequest([&] { (void)count(others.address, ours, ourOrder); }),
+            ZOLT_E_SORT_ORDER_NOT_FOUND);
 }
 
 TEST_P(LongNumbersTest, AreDistinguishedInEveryAction) {

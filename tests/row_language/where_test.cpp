@@ -126,6 +126,22 @@ TEST_F(WhereTest, TextsAreComparedAndTransformed) {
   EXPECT_THAT(Select("name"), ElementsAre(0, 1, 2, 4, 5));
 }
 
+// The texts of a clause may belong to different clients.
+TEST_F(WhereTest, EachTextConvertsNumbersInItsWay) {
+  AddRow(1'700'000'000'001);
+  const WhereText cut{U"x || 'a' = '1.7E12a'", Resolve},
+      whole{U"x || 'a' = '1700000000001a'", Resolve, {}, true};
+  const auto selects = [&](const std::vector<WhereText>& texts) {
+    std::shared_ptr<const WhereClause> clause;
+    EXPECT_TRUE(CompileWhere(texts, {.encoding = encoding}, clause).Ok());
+    return clause->CreateProgram()->Evaluate(rows.data());
+  };
+  EXPECT_TRUE(selects({cut, whole}));
+  EXPECT_TRUE(selects({whole, cut}));
+  EXPECT_FALSE(selects({{cut.text, Resolve, {}, true}}));
+  EXPECT_FALSE(selects({{whole.text, Resolve}}));
+}
+
 TEST_F(WhereTest, OperatorsHaveTheirPrecedence) {
   for (int x = 0; x < 6; ++x) AddRow(x, "", x * 10);
   EXPECT_THAT(Select("1 < x <= 3"), ElementsAre(2, 3));
