@@ -346,13 +346,16 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
   constexpr double kShareOfRows = 0.999;
   // Rows for each additional row in a leaf; limits the size of the model.
   constexpr std::int64_t kRowsOfALeaf = 20'000;
+  constexpr std::int32_t kLeafOfNumbers = 3;  // as accurate as smaller leaves, with half the nodes
   struct Options : TreeOptions {
     int trees = 100;
     double seed = 1;
   };
   const auto options = std::make_shared<Options>();
-  AddTreeOptions(command, *options, "Maximum tree depth; 100 by default",
-                 "Minimum number of rows in a leaf; by default 1, and more for large tables");
+  AddTreeOptions(
+      command, *options, "Maximum tree depth; 100 by default",
+      "Minimum number of rows in a leaf; by default 1 for classes and 3 for numbers, and more for large "
+      "tables");
   command.add_option("--trees", options->trees, "Number of trees")
       ->check(Between(1, 10'000))
       ->capture_default_str();
@@ -362,13 +365,18 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
     request.forest.nTree = options->trees;
     request.forest.seed = options->seed;
     request.forest.bootstrap = kShareOfRows;
-    // Trying more columns at each node makes the trees more similar, and their mean less accurate.
+    const bool isRegression = request.parameters.treeFlag & QJPLIM_DTREE_PARMS::kRegression;
     const std::size_t inputs =
         request.inputs.empty() ? AskColumnInfo(server, options->table).size() - 1 : request.inputs.size();
-    request.forest.m = static_cast<std::int32_t>(std::sqrt(inputs));
+    // For classes, trying more columns at each node makes the trees more similar, and their votes less
+    // accurate. Means need the best splits.
+    request.forest.m = static_cast<std::int32_t>(isRegression ? inputs : std::sqrt(inputs));
     const std::int64_t rows = AskNumRows(server, options->With({request.target}));
     if (options->levels == 0) request.parameters.maxLevel = kDeepest;
-    if (options->leaf == 0) request.parameters.leafSize = 1 + static_cast<std::int32_t>(rows / kRowsOfALeaf);
+    if (options->leaf == 0) {
+      request.parameters.leafSize =
+          std::max(isRegression ? kLeafOfNumbers : 1, 1 + static_cast<std::int32_t>(rows / kRowsOfALeaf));
+    }
     options->CheckAnyHas(server, {request.target});
     const ForestReply reply =
         GrowForest(server, options->With({request.target}), request, options->output.IsWanted());

@@ -204,6 +204,9 @@ TEST_F(ModelCommands, PredictNewRowsWithDefaultOptions) {
     }
     EXPECT_GT(CountRight(), 270) << command;
   }
+  // The mean of the trees is more accurate if each node has the best split of all columns.
+  EXPECT_THAT(TextOf("zolt forest t a = b c d e f g"),
+              testing::ContainsRegex("Candidate variables per split +6\n"));
 }
 
 // Neither input is related to the target by itself, so a network with few units learns nothing at first.
