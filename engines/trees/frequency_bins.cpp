@@ -102,14 +102,17 @@ double ReadableCut(double low, double high) {
 // Builds the bins of a column from its values in ascending order.
 class BinMaker {
  public:
-  explicit BinMaker(double minimum) : bins{{minimum}, {}}, last(minimum) {}
+  explicit BinMaker(double minimum) : bins{{minimum}, {}}, first(minimum), last(minimum) {}
 
-  // Adds the next range of values, which begins a new bin or belongs to the last one.
+  // Adds the next range of values, which begins a new bin or belongs to the last one. Values that differ from
+  // the first of a bin only by rounding errors belong to it; comparing them with the last one would put large
+  // numbers with small differences all into the same bin.
   void Add(double lowest, double highest, bool begins = true) {
-    if (begins && IsBelowEdge(last, lowest)) {
+    if (begins && IsBelowEdge(first, lowest)) {
       const double cut = ReadableCut(last, lowest);
       bins.upper.push_back(cut);
       bins.lower.push_back(cut);
+      first = lowest;
     }
     last = highest;
   }
@@ -120,7 +123,7 @@ class BinMaker {
 
  private:
   BinEdges bins;
-  double last;
+  double first, last;  // values of the current bin
 };
 
 BinEdges BinsOf(std::span<const double> values) {

@@ -370,6 +370,18 @@ TEST_F(ModelCommands, CutTreeBinsWhereTheTargetChangesMost) {
               AllOf(HasSubstr(",99\n"), HasSubstr(",101\n")));
 }
 
+// Neighbouring numbers differ by about as much as rounding errors do.
+TEST_F(ModelCommands, SplitLargeNumbersWithSmallDifferences) {
+  std::string lines = "x,y\n";
+  for (int i = 0; i < 1000; ++i) {
+    lines += std::to_string(10'000'000'000'000 + i) + (i >= 300 && i < 700 ? ",in\n" : ",out\n");
+  }
+  Load(lines);
+  Load(lines, "new");
+  (void)TextOf("zolt tree t y = x --model m");
+  EXPECT_GT(CountRight(), 990);
+}
+
 // In a text file, columns are only as wide as their values.
 TEST_F(ModelCommands, PredictWithTreesFromTextFiles) {
   std::string lines = "y,x,town\n";
