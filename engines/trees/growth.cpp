@@ -198,12 +198,13 @@ class Growth {
     return {};
   }
 
-  // Allocates the counts of all trees, one after the other. Reuses the memory of the previous level.
+  // Allocates the counts of all trees, one after the other. Reuses the memory of the previous level; deep
+  // levels need nearly the same, so some spare memory avoids most allocations.
   void MakeRoom(std::span<const std::size_t> cells) {
     const std::size_t size = std::accumulate(cells.begin(), cells.end(), std::size_t{0});
     if (size * sizeof(double) > room.size()) {
       room = {};
-      room = RowMemory(size * sizeof(double));
+      room = RowMemory((size + size / 4) * sizeof(double));
     }
     sums = {reinterpret_cast<double*>(room.data()), size};
     counts.clear();

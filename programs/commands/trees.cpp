@@ -1,7 +1,6 @@
 #include "client/trees.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <condition_variable>
 #include <cstdio>
@@ -50,12 +49,9 @@ bool TreeOptions::IsNumber(const Text& target, const TargetValues& values) const
   return false;
 }
 
-// Default tree depth: a tree needs at least log2(classes) levels to separate the classes.
-std::int32_t UsualLevels(std::int64_t classes) {
-  const auto needed = static_cast<std::int32_t>(
-      std::bit_width(static_cast<std::uint64_t>(std::max<std::int64_t>(classes, 2) - 1)));
-  return 4 + 2 * needed;
-}
+// Default tree depth. Deeper trees have larger errors on new rows, unless they need more levels to separate
+// many classes.
+std::int32_t UsualLevels(std::int64_t classes) { return classes > 2 ? 15 : 6; }
 
 TreeRequest TreeOptions::Request(const ServerAddress& server) const {
   const ModelFormula formula = ParseModel(model);
@@ -270,7 +266,7 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
   options->leaf = 1;
   AddTreeOptions(command, *options,
-                 "Maximum tree depth; by default 6, and more if the target has more than two classes",
+                 "Maximum tree depth; by default 6, or 15 if the target has more than two classes",
                  "Minimum number of rows in a leaf");
   command.callback([&server, options] {
     using Tree = QJPLIM_DTREE_PARMS;
