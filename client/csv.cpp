@@ -124,7 +124,8 @@ void RunAll(QJPuddle& threads, std::size_t items, Body body) {
 
 }  // namespace
 
-CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers) {
+CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers, char itsDecimalMark)
+    : wantedMark(itsDecimalMark) {
   RunCollectively(readers, [&] {
     file.Open(path);
     ReadNames();
@@ -388,8 +389,8 @@ std::string CsvFile::DescribeText(std::size_t place) const {
 }
 
 void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
-  std::vector<CsvColumnStatistics> all(columns.size(),
-                                       CsvColumnStatistics{.needsPoint = fieldSeparator.separator == ','});
+  const bool hasPoints = wantedMark ? wantedMark == '.' : fieldSeparator.separator == ',';
+  std::vector<CsvColumnStatistics> all(columns.size(), CsvColumnStatistics{.needsPoint = hasPoints});
   ShortRows shortRows;
   RunCollectively<OpenQuotes>(readers, [&] {
     std::vector<std::vector<CsvColumnStatistics>> findings(chunks.size(), all);
@@ -403,12 +404,8 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
         return lines.begin + static_cast<std::size_t>(field.text.data() - lines.text.data());
       };
       const auto add = [&](std::size_t column, const CsvField& field) {
-        CsvColumnStatistics& its = found[column];
-        const bool hadTexts = its.hasTexts;
-        its.Add(field);
-        if (isFirst) its.Count(field);
-        if (its.hasTexts == hadTexts) return;
-        its.textPlace = placeOf(field);
+        found[column].Add(field, placeOf(field));
+        if (isFirst) found[column].Count(field);
       };
       chunks[i].rows = ReadRows(lines, add, [&](std::size_t fields, const CsvField& last) {
         if (fields < columns.size()) shortOnes[i].Merge({1, placeOf(last)});
@@ -425,12 +422,15 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   RunCollectively(readers, [&] {
     if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
   });
-  decimalMark = FindDecimalMark(all, fieldSeparator.separator);
+  const DecimalMark found =
+      wantedMark ? DecimalMark{wantedMark} : FindDecimalMark(all, fieldSeparator.separator);
+  decimalMark = found.mark;
   bool hasMissingNumbers = false;  // unquoted NA in numeric columns
   for (std::size_t i = 0; i < columns.size(); ++i) {
     columns[i].SetType(all[i], decimalMark);
     hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
-    if (all[i].HasOddTexts()) columns[i].oddText = DescribeText(all[i].textPlace);
+    columns[i].hasUnclearMark = found.isAssumed && all[i].hasUnclearMark;
+    if (const auto odd = all[i].FindOddField()) columns[i].oddText = DescribeText(*odd);
   }
   // Unquoted NA is text if it occurs among other codes, or if no numeric column uses it for missing values.
   for (std::size_t i = 0; i < columns.size(); ++i) {

@@ -29,8 +29,8 @@ class CsvFile {
   // Reads the whole file to determine the column types. Errors are thrown as std::runtime_error.
   CsvFile(const std::string& path, QJPuddle& threads) : CsvFile(path, threads, CreateLocalGrid()->World()) {}
   // The same on a grid, where each process reads a part of the file. All processes get the same result or
-  // exception.
-  CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers);
+  // exception. The decimal mark is detected if none is given.
+  CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers, char itsDecimalMark = 0);
 
   // Columns whose types can be changed before Fill.
   std::span<CsvColumn> Columns() { return columns; }
@@ -40,6 +40,7 @@ class CsvFile {
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
   std::size_t Size() const { return file.Size(); }                    // bytes
   const std::vector<Chunk>& Chunks() const { return chunks; }         // of this process
+  char Mark() const { return decimalMark; }
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
 
   // Converts the rows of a chunk. `offsets` are those of the columns of the file; texts are padded with
@@ -68,6 +69,7 @@ class CsvFile {
 
   TextFile file;
   CsvSeparator fieldSeparator;
+  const char wantedMark;
   char decimalMark = '.';
   bool areNamesQuoted = false;
   std::size_t firstRow = 0;  // offset in the file

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <numeric>
 #include <stdexcept>
 
 #include "host/api/missing.h"
@@ -20,21 +21,39 @@ void CsvColumnStatistics::AddPair(const CsvField& field) {
   hasPairs |= !isMissing;
 }
 
-void CsvColumnStatistics::AddUnusual(const CsvField& field) {
-  // A quoted "." is text; unquoted it is a missing number.
-  const bool isPoint = field.isQuoted && field.text == ".";
-  if (!isPoint && !hasDates && AddNumber(field.text)) return;
-  if (!isPoint && (AddDate(field.text) || IsMissingNumber(field.text))) return;
-  hasTexts = true;
+CsvColumnStatistics::Kind CsvColumnStatistics::KindOf(std::string_view text) {
+  if (ReadNumber(text)) return Number;
+  if (ReadMonth(text)) return Month;
+  return OrdersOfDate(text).possible != 0 ? Date : Text;
 }
 
-bool CsvColumnStatistics::AddNumber(std::string_view text) {
+std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
+  constexpr std::uint32_t kMany = 10;
+  const auto usual = static_cast<std::size_t>(std::ranges::max_element(counts) - counts.begin());
+  const std::uint32_t others = std::accumulate(counts.begin(), counts.end(), 0u) - counts[usual];
+  if (usual == Text || counts[usual] < kMany * std::max(others, 1u)) return {};
+  auto odd = places;
+  odd[usual] = kNowhere;
+  const std::uint64_t first = std::ranges::min(odd);
+  return first == kNowhere ? std::nullopt : std::optional(first);
+}
+
+void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place) {
+  // A quoted "." is text; unquoted it is a missing number.
+  const bool isPoint = field.isQuoted && field.text == ".";
+  if (!isPoint && !hasDates && AddNumber(field.text, place)) return;
+  if (!isPoint && (AddDate(field.text, place) || IsMissingNumber(field.text))) return;
+  Note(hasTexts, Text, place);
+}
+
+bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
   const std::optional<double> plain = ReadNumber(text);
   const bool isPlain = plain.has_value();
   hasLongNumbers |= isPlain && *plain == std::trunc(*plain) && (*plain >= 1e12 || *plain <= -1e11);
   if (isPlain && (needsPoint || text.find('.') == text.npos)) {
     hasCodes |= IsCode(text);
-    return hasNumbers = true;
+    Note(hasNumbers, Number, place);
+    return true;
   }
   const bool withPoint = isPlain || ReadMarkedNumber(text, '.'),
              withComma = ReadMarkedNumber(text, ',').has_value();
@@ -42,18 +61,21 @@ bool CsvColumnStatistics::AddNumber(std::string_view text) {
   needsPoint |= !withComma;
   needsComma |= !withPoint;
   hasComma |= text.find(',') != text.npos;
-  return hasNumbers = true;
+  hasUnclearMark |= withPoint && withComma;
+  Note(hasNumbers, Number, place);
+  return true;
 }
 
-bool CsvColumnStatistics::AddDate(std::string_view text) {
+bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
   if (ReadMonth(text)) {
     hasClearMonths |= !MayBeSeason(text);
     dateOrders &= kYearFirst;
-    return hasMonths = hasDates = true;
+    Note(hasMonths, Month, place);
+    return hasDates = true;
   }
   const DateOrders orders = OrdersOfDate(text);
   if (orders.possible == 0) return false;
-  hasDays = true;
+  Note(hasDays, Date, place);
   dateOrders &= orders.possible;
   hasTimes |= orders.hasTime;
   hasZones |= orders.hasZone;
@@ -61,14 +83,15 @@ bool CsvColumnStatistics::AddDate(std::string_view text) {
   return hasDates = true;
 }
 
-char FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator) {
-  bool gains = false;
+DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator) {
+  bool gains = false, isClear = false;
   for (const CsvColumnStatistics& column : columns) {
     if (!column.AreNumbers() || (column.needsPoint && column.needsComma)) continue;
-    if (column.needsPoint) return '.';
+    if (column.needsPoint) return {'.'};
+    isClear |= column.needsComma;
     gains |= column.needsComma || (column.hasComma && separator == ';');
   }
-  return gains && separator != ',' ? ',' : '.';
+  return {gains && separator != ',' ? ',' : '.', !isClear};
 }
 
 void CsvColumn::SetType(const CsvColumnStatistics& found, char decimalMark) {
@@ -82,6 +105,7 @@ void CsvColumn::SetType(const CsvColumnStatistics& found, char decimalMark) {
   hasLongNumbers = found.hasLongNumbers;
   hasDates = found.AreDates();
   dateOrders = found.dateOrders;
+  hasTimes = found.hasTimes;
   hasZones = found.hasZones;
   timeDecimals = found.timeDecimals;
   dates = DateKind::None;
@@ -99,12 +123,16 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
   const bool areDates = hasDates || dates != DateKind::None;
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
   if (itsDates == DateKind::None && asNumbers && hasTexts) refuse(areDates ? "dates" : "texts", "numbers");
+  if (itsDates == DateKind::None && mustBeDates) refuse("dates", asNumbers ? "numbers" : "texts");
   if (itsDates != DateKind::None && HasUnclearDates()) {
     throw std::runtime_error("The order of day and month in column \"" + name +
-                             "\" is ambiguous. Write its dates as 2015-01-31.");
+                             "\" is ambiguous. Use --date " + name + ":dmy or --date " + name + ":mdy.");
   }
   isNumeric = asNumbers;
   dates = itsDates;
+  // The file doesn't determine the type.
+  hasDates = false;
+  oddText.clear();
 }
 
 void CsvColumn::ReadAsWritten() {
@@ -114,6 +142,7 @@ void CsvColumn::ReadAsWritten() {
 }
 
 void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
+  mustBeDates = true;
   if (dates != DateKind::None && !order) return;
   if (order) dateOrders = *order;
   if (HasUnclearDates() && !order) {
@@ -121,7 +150,7 @@ void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
                              name + ":dmy or " + name + ":mdy.");
   }
   isNumeric = true;
-  if (dates == DateKind::None) dates = DateKind::Dates;
+  if (dates == DateKind::None) dates = hasTimes ? DateKind::DateTimes : DateKind::Dates;
 }
 
 void CsvColumn::Encode(const CsvField& field, std::span<char> target) const {

@@ -1,6 +1,7 @@
 // Type detection and conversion of the columns of a CSV file.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -14,11 +15,14 @@ namespace zolt {
 
 // Properties of the fields of a column.
 struct CsvColumnStatistics {
+  enum Kind { Number, Date, Month, Text, kKinds };  // of a field; dates have a day
+
   bool hasTexts = false;
   bool hasNumbers = false;
   bool hasCodes = false;  // codes with leading zeros, such as 01234
   // Whether some numbers require a decimal point, or a decimal comma, and whether some contain a comma.
   bool needsPoint = false, needsComma = false, hasComma = false;
+  bool hasUnclearMark = false;  // numbers such as 1,250 or 1.250, if none requires a point
   bool hasDates = false, hasTimes = false, hasZones = false;
   std::uint8_t timeDecimals = 0;  // maximum number of decimals of seconds
   std::uint8_t dateOrders = kAnyOrder;
@@ -29,21 +33,26 @@ struct CsvColumnStatistics {
   bool hasOthers = false;       // unquoted texts other than NA, TRUE and FALSE
   bool hasLongNumbers = false;  // long integers
   std::size_t width = 1;
-  bool hasPairs = false;                        // other texts of two characters, such as country codes
-  std::uint64_t textPlace = ~std::uint64_t{0};  // offset of the first text in the file
-  std::uint32_t numbers = 0, texts = 0;         // counts in the first chunk
+  bool hasPairs = false;  // other texts of two characters, such as country codes
+  // Offset in the file of the first field of each kind, at least until there is a text.
+  std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere};
+  std::array<std::uint32_t, kKinds> counts{};  // in the first chunk
 
-  void Add(const CsvField& field) {
+  // `place`: offset of the field in the file.
+  void Add(const CsvField& field, std::uint64_t place) {
     width = std::max(width, field.Length());
     if (field.text.size() == 2) AddPair(field);
     hasQuotes |= field.isQuoted;
     if (!hasOthers && !field.isQuoted) hasOthers = !IsLogical(field.text);
     if (hasTexts || field.text.empty()) return;
     const auto number = ReadShortNumber(field.text.substr(field.text.starts_with('-')));
-    if (!number) return AddUnusual(field);
-    hasNumbers = true;
+    if (!number) return AddUnusual(field, place);
+    Note(hasNumbers, Number, place);
     hasCodes |= IsCode(field.text);
-    if (number->decimals > 0 && !needsPoint) needsPoint = !ReadMarkedNumber(field.text, ',');
+    if (number->decimals > 0 && !needsPoint) {
+      needsPoint = !ReadMarkedNumber(field.text, ',');
+      hasUnclearMark |= !needsPoint;
+    }
   }
   void Merge(const CsvColumnStatistics& other) {
     hasTexts |= other.hasTexts;
@@ -52,6 +61,7 @@ struct CsvColumnStatistics {
     needsPoint |= other.needsPoint;
     needsComma |= other.needsComma;
     hasComma |= other.hasComma;
+    hasUnclearMark |= other.hasUnclearMark;
     hasDates |= other.hasDates;
     hasTimes |= other.hasTimes;
     hasZones |= other.hasZones;
@@ -66,19 +76,17 @@ struct CsvColumnStatistics {
     hasLongNumbers |= other.hasLongNumbers;
     width = std::max(width, other.width);
     hasPairs |= other.hasPairs;
-    textPlace = std::min(textPlace, other.textPlace);
-    numbers += other.numbers;
-    texts += other.texts;
+    for (std::size_t kind = 0; kind < kKinds; ++kind) {
+      places[kind] = std::min(places[kind], other.places[kind]);
+      counts[kind] += other.counts[kind];
+    }
   }
   void Count(const CsvField& field) {
-    if (field.text.empty() || IsMissingNumber(field.text)) return;
-    ++(ReadNumber(field.text) ? numbers : texts);
+    if (!field.text.empty() && !IsMissingNumber(field.text)) ++counts[KindOf(field.text)];
   }
-  // A few texts among many numbers are probably typing errors or markers of missing values.
-  bool HasOddTexts() const {
-    constexpr std::uint32_t kMany = 10;
-    return hasTexts && !hasDates && numbers >= kMany * std::max(texts, 1u);
-  }
+  // The offset of the first of a few other fields among many numbers or dates, which are probably typing
+  // errors or markers of missing values.
+  std::optional<std::uint64_t> FindOddField() const;
 
   bool AreNumbers() const { return hasNumbers && !hasTexts && !hasDates; }
   bool AreDates() const {
@@ -87,16 +95,28 @@ struct CsvColumnStatistics {
   }
 
  private:
+  static constexpr std::uint64_t kNowhere = ~std::uint64_t{0};
+
   static bool IsLogical(std::string_view text);
+  static Kind KindOf(std::string_view text);
+  void Note(bool& hasKind, Kind kind, std::uint64_t place) {
+    if (hasKind) return;
+    hasKind = true;
+    places[kind] = place;
+  }
   void AddPair(const CsvField& field);
-  void AddUnusual(const CsvField& field);
-  bool AddNumber(std::string_view text);
-  bool AddDate(std::string_view text);
+  void AddUnusual(const CsvField& field, std::uint64_t place);
+  bool AddNumber(std::string_view text, std::uint64_t place);
+  bool AddDate(std::string_view text, std::uint64_t place);
 };
 
 // The decimal mark of the file: a comma if some column is numeric only with decimal commas, none requires a
 // point, and commas aren't the separator.
-char FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator);
+struct DecimalMark {
+  char mark = '.';
+  bool isAssumed = false;  // no number determines it, but its meaning depends on it
+};
+DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator);
 
 // A column of the file, and how its fields are converted.
 struct CsvColumn {
@@ -114,12 +134,15 @@ struct CsvColumn {
   bool hasLongNumbers = false;  // more digits than the default format shows
   bool hasDates = false;        // all fields are dates, in one of `dateOrders`
   std::uint8_t dateOrders = 0;  // orders of day, month and year in which all fields are dates
-  bool hasZones = false;        // some times have a time zone
+  bool hasTimes = false;
+  bool hasZones = false;  // some times have a time zone
   bool isVerbatim = false;
+  bool mustBeDates = false;              // as the caller wants
   bool isIgnored = false;                // the column isn't loaded
   bool hasMissingWord = false;           // some fields are unquoted NA
   bool isWordMissing = false;            // unquoted NA is a missing value
-  std::string oddText{};                 // the first of a few texts among numbers, with its line
+  bool hasUnclearMark = false;           // numbers depend on the decimal mark, which is assumed
+  std::string oddText{};                 // the first of a few texts among numbers or dates, with its line
   const Transcoder* encoding = nullptr;  // of the table, if it isn't UTF-8
 
   // Determines the type from the fields of the column.
@@ -129,6 +152,9 @@ struct CsvColumn {
   // checked when they are read.
   void ReadAs(bool asNumbers, DateKind itsDates);
   void ReadAsWritten();
+  bool IsEmpty() const { return !isNumeric && !hasTexts && !hasCodes; }
+  // Whether it is text although it could have another type.
+  bool IsUnclear() const { return !isVerbatim && (HasUnclearDates() || !oddText.empty()); }
   // Whether the order of day and month is ambiguous.
   bool HasUnclearDates() const { return hasDates && !isVerbatim && dates == DateKind::None; }
   // Reads the column as dates. `order` is required if it is ambiguous.

@@ -101,19 +101,22 @@ class OrderedRowSender {
 // Reads a CSV file in parallel and sends its rows.
 class CsvReader {
  public:
-  explicit CsvReader(const std::string& path) : CsvReader(path, CreateLocalGrid()->World()) {}
-  CsvReader(const std::string& path, Communicator& readers)
+  CsvReader(const std::string& path, const LoadOptions& options)
+      : CsvReader(path, options, CreateLocalGrid()->World()) {}
+  CsvReader(const std::string& path, const LoadOptions& options, Communicator& readers)
       : threadCount(static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u))),
         threads(CreatePuddle(threadCount)),
-        file(path, *threads, readers) {}
+        file(path, *threads, readers, options.decimalMark) {}
 
   CsvFile& File() { return file; }
   LoadedFile Describe() const {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
     for (const CsvColumn& column : file.Columns()) {
       if (column.HasUnclearDates()) loaded.unclearDates.push_back(column.name);
-      if (!column.oddText.empty() && !column.isVerbatim)
+      if (!column.oddText.empty() && !column.isNumeric && !column.isVerbatim)
         loaded.oddTexts.emplace_back(column.name, column.oddText);
+      const bool isNumber = column.isNumeric && column.dates == DateKind::None && !column.isIgnored;
+      if (column.hasUnclearMark && isNumber) loaded.unclearMarks.push_back(column.name);
       const auto bytes = static_cast<std::size_t>(loaded.rows) * column.width;
       if (!column.isNumeric && column.width >= kLongTextLength && bytes >= kLargeColumn &&
           column.width > loaded.longTextLength) {
@@ -124,6 +127,7 @@ class CsvReader {
       if (column.isNumeric || column.isVerbatim || column.isIgnored || !column.hasMissingWord) continue;
       (column.isWordMissing ? loaded.missingWords : loaded.textWords).push_back(column.name);
     }
+    loaded.decimalMark = file.Mark();
     loaded.shortRows = file.ShortRowCount();
     loaded.firstShortRow = file.FirstShortRow();
     loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvColumn& column) {
@@ -347,7 +351,7 @@ void MeasureTexts(CsvReader& reader) {
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
                    const ShowProgress& progress, const LoadOptions& options) {
-  CsvReader reader(path);
+  CsvReader reader(path, options);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
   UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
@@ -371,7 +375,7 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
 LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, const std::string& path,
                              std::string_view table, const ShowProgress& progress,
                              const LoadOptions& options) {
-  CsvReader reader(path, grid);
+  CsvReader reader(path, options, grid);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
   const auto sendRows = [&](const SendRows& send) {
@@ -386,8 +390,10 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
   return DescribeLoaded(reader, server, table, options, upload);
 }
 
-LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table) {
-  CsvReader reader(path);
+LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table,
+                     const LoadOptions& options) {
+  CsvReader reader(path, options);
+  SetTypes(reader.File(), options);
   TableColumns columns(server, table);
   const Transcoder& encoding = AskEncoding(server, table);
   RowFormat format{0};

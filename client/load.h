@@ -20,7 +20,7 @@ struct LoadedFile {
   std::vector<std::string> unclearDates{};  // columns read as text, see CsvColumn::HasUnclearDates
   std::vector<std::string> leftZones{};     // columns whose time zones were ignored
   bool hasNumbersAsNames = false;           // the file may not have a header line
-  // Columns read as text because of a few texts among numbers: the first text and its line.
+  // Columns read as text because of a few texts among numbers or dates: the first text and its line.
   std::vector<std::pair<std::string, std::string>> oddTexts{};
   // The column with the longest text, if this text makes the table very large, and its length in bytes.
   std::string longColumn{};
@@ -31,6 +31,9 @@ struct LoadedFile {
   std::int64_t shortRows = 0;  // with fewer fields than columns
   std::string firstShortRow{};
   std::vector<std::string> absentColumns{};  // columns of the table that the appended file lacks
+  // Columns whose numbers depend on the decimal mark of the file, which no number determines.
+  std::vector<std::string> unclearMarks{};
+  char decimalMark = '.';  // assumed for them
 };
 
 using ShowProgress = std::function<void(double fraction)>;  // from 0 to 1
@@ -45,7 +48,8 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
                              const LoadOptions& options = {});
 
 // Appends the rows of a file to a table with the same column names: all or none. The table enlarges its text
-// columns if needed.
-LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table);
+// columns if needed. Of the options only those about dates and the decimal mark are used.
+LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table,
+                     const LoadOptions& options = {});
 
 }  // namespace zolt

@@ -73,6 +73,7 @@ struct LoadOptions {
   unsigned access = 0;  // permissions as for a file; 0: the default of this process
   // Columns of a file to read as dates, optionally with :dmy or :mdy, and as text.
   std::vector<std::string> dates{}, texts{};
+  char decimalMark = 0;     // of the numbers in a file; 0: detected
   bool mayReplace = false;  // replaces a table of this name when the new one is complete
 };
 

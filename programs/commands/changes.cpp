@@ -144,6 +144,7 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
   struct Arguments {
     TableRows rows;
     std::string file;
+    FileFormat format;
     std::vector<std::string> sources;
     bool moves = false;
   };
@@ -153,14 +154,16 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
   auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("file", arguments->file, "CSV file whose first line names columns of the table");
   auto* from = AddList(*what, "--from", arguments->sources, "Tables whose rows to append");
+  AddFileFormat(command, arguments->format);
+  for (const char* const ofFiles : {"--date", "--decimal"}) from->excludes(command.get_option(ofFiles));
   command.add_flag("--move", arguments->moves, "Drop the tables of --from afterwards")
       ->needs(from)
       ->excludes("--where");  // rows that don't match would be lost
   command.callback([&server, arguments] {
-    const auto& [rows, file, sources, moves] = *arguments;
+    const auto& [rows, file, format, sources, moves] = *arguments;
     if (!sources.empty()) return AppendFrom(server, rows, sources, moves ? append::dropSources : 0);
     if (!rows.where.empty()) throw InvalidCommand("--where requires --from: it can't select rows of a file.");
-    const LoadedFile added = AppendCsv(server, file, rows.table);
+    const LoadedFile added = AppendCsv(server, file, rows.table, format.Options());
     PrintCount(rows.table, added.rows, "added");
     PrintGaps(added);
   });

@@ -9,14 +9,31 @@
 
 namespace zolt {
 
+LoadOptions FileFormat::Options() const {
+  if (!decimalMark.empty() && decimalMark != "." && decimalMark != ",") {
+    throw InvalidCommand("The decimal mark can only be a point or a comma: use --decimal . or --decimal ,");
+  }
+  return {.dates = dates, .decimalMark = decimalMark.empty() ? '\0' : decimalMark[0]};
+}
+
+void AddFileFormat(CLI::App& command, FileFormat& format) {
+  AddList(command, "--date", format.dates,
+          "Columns to read as dates. Append :dmy or :mdy for the order of day and month, as in birthday:dmy");
+  command
+      .add_option("--decimal", format.decimalMark,
+                  "Decimal mark of the numbers, a point or a comma; by default detected")
+      ->type_name("MARK");
+}
+
 LoadOptions LoadArguments::Options() const {
-  return {.where = Decode(where),
-          .withLevels = withLevels,
-          .compress = compress,
-          .label = Decode(label),
-          .dates = dates,
-          .texts = texts,
-          .mayReplace = NewTableNames::mayReplace};
+  LoadOptions options = FileFormat::Options();
+  options.where = Decode(where);
+  options.withLevels = withLevels;
+  options.compress = compress;
+  options.label = Decode(label);
+  options.texts = texts;
+  options.mayReplace = NewTableNames::mayReplace;
+  return options;
 }
 
 std::string LoadArguments::TableName(const std::string& file) const {
@@ -27,8 +44,7 @@ void AddLoadArguments(CLI::App& command, LoadArguments& table) {
   AddWhere(command, table.where);
   command.add_option("--label", table.label, "Description of the table");
   AddList(command, "--text", table.texts, "Columns to read as text, even if they look like numbers or dates");
-  AddList(command, "--date", table.dates,
-          "Columns to read as dates. Append :dmy or :mdy for the order of day and month, as in birthday:dmy");
+  AddFileFormat(command, table);
   NewTableNames::AddReplace(command);
   command.add_flag("--compress", table.compress, "Store the rows compressed");
   command.add_flag("--levels", table.withLevels,
@@ -43,6 +59,10 @@ void PrintGaps(const LoadedFile& loaded) {
     for (const std::string& name : columns) names += (names.empty() ? "" : ", ") + WithoutControls(name);
     std::fprintf(stderr, "%s %s.\n", what, names.c_str());
   };
+  for (const auto& [column, text] : loaded.oddTexts) {
+    std::fprintf(stderr, "%s was read as text because of %s.\n", WithoutControls(column).c_str(),
+                 WithoutControls(text).c_str());
+  }
   tell(loaded.missingWords, "Unquoted NA was read as a missing value in");
   tell(loaded.textWords, "NA was read as text in");
   tell(loaded.absentColumns,
@@ -56,25 +76,6 @@ void PrintGaps(const LoadedFile& loaded) {
     std::fprintf(stderr, "Times in \"%s\" were read as local times; their time zones were ignored.\n",
                  WithoutControls(each).c_str());
   }
-}
-
-void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed) {
-  PrintInfo(WithoutControls(table) + ": " + CountText(loaded.rows, "row") + ", " +
-            CountText(static_cast<std::int64_t>(loaded.columns), "column") + ".");
-  if (loaded.hasNumbersAsNames) {
-    std::fputs("The first line contains numbers, which were taken for column names.\n", stderr);
-  }
-  for (const auto& [column, text] : loaded.oddTexts) {
-    std::fprintf(stderr, "%s was read as text because of %s.\n", WithoutControls(column).c_str(),
-                 WithoutControls(text).c_str());
-  }
-  if (loaded.longTextLength > 0 && !isCompressed) {
-    std::fprintf(stderr, "The longest text in %s has %s; every row takes as much memory. %s\n",
-                 WithoutControls(loaded.longColumn).c_str(),
-                 CountText(static_cast<std::int64_t>(loaded.longTextLength), "byte").c_str(),
-                 loaded.isCompressed ? "The rows are stored compressed." : "Use --compress to save memory.");
-  }
-  PrintGaps(loaded);
   for (const std::string& each : loaded.unclearDates) {
     const std::string name = WithoutControls(each);
     const char* const quote = name.find(' ') == name.npos ? "" : "'";
@@ -83,6 +84,30 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
                  "use --date %s%s:dmy%s or --date %s%s:mdy%s.\n",
                  name.c_str(), quote, name.c_str(), quote, quote, name.c_str(), quote);
   }
+  if (loaded.unclearMarks.empty()) return;
+  const bool hasPoint = loaded.decimalMark == '.';
+  tell(loaded.unclearMarks, hasPoint ? "The decimal mark is ambiguous, so a point was assumed in"
+                                     : "The decimal mark is ambiguous, so a comma was assumed in");
+  std::fprintf(stderr, "To read decimal %s, use --decimal '%c'.\n", hasPoint ? "commas" : "points",
+               hasPoint ? ',' : '.');
+}
+
+void PrintLongText(const std::string& column, std::int64_t bytes, bool isCompressed) {
+  std::fprintf(stderr, "The longest text in %s has %s; every row takes as much memory. %s\n",
+               WithoutControls(column).c_str(), CountText(bytes, "byte").c_str(),
+               isCompressed ? "The rows are stored compressed." : "Use --compress to save memory.");
+}
+
+void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed) {
+  PrintInfo(WithoutControls(table) + ": " + CountText(loaded.rows, "row") + ", " +
+            CountText(static_cast<std::int64_t>(loaded.columns), "column") + ".");
+  if (loaded.hasNumbersAsNames) {
+    std::fputs("The first line contains numbers, which were taken for column names.\n", stderr);
+  }
+  if (loaded.longTextLength > 0 && !isCompressed) {
+    PrintLongText(loaded.longColumn, static_cast<std::int64_t>(loaded.longTextLength), loaded.isCompressed);
+  }
+  PrintGaps(loaded);
 }
 
 void PrintMissingKeys(const ServerAddress& server, const std::string& table) {

@@ -64,11 +64,12 @@ void CheckOptions(const LoadArguments& arguments, const std::string& table) {
         "--compress can only be used with CSV files. First load the table, then copy it: zolt copy " + table +
         " --compress --into NEW");
   }
-  const char* const option = !arguments.label.empty()   ? "--label"
-                             : !arguments.texts.empty() ? "--text"
-                             : !arguments.dates.empty() ? "--date"
-                             : arguments.withLevels     ? "--levels"
-                                                        : nullptr;
+  const char* const option = !arguments.label.empty()         ? "--label"
+                             : !arguments.texts.empty()       ? "--text"
+                             : !arguments.dates.empty()       ? "--date"
+                             : !arguments.decimalMark.empty() ? "--decimal"
+                             : arguments.withLevels           ? "--levels"
+                                                              : nullptr;
   if (option) throw InvalidCommand(std::string(option) + " can only be used with CSV files.");
 }
 

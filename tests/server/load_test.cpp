@@ -153,8 +153,57 @@ TEST_F(LoadTest, DetectsTheDecimalMark) {
   EXPECT_THAT(RowTexts(*Load("a\tb\n1.5\t1,234\n2\t1,234,567.5\n")),
               ElementsAre("1.5|1234|", "2|1234567.5|"));
   EXPECT_THAT(RowTexts(*Load("a,b\n\"100,000\",\"7,4\"\n99,8\n")), ElementsAre("100000|7,4|", "99|8  |"));
+  // The option decides.
+  EXPECT_THAT(RowTexts(*Load("a\tb\n1,250\t1.250\n", {.decimalMark = ','})), ElementsAre("1.25|1250|"));
+  EXPECT_THAT(RowTexts(*Load("a;b\n1,250;1.250\n", {.decimalMark = '.'})), ElementsAre("1250|1.25|"));
+  EXPECT_THAT(RowTexts(*Load("a,b\n\"0,75\",\"1,250\"\n", {.decimalMark = ','})), ElementsAre("0.75|1.25|"));
   // If one column has decimal points, commas in others aren't decimal marks.
   EXPECT_THAT(RowTexts(*Load("a;b\n1,5;2.5\n")), ElementsAre("1,5|2.5|"));
+}
+
+TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
+  const struct {
+    const char* text;
+    char mark;  // 0: clear
+  } cases[] = {
+      {"a,b\n\"1,250\",x\n", 0},  // the comma separates columns
+      {"a\tb\n1,250\tx\n", '.'},         {"a\tb\n1.250\tx\n", '.'}, {"a;b\n1,250;x\n", ','},
+      {"a;b\n1.250;x\n", '.'},           {"a\tb\n1,250\t0,5\n", 0}, {"a\tb\n1,250\t0.5\n", 0},
+      {"a\tb\n1,250\t7\n0,750\t8\n", 0}, {"a\tb\n1250\t7\n", 0},    {"a\tb\n1,250,000\t7\n", 0},
+  };
+  for (const auto& [text, mark] : cases) {
+    std::ofstream(path) << text;
+    const LoadedFile loaded = LoadCsv(address, path, "t", {}, {.mayReplace = true});
+    EXPECT_EQ(loaded.unclearMarks.empty() ? 0 : loaded.decimalMark, mark) << text;
+  }
+}
+
+// Columns of numbers or dates that are text because of one value.
+TEST_F(LoadTest, ReportsOddTexts) {
+  const struct {
+    const char *usual, *odd;
+    bool isReported = true;
+  } cases[] = {
+      {"2024-05-17", "soon"},
+      {"2024-05-17", "0"},
+      {"2024-05-17", "2024-05"},
+      {"2024-05", "2024-05-17"},
+      {"17.5", "none"},
+      {"17.5", "2024-05-17"},
+      {"2024-05-17", "20240518", true},
+      {"17.5", "17.6", false},
+      {"word", "17", false},
+      {"2024-05-17", "2024-05-18", false},
+  };
+  for (const auto& [usual, odd, isReported] : cases) {
+    std::ofstream file(path);
+    file << "x,y\n";
+    for (int line = 2; line < 30; ++line) file << line << ',' << (line == 20 ? odd : usual) << '\n';
+    file.close();
+    std::vector<std::pair<std::string, std::string>> expected;
+    if (isReported) expected.emplace_back("y", '"' + std::string(odd) + "\" in line 20");
+    EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts, expected) << odd;
+  }
 }
 
 // In days and seconds since 1960.
