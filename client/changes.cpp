@@ -18,11 +18,19 @@ void WriteFormat(Connection& connection, const RowFormat& format, std::uint32_t 
   parameters.offsetCount = static_cast<std::int32_t>(format.offsets.size());
   parameters.rowLength = format.rowLength;
   parameters.commitInterval = commitInterval;
-  parameters.options = options | (format.lengths.empty() ? 0 : QJPLIM_APPEND_PARMS::kLengths);
+  parameters.options = options | (format.lengths.empty() ? 0 : QJPLIM_APPEND_PARMS::kLengths) |
+                       (format.formats.empty() ? 0 : QJPLIM_APPEND_PARMS::kFormats) |
+                       (format.isPadded ? QJPLIM_APPEND_PARMS::kPadded : 0);
   connection.Write(parameters);
   connection.WriteText(names);
   connection.Write(std::as_bytes(std::span(format.offsets)));
   connection.Write(std::as_bytes(std::span(format.lengths)));
+  if (format.formats.empty()) return;
+  for (const std::vector<Text>& formats : {format.formats, format.otherFormats}) {
+    const Text list = JoinNames(formats);
+    connection.Write(static_cast<std::int32_t>(list.size()));
+    connection.WriteText(list);
+  }
 }
 
 std::int64_t ReadUpdated(Connection& connection) {
@@ -66,6 +74,7 @@ TableAppend::TableAppend(const ServerAddress& server, const std::string& table, 
   WriteFormat(connection, format, commitInterval == 0 ? 0 : QJPLIM_APPEND_PARMS::kCommitPeriodically,
               commitInterval);
   connection.Expect();
+  areUntyped = connection.Read<std::vector<char>>(std::ssize(format.otherFormats));
 }
 
 void TableAppend::Send(std::span<const std::byte> rows) {

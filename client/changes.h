@@ -21,6 +21,13 @@ struct RowFormat {
   std::vector<std::int32_t> offsets{};  // of each column
   // Lengths of the values, for appended rows. The table enlarges its columns for longer texts.
   std::vector<std::int32_t> lengths{};
+  // For appended rows: the formats of the table's columns, such as $ or E8601DA, as the client knows them. If
+  // another client has changed a type, the rows are refused.
+  std::vector<Text> formats{};
+  // The formats of values that have another type in the client's file, or empty names. The table takes this
+  // type if the column has no values yet.
+  std::vector<Text> otherFormats{};
+  bool isPadded = false;  // the rows consist mostly of padding, so the server compresses them
 };
 
 // Updates rows by a program such as `price = price * 2`, or with the values in `row`. Returns the number of
@@ -36,12 +43,15 @@ class TableAppend {
   TableAppend(const ServerAddress& server, const std::string& table, const RowFormat& format,
               std::int32_t commitInterval = 0);
 
+  // Whether the column has no values yet, so that the new ones must have the type of the other format.
+  bool IsUntyped(std::size_t column) const { return areUntyped[column] != 0; }
   void Send(std::span<const std::byte> rows);
   void Finish();  // commits the rows
 
  private:
   Connection connection;
   const std::size_t rowLength;
+  std::vector<char> areUntyped;
 };
 
 // Appends rows of other tables, matching columns by name. The condition applies to the appended rows. Returns

@@ -20,7 +20,7 @@
 #include "host/api/formats.h"
 #include "request/flags.h"
 #include "runtime/text/strings.h"
-#include "tables/columns/column_name.h"
+#include "tables/columns/match_columns.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -173,29 +173,31 @@ class CsvReader {
   CsvFile file;
 };
 
+// A column of a new table with the type of one in a file.
+qjVar TableColumn(const CsvColumn& column, TextView name) {
+  if (!column.isNumeric) return CharacterColumn(name, static_cast<std::int64_t>(column.width));
+  qjVar made = NumericColumn(name);
+  if (column.dates != DateKind::None) {
+    const bool hasTimes = column.dates == DateKind::DateTimes;
+    made.format = hasTimes ? U"E8601DT" : U"E8601DA";
+    made.formatD = column.timeDecimals;
+    made.formatWidth = made.formatW = DateTextWidth(hasTimes, made.formatD);
+  } else if (column.hasLongNumbers) {
+    // Identifiers such as bar codes are shown with all digits. The format has a fixed width, so that columns
+    // of different files match.
+    constexpr std::int32_t kMaxDigits = 17;  // digits and sign of an integer
+    made.formatWidth = made.formatW = kMaxDigits;
+  }
+  return made;
+}
+
 // Row layout of a new table for a file.
 struct CsvLayout {
   explicit CsvLayout(const CsvFile& file) {
     for (const CsvColumn& column : file.Columns()) {
       const Text name = NameOf(column, offsets.size() + 1);
       offsets.push_back(table.RowLength());
-      if (column.dates != DateKind::None) {
-        const bool hasTimes = column.dates == DateKind::DateTimes;
-        qjVar date = NumericColumn(name);
-        date.format = hasTimes ? U"E8601DT" : U"E8601DA";
-        date.formatD = column.timeDecimals;
-        date.formatWidth = date.formatW = DateTextWidth(hasTimes, date.formatD);
-        table.AddVar(std::move(date));
-      } else if (column.isNumeric) {
-        // Identifiers such as bar codes are shown with all digits. The format has a fixed width, so that
-        // columns of different files match.
-        constexpr std::int32_t kMaxDigits = 17;  // digits and sign of an integer
-        qjVar number = NumericColumn(name);
-        if (column.hasLongNumbers) number.formatWidth = number.formatW = kMaxDigits;
-        table.AddVar(std::move(number));
-      } else {
-        table.AddChrVar(name, static_cast<std::int64_t>(column.width));
-      }
+      table.AddVar(TableColumn(column, name));
     }
   }
 
@@ -231,13 +233,17 @@ void CheckHasRows(const ServerAddress& server, const CsvFile& file, std::string_
   throw std::runtime_error("The file has no rows. Table " + std::string(table) + " was not changed.");
 }
 
-// Compresses the table if a single long text makes all rows long, as they then consist mostly of padding.
-UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, std::size_t rowLength) {
+// Whether a single long text makes all rows long, so that they consist mostly of padding.
+bool IsMostlyPadding(const CsvFile& file, std::size_t rowLength) {
   constexpr std::size_t kLargeTable = std::size_t{128} << 20;  // bytes
   constexpr std::size_t kMinRatio = 16;                        // to the size of the file
   const std::size_t bytes = static_cast<std::size_t>(file.RowCount()) * rowLength;
+  return bytes > kLargeTable && bytes / kMinRatio > file.Size();
+}
+
+UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, std::size_t rowLength) {
   UploadOptions upload = MakeUpload(options, rowLength);
-  upload.compress |= bytes > kLargeTable && bytes / kMinRatio > file.Size();
+  upload.compress |= IsMostlyPadding(file, rowLength);
   return upload;
 }
 
@@ -250,88 +256,119 @@ LoadedFile DescribeLoaded(const CsvReader& reader, const ServerAddress& server, 
   return loaded;
 }
 
-// Matches the columns of a file with those of an existing table. Names that were changed when the table was
-// loaded are found by their labels.
+// The columns of an existing table for those of a file.
 class TableColumns {
  public:
-  TableColumns(const ServerAddress& server, const std::string& tableName)
-      : table(tableName), columns(AskColumnInfo(server, table)), areMatched(columns.size()) {}
-
-  // Returns the column for one of the file. Throws if there is none, or if another one of the file has it.
-  const QJPLIM_COLINFO& Match(const Text& name) {
-    const auto hasName = [&](const ColumnInfo& each) { return FieldText(each.record.name) == name; };
-    const auto hasLabel = [&](const ColumnInfo& each) {
-      return each.label == name && IsShortenedFrom(FieldText(each.record.name), name);
-    };
-    const auto hasSimilarName = [&](const ColumnInfo& each) {
-      return IsSameName(FieldText(each.record.name), name);
-    };
-    std::size_t found = Find(hasName);
-    if (found == columns.size()) found = Find(hasLabel);
-    if (found == columns.size()) found = Find(hasSimilarName);
-    if (found == columns.size()) {
-      const bool isMatched = std::ranges::any_of(columns, hasSimilarName);  // by another one of the file
-      throw std::runtime_error("Table \"" + table + "\" has no " + (isMatched ? "second " : "") +
-                               "column \"" + ToUtf8(name) + "\".");
-    }
-    areMatched[found] = true;
-    return columns[found].record;
+  // Throws if the table has no column for one of the file.
+  TableColumns(const ServerAddress& server, const std::string& table, std::span<const CsvColumn> fields)
+      : columns(AskColumnInfo(server, table)) {
+    std::vector<LabelledName> names, known;
+    for (const CsvColumn& field : fields) names.push_back({NameOf(field, names.size() + 1), {}});
+    for (const auto& [record, label] : columns) known.push_back({Text(FieldText(record.name)), label});
+    matches = MatchColumns(names, known);
+    const auto missing = std::ranges::find(matches, columns.size());
+    if (missing == matches.end()) return;
+    const Text& name = names[static_cast<std::size_t>(missing - matches.begin())].name;
+    const bool isMatched =  // by another one of the file
+        std::ranges::any_of(known, [&](const LabelledName& each) { return IsSameName(each.name, name); });
+    throw std::runtime_error("Table \"" + table + "\" has no " + (isMatched ? "second " : "") + "column \"" +
+                             ToUtf8(name) + "\".");
   }
+
+  const QJPLIM_COLINFO& operator[](std::size_t field) const { return columns[matches[field]].record; }
 
   // Stored columns that the file doesn't have.
   std::vector<std::string> MissingInFile() const {
+    std::vector<bool> areMatched(columns.size());
+    for (const std::size_t match : matches) areMatched[match] = true;
     std::vector<std::string> names;
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      const auto& [record, label] = columns[i];
+      const QJPLIM_COLINFO& record = columns[i].record;
       if (!areMatched[i] && record.offset >= 0) names.push_back(ToUtf8(FieldText(record.name)));
     }
     return names;
   }
 
  private:
-  template <typename Is>
-  std::size_t Find(Is is) const {
-    std::size_t i = 0;
-    while (i < columns.size() && (areMatched[i] || !is(columns[i]))) ++i;
-    return i;
-  }
-
-  const std::string table;
   const std::vector<ColumnInfo> columns;
-  std::vector<bool> areMatched;
+  std::vector<std::size_t> matches;  // for each column of the file
 };
 
-// Row layout for appending a file to an existing table.
+DateKind DatesOf(const QJPLIM_COLINFO& column) { return DatesOfFormat(FieldText(column.formatName)); }
+
+// Gives a column of the file the type of the table's column.
+void ReadAs(const QJPLIM_COLINFO& column, CsvColumn& field) {
+  const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
+  field.ReadAs(isNumeric, isNumeric ? DatesOf(column) : DateKind::None);
+}
+
+// The format of a column in the file, if the table's column would get another type from it, provided that it
+// has no values yet. Otherwise an empty text.
+Text OtherFormat(const QJPLIM_COLINFO& column, const CsvColumn& field) {
+  if (field.IsEmpty()) return {};
+  const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
+  const DateKind dates = isNumeric ? DatesOf(column) : DateKind::None;
+  // Dates may also be written as 20150131, and for times without a time.
+  const bool fits =
+      isNumeric ? field.isNumeric && field.dates <= dates : !field.isNumeric && !field.IsUnclear();
+  if (fits) return {};
+  const qjVar made = TableColumn(field, {});
+  if (!field.isNumeric) return made.format;
+  return made.format + FromAscii(std::to_string(made.formatW) + '.' + std::to_string(made.formatD));
+}
+
+// Rows for an existing table.
 struct AppendedRows {
-  explicit AppendedRows(const CsvFile& file) {
-    for (const CsvColumn& column : file.Columns()) {
-      const std::size_t length = column.isIgnored ? 0 : column.isNumeric ? sizeof(double) : column.width;
-      lengths.push_back(length);
-      offsets.push_back(std::exchange(rowLength, rowLength + length));
+  AppendedRows(const TableColumns& columns, std::span<CsvColumn> fields, const Transcoder& encoding) {
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+      CsvColumn& field = fields[i];
+      offsets.push_back(static_cast<std::size_t>(format.rowLength));
+      field.isIgnored = columns[i].offset < 0;  // a computed column
+      if (field.isIgnored) continue;
+      if (encoding.Id() != kUtf8) field.encoding = &encoding;
+      const bool isText = columns[i].type != QJPLIM_COLINFO::kNumeric;
+      format.formats.push_back(isText ? U"$" : Text(FieldText(columns[i].formatName)));
+      format.otherFormats.push_back(OtherFormat(columns[i], field));
+      const bool isKnown = format.otherFormats.back().empty();
+      if (isKnown) {
+        ReadAs(columns[i], field);
+      } else {
+        field.width = std::max(field.width, sizeof(double));  // until the type is known
+      }
+      format.columns.emplace_back(FieldText(columns[i].name));
+      format.offsets.push_back(format.rowLength);
+      format.lengths.push_back(
+          static_cast<std::int32_t>(isKnown && field.isNumeric ? sizeof(double) : field.width));
+      format.rowLength += format.lengths.back();
     }
+    if (format.columns.empty())
+      throw std::runtime_error("All columns of the file are computed columns of the table.");
   }
 
-  std::vector<std::size_t> offsets, lengths;
-  std::size_t rowLength = 0;
+  RowFormat format{0};
+  std::vector<std::size_t> offsets;  // of all columns of the file
 };
 
-// Measures the texts in the encoding of the table, which may be shorter than UTF-8, so that columns aren't
-// enlarged unnecessarily.
-void MeasureTexts(CsvReader& reader) {
-  const AppendedRows layout(reader.File());
-  std::vector<std::size_t> widths(layout.offsets.size(), 1);
-  reader.Send(layout.offsets, layout.rowLength, [&](std::span<const std::byte> rows) {
-    for (; !rows.empty(); rows = rows.subspan(layout.rowLength)) {
-      const auto* const row = reinterpret_cast<const char*>(rows.data());
-      for (std::size_t i = 0; i < widths.size(); ++i) {
-        widths[i] = std::max(widths[i], TrimRight({row + layout.offsets[i], layout.lengths[i]}).size());
-      }
-    }
-  });
-  for (std::size_t i = 0; i < widths.size(); ++i) {
-    CsvColumn& column = reader.File().Columns()[i];
-    if (!column.isNumeric) column.width = widths[i];
+LoadedFile AppendRows(const ServerAddress& server, const std::string& path, const std::string& table,
+                      const LoadOptions& options) {
+  CsvReader reader(path, options);
+  SetTypes(reader.File(), options);
+  const std::span<CsvColumn> fields = reader.File().Columns();
+  const TableColumns columns(server, table, fields);
+  AppendedRows rows(columns, fields, AskEncoding(server, table));
+  rows.format.isPadded = IsMostlyPadding(reader.File(), static_cast<std::size_t>(rows.format.rowLength));
+  TableAppend target(server, table, rows.format);
+  for (std::size_t i = 0, next = 0; i < fields.size(); ++i) {
+    if (fields[i].isIgnored) continue;
+    if (!rows.format.otherFormats[next].empty() && !target.IsUntyped(next)) ReadAs(columns[i], fields[i]);
+    ++next;
   }
+  const auto send = [&](std::span<const std::byte> some) { target.Send(some); };
+  reader.Send(rows.offsets, static_cast<std::size_t>(rows.format.rowLength), send);
+  target.Finish();
+  LoadedFile appended = reader.Describe();
+  appended.absentColumns = columns.MissingInFile();
+  return appended;
 }
 
 // Adds an explanation if a long text makes the table too large.
@@ -392,38 +429,15 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
 
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table,
                      const LoadOptions& options) {
-  CsvReader reader(path, options);
-  SetTypes(reader.File(), options);
-  TableColumns columns(server, table);
-  const Transcoder& encoding = AskEncoding(server, table);
-  RowFormat format{0};
-  for (std::size_t i = 0; i < reader.File().Columns().size(); ++i) {
-    CsvColumn& fields = reader.File().Columns()[i];
-    const QJPLIM_COLINFO& column = columns.Match(NameOf(fields, i + 1));
-    const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
-    fields.isIgnored = column.offset < 0;  // a computed column
-    if (fields.isIgnored) continue;
-    if (encoding.Id() != kUtf8) fields.encoding = &encoding;
-    fields.ReadAs(isNumeric, isNumeric ? DatesOfFormat(FieldText(column.formatName)) : DateKind::None);
-    format.columns.emplace_back(FieldText(column.name));
+  constexpr int kAttempts = 10;
+  for (int attempt = 1;; ++attempt) {
+    try {
+      return AppendRows(server, path, table, options);
+    } catch (const RequestFailed& failure) {
+      // Meanwhile, rows of another client have determined the type of a column.
+      if (failure.reply.status != ZOLT_E_VARS_DIFFER_BETWEEN_TABLES || attempt == kAttempts) throw;
+    }
   }
-  if (format.columns.empty())
-    throw std::runtime_error("All columns of the file are computed columns of the table.");
-  if (encoding.Id() != kUtf8) MeasureTexts(reader);
-  const AppendedRows layout(reader.File());
-  for (std::size_t i = 0; i < layout.offsets.size(); ++i) {
-    if (reader.File().Columns()[i].isIgnored) continue;
-    format.offsets.push_back(static_cast<std::int32_t>(layout.offsets[i]));
-    format.lengths.push_back(static_cast<std::int32_t>(layout.lengths[i]));
-  }
-  format.rowLength = static_cast<std::int32_t>(layout.rowLength);
-  TableAppend target(server, table, format);
-  const auto send = [&](std::span<const std::byte> rows) { target.Send(rows); };
-  reader.Send(layout.offsets, layout.rowLength, send);
-  target.Finish();
-  LoadedFile appended = reader.Describe();
-  appended.absentColumns = columns.MissingInFile();
-  return appended;
 }
 
 }  // namespace zolt

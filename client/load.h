@@ -48,7 +48,8 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
                              const LoadOptions& options = {});
 
 // Appends the rows of a file to a table with the same column names: all or none. The table enlarges its text
-// columns if needed. Of the options only those about dates and the decimal mark are used.
+// columns if needed, and columns without values get the type of the new ones. Of the options only those about
+// dates and the decimal mark are used.
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table,
                      const LoadOptions& options = {});
 

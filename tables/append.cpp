@@ -20,6 +20,7 @@ Status AddRows(Blocks blocks, TableFile& target, std::size_t firstBlock, std::in
   constexpr std::size_t kWorthSharing = std::size_t{512} << 10;
   std::vector<std::byte> small;  // consecutive rows of small blocks, which are appended together
   std::int64_t next = -1;        // number of the row after them
+  BlockReader reader;
   const auto appendSmall = [&] {
     const auto count = static_cast<std::int64_t>(small.size() / target.RowLength());
     const Status status = target.AppendRows(small, firstBlock, next < 0 ? next : next - count);
@@ -33,8 +34,12 @@ Status AddRows(Blocks blocks, TableFile& target, std::size_t firstBlock, std::in
     const bool isSmall = rows.bytes < kWorthSharing;
     if (!isSmall || number != next || small.size() >= kWorthSharing) RETURN_IF_FAILED(appendSmall());
     if (isSmall) {
-      small.insert(small.end(), rows.stored.data(), rows.stored.data() + rows.bytes);
+      const std::byte* const plain = reader.ResolveView(rows, target.Limit());
+      if (!plain) return ZOLT_E_NO_MEMORY;
+      small.insert(small.end(), plain, plain + rows.bytes);
       next = number < 0 ? number : number + rows.rows;
+    } else if (rows.compressed) {
+      target.ShareBlock(place.block, nullptr, RowRange::From(number, rows.rows));
     } else {
       RETURN_IF_FAILED(target.AddBlockToFile(rows.stored, rows.bytes, number));
     }

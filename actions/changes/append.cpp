@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "actions/changes/client_rows.h"
+#include "engines/new_tables/adapt.h"
 #include "engines/new_tables/change.h"
 #include "engines/new_tables/receiver.h"
 #include "engines/new_tables/widen.h"
@@ -51,6 +52,7 @@ class RowConversation {
         clientLength(rows.rowLength),
         commits(rows) {
     client.Write(std::int32_t{0});  // the server is ready
+    client.Write(std::as_bytes(std::span(rows.areUntyped)));
     client.BeginConversation();
   }
   ~RowConversation() { client.EndConversation(); }
@@ -110,33 +112,32 @@ class RowConversation {
 };
 
 // Returns an empty table for buffered rows. Its rows are distributed in continuation of those in the table.
-ServerTable Stage(const ServerTable& layout, const ServerTable& table) {
+ServerTable Stage(const ServerTable& layout, const ServerTable& table, bool arePadded) {
   ServerTable staged = layout;
-  staged.file = std::make_shared<TableFile>(layout.file->RowLength(), table.file->Limit());
+  const bool compress = !table.partitions && (arePadded || table.file->IsCompressed());
+  staged.file = std::make_shared<TableFile>(layout.file->RowLength(), table.file->Limit(), compress);
   staged.file->globalRows = table.file->globalRows;
   return staged;
 }
 
 // Locks the table only for the duration of the commit, so that other requests can change it while the client
-// sends rows. They may also have widened its text columns.
+// sends rows. They may also have changed its columns.
 Status Commit(RequestContext& ccx, const ServerTable& staged, std::size_t blockBytes) {
   if (ccx.Grid().Sum(staged.file->LocalRows()) == 0) return {};
   Status status = LockTableForChange(ccx);
   if (status.Ok()) {
     const auto next = std::make_shared<ServerTable>(*ccx.visible.table);
-    status = Agreed(ccx, [&] {
-      std::shared_ptr<TableFile> added = staged.file;
-      RETURN_IF_FAILED(WidenTable(ccx, *next, *staged.columns));
-      RETURN_IF_FAILED(FitRows(ccx, staged, *next, added));
-      return AppendRows(ccx.Threads(), *next, added, blockBytes);
-    });
+    std::shared_ptr<TableFile> added = staged.file;
+    status = AdaptTable(ccx, staged, *next, added);
+    if (status.Ok())
+      status = Agreed(ccx, [&] { return AppendRows(ccx.Threads(), *next, added, blockBytes); });
     if (status.Ok()) status = PublishRows(ccx, next);
   }
   ccx.changeLock.reset();
   return status;
 }
 
-// `layout`: the table's columns, widened for the new rows.
+// `layout`: the table's columns, adapted to the new rows.
 Status Prepare(RequestContext& ccx, ClientRows& rows, SharedTable& layout, std::vector<RowMap::Move>& moves) {
   const ServerTable& table = *ccx.visible.table;
   if (table.partitions && rows.options & QJPLIM_APPEND_PARMS::kAsInTable) {
@@ -145,10 +146,17 @@ Status Prepare(RequestContext& ccx, ClientRows& rows, SharedTable& layout, std::
   }
   if (table.file->IsCompressed() && !table.orderBy.empty())
     return ccx.journal->Report(ZOLT_E_COMPRESS_ORDERED);
-  qjVarList texts;
-  RETURN_IF_FAILED(rows.FindLengths(texts));
-  layout = WidenColumns(ccx.visible.table, texts);
+  qjVarList wanted;
+  RETURN_IF_FAILED(rows.FindLengths(ccx, wanted));
+  layout = WidenColumns(ccx.visible.table, wanted);
   return rows.rowLength > 0 ? rows.Map(ccx, *layout, moves) : ZOLT_E_INVALID_OPTION;
+}
+
+// Whether the rows will consist mostly of padding in the layout of the table.
+bool ArePadded(const RequestContext& ccx, const ClientRows& rows, const ServerTable& layout) {
+  constexpr std::size_t kMuch = 16;
+  const bool areLonger = layout.file->RowLength() / kMuch > static_cast<std::size_t>(rows.rowLength);
+  return IsOurClient(ccx) && (areLonger || rows.options & QJPLIM_APPEND_PARMS::kPadded);
 }
 
 }  // namespace
@@ -158,13 +166,15 @@ Status AppendTableData(RequestContext& ccx) {
   RETURN_IF_FAILED(rows.Read());
   SharedTable layout;
   std::vector<RowMap::Move> moves;
+  RETURN_IF_FAILED(rows.FindUntyped(ccx));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, rows, layout, moves); }));
 
+  const bool arePadded = ArePadded(ccx, rows, *layout);
   const auto blockBytes = static_cast<std::size_t>(std::max(rows.blockBytes, std::int64_t{0}));
   RowConversation conversation(ccx, rows, *layout,
                                {*layout->columns, layout->file->RowLength(), std::move(moves)});
   for (bool isOver = false; !isOver;) {
-    const ServerTable staged = Stage(*layout, *ccx.visible.table);
+    const ServerTable staged = Stage(*layout, *ccx.visible.table, arePadded);
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       if (!ccx.instance.TalksToClients()) return ReceiveDistributedRows(ccx.Grid(), *staged.file);
       return Attempt([&] { return conversation.Receive(staged); });

@@ -3,10 +3,12 @@
 #include <set>
 
 #include "actions/changes/wire.h"
+#include "engines/new_tables/adapt.h"
 #include "engines/new_tables/change.h"
 #include "engines/new_tables/copy.h"
 #include "engines/new_tables/repartition.h"
 #include "engines/new_tables/row_distributor.h"
+#include "engines/new_tables/widen.h"
 #include "request/columns.h"
 #include "request/formulas.h"
 #include "request/reply.h"
@@ -15,30 +17,116 @@
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
+#include "runtime/time/date_formats.h"
 #include "tables/append.h"
+#include "tables/columns/match_columns.h"
 #include "tables/partitions.h"
 
 namespace zolt {
 namespace {
 
-bool HasSamePartitions(const ServerTable& a, const ServerTable& b) {
-  const auto isSame = [](const qjVar* one, const qjVar* other) {
-    return isSameVar(*one, *other) && one->type == other->type && hasSameFormatVV(*one, *other);
+// For our own client texts may have different lengths.
+bool HasSamePartitions(const RequestContext& ccx, const ServerTable& a, const ServerTable& b) {
+  const auto isSame = [&](const qjVar* one, const qjVar* other) {
+    const bool canAdapt = IsOurClient(ccx) && one->type != qjVar::kNumeric;
+    return isSameVar(*one, *other) && one->type == other->type && (canAdapt || hasSameFormatVV(*one, *other));
   };
   return std::ranges::equal(PartitionColumns(a), PartitionColumns(b), isSame);
 }
 
-// Collects rows in the layout of the target table. Applies the request's clause to them there.
+// A column of a source, and the number of the target's column for its values.
+struct ColumnPair {
+  const qjVar* from;
+  std::size_t to;
+};
+using ColumnPairs = std::vector<ColumnPair>;
+
+// Our own client also matches names that were changed when a file was loaded.
+ColumnPairs PairColumns(const ServerTable& source, const ServerTable& target) {
+  const auto namesOf = [](const ServerTable& table) {
+    std::vector<LabelledName> names;
+    for (const qjVar& column : *table.columns) names.push_back({column.name, column.label});
+    return names;
+  };
+  const std::vector<std::size_t> matches = MatchColumns(namesOf(source), namesOf(target));
+  ColumnPairs pairs;
+  for (std::size_t i = 0; i < matches.size(); ++i) {
+    if (matches[i] < target.columns->size()) pairs.push_back({&(*source.columns)[i], matches[i]});
+  }
+  return pairs;
+}
+
+// Determines which columns the rows of a source need in the target. Drops pairs whose types differ if the
+// source has no values. Collective.
+Status FindWanted(RequestContext& ccx, const VisibleTable& source, ColumnPairs& pairs, qjVarList& wanted) {
+  const ServerTable& target = *ccx.visible.table;
+  std::vector<const qjVar*> from, to;  // columns of different types
+  const auto want = [&](qjVar column, const qjVar& mine) {
+    const qjVar* const other = wanted.FindName(mine.name);
+    if (other && HasSameType(*other, column)) column.length = std::max(column.length, other->length);
+    column.name = mine.name;
+    column.role = 0;
+    wanted.AddVar(std::move(column));
+  };
+  for (const ColumnPair& pair : pairs) {
+    const qjVar& mine = (*target.columns)[pair.to];
+    if (mine.offset < 0) continue;
+    const qjVar column = RecodedColumn(*pair.from, *source.table->encoding, *target.encoding);
+    const bool areNumbers = column.type == qjVar::kNumeric && mine.type == qjVar::kNumeric &&
+                            DatesOfFormat(column.format) == DateKind::None;  // accepted for dates, too
+    if (HasSameType(column, mine)) {
+      want(column, mine);
+    } else if (!areNumbers) {
+      from.push_back(pair.from);
+      to.push_back(&mine);
+    }
+  }
+  std::vector<char> areEmpty, areUntyped;
+  RETURN_IF_FAILED(FindUntyped(ccx, source, from, areEmpty));
+  RETURN_IF_FAILED(FindUntyped(ccx, ccx.visible, to, areUntyped));
+  for (std::size_t i = 0; i < from.size(); ++i) {
+    if (areEmpty[i]) {
+      std::erase_if(pairs, [&](const ColumnPair& pair) { return pair.from == from[i]; });
+    } else if (areUntyped[i]) {
+      want(RecodedColumn(*from[i], *source.table->encoding, *target.encoding), *to[i]);
+    } else {
+      return ccx.journal->Report(
+          ZOLT_E_VARS_DIFFER_BETWEEN_TABLES,
+          {TextView(from[i]->name), TextView(target.wideName), TextView(source.table->wideName)});
+    }
+  }
+  return {};
+}
+
+// Returns the target with the names that the columns of the source have.
+ServerTable WithNamesOf(const ColumnPairs& pairs, const ServerTable& target) {
+  std::vector<Text> names(target.columns->size());
+  for (const ColumnPair& pair : pairs) names[pair.to] = pair.from->name;
+  auto columns = std::make_shared<qjVarList>(qjVarList::Namesakes::Keep);
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    qjVar column = (*target.columns)[i];
+    column.name = std::move(names[i]);
+    columns->AddVar(std::move(column));
+  }
+  ServerTable renamed = target;
+  renamed.columns = std::move(columns);
+  return renamed;
+}
+
+// Collects rows in the layout of `itsTarget`, the table with adapted columns. Applies the request's clause to
+// them there.
 class Collector {
  public:
   Collector(RequestContext& request, const ServerTable& itsTarget, TableFile& file)
       : ccx(request), target(itsTarget), added(file) {
-    for (const TableFile::Place& place : target.file->Blocks()) known.insert(place.block->stored.data());
+    for (const TableFile::Place& place : ccx.visible.table->file->Blocks())
+      known.insert(place.block->stored.data());
   }
 
-  Status Add(const VisibleTable& source) {
-    TableFile rows(added.RowLength(), added.Limit());
-    RETURN_IF_FAILED(Take(source, rows));
+  // Without pairs, columns are matched by name.
+  Status Add(const VisibleTable& source, const ColumnPairs* pairs = nullptr) {
+    TableFile rows(added.RowLength(), added.Limit(), added.IsCompressed());
+    RETURN_IF_FAILED(Take(source, pairs, rows));
     for (const TableFile::Place& place : rows.Blocks()) {
       const auto [begin, end] = place.numbers;
       added.ShareBlock(place.block, nullptr, RowRange{begin + rowsBefore, end + rowsBefore});
@@ -48,9 +136,9 @@ class Collector {
   }
 
  private:
-  Status Take(const VisibleTable& source, TableFile& rows) {
+  Status Take(const VisibleTable& source, const ColumnPairs* pairs, TableFile& rows) {
     std::vector<RowMap::Move> moves;
-    RETURN_IF_FAILED(MapColumns(ccx, source, target, moves));
+    RETURN_IF_FAILED(MapColumns(ccx, source, pairs ? WithNamesOf(*pairs, target) : target, moves));
     const RowMap map(*target.columns, rows.RowLength(), std::move(moves));
     if (!ccx.visible.clause) {
       return CanShare(source, map) ? Share(source, rows) : CollectRows(ccx, source, map, rows);
@@ -84,8 +172,9 @@ class Collector {
     table->partitions = nullptr;
     if (table->computed) RETURN_IF_FAILED(compileFormulas(ccx, *table, table->computed->formulas));
     VisibleTable visible = WholeTable(table);
-    visible.clause = ccx.visible.clause;
+    visible.grant = ccx.visible.grant;
     visible.computed = ccx.visible.computed;
+    RETURN_IF_FAILED(ChooseRows(ccx, visible, ccx.visible.where));
     std::vector<RowMap::Move> moves;
     RETURN_IF_FAILED(MapColumns(ccx, visible, target, moves));
     return CollectRows(ccx, visible, {*target.columns, rows.RowLength(), std::move(moves)}, rows);
@@ -102,26 +191,32 @@ Status CheckTables(RequestContext& ccx, bool keepsPartitions) {
   const ServerTable& target = *ccx.visible.table;
   if (ccx.furtherTables.empty()) return ZOLT_E_INVALID_OPTION;
   if (HasLevels(target)) return ZOLT_E_ROWS_ARE_FIXED;
-  const auto isSame = [&](const VisibleTable& source) { return HasSamePartitions(*source.table, target); };
+  const auto isSame = [&](const VisibleTable& source) {
+    return HasSamePartitions(ccx, *source.table, target);
+  };
   const bool fits = !keepsPartitions || !target.partitions || std::ranges::all_of(ccx.furtherTables, isSame);
   return fits ? Status() : ccx.journal->Report(ZOLT_E_PARTITIONS_DIFFER);
 }
 
-Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile& added) {
-  Collector collector(ccx, *ccx.visible.table, added);
+// `pairs`: the matching columns of each source; empty for other clients.
+Status Collect(RequestContext& ccx, bool replaces, const ServerTable& layout,
+               const std::vector<ColumnPairs>& pairs, ServerTable& next, TableFile& added) {
+  Collector collector(ccx, layout, added);
   if (replaces) {
     VisibleTable own = ccx.visible;
     own.clause = nullptr;        // applied later, as for the other tables
     own.file = own.table->file;  // including other partitions if the request names one
     RETURN_IF_FAILED(collector.Add(own));
-    next.file = std::make_shared<TableFile>(added.RowLength(), added.Limit(), next.file->IsCompressed());
+    next.file = std::make_shared<TableFile>(next.file->RowLength(), added.Limit(), next.file->IsCompressed());
     if (next.partitions) {
       auto none = std::make_shared<PartitionIndex>(*next.partitions);
       none->partitions.clear();
       next.partitions = std::move(none);
     }
   }
-  for (const VisibleTable& source : ccx.furtherTables) RETURN_IF_FAILED(collector.Add(source));
+  for (std::size_t i = 0; i < ccx.furtherTables.size(); ++i) {
+    RETURN_IF_FAILED(collector.Add(ccx.furtherTables[i], pairs.empty() ? nullptr : &pairs[i]));
+  }
   return {};
 }
 
@@ -211,6 +306,16 @@ class LeavingSources {
   std::vector<Source> sources;
 };
 
+// Whether to collect the new rows compressed: for a compressed table, or if long texts of a compressed source
+// make all rows much longer.
+bool KeepsCompressed(const std::vector<VisibleTable>& sources, const ServerTable& target,
+                     std::size_t rowLength) {
+  constexpr std::size_t kMuch = 16;
+  const auto isCompressed = [](const VisibleTable& source) { return source.file->IsCompressed(); };
+  return target.file->IsCompressed() ||
+         (rowLength / kMuch > target.file->RowLength() && std::ranges::any_of(sources, isCompressed));
+}
+
 Status AppendAll(RequestContext& ccx, LeavingSources& leaving) {
   const std::int32_t options = ccx.header.subAction;
   const bool replaces = options & append::replaceRows;
@@ -223,8 +328,25 @@ Status AppendAll(RequestContext& ccx, LeavingSources& leaving) {
     next->orderBy.clear();
     next->partitions = nullptr;
   }
-  auto added = std::make_shared<TableFile>(next->file->RowLength(), next->file->Limit());
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Collect(ccx, replaces, *next, *added); }));
+  std::vector<ColumnPairs> pairs;
+  qjVarList wanted;
+  // Columns that the request computes refer to the present layout.
+  const bool adapts = IsOurClient(ccx) && !ccx.visible.computed;
+  for (const VisibleTable& source : ccx.furtherTables) {
+    if (!adapts) break;
+    pairs.push_back(PairColumns(*source.table, *next));
+    RETURN_IF_FAILED(FindWanted(ccx, source, pairs.back(), wanted));
+  }
+  SharedTable layout;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    layout = WidenColumns(ccx.visible.table, wanted);
+    return Status();
+  }));
+  const std::size_t rowLength = layout->file->RowLength();
+  const bool compress = adapts && !next->partitions && KeepsCompressed(ccx.furtherTables, *next, rowLength);
+  auto added = std::make_shared<TableFile>(rowLength, next->file->Limit(), compress);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Collect(ccx, replaces, *layout, pairs, *next, *added); }));
+  RETURN_IF_FAILED(AdaptTable(ccx, *layout, *next, added));
   if (next->partitions) RETURN_IF_FAILED(SendToPartitionOwners(ccx, *next, added));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AppendRows(ccx.Threads(), *next, added); }));
   RETURN_IF_FAILED(PublishRows(ccx, next));

@@ -1,10 +1,29 @@
 #include "actions/changes/client_rows.h"
 
+#include "engines/new_tables/adapt.h"
+#include "engines/new_tables/widen.h"
+#include "host/api/formats.h"
 #include "request/flags.h"
 #include "request/wire.h"
+#include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
+namespace {
+
+// A column for values with a format such as E8601DA10 or $5.
+qjVar ColumnOfFormat(TextView name, TextView text) {
+  if (text.starts_with(U'$')) return CharacterColumn(name, 1);
+  qjVar column = NumericColumn(name);
+  const std::optional<FormatText> format = StripFormat(text, true);
+  if (!format) return column;
+  column.format = format->name;
+  if (format->width > 0) column.formatWidth = column.formatW = format->width;
+  column.formatD = format->decimals;
+  return column;
+}
+
+}  // namespace
 
 ClientRows::ClientRows(const QJPLIM_ACTION& header)
     : hasRepresentation(header.flags2 & 0x100), isOurClient(header.flags2 & flag2::zoltClient) {}
@@ -38,14 +57,38 @@ Status ClientRows::Map(RequestContext& ccx, const ServerTable& table,
   return {};
 }
 
-Status ClientRows::FindLengths(qjVarList& texts) const {
+Status ClientRows::FindUntyped(RequestContext& ccx) {
+  if (otherFormats.empty()) return {};
+  std::vector<const qjVar*> wanted;  // columns with another format
+  TextView names = otherFormats;
+  for (const qjVar* const column : columns) {
+    if (!TakeName(names).empty()) wanted.push_back(column);
+  }
+  std::vector<char> found;
+  RETURN_IF_FAILED(zolt::FindUntyped(ccx, ccx.visible, wanted, found));
+  names = otherFormats;
+  for (auto next = found.begin(); areUntyped.size() < columns.size();) {
+    areUntyped.push_back(!TakeName(names).empty() && *next++);
+  }
+  return {};
+}
+
+Status ClientRows::FindLengths(RequestContext& ccx, qjVarList& wanted) {
   if (!lengths.empty() && lengths.size() != columns.size()) return ZOLT_E_INVALID_OPTION;
+  TextView known = formats, others = otherFormats;
   for (std::size_t i = 0; i < lengths.size(); ++i) {
-    const bool isSound = columns[i]->type == qjVar::kNumeric ? lengths[i] == sizeof(double) : lengths[i] > 0;
-    if (!isSound) return ZOLT_E_INVALID_OPTION;
     qjVar column = *columns[i];
-    column.length = lengths[i];
-    texts.AddVar(std::move(column));
+    if (!formats.empty() && !HasSameType(column, ColumnOfFormat(column.name, TakeName(known)))) {
+      return ReportChangedType(ccx, column);
+    }
+    const TextView other = TakeName(others);
+    if (!other.empty() && areUntyped[i]) column = ColumnOfFormat(column.name, other);
+    // Values of unknown type have space for both.
+    if (!other.empty() && column.type == qjVar::kNumeric) lengths[i] = sizeof(double);
+    const bool isSound = column.type == qjVar::kNumeric ? lengths[i] == sizeof(double) : lengths[i] > 0;
+    if (!isSound) return ZOLT_E_INVALID_OPTION;
+    if (column.type != qjVar::kNumeric) column = CharacterColumn(column.name, lengths[i]);
+    wanted.AddVar(std::move(column));
   }
   return {};
 }

@@ -19,12 +19,18 @@ struct ClientRows : QJPLIM_APPEND_PARMS {
   std::vector<const qjVar*> columns;  // that the client names
   std::vector<std::int32_t> offsets;  // of their values in each row
   std::vector<std::int32_t> lengths;  // empty: those of the columns
+  Text formats, otherFormats;         // each terminated by NUL, see kFormats
+  std::vector<char> areUntyped;       // columns that take the type of the other format
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_APPEND_PARMS>(*this);
     if (nameCount != 0) list.Columns(columns, namesLength, nameCount);
     list.Elements(offsets, offsetCount);
     if (isOurClient && options & kLengths) list.Elements(lengths, offsetCount);
+    if (isOurClient && options & kFormats) {
+      list.Counted("Formatnames=", formats);
+      list.Counted("OtherFormats=", otherFormats);
+    }
     if (hasRepresentation) list.Record(representation);
   }
 
@@ -33,8 +39,10 @@ struct ClientRows : QJPLIM_APPEND_PARMS {
   // client's rows, or in a column that the request may not use.
   Status Map(RequestContext& ccx, const ServerTable& table, std::vector<RowMap::Move>& moves) const;
 
-  // Lists the named columns with the lengths of their values.
-  Status FindLengths(qjVarList& texts) const;
+  // Determines which columns take the type of the client's values. Collective.
+  Status FindUntyped(RequestContext& ccx);
+  // Lists the named columns with the types and lengths of their values.
+  Status FindLengths(RequestContext& ccx, qjVarList& wanted);
 };
 
 }  // namespace zolt

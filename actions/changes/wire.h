@@ -40,6 +40,12 @@ struct QJPLIM_APPEND_PARMS {
   // From our own client: followed by the lengths of all values after the offsets. Text columns of the table
   // are widened if necessary.
   static constexpr std::uint32_t kLengths = 0x10;
+  // From our own client, with kLengths: also followed by two lists of formats, one for each column. The first
+  // ones are those of the table as the client knows it; if a type has changed, the request fails. The others
+  // are those of values that have another type in the client's file, or empty names. The server replies a
+  // byte for each column: whether it has no values yet, so that the client must send those of the other type.
+  static constexpr std::uint32_t kFormats = 0x20;
+  static constexpr std::uint32_t kPadded = 0x40;  // from our own client: the rows consist mostly of padding
 
   Slot reserved1;
   std::int32_t nameCount;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "request/formulas.h"
+#include "runtime/time/date_formats.h"
 #include "tables/columns/row_layout.h"
 #include "tables/columns/row_map.h"
 #include "tables/partitions.h"
@@ -19,11 +20,10 @@ using Places = std::vector<TableFile::Place>;
 
 bool IsStored(const qjVar& column) { return column.offset >= 0; }
 
-// The length that a column needs to store the texts of `texts`, too.
-std::int64_t LengthFor(const qjVar& column, const qjVarList& texts) {
-  const qjVar* const other =
-      IsStored(column) && column.type != qjVar::kNumeric ? texts.FindName(column.name) : nullptr;
-  return other && other->type != qjVar::kNumeric ? std::max(column.length, other->length) : column.length;
+// Returns the column that a stored column must store the values of, too, or null if it can do so already.
+const qjVar* FindUnfit(const qjVar& column, const qjVarList& wanted) {
+  const qjVar* const other = IsStored(column) ? wanted.FindName(column.name) : nullptr;
+  return other && (!HasSameType(column, *other) || other->length > column.length) ? other : nullptr;
 }
 
 // Formats that show whole texts are extended, too.
@@ -31,6 +31,16 @@ void Lengthen(qjVar& column, std::int64_t length) {
   if (column.formatWidth == column.length) column.formatWidth = length;
   if (column.formatW == column.length) column.formatW = static_cast<std::int32_t>(length);
   column.length = length;
+}
+
+void Change(qjVar& column, const qjVar& wanted) {
+  if (HasSameType(column, wanted)) return Lengthen(column, wanted.length);
+  column.type = wanted.type;
+  column.length = wanted.length;
+  column.format = wanted.format;
+  column.formatWidth = wanted.formatWidth;
+  column.formatW = wanted.formatW;
+  column.formatD = wanted.formatD;
 }
 
 // Each field of a key has the width of its column's format, padded with blanks.
@@ -60,7 +70,7 @@ RowMap MapRows(const ServerTable& from, const ServerTable& to) {
   std::vector<RowMap::Move> moves;
   for (const qjVar& column : *to.columns) {
     const qjVar* const source = IsStored(column) ? from.columns->FindName(column.name) : nullptr;
-    if (!source) continue;
+    if (!source || !HasSameType(*source, column)) continue;
     const std::int64_t values = CountValues(*from.columns, *source, from.file->RowLength());
     const auto length = static_cast<std::size_t>(std::min(source->length, column.length) * values);
     moves.push_back({false, source->offset, column.offset, length});
@@ -96,10 +106,10 @@ Status MoveBlock(const TableFile::Place& place, const RowMap& map, const TableFi
 }
 
 // Returns in `counts` the number of new blocks for each old one.
-Status MoveRows(ThreadPool& pool, const RowMap& map, std::shared_ptr<TableFile>& file,
+Status MoveRows(ThreadPool& pool, const RowMap& map, bool compress, std::shared_ptr<TableFile>& file,
                 std::vector<std::size_t>& counts) {
   const std::shared_ptr<TableFile> old = file;
-  const auto next = std::make_shared<TableFile>(map.RowLength(), old->Limit(), old->IsCompressed());
+  const auto next = std::make_shared<TableFile>(map.RowLength(), old->Limit(), compress);
   next->globalRows = old->globalRows;
   std::vector<Places> moved(old->Blocks().size());
   RETURN_IF_FAILED(RunJobs(pool, moved.size(), moved.size(),
@@ -124,9 +134,15 @@ void CountBlocks(const std::vector<std::size_t>& counts, PartitionIndex& index) 
 
 }  // namespace
 
-SharedTable WidenColumns(const SharedTable& table, const qjVarList& texts) {
-  const auto isLongEnough = [&](const qjVar& column) { return LengthFor(column, texts) == column.length; };
-  if (std::all_of(table->columns->begin(), table->columns->end(), isLongEnough)) return table;
+bool HasSameType(const qjVar& one, const qjVar& other) {
+  const bool isNumeric = one.type == qjVar::kNumeric;
+  if (isNumeric != (other.type == qjVar::kNumeric)) return false;
+  return !isNumeric || DatesOfFormat(one.format) == DatesOfFormat(other.format);
+}
+
+SharedTable WidenColumns(const SharedTable& table, const qjVarList& wanted) {
+  const auto fits = [&](const qjVar& column) { return !FindUnfit(column, wanted); };
+  if (std::all_of(table->columns->begin(), table->columns->end(), fits)) return table;
   constexpr std::int64_t kAlignment = 8;
   auto wide = std::make_shared<ServerTable>(*table);
   auto columns = std::make_shared<qjVarList>(qjVarList::Namesakes::Keep);
@@ -134,7 +150,7 @@ SharedTable WidenColumns(const SharedTable& table, const qjVarList& texts) {
   for (qjVar column : *table->columns) {
     if (IsStored(column)) {
       const std::int64_t values = CountValues(*table->columns, column, table->file->RowLength());
-      Lengthen(column, LengthFor(column, texts));
+      if (const qjVar* const unfit = FindUnfit(column, wanted)) Change(column, *unfit);
       column.offset = static_cast<std::int32_t>(rowLength);
       rowLength += (column.length * values + kAlignment - 1) / kAlignment * kAlignment;
       if (std::cmp_greater(rowLength, RowLayout::kLongestRow)) throw std::bad_alloc();
@@ -149,13 +165,14 @@ SharedTable WidenColumns(const SharedTable& table, const qjVarList& texts) {
   return wide;
 }
 
-Status WidenTable(RequestContext& ccx, ServerTable& table, const qjVarList& texts) {
+Status WidenTable(RequestContext& ccx, ServerTable& table, const qjVarList& wanted, bool compress) {
   const auto old = std::make_shared<const ServerTable>(table);
-  const SharedTable wide = WidenColumns(old, texts);
-  if (wide == old) return {};
+  const SharedTable wide = WidenColumns(old, wanted);
+  if (wide == old && !compress) return {};
   std::vector<std::size_t> counts;
   std::shared_ptr<TableFile> rows = old->file;
-  RETURN_IF_FAILED(MoveRows(ccx.Threads(), MapRows(*old, *wide), rows, counts));
+  RETURN_IF_FAILED(
+      MoveRows(ccx.Threads(), MapRows(*old, *wide), compress || rows->IsCompressed(), rows, counts));
   table = *wide;
   table.file = std::move(rows);
   if (table.partitions) {
@@ -169,9 +186,10 @@ Status WidenTable(RequestContext& ccx, ServerTable& table, const qjVarList& text
 Status FitRows(RequestContext& ccx, const ServerTable& from, const ServerTable& table,
                std::shared_ptr<TableFile>& rows) {
   const RowMap map = MapRows(from, table);
-  if (map.CopiesWholeRows(rows->RowLength())) return {};
+  const bool compress = rows->IsCompressed() && table.file->IsCompressed() && !table.partitions;
+  if (map.CopiesWholeRows(rows->RowLength()) && compress == rows->IsCompressed()) return {};
   std::vector<std::size_t> counts;
-  return MoveRows(ccx.Threads(), map, rows, counts);
+  return MoveRows(ccx.Threads(), map, compress, rows, counts);
 }
 
 }  // namespace zolt

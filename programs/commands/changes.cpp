@@ -14,9 +14,8 @@
 #include "programs/commands/load_arguments.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
-#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
-#include "runtime/time/date_formats.h"
+#include "tables/columns/match_columns.h"
 
 namespace zolt {
 namespace {
@@ -67,75 +66,49 @@ const Command kPurgeRows("purge-rows",
                          "Remove rows permanently: the deleted ones, or with --where all that match",
                          Marking(DeleteMode::Purge, "purged"), Topic::Rows, "purge-rows sales");
 
-// Checks that the columns of source tables fit into the target table, as for rows from a file.
-class SourceCheck {
- public:
-  SourceCheck(const ServerAddress& itsServer, const TableRows& itsTarget)
-      : server(itsServer),
-        target(itsTarget),
-        columns(AskColumnInfo(server, target.table)),
-        encoding(AskEncoding(server, target.table)) {}
-
-  void Check(const std::string& source) const {
-    const bool canCut = &AskEncoding(server, source) == &encoding;  // otherwise the server checks the length
-    for (const auto& [its, label] : AskColumnInfo(server, source)) {
-      const TextView name = FieldText(its.name);
-      const auto isSame = [&](const ColumnInfo& each) {
-        return IsSameName(FieldText(each.record.name), name);
-      };
-      const auto column = std::ranges::find_if(columns, isSame);
-      if (column == columns.end()) {
-        Refuse(source + " has a column \"" + Encode(name) + "\", which " + target.table + " lacks.");
-      }
-      const QJPLIM_COLINFO& mine = column->record;
-      if (its.type == QJPLIM_COLINFO::kNumeric) CheckDates(its, mine, source);
-      const bool mayBeCut = canCut && its.type != QJPLIM_COLINFO::kNumeric && its.length > mine.length;
-      if (mayBeCut && mine.type != QJPLIM_COLINFO::kNumeric) CheckTexts(source, Text(name), mine.length);
+// Tables with further columns are refused, like files.
+void CheckColumns(const ServerAddress& server, const std::string& table, const std::string& source) {
+  const auto namesOf = [&](const std::string& name) {
+    std::vector<LabelledName> names;
+    for (const auto& [record, label] : AskColumnInfo(server, name)) {
+      names.push_back({Text(FieldText(record.name)), label});
     }
-  }
+    return names;
+  };
+  const std::vector<LabelledName> names = namesOf(source), known = namesOf(table);
+  const std::vector<std::size_t> matches = MatchColumns(names, known);
+  const auto missing = std::ranges::find(matches, known.size());
+  if (missing == matches.end()) return;
+  const LabelledName& name = names[static_cast<std::size_t>(missing - matches.begin())];
+  throw std::runtime_error(source + " has a column \"" + Encode(name.Whole()) + "\", which " + table +
+                           " lacks. Nothing was changed.");
+}
 
- private:
-  [[noreturn]] static void Refuse(const std::string& reason) {
-    throw std::runtime_error(reason + " Nothing was changed.");
-  }
+// Appends rows, and tells if the table has been compressed because of a long text.
+template <typename Append>
+void AppendTo(const ServerAddress& server, const std::string& table, Append append) {
+  const auto isPlain = [&] { return AskCompressedSize(server, table).plainBytes == 0; };
+  const bool wasPlain = isPlain();
+  append();
+  if (!wasPlain || isPlain()) return;
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const auto length = [](const ColumnInfo& column) {
+    return column.record.type == QJPLIM_COLINFO::kNumeric ? 0 : column.record.length;
+  };
+  const ColumnInfo& longest = *std::ranges::max_element(columns, {}, length);
+  PrintLongText(Encode(FieldText(longest.record.name)), length(longest), true);
+}
 
-  void CheckDates(const QJPLIM_COLINFO& its, const QJPLIM_COLINFO& mine, const std::string& source) const {
-    const auto kindOf = [](const QJPLIM_COLINFO& column) {
-      return DatesOfFormat(FieldText(column.formatName));
-    };
-    const auto wordOf = [&](const QJPLIM_COLINFO& column) {
-      const DateKind kind = kindOf(column);
-      return kind == DateKind::None ? "numbers" : kind == DateKind::Dates ? "dates" : "times";
-    };
-    // Plain numbers are accepted for dates.
-    if (kindOf(its) == DateKind::None || kindOf(its) == kindOf(mine)) return;
-    Refuse("Column \"" + Encode(FieldText(its.name)) + "\" of " + source + " has " + wordOf(its) +
-           ", that of " + target.table + ' ' + wordOf(mine) + '.');
-  }
-
-  void CheckTexts(const std::string& source, const Text& column, std::int32_t room) const {
-    const Text clause = target.where.empty() ? Text() : U'(' + Decode(target.where) + U") and ";
-    const Text mayBeLonger = clause + U"length(" + GenerateNLiteral(column) + U") > " +
-                             FromAscii(std::to_string(room / encoding.MostBytes()));
-    const auto rows = OpenRows(server, {.rows = {source, mayBeLonger}, .columns = {column}});
-    while (const char* const row = rows->Next()) {
-      const std::string text(RowStream::TextOf(row, rows->Columns()[0]));
-      if (std::cmp_less_equal(encoding.Encode(Decode(text)).size(), room)) continue;
-      Refuse("\"" + WithoutControls(text) + "\" of " + source + " doesn't fit into column \"" +
-             Encode(column) + "\", which holds " + CountText(room, "byte") + ".");
-    }
-  }
-
-  const ServerAddress& server;
-  const TableRows& target;
-  const std::vector<ColumnInfo> columns;  // of the target
-  const Transcoder& encoding;
-};
+void AppendFile(const ServerAddress& server, const std::string& table, const std::string& file,
+                const FileFormat& format) {
+  const LoadedFile added = AppendCsv(server, file, table, format.Options());
+  PrintCount(table, added.rows, "added");
+  PrintGaps(added);
+}
 
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
                 std::int32_t options) {
-  const SourceCheck check(server, rows);
-  for (const std::string& source : sources) check.Check(source);
+  for (const std::string& source : sources) CheckColumns(server, rows.table, source);
   (void)AskAppendTables(server, rows.Selected(), sources, options);
   PrintTableSize(server, rows.table);
 }
@@ -153,19 +126,20 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
   command.get_option("--where")->description("With --from, append only rows that match a condition");
   auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("file", arguments->file, "CSV file whose first line names columns of the table");
-  auto* from = AddList(*what, "--from", arguments->sources, "Tables whose rows to append");
   AddFileFormat(command, arguments->format);
+  auto* from = AddList(*what, "--from", arguments->sources, "Tables whose rows to append");
   for (const char* const ofFiles : {"--date", "--decimal"}) from->excludes(command.get_option(ofFiles));
   command.add_flag("--move", arguments->moves, "Drop the tables of --from afterwards")
       ->needs(from)
       ->excludes("--where");  // rows that don't match would be lost
   command.callback([&server, arguments] {
     const auto& [rows, file, format, sources, moves] = *arguments;
-    if (!sources.empty()) return AppendFrom(server, rows, sources, moves ? append::dropSources : 0);
-    if (!rows.where.empty()) throw InvalidCommand("--where requires --from: it can't select rows of a file.");
-    const LoadedFile added = AppendCsv(server, file, rows.table, format.Options());
-    PrintCount(rows.table, added.rows, "added");
-    PrintGaps(added);
+    if (sources.empty() && !rows.where.empty())
+      throw InvalidCommand("--where requires --from: it can't select rows of a file.");
+    AppendTo(server, rows.table, [&] {
+      if (sources.empty()) return AppendFile(server, rows.table, file, format);
+      AppendFrom(server, rows, sources, moves ? append::dropSources : 0);
+    });
   });
 }
 const Command kAppend("append", "Append rows from a CSV file or from other tables", AddAppend, Topic::Tables,

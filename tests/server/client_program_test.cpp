@@ -493,9 +493,11 @@ TEST_F(ClientProgram, DistinguishesTextsFromTheirPrefixes) {
   EXPECT_EQ(
       Run("zolt fit t 'y = side' --code > " + file + "; zolt derive more --read " + file + " --csv").text,
       "P_y\n\"\"\n5\n");
-  EXPECT_THAT(Run("zolt append t --from more").text,
-              testing::HasSubstr("\"north-east\" of more doesn't fit"));
   EXPECT_EQ(Run("zolt append t --from more --where \"side = 'south'\"").text, "t: 4 rows, 2 columns.\n");
+  EXPECT_EQ(Run("zolt copy t --into u 2> /dev/null; zolt append u --from more; zolt count u --where \"side = "
+                "'north-east'\"; zolt drop u 2> /dev/null")
+                .text,
+            "u: 6 rows, 2 columns.\n1\n");
 
   // The response isn't checked. Texts that a format truncates are equal on purpose.
   Run("printf 'side,y\\nnorth,a\\nsouth,b\\nnorth,b\\nsouth,b\\nsouth,a\\n' > " + file + "; zolt load " +

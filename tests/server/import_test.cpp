@@ -73,6 +73,118 @@ TEST_F(Imports, AppendTheSameFilesAsLoad) {
       "n,twice\n1,2\n2,4\n");
 }
 
+// On a single process and on a grid, from files and from other tables.
+TEST_F(Imports, GiveColumnsWithoutValuesTheTypeOfAppendedOnes) {
+  const ServerProgram grid(3);
+  const std::string onGrid = "export ZOLT_PORT=" + std::to_string(grid.Address().port) + "; ";
+  const struct {
+    const char *first, *change, *second;
+    const char* type;
+    int rows;
+    bool isForTables = true;  // the rows may also come from another table
+  } cases[] = {
+      {"a,b\n1,\n", "", "a,b\n2,10\n3,9\n", "number,8,BEST", 3},
+      {"a,b\n", "", "b,a\n10,2\n9,3\n", "number,8,BEST", 2},
+      {"a,b\n1,\n", "", "a,b\n2,2024-05-01\n", "number,8,E8601DA", 2},
+      {"a,b\n1,\n", "", "a,b\n2,\n", "text,1,$", 2},
+      {"a,b\n1,x\n", "zolt delete-rows t --all; zolt purge-rows t", "a,b\n2,10\n", "number,8,BEST", 1},
+      {"a,b\n1,5\n", "zolt purge-rows t --where 'a = 1'", "a,b\n2,long\n", "text,4,$", 1},
+      {"a,b\n1,\n", "zolt copy t --compress --into t --replace", "a,b\n2,10\n", "number,8,BEST", 2},
+      {"a,b\n1,\n", "zolt copy t --by a --into t --replace", "a,b\n2,10\n", "number,8,BEST", 2, false},
+      {"a,b\n1,\n", "zolt column t 'twice = 2 * a'", "a,b\n2,10\n", "number,8,BEST", 2},
+      // These are read as texts: a deleted row has one, or something depends on the type.
+      {"a,b\n1,x\n", "zolt delete-rows t --all", "a,b\n2,10\n", "text,2,$", 1, false},
+      {"a,b\n1,\n", "zolt column t 'long = length(b)'", "a,b\n2,10\n", "text,2,$", 2, false},
+      {"a,b\n1,\n", "zolt copy t --by b --into t --replace", "a,b\n2,10\n", "text,2,$", 2, false},
+      {"a,b\n1,\n", "zolt copy t --by a --order b --into t --replace", "a,b\n2,10\n", "text,2,$", 2, false},
+  };
+  for (const std::string& server : {std::string(), onGrid}) {
+    for (const auto& [first, change, second, type, rows, isForTables] : cases) {
+      Write("first.csv", first);
+      Write("second.csv", second);
+      const std::string load = server + "(zolt drop t; zolt load first.csv t\n" + change + "\n",
+                        show = ") > log 2>&1; zolt columns t --csv | grep ^b; zolt count t";
+      const std::string expected = "b," + std::string(type) + ",\n" + std::to_string(rows) + '\n';
+      EXPECT_EQ(RunInFolder(load + "zolt append t second.csv" + show).text, expected) << second << change;
+      if (!isForTables) continue;
+      EXPECT_EQ(
+          RunInFolder(load + "zolt load second.csv more --replace; zolt append t --from more" + show).text,
+          expected)
+          << second << change;
+    }
+  }
+}
+
+// Names that were shortened differ only in their labels.
+TEST_F(Imports, MatchTheColumnsOfOtherTables) {
+  const std::string name = "average_household_income_in_2023_";
+  Write("first.csv", name + "a," + name + "b,word\n1,2,x\n");
+  Write("second.csv", "word," + name + "b," + name + "a\nmuch longer,4,3\n");
+  Write("other.csv", name + "c\n5\n");
+  RunInFolder("zolt load first.csv; zolt load second.csv; zolt load other.csv");
+  EXPECT_EQ(RunInFolder("zolt append first --from second").text, "first: 2 rows, 3 columns.\n");
+  EXPECT_EQ(RunInFolder("zolt rows first --csv | tail -n +2").text, "1,2,x\n3,4,much longer\n");
+  EXPECT_THAT(RunInFolder("zolt append first --from other").text,
+              testing::HasSubstr("other has a column \"" + name + "c\", which first lacks."));
+}
+
+// Texts are extended only for rows that are appended.
+TEST_F(Imports, AppendLongerTextsOfOtherTables) {
+  const ServerProgram grid(3);
+  Write("first.csv", "n,word\n1,a\n");
+  Write("second.csv", "n,word\n2,bb\n3,cccc\n");
+  for (const std::string& server :
+       {std::string(), "export ZOLT_PORT=" + std::to_string(grid.Address().port) + "; "}) {
+    RunInFolder(server + "zolt load first.csv; zolt load second.csv");
+    for (const auto& [options, bytes] : {std::pair("--where 'length(word) < 3'", "2\n"), {"", "4\n"}}) {
+      RunInFolder(server + "zolt append first --from second " + options);
+      EXPECT_EQ(RunInFolder(server + "zolt columns first --csv | grep ^word | cut -d, -f3").text, bytes);
+    }
+    EXPECT_EQ(RunInFolder(server + "zolt rows first --csv --order n").text,
+              "n,word\n1,a\n2,bb\n2,bb\n3,cccc\n");
+    // The keys of partitions get longer, too.
+    RunInFolder(
+        server +
+        "zolt copy first --by word --into parts; zolt load second.csv more; "
+        "zolt update more \"word = 'dddd'\" --where 'n = 3'; zolt copy more --by word --into more --replace");
+    RunInFolder(server + "zolt append parts --from more");
+    EXPECT_EQ(RunInFolder(server + "zolt count parts --by word --csv | cut -d, -f1,2").text,
+              "word,Rows\na,1\nbb,3\ncccc,1\ndddd,1\n");
+  }
+}
+
+// A long text makes all rows long, whether the table or the file has the others.
+TEST_F(Imports, CompressTablesThatALongTextMakesLarge) {
+  const ServerProgram grid(3);
+  std::string many = "n,word\n";
+  for (int n = 1; n <= 2300; ++n) many += std::to_string(n) + ",a\n";
+  Write("few.csv", "n,word\n0," + std::string(60'000, 'x') + '\n');
+  Write("many.csv", many);
+  const std::string onGrid = "export ZOLT_PORT=" + std::to_string(grid.Address().port) + "; ";
+  for (const std::string& server : {std::string(), onGrid}) {
+    for (const std::string way :
+         {"load many.csv t --replace; zolt append t few.csv",
+          "load few.csv t --replace; zolt append t many.csv",
+          "load many.csv t --replace; zolt load few.csv more --replace; zolt append t --from more",
+          "load many.csv t --replace; zolt copy t --by word --into t --replace; zolt append t few.csv"}) {
+      EXPECT_THAT(
+          RunInFolder(server + "zolt " + way).text,
+          testing::EndsWith("The longest text in word has 60000 bytes; every row takes as much memory. The "
+                            "rows are stored compressed.\n"))
+          << way;
+      EXPECT_EQ(RunInFolder(server + "zolt append t many.csv; zolt summary t n --csv | cut -d, -f4-5").text,
+                "t: 2300 rows added.\nMaximum,Median\n2300,1150\n")
+          << way;
+    }
+  }
+  // Nothing could be appended to a table that is both sorted and compressed.
+  EXPECT_EQ(
+      RunInFolder("(zolt load many.csv t --replace; zolt copy t --by word --order n --into t --replace) > "
+                  "log 2>&1; zolt append t few.csv; zolt append t few.csv")
+          .text,
+      "t: 1 row added.\nt: 1 row added.\n");
+}
+
 TEST_F(Imports, ReportWhichTextsCountAsMissing) {
   const struct {
     const char* text;

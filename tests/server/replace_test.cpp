@@ -2,11 +2,14 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "client/changes.h"
 #include "client/columns.h"
 #include "client/derived.h"
+#include "client/load.h"
 #include "client/rows.h"
 #include "request/action_codes.h"
 #include "tests/other_user.h"
@@ -134,6 +137,38 @@ TEST_P(ReplaceTest, AppendsWidenTextColumns) {
   }
   EXPECT_THAT(RowLines(AskRows(address, {.rows = {"T", U"n > 0"}, .columns = {U"word", U"twice"}})),
               testing::UnorderedElementsAre("a 2", "b 4"));
+}
+
+// The first values determine the type. Texts that come after numbers are refused.
+TEST_P(ReplaceTest, AppendsAgreeOnTheTypeOfAColumn) {
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / ("types_" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  const char* const files[] = {"n,b\n2,10\n", "n,b\n2,9\n", "n,b\n2,word\n", "n,b\n2,\n"};
+  for (int i = 0; i < 4; ++i) std::ofstream(folder / std::to_string(i)) << files[i];
+  for (int round = 0; round < 10; ++round) {
+    const std::string table = "T" + std::to_string(round);
+    AddTable(table, {{U"n", {1}}, {U"b", {}, {""}}});
+    std::atomic<int> appended = 0;
+    std::vector<std::jthread> clients;
+    for (int i = 0; i < 4; ++i) {
+      clients.emplace_back([&, i] {
+        try {
+          (void)AppendCsv(address, folder / std::to_string(i), table);
+          ++appended;
+        } catch (const std::runtime_error& refused) {
+          EXPECT_EQ(i, 2) << refused.what();
+        }
+      });
+    }
+    clients.clear();
+    EXPECT_EQ(AskNumRows(address, {table}), 1 + appended);
+    EXPECT_EQ(AskNumRows(address, {table, U"not missing(b)"}), appended - 1);
+    const bool isNumeric =
+        FindColumn(AskColumnInfo(address, table), U"b")->record.type == QJPLIM_COLINFO::kNumeric;
+    EXPECT_EQ(isNumeric, appended == 3);
+  }
+  std::filesystem::remove_all(folder);
 }
 
 TEST_P(ReplaceTest, AppendsWidenTheKeysOfPartitions) {

@@ -1,0 +1,27 @@
+// Adapts a table to rows that are appended to it.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "request/request.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+// Determines for each of these columns of a table whether it can take another type: no stored row has a value
+// in it, no formula, partition or order uses it, and the client is our own and may know that. Collective.
+Status FindUntyped(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
+                   std::vector<char>& areUntyped);
+
+// Fails because another request has changed the type of a column.
+Status ReportChangedType(RequestContext& ccx, const qjVar& column);
+
+// Makes an unpublished table fit rows in the layout of `from`, and converts the rows to the layout of the
+// table. Text columns are extended for longer texts, and columns without values take the type of the new
+// ones. If a long text makes the table consist mostly of padding, it is compressed. Fails if the rows have
+// values of another type than the table. Collective.
+Status AdaptTable(RequestContext& ccx, const ServerTable& from, ServerTable& table,
+                  std::shared_ptr<TableFile>& rows);
+
+}  // namespace zolt
