@@ -171,7 +171,9 @@ void Connection::Write(QJPLIM_ACTION header) {
   } else if (header.keyAccess == 0) {
     header.keyAccess = static_cast<std::int16_t>(DefaultAccess());
   }
-  if (TableSnapshot* const snapshot = address.snapshot) {
+  // A table can be dropped in any state, and commands drop temporary tables at any time.
+  TableSnapshot* const snapshot = address.snapshot;
+  if (snapshot && header.action != action::dropTable) {
     if (ChangesTables(header.action)) snapshot->lastChange = 0;
     SetLastChange(header, snapshot->lastChange.value_or(kAskLastChange));
   }

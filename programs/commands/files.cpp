@@ -54,24 +54,23 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
     throw std::runtime_error("There is a file " + file + " already. Use --replace to overwrite it.");
   }
   const Existing existing = NewTableNames::mayReplace ? Existing::Replace : Existing::Refuse;
+  const std::int64_t count = AskNumRows(server, rows);
   if (isForOthers) {
     TextTable::form = isArrow ? TextTable::Form::Arrow : TextTable::Form::Csv;
     ExportRows(server, rows, file, existing);
   } else {
     ExportTable(server, rows.table, rows.where, file, existing);
   }
-  PrintInfo(file + ": " + CountText(AskNumRows(server, rows), "row") + ".");
+  PrintInfo(file + ": " + CountText(count, "row") + ".");
 }
 
-// Files of the server contain stored columns only.
-void WarnOfComputed(const ServerAddress& server, const std::string& table) {
+// Files of the server contain stored columns only. Returns the names of the others.
+std::string NamesOfComputed(const ServerAddress& server, const std::string& table) {
   std::string names;
   for (const auto& [record, label] : AskColumnInfo(server, table)) {
     if (record.offset < 0) names += (names.empty() ? "" : ", ") + Encode(FieldText(record.name));
   }
-  if (!names.empty()) {
-    PrintInfo("Computed columns aren't saved on the server: " + names + ". To save them, use a .zolt file.");
-  }
+  return names;
 }
 
 SavedTableInfo SaveThere(const ServerAddress& server, const Selection& rows, const SaveRequest& options) {
@@ -114,6 +113,7 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
       return SaveHere(server, rows.Selected(), file);
     }
     const bool isCsv = EndsWith(file, ".csv");
+    const std::string computed = NamesOfComputed(server, rows.table);
     const SavedTableInfo saved = SaveThere(server, rows.Selected(),
                                            {.path = isCsv ? file.substr(0, file.size() - 4) : file,
                                             .replace = NewTableNames::mayReplace,
@@ -121,7 +121,10 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
                                             .csv = isCsv,
                                             .password = ReadPassword(passwordFile)});
     PrintInfo((isCsv ? saved.path : TableFileName(saved.path)) + ": " + CountText(saved.rows, "row") + ".");
-    WarnOfComputed(server, rows.table);
+    if (!computed.empty()) {
+      PrintInfo("Computed columns aren't saved on the server: " + computed +
+                ". To save them, use a .zolt file.");
+    }
   });
 }
 const Command kSave("save", "Write a table to a file", AddSave, Topic::Tables, "save sales sales.csv");

@@ -114,6 +114,7 @@ TEST_P(CommandsTest, StartOverIfATableIsReplaced) {
       "fit T y = x --residuals T --into C --replace 2>/dev/null && zolt rows C",
       "tree T y = x --into C --model M --replace && zolt rows C",
       "cluster T x y --into C --replace && zolt rows C",
+      "--version && F=$(mktemp -u).csv && zolt save T $F 2>/dev/null && cat $F && rm $F",
   };
   const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   const auto run = [&](const ServerAddress& server, const std::string& words) {
