@@ -23,6 +23,10 @@ Opcode CellVariant(Opcode comparison) {
   }
 }
 
+bool IsTest(const Node* node) {
+  return node->kind == Node::Operation && SignatureOf(node->opcode).result == OperandKind::None;
+}
+
 // The operands of a chain such as `a and b and c`, which nests on its left side.
 std::vector<const Node*> PartsOf(const Node& chain) {
   std::vector<const Node*> parts;
@@ -147,8 +151,7 @@ void Emitter::JumpIf(const Node& condition, bool sense, Label& target) {
 }
 
 Emitter::PendingInstruction Emitter::PrepareTest(const Node& node) {
-  const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
-  if (isTest) return Prepare(node, Emit(*node.arguments[0]));
+  if (IsTest(&node)) return Prepare(node, Emit(*node.arguments[0]));
   const Value value = Emit(node);
   const Opcode test = value.isText ? Opcode::IsTextTrue : Opcode::IsTrue;
   return {Instruction(test, 0, {value.index}), {value}};
@@ -180,11 +183,16 @@ Emitter::Value Emitter::Emit(const Node& node) {
     value.isTemporary = false;
     return value;
   };
+  // Tests may use texts that aren't numbers, because their results aren't missing.
+  const auto test = std::ranges::find_if(operations, IsTest);
+  Label* const outer = test == operations.end() ? notNumeric : std::exchange(notNumeric, nullptr);
   const auto known = sharedValues.find(next);
   Value value = known != sharedValues.end() ? known->second : keep(*next, EmitLeaf(*next));
   if (known != sharedValues.end()) value.isTemporary = false;
-  for (auto it = operations.rbegin(); it != operations.rend(); ++it) {
-    value = keep(**it, Finish(Prepare(**it, value)));
+  for (auto it = operations.end(); it != operations.begin();) {
+    const Node& operation = **--it;
+    value = keep(operation, Finish(Prepare(operation, value)));
+    if (it == test) notNumeric = outer;
   }
   return value;
 }
@@ -313,7 +321,9 @@ void Emitter::Switch(const Node& variable, const std::vector<std::vector<Constan
 
 Emitter::Value Emitter::EmitTruth(const Node& node) {
   Label isFalse, end;
+  Label* const outer = std::exchange(notNumeric, nullptr);
   JumpIf(node, false, isFalse);
+  notNumeric = outer;
   const Value result = NewRegister(false);
   const auto set = [&](double truth) { Add(Opcode::Copy, result.index, {ConstantOf(truth).index}); };
   set(1);
@@ -337,8 +347,6 @@ Emitter::PendingInstruction Emitter::Prepare(const Node& node, Value first) {
   }
 
   const Signature& signature = SignatureOf(result.instruction.opcode);
-  const bool isTest = signature.result == OperandKind::None;  // a text may be compared with a number
-  Label* const outer = std::exchange(notNumeric, isTest ? nullptr : notNumeric);
   std::size_t value = 0;
   for (std::size_t i = 0; i < signature.operands.size(); ++i) {
     std::int32_t& operand = result.instruction.operands[i];
@@ -362,7 +370,6 @@ Emitter::PendingInstruction Emitter::Prepare(const Node& node, Value first) {
       default: break;
     }
   }
-  notNumeric = outer;
   return result;
 }
 

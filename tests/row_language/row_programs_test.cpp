@@ -328,6 +328,9 @@ TEST(Programs, FailWhenValuesDontFit) {
       {U"length z 8; array t{2} x z; i = 1; t{i} = code;", false, true},
       {U"x = ' 12 '; x = ' '; x = '.';", false, false},
       {U"x = (code = 3) + length(code);", false, false},
+      {U"x = missing(code + 0) + (3 > 2 * code) + (not -code or x);", false, false},
+      {U"street = substr('okbad', 1 + 2 * missing(code + 0), 3);", false, false},
+      {U"x = missing(code + 0) + code;", false, true},
       {U"y = code * 2; if y then x = code;", false, false},
   };
   for (const bool cutsTexts : {false, true}) {
