@@ -114,9 +114,11 @@ class PageTable {
   }
 
   std::string Text() {
-    const std::size_t room = std::max(OutputWidth(), kNarrowest);
+    const std::size_t room = std::max(OutputWidth(kLongestLine), kNarrowest);
     if (LimitColumns(kUnlimited) > room) {
-      for (std::size_t most = room; LimitColumns(most) > room && most > 0;) --most;
+      std::size_t most = room;
+      while (LimitColumns(most) > room && most > 0) --most;
+      if (most == 0) return ListText(room);
     }
     std::string text = TextOf(rows.front());  // empty without headings
     for (std::size_t i = 0; i < widths.size() && !text.empty(); ++i) {
@@ -148,6 +150,24 @@ class PageTable {
     std::size_t sum = 0;
     for (const std::size_t width : widths) sum += width + (sum > 0 ? kGap : 0);
     return sum;
+  }
+
+  // The table as a list, for terminals that are too narrow for its longest words.
+  std::string ListText(std::size_t room) const {
+    constexpr std::size_t kIndent = 2;
+    std::string text;
+    for (const std::vector<Words>& row : std::span(rows).subspan(1)) {
+      for (std::size_t i = 0; i < row.size(); ++i) {
+        const std::size_t indent = i > 0 ? kIndent : 0;
+        Words words = i > 0 ? rows.front()[i] : Words();
+        if (!words.empty()) words.back().Add(":");
+        words.insert(words.end(), row[i].begin(), row[i].end());
+        for (const Word& line : FillLines(words, room - indent)) {
+          text += std::string(indent, ' ') + line.text + '\n';
+        }
+      }
+    }
+    return text;
   }
 
   std::string TextOf(const std::vector<Words>& row) const {

@@ -164,6 +164,9 @@ TEST_F(TerminalTest, ShowsCodeOnPagesInBold) {
   EXPECT_THAT(Text(80, "TERM=xterm zolt help texts"), testing::HasSubstr("\n\033[1mzolt text\033[0m lists "));
   EXPECT_THAT(Run("zolt help texts").text, testing::HasSubstr("\n`zolt text` lists "));
   EXPECT_THAT(Run("zolt help functions").text, testing::HasSubstr("  trim('tea  ') || 's'  "));
+  EXPECT_THAT(
+      Text(60, "TERM=dumb zolt help functions"),
+      testing::HasSubstr("\nleft(t)\n  result: text without leading spaces\n  example: left('  tea')\n"));
 }
 
 TEST_F(TerminalTest, AlignsWideCharacters) {
