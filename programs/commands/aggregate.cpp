@@ -63,7 +63,9 @@ std::uint32_t CodeOf(const std::string& name) {
 std::string SuggestGrouping(const std::vector<std::string>& by, const std::string& column) {
   std::string list;
   for (const std::string& each : by) list += each + ',';
-  return by.empty() ? "" : " To group by it, write: --by " + list + column;
+  list += column;
+  if (list.find(' ') != list.npos) list = '\'' + list + '\'';
+  return by.empty() ? "" : " To group by it, write: --by " + list;
 }
 
 // Parses price:mean, or price:p90 for a percentile; the default is the sum.
