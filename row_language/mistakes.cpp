@@ -283,8 +283,12 @@ class MistakeFinder {
     if (node.kind != Node::Operation || !isArithmetic) return;
     for (const Node* const each : node.arguments) {
       if (!each || each->kind != Node::Text || IsNumber(*each)) continue;
-      return Add(U"\"" + source.encoding.Decode(each->text) +
-                 U"\" isn't a number. To concatenate texts, use \"||\".");
+      const Text value = source.encoding.Decode(each->text);
+      const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
+      return Add(U"\"" + value + U"\" isn't a number. " +
+                 (std::ranges::any_of(source.columns, hasIt)
+                      ? U"Dates can only be compared with date columns and subtracted from them."
+                      : U"To concatenate texts, use \"||\"."));
     }
   }
 
@@ -445,6 +449,8 @@ bool MayLeaveUnset(const SourceText& program, TextView variable) {
 }
 
 bool IsSingleValue(TextView clause) {
+  const bool isOneWord = clause.find_first_of(U" \n()<>='\"") == clause.npos;
+  if (isOneWord) return !clause.empty();
   try {
     const Lexer lexer(clause);
     const Token::Kind kind = lexer.Current().kind;

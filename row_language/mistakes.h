@@ -40,8 +40,8 @@ struct SourceText {
 // error more precisely.
 std::vector<Text> FindMistakes(const SourceText& source);
 
-// Whether a clause is only a name or a number. It selects nearly all rows then, and often the rest is
-// missing: in `--where units > 30`, the shell takes `> 30` for itself.
+// Whether a clause is only a name or a number, or arithmetic without blanks. It selects nearly all rows then,
+// and often the rest is missing: in `--where units*2 > 30`, the shell takes `> 30` for itself.
 bool IsSingleValue(TextView clause);
 
 // Whether a program may leave a variable without a value in some rows, where a computed column would be 0.

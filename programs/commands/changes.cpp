@@ -33,8 +33,8 @@ void CheckClause(const CLI::App& command, const TableRows& rows) {
   }
   if (!IsSingleValue(Decode(rows.where))) return;
   throw InvalidCommand("The condition is only \"" + WithoutControls(rows.where) +
-                       "\". Put all of it in quotes, because the shell takes < and > for itself: --where "
-                       "'units < 2'");
+                       "\", without a comparison. Put all of it in quotes, because the shell takes < and > "
+                       "for itself: --where 'units < 2'");
 }
 
 Command::Add Marking(DeleteMode mode, const char* whatHappened) {

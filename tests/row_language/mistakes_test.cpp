@@ -118,6 +118,9 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
       {U"if price > 3 then size = 1; else size = region + 0;", U""},
       {U"label = region + ' (' + product", U"\" (\" isn't a number. To concatenate texts, use \"||\"."},
       {U"days = when - '2005-01-31' + '1' + '' - '.'", U""},
+      {U"due = '2005-01-31' + 30",
+       U"\"2005-01-31\" isn't a number. Dates can only be compared with date columns and subtracted from "
+       U"them."},
   };
   for (const auto& [program, sentence] : kCases) {
     EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
@@ -130,6 +133,7 @@ TEST(Mistakes, ClausesMayBeSingleValues) {
   constexpr std::pair<TextView, bool> kCases[] = {
       {U"units", true},      {U" 30 ", true}, {U"'US Gross'n", true}, {U"units > 30", false},
       {U"not units", false}, {U"'a'", false}, {U"'a", false},         {U"", false},
+      {U"units*2", true},    {U"-5", true},   {U"old + new", false},  {U"units=3", false},
   };
   for (const auto& [clause, isSingle] : kCases) EXPECT_EQ(IsSingleValue(clause), isSingle) << ToUtf8(clause);
 }

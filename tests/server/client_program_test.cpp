@@ -1203,7 +1203,8 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   }
   for (const char* const command : {"delete-rows t", "purge-rows t", "update t 'n = 3'"}) {
     const Answer answer = Run("zolt " + std::string(command) + " --where n > /dev/null");
-    EXPECT_THAT(answer.text, testing::StartsWith("The condition is only \"n\". Put all of it in quotes"));
+    EXPECT_THAT(answer.text,
+                testing::StartsWith("The condition is only \"n\", without a comparison. Put all"));
     EXPECT_EQ(answer.exitCode, 2);
   }
   EXPECT_EQ(Run("zolt rows t --csv").text, "town,n\nRome,1\nOslo,2\n");
@@ -1364,6 +1365,9 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt count nothing --by day:month", 1, "There is no table nothing.\n"},
       {"zolt tables > /dev/full", 1, "can't be written"},
       {"zolt --help > /dev/full", 1, "can't be written"},
+      {"printf 'a b,c\n1,x\n' > " + file + "; zolt load " + file +
+           " s --replace; zolt aggregate s c --by 'a b'",
+       1, "write: --by 'a b,c'\n"},
   };
   for (const auto& [words, exitCode, text] : cases) {
     const Answer answer = Run(words);
