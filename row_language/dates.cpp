@@ -77,32 +77,34 @@ class DateFinder {
     if (!column || node.isText) return;  // a date that is formatted as a text is compared with texts
     if (IsOfDates(node.opcode)) {
       if (column->hasTimes && node.arguments[0]->kind == Node::Variable)
-        Add(*node.arguments[0], *column, true);
+        Add(*node.arguments[0], {.hasTimes = true, .isColumn = true});
       return;
     }
     if (node.opcode == Opcode::IsAmongNumbers) return AddList(node, *column);
     for (const Node* const each : node.arguments) {
-      if (each && !dated.contains(each)) AddConstant(*each, *column);
+      const bool isSubtracted = node.opcode == Opcode::Subtract && each == node.arguments[1];
+      if (each && !dated.contains(each)) AddConstant(*each, *column, isSubtracted);
     }
     if (KeepsDates(node.opcode)) dated.emplace(&node, column);
   }
 
   // 2015-01-31 without quotes is parsed as a difference whose first operand is a literal.
-  void AddConstant(const Node& value, const KnownColumn& column) {
+  void AddConstant(const Node& value, const KnownColumn& column, bool isSubtracted = false) {
     const Node* first = &value;
     while (first->kind == Node::Operation && first->opcode == Opcode::Subtract) first = first->arguments[0];
-    if (IsLiteral(*first)) Add(*first, column, false);
+    if (IsLiteral(*first)) Add(*first, {.hasTimes = column.hasTimes, .isSubtracted = isSubtracted});
   }
-  void Add(const Node& leaf, const KnownColumn& column, bool isColumn) {
+  void Add(const Node& leaf, DatePosition place) {
     if (leaf.position >= source.text.size()) return;  // a value that isn't in the source
-    places.push_back(
-        {leaf.position, leaf.position + analysis.Spelling(leaf).size(), column.hasTimes, isColumn});
+    place.begin = leaf.position;
+    place.end = leaf.position + analysis.Spelling(leaf).size();
+    places.push_back(place);
   }
   void AddList(const Node& list, const KnownColumn& column) {
     for (Lexer lexer(source.text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
       const Token& token = lexer.Current();
       if (token.kind == Token::Symbol) continue;
-      places.push_back({list.position + token.position, list.position + token.end, column.hasTimes, false});
+      places.push_back({list.position + token.position, list.position + token.end, column.hasTimes});
     }
   }
 

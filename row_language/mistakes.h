@@ -50,9 +50,10 @@ bool MayLeaveUnset(const SourceText& program, TextView variable);
 // A position where a date can be written, with or without quotes, because it is compared with a date column.
 // Or such a column itself, if it contains times and a function such as year() expects dates.
 struct DatePosition {
-  std::size_t begin, end;  // without quotes the date may be longer
-  bool hasTimes;
-  bool isColumn;
+  std::size_t begin = 0, end = 0;  // without quotes the date may be longer
+  bool hasTimes = false;
+  bool isColumn = false;
+  bool isSubtracted = false;  // from a date, so that the difference isn't one
 };
 std::vector<DatePosition> FindDates(const SourceText& source);  // in the order of the text
 

@@ -64,7 +64,8 @@ class UnitFinder {
     const Node *const first = node.arguments[0], *const second = node.arguments[1];
     switch (node.opcode) {
       case Opcode::Add: return UnitOfSum(Of(first), Of(second));
-      case Opcode::Subtract: return Of(second).kind == Unit::OfColumn ? kNoUnit : Of(first);
+      case Opcode::Subtract:
+        return Of(second).kind == Unit::OfColumn || IsRounded(*second) ? kNoUnit : Of(first);
       case Opcode::Minimum:
       case Opcode::Maximum: return Common(UnitAsOperand(*first), UnitAsOperand(*second));
       case Opcode::Copy:
@@ -77,6 +78,11 @@ class UnitFinder {
       }
       default: return kNoUnit;
     }
+  }
+
+  // Clients write day - '2015-01-31' as day - int(20119), which isn't a day.
+  static bool IsRounded(const Node& node) {
+    return node.opcode == Opcode::Truncate && node.arguments[0]->kind == Node::Number;
   }
 
   // A number that is compared with days is a day: in max(day, '2015-01-31') the date has already been

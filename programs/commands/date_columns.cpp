@@ -120,7 +120,7 @@ Text DateColumns::WithNumbers(const SourceText& written) {
   Text result;
   std::size_t done = 0;
   const TextView text = written.text;
-  for (const auto& [begin, end, hasTimes, isColumn] : FindDates(written)) {
+  for (const auto& [begin, end, hasTimes, isColumn, isSubtracted] : FindDates(written)) {
     if (begin < done) continue;
     const bool isQuoted = text[begin] == U'\'' || text[begin] == U'"';
     const std::size_t last = isQuoted || isColumn ? end : text.find_first_not_of(U"0123456789-/", begin);
@@ -129,8 +129,12 @@ Text DateColumns::WithNumbers(const SourceText& written) {
     if (!isColumn && !IsDate(date)) continue;
     result += text.substr(done, begin - done);
     done = begin + word.size();
-    result += isColumn ? U"floor(" + Text(word) + U" / 86400)"
-                       : Decode(NumberToText(*ReadDate(Encode(date), kYearFirst, hasTimes), kExact));
+    if (isColumn) {
+      result += U"floor(" + Text(word) + U" / 86400)";
+      continue;
+    }
+    const Text number = Decode(NumberToText(*ReadDate(Encode(date), kYearFirst, hasTimes), kExact));
+    result += isSubtracted ? U"int(" + number + U')' : number;  // the server doesn't format this difference
   }
   return result.append(text.substr(done));
 }

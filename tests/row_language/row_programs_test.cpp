@@ -836,6 +836,8 @@ TEST(Programs, KeepTheUnitsOfTheirInputs) {
       {U"x = year(day);", U""},
       {U"x = max(day, due, .);", U"day"},
       {U"x = max(20000, min(due, n));", U""},
+      {U"x = day - 20000;", U"day"},
+      {U"x = day - int(20000);", U""},
       {U"x = max(20000, min(due, 21000));", U"due"},
       {U"x = max(day, second);", U""},
       {U"x = second; if n then x = .;", U"second"},

@@ -1126,6 +1126,11 @@ TEST_F(ClientProgram, ComparesDates) {
   EXPECT_EQ(Run("zolt derive t \"isLate = day > '2015-01-31'\" --csv").text, "isLate\n0\n1\n");
   EXPECT_EQ(Run("zolt derive t 'next = day + 1; days = next - day' --csv").text,
             "next,days\n2015-02-01,1\n2015-02-02,1\n");
+  EXPECT_EQ(
+      Run("zolt derive t \"days = day - '2015-01-30'; hours = (at - 2015-01-31) / 3600; before = day - 1\" "
+          "--csv")
+          .text,
+      "days,hours,before\n1,12,2015-01-30\n2,24,2015-01-31\n");
 }
 
 TEST_F(ClientProgram, AcceptsListsWithCommasOrBlanks) {
