@@ -449,7 +449,7 @@ bool MayLeaveUnset(const SourceText& program, TextView variable) {
 }
 
 bool IsSingleValue(TextView clause) {
-  const bool isOneWord = clause.find_first_of(U" \n()<>='\"") == clause.npos;
+  const bool isOneWord = clause.find_first_of(U" \n()<>=~&|'\"") == clause.npos;
   if (isOneWord) return !clause.empty();
   try {
     const Lexer lexer(clause);

@@ -131,9 +131,10 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
 
 TEST(Mistakes, ClausesMayBeSingleValues) {
   constexpr std::pair<TextView, bool> kCases[] = {
-      {U"units", true},      {U" 30 ", true}, {U"'US Gross'n", true}, {U"units > 30", false},
-      {U"not units", false}, {U"'a'", false}, {U"'a", false},         {U"", false},
-      {U"units*2", true},    {U"-5", true},   {U"old + new", false},  {U"units=3", false},
+      {U"units", true},      {U" 30 ", true},     {U"'US Gross'n", true}, {U"units > 30", false},
+      {U"not units", false}, {U"'a'", false},     {U"'a", false},         {U"", false},
+      {U"units*2", true},    {U"-5", true},       {U"old + new", false},  {U"units=3", false},
+      {U"~units", false},    {U"old&new", false},
   };
   for (const auto& [clause, isSingle] : kCases) EXPECT_EQ(IsSingleValue(clause), isSingle) << ToUtf8(clause);
 }
