@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -125,6 +126,23 @@ TEST_F(Folders, LoseWhatKilledProcessesHaveLeft) {
 }
 
 // While a file is created, other processes look for remaining ones.
+// Another user who has opened a file before its permissions are set could read all that is written later.
+TEST_F(Folders, CreatePrivateFilesWithoutOtherPermissions) {
+  std::atomic<mode_t> seen = 0;
+  const std::jthread observer([&](const std::stop_token& end) {
+    const fs::path part = root / "inside" / ".new.part";
+    while (!end.stop_requested()) {
+      struct stat found {};
+      if (stat(part.c_str(), &found) == 0) seen |= found.st_mode & 0777;
+    }
+  });
+  for (int i = 0; i < 1000 || seen == 0; ++i) {
+    NewFile made;
+    ASSERT_TRUE(folder.Create("new", Folder::Existing::Refuse, 0600, made).Ok());
+  }
+  EXPECT_EQ(seen, 0600u);
+}
+
 TEST_F(Folders, CreateFilesAtTheSameTime) {
   std::vector<std::jthread> writers;
   for (const char name : {'a', 'b', 'c', 'd'}) {

@@ -47,12 +47,12 @@ bool IsThere(const Descriptor& directory, const std::string& name, const Descrip
          fstat(file.Number(), &opened) == 0 && named.st_ino == opened.st_ino && named.st_dev == opened.st_dev;
 }
 
-// Creates the temporary file. Returns nothing if another process is writing it. The file of a killed process
-// is deleted instead of reused, because other processes of its grid may still write to it.
-Descriptor CreatePart(const Descriptor& directory, const std::string& name) {
-  constexpr mode_t kUsual = 0666;  // reduced by the umask
+// Creates the temporary file, with no further permissions than these even for a moment: who has opened it can
+// read all that is written later. Returns nothing if another process is writing it. The file of a killed
+// process is deleted instead of reused, because other processes of its grid may still write to it.
+Descriptor CreatePart(const Descriptor& directory, const std::string& name, mode_t rights) {
   for (;;) {
-    Descriptor file(openat(directory.Number(), name.c_str(), O_RDWR | O_CREAT | O_EXCL | kNoLink, kUsual));
+    Descriptor file(openat(directory.Number(), name.c_str(), O_RDWR | O_CREAT | O_EXCL | kNoLink, rights));
     const bool isLeft = !file && errno == EEXIST;
     if (isLeft) file = Descriptor(openat(directory.Number(), name.c_str(), O_RDWR | kNoLink));
     if (!file && isLeft && errno == ENOENT) continue;
@@ -229,7 +229,8 @@ Status Folder::Create(std::string_view file, Existing existing, mode_t rights, N
   created.directory = OpenDirectory(file, true, created.name);
   if (!created.directory) return ZOLT_E_FILE_EXISTS;
   DeleteLeftParts(created.directory);
-  created.file = CreatePart(created.directory, PartName(created.name));
+  constexpr mode_t kUsual = 0666;
+  created.file = CreatePart(created.directory, PartName(created.name), rights != 0 ? rights : kUsual);
   if (!created.file) return ZOLT_E_FILE_EXISTS;
   created.isCreator = true;
   created.existing = existing;
