@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <charconv>
 #include <csignal>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <regex>
@@ -96,6 +97,13 @@ bool HasEnded(pid_t process) {
 
 Descriptor HoldKey(TextView path) {
   return Descriptor(open(ToSystemPath(path).c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+void KeepYoung(const Descriptor& key) {
+  constexpr std::time_t kHour = 3600;
+  struct stat found {};
+  const bool isOld = fstat(key.Number(), &found) == 0 && std::time(nullptr) - found.st_mtime > kHour;
+  if (isOld) (void)futimens(key.Number(), nullptr);
 }
 
 void ClearLeftovers(TextView directory) {

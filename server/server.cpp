@@ -136,7 +136,7 @@ Status Server::Open() {
   (void)Attempt([&] { return ClearLeftovers(options.directory), Status(); });
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
   if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_DATA_SOURCE;
-  heldKey = HoldKey(keys.Entries().front().name);
+  for (const ProtectionEntry& right : keys.Entries()) heldKeys.push_back(HoldKey(right.name));
   if (options.parent.port == 0 && CanAllReplaceFiles(options.directory)) {
     instance.host.Journal().Message(
         StatusLevel::Warning, U"All users can replace the access keys in " + options.directory +
@@ -172,6 +172,7 @@ Status Server::SocketServer() {
   });
   while (stopped->Wait(kHousekeeping) == QJ_E_WAIT_TIMEOUT) {
     if (IsExpired()) Stop();
+    std::ranges::for_each(heldKeys, KeepYoung);
     RemoveEndedThreads();
     instance.Housekeep();
     MaintainReplicas(instance);

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "actionlog/log.h"
 #include "host/api/folder.h"
@@ -73,7 +74,7 @@ class Server final : public ServerExtension {
   StatusBlock figures;
   Admission admission;
   PublishedKeys keys;
-  Descriptor heldKey;
+  std::vector<Descriptor> heldKeys;
   std::optional<Announcement> announcement;
   std::unique_ptr<ZoltSysLog> log;
   std::unique_ptr<QJListener> listener;

@@ -69,6 +69,20 @@ TEST_F(ServerTest, RemovesFilesOfKilledServers) {
   EXPECT_EQ(waitpid(ended, nullptr, 0), ended);
 }
 
+// Systems remove old files from /tmp.
+TEST_F(ServerTest, KeepsItsKeyFilesYoung) {
+  namespace fs = std::filesystem;
+  Start();
+  const auto now = fs::file_time_type::clock::now();
+  const std::vector<fs::path> keys(fs::directory_iterator(directory), fs::directory_iterator{});
+  EXPECT_EQ(keys.size(), 3u);
+  for (const fs::path& key : keys) fs::last_write_time(key, now - std::chrono::days(9));
+  const auto isYoung = [&](const fs::path& key) {
+    return now - fs::last_write_time(key) < std::chrono::hours(1);
+  };
+  Await([&] { return std::ranges::all_of(keys, isYoung); });
+}
+
 // Another server may hold the lock of a file while this one looks for leftovers: the signal that reports this
 // mustn't end the process.
 TEST_F(ServerTest, LooksForLeftoversWhileOtherServersStart) {
