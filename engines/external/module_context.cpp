@@ -225,6 +225,7 @@ Status ModuleContext::CheckRows(std::int64_t bytes) const {
 
 Status ModuleContext::CheckRows(const void* first, std::int64_t bytes) const {
   RETURN_IF_FAILED(CheckRows(bytes));
+  if (!first && bytes > 0) return ZOLT_E_EXTACTION_OUTPUT;
   if (bytes < kPage) return {};
   const Status read = Attempt([&] { return host.Trap([&] { ReadEachPage(first, bytes); }), Status(); });
   return read.Ok() ? Status() : ZOLT_E_EXTACTION_OUTPUT;

@@ -272,14 +272,21 @@ TEST_F(ActionsTest, ModulesThatStayLoadedAreLoadedOnce) {
 
 TEST_P(External, ReturnsMessagesOfModules) {
   AddTable("T", {{U"x", {3}}});
-  const std::pair<Text, Status> cases[] = {
-      {U"short numbers", ZOLT_E_EXTACTION_OUTPUT}, {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
-      {U"part of a row", ZOLT_E_EXTACTION_OUTPUT}, {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
-      {U"endless rows", ZOLT_E_EXTACTION_OUTPUT},  {U"no name", ZOLT_E_EXTACTION_OUTPUT},
-      {U"two names", ZOLT_E_EXTACTION_OUTPUT},     {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED},
-      {U"init", ZOLT_E_EXTACTION_MESSAGE},         {U"init code", ZOLT_E_EXTACTION_MESSAGE},
-      {U"code", ZOLT_E_EXTACTION_MESSAGE},         {U"status", ZOLT_E_EXTACTION_NOT_PARTITIONED},
-      {U"say", ZOLT_E_EXTACTION_MESSAGE},          {U"format COMMA12.1", ZOLT_E_NUMERIC_FORMAT_OF_TEXT}};
+  const std::pair<Text, Status> cases[] = {{U"short numbers", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"part of a row", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"endless rows", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"no rows", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"no name", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"two names", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED},
+                                           {U"init", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"init code", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"code", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"status", ZOLT_E_EXTACTION_NOT_PARTITIONED},
+                                           {U"say", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"format COMMA12.1", ZOLT_E_NUMERIC_FORMAT_OF_TEXT}};
   EXPECT_EQ(Fail(false, U"endless name").status, ZOLT_E_EXTACTION_OUTPUT);
   for (const bool inSeparateProcess : kSeparate) {
     for (const auto& [options, expected] : cases) {

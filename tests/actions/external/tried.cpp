@@ -198,6 +198,7 @@ extern "C" int32_t run(ExtThreadCtx* thread) {
   // Ignores the status.
   if (word == U"part of a row") (void)thread->AddBufToFile(thread, "abc", 3);
   if (word == U"less than nothing") (void)thread->AddBufToFile(thread, "", -8);
+  if (word == U"no rows") (void)thread->AddBufToFile(thread, nullptr, 8);
   if (word == U"endless rows") (void)thread->AddBufToFile(thread, "", int64_t{1} << 40);
   if (word == U"no end") {
     for (int32_t rows = 1, status;; ++rows) {
