@@ -26,8 +26,10 @@ TableDescription ReadTable(Connection& connection) {
   return table;
 }
 
-// Stores a key in the file that the server chose. Never overwrites a file with other contents.
+// Stores a key in the file that the server chose. Never overwrites a file with other contents, nor creates
+// one with another ending: the server may belong to another user, and this one may be root.
 Status StoreKey(const ProtectionEntry& entry, int right, unsigned access, uid_t serverUser) {
+  if (!entry.name.ends_with(U".ulbzolt")) return ZOLT_E_KEY_FILES;
   std::int64_t bytes = 0;
   const bool isTaken = GetFileSize(entry.name, bytes).Ok() && bytes > 0;
   if (!isTaken) return WriteKey(entry, right, access, Item(kServerUser, serverUser));

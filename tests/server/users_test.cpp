@@ -265,6 +265,33 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
   fs::remove_all(folder);
 }
 
+// The server of another user could otherwise let a client of root create files such as /etc/nologin.
+TEST(SharedServer, LetsClientsCreateOnlyKeyFiles) {
+  const fs::path folder = fs::path(testing::TempDir()) / ("chosen_" + std::to_string(getpid())),
+                 rows = folder / "rows.csv";
+  fs::create_directories(folder);
+  std::ofstream(rows) << "x\n1\n";
+  {
+    const ServerProgram program(1, {"--keys", folder});
+    const auto bytesOf = [](TextView text) { return std::as_bytes(std::span(text)); };
+    const auto changeEndings = [&](std::vector<std::byte>& reply) {
+      const auto ending = bytesOf(U".ulbzolt");
+      auto at = std::ranges::search(reply, bytesOf(U"/CHOSEN.")).begin();
+      while ((at = std::search(at, reply.end(), ending.begin(), ending.end())) != reply.end()) {
+        std::ranges::copy(bytesOf(U".profile"), at);
+      }
+    };
+    const Relay dishonest(
+        geteuid(), program.Address(), [] {}, nullptr, changeEndings);
+    EXPECT_EQ(StatusOfRequest([&] { (void)LoadCsv(dishonest.address, rows, "CHOSEN"); }), ZOLT_E_KEY_FILES);
+    const auto isOther = [](const fs::directory_entry& file) {
+      return file.path().extension() == ".profile";
+    };
+    EXPECT_EQ(std::count_if(fs::recursive_directory_iterator(folder), {}, isOther), 0);
+  }
+  fs::remove_all(folder);
+}
+
 // Another user who watches a folder, and all folders that appear there, to create files before their owners
 // do.
 class FileRace {
