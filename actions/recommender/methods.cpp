@@ -156,11 +156,12 @@ class MethodBuild {
         if (std::ranges::find(now.methods, each) == now.methods.end()) return ReportOutdated(newMethod.label);
       }
     } else if (query.labels.empty()) {
+      newMethod.query.combinesAll |= !IsOurClient(ccx);
       for (const MethodKind kind : kMemberKinds) {
-        std::ranges::copy_if(now.methods, std::back_inserter(newMethod.members),
-                             [&](const SharedStoredMethod& each) {
-                               return each->kind == kind && (each->query.isOfChanger || !IsOurClient(ccx));
-                             });
+        std::ranges::copy_if(
+            now.methods, std::back_inserter(newMethod.members), [&](const SharedStoredMethod& each) {
+              return each->kind == kind && (each->query.isOfChanger || newMethod.query.combinesAll);
+            });
       }
     }
     for (const std::string& label : SplitTexts(previous ? "" : query.labels)) {

@@ -43,6 +43,8 @@ struct RecommendQuery : RecommendParms {
   RecommenderRules itemRules{};
   // Not sent: whether the client may change the recommender.
   bool isOfChanger = false;
+  // Not sent: whether an ensemble also combines methods of clients that may not.
+  bool combinesAll = false;
 
   bool isOfOtherClient = false;  // than our own
 

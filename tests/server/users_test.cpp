@@ -13,6 +13,7 @@
 #include <latch>
 #include <map>
 
+#include "client/changes.h"
 #include "client/columns.h"
 #include "client/files.h"
 #include "client/load.h"
@@ -109,6 +110,12 @@ TEST_P(UsersTest, MethodsOfOtherUsersMustBeNamed) {
   EXPECT_EQ(recommend(), before);
   EXPECT_NE(recommend("--method slopeone"), before);
   EXPECT_EQ(build(MethodKind::Ensemble), ZOLT_E_RECOM_ENSEMBLE_EMPTY);
+  // Ensembles of other clients combine all methods, also when the owner renews them.
+  const Relay others = ForOtherClients(address);
+  (void)BuildMethod(others.address, "R", UsualRecommendParms(MethodKind::Ensemble));
+  (void)AskUpdate(address, {"T"}, U"rating = rating;");
+  EXPECT_NO_THROW(RebuildRecommender(address, "R"));
+  EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 3u);
   EXPECT_TRUE(build(MethodKind::Ensemble, {}, {.members = {"SlopeOne"}}).Ok());
   EXPECT_TRUE(build(MethodKind::SlopeOne).Ok());
   EXPECT_TRUE(build(MethodKind::Ensemble).Ok());
