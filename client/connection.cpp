@@ -96,6 +96,15 @@ bool IsFolderToWrite(const std::string& path) {
          faccessat(AT_FDCWD, path.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
 }
 
+// Whether this user can add files to copies of keys, or to the folder of tables in these.
+bool CanStoreKeys(const std::string& copies) {
+  if (IsFolderToWrite(copies)) return true;
+  std::error_code error;  // there may be a single file
+  const std::filesystem::directory_iterator inside(copies, error);
+  return std::any_of(begin(inside), end(inside),
+                     [](const auto& each) { return IsFolderToWrite(each.path()); });
+}
+
 // Whether a request changes tables, so that its command can't start over after it.
 bool ChangesTables(std::int32_t code) {
   constexpr std::int32_t kChanges[] = {action::addTable,   action::appendTable, action::computedColumn,
@@ -166,7 +175,7 @@ void Connection::Write(std::span<const std::byte> data) {
 void Connection::Write(QJPLIM_ACTION header) {
   if (address.keys.empty()) {
     header.keyAccess = 0;
-  } else if (!IsFolderToWrite(address.keys)) {
+  } else if (!CanStoreKeys(address.keys)) {
     header.keyAccess = header.kStoresNoKeys;
   } else if (header.keyAccess == 0) {
     header.keyAccess = static_cast<std::int16_t>(DefaultAccess());

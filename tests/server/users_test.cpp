@@ -268,6 +268,18 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
       });
     }
     for (const std::string table : {"T", "ONE"}) EXPECT_NO_THROW(AskDrop(program.Address(), table));
+    // Copies that were made with the folder for the keys of tables have a place for them there.
+    for (const auto& file : fs::directory_iterator(hidden)) {
+      if (!file.is_directory()) continue;
+      const fs::path ofTables = anna / file.path().filename();
+      fs::create_directory(ofTables);
+      fs::permissions(ofTables, fs::perms::all);
+    }
+    as(kAnna, [&](const ServerAddress& server) { EXPECT_TRUE(load(server, "HERS", 0600).Ok()); });
+    as(kBob, [&](const ServerAddress& server) {
+      EXPECT_TRUE(isRefused([&] { (void)AskNumRows(server, {"HERS"}); }));
+    });
+    as(kAnna, [&](const ServerAddress& server) { EXPECT_NO_THROW(AskDrop(server, "HERS")); });
   }
   fs::remove_all(folder);
 }
