@@ -307,10 +307,8 @@ void ReadAs(const QJPLIM_COLINFO& column, CsvColumn& field) {
 Text OtherFormat(const QJPLIM_COLINFO& column, const CsvColumn& field) {
   if (field.IsEmpty()) return {};
   const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
-  const DateKind dates = isNumeric ? DatesOf(column) : DateKind::None;
-  // Dates may also be written as 20150131, and for times without a time.
   const bool fits =
-      isNumeric ? field.isNumeric && field.dates <= dates : !field.isNumeric && !field.IsUnclear();
+      isNumeric ? field.isNumeric && field.dates == DatesOf(column) : !field.isNumeric && !field.IsUnclear();
   if (fits) return {};
   const qjVar made = TableColumn(field, {});
   if (!field.isNumeric) return made.format;

@@ -56,43 +56,67 @@ ColumnPairs PairColumns(const ServerTable& source, const ServerTable& target) {
   return pairs;
 }
 
-// Determines which columns the rows of a source need in the target. Drops pairs whose types differ if the
-// source has no values. Collective.
-Status FindWanted(RequestContext& ccx, const VisibleTable& source, ColumnPairs& pairs, qjVarList& wanted) {
-  const ServerTable& target = *ccx.visible.table;
-  std::vector<const qjVar*> from, to;  // columns of different types
-  const auto want = [&](qjVar column, const qjVar& mine) {
-    const qjVar* const other = wanted.FindName(mine.name);
-    if (other && HasSameType(*other, column)) column.length = std::max(column.length, other->length);
-    column.name = mine.name;
-    column.role = 0;
-    wanted.AddVar(std::move(column));
-  };
+// Whether a column of a source has another type than the target's.
+bool Differs(const ColumnPair& pair, const ServerTable& target) {
+  const qjVar& mine = (*target.columns)[pair.to];
+  return mine.offset >= 0 && !HasSameType(*pair.from, mine);
+}
+
+// Drops the pairs of `columns`, of the target, whose source has no values. Collective.
+Status DropEmpty(RequestContext& ccx, const VisibleTable& source, const std::set<std::size_t>& columns,
+                 ColumnPairs& pairs) {
+  std::vector<const qjVar*> from;
   for (const ColumnPair& pair : pairs) {
-    const qjVar& mine = (*target.columns)[pair.to];
-    if (mine.offset < 0) continue;
-    const qjVar column = RecodedColumn(*pair.from, *source.table->encoding, *target.encoding);
-    const bool areNumbers = column.type == qjVar::kNumeric && mine.type == qjVar::kNumeric &&
-                            DatesOfFormat(column.format) == DateKind::None;  // accepted for dates, too
-    if (HasSameType(column, mine)) {
-      want(column, mine);
-    } else if (!areNumbers) {
-      from.push_back(pair.from);
-      to.push_back(&mine);
+    if (columns.contains(pair.to)) from.push_back(pair.from);
+  }
+  std::vector<char> areEmpty;
+  RETURN_IF_FAILED(FindUntyped(ccx, source, from, areEmpty));
+  auto isEmpty = areEmpty.begin();
+  std::erase_if(pairs, [&](const ColumnPair& pair) { return columns.contains(pair.to) && *isEmpty++; });
+  return {};
+}
+
+// Determines which columns the rows of the sources need in the target. The first source with values
+// determines the type of a column that has none in the target. Drops pairs without values if their types
+// differ. Collective.
+Status FindWanted(RequestContext& ccx, std::vector<ColumnPairs>& pairs, qjVarList& wanted) {
+  const ServerTable& target = *ccx.visible.table;
+  std::set<std::size_t> different;  // columns of the target for which a source has another type
+  for (const ColumnPairs& ofSource : pairs) {
+    for (const ColumnPair& pair : ofSource) {
+      if (Differs(pair, target)) different.insert(pair.to);
     }
   }
-  std::vector<char> areEmpty, areUntyped;
-  RETURN_IF_FAILED(FindUntyped(ccx, source, from, areEmpty));
-  RETURN_IF_FAILED(FindUntyped(ccx, ccx.visible, to, areUntyped));
-  for (std::size_t i = 0; i < from.size(); ++i) {
-    if (areEmpty[i]) {
-      std::erase_if(pairs, [&](const ColumnPair& pair) { return pair.from == from[i]; });
-    } else if (areUntyped[i]) {
-      want(RecodedColumn(*from[i], *source.table->encoding, *target.encoding), *to[i]);
-    } else {
-      return ccx.journal->Report(
-          ZOLT_E_VARS_DIFFER_BETWEEN_TABLES,
-          {TextView(from[i]->name), TextView(target.wideName), TextView(source.table->wideName)});
+  std::vector<const qjVar*> mine;
+  for (const std::size_t column : different) mine.push_back(&(*target.columns)[column]);
+  std::vector<char> areUntyped;
+  RETURN_IF_FAILED(FindUntyped(ccx, ccx.visible, mine, areUntyped));
+  std::set<std::size_t> untyped;
+  for (auto isUntyped = areUntyped.begin(); const std::size_t column : different) {
+    if (*isUntyped++) untyped.insert(column);
+  }
+  for (std::size_t i = 0; i < pairs.size(); ++i) {
+    const VisibleTable& source = ccx.furtherTables[i];
+    RETURN_IF_FAILED(DropEmpty(ccx, source, different, pairs[i]));
+    for (const ColumnPair& pair : pairs[i]) {
+      const qjVar& old = (*target.columns)[pair.to];
+      if (old.offset < 0) continue;
+      qjVar column = RecodedColumn(*pair.from, *source.table->encoding, *target.encoding);
+      const qjVar* const other = wanted.FindName(old.name);
+      const qjVar& now = other ? *other : old;
+      if (HasSameType(column, now)) {
+        column.length = std::max(column.length, now.length);
+      } else if (other || !untyped.contains(pair.to)) {
+        const bool areDays = column.type == qjVar::kNumeric && now.type == qjVar::kNumeric &&
+                             DatesOfFormat(column.format) == DateKind::None;
+        if (areDays) continue;  // dates may be appended as numbers
+        return ccx.journal->Report(
+            ZOLT_E_VARS_DIFFER_BETWEEN_TABLES,
+            {TextView(pair.from->name), TextView(target.wideName), TextView(source.table->wideName)});
+      }
+      column.name = old.name;
+      column.role = 0;
+      wanted.AddVar(std::move(column));
     }
   }
   return {};
@@ -335,8 +359,8 @@ Status AppendAll(RequestContext& ccx, LeavingSources& leaving) {
   for (const VisibleTable& source : ccx.furtherTables) {
     if (!adapts) break;
     pairs.push_back(PairColumns(*source.table, *next));
-    RETURN_IF_FAILED(FindWanted(ccx, source, pairs.back(), wanted));
   }
+  RETURN_IF_FAILED(FindWanted(ccx, pairs, wanted));
   SharedTable layout;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     layout = WidenColumns(ccx.visible.table, wanted);

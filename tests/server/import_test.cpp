@@ -89,6 +89,7 @@ TEST_F(Imports, GiveColumnsWithoutValuesTheTypeOfAppendedOnes) {
       {"a,b\n1,\n", "", "a,b\n2,\n", "text,1,$", 2},
       {"a,b\n1,x\n", "zolt delete-rows t --all; zolt purge-rows t", "a,b\n2,10\n", "number,8,BEST", 1},
       {"a,b\n1,5\n", "zolt purge-rows t --where 'a = 1'", "a,b\n2,long\n", "text,4,$", 1},
+      {"a,b\n1,2024-05-01\n", "zolt purge-rows t --where 'a = 1'", "a,b\n2,10\n", "number,8,BEST", 1},
       {"a,b\n1,\n", "zolt copy t --compress --into t --replace", "a,b\n2,10\n", "number,8,BEST", 2},
       {"a,b\n1,\n", "zolt copy t --by a --into t --replace", "a,b\n2,10\n", "number,8,BEST", 2, false},
       {"a,b\n1,\n", "zolt column t 'twice = 2 * a'", "a,b\n2,10\n", "number,8,BEST", 2},
@@ -111,6 +112,24 @@ TEST_F(Imports, GiveColumnsWithoutValuesTheTypeOfAppendedOnes) {
           RunInFolder(load + "zolt load second.csv more --replace; zolt append t --from more" + show).text,
           expected)
           << second << change;
+    }
+  }
+}
+
+// The first values determine the type, also if several tables are appended at once.
+TEST_F(Imports, AgreeOnTheTypesOfSeveralTables) {
+  const ServerProgram grid(3);
+  Write("empty.csv", "n,b\n1,\n");
+  Write("number.csv", "n,b\n2,10\n");
+  Write("date.csv", "n,b\n3,2024-05-01\n");
+  for (const std::string& server :
+       {std::string(), "export ZOLT_PORT=" + std::to_string(grid.Address().port) + "; "}) {
+    RunInFolder(server + "for name in empty number date; do zolt load $name.csv; done");
+    for (const auto& [sources, rows] : {std::pair("empty,number", "n,b\n1,\n1,\n2,10\n"),
+                                        {"number,empty", "n,b\n1,\n1,\n2,10\n"},
+                                        {"number,date", "n,b\n1,\n"}}) {
+      RunInFolder(server + "zolt load empty.csv t --replace; zolt append t --from " + sources);
+      EXPECT_EQ(RunInFolder(server + "zolt rows t --order n --csv").text, rows) << sources;
     }
   }
 }
