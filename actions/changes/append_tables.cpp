@@ -330,14 +330,16 @@ class LeavingSources {
   std::vector<Source> sources;
 };
 
-// Whether to collect the new rows compressed: for a compressed table, or if long texts of a compressed source
-// make all rows much longer.
+// Whether to collect the new rows compressed: for a compressed table, if long texts of a compressed source
+// make all rows much longer, or if the rows of a source are much shorter than the table's.
 bool KeepsCompressed(const std::vector<VisibleTable>& sources, const ServerTable& target,
                      std::size_t rowLength) {
   constexpr std::size_t kMuch = 16;
-  const auto isCompressed = [](const VisibleTable& source) { return source.file->IsCompressed(); };
-  return target.file->IsCompressed() ||
-         (rowLength / kMuch > target.file->RowLength() && std::ranges::any_of(sources, isCompressed));
+  const auto isShort = [&](const TableFile& rows) { return rowLength / kMuch > rows.RowLength(); };
+  const auto isPadded = [&](const VisibleTable& source) {
+    return isShort(*source.file) || (source.file->IsCompressed() && isShort(*target.file));
+  };
+  return target.file->IsCompressed() || std::ranges::any_of(sources, isPadded);
 }
 
 Status AppendAll(RequestContext& ccx, LeavingSources& leaving) {

@@ -181,10 +181,19 @@ void ShareCopies(std::span<const CopiedBlock> chunks, TableFile& target) {
 }
 
 // Lists the blocks to copy if there is memory for as many new ones.
-Status ListChunks(const TableFile& file, const MemoryLimit& limit, std::vector<CopiedBlock>& chunks) {
+Status ListChunks(const TableFile& file, const TableFile& target, std::vector<CopiedBlock>& chunks) {
   const std::size_t blocks = file.Blocks().size();
-  RETURN_IF_FAILED(CheckBlockMemory(limit, blocks, blocks));
-  for (const BlockRowRange& run : SplitBlocks(file)) chunks.push_back({run});
+  RETURN_IF_FAILED(CheckBlockMemory(target.Limit(), blocks, blocks));
+  // Rows that become much longer are copied in smaller parts.
+  constexpr std::int64_t kBytes = std::int64_t{1} << 20, kMuch = 16;
+  const auto length = static_cast<std::int64_t>(target.RowLength());
+  const bool getLong = std::cmp_greater(length / kMuch, file.RowLength());
+  for (const BlockRowRange& run : SplitBlocks(file)) {
+    const std::int64_t step = getLong ? std::max(kBytes / length, std::int64_t{1}) : run.end - run.begin;
+    for (std::int64_t begin = run.begin; begin < run.end; begin += step) {
+      chunks.push_back({{run.place, begin, std::min(begin + step, run.end)}});
+    }
+  }
   return {};
 }
 
@@ -194,7 +203,7 @@ Status MakeChunks(RequestContext& ccx, const VisibleTable& visible, TableFile& t
                   RowDependency dependency = RowDependency::None) {
   RowSource source;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
-  RETURN_IF_FAILED(ListChunks(*visible.file, target.Limit(), chunks));
+  RETURN_IF_FAILED(ListChunks(*visible.file, target, chunks));
   const std::vector<std::span<CopiedBlock>> groups = Group(visible, chunks, dependency);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](PoolThread& thread) -> Status {
@@ -261,7 +270,7 @@ Status MakeInTurns(RequestContext& ccx, const VisibleTable& visible, ServerTable
   RowSource source;
   std::vector<CopiedBlock> chunks;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const Status listed = ListChunks(*visible.file, target.file->Limit(), chunks);
+    const Status listed = ListChunks(*visible.file, *target.file, chunks);
     return listed.Ok() ? OpenVisibleRows(ccx, visible, source) : listed;
   }));
   const auto begin = [&](PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& processor) {
