@@ -96,6 +96,8 @@ void AppendTo(const ServerAddress& server, const std::string& table, Append appe
     return column.record.type == QJPLIM_COLINFO::kNumeric ? 0 : column.record.length;
   };
   const ColumnInfo& longest = *std::ranges::max_element(columns, {}, length);
+  constexpr int kLongText = 1000;           // bytes
+  if (length(longest) < kLongText) return;  // it was compressed before, but empty
   PrintLongText(Encode(FieldText(longest.record.name)), length(longest), true);
 }
 

@@ -46,7 +46,17 @@ void PrintTables(const std::vector<TableDescription>& tables, const std::map<std
   lines.Print();
 }
 
+// The columns of a saved table have their types.
+void CheckHasNoTypes(const LoadArguments& arguments) {
+  const char* const option = !arguments.texts.empty()         ? "--text"
+                             : !arguments.dates.empty()       ? "--date"
+                             : !arguments.decimalMark.empty() ? "--decimal"
+                                                              : nullptr;
+  if (option) throw InvalidCommand(std::string(option) + " can only be used with CSV files.");
+}
+
 void LoadSaved(const ServerAddress& server, const FileToLoad& arguments) {
+  CheckHasNoTypes(arguments);
   if (!arguments.table.empty())
     throw InvalidCommand("A table from the server's folder is named after its file: leave out the name.");
   NewTableNames::Check(server, {TableNameOf(WithoutExtension(arguments.path), kUtf8)});
@@ -64,12 +74,10 @@ void CheckOptions(const LoadArguments& arguments, const std::string& table) {
         "--compress can only be used with CSV files. First load the table, then copy it: zolt copy " + table +
         " --compress --into NEW");
   }
-  const char* const option = !arguments.label.empty()         ? "--label"
-                             : !arguments.texts.empty()       ? "--text"
-                             : !arguments.dates.empty()       ? "--date"
-                             : !arguments.decimalMark.empty() ? "--decimal"
-                             : arguments.withLevels           ? "--levels"
-                                                              : nullptr;
+  CheckHasNoTypes(arguments);
+  const char* const option = !arguments.label.empty() ? "--label"
+                             : arguments.withLevels   ? "--levels"
+                                                      : nullptr;
   if (option) throw InvalidCommand(std::string(option) + " can only be used with CSV files.");
 }
 

@@ -196,6 +196,11 @@ TEST_F(Imports, CompressTablesThatALongTextMakesLarge) {
           << way;
     }
   }
+  // This table was compressed before, but empty.
+  EXPECT_EQ(RunInFolder("(zolt load many.csv t --replace; zolt copy t --where 'n < 0' --compress --into t "
+                        "--replace) > log 2>&1; zolt append t many.csv")
+                .text,
+            "t: 2300 rows added.\n");
   // Nothing could be appended to a table that is both sorted and compressed.
   EXPECT_EQ(
       RunInFolder("(zolt load many.csv t --replace; zolt copy t --by word --order n --into t --replace) > "
@@ -247,6 +252,7 @@ TEST_F(Imports, RefuseFilesThatWouldLoseData) {
       {"load whole.zolt t --replace --compress", "zolt copy t --compress --into NEW"},
       {"load whole.zolt t --replace --label x", "--label can only be used with CSV files"},
       {"load whole.zolt t --replace --text word", "--text can only be used with CSV files"},
+      {"load whole --on-server --text word", "--text can only be used with CSV files"},
       {"save t t.arrow 2> /dev/null; zolt load t.arrow t --replace", "NUL bytes"},
       {"join times --with days:at --into t --replace", "To match them, compute the date"},
       {"join packed --with t:n --into both", "zolt copy packed --no-compress --into NEW"},
