@@ -351,6 +351,7 @@ std::string MakeEstimates(const ServerAddress& server, const std::string& source
   const std::string table = "MODEL_" + std::to_string(std::random_device()());
   UploadProgram(alone, source, table, program);
   const ScopedTable uploaded(alone, table);
+  AskDropWhenIdle(alone, table, std::chrono::minutes(10));  // in case this command is killed
   return AskPartition(alone, {table});
 }
 
