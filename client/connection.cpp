@@ -185,6 +185,7 @@ void Connection::Write(QJPLIM_ACTION header) {
   if (snapshot && header.action != action::dropTable) {
     if (ChangesTables(header.action)) snapshot->lastChange = 0;
     SetLastChange(header, snapshot->lastChange.value_or(kAskLastChange));
+    SetMayRowsChange(header, snapshot->mayRowsChange);
   }
   Write(std::as_bytes(std::span(&header, 1)));
 }

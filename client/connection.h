@@ -36,6 +36,9 @@ class LaunchChannel;
 struct TableSnapshot {
   std::optional<std::int64_t> lastChange;  // see request/snapshot.h; unknown before the first request
   std::vector<std::string> temporaries{};  // all tables that the server has made for these requests
+  // Accepts changes of rows, for commands that would never finish because their table changes all the time.
+  // Replaced tables are still refused.
+  bool mayRowsChange = false;
 };
 
 // How to reach a server: by host and port, or as a server that this program has launched.

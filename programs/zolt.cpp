@@ -17,6 +17,7 @@
 #include "programs/commands/text_table.h"
 #include "programs/default_port.h"
 #include "programs/option_checks.h"
+#include "runtime/process/clock.h"
 #include "server/version.h"
 
 namespace {
@@ -43,12 +44,13 @@ bool IsOutputWhole() {
 
 // Exit status: 1 if a command failed, 2 if the command line is invalid. Throws TableChanged if the command
 // should start over, unless this is its last attempt. It has changed nothing then.
-int Run(int argc, char** argv, bool isLast) {
+int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
   CLI::App app(
       "Command-line client of zolt, an in-memory analytics server. 'zolt help COMMAND' explains a command.",
       "zolt");
   app.formatter(std::make_shared<zolt::HelpText>());
   zolt::TableSnapshot snapshot;
+  snapshot.mayRowsChange = mayRowsChange;
   zolt::ServerAddress server{.port = zolt::kDefaultPort, .snapshot = &snapshot};
   app.add_option("--host", server.host, "Host name or address of the server")->capture_default_str();
   app.add_option("--port", server.port, "Port of the server")
@@ -126,9 +128,12 @@ int main(int argc, char** argv) {
   static char result[std::size_t{1} << 16];
   std::setvbuf(stdout, result, _IOFBF, sizeof result);
   constexpr int kAttempts = 4;  // starts over three times
+  constexpr double kShort = 1;  // second; longer commands start over only once for changed rows
+  const double begin = zolt::SteadyTime();
   for (int attempt = 1;; ++attempt) {
+    const bool isLast = attempt == kAttempts, isLong = zolt::SteadyTime() - begin > kShort;
     try {
-      return Run(argc, argv, attempt == kAttempts);
+      return Run(argc, argv, isLast, isLast || isLong);
     } catch (const zolt::TableChanged&) {
       __fpurge(stdout);  // what the attempt has printed
       zolt::NamedTables::Clear();

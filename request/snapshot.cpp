@@ -1,6 +1,5 @@
 #include "request/snapshot.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "request/request_state.h"
@@ -10,15 +9,7 @@ namespace zolt {
 
 void TellLastChange(RequestContext& ccx) {
   if (!IsOurClient(ccx) || LastChangeOf(ccx.header) != kAskLastChange) return;
-  const TableList& list = TablesOf(ccx).list;
-  std::uint64_t last = 0;
-  for (const SharedTable& table : list.All()) {
-    SharedTable now;
-    std::uint64_t change;
-    (void)list.Find(table->name, now, change);
-    last = std::max(last, change);
-  }
-  const auto number = static_cast<std::int64_t>(last);
+  const auto number = static_cast<std::int64_t>(TablesOf(ccx).list.LastChange());
   SetLastChange(MutableStateOf(ccx).header, number);
   ccx.client.Write(kLastChangeFollows);
   ccx.client.Write(number);
@@ -34,6 +25,8 @@ Status RefuseChanged(RequestContext& ccx, const ServerTable& table) {
   const bool seesOneState = IsOurClient(ccx) && LastChangeOf(ccx.header) > 0;
   // Only the command that has created a temporary table knows it.
   if (!seesOneState || table.isTemporary) return {};
+  const bool isSameTable = std::cmp_less_equal(table.identity->named.load(), LastChangeOf(ccx.header));
+  if (isSameTable && MayRowsChange(ccx.header)) return {};
   ccx.journal->Message(StatusLevel::Error,
                        U"Table \"" + table.wideName + U"\" changed while it was being read.");
   return ZOLT_E_TABLE_IN_CHANGE;

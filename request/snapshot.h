@@ -2,7 +2,7 @@
 //
 // The first request asks for the number of the last change of any table, which the others then name. A
 // request fails if a table that it reads has changed since, and the command starts over: see TableSnapshot in
-// client/connection.h. The number is in a slot of the header in which other clients have an address.
+// client/connection.h. The numbers are in slots of the header in which other clients have addresses.
 #pragma once
 
 #include <bit>
@@ -21,6 +21,14 @@ inline std::int64_t LastChangeOf(const QJPLIM_ACTION& header) {
 }
 inline void SetLastChange(QJPLIM_ACTION& header, std::int64_t number) {
   header.clientSlots[3] = std::bit_cast<Slot>(number);
+}
+// Whether the request accepts a table whose rows or columns have changed since, but not another one of the
+// same name.
+inline bool MayRowsChange(const QJPLIM_ACTION& header) {
+  return std::bit_cast<std::int64_t>(header.clientSlots[2]) != 0;
+}
+inline void SetMayRowsChange(QJPLIM_ACTION& header, bool mayChange) {
+  header.clientSlots[2] = std::bit_cast<Slot>(std::int64_t{mayChange});
 }
 // Asks for the number. It follows the word kLastChangeFollows, before the first status of the reply.
 inline constexpr std::int64_t kAskLastChange = -1;

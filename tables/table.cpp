@@ -24,7 +24,7 @@ void TableList::Publish(Reservation reservation, SharedTable table) {
   const std::lock_guard guard(lock);
   Entry& entry = *reservation.release();
   entry.table = std::move(table);
-  entry.change = thisChange;
+  entry.change = entry.table->identity->named = thisChange;
 }
 
 void TableList::Free(const Entry& entry) {
@@ -43,6 +43,11 @@ Status TableList::Find(std::string_view name, SharedTable& table, std::uint64_t&
   table = found->second->table;
   itsChange = found->second->change;
   return table ? Status() : ZOLT_E_TABLE_IN_CHANGE;
+}
+
+std::uint64_t TableList::LastChange() const {
+  const std::lock_guard guard(lock);
+  return lastChange;
 }
 
 std::vector<SharedTable> TableList::All() const {
@@ -75,6 +80,7 @@ Status TableList::Replace(const ServerTable& old, SharedTable next) {
     entry->name = std::move(name);
     node.key() = entry->name;
     byName.insert(std::move(node));
+    next->identity->named = thisChange;
   }
   entry->table.swap(next);
   entry->change = thisChange;
@@ -96,7 +102,7 @@ Status TableList::Put(const ServerTable* earlier, SharedTable next, SharedTable&
   if (earlier && entry.table->identity == earlier->identity) return ZOLT_E_TABLE_NAME_IN_USE;
   if (earlier && !Remove(*earlier)) return ZOLT_E_TABLE_NOT_FOUND;
   replaced = std::exchange(entry.table, std::move(next));
-  entry.change = thisChange;
+  entry.change = entry.table->identity->named = thisChange;
   return {};
 }
 

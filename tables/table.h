@@ -58,6 +58,9 @@ struct TableIdentity {
   std::atomic<double> lifetime = 0;
   std::atomic<double> lastUsed = 0;
 
+  // Number of the change that gave the table its name. Earlier, the name may have belonged to another table.
+  std::atomic<std::uint64_t> named = 0;
+
   // Number of read replicas that get a copy, if the client has set it. Negative: none.
   std::atomic<std::int32_t> copies = 0;
 
@@ -147,6 +150,8 @@ class TableList {
   }
   // Tables with the same change number are the same state in all processes. 0 can't be compared.
   Status Find(std::string_view name, SharedTable& table, std::uint64_t& change) const;
+  // No table in the list has a higher change number.
+  std::uint64_t LastChange() const;
   // All published tables, in the order in which their names were reserved.
   std::vector<SharedTable> All() const;
 

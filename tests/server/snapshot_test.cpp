@@ -72,6 +72,22 @@ TEST_P(SnapshotTest, RequestsRefuseTablesThatOtherClientsHaveChanged) {
   }
 }
 
+TEST_P(SnapshotTest, RequestsCanAcceptOtherRowsButNotOtherTables) {
+  Replace(1);
+  Replace(2);
+  snapshot.mayRowsChange = true;
+  EXPECT_EQ(AskNumRows(command, {"T"}), 40);
+  (void)AskUpdate(address, {"T"}, U"y = 3;");
+  EXPECT_EQ(AskNumRows(command, {"T", U"y = 3"}), 40);
+  Replace(1);
+  EXPECT_THROW(AskNumRows(command, {"T"}), TableChanged);
+  snapshot.lastChange = {};
+  AddTable("OLDER", {{U"x", {1, 2}}});
+  EXPECT_EQ(AskNumRows(command, {"T"}), 40);
+  AskRename(address, "OLDER", "T", {.mayReplace = true});
+  EXPECT_THROW(AskNumRows(command, {"T"}), TableChanged);
+}
+
 TEST_P(SnapshotTest, RequestsSeeTheTablesThatTheyMake) {
   Replace(1);
   const std::string made = AskDerive(command, {.rows = {"T"}, .program = U"twice = 2 * x;"});
@@ -100,7 +116,21 @@ TEST_P(SnapshotTest, OtherClientsSeeTheCurrentTable) {
 }
 
 // The server does the same on a grid.
-class CommandsTest : public SnapshotTest {};
+class CommandsTest : public SnapshotTest {
+ protected:
+  // Returns what the command prints.
+  static std::string Run(const ServerAddress& server, const std::string& words) {
+    const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const std::string line = "export LC_ALL=C.UTF-8 ASAN_OPTIONS=detect_leaks=0 PATH='" + folder +
+                             "':$PATH ZOLT_PORT=" + std::to_string(server.port) + "; exec bash -c 'zolt " +
+                             words + "' 2>&1";
+    std::FILE* const output = popen(line.c_str(), "r");
+    std::string text;
+    for (int byte; (byte = std::fgetc(output)) != EOF;) text += static_cast<char>(byte);
+    EXPECT_EQ(pclose(output), 0) << text;
+    return text;
+  }
+};
 INSTANTIATE_TEST_SUITE_P(SingleProcess, CommandsTest, testing::Values(1));
 
 // Replaces the table before each of the requests that a command sends. The answer must be that for the old or
@@ -116,32 +146,31 @@ TEST_P(CommandsTest, StartOverIfATableIsReplaced) {
       "cluster T x y --into C --replace && zolt rows C",
       "--version && F=$(mktemp -u).csv && zolt save T $F 2>/dev/null && cat $F && rm $F",
   };
-  const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-  const auto run = [&](const ServerAddress& server, const std::string& words) {
-    const std::string line = "export LC_ALL=C.UTF-8 ASAN_OPTIONS=detect_leaks=0 PATH='" + folder +
-                             "':$PATH ZOLT_PORT=" + std::to_string(server.port) + "; exec bash -c 'zolt " +
-                             words + "' 2>&1";
-    std::FILE* const output = popen(line.c_str(), "r");
-    std::string text;
-    for (int byte; (byte = std::fgetc(output)) != EOF;) text += static_cast<char>(byte);
-    EXPECT_EQ(pclose(output), 0) << text;
-    return text;
-  };
   std::atomic<int> left;
   const Relay relay(geteuid(), address, [&] {
     if (left-- == 0) Replace(2);
   });
   for (const std::string words : kCommands) {
     Replace(1);
-    const std::string before = run(address, words);
+    const std::string before = Run(address, words);
     Replace(2);
-    const std::string after = run(address, words);
+    const std::string after = Run(address, words);
     EXPECT_NE(before, after);
     for (int place = 0; left = place, Replace(1), true; ++place) {
-      EXPECT_THAT(run(relay.address, words), testing::AnyOf(before, after)) << words << ", request " << place;
+      EXPECT_THAT(Run(relay.address, words), testing::AnyOf(before, after)) << words << ", request " << place;
       if (left >= 0 || HasFailure()) break;  // the command sends fewer requests
     }
   }
+}
+
+TEST_P(CommandsTest, FinishAlthoughTheRowsChangeAllTheTime) {
+  Replace(1);
+  const Relay relay(geteuid(), address, [&] { (void)AskUpdate(address, {"T"}, U"y = y + 1;"); });
+  for (const char* const words : {"summary T", "tree T y = x --into C --model M --replace",
+                                  "update T \"x = 3\"", "append T --from T"}) {
+    Run(relay.address, words);
+  }
+  EXPECT_EQ(AskNumRows(address, {"T", U"x = 3"}), 80);
 }
 
 }  // namespace
