@@ -205,20 +205,25 @@ QJTable ModelTables::FitStatistics(const FittedModel& model) const {
   table.AddRow(ZOLT_T_MODELTAB_8FD, variance > 0 ? std::sqrt(variance) : variance);
   table.AddRow(ZOLT_T_MODELTAB_8FB, test.f);
   table.AddRow(ZOLT_T_MODELTAB_8FC, test.probability);
-  table.AddRow(ZOLT_T_MODELTAB_8FE, test.rSquare);
+  table.AddRow(ZOLT_T_MODELTAB_8FE, LacksError(model) ? kMissing : test.rSquare);
   table.AddRow(ZOLT_T_MODELTAB_8FF, adjusted);
   table.AddRow(ZOLT_T_MODELTAB_900, criterion(n + 2 * rank + 2));
   table.AddRow(ZOLT_T_MODELTAB_901, aicc);
   table.AddRow(ZOLT_T_MODELTAB_902, criterion(rank * std::log(n)));
   table.AddRow(ZOLT_T_MODELTAB_903, likely);
   AddValidation(model, table);
-  NotePerfectFit(model, table);
+  NoteLackOfError(model, table);
   return table;
 }
 
-// Explains an error of 0 to our own client. Others expect no note.
-void ModelTables::NotePerfectFit(const FittedModel& model, QJTable& table) const {
-  if (model.counts.used == 0 || model.DF() > 0 || !IsOurClient(ccx)) return;
+// Whether no rows are left to estimate an error. Then our own client gets a note. Others expect an R-square
+// of 1 and an error of 0.
+bool ModelTables::LacksError(const FittedModel& model) const {
+  return model.counts.used > 0 && model.DF() <= 0 && IsOurClient(ccx);
+}
+
+void ModelTables::NoteLackOfError(const FittedModel& model, QJTable& table) const {
+  if (!LacksError(model)) return;
   table.notes.push_back(
       U"The model has as many parameters as rows, so no rows are left to estimate an error.");
 }
@@ -241,17 +246,18 @@ QJTable ModelTables::OverallAnova(const FittedModel& model) const {
   const LinearFit& fit = model.fit;
   const OverallTest test(design, model);
   const double explained = fit.totalSS - fit.errorSS;
+  const bool lacksError = LacksError(model);
   table.AddRow(ZOLT_T_ANNTAB_8D3, test.modelDF, explained, Divide(explained, test.modelDF), test.f,
-               test.probability, test.rSquare);
-  table.AddRow(ZOLT_T_MODELTAB_8D4, test.errorDF, fit.errorSS, Divide(fit.errorSS, test.errorDF), kNothing,
-               kNothing, kNothing);
+               test.probability, lacksError ? kMissing : test.rSquare);
+  table.AddRow(ZOLT_T_MODELTAB_8D4, test.errorDF, lacksError ? kMissing : fit.errorSS,
+               Divide(fit.errorSS, test.errorDF), kNothing, kNothing, kNothing);
   table.AddRow(design.hasIntercept ? ZOLT_T_MODELTAB_8D6 : ZOLT_T_MODELTAB_8D5, test.totalDF, fit.totalSS,
                kNothing, kNothing, kNothing, kNothing);
   if (test.totalDF > 0 && fit.totalSS == 0) {
     table.notes.push_back(
         U"The response has the same value in all rows, so there is no variation to explain.");
   }
-  NotePerfectFit(model, table);
+  NoteLackOfError(model, table);
   return table;
 }
 

@@ -96,7 +96,8 @@ class ModelTables {
   QJTable GlobalTests(const FittedModel& model) const;
   QJTable FitStatistics(const FittedModel& model) const;
   void AddValidation(const FittedModel& model, QJTable& table) const;
-  void NotePerfectFit(const FittedModel& model, QJTable& table) const;
+  bool LacksError(const FittedModel& model) const;
+  void NoteLackOfError(const FittedModel& model, QJTable& table) const;
   void AddLikelihoodStatistics(const FittedModel& model, QJTable& table) const;
   QJTable OverallAnova(const FittedModel& model) const;
   std::optional<QJTable> ModelAnova(const FittedModel& model) const;

@@ -336,6 +336,7 @@ TEST_F(ModelCommands, ReportThatNoRowsAreLeftToEstimateAnError) {
   Load("y,a,b\n1,2,3\n4,1,5\n2,2,8\n9,7,1\n");
   const std::string note = "no rows are left to estimate an error";
   EXPECT_THAT(TextOf("zolt fit t y = a b a*b"), HasSubstr(note));
+  EXPECT_THAT(TextOf("zolt fit t y = a b a*b --show fit --csv"), HasSubstr(",,,\nError,0,,"));
   EXPECT_THAT(TextOf("zolt fit t y = a b"), Not(HasSubstr(note)));
 }
 
