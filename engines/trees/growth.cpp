@@ -11,17 +11,23 @@
 namespace zolt {
 namespace {
 
+// Limits for the parts in which rows are counted.
+struct PartLimits {
+  std::size_t parts;
+  std::size_t cells = std::size_t{1} << 25;  // of all parts
+};
+
 // Grows several trees at once, so that they share each synchronization of the processes. Each process counts
 // its rows for all columns of the open nodes, and evaluates some of the columns with the counts of all
 // processes.
 class Growth {
  public:
-  Growth(RequestContext& request, const CodedRows& itsRows, std::span<TreeGrower> trees, std::size_t itsParts,
+  Growth(RequestContext& request, const CodedRows& itsRows, std::span<TreeGrower> trees, PartLimits itsLimits,
          bool hasRandom)
       : ccx(request),
         taskGroup(request.Threads(), &request.Grid()),
         rows(itsRows),
-        mostParts(itsParts),
+        limits(itsLimits),
         isForest(hasRandom) {
     for (TreeGrower& tree : trees) growing.push_back(&tree);
   }
@@ -146,14 +152,14 @@ class Growth {
   // Counts parts of the rows separately. Their number doesn't depend on the number of processes and threads,
   // so sums don't either.
   Status Count() {
-    constexpr std::size_t kMostCells = 0x7FFFFFFF, kMuch = std::size_t{1} << 25;
+    constexpr std::size_t kMostCells = 0x7FFFFFFF;
     for (TreeGrower* const tree : growing) tree->ChooseColumns();
     RETURN_IF_FAILED(MarkBins());
     std::vector<std::size_t> cells;
     for (TreeGrower* const tree : growing) cells.push_back(tree->LayOut());
     const std::size_t most = *std::ranges::max_element(cells);
     if (most >= kMostCells) return ZOLT_E_DTREE_LEVEL_TOO_LARGE;
-    const std::size_t parts = std::clamp(kMuch / most, std::size_t{1}, mostParts);
+    const std::size_t parts = std::clamp(limits.cells / most, std::size_t{1}, limits.parts);
     const auto bytes = static_cast<double>(parts * growing.size() * most * sizeof(double));
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(bytes));
     MakeRoom(cells);
@@ -198,13 +204,14 @@ class Growth {
     return {};
   }
 
-  // Allocates the counts of all trees, one after the other. Reuses the memory of the previous level; deep
-  // levels need nearly the same, so some spare memory avoids most allocations.
+  // Allocates the counts of all trees, one after the other. Reuses the memory of the previous level. Spare
+  // memory, which takes no pages until it is used, avoids most allocations.
   void MakeRoom(std::span<const std::size_t> cells) {
+    constexpr std::size_t kMostSpare = std::size_t{1} << 25;
     const std::size_t size = std::accumulate(cells.begin(), cells.end(), std::size_t{0});
     if (size * sizeof(double) > room.size()) {
       room = {};
-      room = RowMemory((size + size / 4) * sizeof(double));
+      room = RowMemory((size + std::min(size, kMostSpare)) * sizeof(double));
     }
     sums = {reinterpret_cast<double*>(room.data()), size};
     counts.clear();
@@ -230,7 +237,7 @@ class Growth {
   RequestContext& ccx;
   const TaskGroup taskGroup;
   const CodedRows& rows;
-  const std::size_t mostParts;
+  const PartLimits limits;
   const bool isForest;
   std::vector<TreeGrower*> growing;
   RowMemory room;                         // in huge pages
@@ -240,11 +247,13 @@ class Growth {
   std::vector<std::size_t> firstCandidates, firstCounts;  // of each process, then the end
 };
 
-// Returns the number of parts in which rows are counted. Sums of integers are exact in any order, so for
-// these it may depend on the number of threads, which saves memory and time.
-std::size_t CountParts(RequestContext& ccx, const TreeDesign& design, std::size_t most, bool areWeighted) {
-  const bool areWhole = !design.isRegression && !design.HasNumbers() && !areWeighted;
-  return areWhole ? std::min(most, 2 * ccx.Threads().Size() - 1) : most;
+// Sums of integers are exact in any order, so for these the parts may depend on the number of threads, and on
+// the rows of this process: counting few values takes less time than adding up more cells.
+PartLimits LimitParts(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows, std::size_t most,
+                      bool areWeighted) {
+  PartLimits limits{most};
+  if (!design.HasWholeCounts() || areWeighted) return limits;
+  return {std::min(most, 2 * ccx.Threads().Size() - 1), std::min(limits.cells, rows.Size() * rows.columns)};
 }
 
 }  // namespace
@@ -262,8 +271,8 @@ Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const Co
   std::vector<TreeGrower> growing;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return growing.emplace_back(design, rules, rows).UseAllRows(), Status(); }));
-  const std::size_t parts = CountParts(ccx, design, rows.chunks.size(), false);
-  RETURN_IF_FAILED(Growth(ccx, rows, growing, parts, false).Run());
+  const PartLimits limits = LimitParts(ccx, design, rows, rows.chunks.size(), false);
+  RETURN_IF_FAILED(Growth(ccx, rows, growing, limits, false).Run());
   return Agreed(ccx, [&] {
     tree = std::move(growing.front().tree);
     PruneDTree(design, rules, tree);
@@ -278,8 +287,8 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
   // Trees that grow together share each pass, but all their counts must fit into memory.
   auto together =
       ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Threads().Size(), std::size_t{16})));
-  const std::size_t parts =
-      CountParts(ccx, design, std::max(rows.chunks.size() / count, std::size_t{1}), !forest.weights.empty());
+  const PartLimits limits = LimitParts(
+      ccx, design, rows, std::max(rows.chunks.size() / count, std::size_t{1}), !forest.weights.empty());
   trees.resize(count);
   drawn.resize(forest.fraction > 0 ? count : 0);
   if (!drawn.empty()) RETURN_IF_FAILED(NumberRows(ccx, design, rows));
@@ -307,7 +316,7 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
         return Status();
       });
     }));
-    RETURN_IF_FAILED(Growth(ccx, rows, growing, parts, true).Run());
+    RETURN_IF_FAILED(Growth(ccx, rows, growing, limits, true).Run());
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       return RunJobs(ccx.Threads(), size, size, [&](std::size_t i) {
         trees[begin + i] = std::move(growing[i].tree);

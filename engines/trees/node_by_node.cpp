@@ -16,13 +16,12 @@ namespace zolt {
 template <typename Code>
 class TreeGrower::NodeByNode {
  public:
-  explicit NodeByNode(TreeGrower& itsGrower)
-      : grower(itsGrower), design(itsGrower.design), width(design.CellWidth()) {
+  explicit NodeByNode(TreeGrower& itsGrower) : grower(itsGrower), design(itsGrower.design) {
     std::size_t most = 0;
     for (std::size_t column = 0; column < design.columns.size(); ++column) {
       if (design.HasRanges(column)) most = std::max(most, design.columns[column].Levels());
     }
-    cells.resize(most * width);
+    cells.resize(most * design.CellWidth());
     marks.resize(most > 0 ? WordsFor(most) : 0);
     CollectRows();
   }
@@ -47,7 +46,7 @@ class TreeGrower::NodeByNode {
   struct CountedRow {
     const Code* codes;
     double weight, number;
-    std::size_t target;
+    std::size_t place;  // of its class in a cell
   };
 
   // An open node with its rows.
@@ -127,11 +126,12 @@ class TreeGrower::NodeByNode {
       ++own[0];
       own[1 + target] += weight;
       if (!numbers.empty() && !IsMissing(number)) AddNumber(number, weight, &own[1 + targetLevels]);
-      if (!design.isRegression || !IsMissing(number)) counted.push_back({its, weight, number, target});
+      if (design.isRegression && IsMissing(number)) continue;
+      counted.push_back({its, weight, number, PlaceOf(grower.open.front(), target)});
     }
   }
   void Add(const CountedRow& row, double* cell) const {
-    design.isRegression ? AddNumber(row.number, row.weight, cell) : void(cell[row.target] += row.weight);
+    design.isRegression ? AddNumber(row.number, row.weight, cell) : void(cell[row.place] += row.weight);
   }
 
   void Choose(OpenNode& openNode) {
@@ -151,6 +151,7 @@ class TreeGrower::NodeByNode {
 
   // Reads and clears only bins with rows, because small nodes have few of them.
   SplitQuality EvaluateRanges(const OpenNode& openNode, TriedColumn& tried) {
+    const std::size_t width = tried.width;
     for (const CountedRow& row : counted) {
       const std::size_t bin = row.codes[tried.column];
       marks[bin / MarkedBins::kBins] |= std::uint64_t{1} << bin % MarkedBins::kBins;
@@ -170,7 +171,7 @@ class TreeGrower::NodeByNode {
     tried.cells = 0;
     found.assign(grower.CellsOf(tried), 0);
     for (const CountedRow& row : counted) {
-      Add(row, &found[grower.CellOf(tried, row.codes[tried.column], width)]);
+      Add(row, &found[grower.CellOf(tried, row.codes[tried.column], tried.width)]);
     }
     if (grower.HasManyLevels(tried.column)) {
       tried.found = std::make_shared<const SomeLevels>(grower.FindPresent(tried, found));
@@ -201,7 +202,6 @@ class TreeGrower::NodeByNode {
 
   TreeGrower& grower;
   const TreeDesign& design;
-  const std::size_t width;
   std::vector<const Code*> codes;  // by chunk
   std::vector<Row> rows;
   std::vector<PendingNode> next, retried;

@@ -66,6 +66,8 @@ struct TreeDesign {
   // and the last bin.
   bool HasRanges(std::size_t column) const { return hasFrequencyBins && !columns[column].isNominal; }
   bool HasNumbers() const { return !Target().isNominal; }
+  // Returns whether all sums over unweighted rows are integers, which are exact in any order.
+  bool HasWholeCounts() const { return !isRegression && !HasNumbers(); }
   // Subtracted from numeric targets before summing, so that their squares stay precise.
   double Shift() const { return HasNumbers() ? Target().bins->lower.front() : 0; }
   // Number of counts for each level of a column.

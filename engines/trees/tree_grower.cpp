@@ -67,9 +67,11 @@ void TreeGrower::ChooseColumns(OpenNode& openNode) {
     if (i != design.target && (rules.reusesColumns || !isUsedAbove(i))) columns.push_back(i);
   }
   if (forest) DrawSubset(KeyedRandom(openNode.key), static_cast<std::size_t>(forest->columnsPerNode), columns);
+  const std::size_t width = openNode.classes ? openNode.classes->count : design.CellWidth();
   for (const std::uint32_t column : columns) {
     const auto present = openNode.present.find(column);
-    openNode.tried.push_back({column, 0, present == openNode.present.end() ? nullptr : present->second.get()});
+    openNode.tried.push_back(
+        {column, width, 0, present == openNode.present.end() ? nullptr : present->second.get()});
   }
 }
 
@@ -189,8 +191,9 @@ template <typename Code>
   own[1 + target] += weight;
   if (!numbers.empty() && !IsMissing(numbers[row])) AddNumber(numbers[row], weight, own + 1 + targetLevels);
   if (!design.isRegression) {
+    const std::size_t place = PlaceOf(node, target);
     for (const TriedColumn& tried : node.tried)
-      counts[CellOf(tried, code[tried.column], targetLevels) + target] += weight;
+      counts[CellOf(tried, code[tried.column], tried.width) + place] += weight;
     return;
   }
   const double number = numbers.empty() ? static_cast<double>(target) : numbers[row];
@@ -272,11 +275,10 @@ void TreeGrower::Describe(const OpenNode& openNode, std::span<const double> coun
 
 // Merges the fine bins of a column into bins with about the same number of the node's rows. Sets the bin of
 // each fine one, and returns the cells of the merged bins.
-std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const double> cells,
-                                         std::shared_ptr<const BinEdges>& bins,
-                                         std::vector<std::int32_t>& binOf) const {
-  const BinEdges& fine = *design.columns[column].bins;
-  const std::size_t width = design.CellWidth(), count = fine.lower.size();
+std::vector<double> TreeGrower::NodeBins(TriedColumn& tried, std::span<const double> cells) const {
+  const BinEdges& fine = *design.columns[tried.column].bins;
+  const std::size_t width = tried.width, count = fine.lower.size();
+  std::vector<std::int32_t>& binOf = tried.binOf;
   const auto rowsOf = [&](std::size_t i) {
     const std::span<const double> cell = cells.subspan(i * width, design.isRegression ? 1 : width);
     return std::accumulate(cell.begin(), cell.end(), 0.0);
@@ -303,14 +305,14 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
   for (std::size_t i = 0; i < cells.size(); ++i) {
     merged[static_cast<std::size_t>(binOf[i / width]) * width + i % width] += cells[i];
   }
-  bins = std::make_shared<const BinEdges>(std::move(found));
+  tried.bins = std::make_shared<const BinEdges>(std::move(found));
   return merged;
 }
 
 // Returns the bins of a column that have rows in a node, with their cells.
 TreeGrower::SomeLevels TreeGrower::BinsWithRows(const TriedColumn& tried, std::span<const double> cells,
                                                 std::vector<double>& ofThese) const {
-  const std::size_t width = design.CellWidth();
+  const std::size_t width = tried.width;
   SomeLevels found;
   const auto add = [&](std::size_t bin) {
     const std::span<const double> cell = cells.first(width);
@@ -369,9 +371,9 @@ TreeGrower::SplitQuality TreeGrower::Evaluate(const OpenNode& openNode, TriedCol
   const TreeColumn& column = design.columns[tried.column];
   std::vector<double> merged;
   if (design.hasNodeBins && !column.isNominal && !design.HasRanges(tried.column)) {
-    cells = merged = NodeBins(tried.column, cells, tried.bins, tried.binOf);
+    cells = merged = NodeBins(tried, cells);
   }
-  SplitColumn split{.rows = {design.CellWidth(), cells},
+  SplitColumn split{.rows = {tried.width, cells},
                     .isOrdered = !column.isNominal,
                     .hasRanges = design.HasRanges(tried.column)};
   KeyedRandom random(KeyedRandom::KeyOf(openNode.key, tried.column));
@@ -492,7 +494,7 @@ bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
 
 TreeGrower::SomeLevels TreeGrower::FindPresent(const TriedColumn& tried,
                                                std::span<const double> counts) const {
-  const std::size_t width = design.CellWidth();
+  const std::size_t width = tried.width;
   const std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
   SomeLevels found;
   for (std::size_t i = 0; i * width < cells.size(); ++i) {
@@ -504,16 +506,33 @@ TreeGrower::SomeLevels TreeGrower::FindPresent(const TriedColumn& tried,
   return found;
 }
 
+// Returns the classes for the cells of a node's children: those of its own rows. The bins of numbers all have
+// cells, because the rounding of the sums depends on the number of cells.
+std::shared_ptr<const TreeGrower::SomeClasses> TreeGrower::FindClasses(const OpenNode& openNode) const {
+  if (!design.HasWholeCounts()) return nullptr;
+  SomeClasses found;
+  for (const double share : tree.At(openNode.node).shares) {
+    found.placeOf.push_back(static_cast<std::uint32_t>(found.count));
+    if (share > 0) ++found.count;
+  }
+  // The last class decides between splits with the same gain, so it always has a count.
+  found.count = found.placeOf.back() + std::size_t{1};
+  const bool hasFewer = found.count < (openNode.classes ? openNode.classes->count : targetLevels);
+  return hasFewer ? std::make_shared<const SomeClasses>(std::move(found)) : openNode.classes;
+}
+
 void TreeGrower::AddChildren(const OpenNode& openNode, std::vector<OpenNode>& next) {
   auto present = openNode.present;
   for (const TriedColumn& tried : openNode.tried) {
     if (HasManyLevels(tried.column)) present[tried.column] = tried.found;
   }
+  const std::shared_ptr<const SomeClasses> classes = FindClasses(openNode);
   const std::int32_t count = *std::ranges::max_element(openNode.branchOf) + 1;
   for (std::int32_t branch = 0; branch < count; ++branch) {
     const auto number = static_cast<std::int32_t>(tree.nodes.size());
     next.push_back({.node = number,
                     .key = KeyedRandom::KeyOf(~openNode.key, static_cast<std::uint64_t>(branch)),
+                    .classes = classes,
                     .present = present});
     GrownNode& child = tree.nodes.emplace_back();
     GrownNode& node = tree.At(openNode.node);

@@ -99,9 +99,15 @@ class TreeGrower {
   static constexpr std::size_t kRowsAhead = 12;  // prefetch distance
   static constexpr std::size_t kUnmarked = ~std::size_t{0};
 
+  // The classes that rows of a node can have, usually few of them.
+  struct SomeClasses {
+    std::vector<std::uint32_t> placeOf{};  // of each class of the target, in a cell
+    std::size_t count = 0;
+  };
   // A column that may split a node, and the node's rows by its levels.
   struct TriedColumn {
     std::uint32_t column;
+    std::size_t width;                    // of a cell
     std::size_t cells = 0;                // index of the first one
     const SomeLevels* present = nullptr;  // levels with cells; null: all, or the marked ones
     std::size_t marks = kUnmarked;        // index of the first one
@@ -118,7 +124,8 @@ class TreeGrower {
     // Index of its own counts: distinct rows, then the levels of the target, then its sums.
     std::size_t counts = 0;
     std::vector<TriedColumn> tried{};
-    std::uint32_t best = kNoColumn;  // of `tried`
+    std::uint32_t best = kNoColumn;                // of `tried`
+    std::shared_ptr<const SomeClasses> classes{};  // that are counted in cells; null: all
     // By columns with many levels: the levels that rows of this node can have, usually few of them.
     std::map<std::uint32_t, std::shared_ptr<const SomeLevels>> present{};
     std::vector<std::int32_t> branchOf{};  // of each level of the best column
@@ -145,7 +152,7 @@ class TreeGrower {
     const std::size_t levels = tried.present      ? tried.present->size()
                                : tried.marked > 0 ? tried.marked
                                                   : design.columns[tried.column].Levels();
-    return levels * design.CellWidth();
+    return levels * tried.width;
   }
   std::size_t CellOf(const TriedColumn& tried, std::size_t code, std::size_t width) const {
     if (tried.present) {
@@ -157,6 +164,9 @@ class TreeGrower {
       code = markedBefore[word] + static_cast<std::size_t>(std::popcount(before));
     }
     return tried.cells + code * width;
+  }
+  static std::size_t PlaceOf(const OpenNode& node, std::size_t ofClass) {
+    return node.classes ? node.classes->placeOf[ofClass] : ofClass;
   }
   static std::size_t LevelOf(const TriedColumn& tried, std::size_t i) {
     return tried.present ? static_cast<std::size_t>((*tried.present)[i]) : i;
@@ -183,12 +193,12 @@ class TreeGrower {
   template <typename Code>
   void AddRow(const Code* code, std::size_t chunk, std::size_t i, std::span<double> counts) const;
   void Describe(const OpenNode& openNode, std::span<const double> counts);
-  std::vector<double> NodeBins(std::size_t column, std::span<const double> cells,
-                               std::shared_ptr<const BinEdges>& bins, std::vector<std::int32_t>& binOf) const;
+  std::vector<double> NodeBins(TriedColumn& tried, std::span<const double> cells) const;
   bool IsDivisible(const GrownNode& node) const;
   bool MaySplit(const GrownNode& node) const;
   bool IsWorthIt(const GrownNode& parent) const;
   SomeLevels FindPresent(const TriedColumn& tried, std::span<const double> counts) const;
+  std::shared_ptr<const SomeClasses> FindClasses(const OpenNode& openNode) const;
   void SplitNodes();
   void AddChildren(const OpenNode& openNode, std::vector<OpenNode>& next);
 
