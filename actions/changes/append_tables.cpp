@@ -70,7 +70,7 @@ Status DropEmpty(RequestContext& ccx, const VisibleTable& source, const std::set
     if (columns.contains(pair.to)) from.push_back(pair.from);
   }
   std::vector<char> areEmpty;
-  RETURN_IF_FAILED(FindUntyped(ccx, source, from, areEmpty));
+  RETURN_IF_FAILED(FindEmpty(ccx, source, from, areEmpty));
   auto isEmpty = areEmpty.begin();
   std::erase_if(pairs, [&](const ColumnPair& pair) { return columns.contains(pair.to) && *isEmpty++; });
   return {};

@@ -92,8 +92,7 @@ Status Measure(RequestContext& ccx, const TableFile& file, const Columns& column
 
 // Whether something depends on the type of the column.
 bool IsUsed(const ServerTable& table, const qjVar& column) {
-  const bool hasOneValue = CountValues(*table.columns, column, table.file->RowLength()) == 1;
-  if (column.offset < 0 || !hasOneValue || IsPartitionColumn(table, column)) return true;
+  if (IsPartitionColumn(table, column)) return true;
   for (TextView names = table.orderBy; !names.empty();) {
     if (IsSameName(TakeOrderedName(names).name, column.name)) return true;
   }
@@ -179,21 +178,31 @@ Status FindPadding(RequestContext& ccx, const ServerTable& from, const ServerTab
 
 }  // namespace
 
-Status FindUntyped(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
-                   std::vector<char>& areUntyped) {
+Status FindEmpty(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
+                 std::vector<char>& areEmpty) {
   const ServerTable& table = *visible.table;
-  areUntyped.assign(columns.size(), false);
+  areEmpty.assign(columns.size(), false);
   if (columns.empty() || !IsOurClient(ccx)) return {};
   // Only the process that talks to the client knows its rights.
   const bool isSecret = HidesSome(visible) || !ChangersMayRead(ccx, table);
   if (ccx.Grid().Maximum(isSecret)) return {};
-  Columns unused;
-  std::ranges::copy_if(columns, std::back_inserter(unused),
-                       [&](const qjVar* column) { return !IsUsed(table, *column); });
+  Columns single;  // stored columns with one value in each row
+  std::ranges::copy_if(columns, std::back_inserter(single), [&](const qjVar* column) {
+    return column->offset >= 0 && CountValues(*table.columns, *column, table.file->RowLength()) == 1;
+  });
   std::vector<Content> contents;
-  RETURN_IF_FAILED(Measure(ccx, *table.file, unused, 1, contents));
-  for (std::size_t i = 0, next = 0; next < unused.size(); ++i) {
-    if (columns[i] == unused[next]) areUntyped[i] = contents[next++].longest == 0;
+  RETURN_IF_FAILED(Measure(ccx, *table.file, single, 1, contents));
+  for (std::size_t i = 0, next = 0; next < single.size(); ++i) {
+    if (columns[i] == single[next]) areEmpty[i] = contents[next++].longest == 0;
+  }
+  return {};
+}
+
+Status FindUntyped(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
+                   std::vector<char>& areUntyped) {
+  RETURN_IF_FAILED(FindEmpty(ccx, visible, columns, areUntyped));
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (IsUsed(*visible.table, *columns[i])) areUntyped[i] = false;
   }
   return {};
 }

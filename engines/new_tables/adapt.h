@@ -9,8 +9,12 @@
 
 namespace zolt {
 
-// Determines for each of these columns of a table whether it can take another type: no stored row has a value
-// in it, no formula, partition or order uses it, and the client is our own and may know that. Collective.
+// Determines for each of these columns of a table whether no stored row has a value in it, and the client is
+// our own and may know that. Collective.
+Status FindEmpty(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
+                 std::vector<char>& areEmpty);
+
+// Determines which of them can also take another type: no formula, partition or order uses them. Collective.
 Status FindUntyped(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
                    std::vector<char>& areUntyped);
 

@@ -124,7 +124,9 @@ TEST_F(Imports, AgreeOnTheTypesOfSeveralTables) {
   Write("date.csv", "n,b\n3,2024-05-01\n");
   for (const std::string& server :
        {std::string(), "export ZOLT_PORT=" + std::to_string(grid.Address().port) + "; "}) {
-    RunInFolder(server + "for name in empty number date; do zolt load $name.csv; done");
+    RunInFolder(server +
+                "for name in empty number date; do zolt load $name.csv; done; "
+                "zolt copy empty --by b --into empty --replace");
     for (const auto& [sources, rows] : {std::pair("empty,number", "n,b\n1,\n1,\n2,10\n"),
                                         {"number,empty", "n,b\n1,\n1,\n2,10\n"},
                                         {"number,date", "n,b\n1,\n"}}) {
