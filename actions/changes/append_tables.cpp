@@ -107,9 +107,9 @@ Status FindWanted(RequestContext& ccx, std::vector<ColumnPairs>& pairs, qjVarLis
       if (HasSameType(column, now)) {
         column.length = std::max(column.length, now.length);
       } else if (other || !untyped.contains(pair.to)) {
-        const bool areDays = column.type == qjVar::kNumeric && now.type == qjVar::kNumeric &&
-                             DatesOfFormat(column.format) == DateKind::None;
-        if (areDays) continue;  // dates may be appended as numbers
+        const bool areDays = !untyped.contains(pair.to) && column.type == qjVar::kNumeric &&
+                             now.type == qjVar::kNumeric && DatesOfFormat(column.format) == DateKind::None;
+        if (areDays) continue;  // a column of dates also accepts numbers
         return ccx.journal->Report(
             ZOLT_E_VARS_DIFFER_BETWEEN_TABLES,
             {TextView(pair.from->name), TextView(target.wideName), TextView(source.table->wideName)});

@@ -129,7 +129,8 @@ TEST_F(Imports, AgreeOnTheTypesOfSeveralTables) {
                 "zolt copy empty --by b --into empty --replace");
     for (const auto& [sources, rows] : {std::pair("empty,number", "n,b\n1,\n1,\n2,10\n"),
                                         {"number,empty", "n,b\n1,\n1,\n2,10\n"},
-                                        {"number,date", "n,b\n1,\n"}}) {
+                                        {"number,date", "n,b\n1,\n"},
+                                        {"date,number", "n,b\n1,\n"}}) {
       RunInFolder(server + "zolt load empty.csv t --replace; zolt append t --from " + sources);
       EXPECT_EQ(RunInFolder(server + "zolt rows t --order n --csv").text, rows) << sources;
     }
