@@ -96,7 +96,15 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
     app.parse(argc, argv);
     const std::string missing = zolt::NamedTables::Missing(app.get_subcommands().front()->get_name());
     if (!missing.empty()) throw zolt::InvalidCommand(missing);
-    return IsOutputWhole() ? 0 : 1;
+    if (!IsOutputWhole()) return 1;
+    // Commands such as `append` only read the columns.
+    const bool hasResult = snapshot.lastChange != 0 || !snapshot.temporaries.empty();
+    if (mayRowsChange && hasResult) {
+      std::fputs(
+          "Rows changed while they were being read, so parts of the result may differ in their rows.\n",
+          stderr);
+    }
+    return 0;
   } catch (const CLI::ParseError& error) {
     if (app.exit(error) != 0) return 2;  // otherwise help was requested
     return IsOutputWhole() ? 0 : 1;

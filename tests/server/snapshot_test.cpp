@@ -166,9 +166,13 @@ TEST_P(CommandsTest, StartOverIfATableIsReplaced) {
 TEST_P(CommandsTest, FinishAlthoughTheRowsChangeAllTheTime) {
   Replace(1);
   const Relay relay(geteuid(), address, [&] { (void)AskUpdate(address, {"T"}, U"y = y + 1;"); });
-  for (const char* const words : {"summary T", "tree T y = x --into C --model M --replace",
-                                  "update T \"x = 3\"", "append T --from T"}) {
-    Run(relay.address, words);
+  const std::pair<const char*, bool> commands[] = {{"summary T", true},
+                                                   {"tree T y = x --into C --model M --replace", true},
+                                                   {"update T \"x = 3\"", false},
+                                                   {"append T --from T", false}};
+  for (const auto& [words, hasResult] : commands) {
+    const bool isExplained = Run(relay.address, words).find("Rows changed") != std::string::npos;
+    EXPECT_EQ(isExplained, hasResult) << words;
   }
   EXPECT_EQ(AskNumRows(address, {"T", U"x = 3"}), 80);
 }
