@@ -119,9 +119,10 @@ struct TableDescription {
 };
 
 // Distributes the rows of a table that only the General has, and publishes it in all processes. `local` is
-// null in the Captains. Collective.
+// null in the Captains. If the General gives the request that needs the table, stops when that should end.
+// Collective.
 Status DistributeTable(InstanceState& instance, Communicator& grid, TableList::Reservation& name,
-                       const ServerTable* local) {
+                       const ServerTable* local, const RequestContext* request) {
   LoadedTables& tables = instance.Data<LoadedTables>();
   TableDescription description;
   const Status described =
@@ -139,7 +140,10 @@ Status DistributeTable(InstanceState& instance, Communicator& grid, TableList::R
   RETURN_IF_FAILED(Agreed(grid, [&] {
     if (!local) return ReceiveDistributedRows(grid, *table->file);
     RowDistributor distributor(grid, *table);
-    const auto addRows = [&](std::span<const std::byte> rows) { return distributor.Add(rows); };
+    const auto addRows = [&](std::span<const std::byte> rows) {
+      const Status status = request ? CheckForInterrupt(*request) : Status();
+      return status.Ok() ? distributor.Add(rows) : status;
+    };
     return Attempt([&] { return StreamRows({.file = local->file.get()}, addRows); });
   }));
   table->file->globalRows = table->file->liveRows = NumberRows(grid, *table->file);
@@ -147,10 +151,11 @@ Status DistributeTable(InstanceState& instance, Communicator& grid, TableList::R
   return {};
 }
 
-LocalTables::Publish ToCaptains(RequestContext& ccx) {
-  return [&ccx](TableList::Reservation& name, const ServerTable& table) {
+// `request`: the one that needs the tables, see DistributeTable.
+LocalTables::Publish ToCaptains(RequestContext& ccx, const RequestContext* request) {
+  return [&ccx, request](TableList::Reservation& name, const ServerTable& table) {
     return WithCaptains(ccx, CaptainCommand::kReceiveTable, [&](Communicator& grid) {
-      return DistributeTable(ccx.instance, grid, name, &table);
+      return DistributeTable(ccx.instance, grid, name, &table, request);
     });
   };
 }
@@ -165,21 +170,22 @@ Status FetchRows(RequestContext& ccx, RowBytes& rows) {
 
 Status PublishNamedTables(RequestContext& ccx) {
   LocalTables& local = ccx.instance.Data<LocalTables>();
-  RETURN_IF_FAILED(local.HandOver(ccx.header.TableName(), ToCaptains(ccx)));
+  RETURN_IF_FAILED(local.HandOver(ccx.header.TableName(), ToCaptains(ccx, &ccx)));
   if (!ccx.body.tables) return {};
   for (const std::string& name : ccx.body.tables->names)
-    RETURN_IF_FAILED(local.HandOver(name, ToCaptains(ccx)));
+    RETURN_IF_FAILED(local.HandOver(name, ToCaptains(ccx, &ccx)));
   return {};
 }
 
 void PublishLocalTables(RequestContext& ccx) {
-  ccx.instance.Data<LocalTables>().HandOverAll(ToCaptains(ccx));
+  ccx.instance.Data<LocalTables>().HandOverAll(ToCaptains(ccx, nullptr));
 }
 
 void RunWorkerTask(InstanceState& instance, const CaptainCommand& call, Communicator& grid) {
   (void)RunTask(instance, grid, [&] {
     TableList::Reservation name;
-    if (call.order == CaptainCommand::kReceiveTable) return DistributeTable(instance, grid, name, nullptr);
+    if (call.order == CaptainCommand::kReceiveTable)
+      return DistributeTable(instance, grid, name, nullptr, nullptr);
     RowBytes rows;
     return SendRows(instance, grid, call.header.TableName(), nullptr, rows);
   });
