@@ -84,21 +84,28 @@ void CheckColumns(const ServerAddress& server, const std::string& table, const s
                            " lacks. Nothing was changed.");
 }
 
-// Appends rows, and tells if the table has been compressed because of a long text.
+struct LongestText {
+  std::string column;
+  std::int64_t bytes = 0;
+};
+LongestText FindLongestText(const ServerAddress& server, const std::string& table) {
+  LongestText longest;
+  for (const auto& [column, label] : AskColumnInfo(server, table)) {
+    const bool isLonger = column.type != QJPLIM_COLINFO::kNumeric && column.length > longest.bytes;
+    if (isLonger) longest = {Encode(FieldText(column.name)), column.length};
+  }
+  return longest;
+}
+
+// Appends rows, and tells if the table is compressed because of a new long text.
 template <typename Append>
 void AppendTo(const ServerAddress& server, const std::string& table, Append append) {
-  const auto isPlain = [&] { return AskCompressedSize(server, table).plainBytes == 0; };
-  const bool wasPlain = isPlain();
+  constexpr std::int64_t kLongText = 1000;  // bytes
+  const std::int64_t before = FindLongestText(server, table).bytes;
   append();
-  if (!wasPlain || isPlain()) return;
-  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
-  const auto length = [](const ColumnInfo& column) {
-    return column.record.type == QJPLIM_COLINFO::kNumeric ? 0 : column.record.length;
-  };
-  const ColumnInfo& longest = *std::ranges::max_element(columns, {}, length);
-  constexpr int kLongText = 1000;           // bytes
-  if (length(longest) < kLongText) return;  // it was compressed before, but empty
-  PrintLongText(Encode(FieldText(longest.record.name)), length(longest), true);
+  const auto [column, bytes] = FindLongestText(server, table);
+  const bool isNew = bytes > std::max(before, kLongText);
+  if (isNew && AskCompressedSize(server, table).plainBytes > 0) PrintLongText(column, bytes, true);
 }
 
 void AppendFile(const ServerAddress& server, const std::string& table, const std::string& file,
