@@ -352,7 +352,7 @@ Status LoadModel(RequestContext& ccx, const VisibleTable& visible,
 }
 
 Status CheckModelSize(double rows, std::size_t rowLength) {
-  constexpr double kMostBytes = 1e11;
+  constexpr double kMostBytes = 5e10;
   return rows * static_cast<double>(rowLength) > kMostBytes ? ZOLT_E_MODEL_TOO_LARGE : Status();
 }
 

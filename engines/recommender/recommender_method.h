@@ -176,8 +176,8 @@ struct NeighbourRules {
   int most = 10;
   double threshold = kMissing;
   bool withoutNegative = false;
-  // For clusters: a prediction uses no more neighbours than the user has ratings, and the threshold applies to
-  // the weight of coinciding points instead of their similarity.
+  // For clusters: a prediction uses no more neighbours than the user has ratings, and the threshold applies
+  // to the weight of coinciding points instead of their similarity.
   bool forOtherClients = false;
 };
 // Item-based collaborative filtering: uses the user's ratings of similar items.

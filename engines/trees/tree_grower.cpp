@@ -66,7 +66,8 @@ void TreeGrower::ChooseColumns(OpenNode& openNode) {
   for (std::uint32_t i = 0; i < design.columns.size(); ++i) {
     if (i != design.target && (rules.reusesColumns || !isUsedAbove(i))) columns.push_back(i);
   }
-  if (forest) DrawSubset(KeyedRandom(openNode.key), static_cast<std::size_t>(forest->columnsPerNode), columns);
+  if (forest)
+    DrawSubset(KeyedRandom(openNode.key), static_cast<std::size_t>(forest->columnsPerNode), columns);
   const std::size_t width = openNode.classes ? openNode.classes->count : design.CellWidth();
   for (const std::uint32_t column : columns) {
     const auto present = openNode.present.find(column);
@@ -574,8 +575,9 @@ void TreeGrower::SplitNodes() {
       const bool continues = forest && design.isRegression && node.column < 0 && IsDivisible(node);
       routing.places = {continues ? first : -1};
       if (continues) {
-        next.push_back(
-            {.node = openNode.node, .key = KeyedRandom::KeyOf(~openNode.key, 0), .present = openNode.present});
+        next.push_back({.node = openNode.node,
+                        .key = KeyedRandom::KeyOf(~openNode.key, 0),
+                        .present = openNode.present});
       }
       continue;
     }
