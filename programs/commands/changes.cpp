@@ -97,15 +97,18 @@ LongestText FindLongestText(const ServerAddress& server, const std::string& tabl
   return longest;
 }
 
-// Appends rows, and tells if the table is compressed because of a new long text.
+// Appends rows, and tells if the table has been compressed because of a long text.
 template <typename Append>
 void AppendTo(const ServerAddress& server, const std::string& table, Append append) {
   constexpr std::int64_t kLongText = 1000;  // bytes
-  const std::int64_t before = FindLongestText(server, table).bytes;
+  // Asking for the size takes long if the server has tables with many partitions.
+  const auto isCompressed = [&](const LongestText& longest) {
+    return longest.bytes >= kLongText && AskCompressedSize(server, table).plainBytes > 0;
+  };
+  const bool wasCompressed = isCompressed(FindLongestText(server, table));
   append();
-  const auto [column, bytes] = FindLongestText(server, table);
-  const bool isNew = bytes > std::max(before, kLongText);
-  if (isNew && AskCompressedSize(server, table).plainBytes > 0) PrintLongText(column, bytes, true);
+  const LongestText longest = FindLongestText(server, table);
+  if (!wasCompressed && isCompressed(longest)) PrintLongText(longest.column, longest.bytes, true);
 }
 
 void AppendFile(const ServerAddress& server, const std::string& table, const std::string& file,
