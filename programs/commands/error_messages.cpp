@@ -196,6 +196,7 @@ std::string NoTable(const ServerAddress& server, const std::string& typed) {
   std::vector<Text> names;
   for (const TableDescription& table : AskTables(server)) {
     names.push_back(Decode(table.name));
+    if (IsSameName(names.back(), Decode(typed))) return "Table " + typed + " was just replaced. Try again.";
     if (isInCapitals) continue;
     for (QJChar& each : names.back()) each = FoldCase(each);
   }
