@@ -358,7 +358,11 @@ struct LoggedReplicasTest : ReplicasTest {
     for (const pid_t member : grid.ProcessIds()) {
       for (const auto& file : std::filesystem::directory_iterator("/tmp")) {
         const std::string end = "." + std::to_string(member) + ".ulbzolt.log";
-        if (file.path().string().ends_with(end)) std::getline(std::ifstream(file.path()), all, '\0');
+        std::error_code gone;
+        // Older files belong to killed servers whose process ids were reused.
+        const bool isItsOwn =
+            file.path().string().ends_with(end) && file.last_write_time(gone) >= kProgramBegin && !gone;
+        if (isItsOwn) std::getline(std::ifstream(file.path()), all, '\0');
       }
     }
     return all;
