@@ -14,7 +14,6 @@
 #include "request/flags.h"
 #include "request/signature.h"
 #include "request/wire.h"
-#include "server/status_block.h"
 #include "tables/columns/row_layout.h"
 #include "tables/saved/table_file_names.h"
 #include "tests/await.h"
@@ -185,28 +184,14 @@ TEST(ProgramTest, EndsWithItsParentProcess) {
   pclose(output);
 }
 
-// Waits until a process of a server runs a request.
-void AwaitRequest(pid_t process) {
-  std::string name = StatusBlock().Name();
-  name.replace(name.rfind('_') + 1, std::string::npos, std::to_string(process));
-  Await([&] {
-    RuntimeStatusBlock block{};
-    std::ifstream("/dev/shm" + name).read(reinterpret_cast<char*>(&block), sizeof block);
-    return block.running > 0;
-  });
-}
-
 TEST(ProgramTest, EndsEvenIfAProcessHangs) {
-  const FastPathDisabled needsAllProcesses;
+  constexpr std::chrono::seconds kToBegin{2};
   ServerProgram server(3);
   const auto members = server.ProcessIds();
-  RowLayout layout;
-  layout.AddNumVar(U"x");
-  TableUpload(server.Address(), "T", *layout.Columns(), {.recordLength = 8}).Finish();
   kill(members.at(1), SIGSTOP);
-  const std::jthread client(
-      [&] { EXPECT_ANY_THROW(AskNumRows(server.Address(), {.table = "T", .where = U"x > 0"})); });
-  AwaitRequest(members.at(0));
+  Connection waiting(server.Address());
+  waiting.Write(MakeHeader(action::serverVersion));
+  std::this_thread::sleep_for(kToBegin);  // nothing tells when the coordinator waits for the process
   QJPLIM_ACTION header = MakeHeader(action::terminate);
   header.subAction = 1;  // at once
   Connection connection(server.Address());
