@@ -25,20 +25,17 @@ std::vector<std::size_t> MatchColumns(const std::vector<LabelledName>& columns,
       isTaken[other] = true;
     }
   };
-  const auto named = [&](TextView name) {
+  const auto named = [&](TextView name, TextView whole) {
     const auto at = byName.find(name);
-    return at == byName.end() ? none : at->second;
+    return at == byName.end() || others[at->second].Whole() != whole ? none : at->second;
   };
   const auto search = [&](auto isIt) {
     std::size_t i = 0;
     while (i < none && (isTaken[i] || !isIt(others[i]))) ++i;
     return i;
   };
-  match([&](const LabelledName& column) {
-    const std::size_t other = named(column.name);
-    return other != none && others[other].Whole() == column.Whole() ? other : none;
-  });
-  match([&](const LabelledName& column) { return named(column.Whole()); });
+  match([&](const LabelledName& column) { return named(column.name, column.Whole()); });
+  match([&](const LabelledName& column) { return named(column.Whole(), column.Whole()); });
   match([&](const LabelledName& column) {
     const TextView whole = column.Whole();
     return search([&](const LabelledName& other) { return other.label == whole && other.Whole() == whole; });
