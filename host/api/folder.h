@@ -34,6 +34,9 @@ class Descriptor {
   explicit operator bool() const { return number >= 0; }
 
   std::int64_t Size() const;
+  // Reads the next bytes, also from a pipe. Returns fewer than requested only at the end, and -1 after an
+  // error.
+  std::int64_t Read(std::span<std::byte> target) const;
   // Identifies the state of a file; equal on all machines that can access it.
   std::array<std::int64_t, 3> Identity() const;
   // A user name that is stored with the file. Empty if none has been set or the file system doesn't support

@@ -155,12 +155,12 @@ CLI::Option* AddPassword(CLI::App& command, std::string& file, const std::string
 }
 
 Secret ReadPassword(const std::string& file) {
-  Secret password;
-  if (file.empty()) return password;
+  static Secret password;  // a pipe can't be read again if the command starts over
+  if (file.empty() || !password.IsEmpty()) return Secret(password.View());
   const Status status = getCryptPwdFromServerConfig(file, password);
   if (status.Failed()) throw std::runtime_error(std::string(GetMessageText(status)));
   if (password.IsEmpty()) throw std::runtime_error(file + " can't be read.");
-  return password;
+  return Secret(password.View());
 }
 
 std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }

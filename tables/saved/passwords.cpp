@@ -45,13 +45,13 @@ Status convertPwdToBinary(const Secret& password, const Secret& derivationKey, S
 }
 
 Status getCryptPwdFromServerConfig(const std::string& file, Secret& password) {
-  constexpr std::size_t kLongestLine = 256;
+  constexpr std::size_t kLongestLine = 256, kLongestFile = 4096;
   const Descriptor opened = OpenFile(file);
   if (!opened) return {};
-  std::array<std::byte, 4096> content;
-  const auto size = static_cast<std::size_t>(std::min<std::int64_t>(opened.Size(), content.size()));
-  const std::span text = std::span(content).first(size);
-  if (opened.ReadAt(0, text).Failed()) return ZOLT_E_PASSWORD_ENCODING;
+  std::array<std::byte, kLongestFile + 1> content;
+  const std::int64_t size = opened.Read(content);
+  if (size < 0) return ZOLT_E_PASSWORD_ENCODING;
+  const std::span text = std::span(content).first(static_cast<std::size_t>(size));
   const auto end = std::ranges::find(text, std::byte{'\n'});
   std::span line(text.begin(),
                  std::min<std::size_t>(kLongestLine, static_cast<std::size_t>(end - text.begin())));
@@ -60,7 +60,7 @@ Status getCryptPwdFromServerConfig(const std::string& file, Secret& password) {
   Status status;
   if (line.empty()) {
     status = ZOLT_E_PASSWORD_EMPTY;
-  } else if (!IsBlank(rest) || std::cmp_less(size, opened.Size())) {
+  } else if (!IsBlank(rest) || text.size() > kLongestFile) {
     status = ZOLT_E_PASSWORD_FILE_LINES;
   } else {
     password = Secret(line);

@@ -309,10 +309,17 @@ TEST(Passwords, AreTheOnlyTextInTheirFile) {
   };
   for (const auto& [content, expected, status] : cases) {
     std::ofstream(path) << content;
-    Secret password;
-    EXPECT_EQ(getCryptPwdFromServerConfig(path, password), status) << content;
-    const std::span found = password.View();
-    EXPECT_EQ(std::string(reinterpret_cast<const char*>(found.data()), found.size()), expected);
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const Descriptor pipeEnd(ends[0]);
+    (void)!write(ends[1], content.data(), content.size());
+    close(ends[1]);
+    for (const std::string& source : {path, "/dev/fd/" + std::to_string(ends[0])}) {
+      Secret password;
+      EXPECT_EQ(getCryptPwdFromServerConfig(source, password), status) << content;
+      const std::span found = password.View();
+      EXPECT_EQ(std::string(reinterpret_cast<const char*>(found.data()), found.size()), expected) << source;
+    }
   }
   std::remove(path.c_str());
   Secret password;

@@ -160,6 +160,17 @@ void Descriptor::SetOwner(const std::string& name) const {
   (void)fsetxattr(number, kOwner, name.data(), name.size(), 0);
 }
 
+std::int64_t Descriptor::Read(std::span<std::byte> target) const {
+  std::size_t size = 0;
+  while (size < target.size()) {
+    const ssize_t got = read(number, &target[size], target.size() - size);
+    if (got == 0) break;
+    if (got < 0 && errno != EINTR) return -1;
+    size += static_cast<std::size_t>(std::max<ssize_t>(got, 0));
+  }
+  return static_cast<std::int64_t>(size);
+}
+
 Status Descriptor::ReadAt(std::int64_t offset, std::span<std::byte> target) const {
   while (!target.empty()) {
     const ssize_t got = pread(number, target.data(), target.size(), offset);
