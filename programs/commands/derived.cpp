@@ -12,6 +12,7 @@
 #include "programs/commands/error_messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
 
 namespace zolt {
@@ -40,11 +41,16 @@ StarDimension ReadDimension(const std::string& text) {
   return dimension;
 }
 
-// Adds the computed columns of the source table to its copy.
-void CopyFormulas(const ServerAddress& server, const std::string& table, const std::string& copy) {
+bool Contains(const std::vector<Text>& names, TextView wanted) {
+  return std::ranges::any_of(names, [&](const Text& name) { return IsSameName(name, wanted); });
+}
+
+// Adds the computed columns of the source table to its copy, except those whose values it stores.
+void CopyFormulas(const ServerAddress& server, const std::string& table, const std::string& copy,
+                  const std::vector<Text>& stored) {
   try {
     for (const auto& [column, program] : AskFormulas(server, table)) {
-      AskAddColumn(server, copy, column, program);
+      if (!Contains(stored, column)) AskAddColumn(server, copy, column, program);
     }
   } catch (...) {
     AskDrop(server, copy);
@@ -60,9 +66,10 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   AddNewTable(command, *arguments);
   AddKeep(command, arguments->columns, "Columns to copy; all by default");
-  CLI::Option* const by =
-      AddBy(command, arguments->by,
-            "Partition the new table by these columns: rows with the same values are stored together");
+  CLI::Option* const by = AddBy(
+      command, arguments->by,
+      "Partition the new table by these columns: rows with the same values are stored together. Computed "
+      "columns among them become stored ones");
   AddList(command, "--order", arguments->order,
           "With --by, sort each partition by these columns; -date sorts in descending order")
       ->needs(by);
@@ -73,21 +80,27 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, arguments] {
     Selection rows = arguments->Selected(arguments->by);
     rows.by.withMissing = true;  // also those with missing keys
-    for (const Text& column : Decode(arguments->order)) rows.by.order.push_back(OrderOf(column));
+    std::vector<Text> sorting =
+        rows.by.columns;  // stored columns of the copy, even if they are computed here
+    for (const Text& column : Decode(arguments->order)) {
+      rows.by.order.push_back(OrderOf(column));
+      sorting.push_back(rows.by.order.back().column);
+    }
     std::vector<Text> columns = Decode(arguments->columns);
     bool hasFormulas = false;
     if (columns.empty()) {
       for (const ColumnInfo& column : AskColumnInfo(server, arguments->table)) {
-        const bool isComputed = column.record.offset < 0;
-        hasFormulas |= isComputed;
-        if (!isComputed) columns.emplace_back(FieldText(column.record.name));
+        const TextView name = FieldText(column.record.name);
+        const bool isStored = column.record.offset >= 0 || Contains(sorting, name);
+        hasFormulas |= !isStored;
+        if (isStored) columns.emplace_back(name);
       }
     }
     if (!hasFormulas && arguments->columns.empty()) columns.clear();
     const bool isSet = arguments->compress || arguments->decompress;
     const std::string copy =
         AskPartition(server, rows, columns, isSet ? std::optional(arguments->compress) : std::nullopt);
-    if (hasFormulas) CopyFormulas(server, arguments->table, copy);
+    if (hasFormulas) CopyFormulas(server, arguments->table, copy, columns);
     SaveResult(server, copy, arguments->name);
     if (arguments->compress) PrintMemory(server, arguments->name);
   });
