@@ -12,7 +12,7 @@ AnalyzedText::AnalyzedText(const SourceText& itsText) : source(itsText) {
     symbol.isText = column.isText;
     symbol.length = column.length;
     symbol.isTyped = symbol.hasLength = symbol.isInput = true;
-    columns.emplace(&symbol, &column);
+    if (column.length > 0) columns.emplace(&symbol, &column);
   }
   CompilationContext context(source.encoding);
   for (const LinkedTable& table : source.linked) context.linkedTables.Attach(table);

@@ -16,7 +16,7 @@ namespace zolt {
 struct KnownColumn {
   Text name;
   bool isText;
-  std::int32_t length;  // bytes
+  std::int32_t length;  // bytes; 0: the column has no values, so its type isn't known yet
   // For columns with dates or times: whether a text is a valid value in the column's format.
   bool (*isDate)(TextView text) = nullptr;
   bool hasTimes = false;
@@ -46,6 +46,14 @@ bool IsSingleValue(TextView clause);
 
 // Whether a program may leave a variable without a value in some rows, where a computed column would be 0.
 bool MayLeaveUnset(const SourceText& program, TextView variable);
+
+// Whether the formula of a computed column uses the old values of the column, as `r = r * 2` does, and
+// whether it would turn numbers into texts or texts into numbers. `formula.columns` doesn't include the
+// column.
+enum class OldValues { Unused, Used, Converted };
+OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old);
+// Whether a formula can be appended to the old one of its column without changing what either computes.
+bool CanFollow(const SourceText& formula, const SourceText& old, TextView column);
 
 // A position where a date can be written, with or without quotes, because it is compared with a date column.
 // Or such a column itself, if it contains times and a function such as year() expects dates.

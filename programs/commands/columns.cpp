@@ -6,12 +6,12 @@
 #include "client/files.h"
 #include "client/frequencies.h"
 #include "client/tables.h"
-#include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
+#include "row_language/lexer.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/column_name.h"
@@ -19,47 +19,43 @@
 namespace zolt {
 namespace {
 
-// The variable before the first equals sign.
-Text NameIn(TextView formula) {
-  formula.remove_prefix(std::min(formula.find_first_not_of(U" \t\n"), formula.size()));
-  const TextView name = TrimRight(formula.substr(0, formula.find(U'=')));
-  const bool isQuoted = name.size() > 3 && (name.ends_with(U"'n") || name.ends_with(U"\"n")) &&
-                        name.find(name.front(), 1) == name.size() - 2;
-  if (isQuoted) return Text(name.substr(1, name.size() - 3));
-  const auto isPart = [](QJChar each) { return each == U'_' || IsInClass(each, character::alnum); };
-  if (name.empty() || !std::ranges::all_of(name, isPart)) {
-    throw InvalidCommand("The program doesn't begin with an assignment. Name the new column with --only.");
+// The variable that the first assignment of a program sets. Empty if the program begins with something else.
+Text NameIn(TextView program) {
+  using programs::Token;
+  try {
+    const programs::Lexer lexer(program);
+    const Token& first = lexer.Current();
+    const bool isName = first.kind == Token::Name || first.kind == Token::QuotedName;
+    return isName && lexer.Peek().Is("=") ? first.text : Text();
+  } catch (const programs::CompileError&) {  // the server reports it
+    return {};
   }
-  return Text(name);
 }
 
-// Initializes the variable to missing, as computed columns start at 0 in each row.
-Text WithoutZeros(const ServerAddress& server, const std::string& table, const Text& name,
-                  const Text& formula) {
-  const DateColumns known(server, table);
-  std::vector<KnownColumn> columns(known.All().begin(), known.All().end());
-  std::erase_if(columns, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
-  const SourceText written{formula, Purpose::Program, columns, AskEncoding(server, table)};
-  return MayLeaveUnset(written, name) ? GenerateNLiteral(name) + U" = .;\n" + formula : formula;
+// Appends a formula that uses the old values of its column to the old formula.
+Text Extend(const Text& name, const SourceText& formula, const Text& old) {
+  SourceText first = formula;
+  first.text = old;
+  if (CanFollow(formula, first, name)) return old + U";\n" + Text(formula.text);
+  throw std::runtime_error("The new formula uses the old values of \"" + WithoutControls(Encode(name)) +
+                           "\", but can't be combined with the old formula:\n" + Encode(old));
 }
 
-// Replaces a computed column. The new formula may refer to the old value: r = r * 2. Restores the old column
-// if the server refuses the new one.
-void Replace(const ServerAddress& server, const std::string& table, const Text& name, Text formula) {
+// Replaces a computed column. Restores the old one if the server refuses the new one.
+void Replace(const ServerAddress& server, const std::string& table, const Text& name, SourceText formula,
+             bool usesOldValues) {
   const std::vector<TableFormula> formulas = AskFormulas(server, table);
   const auto isIt = [&](const TableFormula& each) { return IsSameName(each.column, name); };
   const auto old = std::ranges::find_if(formulas, isIt);
-  if (old == formulas.end()) {
-    return AskAddColumn(server, table, name, WithoutZeros(server, table, name, formula));
-  }
-  if (Mentions(TextView(formula).substr(std::min(formula.find(U'='), formula.size())),
-               GenerateNLiteral(name))) {
-    formula = old->program + U";\n" + formula;
-  }
-  formula = WithoutZeros(server, table, name, formula);
+  Text program =
+      usesOldValues && old != formulas.end() ? Extend(name, formula, old->program) : Text(formula.text);
+  formula.text = program;
+  // Computed columns start at 0 in each row.
+  if (MayLeaveUnset(formula, name)) program.insert(0, GenerateNLiteral(name) + U" = .;\n");
+  if (old == formulas.end()) return AskAddColumn(server, table, name, program);
   AskRemoveColumn(server, table, old->column);
   try {
-    AskAddColumn(server, table, name, formula);
+    AskAddColumn(server, table, name, program);
   } catch (...) {
     AskAddColumn(server, table, old->column, old->program);
     throw;
@@ -77,6 +73,35 @@ void CheckIsFree(const ServerAddress& server, const std::string& table, const Te
   if (!NewTableNames::mayReplace) {
     throw std::runtime_error(there + ". Use --replace to overwrite it.");
   }
+}
+
+// Adds a computed column, or replaces it. The new formula may use the old values: r = r * 2.
+void Compute(const ServerAddress& server, const std::string& table, const Text& program, Text name) {
+  if (name.empty()) name = NameIn(program);
+  std::vector<KnownColumn> columns = DateColumns(server, table).All();
+  const auto isOther = [&](const KnownColumn& column) { return !IsSameName(column.name, name); };
+  const auto old = std::ranges::stable_partition(columns, isOther).begin();
+  SourceText formula{program, Purpose::Program, {columns.begin(), old}, AskEncoding(server, table)};
+  const OldValues use = old == columns.end() ? OldValues::Unused : FindUseOfOldValues(formula, *old);
+  SourceText checked = formula;
+  if (use != OldValues::Unused) checked.columns = columns;
+  const Text read = CheckInput(checked);
+  if (name.empty()) {
+    throw InvalidCommand("The program doesn't begin with an assignment. Name the new column with --only.");
+  }
+  if (name.size() > ColumnName::kLongest) {
+    throw std::runtime_error("The name \"" + Encode(name) + "\" is too long: column names have up to " +
+                             std::to_string(ColumnName::kLongest) + " characters.");
+  }
+  CheckIsFree(server, table, name);
+  if (use == OldValues::Converted) {
+    const std::string shown = '"' + WithoutControls(Encode(name)) + '"';
+    throw std::runtime_error("The new formula uses the old values of " + shown + ", but turns " +
+                             (old->isText ? "texts into numbers" : "numbers into texts") +
+                             ". Give the new column another name.");
+  }
+  formula.text = read;
+  Replace(server, table, name, formula, use == OldValues::Used);
 }
 
 void PrintColumns(const ServerAddress& server, const std::string& name) {
@@ -123,14 +148,7 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
       return PrintTableSize(server, arguments->table);
     }
     if (arguments->formula.empty()) return PrintColumns(server, arguments->table);
-    const Text read = CheckInput(server, arguments->table, arguments->formula, Purpose::Program);
-    const Text name = arguments->name.empty() ? NameIn(read) : Decode(arguments->name);
-    if (name.size() > ColumnName::kLongest) {
-      throw std::runtime_error("The name \"" + Encode(name) + "\" is too long: column names have up to " +
-                               std::to_string(ColumnName::kLongest) + " characters.");
-    }
-    CheckIsFree(server, arguments->table, name);
-    Replace(server, arguments->table, name, read);
+    Compute(server, arguments->table, Decode(arguments->formula), Decode(arguments->name));
     PrintTableSize(server, arguments->table);
   });
 }

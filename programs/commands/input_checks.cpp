@@ -36,7 +36,7 @@ bool IsRead(TextView program, TextView literal) {
 
 // Generated programs include the formulas of computed columns, between comments. Removes those that the table
 // has or that aren't used.
-void LeaveOutFormulas(Text& program, const std::vector<KnownColumn>& columns) {
+void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
   constexpr TextView kBegin = U"/*- Permanent Computed column ", kNameEnd = U" -*/", kEnd = U"/*---";
   for (std::size_t begin = program.size(); (begin = program.rfind(kBegin, begin)) != program.npos; --begin) {
     const std::size_t nameEnd = program.find(kNameEnd, begin), end = program.find(kEnd, nameEnd);
@@ -66,15 +66,22 @@ const Transcoder& EncodingFor(const ServerAddress& server, const std::string& ta
   return usual.EncodedLength(text) > text.size() ? AskEncoding(server, table) : usual;
 }
 
-Text Read(const ServerAddress& server, const std::string& table, const DateColumns& columns, Text text,
-          Purpose purpose, std::span<const LinkedTable> linked = {}) {
-  if (columns.All().empty()) return text;  // the server reports that the table doesn't exist
-  if (purpose == Purpose::Program) LeaveOutFormulas(text, columns.All());
-  const Transcoder& encoding = EncodingFor(server, table, text);
-  const SourceText written{text, purpose, columns.All(), encoding, linked};
-  const std::vector<Text> mistakes = FindMistakes(written);
-  if (!mistakes.empty()) throw std::runtime_error(WithoutControls(Encode(mistakes.front())));
-  return DateColumns::WithNumbers(written);
+// Gives columns without values the types that they get when rows of these tables are appended. The server
+// refuses other differences, except numbers for dates.
+void TakeTypes(const ServerAddress& server, const std::vector<std::string>& sources,
+               std::vector<KnownColumn>& columns) {
+  for (const std::string& source : sources) {
+    const DateColumns known(server, source);
+    for (const KnownColumn& added : known.All()) {
+      const auto isIt = [&](const KnownColumn& column) { return IsSameName(column.name, added.name); };
+      const auto column = std::ranges::find_if(columns, isIt);
+      if (column == columns.end()) continue;
+      const bool hasOtherDates = added.isDate && (!column->isDate || column->hasTimes != added.hasTimes);
+      if (column->isText == added.isText && !hasOtherDates) continue;
+      const Text hasValue = U"not missing(" + GenerateNLiteral(added.name) + U")";
+      if (AskNumRows(server, {source, hasValue}) > 0) *column = added;
+    }
+  }
 }
 
 // Warns if a condition such as price < 5 also selects missing values.
@@ -111,11 +118,30 @@ void QuoteOnlyName(const ServerAddress& server, CLI::App& command, const std::st
 
 }  // namespace
 
+Text CheckInput(SourceText written) {
+  Text text(written.text);
+  if (written.columns.empty()) return text;  // the server reports that the table doesn't exist
+  if (written.purpose == Purpose::Program) LeaveOutFormulas(text, written.columns);
+  written.text = text;
+  const std::vector<Text> mistakes = FindMistakes(written);
+  if (!mistakes.empty()) throw std::runtime_error(WithoutControls(Encode(mistakes.front())));
+  return DateColumns::WithNumbers(written);
+}
+
 Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
                 Purpose purpose, const std::vector<std::string>& lookups) {
   std::vector<LinkedTable> linked;
   for (const std::string& lookup : lookups) linked.push_back(Describe(server, lookup));
-  return Read(server, table, DateColumns(server, table), Decode(text), purpose, linked);
+  const DateColumns columns(server, table);
+  const Text decoded = Decode(text);
+  return CheckInput({decoded, purpose, columns.All(), EncodingFor(server, table, decoded), linked});
+}
+
+void WarnOfMissing(const ServerAddress& server, const std::string& table, const Text& clause) {
+  if (clause.empty()) return;
+  const DateColumns columns(server, table);
+  const SourceText written{clause, Purpose::Clause, columns.All(), EncodingFor(server, table, clause)};
+  WarnOfMissing(server, table, columns, DateColumns::WithNumbers(written));
 }
 
 void CheckArguments(const ServerAddress& server, CLI::App& command) {
@@ -125,8 +151,9 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const CLI::Option* const found = command.get_option_no_throw(option);
     return found ? found->results() : std::vector<std::string>();
   };
-  const std::vector<std::string> table = words("table"), clause = words("--where"), columns = words("--keep"),
-                                 by = words("--by");
+  std::vector<std::string> table = words("table");
+  if (table.empty()) table = words("ratings");
+  const std::vector<std::string> clause = words("--where"), columns = words("--keep"), by = words("--by");
   const bool isNew = command.get_name() == "load";  // the condition is about the file
   if (table.empty() || isNew) return;
   QuoteOnlyName(server, command, table.front());
@@ -134,7 +161,11 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   const DateColumns known =
       clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());
   if (!clause.empty()) {
-    const Text read = Read(server, table.front(), known, Decode(clause.front()), Purpose::Clause);
+    const Text written = Decode(clause.front());
+    std::vector<KnownColumn> types = known.All();
+    for (const std::string& sources : words("--from")) TakeTypes(server, SplitList(sources), types);
+    const Text read =
+        CheckInput({written, Purpose::Clause, types, EncodingFor(server, table.front(), written)});
     Replace(*command.get_option("--where"), Encode(read));
     // These commands select rows of other tables, or deleted rows.
     constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};

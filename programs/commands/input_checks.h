@@ -18,6 +18,9 @@ bool Mentions(TextView program, TextView words);
 // that a program may read.
 Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
                 Purpose purpose, const std::vector<std::string>& lookups = {});
+Text CheckInput(SourceText written);  // the same for columns that the caller knows
+// Warns if a condition such as price < 5 also selects missing values.
+void WarnOfMissing(const ServerAddress& server, const std::string& table, const Text& clause);
 // Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and for names of
 // new tables that exist.
 void CheckArguments(const ServerAddress& server, CLI::App& command);

@@ -154,6 +154,50 @@ TEST(Mistakes, VariablesMayBeUnassigned) {
   }
 }
 
+TEST(Mistakes, FormulasMayUseTheOldValuesOfTheirColumn) {
+  using enum OldValues;
+  const struct {
+    TextView formula;
+    OldValues ofNumbers, ofTexts;
+  } cases[] = {
+      {U"f = f * 2", Used, Converted},
+      {U"f = upper(F)", Converted, Used},
+      {U"f = left(region) || 'f' /* f */", Unused, Unused},
+      {U"if units > 9 then f = region; else f = product", Unused, Unused},
+      {U"if units > 9 then f = .; else f = 'f'n", Used, Used},
+      {U"if f > 9 then f = 1", Used, Converted},
+      {U"f = price; f = f * 2", Unused, Unused},
+      {U"if units > 9 then f = price; f = f * 2", Used, Converted},
+      {U"if units > 9 then f = price; else f = 0; f = f * 2", Unused, Unused},
+      {U"do i = 1 to 3; if i > 1 then f = f * 2; else f = 1; end", Used, Converted},
+      {U"do until (f > 9); f = price; end", Unused, Unused},
+      {U"do while (f > 9); f = price; end", Used, Converted},
+      {U"array a{2} f price; i = 2; f = a{i}", Used, Used},
+      {U"array a{9} _temporary_; a{f} = 1; f = a{2}", Used, Converted},
+      {U"select (region); when ('East') f = 1; otherwise f = f + 1; end", Used, Converted},
+      {U"f + units", Unused, Unused},  // a running total
+  };
+  for (const auto& [formula, ofNumbers, ofTexts] : cases) {
+    const SourceText written = Written(formula, Purpose::Program);
+    EXPECT_EQ(FindUseOfOldValues(written, {U"f", false, 8}), ofNumbers) << ToUtf8(formula);
+    EXPECT_EQ(FindUseOfOldValues(written, {U"f", true, 5}), ofTexts) << ToUtf8(formula);
+  }
+}
+
+TEST(Mistakes, FormulasMayFollowOthers) {
+  constexpr std::tuple<TextView, TextView, bool> kCases[] = {
+      {U"f = units; if f > 3 then f = 3", U"f = f * 2", true},
+      {U"if units > 3 then do; f = 3; return; end; f = units", U"f = f * 2", false},
+      {U"t = price; f = t", U"f = f * 2", true},
+      {U"t = price; f = t", U"if units > 3 then T = 2; f = f * t", false},
+      {U"f + units", U"f = f * 2", false},
+  };
+  for (const auto& [old, formula, can] : kCases) {
+    EXPECT_EQ(CanFollow(Written(formula, Purpose::Program), Written(old, Purpose::Program), U"F"), can)
+        << ToUtf8(old);
+  }
+}
+
 // The mistakes that are found are marked with braces.
 TEST(Mistakes, DatesAreFoundByTheirColumns) {
   constexpr std::pair<TextView, TextView> kCases[] = {

@@ -1,0 +1,104 @@
+// Analyses formulas that replace a computed column and may use its old values.
+#include <algorithm>
+#include <unordered_set>
+
+#include "host/api/missing.h"
+#include "row_language/analyzed_text.h"
+#include "row_language/mistakes.h"
+
+namespace zolt {
+namespace {
+
+using namespace programs;
+
+// Finds out whether a variable can be read before it is assigned.
+class FirstUse {
+ public:
+  FirstUse(const Program& itsProgram, const Symbol& itsVariable)
+      : program(itsProgram), variable(itsVariable), places(static_cast<std::size_t>(program.labelCount)) {
+    for (const Node& node : program.tree.nodes) {
+      if (Refers(node) || UsesAny(node.arguments)) readers.insert(&node);
+    }
+    for (std::size_t i = 0; i < program.statements.size(); ++i) {
+      const Statement& statement = program.statements[i];
+      if (statement.kind == Statement::Bind) places[static_cast<std::size_t>(statement.label)] = i;
+    }
+  }
+
+  // Follows all paths from the beginning to the first assignment.
+  bool IsRead() const {
+    std::vector<bool> isDone(program.statements.size() + 1);
+    isDone.back() = true;
+    for (std::vector<std::size_t> open{0}; !open.empty();) {
+      const std::size_t place = open.back();
+      open.pop_back();
+      if (isDone[place]) continue;
+      isDone[place] = true;
+      const Statement& statement = program.statements[place];
+      const Node* const target = statement.target;
+      if (readers.contains(statement.value) || (target && UsesAny(target->arguments))) return true;
+      if (target && target->kind == Node::Variable && target->symbol == &variable) continue;
+      if (statement.kind != Statement::Jump) open.push_back(place + 1);
+      if (statement.label != kNone) open.push_back(places[static_cast<std::size_t>(statement.label)]);
+    }
+    return false;
+  }
+
+ private:
+  bool Refers(const Node& node) const {
+    if (node.kind != Node::Element) return node.kind == Node::Variable && node.symbol == &variable;
+    return std::ranges::find(node.array->members, &variable) != node.array->members.end();
+  }
+  bool UsesAny(const std::array<Node*, 3>& values) const {
+    return std::ranges::any_of(values, [&](const Node* value) { return readers.contains(value); });
+  }
+
+  const Program& program;
+  const Symbol& variable;
+  std::unordered_set<const Node*> readers;  // values that depend on the variable
+  std::vector<std::size_t> places;          // of the labels
+};
+
+bool ReadsFirst(const AnalyzedText& formula, TextView name) {
+  const Symbol* const variable = formula.Parsed().symbols.Find(name);
+  return variable && !variable->isRetained && FirstUse(formula.Parsed(), *variable).IsRead();
+}
+
+bool EndsEarly(const Program& program) {
+  const std::int32_t end = program.statements.back().label;
+  return std::ranges::any_of(program.statements, [&](const Statement& each) {
+    return each.kind == Statement::Delete || (each.kind == Statement::Jump && each.label == end);
+  });
+}
+
+}  // namespace
+
+OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old) {
+  const AnalyzedText alone(formula);
+  if (!alone.Compiles()) return OldValues::Used;
+  if (!ReadsFirst(alone, old.name)) return OldValues::Unused;
+  std::vector<KnownColumn> columns(formula.columns.begin(), formula.columns.end());
+  columns.push_back(old);
+  const SourceText withOld{formula.text, formula.purpose, columns, formula.encoding};
+  const AnalyzedText analysis(withOld);
+  const auto converts = [&](const Statement& each) {
+    if (each.kind != Statement::Assign || analysis.ColumnOf(*each.target) != &columns.back()) return false;
+    const bool isMissing = each.value->kind == Node::Number && IsMissing(each.value->number);
+    return each.value->isText != old.isText && !isMissing;
+  };
+  const bool isConverted = std::ranges::any_of(analysis.Parsed().statements, converts);
+  return analysis.Compiles() && isConverted ? OldValues::Converted : OldValues::Used;
+}
+
+bool CanFollow(const SourceText& formula, const SourceText& old, TextView column) {
+  const AnalyzedText first(old), second(formula);
+  if (!first.Compiles() || !second.Compiles()) return true;
+  const Symbol* const value = first.Parsed().symbols.Find(column);
+  const auto isShared = [&](const Symbol& each) {
+    return each.isAssigned && &each != value && second.Parsed().symbols.Find(each.name);
+  };
+  return !(value && value->isRetained) && !EndsEarly(first.Parsed()) &&
+         std::ranges::none_of(first.Parsed().symbols.InOrder(), isShared);
+}
+
+}  // namespace zolt
