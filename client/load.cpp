@@ -241,9 +241,14 @@ bool IsMostlyPadding(const CsvFile& file, std::size_t rowLength) {
   return bytes > kLargeTable && bytes / kMinRatio > file.Size();
 }
 
-UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, std::size_t rowLength) {
-  UploadOptions upload = MakeUpload(options, rowLength);
-  upload.compress |= IsMostlyPadding(file, rowLength);
+UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, const RowLayout& table) {
+  qjVarList columns;
+  for (qjVar column : *table.Columns()) {
+    if (file.Columns()[columns.size()].IsEmpty()) column.length = 0;
+    columns.AddVar(std::move(column));
+  }
+  UploadOptions upload = MakeUpload(options, columns, table.RowLength());
+  upload.compress |= IsMostlyPadding(file, table.RowLength());
   return upload;
 }
 
@@ -389,7 +394,7 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   CsvReader reader(path, options);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
-  UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
+  UploadOptions upload = MakeUpload(options, reader.File(), layout.table);
   CheckHasRows(server, reader.File(), table, options);
   // On a grid, the coordinator distributes uncompressed rows.
   const bool compresses = upload.compress && AskServer(server).machines.size() == 1;
@@ -420,7 +425,7 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
   RunCollectively(grid, [&] {
     if (grid.Rank() + 1 == grid.Size()) CheckHasRows(server, reader.File(), table, options);
   });
-  const UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
+  const UploadOptions upload = MakeUpload(options, reader.File(), layout.table);
   UploadInParallel(grid, server, table, {*layout.table.Columns(), upload, sendRows});
   return DescribeLoaded(reader, server, table, options, upload);
 }

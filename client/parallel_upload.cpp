@@ -157,7 +157,7 @@ void UploadSavedInParallel(Communicator& grid, const ServerAddress& server, std:
     }
   };
   // Tables that arrive over several connections can't be partitioned.
-  UploadOptions options = MakeUpload(loadOptions, stored.recordLength);
+  UploadOptions options = MakeUpload(loadOptions, stored.columns, stored.recordLength);
   options.encoding = stored.encoding;
   options.compress |= stored.Has(BlockHead::kCompressed);
   if (options.label.empty()) options.label = stored.label;

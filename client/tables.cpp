@@ -55,12 +55,13 @@ void WriteText(Connection& connection, TextView text) {
 
 }  // namespace
 
-UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength) {
+UploadOptions MakeUpload(const LoadOptions& options, const qjVarList& columns, std::size_t recordLength) {
+  const bool isRead = options.readWhere && !options.where.empty();
   return {.recordLength = static_cast<std::int32_t>(recordLength),
           .compress = options.compress,
           .withLevels = options.withLevels,
           .label = options.label,
-          .where = options.where,
+          .where = isRead ? options.readWhere(columns) : options.where,
           .access = options.access,
           .mayReplace = options.mayReplace};
 }

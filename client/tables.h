@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <utility>
@@ -66,7 +67,10 @@ void DeleteKeyFiles(Connection& connection);
 
 // Options for loading rows into a new table.
 struct LoadOptions {
-  Text where{};             // condition; empty: all rows
+  Text where{};  // condition; empty: all rows
+  // Translates the condition for the columns of a file once their types are known. Those without values have
+  // the length 0.
+  std::function<Text(const qjVarList& columns)> readWhere{};
   bool withLevels = false;  // stores the distinct values of text columns; rows can't be appended then
   bool compress = false;
   Text label{};
@@ -93,7 +97,7 @@ struct UploadOptions {
   bool mayReplace = false;  // as in LoadOptions
 };
 
-UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength);
+UploadOptions MakeUpload(const LoadOptions& options, const qjVarList& columns, std::size_t recordLength);
 
 // Writes the header and the condition of a request that loads rows into a new table.
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options);

@@ -7,6 +7,7 @@
 #include "client/csv_values.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
+#include "row_language/lexer.h"
 
 namespace zolt {
 
@@ -54,6 +55,21 @@ class DatedRows final : public RowStream {
 
 bool IsDate(TextView text) { return OrdersOfDate(Encode(text)).possible & kYearFirst; }
 
+KnownColumn Known(TextView name, bool isText, std::int64_t length, DateKind dates) {
+  return {Text(name), isText, static_cast<std::int32_t>(length), dates == DateKind::None ? nullptr : &IsDate,
+          dates == DateKind::DateTimes};
+}
+
+// The word at a position of a text where a date can be written, with or without quotes.
+TextView WordAt(TextView text, std::size_t begin, std::size_t end) {
+  const bool isQuoted = text[begin] == U'\'' || text[begin] == U'"';
+  return text.substr(begin, (isQuoted ? end : text.find_first_not_of(U"0123456789-/", begin)) - begin);
+}
+TextView WithoutQuotes(TextView word) {
+  const bool isQuoted = word.front() == U'\'' || word.front() == U'"';
+  return isQuoted ? word.substr(1, word.size() - 2) : word;
+}
+
 }  // namespace
 
 // Missing dates are empty for programs.
@@ -78,10 +94,8 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     const TextView name = FieldText(record.formatName);
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
     const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
-    const bool hasDates = kind != DateKind::None;
-    all.push_back({Text(FieldText(record.name)), !isNumeric, record.length, hasDates ? &IsDate : nullptr,
-                   kind == DateKind::DateTimes});
-    if (!hasDates) continue;
+    all.push_back(Known(FieldText(record.name), !isNumeric, record.length, kind));
+    if (kind == DateKind::None) continue;
     Form form{kind, nullptr, kLongestDate, record.formatDecimals};
     if (TextTable::IsForPeople()) {
       form.format = formatter.GetFormat(name, form.decimals);
@@ -115,6 +129,34 @@ std::string DateColumns::Show(TextView column, double value, int digits) const {
   return Trimmed(text);
 }
 
+std::vector<KnownColumn> DateColumns::OfFile(const qjVarList& columns) {
+  std::vector<KnownColumn> known;
+  for (const qjVar& column : columns) {
+    const bool isText = column.type == qjVar::kCharacter;
+    known.push_back(
+        Known(column.name, isText, column.length, isText ? DateKind::None : DatesOfFormat(column.format)));
+  }
+  return known;
+}
+
+bool DateColumns::HasDates(TextView clause) {
+  const auto isDate = [&](const programs::Token& token) {
+    if (token.kind != programs::Token::TextLiteral && token.kind != programs::Token::Number) return false;
+    const TextView date = WithoutQuotes(WordAt(clause, token.position, token.end));
+    // Texts such as 1-2-3 may be something else.
+    constexpr std::size_t kYear = 4;
+    const bool hasYear = date.find_first_not_of(U"0123456789") == kYear;
+    return hasYear && IsDate(date);
+  };
+  try {
+    for (programs::Lexer lexer(clause); lexer.Current().kind != programs::Token::End; lexer.Next()) {
+      if (isDate(lexer.Current())) return true;
+    }
+  } catch (const programs::CompileError&) {  // the server reports it
+  }
+  return false;
+}
+
 Text DateColumns::WithNumbers(const SourceText& written) {
   constexpr int kExact = 24;
   Text result;
@@ -122,10 +164,8 @@ Text DateColumns::WithNumbers(const SourceText& written) {
   const TextView text = written.text;
   for (const auto& [begin, end, hasTimes, isColumn, isSubtracted] : FindDates(written)) {
     if (begin < done) continue;
-    const bool isQuoted = text[begin] == U'\'' || text[begin] == U'"';
-    const std::size_t last = isQuoted || isColumn ? end : text.find_first_not_of(U"0123456789-/", begin);
-    const TextView word = text.substr(begin, last - begin),
-                   date = isQuoted ? word.substr(1, word.size() - 2) : word;
+    const TextView word = isColumn ? text.substr(begin, end - begin) : WordAt(text, begin, end),
+                   date = WithoutQuotes(word);
     if (!isColumn && !IsDate(date)) continue;
     result += text.substr(done, begin - done);
     done = begin + word.size();

@@ -13,6 +13,7 @@
 #include "row_language/mistakes.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
+#include "runtime/varlist/varlist.h"
 
 namespace zolt {
 
@@ -30,6 +31,9 @@ class DateColumns {
 
   // All columns, for checks of conditions and programs. Empty if the table doesn't exist.
   const std::vector<KnownColumn>& All() const { return all; }
+  static std::vector<KnownColumn> OfFile(const qjVarList& columns);
+  // Whether a condition on unknown columns contains a date.
+  static bool HasDates(TextView clause);
   // Replaces dates that are compared with date columns, such as day > '2015-01-31', by their numbers.
   static Text WithNumbers(const SourceText& written);
 

@@ -4,6 +4,8 @@
 #include <filesystem>
 
 #include "client/tables.h"
+#include "programs/commands/date_columns.h"
+#include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 
@@ -28,6 +30,9 @@ void AddFileFormat(CLI::App& command, FileFormat& format) {
 LoadOptions LoadArguments::Options() const {
   LoadOptions options = FileFormat::Options();
   options.where = Decode(where);
+  options.readWhere = [written = options.where](const qjVarList& columns) {
+    return CheckInput({written, Purpose::Clause, DateColumns::OfFile(columns), *CreateTranscoder(kUtf8)});
+  };
   options.withLevels = withLevels;
   options.compress = compress;
   options.label = Decode(label);

@@ -8,6 +8,7 @@
 #include "client/collective_steps.h"
 #include "client/parallel_upload.h"
 #include "host/api/kernel.h"
+#include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/progress.h"
 #include "tables/saved/table_file_names.h"
@@ -70,6 +71,7 @@ void HandOverText(Communicator& world, const ServerAddress& server, const FileTo
   world.Barrier();  // waits until the progress has been erased
   if (!IsGeneral(world)) return;
   PrintLoaded(table, loaded, arguments.compress);
+  WarnOfMissing(server, table, Decode(arguments.where));
   PrintMissingKeys(server, table);
   PrintRenamedColumns(server, table);
 }

@@ -14,6 +14,8 @@
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
+#include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
@@ -93,6 +95,39 @@ struct RecommenderOptions {
     return parts;
   }
 };
+
+// Checks a condition on a recommender's table of items or else its ratings. Returns it with dates replaced by
+// numbers.
+Text CheckWhere(const ServerAddress& server, const RecommenderOptions& options, RecommenderSource content) {
+  Text read = Decode(options.where);
+  if (read.empty()) return read;
+  const QJTable description = AskRecommender(server, options.name).at(0);
+  CheckShape(description, {"ttt"});
+  const auto tablesOf = [&](Status label) {
+    std::vector<std::string> tables;
+    for (std::size_t row = 0; row < description.Rows(); ++row) {
+      if (description.Columns()[1].TextAt(row) != GetMessageText(label)) continue;
+      tables.push_back(Trimmed(description.Columns()[2].TextAt(row)));
+    }
+    return tables;
+  };
+  std::vector<std::string> tables;
+  if (content == RecommenderSource::Items) tables = tablesOf(ZOLT_T_RECOMINFO_8C5);
+  if (tables.empty()) tables = tablesOf(ZOLT_T_RECOMINFO_8C8);
+  for (const std::string& table : tables) {
+    const bool isKnown = !DateColumns(server, table).All().empty();
+    const Text its = CheckInput(server, table, options.where, Purpose::Clause);
+    const bool isSame = &table == &tables.front() || its == read;
+    if (isKnown ? !isSame : DateColumns::HasDates(its)) {
+      throw std::runtime_error("--where can't contain dates, because " + WithoutControls(table) +
+                               (isKnown ? " has other columns than " + WithoutControls(tables.front())
+                                        : " doesn't exist any more") +
+                               '.');
+    }
+    read = its;
+  }
+  return read;
+}
 
 void PrintRecommenders(const std::vector<QJTable>& found) {
   if (!found.empty()) return Print(found.front());
@@ -181,8 +216,9 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
 }
 
 void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
-  RecommendationRequest request{
-      .userTable = options.users, .where = Decode(options.where), .asTable = !options.kept.empty()};
+  RecommendationRequest request{.userTable = options.users,
+                                .where = CheckWhere(server, options, RecommenderSource::Items),
+                                .asTable = !options.kept.empty()};
   if (!options.person.empty()) request.users = {options.person};
   const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), request);
   if (!request.asTable) return Print(answer, 1);
@@ -251,7 +287,8 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
       options->support *= NumberOf(AskRecommender(server, options->name).at(0), "Number of users");
     }
     const std::vector<QJTable> built =
-        BuildMethod(server, options->name, options->Parameters(), Decode(options->where), options->Parts());
+        BuildMethod(server, options->name, options->Parameters(),
+                    CheckWhere(server, *options, RecommenderSource::Ratings), options->Parts());
     if (options->method == MethodKind::Avg) {
       return built.empty()
                  ? PrintMessage("Method avg needs no building. Use --hold-out to measure its error.")

@@ -7,6 +7,8 @@
 #include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
+#include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/parallel_load.h"
 #include "programs/commands/progress.h"
@@ -26,6 +28,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
         server, file, table, [&](double part) { progress.Show(part); }, options);
   }
   PrintLoaded(table, loaded, options.compress);
+  WarnOfMissing(server, table, options.where);
   if (options.compress) PrintMemory(server, table);
   PrintMissingKeys(server, table);
   PrintRenamedColumns(server, table);
@@ -59,7 +62,15 @@ void LoadSaved(const ServerAddress& server, const FileToLoad& arguments) {
   CheckHasNoTypes(arguments);
   if (!arguments.table.empty())
     throw InvalidCommand("A table from the server's folder is named after its file: leave out the name.");
-  NewTableNames::Check(server, {TableNameOf(WithoutExtension(arguments.path), kUtf8)});
+  const std::string name = TableNameOf(WithoutExtension(arguments.path), kUtf8);
+  if (DateColumns::HasDates(Decode(arguments.where))) {
+    throw InvalidCommand(
+        "The columns of a file on the server aren't known yet, so --where can't contain dates. First load "
+        "the "
+        "whole table, then select rows: zolt copy " +
+        name + " --where CONDITION --into NEW");
+  }
+  NewTableNames::Check(server, {name});
   const std::string table =
       AskLoad(server, arguments.path, ReadPassword(arguments.passwordFile), arguments.Options());
   PrintTableSize(server, table);

@@ -398,6 +398,60 @@ TEST_F(ClientProgram, CopiesTablesWithAndWithoutCompression) {
             "few: 1 row, 1 column.\nn\n2\n");
 }
 
+// A computed column by which a copy is partitioned or sorted becomes a stored one.
+TEST_F(ClientProgram, PartitionsByComputedColumns) {
+  Run("printf 'a,b\n3,x\n1,y\n2,x\n' > " + file + "; zolt load " + file +
+      " t; zolt column t 'f = a * 2'; zolt column t 'g = f + 1'; zolt column t 'h = upper(b)'");
+  const std::string rows = "a,b,f,g,h\n1,y,2,3,Y\n2,x,4,5,X\n3,x,6,7,X\n";
+  const std::pair<const char*, const char*> cases[] = {
+      {"--by f", "f"}, {"--by H --order -F", "f,h"}, {"--by a --order g", "g"},  {"--by b --order a,h", "h"},
+      {"--by a", ""},  {"--by h,g,f", "f,g,h"},      {"--by g --compress", "g"},
+  };
+  for (const auto& [options, stored] : cases) {
+    Run("zolt copy t --into u --replace " + std::string(options));
+    EXPECT_EQ(Run("zolt rows u a b f g h --order a --csv").text, rows) << options;
+    std::string found;
+    for (const ColumnInfo& column : AskColumnInfo(address, "u")) {
+      const std::string name = ToUtf8(FieldText(column.record.name));
+      if (name > "b" && column.record.offset >= 0) found += (found.empty() ? "" : ",") + name;
+    }
+    EXPECT_EQ(found, stored) << options;
+  }
+  EXPECT_EQ(
+      Run("zolt copy t --by f --where 'g > 3' --into t --replace; zolt rows t a g --order a --csv").text,
+      "t: 2 rows, 5 columns.\na,g\n2,5\n3,7\n");
+}
+
+// The new formula is combined with the old one only if it uses the old values.
+TEST_F(ClientProgram, ReplacesComputedColumns) {
+  Run("printf 'region,day,n\nfar,2020-01-31,1\nnear,2020-02-01,20\n' > " + file + "; zolt load " + file +
+      " t");
+  const struct {
+    std::string old, formula, values;
+  } cases[] = {
+      {"f = n * 2", "f = f * 2", "4\n80\n"},
+      {"f = n * 2", "f = left(region)", "far\nnear\n"},
+      {"f = n * 2", "f = 'off'", "off\noff\n"},
+      {"f = n * 2", "if n > 9 then f = region; else f = 'f' --only f", "f\nnear\n"},
+      {"f = region", "f = n", "1\n20\n"},
+      {"f = region", "f = 'rather far'", "rather far\nrather far\n"},
+      {"f = day", "f = region", "far\nnear\n"},
+      {"f = day", "f = f + 1", "2020-02-01\n2020-02-02\n"},
+      {"f = day", "if f > '2020-01-31' then f = . --only f", "2020-01-31\n\"\"\n"},
+  };
+  for (const auto& [old, formula, values] : cases) {
+    const std::size_t end = std::min(formula.find(" --only"), formula.size());
+    Run("zolt columns t --drop f; zolt columns t '" + old + "'");
+    Run("zolt columns t \"" + formula.substr(0, end) + '"' + formula.substr(end) + " --replace");
+    EXPECT_EQ(Run("zolt rows t f --csv").text, "f\n" + values) << formula;
+  }
+  Run("zolt columns t --drop f; zolt columns t 'f = n'");
+  const Answer refused = Run("zolt columns t 'f = f || region' --replace");
+  EXPECT_EQ(refused.exitCode, 1);
+  EXPECT_THAT(refused.text, testing::HasSubstr("turns numbers into texts"));
+  EXPECT_EQ(Run("zolt rows t f --csv").text, "f\n1\n20\n");
+}
+
 TEST_F(ClientProgram, CopiesComputedColumns) {
   Run("printf 'a\n1\n2\n' > " + file + "; zolt load " + file +
       " t; zolt column t 'b = a + 1'; "
@@ -1131,6 +1185,61 @@ TEST_F(ClientProgram, ComparesDates) {
           "--csv")
           .text,
       "days,hours,before\n1,12,2015-01-30\n2,24,2015-01-31\n");
+}
+
+// The types of the columns are known only when the file has been read.
+TEST_F(ClientProgram, ComparesDatesOfFiles) {
+  Run("printf 'day,at,due,n\n1989-07-29,1989-07-29 12:00,29/07/1989,1\n"
+      "2014-12-03,2014-12-03 00:00:00,3/12/2014,2\n,,,3\n1970-01-01,1970-01-01 23:59:59,1/1/1970,4\n' > " +
+      file);
+  const struct {
+    const char *clause, *options, *rows;
+  } cases[] = {
+      {"day > '2000-01-01'", "", "2\n"},
+      {"day > 2000-01-01", "--compress", "2\n"},
+      {"at >= '1989-07-29 12:00:00'", "--date due:dmy", "1\n2\n"},
+      {"year(at) = 1970", "--levels", "4\n"},
+      {"due in ('1970-01-01', '2014-12-03')", "--date due:dmy", "2\n4\n"},
+      {"day > '2'", "--text day", "2\n"},
+      {"day = '1970-01-01' or n = 3", "--text day", "3\n4\n"},
+  };
+  for (const auto& [clause, options, rows] : cases) {
+    const std::string load = " t --replace " + std::string(options) + " --where \"" + clause + '"';
+    for (const std::string& source : {file, "/dev/stdin < " + file}) {
+      EXPECT_EQ(Run("zolt load " + source + load).exitCode, 0) << clause;
+      EXPECT_EQ(Run("zolt rows t n --csv").text, "n\n" + std::string(rows)) << clause;
+    }
+  }
+  EXPECT_EQ(Run("zolt load " + file + " t --replace --where \"day < '1980-01-01'\" 2>&1 | grep missing").text,
+            "1 of the selected rows has no value in day: missing values are less than any number.\n");
+  const Answer refused = Run("zolt load " + file + " t --replace --where \"n > 'A'\"");
+  EXPECT_EQ(refused.text, "\"n\" contains numbers, but is compared with \"A\".\n");
+  EXPECT_EQ(refused.exitCode, 1);
+  EXPECT_EQ(Run("zolt count t").text, "2\n");
+}
+
+TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
+  Run("printf 'user,item,rating,day\na,x,5,2020-01-01\na,y,3,2020-01-02\nb,x,4,2020-01-03\n"
+      "b,z,2,2020-01-04\n' > " +
+      file + "; zolt load " + file + " t");
+  Run("printf 'item,made\nx,2001-01-31\ny,2002-01-31\nz,2003-01-31\n' > " + file + "; zolt load " + file +
+      " items");
+  const auto count = [&](const std::string& options) {
+    return Run("zolt recommender create r t --replace " + options +
+               "; zolt recommender info r --csv | grep 'Number of ratings'")
+        .text;
+  };
+  EXPECT_THAT(count("--where \"day > '2020-01-01'\""), testing::HasSubstr(",3"));
+  EXPECT_THAT(count(""), testing::HasSubstr(",4"));
+  Run("zolt recommender add r items --of items");
+  EXPECT_THAT(Run("zolt recommender build r slopeone --where \"day > 'soon'\"").text,
+              testing::HasSubstr("isn't a date"));
+  EXPECT_EQ(
+      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f2").text,
+      "item\nz\n");
+  Run("zolt drop items");
+  EXPECT_THAT(Run("zolt recommender for r a --method avg --where \"made > '2002-12-31'\"").text,
+              testing::HasSubstr("can't contain dates"));
 }
 
 TEST_F(ClientProgram, AcceptsListsWithCommasOrBlanks) {
