@@ -1235,11 +1235,12 @@ TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
   EXPECT_THAT(Run("zolt recommender build r slopeone --where \"day > 'soon'\"").text,
               testing::HasSubstr("isn't a date"));
   EXPECT_EQ(
-      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f2").text,
+      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f4").text,
       "item\nz\n");
   Run("zolt drop items");
   EXPECT_THAT(Run("zolt recommender for r a --method avg --where \"made > '2002-12-31'\"").text,
               testing::HasSubstr("can't contain dates"));
+  Run("zolt recommender drop r");
 }
 
 TEST_F(ClientProgram, AcceptsListsWithCommasOrBlanks) {
@@ -1437,6 +1438,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt --prt 3 tables", 2, "tables has no option --prt. Did you mean --port?\n"},
       {"zolt count t --were x", 2, "count has no option --were. Did you mean --where?\n"},
       {"zolt load x ''", 2, "is empty"},
+      {"zolt load x --on-server --where \"day > '2015-01-31'\"", 2, "--where can't contain dates"},
       {"zolt load " + file + " s; zolt delete-rows s", 2, "--all"},
       {"zolt crosstab t a b --mean n", 2, "crosstab has no option --mean. Did you mean --cells price:mean?"},
       {"zolt fit t a = b --csv --table effects", 2, "fit has no option --table. Did you mean --show?"},

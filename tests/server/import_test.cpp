@@ -117,6 +117,26 @@ TEST_F(Imports, GiveColumnsWithoutValuesTheTypeOfAppendedOnes) {
   }
 }
 
+// Conditions apply to the types after that.
+TEST_F(Imports, SelectAppendedRowsByDate) {
+  Write("none.csv", "day,n\n,1\n");
+  Write("dates.csv", "day,n\n2010-01-01,2\n1990-01-01,3\n");
+  RunInFolder("zolt load none.csv; zolt load dates.csv");
+  const struct {
+    std::string target, sources, clause;
+    const char* rows;
+  } cases[] = {
+      {"none", "dates", "day > '2000-01-01'", "n\n1\n2\n"},
+      {"none", "none,dates", "1000 < year(day) < 2000", "n\n1\n3\n"},
+      {"dates", "none", "day < '2000-01-01'", "n\n2\n3\n1\n"},
+  };
+  for (const auto& [target, sources, clause, rows] : cases) {
+    RunInFolder("zolt load " + target + ".csv t --replace; zolt append t --from " + sources + " --where \"" +
+                clause + '"');
+    EXPECT_EQ(RunInFolder("zolt rows t n --csv").text, rows) << clause;
+  }
+}
+
 // The first values determine the type, also if several tables are appended at once.
 TEST_F(Imports, AgreeOnTheTypesOfSeveralTables) {
   const ServerProgram grid(3);
