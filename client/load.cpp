@@ -242,7 +242,7 @@ bool IsMostlyPadding(const CsvFile& file, std::size_t rowLength) {
 }
 
 UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, const RowLayout& table) {
-  qjVarList columns;
+  qjVarList columns(qjVarList::Namesakes::Keep);
   for (qjVar column : *table.Columns()) {
     if (file.Columns()[columns.size()].IsEmpty()) column.length = 0;
     columns.AddVar(std::move(column));

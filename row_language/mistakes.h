@@ -48,9 +48,9 @@ bool IsSingleValue(TextView clause);
 bool MayLeaveUnset(const SourceText& program, TextView variable);
 
 // Whether the formula of a computed column uses the old values of the column, as `r = r * 2` does, and
-// whether it would turn numbers into texts or texts into numbers. `formula.columns` doesn't include the
-// column.
-enum class OldValues { Unused, Used, Converted };
+// whether it then turns numbers into texts or texts into numbers. Unknown for formulas with errors.
+// `formula.columns` doesn't include the column.
+enum class OldValues { Unknown, Unused, Used, Converted };
 OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old);
 // Whether a formula can be appended to the old one of its column without changing what either computes.
 bool CanFollow(const SourceText& formula, const SourceText& old, TextView column);

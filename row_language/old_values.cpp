@@ -75,7 +75,7 @@ bool EndsEarly(const Program& program) {
 
 OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old) {
   const AnalyzedText alone(formula);
-  if (!alone.Compiles()) return OldValues::Used;
+  if (!alone.Compiles()) return OldValues::Unknown;
   if (!ReadsFirst(alone, old.name)) return OldValues::Unused;
   std::vector<KnownColumn> columns(formula.columns.begin(), formula.columns.end());
   columns.push_back(old);
@@ -92,7 +92,7 @@ OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old) 
 
 bool CanFollow(const SourceText& formula, const SourceText& old, TextView column) {
   const AnalyzedText first(old), second(formula);
-  if (!first.Compiles() || !second.Compiles()) return true;
+  if (!first.Compiles() || !second.Compiles()) return false;
   const Symbol* const value = first.Parsed().symbols.Find(column);
   const auto isShared = [&](const Symbol& each) {
     return each.isAssigned && &each != value && second.Parsed().symbols.Find(each.name);

@@ -69,7 +69,7 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
   CLI::Option* const by = AddBy(
       command, arguments->by,
       "Partition the new table by these columns: rows with the same values are stored together. Computed "
-      "columns among them become stored ones");
+      "columns in --by and --order become stored ones");
   AddList(command, "--order", arguments->order,
           "With --by, sort each partition by these columns; -date sorts in descending order")
       ->needs(by);
@@ -80,8 +80,8 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, arguments] {
     Selection rows = arguments->Selected(arguments->by);
     rows.by.withMissing = true;  // also those with missing keys
-    std::vector<Text> sorting =
-        rows.by.columns;  // stored columns of the copy, even if they are computed here
+    // The copy stores these columns, even if they are computed in the source.
+    std::vector<Text> sorting = rows.by.columns;
     for (const Text& column : Decode(arguments->order)) {
       rows.by.order.push_back(OrderOf(column));
       sorting.push_back(rows.by.order.back().column);

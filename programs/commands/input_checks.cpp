@@ -152,7 +152,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     return found ? found->results() : std::vector<std::string>();
   };
   std::vector<std::string> table = words("table");
-  if (table.empty()) table = words("ratings");
+  if (table.empty()) table = words("ratings");  // of a new recommender
   const std::vector<std::string> clause = words("--where"), columns = words("--keep"), by = words("--by");
   const bool isNew = command.get_name() == "load";  // the condition is about the file
   if (table.empty() || isNew) return;

@@ -176,6 +176,7 @@ TEST(Mistakes, FormulasMayUseTheOldValuesOfTheirColumn) {
       {U"array a{9} _temporary_; a{f} = 1; f = a{2}", Used, Converted},
       {U"select (region); when ('East') f = 1; otherwise f = f + 1; end", Used, Converted},
       {U"f + units", Unused, Unused},  // a running total
+      {U"f = f * * 2", Unknown, Unknown},
   };
   for (const auto& [formula, ofNumbers, ofTexts] : cases) {
     const SourceText written = Written(formula, Purpose::Program);
