@@ -72,8 +72,7 @@ Status ReadGraphQuery(RequestContext& ccx, const GraphFlags& flags, const GraphN
                           .mostRounds = numbers.commiters,
                           .most = numbers.commmax,
                           .keepsOwn = flags.commPrecedence != 0};
-  if (graphQuery.communities &&
-      (numbers.commalg < 0 || numbers.commalg > CommunityOptions::ByColorOnThreads)) {
+  if (graphQuery.communities && (numbers.commalg < 0 || numbers.commalg > CommunityOptions::Modularity)) {
     return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{numbers.commalg}, "commalg"});
   }
   const bool hasLayouts = graphQuery.places || graphQuery.communityPlaces || graphQuery.colorStructure ||

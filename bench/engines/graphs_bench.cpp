@@ -239,6 +239,37 @@ void Division(benchmark::State& state) {
 }
 BENCHMARK(Division)->Args({1, 2})->Args({1, 16})->Args({1, 200})->Unit(benchmark::kMillisecond);
 
+// Most edges are within groups of 300 vertices.
+void Communities(benchmark::State& state) {
+  constexpr std::uint32_t kSize = 300'000, kMembers = 300, kEdges = 1'500'000;
+  Pool pool(state);
+  auto edges = MakeEdges(kEdges, [](std::size_t row) {
+    const std::uint32_t a = PickVertex(row, 0, kSize);
+    return std::pair(a, PickVertex(row, 1, 10) < 3 ? PickVertex(row, 2, kSize)
+                                                   : a / kMembers * kMembers + PickVertex(row, 2, kMembers));
+  });
+  GraphParts parts;
+  (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kSize, parts);
+  const GraphView graph = parts[0];
+  std::vector<std::uint32_t> found(graph.size);
+  const CommunityOptions options{.algorithm = static_cast<std::int32_t>(state.range(1))};
+  for (auto _ : state) (void)FindCommunities(pool.workers, graph, options, found);
+  std::vector<double> ends(graph.size);
+  double within = 0, expected = 0;
+  const auto all = static_cast<double>(graph.Ends());
+  for (std::uint32_t a = 0; a < graph.size; ++a) {
+    ends[found[a]] += static_cast<double>(graph[a].size());
+    for (const std::uint32_t b : graph[a]) within += found[a] == found[b];
+  }
+  for (const double each : ends) expected += each / all * each / all;
+  state.counters["modularity"] = within / all - expected;
+}
+BENCHMARK(Communities)
+    ->Args({8, CommunityOptions::ByColor})
+    ->Args({8, CommunityOptions::Modularity})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
 // A hypergroup of a million vertices, or half a million hypergroups of two.
 void AllMeasures(benchmark::State& state) {
   constexpr std::uint32_t kSize = 1'000'000;

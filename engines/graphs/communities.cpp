@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "engines/graphs/distribute_vertices.h"
+#include "engines/graphs/modularity.h"
 #include "host/api/interruption.h"
 #include "numeric/random/hash.h"
 #include "runtime/util/numbering.h"
@@ -108,9 +109,7 @@ class UpdateSchedule {
   void Choose(const GraphView& graph, std::int32_t algorithm) {
     constexpr std::size_t kWorthOthers = 20'000;  // vertices and edge ends
     count = 1;
-    if (algorithm == CommunityOptions::ByColor || algorithm == CommunityOptions::ByColorOnThreads) {
-      count = ColorVertices(graph, turnOf);
-    }
+    if (algorithm == CommunityOptions::ByColor) count = ColorVertices(graph, turnOf);
     if (members == 1 || algorithm == CommunityOptions::OneByOne) return;
     std::vector<std::size_t> work(count);
     for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex)
@@ -142,18 +141,6 @@ void JoinIsolated(const GraphView& graph, std::span<Label> labels) {
     });
     if (isAlone) labels[vertex] = counts.Best(graph, vertex, labels, Tie::TakesOther);
   }
-}
-
-// Numbers labels in the order of their first occurrence. Returns their number.
-std::uint32_t NumberByFirstUse(std::span<std::uint32_t> labels) {
-  constexpr std::uint32_t kNone = 0xFFFFFFFF;
-  std::vector<std::uint32_t> numbers(labels.size(), kNone);
-  std::uint32_t count = 0;
-  for (std::uint32_t& label : labels) {
-    if (numbers[label] == kNone) numbers[label] = count++;
-    label = numbers[label];
-  }
-  return count;
 }
 
 // Repeatedly merges the smallest community into the one to which it has most edges.
@@ -294,11 +281,18 @@ Status PropagateLabels(const TaskGroup& taskGroup, GraphView graph, const Commun
 
 Status FindCommunities(const TaskGroup& taskGroup, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found) {
-  std::vector<Label> labels;
-  RETURN_IF_FAILED(PropagateLabels(taskGroup, graph, options, labels));
-  if (taskGroup.IsLast()) {
-    if (options.mostRounds > 0 && !options.keepsOwn) JoinIsolated(graph, labels);
+  if (options.algorithm != options.Modularity) {
+    std::vector<Label> labels;
+    RETURN_IF_FAILED(PropagateLabels(taskGroup, graph, options, labels));
+    if (taskGroup.IsLast() && options.mostRounds > 0 && !options.keepsOwn) JoinIsolated(graph, labels);
     std::ranges::transform(labels, found.begin(), &Label::number);
+  } else if (taskGroup.IsLast()) {
+    RETURN_IF_FAILED(taskGroup.Threads().Run(1, [&](PoolThread&) {  // for interruption checks
+      MaximizeModularity(graph, options, found);
+      return Status();
+    }));
+  }
+  if (taskGroup.IsLast()) {
     const std::uint32_t count = NumberByFirstUse(found);
     if (options.most > 0) JoinSmallest(graph, static_cast<std::uint32_t>(options.most), found, count);
   }

@@ -1,5 +1,6 @@
-// Community detection by label propagation (Raghavan, Albert and Kumara, Physical Review E 76, 2007): labels
-// spread between neighbours until each vertex has the most frequent label of its neighbourhood.
+// Community detection. By default, the modularity is maximized. Alternatives are variants of label
+// propagation (Raghavan, Albert and Kumara, Physical Review E 76, 2007): labels spread between neighbours
+// until each vertex has the most frequent label of its neighbourhood.
 #pragma once
 
 #include <cstdint>
@@ -11,23 +12,24 @@
 namespace zolt {
 
 struct CommunityOptions {
-  // The order in which vertices update their labels.
   enum Algorithm : std::int32_t {
+    // Label propagation, by the order in which vertices update their labels.
     OneByOne = 0,
     AllAtOnce = 1,
     AllAtOnceOnThreads = 2,
     ByColor = 3,  // vertices of the same colour at once, since they aren't neighbours
-    ByColorOnThreads = 4,
+    Modularity = 4,
   };
 
-  std::int32_t algorithm = ByColorOnThreads;
-  std::int32_t mostRounds = 10;
-  std::int32_t most = 0;  // maximum number of communities; 0: any number
-  bool keepsOwn = false;  // a vertex keeps its label if no other is more frequent
+  std::int32_t algorithm = Modularity;
+  std::int32_t mostRounds = 10;  // of updates; for Modularity, on each level
+  std::int32_t most = 0;         // maximum number of communities; 0: any number
+  bool keepsOwn = false;         // a vertex keeps its label or community if no other is better
 };
 
 // Finds the community of each vertex, numbered from 0 without gaps. Only the last process of the task group
-// needs the edges; it sends the others those of their vertices. All processes get the result.
+// needs the edges; for label propagation, it sends the others those of their vertices. All processes get the
+// result.
 Status FindCommunities(const TaskGroup& taskGroup, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found);
 

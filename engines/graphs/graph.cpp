@@ -7,6 +7,7 @@
 #include "engines/graphs/distribute_vertices.h"
 #include "host/api/interruption.h"
 #include "runtime/process/agree.h"
+#include "runtime/process/memory_cache.h"
 #include "runtime/util/free_memory.h"
 #include "sparse/move_records.h"
 
@@ -250,8 +251,8 @@ Status FindHypergroups(Communicator& grid, ThreadPool& pool, std::vector<std::ve
   });
 }
 
-GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups,
-                           std::uint32_t count) {
+GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups, std::uint32_t count,
+                           std::span<const double> weights) {
   GroupedGraph made;
   made.members.resize(count);
   made.inner.resize(count);
@@ -260,6 +261,12 @@ GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t
   std::partial_sum(ends.begin(), ends.end(), ends.begin());
   for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) members[ends[groups[vertex]]++] = vertex;
 
+  const auto reserve = [&](auto& list) {
+    ReserveMemory(list, graph.Ends());
+    UseHugePages(list.data(), list.capacity() * sizeof(list[0]));
+  };
+  reserve(made.neighbours);
+  reserve(made.edges);
   std::vector<double> edges(count);
   std::vector<std::uint32_t> met;
   Effort effort;
@@ -268,10 +275,10 @@ GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t
       const std::uint32_t vertex = members[i];
       ++made.members[group];
       effort.Spend(5 + graph[vertex].size());
-      for (const std::uint32_t neighbour : graph[vertex]) {
-        const std::uint32_t other = groups[neighbour];
+      for (std::size_t end = graph.begins[vertex]; end < graph.begins[vertex + 1]; ++end) {
+        const std::uint32_t other = groups[graph.neighbours[end]];
         if (edges[other] == 0) met.push_back(other);
-        ++edges[other];
+        edges[other] += weights.empty() ? 1 : weights[end];
       }
     }
     std::ranges::sort(met);
@@ -288,6 +295,17 @@ GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t
     made.begins.push_back(made.neighbours.size());
   }
   return made;
+}
+
+std::uint32_t NumberByFirstUse(std::span<std::uint32_t> groups) {
+  constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  std::vector<std::uint32_t> numbers(groups.size(), kNone);
+  std::uint32_t count = 0;
+  for (std::uint32_t& group : groups) {
+    if (numbers[group] == kNone) numbers[group] = count++;
+    group = numbers[group];
+  }
+  return count;
 }
 
 }  // namespace zolt

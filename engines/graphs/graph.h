@@ -133,8 +133,11 @@ struct GroupedGraph : Adjacency {      // neighbours are in ascending order
   std::vector<double> edges;           // to each neighbour
   std::vector<double> members, inner;  // number of vertices of each group, and of edges between them
 };
-// `groups` has the group of each vertex.
-GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups,
-                           std::uint32_t count);
+// `groups` has the group of each vertex. `weights` may have the number of edges to each neighbour.
+GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups, std::uint32_t count,
+                           std::span<const double> weights = {});
+
+// Numbers groups in the order of their first occurrence. Returns their number.
+std::uint32_t NumberByFirstUse(std::span<std::uint32_t> groups);
 
 }  // namespace zolt

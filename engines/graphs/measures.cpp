@@ -154,7 +154,8 @@ class GraphMeasurement {
 
   Status MeasureCommunities() {
     Labels labels;
-    RETURN_IF_FAILED(Label(Measure::Community, labels, true,
+    const bool areShared = graphQuery.community.algorithm != CommunityOptions::Modularity;
+    RETURN_IF_FAILED(Label(Measure::Community, labels, areShared,
                            [&](const TaskGroup& taskGroup, const GraphView& graph, auto here) {
                              return FindCommunities(taskGroup, graph, graphQuery.community, here);
                            }));

@@ -333,7 +333,7 @@ TEST_F(GraphsWithoutServer, HaveTheSameResultsWithDistributedEdges) {
     std::vector<std::vector<std::uint32_t>> communities;
     std::vector<std::vector<Point>> places;
     const auto both = [&]() -> Status {
-      for (const std::int32_t algorithm : {0, 1, 3}) {
+      for (const std::int32_t algorithm : {0, 1, 3, 4}) {
         RETURN_IF_FAILED(FindCommunities(tasks, graph, {.algorithm = algorithm, .mostRounds = 3},
                                          communities.emplace_back(kSize)));
       }
@@ -391,6 +391,59 @@ TEST_F(GraphsWithoutServer, HaveCommunities) {
     EXPECT_GT(right, found.size() * 9 / 10) << algorithm;
   }
   EXPECT_EQ(std::ranges::max(Communities(Parts(planted, kGroups * kMembers), {.most = 3})), 2u);
+}
+
+double ModularityOf(const GraphView& graph, std::span<const std::uint32_t> groups) {
+  const auto all = static_cast<double>(graph.Ends());
+  std::vector<double> ends(graph.size);
+  double modularity = 0;
+  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
+    ends[groups[vertex]] += static_cast<double>(graph[vertex].size()) / all;
+    for (const std::uint32_t other : graph[vertex]) modularity += (groups[vertex] == groups[other]) / all;
+  }
+  for (const double each : ends) modularity -= each * each;
+  return modularity;
+}
+
+TEST_F(GraphsWithoutServer, HaveCommunitiesOfHighModularity) {
+  // Friendships in a karate club (Zachary, Journal of Anthropological Research 33, 1977).
+  const Pairs club{{0, 1},   {0, 2},   {0, 3},   {0, 4},   {0, 5},   {0, 6},   {0, 7},   {0, 8},   {0, 10},
+                   {0, 11},  {0, 12},  {0, 13},  {0, 17},  {0, 19},  {0, 21},  {0, 31},  {1, 2},   {1, 3},
+                   {1, 7},   {1, 13},  {1, 17},  {1, 19},  {1, 21},  {1, 30},  {2, 3},   {2, 7},   {2, 8},
+                   {2, 9},   {2, 13},  {2, 27},  {2, 28},  {2, 32},  {3, 7},   {3, 12},  {3, 13},  {4, 6},
+                   {4, 10},  {5, 6},   {5, 10},  {5, 16},  {6, 16},  {8, 30},  {8, 32},  {8, 33},  {9, 33},
+                   {13, 33}, {14, 32}, {14, 33}, {15, 32}, {15, 33}, {18, 32}, {18, 33}, {19, 33}, {20, 32},
+                   {20, 33}, {22, 32}, {22, 33}, {23, 25}, {23, 27}, {23, 29}, {23, 32}, {23, 33}, {24, 25},
+                   {24, 27}, {24, 31}, {25, 31}, {26, 29}, {26, 33}, {27, 33}, {28, 31}, {28, 33}, {29, 32},
+                   {29, 33}, {30, 32}, {30, 33}, {31, 32}, {31, 33}, {32, 33}};
+  Pairs growing;  // each vertex is connected to three earlier ones
+  constexpr std::uint32_t kSize = 1000;
+  for (std::uint32_t i = 1; i < kSize; ++i) {
+    for (std::uint32_t k = 0; k < 3; ++k) {
+      growing.push_back({i, static_cast<std::uint32_t>(smix64((3 * i + k) * kGoldenRatio) % i)});
+    }
+  }
+  struct Case {
+    const Pairs& pairs;
+    std::uint32_t size;
+    double modularity;  // the maximum, or the mean of igraph's Leiden algorithm
+  };
+  for (const auto& [pairs, size, expected] : {Case{club, 34, 0.4198}, Case{growing, kSize, 0.4323}}) {
+    const GraphParts parts = Parts(pairs, size);
+    for (const bool keepsOwn : {false, true}) {
+      std::vector<std::uint32_t> found(size);
+      ASSERT_TRUE(FindCommunities(pool, parts[0], {.keepsOwn = keepsOwn}, found).Ok());
+      EXPECT_GT(ModularityOf(parts[0], found), 0.98 * expected) << size << ' ' << keepsOwn;
+      // Communities are connected, so each of them is a single hypergroup of its edges.
+      Pairs within;
+      for (std::uint32_t a = 0; a < size; ++a) {
+        for (const std::uint32_t b : parts[0][a]) {
+          if (found[a] == found[b]) within.push_back({a, b});
+        }
+      }
+      EXPECT_EQ(Parts(within, size).Count(), std::ranges::max(found) + 1u) << size << ' ' << keepsOwn;
+    }
+  }
 }
 
 TEST_F(GraphsWithoutServer, MergeManyCommunitiesAtOnce) {
