@@ -179,6 +179,13 @@ Text DateColumns::WithNumbers(const SourceText& written) {
   return result.append(text.substr(done));
 }
 
+void DateColumns::SetFormat(qjVar& column) const {
+  const auto form = forms.find(column.name);
+  if (form == forms.end()) return;
+  column.format = form->second.kind == DateKind::DateTimes ? U"DATETIME" : U"DATE";
+  column.formatD = form->second.decimals;
+}
+
 std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) const {
   if (forms.empty()) return rows;
   auto dated = std::make_unique<DatedRows>(std::move(rows));

@@ -37,6 +37,8 @@ class DateColumns {
   // Replaces dates that are compared with date columns, such as day > '2015-01-31', by their numbers.
   static Text WithNumbers(const SourceText& written);
 
+  // Gives a date column the format with which CsvRowWriter writes what Dated returns for programs.
+  void SetFormat(qjVar& column) const;
   // Converts the date columns of a row stream to text.
   std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;
 

@@ -1,6 +1,12 @@
 #include "programs/commands/row_output.h"
 
+#include <algorithm>
+#include <condition_variable>
 #include <cstdio>
+#include <future>
+#include <mutex>
+#include <optional>
+#include <thread>
 
 #include "client/columns.h"
 #include "programs/commands/arrow_output.h"
@@ -13,28 +19,104 @@
 namespace zolt {
 namespace {
 
-void PrintCsv(RowStream& rows) {
-  constexpr std::size_t kChunk = std::size_t{64} << 10;
-  qjVarList columns(qjVarList::Namesakes::Keep);
-  for (const RowStream::Column& column : rows.Columns()) {
-    qjVar var;
-    var.name = column.name;
-    if (column.isText) var.type = qjVar::kCharacter;
-    var.length = static_cast<std::int64_t>(column.width);
-    var.offset = static_cast<std::int32_t>(column.offset);
-    columns.AddVar(std::move(var));
+// Prints rows as CSV. Several threads take turns to read a block of rows, format their blocks at the same
+// time, and write them in order.
+class CsvOutput {
+ public:
+  // Date columns must still contain numbers.
+  CsvOutput(RowStream& itsRows, const DateColumns& dates)
+      : rows(itsRows), lines(Describe(itsRows, dates), CsvRowWriter::Dates::AsDates) {
+    for (const RowStream::Column& column : rows.Columns()) {
+      rowLength = std::max(rowLength, column.offset + column.width);
+    }
   }
-  const CsvRowWriter lines(columns);
-  std::string text;
-  lines.AddNames(*CreateTranscoder(kUtf8), text);
-  while (const char* const row = rows.Next()) {
-    lines.AddRow(row, text);
-    if (text.size() < kChunk) continue;
-    if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main reports the error
-    text.clear();
+
+  void Print() {
+    constexpr std::size_t kMostThreads = 8, kMostMemory = std::size_t{64} << 20;  // for long rows
+    Block block;
+    lines.AddNames(*CreateTranscoder(kUtf8), block.text);
+    if (!PrintBlock(block)) return;  // for few rows, more threads don't pay
+    const std::size_t count = std::min<std::size_t>(std::thread::hardware_concurrency(), kMostThreads);
+    std::vector<std::future<void>> others;
+    while (others.size() + 1 < std::min(count, kMostMemory / rowLength)) {
+      others.push_back(std::async([this] { PrintBlocks(); }));
+    }
+    PrintBlocks();
+    for (std::future<void>& other : others) other.get();
   }
-  std::fwrite(text.data(), 1, text.size(), stdout);
-}
+
+ private:
+  struct Block {
+    std::size_t number = 0;
+    bool isLast = false;
+    std::string rows, text;
+  };
+
+  static qjVarList Describe(const RowStream& rows, const DateColumns& dates) {
+    qjVarList columns(qjVarList::Namesakes::Keep);
+    for (const RowStream::Column& column : rows.Columns()) {
+      qjVar var;
+      var.name = column.name;
+      if (column.isText) var.type = qjVar::kCharacter;
+      var.length = static_cast<std::int64_t>(column.width);
+      var.offset = static_cast<std::int32_t>(column.offset);
+      dates.SetFormat(var);
+      columns.AddVar(std::move(var));
+    }
+    return columns;
+  }
+
+  void PrintBlocks() {
+    Block block;
+    try {
+      while (PrintBlock(block)) {
+      }
+    } catch (...) {
+      const std::lock_guard guard(writing);
+      hasFailed = true;
+      changed.notify_all();
+      throw;
+    }
+  }
+  // Appends the next rows to the text and prints it. Returns false if no more rows are needed.
+  bool PrintBlock(Block& block) {
+    if (!Read(block)) return false;
+    for (std::size_t i = 0; i < block.rows.size(); i += rowLength) lines.AddRow(&block.rows[i], block.text);
+    std::unique_lock guard(writing);
+    changed.wait(guard, [&] { return printed == block.number || hasFailed; });
+    // The program reports write errors when it ends.
+    hasFailed = hasFailed || std::fwrite(block.text.data(), 1, block.text.size(), stdout) < block.text.size();
+    ++printed;
+    changed.notify_all();
+    block.text.clear();
+    return !hasFailed && !block.isLast;
+  }
+  bool Read(Block& block) {
+    constexpr std::size_t kLength = std::size_t{256} << 10;
+    const std::lock_guard guard(reading);
+    if (isOver) return false;
+    isOver = true;  // remains so if the server reports an error
+    block.rows.clear();
+    const char* row = nullptr;
+    while (block.rows.size() < kLength && (row = rows.Next()) != nullptr) block.rows.append(row, rowLength);
+    block.number = read++;
+    block.isLast = isOver = !row;
+    return true;
+  }
+
+  RowStream& rows;
+  const CsvRowWriter lines;
+  std::size_t rowLength = 1;
+
+  std::mutex reading;
+  std::size_t read = 0;  // number of blocks
+  bool isOver = false;
+
+  std::mutex writing;
+  std::condition_variable changed;
+  std::size_t printed = 0;  // number of blocks
+  bool hasFailed = false;
+};
 
 // Converts the rows in batches, as they may exceed the memory.
 void PrintArrow(RowStream& rows) {
@@ -70,13 +152,16 @@ void Show(RowStream& rows) {
   const auto show = [](const QJTabColumn&, double value) { return ReadableNumber(value, kAllDigits); };
   switch (TextTable::form) {
     case TextTable::Form::People: return Print(Collect(rows), 0, show);
-    case TextTable::Form::Csv: return PrintCsv(rows);
+    case TextTable::Form::Csv: return CsvOutput(rows, {}).Print();
     case TextTable::Form::Arrow: return PrintArrow(rows);
   }
 }
 
 void ShowRows(const ServerAddress& server, const RowRequest& request) {
-  Show(*DateColumns(server, request.rows.table).Dated(OpenRows(server, request)));
+  const DateColumns dates(server, request.rows.table);
+  std::unique_ptr<RowStream> rows = OpenRows(server, request);
+  if (TextTable::form == TextTable::Form::Csv) return CsvOutput(*rows, dates).Print();
+  Show(*dates.Dated(std::move(rows)));
 }
 
 void ShowRows(const ServerAddress& server, RowRequest request, const Output& output) {

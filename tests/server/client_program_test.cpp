@@ -1,5 +1,6 @@
 #include "tests/server/client_program.h"
 
+#include <atomic>
 #include <thread>
 
 #include "client/columns.h"
@@ -785,6 +786,30 @@ TEST_F(ClientProgram, WritesAllDigitsOfIdentifiersToCsv) {
   EXPECT_EQ(Run("zolt rows t --csv").text, rows);
   EXPECT_EQ(Run("zolt aggregate t card:max --by n --csv").text,
             "n,card:max\n1,4111111111111111\n2,9007199254740992\n");
+}
+
+// Several threads format the rows.
+TEST_F(ClientProgram, WritesManyRowsToCsvInOrder) {
+  const std::string saved = file + ".saved.csv";
+  Run(R"(seq 100000 | awk 'BEGIN { print "n,day,at,word" }
+        { print $1 / 8 ",20" 10 + $1 % 90 "-01-31," ($1 % 7 ? "2001-02-03T04:05:06" : "") ","
+                ($1 % 5 ? "w" $1 : "\"a, \"\"b\"\"\"") }' > )" +
+      file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt rows t --csv | cmp - " + file + "; zolt save t " + saved + "; cmp " + saved + ' ' +
+                file + "; rm " + saved)
+                .text,
+            saved + ": 100000 rows.\n");
+  std::atomic<std::size_t> sent = 0;
+  const Relay relay(
+      geteuid(), address, [] {}, nullptr,
+      [&](std::vector<std::byte>& reply) {
+        constexpr std::size_t kMost = 2'000'000;
+        if ((sent += reply.size()) > kMost) reply.clear();
+      });
+  const std::string port = "ZOLT_PORT=" + std::to_string(relay.address.port);
+  const Answer lost =
+      Run(port + " zolt rows t --csv 2>&1 > " + saved + "; cmp " + saved + ' ' + file + "; rm " + saved);
+  EXPECT_THAT(lost.text, testing::MatchesRegex("The server closed the connection.\ncmp: EOF on .*\n"));
 }
 
 TEST_F(ClientProgram, RefusesModelNamesInUse) {
