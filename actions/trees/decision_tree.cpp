@@ -27,8 +27,9 @@ struct TreeResult {
   TemporaryTable &model = stored[0], &scored = stored[1];
 };
 
-Status ScoreRowsOf(RequestContext& ccx, const TreeQuery& query, TreeResult& result) {
-  Scoring scoring{query, result.forest};
+Status ScoreRowsOf(RequestContext& ccx, const TreeQuery& query, const FlatForest& flatForest,
+                   TreeResult& result) {
+  Scoring scoring{query, result.forest, flatForest};
   RETURN_IF_FAILED(scoring.Prepare(ccx, result.design));
   const bool asTable = query.Has(query.kAsTable);
   RETURN_IF_FAILED(ScoreWithTree(ccx, scoring, !asTable && query.rowOutput != 0, result.score));
@@ -60,7 +61,14 @@ Status Grow(RequestContext& ccx, const TreeQuery& query, TreeResult& result) {
   }));
   if (!query.Has(query.kAsTable)) return {};
   RETURN_IF_FAILED(SaveTrees(ccx, design, {&result.grown, 1}, TreeModelKind::Tree, result.model));
-  return query.Has(query.kDontScore) ? Status() : ScoreRowsOf(ccx, query, result);
+  if (query.Has(query.kDontScore)) return {};
+  FlatForest flatForest;
+  const auto assemble = [&]() -> Status {
+    RETURN_IF_FAILED(AssembleTree(ccx.Threads(), result.forest.First(), flatForest));
+    return CheckScoringTable(ccx, design, flatForest);
+  };
+  RETURN_IF_FAILED(Agreed(ccx, assemble));
+  return ScoreRowsOf(ccx, query, flatForest, result);
 }
 
 // Discards rows that are sent with a tree: the rows of the table are scored instead.
@@ -79,29 +87,30 @@ Status SkipUploadedRows(RequestContext& ccx, const TreeQuery& query) {
 }
 
 // If the client hasn't named the target, the logged parameters get its name from the tree.
-Status FindTree(RequestContext& ccx, Parameters<TreeQuery>& query, Forest& forest) {
+Status FindTree(RequestContext& ccx, Parameters<TreeQuery>& query, TreeModel& tree, FlatForest& flatForest) {
   if (query.HasTreeFromClient()) {
-    RETURN_IF_FAILED(ReadDTreeNodes(ccx, query.nNodes, forest.trees.emplace_back()));
+    RETURN_IF_FAILED(ReadDTreeNodes(ccx, query.nNodes, tree));
     RETURN_IF_FAILED(SkipUploadedRows(ccx, query));
     if (query.Has(query.kScoreCode)) RETURN_IF_FAILED(ccx.client.Read(query.scoreCode));
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTrees(forest.trees); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return AssembleTree(ccx.Threads(), tree, flatForest); }));
   } else {
-    RETURN_IF_FAILED(LoadTrees(ccx, TreeModelKind::Tree, forest));
+    RETURN_IF_FAILED(LoadTree(ccx, tree, flatForest));
   }
-  if (FieldText(query.targetVarName).empty()) FillField(query.targetVarName, forest.First().target);
+  if (FieldText(query.targetVarName).empty()) FillField(query.targetVarName, tree.target);
   return {};
 }
 
 Status Compute(RequestContext& ccx, Parameters<TreeQuery>& query, TreeResult& result) {
   RETURN_IF_FAILED(query.Read());
   RETURN_IF_FAILED(RefuseGroups(ccx));
+  FlatForest known;
   if (query.IsScoring() || query.HasTreeFromClient()) {
-    const Status status = FindTree(ccx, query, result.forest);
+    const Status status = FindTree(ccx, query, result.forest.trees.emplace_back(), known);
     // If a new tree is grown, the status of the one from the client doesn't matter.
     if (query.IsScoring()) RETURN_IF_FAILED(status);
   }
-  RETURN_IF_FAILED(DesignTrees(ccx, query, result.forest, result.design));
-  if (query.IsScoring()) return ScoreRowsOf(ccx, query, result);
+  RETURN_IF_FAILED(DesignTrees(ccx, query, known, result.design));
+  if (query.IsScoring()) return ScoreRowsOf(ccx, query, known, result);
   return query.Has(query.kGrow) ? Grow(ccx, query, result) : Status();
 }
 

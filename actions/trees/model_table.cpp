@@ -112,66 +112,6 @@ void Fill(const TreeModel& tree, std::size_t number, NodeRow& row) {
   }
 }
 
-// Reconstructs trees from their nodes, which may come in any order.
-class TreeAssembly {
- public:
-  // `itsRows`: number of nodes, at most.
-  TreeAssembly(std::vector<TreeModel>& itsTrees, std::int64_t itsRows) : trees(itsTrees), most(itsRows) {}
-
-  void Add(NodeRow&& row) {
-    ++count;
-    const auto place = static_cast<std::size_t>(row.tree), number = static_cast<std::size_t>(row.number);
-    if (std::cmp_greater_equal(place, most) || std::cmp_greater_equal(number, most)) return;
-    if (place >= trees.size()) {
-      const std::size_t before = trees.empty() ? 0 : trees.back().nodes.size();
-      trees.resize(place + 1);
-      trees.back().nodes.reserve(before + before / 8);  // the trees of a forest have similar sizes
-    }
-    TreeModel& tree = trees[place];
-    if (number >= tree.nodes.size()) {
-      room += number + 1 - tree.nodes.size();
-      if (std::cmp_greater(room, most)) return;
-      tree.nodes.resize(number + 1);
-    }
-    TreeNode& node = tree.nodes[number];
-    added += node.target == nullptr;
-    node = std::move(row.node);
-    node.levels = std::vector<std::int32_t>();  // of the training data
-    DropUnused(tree, node);
-    tree.target = std::move(row.target);
-    tree.textWidth = static_cast<std::size_t>(row.textWidth);
-    tree.targetBins = static_cast<std::int32_t>(node.target->lower.size());
-  }
-
-  // Returns false if a node is missing or duplicate.
-  bool Finish() {
-    for (TreeModel& tree : trees) {
-      for (TreeNode& node : tree.nodes) DropUnused(tree, node);
-    }
-    return count > 0 && added == count && room == count &&
-           std::ranges::none_of(trees, &std::vector<TreeNode>::empty, &TreeModel::nodes);
-  }
-
- private:
-  // Rows have both texts and intervals for their branch. The parent determines which of them counts.
-  static void DropUnused(const TreeModel& tree, TreeNode& node) {
-    if (node.parent < 0 || std::cmp_greater_equal(node.parent, tree.nodes.size())) return;
-    const TreeNode& parent = tree.At(node.parent);
-    if (!parent.target) return;  // not added yet
-    if (parent.isNominal) {
-      node.lower = std::vector<double>();
-      node.upper = std::vector<double>();
-    } else {
-      node.texts = std::vector<std::string>();
-    }
-  }
-
-  std::vector<TreeModel>& trees;
-  const std::int64_t most;
-  std::size_t count = 0, added = 0;  // nodes, and different ones
-  std::size_t room = 0;              // nodes of all trees, including missing ones
-};
-
 // Returns the number of levels or intervals that lead to a node.
 std::size_t CountBranches(const TreeDesign& design, const GrownTree& tree, const GrownNode& node) {
   const bool isRange =
@@ -224,26 +164,98 @@ Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const 
   return Explain(ccx, SaveModel(ccx, trees.size(), describe, design.Target().Column().name, rows, newTable));
 }
 
-Status LoadTrees(RequestContext& ccx, TreeModelKind kind, Forest& forest) {
+namespace {
+
+// Reads rows of a table, whose target has the same levels in most of them.
+class NodeReader {
+ public:
+  const NodeRow& Read(ModelRow& row, const TableForm& form) {
+    read.Describe(row, form);
+    if (!levels || *levels != read.levels) levels = std::make_shared<const TargetLevels>(read.levels);
+    read.node.target = levels;
+    return read;
+  }
+
+ private:
+  NodeRow read;
+  std::shared_ptr<const TargetLevels> levels;
+};
+
+TableForm FormOf(const VisibleTable& visible, bool isForest) {
+  return {isForest, visible.table->columns->FindName(U"_TargetValue_") != nullptr};
+}
+
+// All processes get the nodes of all processes.
+Status ShareNodes(RequestContext& ccx, std::vector<ForestNodes>& parts) {
+  if (ccx.Grid().Size() == 1) return {};
+  std::vector<std::byte> mine;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (const ForestNodes& part : std::exchange(parts, {})) part.Save(mine);
+    return Status();
+  }));
+  const std::vector<std::vector<std::byte>> all = GatherLists(ccx.Grid(), mine);
+  return Agreed(ccx, [&]() -> Status {
+    for (std::span<const std::byte> left : all) {
+      while (!left.empty()) RETURN_IF_FAILED(parts.emplace_back().Load(left));
+    }
+    return {};
+  });
+}
+
+}  // namespace
+
+Status LoadTree(RequestContext& ccx, TreeModel& tree, FlatForest& forest) {
   if (ccx.furtherTables.size() != 1) return ZOLT_E_INVALID_ARGUMENT;
   const VisibleTable& visible = ccx.furtherTables.front();
-  const TableForm form{kind == TreeModelKind::Forest,
-                       visible.table->columns->FindName(U"_TargetValue_") != nullptr};
-  TreeAssembly assembly(forest.trees, visible.table->file->globalRows);
-  std::shared_ptr<const TargetLevels> levels;
-  const auto add = [&](ModelRow& row) {
-    NodeRow loaded;
-    loaded.Describe(row, form);
-    if (!levels || *levels != loaded.levels) {
-      levels = std::make_shared<const TargetLevels>(std::move(loaded.levels));
-    }
-    loaded.node.target = levels;
-    assembly.Add(std::move(loaded));
-  };
-  RETURN_IF_FAILED(Explain(ccx, LoadModel(ccx, visible, add)));
+  const TableForm form = FormOf(visible, false);
+  NodeReader reader;
+  std::int64_t count = 0;
+  RETURN_IF_FAILED(Explain(ccx, LoadModel(ccx, visible, [&](ModelRow& row) {
+                             ++count;
+                             const NodeRow& read = reader.Read(row, form);
+                             if (read.number >= visible.table->file->globalRows) return;
+                             const auto number = static_cast<std::size_t>(read.number);
+                             if (number >= tree.nodes.size()) tree.nodes.resize(number + 1);
+                             tree.nodes[number] = read.node;
+                             tree.target = read.target;
+                             tree.textWidth = static_cast<std::size_t>(read.textWidth);
+                             tree.targetBins = static_cast<std::int32_t>(read.node.target->lower.size());
+                           })));
   return Agreed(ccx, [&] {
-    const bool isWhole = assembly.Finish() && CheckTrees(forest.trees).Ok();
-    return isWhole ? Status() : RefuseModel(ccx, visible);
+    const bool isWhole =
+        std::ssize(tree.nodes) == count &&
+        std::ranges::all_of(tree.nodes, [](const TreeNode& node) { return node.target != nullptr; });
+    return isWhole && AssembleTree(ccx.Threads(), tree, forest).Ok() ? Status() : RefuseModel(ccx, visible);
+  });
+}
+
+Status LoadForest(RequestContext& ccx, Forest& outline, FlatForest& forest) {
+  if (ccx.furtherTables.size() != 1) return ZOLT_E_INVALID_ARGUMENT;
+  const VisibleTable& visible = ccx.furtherTables.front();
+  const TableForm form = FormOf(visible, true);
+  struct Part {
+    NodeReader reader;
+    ForestNodes nodes;
+  };
+  PerThread<Part> read(ccx.Threads());
+  RETURN_IF_FAILED(Explain(ccx, ScanModel(ccx, visible, [&](PoolThread& thread, ModelRow& row) {
+                             Part& part = read.Of(thread);
+                             const NodeRow& node = part.reader.Read(row, form);
+                             part.nodes.Add(node.tree, node.number, node.node);
+                           })));
+  std::vector<ForestNodes> parts;
+  read.ForEach([&](Part& part) { parts.push_back(std::move(part.nodes)); });
+  RETURN_IF_FAILED(ShareNodes(ccx, parts));
+  return Agreed(ccx, [&]() -> Status {
+    const Status status = AssembleForest(ccx.Threads(), std::move(parts), forest);
+    if (status == ZOLT_E_DTREE_DAMAGED) return RefuseModel(ccx, visible);
+    RETURN_IF_FAILED(status);
+    TreeNode root;
+    root.target = forest.target;
+    outline.trees = {{.nodes = {std::move(root)},
+                      .target = forest.columns[forest.targetColumn].name,
+                      .targetBins = static_cast<std::int32_t>(forest.target->lower.size())}};
+    return {};
   });
 }
 

@@ -1,7 +1,7 @@
 // Saves trees and forests in tables with a row for each node.
 #pragma once
 
-#include "engines/trees/tree_model.h"
+#include "engines/trees/flat_forest.h"
 #include "request/temporary.h"
 
 namespace zolt {
@@ -18,8 +18,10 @@ Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const 
 // Fails like SaveTrees if a forest of our own client with so many trees like this one would be too large.
 Status CheckForestSize(RequestContext& ccx, const TreeDesign& design, const GrownTree& tree,
                        std::int32_t trees);
-// Loads trees from the second table of the request. Returns ZOLT_E_MODEL_TABLE_LAYOUT, with a message in the
-// journal, if it contains none. Collective; all processes get the same trees.
-Status LoadTrees(RequestContext& ccx, TreeModelKind kind, Forest& forest);
+// Load a tree or a forest from the second table of the request. Return ZOLT_E_MODEL_TABLE_LAYOUT, with a
+// message in the journal, if it contains none. Collective; all processes get the same trees.
+Status LoadTree(RequestContext& ccx, TreeModel& tree, FlatForest& forest);
+// `outline` gets one tree with a root, which describes the target.
+Status LoadForest(RequestContext& ccx, Forest& outline, FlatForest& forest);
 
 }  // namespace zolt

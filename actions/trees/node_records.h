@@ -8,7 +8,7 @@ namespace zolt {
 
 void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree);
 
-// Reads `count` nodes from the client. They must be validated with CheckTrees. Collective.
+// Reads `count` nodes from the client. AssembleTree validates them. Collective.
 Status ReadDTreeNodes(RequestContext& ccx, std::int32_t count, TreeModel& tree);
 
 }  // namespace zolt

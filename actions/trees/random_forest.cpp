@@ -95,8 +95,8 @@ QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMe
 }
 
 Status ScoreRowsOf(RequestContext& ccx, const TreeQuery& query, const TreeDesign& design,
-                   const Forest& forest, TableReply& result) {
-  Scoring scoring{query, forest};
+                   const Forest& forest, const FlatForest& flatForest, TableReply& result) {
+  Scoring scoring{query, forest, flatForest};
   RETURN_IF_FAILED(scoring.Prepare(ccx, design));
   if (WantsTable(ccx)) return MakeForestTable(ccx, scoring, result.stored.front());
   ForestScore score;
@@ -112,15 +112,17 @@ Status Compute(RequestContext& ccx, Parameters<TreeQuery>& query, TableReply& re
   RETURN_IF_FAILED(query.Read());
   RETURN_IF_FAILED(RefuseGroups(ccx));
   Forest forest;
+  FlatForest flatForest;
   const bool isScoring = query.IsScoring();
   if (isScoring) {
     if (!query.hasModelTable) return ZOLT_E_INVALID_OPTION;
-    RETURN_IF_FAILED(LoadTrees(ccx, TreeModelKind::Forest, forest));
+    RETURN_IF_FAILED(LoadForest(ccx, forest, flatForest));
     if (FieldText(query.targetVarName).empty()) FillField(query.targetVarName, forest.First().target);
   }
   TreeDesign design;
-  RETURN_IF_FAILED(DesignTrees(ccx, query, forest, design));
-  return isScoring ? ScoreRowsOf(ccx, query, design, forest, result) : GrowForest(ccx, query, design, result);
+  RETURN_IF_FAILED(DesignTrees(ccx, query, flatForest, design));
+  return isScoring ? ScoreRowsOf(ccx, query, design, forest, flatForest, result)
+                   : GrowForest(ccx, query, design, result);
 }
 
 }  // namespace

@@ -13,25 +13,26 @@ constexpr double kNotCompared = -4;
 // The votes of a forest's trees for one row, and their combination.
 class ForestVotes {
  public:
-  explicit ForestVotes(const Forest& itsForest)
-      : forest(itsForest),
+  explicit ForestVotes(const Scoring& scoring)
+      : forest(scoring.flatForest),
+        hasMeans(scoring.forest.HasMeans()),
         ends(forest.trees.size()),
         // At least one, in case there are no levels.
-        counts(std::max<std::size_t>(forest.First().nodes.front().shares.size(), 1)) {}
+        counts(std::max<std::size_t>(forest.target->Size(), 1)) {}
 
   void Vote(LeafFinder& leafFinder, std::size_t row) {
     Clear();
     isEvaluated = true;
     for (std::size_t tree = 0; tree < ends.size() && isEvaluated; ++tree) {
-      const LeafFinder::End end = leafFinder.Walk(tree, row);
+      const LeafFinder::End end = leafFinder.EndOf(tree, row);
       isEvaluated = end.isEvaluated;
       if (!end.isLeaf) continue;
       ends[tree] = end;
-      const TreeNode& leaf = Leaf(tree);
-      if (forest.HasMeans()) {
-        AddMean(leaf.low);
+      const FlatForest::Result& leaf = Leaf(tree);
+      if (hasMeans) {
+        AddMean(leaf.mean);
       } else {
-        ++counts[static_cast<std::size_t>(leaf.predicted)];
+        ++counts[static_cast<std::size_t>(leaf.level)];
       }
     }
     winner = static_cast<std::int32_t>(std::ranges::max_element(counts) - counts.begin());
@@ -47,10 +48,10 @@ class ForestVotes {
 
   bool HasPrediction(std::size_t tree) const { return ends[tree].node >= 0; }
   std::int32_t LeafOf(std::size_t tree) const { return ends[tree].node; }
-  const TreeNode& Leaf(std::size_t tree) const { return forest.trees[tree].At(ends[tree].node); }
+  const FlatForest::Result& Leaf(std::size_t tree) const { return forest.At(tree, ends[tree].node); }
   double PredictionOf(std::size_t tree) const {
     if (!HasPrediction(tree)) return kMissing;
-    return forest.HasMeans() ? Leaf(tree).low : Leaf(tree).predicted;
+    return hasMeans ? Leaf(tree).mean : Leaf(tree).level;
   }
   double Votes(std::size_t level) const { return counts[level]; }
   double Mean() const { return isEvaluated && results > 0 ? sum / results : kMissing; }
@@ -66,7 +67,7 @@ class ForestVotes {
   }
   std::string_view WinnersText() const {
     for (std::size_t tree = 0; tree < ends.size(); ++tree) {
-      if (HasPrediction(tree) && Leaf(tree).predicted == winner) return Leaf(tree).text;
+      if (HasPrediction(tree) && Leaf(tree).level == winner) return forest.texts[Leaf(tree).text].text;
     }
     return {};
   }
@@ -84,7 +85,8 @@ class ForestVotes {
     most = IsMissing(most) ? mean : std::max(most, mean);
   }
 
-  const Forest& forest;
+  const FlatForest& forest;
+  const bool hasMeans;
   std::vector<LeafFinder::End> ends;  // node -1: no prediction
   std::vector<double> counts;
   double results = 0, sum = 0;
@@ -93,7 +95,7 @@ class ForestVotes {
 // Scan accumulator that evaluates the forest without a table of the rows.
 struct ForestPass {
   struct Reader {
-    LeafFinder leafFinder;
+    RowsToScore rows;
     ForestVotes votes;
   };
 
@@ -103,15 +105,16 @@ struct ForestPass {
   Reader* reader = nullptr;
 
   void Begin(PoolThread& thread) {
-    reader = &readers.Of(thread, Reader{LeafFinder(*scoring.scoringForest), ForestVotes(scoring.forest)});
+    reader = &readers.Of(thread, Reader{RowsToScore(scoring), ForestVotes(scoring)});
   }
   void Add(const SelectedRows& rows) {
-    auto& [leafFinder, votes] = *reader;
-    leafFinder.Read(rows);
+    auto& [read, votes] = *reader;
+    read.Read(rows);
+    LeafFinder& leafFinder = read.leafFinder;
     const bool fillsMissing = scoring.query.Has(RandomForestOptions::kKeepTarget);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       ++score.read;
-      const RowUse use = scoring.UseOf(rows, i, leafFinder);
+      const RowUse use = read.uses[i];
       score.predicted += use == RowUse::TargetKept;
       if (use != RowUse::Scored) continue;
       votes.Vote(leafFinder, i);
@@ -142,14 +145,15 @@ struct ForestPass {
 class ForestRowWriter {
  public:
   explicit ForestRowWriter(const Scoring& itsScoring)
-      : scoring(itsScoring), forest(scoring.forest), votes(forest) {}
+      : scoring(itsScoring), forest(scoring.forest), votes(scoring) {}
 
   void operator()(LeafFinder& leafFinder, std::size_t row, bool isTargetKept, ScoredRows& to) {
     const TreeQuery& query = scoring.query;
     isTargetKept ? votes.Clear() : votes.Vote(leafFinder, row);
     const bool hasShares = query.Has(RandomForestOptions::kProbabilities);
-    const std::size_t shownTrees = query.Has(RandomForestOptions::kTreeColumns) ? forest.trees.size() : 0;
-    const std::size_t levels = forest.First().nodes.front().shares.size();
+    const std::size_t shownTrees =
+        query.Has(RandomForestOptions::kTreeColumns) ? scoring.flatForest.trees.size() : 0;
+    const std::size_t levels = scoring.flatForest.target->Size();
     for (std::size_t level = 0; level < (hasShares ? levels : 1); ++level) {
       ScoredRows& target = to.Begin(row);
       forest.HasMeans() ? AddMean(leafFinder, row, isTargetKept, target)
@@ -157,22 +161,24 @@ class ForestRowWriter {
       for (std::size_t tree = 0; tree < shownTrees; ++tree) {
         target.Add(votes.PredictionOf(tree)).Add(votes.HasPrediction(tree) ? votes.LeafOf(tree) : kMissing);
       }
-      for (std::size_t i = 0; scoring.hasProbabilityColumns && i < levels; ++i) target.Add(Share(i));
+      for (std::size_t i = 0; scoring.hasProbabilityColumns && i < levels; ++i) {
+        target.Add(votes.isEvaluated ? ShareOf(i) : kMissing);
+      }
       if (!hasShares) continue;
       if (forest.HasClasses()) {
         target.Add(std::string_view(forest.First().nodes.front().target->texts[level]));
       } else {
         target.Add(static_cast<double>(level));
       }
-      target.Add(forest.HasMeans() ? 0 : votes.Votes(level) / static_cast<double>(forest.trees.size()));
+      target.Add(forest.HasMeans() ? 0 : ShareOf(level));
       if (forest.First().targetBins > 1)
         target.Add(leafFinder.HasTarget(row) ? leafFinder.TargetLevel(row) : 0);
     }
   }
 
  private:
-  double Share(std::size_t level) const {
-    return votes.isEvaluated ? votes.Votes(level) / static_cast<double>(forest.trees.size()) : kMissing;
+  double ShareOf(std::size_t level) const {
+    return votes.Votes(level) / static_cast<double>(scoring.flatForest.trees.size());
   }
   // Returns whether the prediction can be compared with the target of the row.
   bool IsCompared(const LeafFinder& leafFinder, std::size_t row) const {
@@ -226,9 +232,7 @@ Status ScoreWithForest(RequestContext& ccx, const Scoring& scoring, ForestScore&
 Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& newTable) {
   const Forest& forest = scoring.forest;
   std::size_t width = 1;
-  for (const TreeModel& tree : forest.trees) {
-    for (const TreeNode& node : tree.nodes) width = std::max(width, node.text.size());
-  }
+  for (const auto& level : scoring.flatForest.targetLevels) width = std::max(width, level.text.size());
   ScoredTable scored(ccx);
   for (const qjVar* const column : scoring.carried) scored.Carry(*column);
   RowLayout& layout = scored.layout;
@@ -252,7 +256,7 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
   }
   forest.HasMeans() ? addValues({U"_Vote_"}) : add({U"_Vote_"});
   const TreeQuery& query = scoring.query;
-  for (std::size_t i = 0; query.Has(query.forest.kTreeColumns) && i < forest.trees.size(); ++i) {
+  for (std::size_t i = 0; query.Has(query.forest.kTreeColumns) && i < scoring.flatForest.trees.size(); ++i) {
     const Text number = FromAscii(std::to_string(i)) + U'_';
     add({U"_Tree" + number, U"_Leaf" + number});
   }

@@ -35,25 +35,25 @@ std::int32_t Evaluate(const Scoring& scoring, const LeafFinder& leafFinder, cons
 // Scan accumulator that evaluates the tree without a table of the rows.
 struct TreePass {
   const Scoring& scoring;
-  PerThread<LeafFinder>& leafFinders;
+  PerThread<RowsToScore>& readers;
   bool keepsRows;
   TreeScore score{};
-  LeafFinder* leafFinder = nullptr;
+  RowsToScore* reader = nullptr;
 
-  void Begin(PoolThread& thread) { leafFinder = &leafFinders.Of(thread, *scoring.scoringForest); }
+  void Begin(PoolThread& thread) { reader = &readers.Of(thread, scoring); }
   void Add(const SelectedRows& rows) {
-    leafFinder->Read(rows);
+    reader->Read(rows);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      const RowUse use = scoring.UseOf(rows, i, *leafFinder);
+      const RowUse use = reader->uses[i];
       if (use == RowUse::TargetKept) {  // it counts as correct
         ++score.scored;
         ++score.evaluated;
         score.sum += !scoring.forest.HasMeans();
       }
       if (use != RowUse::Scored) continue;
-      const LeafFinder::End end = leafFinder->Walk(0, i);
+      const LeafFinder::End end = reader->leafFinder.EndOf(0, i);
       const double before = score.scored;
-      const std::int32_t fit = Evaluate(scoring, *leafFinder, end, i, score);
+      const std::int32_t fit = Evaluate(scoring, reader->leafFinder, end, i, score);
       if (keepsRows && score.scored > before) score.rows.push_back({end.node, fit});
     }
   }
@@ -124,7 +124,7 @@ class TreeRowWriter {
     std::int32_t leaf = -1, fit = ScoredRow::kRight;
     if (!isTargetKept) {
       TreeScore score;
-      const LeafFinder::End end = leafFinder.Walk(0, row);
+      const LeafFinder::End end = leafFinder.EndOf(0, row);
       fit = Evaluate(scoring, leafFinder, end, row, score);
       leaf = end.node;
     } else if (!forest.HasClasses()) {
@@ -210,8 +210,8 @@ double TreeScore::Error(bool hasMeans) const {
 }
 
 Status ScoreWithTree(RequestContext& ccx, const Scoring& scoring, bool keepsRows, TreeScore& score) {
-  PerThread<LeafFinder> leafFinders(ccx.Threads());
-  TreePass pass{scoring, leafFinders, keepsRows};
+  PerThread<RowsToScore> readers(ccx.Threads());
+  TreePass pass{scoring, readers, keepsRows};
   RETURN_IF_FAILED(ScanRows(ccx, pass));
   score = std::move(pass.score);
   return keepsRows ? CollectRows(ccx, score.rows) : Status();

@@ -20,13 +20,13 @@ Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
       keys.push_back(groupBy.keys.front());
       keys.back().keepsMissing = true;
     }
-    scoringForest.emplace(forest, std::move(keys), design.target, query.Has(QJPLIM_DTREE_PARMS::kSkipMissing),
-                          query.isForest);
+    scoringForest.emplace(flatForest, std::move(keys), design.target,
+                          query.Has(QJPLIM_DTREE_PARMS::kSkipMissing), query.isForest);
     return {};
   });
 }
 
-RowUse Scoring::UseOf(const SelectedRows& rows, std::size_t i, const LeafFinder& leafFinder) const {
+RowUse Scoring::UseOf(const SelectedRows& rows, std::size_t i, bool hasTarget) const {
   using Tree = QJPLIM_DTREE_PARMS;
   const bool isForest = query.isForest;
   if (!isForest && !query.Has(Tree::kAsTable)) return RowUse::Scored;
@@ -37,8 +37,19 @@ RowUse Scoring::UseOf(const SelectedRows& rows, std::size_t i, const LeafFinder&
   if (isLeftOut && !isForest) return RowUse::Excluded;
   const bool keepsTargets =
       isForest ? query.Has(RandomForestOptions::kKeepTarget) : query.Has(Tree::kKeepTarget);
-  if (keepsTargets && leafFinder.HasTarget(i)) return RowUse::TargetKept;
+  if (keepsTargets && hasTarget) return RowUse::TargetKept;
   return isLeftOut ? RowUse::Excluded : RowUse::Scored;
+}
+
+void RowsToScore::Read(const SelectedRows& rows) {
+  leafFinder.Read(rows);
+  uses.clear();
+  std::vector<std::uint32_t> scored;
+  for (std::uint32_t i = 0; i < rows.Size(); ++i) {
+    uses.push_back(scoring.UseOf(rows, i, leafFinder.HasTarget(i)));
+    if (uses.back() == RowUse::Scored) scored.push_back(i);
+  }
+  leafFinder.Choose(scored);
 }
 
 void AddProbabilityColumns(const Scoring& scoring, TextView name, RowLayout& layout) {

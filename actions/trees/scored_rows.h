@@ -21,6 +21,7 @@ enum class RowUse {
 struct Scoring {
   const TreeQuery& query;
   const Forest& forest;
+  const FlatForest& flatForest;
   std::vector<const qjVar*> carried{};  // columns to copy into the table
   std::vector<ValueLocation> places{};  // of these columns
   std::optional<ScoringForest> scoringForest{};
@@ -28,11 +29,21 @@ struct Scoring {
   // the first node.
   bool hasProbabilityColumns = false;
 
-  // `i` is an index in the rows that `leafFinder` has read.
-  RowUse UseOf(const SelectedRows& rows, std::size_t i, const LeafFinder& leafFinder) const;
+  RowUse UseOf(const SelectedRows& rows, std::size_t i, bool hasTarget) const;
 
   // Finds the columns of the trees and those to copy in the request's table. Collective.
   Status Prepare(RequestContext& ccx, const TreeDesign& design);
+};
+
+// Rows that a thread has read, with the leaves of those to be scored.
+struct RowsToScore {
+  explicit RowsToScore(const Scoring& itsScoring) : scoring(itsScoring), leafFinder(*scoring.scoringForest) {}
+
+  void Read(const SelectedRows& rows);
+
+  const Scoring& scoring;
+  LeafFinder leafFinder;
+  std::vector<RowUse> uses;  // by row
 };
 
 void AddProbabilityColumns(const Scoring& scoring, TextView name, RowLayout& layout);
@@ -43,13 +54,12 @@ template <typename WriteRow>
 struct TreeScorer {
   const Scoring& scoring;
   WriteRow writeRow;
-  LeafFinder leafFinder{*scoring.scoringForest};
-  const SelectedRows* rows = nullptr;
+  RowsToScore rows{scoring};
 
-  void Read(const SelectedRows& some) { leafFinder.Read(*(rows = &some)); }
+  void Read(const SelectedRows& some) { rows.Read(some); }
   void Write(std::size_t i, ScoredRows& to) {
-    const RowUse use = scoring.UseOf(*rows, i, leafFinder);
-    if (use != RowUse::Excluded) writeRow(leafFinder, i, use == RowUse::TargetKept, to);
+    const RowUse use = rows.uses[i];
+    if (use != RowUse::Excluded) writeRow(rows.leafFinder, i, use == RowUse::TargetKept, to);
   }
 };
 

@@ -166,22 +166,17 @@ Status ChooseColumns(RequestContext& ccx, const TreeQuery& query, TreeDesign& de
 }
 
 // Formats numeric levels with decimals where the known trees did, so that their texts match.
-void ShowDecimalsLikeTrees(const Forest& known, const VisibleTable& visible, TreeDesign& design) {
+void ShowDecimalsLikeTrees(const FlatForest& known, const VisibleTable& visible, TreeDesign& design) {
   const bool lacksTarget = design.target == design.columns.size();
-  for (const TreeModel& tree : known.trees) {
-    const auto haveDecimals = [&](std::int32_t child) { return HaveDecimals(tree.At(child).texts); };
-    for (const TreeNode& node : tree.nodes) {
-      if (!node.isNumeric || (node.IsLeaf() && lacksTarget)) continue;
-      const bool areShown =
-          node.IsLeaf() ? HaveDecimals({&node.text, 1}) : std::ranges::any_of(node.children, haveDecimals);
-      if (areShown) ShowDecimals(visible, design.columns[static_cast<std::size_t>(node.column)].source);
-    }
+  for (const FlatForest::Column& column : known.columns) {
+    if (!column.hasDecimals || (!column.isSplit && lacksTarget)) continue;
+    ShowDecimals(visible, design.columns[column.place].source);
   }
 }
 
 }  // namespace
 
-Status DesignTrees(RequestContext& ccx, TreeQuery& query, Forest& known, TreeDesign& design) {
+Status DesignTrees(RequestContext& ccx, TreeQuery& query, FlatForest& known, TreeDesign& design) {
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(ChooseColumns(ccx, query, design));
     const bool lacksTarget = design.target == design.columns.size();

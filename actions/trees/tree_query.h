@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "actions/trees/wire.h"
-#include "engines/trees/tree_model.h"
+#include "engines/trees/flat_forest.h"
 #include "request/parameters.h"
 #include "score_code/program_options.h"
 
@@ -43,6 +43,6 @@ Status FindColumns(RequestContext& ccx, const std::vector<Text>& names, std::vec
 
 // Finds the columns of the request, including the target, and fills in the defaults of `query`. For
 // scoring, checks that the columns of the trees `known` exist. Collective.
-Status DesignTrees(RequestContext& ccx, TreeQuery& query, Forest& known, TreeDesign& design);
+Status DesignTrees(RequestContext& ccx, TreeQuery& query, FlatForest& known, TreeDesign& design);
 
 }  // namespace zolt

@@ -12,8 +12,7 @@
 #include "runtime/process/process_items.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
-#include "scan/row_reader.h"
-#include "scan/visible_rows.h"
+#include "scan/scan.h"
 #include "tables/columns/derived_format.h"
 #include "threads/pool.h"
 
@@ -248,6 +247,28 @@ Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Desc
 
 namespace {
 
+// Scan accumulator that reads the rows of a model.
+struct ModelPass {
+  const std::function<void(PoolThread& thread, ModelRow& row)>& describe;
+  PerThread<ModelReader>& readers;
+  const VisibleTable& visible;
+  const Transcoder& wanted;
+  std::function<void(ModelRow& row)> describeRow{};
+  ModelReader* reader = nullptr;
+
+  void Begin(PoolThread& thread) {
+    reader = &readers.Of(thread, visible, wanted);
+    describeRow = [&](ModelRow& row) { describe(thread, row); };
+  }
+  Status Add(const SelectedRows& rows) {
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (!reader->Read(rows.Row(i), describeRow)) return ZOLT_E_MODEL_TABLE_LAYOUT;
+    }
+    return {};
+  }
+  void Merge(const ModelPass&) {}
+};
+
 // Reads the rows of a table, which all processes get in order.
 class SharedRows {
  public:
@@ -333,14 +354,30 @@ class SharedRows {
 
 }  // namespace
 
+namespace {
+
+// `bytesOfRow`: memory for each row of the loaded model, which contains no padding.
+Status CheckMemoryFor(RequestContext& ccx, const VisibleTable& visible, double bytesOfRow) {
+  const auto rows = static_cast<double>(visible.table->file->globalRows);
+  RETURN_IF_FAILED(CheckModelSize(rows, visible.table->file->RowLength()));
+  return Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(rows * bytesOfRow); });
+}
+
+}  // namespace
+
+Status ScanModel(RequestContext& ccx, const VisibleTable& visible,
+                 const std::function<void(PoolThread& thread, ModelRow& row)>& describe) {
+  RETURN_IF_FAILED(CheckMemoryFor(ccx, visible, 256));
+  PerThread<ModelReader> readers(ccx.Threads());
+  ModelPass pass{describe, readers, visible, *ccx.visible.table->encoding};
+  const Status status = RowScan(ccx, visible, {.leastRows = 1000}).Run(pass);
+  return status == ZOLT_E_MODEL_TABLE_LAYOUT ? RefuseModel(ccx, visible) : status;
+}
+
 Status LoadModel(RequestContext& ccx, const VisibleTable& visible,
                  const std::function<void(ModelRow& row)>& describe) {
-  constexpr double kLoadedRow = 1024;  // bytes; a loaded model contains no padding
-  const auto rows = static_cast<double>(visible.table->file->globalRows);
+  RETURN_IF_FAILED(CheckMemoryFor(ccx, visible, 1024));
   const std::size_t length = visible.table->file->RowLength();
-  RETURN_IF_FAILED(CheckModelSize(rows, length));
-  RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(rows * kLoadedRow); }));
   ModelReader reader(visible, *ccx.visible.table->encoding);
   return SharedRows(ccx, visible).ForEach([&](std::span<const std::byte> some) -> Status {
     for (; !some.empty(); some = some.subspan(length)) {

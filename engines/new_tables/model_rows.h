@@ -143,6 +143,11 @@ Status SaveModel(RequestContext& ccx, std::size_t count,
 Status LoadModel(RequestContext& ccx, const VisibleTable& visible,
                  const std::function<void(ModelRow& row)>& describe);
 
+// Each process only gets its own rows, in any order, by several threads at once. They should keep less than a
+// quarter KiB of each. Otherwise like LoadModel.
+Status ScanModel(RequestContext& ccx, const VisibleTable& visible,
+                 const std::function<void(PoolThread& thread, ModelRow& row)>& describe);
+
 // Fails with ZOLT_E_MODEL_TOO_LARGE if reading or writing the rows of a model would take minutes.
 Status CheckModelSize(double rows, std::size_t rowLength);
 

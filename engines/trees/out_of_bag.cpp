@@ -1,8 +1,8 @@
 // Out-of-bag errors: predictions for the rows that are missing in the samples of some trees.
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
+#include "engines/trees/flat_tree.h"
 #include "engines/trees/tree_model.h"
 
 namespace zolt {
@@ -11,95 +11,52 @@ namespace {
 // A tree that predicts from coded rows.
 class CodedTree {
  public:
+  CodedTree() = default;
   CodedTree(const TreeDesign& design, const GrownTree& tree) {
     for (const GrownNode& node : tree.nodes) {
       const auto likeliest = std::ranges::max_element(node.shares) - node.shares.begin();
       results.push_back(design.isRegression ? node.mean : static_cast<double>(likeliest));
-      Step& step = steps.emplace_back();
-      if (node.children.empty()) continue;
-      const auto column = static_cast<std::uint32_t>(node.column);
-      step.column = column;
-      if (design.HasRanges(column) && node.children.size() == 2) {
-        Cut(tree, node, step);
-        continue;
-      }
-      step.kind = Step::Kind::Lists;
-      step.next = static_cast<std::uint32_t>(next.size());
-      const std::size_t first = next.size();
-      next.resize(first + design.columns[column].Levels(), -1);
-      std::int32_t largest = node.children.front();
-      for (const std::int32_t child : node.children) {
-        const GrownNode& there = tree.At(child);
-        if (there.rows > tree.At(largest).rows) largest = child;
-        for (const std::int32_t level : there.levels) next[first + static_cast<std::size_t>(level)] = child;
-        if (design.HasRanges(column)) {
-          const auto begin = next.begin() + static_cast<std::ptrdiff_t>(first);
-          std::fill(begin + there.levels.front(), begin + there.levels.back(), child);
-        }
-      }
-      const std::span<std::int32_t> branches = std::span(next).subspan(first);
-      if (!design.columns[column].isNominal) FillEnds(branches);
-      std::ranges::replace(branches, -1, largest);
+      node.children.empty() ? nodes.AddLeaf() : AddSplit(design, tree, node);
     }
   }
 
-  // Finds the leaves of many rows, level by level, so that memory accesses overlap.
   template <typename Code>
   void FindLeaves(const Code* codes, std::size_t width, std::span<const std::uint32_t> rows,
                   std::vector<std::int32_t>& leaves, std::vector<std::uint32_t>& active) const {
-    leaves.assign(rows.size(), 0);
-    active.resize(steps.front().kind == Step::Kind::Leaf ? 0 : rows.size());
-    std::iota(active.begin(), active.end(), 0);
-    while (!active.empty()) {
-      std::size_t left = 0;
-      for (const std::uint32_t i : active) {
-        const Step& step = steps[static_cast<std::size_t>(leaves[i])];
-        const std::uint32_t code = codes[rows[i] * width + step.column];
-        leaves[i] = step.kind == Step::Kind::Lists
-                        ? next[step.next + code]
-                        : static_cast<std::int32_t>(step.next + ((code >= step.cut) != step.isSwapped));
-        active[left] = i;
-        left += steps[static_cast<std::size_t>(leaves[i])].kind != Step::Kind::Leaf;
-      }
-      active.resize(left);
-    }
+    struct Rows {
+      double Value(std::size_t i, std::uint32_t column) const { return codes[rows[i] * width + column]; }
+      bool PassMissing(std::size_t) const { return false; }  // missing values have codes, too
+
+      const Code* codes;
+      std::size_t width;
+      std::span<const std::uint32_t> rows;
+    };
+    leaves.resize(rows.size());
+    nodes.FindLeaves(Rows{codes, width, rows}, leaves, active);
   }
   double PredictionOf(std::int32_t leaf) const { return results[static_cast<std::size_t>(leaf)]; }
 
  private:
-  struct Step {
-    enum class Kind : std::uint8_t { Leaf, Cut, Lists } kind = Kind::Leaf;
-    bool isSwapped = false;  // the first child has the upper range
-    std::uint32_t column = 0;
-    std::uint32_t cut = 0;   // the first bin of the upper range
-    std::uint32_t next = 0;  // the first child, or the index of the list of children by level
-  };
-
-  // Stores two ranges as a cut, because forests have too many nodes for a list of all bins in each. Children
-  // have successive numbers.
-  static void Cut(const GrownTree& tree, const GrownNode& node, Step& step) {
-    const std::int32_t first = tree.At(node.children[0]).levels.front(),
-                       second = tree.At(node.children[1]).levels.front();
-    step.kind = Step::Kind::Cut;
-    step.isSwapped = first > second;
-    step.cut = static_cast<std::uint32_t>(std::max(first, second));
-    step.next = static_cast<std::uint32_t>(node.children[0]);
-  }
-
-  // Values beyond the known bins follow the nearest one.
-  static void FillEnds(std::span<std::int32_t> branches) {
-    const auto isKnown = [](std::int32_t child) { return child >= 0; };
-    const auto first = std::ranges::find_if(branches, isKnown);
-    if (first == branches.end()) return;
-    std::fill(branches.begin(), first, *first);
-    auto last = branches.end() - 1;
-    while (*last < 0) --last;
-    std::fill(last + 1, branches.end(), *last);
+  void AddSplit(const TreeDesign& design, const GrownTree& tree, const GrownNode& node) {
+    const auto column = static_cast<std::uint32_t>(node.column);
+    const bool hasRanges = design.HasRanges(column);
+    std::int32_t largest = node.children.front();
+    std::vector<FlatTree::LevelRange> ranges;
+    for (const std::int32_t child : node.children) {
+      const GrownNode& there = tree.At(child);
+      if (there.rows > tree.At(largest).rows) largest = child;
+      if (hasRanges) {
+        ranges.push_back({there.levels.front(), there.levels.back() + 1, child});
+      } else {
+        for (const std::int32_t level : there.levels) ranges.push_back({level, level + 1, child});
+      }
+    }
+    const TreeColumn& of = design.columns[column];
+    nodes.AddSplit(column, largest, ranges, of.Levels(), !of.isNominal);
   }
 
   std::vector<double> results;  // of the nodes
-  std::vector<Step> steps;
-  std::vector<std::int32_t> next;
+  FlatTree nodes;
 };
 
 // The votes of the trees so far for one row.
@@ -203,8 +160,11 @@ Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const C
   std::vector<double> sums(2 * trees.size());
   const auto evaluate = [&]() -> Status {
     if (drawn.empty() || rows.Size() == 0) return {};
-    std::vector<CodedTree> coded;
-    for (const GrownTree& tree : trees) coded.emplace_back(design, tree);
+    std::vector<CodedTree> coded(trees.size());
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), trees.size(), trees.size(), [&](std::size_t i) {
+      coded[i] = CodedTree(design, trees[i]);
+      return Status();
+    }));
     std::vector<OutOfBagEvaluation> parts(rows.chunks.size(), OutOfBagEvaluation(design, coded, drawn));
     const auto add = [&](std::size_t i) {
       parts[i].Add(rows.chunks[i], i, rows.columns);

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <set>
-#include <utility>
 
 namespace zolt {
 namespace {
@@ -60,40 +58,6 @@ void DescribeBranch(const TreeDesign& design, const GrownNode& parent, TreeNode&
       node.upper.push_back(parent.bins->upper[i]);
     }
   }
-}
-
-// Each node except the root must be the child of its parent, exactly once, on the next level.
-bool IsTree(const std::vector<TreeNode>& nodes) {
-  if (nodes.empty() || nodes.front().parent != -1 || nodes.front().level != 0) return false;
-  std::size_t children = 0;
-  for (std::size_t i = 0; i < nodes.size(); ++i) {
-    for (const std::int32_t child : nodes[i].children) {
-      if (child <= 0 || std::cmp_greater_equal(child, nodes.size())) return false;
-      const TreeNode& there = nodes[static_cast<std::size_t>(child)];
-      if (std::cmp_not_equal(there.parent, i) || there.level != nodes[i].level + 1) return false;
-      ++children;
-    }
-    const std::set<std::int32_t> different(nodes[i].children.begin(), nodes[i].children.end());
-    if (different.size() != nodes[i].children.size()) return false;
-  }
-  return children == nodes.size() - 1;
-}
-
-// Returns whether the tree was grown from no rows, so that it can't predict anything.
-bool KnowsNothing(const TreeModel& tree) {
-  const TreeNode& root = tree.nodes.front();
-  return tree.nodes.size() == 1 && root.rows == 0 && root.shares.empty();
-}
-
-// Checks that a node has either texts or intervals, one for each share.
-bool HasLevels(const TreeNode& node, const TargetLevels& levels) {
-  const TargetLevels& mine = *node.target;
-  const std::size_t size = levels.Size();
-  return node.shares.size() == size && node.predicted >= 0 && std::cmp_less(node.predicted, size) &&
-         mine.texts.size() == (levels.texts.empty() ? 0 : size) &&
-         mine.lower.size() == size - mine.texts.size() && mine.upper.size() == mine.lower.size() &&
-         mine.width == levels.width && node.text.empty() == levels.texts.empty() &&
-         node.lower.size() == node.upper.size() && node.rows >= 0;
 }
 
 double Impurity(const TreeDesign& design, const GrownNode& node) {
@@ -200,17 +164,6 @@ TreeModel FinishTree(const TreeDesign& design, const GrownTree& grown,
     if (from.parent >= 0) DescribeBranch(design, grown.At(from.parent), node);
   }
   return tree;
-}
-
-Status CheckTrees(std::span<const TreeModel> trees) {
-  for (const TreeModel& tree : trees) {
-    if (!IsTree(tree.nodes)) return ZOLT_E_DTREE_DAMAGED;
-    const TargetLevels& levels = *trees.front().nodes.front().target;
-    const auto fits = [&](const TreeNode& node) { return HasLevels(node, levels); };
-    const bool isWhole = levels.Size() > 0 ? std::ranges::all_of(tree.nodes, fits) : KnowsNothing(tree);
-    if (!isWhole) return ZOLT_E_DTREE_DAMAGED;
-  }
-  return trees.empty() ? ZOLT_E_INVALID_ARGUMENT : Status();
 }
 
 Importance ComputeVarImp(const TreeDesign& design, std::span<const GrownTree> trees) {

@@ -89,10 +89,6 @@ TreeModel FinishTree(const TreeDesign& design, const GrownTree& tree,
                      std::shared_ptr<const TargetLevels> shared);
 std::shared_ptr<const TargetLevels> LevelsOfTarget(const TreeDesign& design);
 
-// Returns ZOLT_E_DTREE_DAMAGED for invalid trees, which can come from clients and from tables that look like
-// saved trees.
-Status CheckTrees(std::span<const TreeModel> trees);
-
 // Variable importance: the reduction of impurity by the splits on each column.
 struct Importance {
   std::vector<double> means;       // over the trees
