@@ -61,12 +61,13 @@ class FlatTree {
   template <typename Rows>
   void FindLeaves(Rows&& rows, std::span<std::int32_t> leaves, std::vector<std::uint32_t>& active) const {
     std::ranges::fill(leaves, 0);
-    active.resize(IsLeaf(0) ? 0 : leaves.size());
+    active.resize(leaves.size());
     std::iota(active.begin(), active.end(), 0);
     while (!active.empty()) {
       std::size_t left = 0;
       for (const std::uint32_t row : active) {
         const Node& node = At(leaves[row]);
+        if (node.kind == Node::Kind::Leaf) continue;
         const double value = rows.Value(row, node.column);
         std::int32_t next;
         if (!IsMissing(value)) {
@@ -75,9 +76,9 @@ class FlatTree {
           next = rows.PassMissing(row) ? largestChildren[static_cast<std::size_t>(leaves[row])] : kNone;
         }
         if (next == kNone) continue;
+        __builtin_prefetch(&At(next));
         leaves[row] = next;
-        active[left] = row;
-        left += !IsLeaf(next);
+        active[left++] = row;
       }
       active.resize(left);
     }
