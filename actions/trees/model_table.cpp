@@ -112,6 +112,46 @@ void Fill(const TreeModel& tree, std::size_t number, NodeRow& row) {
   }
 }
 
+// Reads rows of a table, whose target has the same levels in most of them.
+class NodeReader {
+ public:
+  const NodeRow& Read(ModelRow& row, const TableForm& form) {
+    read.Describe(row, form);
+    if (!levels || *levels != read.levels) levels = std::make_shared<const TargetLevels>(read.levels);
+    read.node.target = levels;
+    return read;
+  }
+
+ private:
+  NodeRow read;
+  std::shared_ptr<const TargetLevels> levels;
+};
+
+TableForm FormOf(const VisibleTable& visible, bool isForest) {
+  return {isForest, visible.table->columns->FindName(U"_TargetValue_") != nullptr};
+}
+
+// All processes get the nodes of all processes.
+Status ShareNodes(RequestContext& ccx, std::vector<ForestNodes>& parts) {
+  if (ccx.Grid().Size() == 1) return {};
+  std::vector<std::byte> mine;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (const ForestNodes& part : std::exchange(parts, {})) part.Save(mine);
+    return Status();
+  }));
+  const std::vector<std::vector<std::byte>> all = GatherLists(ccx.Grid(), mine);
+  return Agreed(ccx, [&]() -> Status {
+    for (std::span<const std::byte> left : all) {
+      while (!left.empty()) RETURN_IF_FAILED(parts.emplace_back().Load(left));
+    }
+    return {};
+  });
+}
+
+Status RefuseDamaged(RequestContext& ccx, Status status) {
+  return status == ZOLT_E_DTREE_DAMAGED ? RefuseModel(ccx, ccx.furtherTables.front()) : status;
+}
+
 // Returns the number of levels or intervals that lead to a node.
 std::size_t CountBranches(const TreeDesign& design, const GrownTree& tree, const GrownNode& node) {
   const bool isRange =
@@ -164,68 +204,28 @@ Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const 
   return Explain(ccx, SaveModel(ccx, trees.size(), describe, design.Target().Column().name, rows, newTable));
 }
 
-namespace {
-
-// Reads rows of a table, whose target has the same levels in most of them.
-class NodeReader {
- public:
-  const NodeRow& Read(ModelRow& row, const TableForm& form) {
-    read.Describe(row, form);
-    if (!levels || *levels != read.levels) levels = std::make_shared<const TargetLevels>(read.levels);
-    read.node.target = levels;
-    return read;
-  }
-
- private:
-  NodeRow read;
-  std::shared_ptr<const TargetLevels> levels;
-};
-
-TableForm FormOf(const VisibleTable& visible, bool isForest) {
-  return {isForest, visible.table->columns->FindName(U"_TargetValue_") != nullptr};
-}
-
-// All processes get the nodes of all processes.
-Status ShareNodes(RequestContext& ccx, std::vector<ForestNodes>& parts) {
-  if (ccx.Grid().Size() == 1) return {};
-  std::vector<std::byte> mine;
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (const ForestNodes& part : std::exchange(parts, {})) part.Save(mine);
-    return Status();
-  }));
-  const std::vector<std::vector<std::byte>> all = GatherLists(ccx.Grid(), mine);
-  return Agreed(ccx, [&]() -> Status {
-    for (std::span<const std::byte> left : all) {
-      while (!left.empty()) RETURN_IF_FAILED(parts.emplace_back().Load(left));
-    }
-    return {};
-  });
-}
-
-}  // namespace
-
 Status LoadTree(RequestContext& ccx, TreeModel& tree, FlatForest& forest) {
   if (ccx.furtherTables.size() != 1) return ZOLT_E_INVALID_ARGUMENT;
   const VisibleTable& visible = ccx.furtherTables.front();
   const TableForm form = FormOf(visible, false);
   NodeReader reader;
   std::int64_t count = 0;
-  RETURN_IF_FAILED(Explain(ccx, LoadModel(ccx, visible, [&](ModelRow& row) {
-                             ++count;
-                             const NodeRow& read = reader.Read(row, form);
-                             if (read.number >= visible.table->file->globalRows) return;
-                             const auto number = static_cast<std::size_t>(read.number);
-                             if (number >= tree.nodes.size()) tree.nodes.resize(number + 1);
-                             tree.nodes[number] = read.node;
-                             tree.target = read.target;
-                             tree.textWidth = static_cast<std::size_t>(read.textWidth);
-                             tree.targetBins = static_cast<std::int32_t>(read.node.target->lower.size());
-                           })));
+  const auto add = [&](ModelRow& row) {
+    const NodeRow& read = reader.Read(row, form);
+    ++count;
+    if (read.number >= visible.table->file->globalRows) return;
+    const auto number = static_cast<std::size_t>(read.number);
+    if (number >= tree.nodes.size()) tree.nodes.resize(number + 1);
+    tree.nodes[number] = read.node;
+    tree.target = read.target;
+    tree.textWidth = static_cast<std::size_t>(read.textWidth);
+    tree.targetBins = static_cast<std::int32_t>(read.node.target->lower.size());
+  };
+  RETURN_IF_FAILED(LoadModel(ccx, visible, add));
   return Agreed(ccx, [&] {
-    const bool isWhole =
-        std::ssize(tree.nodes) == count &&
-        std::ranges::all_of(tree.nodes, [](const TreeNode& node) { return node.target != nullptr; });
-    return isWhole && AssembleTree(ccx.Threads(), tree, forest).Ok() ? Status() : RefuseModel(ccx, visible);
+    const auto isThere = [](const TreeNode& node) { return node.target != nullptr; };
+    const bool isWhole = std::ssize(tree.nodes) == count && std::ranges::all_of(tree.nodes, isThere);
+    return RefuseDamaged(ccx, isWhole ? AssembleTree(ccx.Threads(), tree, forest) : ZOLT_E_DTREE_DAMAGED);
   });
 }
 
@@ -238,18 +238,17 @@ Status LoadForest(RequestContext& ccx, Forest& outline, FlatForest& forest) {
     ForestNodes nodes;
   };
   PerThread<Part> read(ccx.Threads());
-  RETURN_IF_FAILED(Explain(ccx, ScanModel(ccx, visible, [&](PoolThread& thread, ModelRow& row) {
-                             Part& part = read.Of(thread);
-                             const NodeRow& node = part.reader.Read(row, form);
-                             part.nodes.Add(node.tree, node.number, node.node);
-                           })));
+  const auto add = [&](PoolThread& thread, ModelRow& row) {
+    Part& part = read.Of(thread);
+    const NodeRow& node = part.reader.Read(row, form);
+    part.nodes.Add(node.tree, node.number, node.node);
+  };
+  RETURN_IF_FAILED(Explain(ccx, ScanModel(ccx, visible, add)));
   std::vector<ForestNodes> parts;
   read.ForEach([&](Part& part) { parts.push_back(std::move(part.nodes)); });
   RETURN_IF_FAILED(ShareNodes(ccx, parts));
   return Agreed(ccx, [&]() -> Status {
-    const Status status = AssembleForest(ccx.Threads(), std::move(parts), forest);
-    if (status == ZOLT_E_DTREE_DAMAGED) return RefuseModel(ccx, visible);
-    RETURN_IF_FAILED(status);
+    RETURN_IF_FAILED(RefuseDamaged(ccx, AssembleForest(ccx.Threads(), std::move(parts), forest)));
     TreeNode root;
     root.target = forest.target;
     outline.trees = {{.nodes = {std::move(root)},

@@ -232,7 +232,7 @@ Status ScoreWithForest(RequestContext& ccx, const Scoring& scoring, ForestScore&
 Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& newTable) {
   const Forest& forest = scoring.forest;
   std::size_t width = 1;
-  for (const auto& level : scoring.flatForest.targetLevels) width = std::max(width, level.text.size());
+  for (const FlatForest::Class& its : scoring.flatForest.classes) width = std::max(width, its.text.size());
   ScoredTable scored(ccx);
   for (const qjVar* const column : scoring.carried) scored.Carry(*column);
   RowLayout& layout = scored.layout;

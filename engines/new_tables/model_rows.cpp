@@ -221,7 +221,8 @@ class ModelReader {
   ModelReader(const VisibleTable& visible, const Transcoder& wanted)
       : row(*visible.table->encoding, wanted, &visible) {}
 
-  bool Read(const char* bytes, const std::function<void(ModelRow& row)>& describe) {
+  template <typename Describe>
+  bool Read(const char* bytes, const Describe& describe) {
     row.next = 0;
     row.bytes = bytes;
     describe(row);
@@ -253,16 +254,14 @@ struct ModelPass {
   PerThread<ModelReader>& readers;
   const VisibleTable& visible;
   const Transcoder& wanted;
-  std::function<void(ModelRow& row)> describeRow{};
-  ModelReader* reader = nullptr;
+  PoolThread* thread = nullptr;
 
-  void Begin(PoolThread& thread) {
-    reader = &readers.Of(thread, visible, wanted);
-    describeRow = [&](ModelRow& row) { describe(thread, row); };
-  }
+  void Begin(PoolThread& its) { thread = &its; }
   Status Add(const SelectedRows& rows) {
+    ModelReader& reader = readers.Of(*thread, visible, wanted);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (!reader->Read(rows.Row(i), describeRow)) return ZOLT_E_MODEL_TABLE_LAYOUT;
+      const bool isWhole = reader.Read(rows.Row(i), [&](ModelRow& row) { describe(*thread, row); });
+      if (!isWhole) return ZOLT_E_MODEL_TABLE_LAYOUT;
     }
     return {};
   }
@@ -351,10 +350,6 @@ class SharedRows {
   RowSource source;
   std::vector<BlockRowRange> ranges;  // of this process
 };
-
-}  // namespace
-
-namespace {
 
 // `bytesOfRow`: memory for each row of the loaded model, which contains no padding.
 Status CheckMemoryFor(RequestContext& ccx, const VisibleTable& visible, double bytesOfRow) {

@@ -38,10 +38,12 @@ class NumberBranches {
   std::vector<FlatTree::Branch> Find() {
     std::ranges::stable_sort(
         ranges, [](const Range& a, const Range& b) { return CompareNumbers(a.lower, b.lower) < 0; });
-    // Only at these numbers.
+    // It can only change at the ends of the ranges, and at the first number above the lowest one.
     std::vector<double> edges{FlatTree::kLowest, std::nextafter(-LeastAt(-low), kLargest)};
-    for (const Range& range : ranges)
-      edges.push_back(LeastAt(range.lower)), edges.push_back(LeastAt(range.upper));
+    for (const Range& range : ranges) {
+      edges.push_back(LeastAt(range.lower));
+      edges.push_back(LeastAt(range.upper));
+    }
     std::erase_if(edges, IsMissing);
     std::ranges::sort(edges);
     std::vector<FlatTree::Branch> branches;
@@ -76,19 +78,20 @@ class NumberBranches {
 bool HasLevels(const TreeNode& node, const TargetLevels& levels) {
   const TargetLevels& mine = *node.target;
   const std::size_t size = levels.Size();
+  if (node.lower.size() != node.upper.size()) return false;
   if (size == 0) return node.parent < 0 && node.IsLeaf() && node.rows == 0 && node.shares.empty();
   return node.shares.size() == size && node.predicted >= 0 && std::cmp_less(node.predicted, size) &&
          mine.texts.size() == (levels.texts.empty() ? 0 : size) &&
          mine.lower.size() == size - mine.texts.size() && mine.upper.size() == mine.lower.size() &&
-         mine.width == levels.width && node.text.empty() == levels.texts.empty() &&
-         node.lower.size() == node.upper.size() && node.rows >= 0;
+         mine.width == levels.width && node.text.empty() == levels.texts.empty() && node.rows >= 0;
 }
 
 }  // namespace
 
 void ForestNodes::Add(std::int32_t tree, std::int32_t number, const TreeNode& node) {
   if (nodes.empty()) target = *node.target;
-  areValid &= HasLevels(node, target);
+  areValid = areValid && HasLevels(node, target);
+  if (!areValid) return;
   if (tree == 0 && number == 0) target = *node.target;
   const auto keyOf = [this](std::string_view text) { return keys.FindOrAdd({text, kText}); };
   children.insert(children.end(), node.children.begin(), node.children.end());
@@ -152,6 +155,7 @@ class ForestAssembly {
     RETURN_IF_FAILED(RunJobs(threads, trees, trees, [&](std::size_t tree) {
       return IsTree(tree) ? Status() : ZOLT_E_DTREE_DAMAGED;
     }));
+    NumberColumns();
     NumberLevels();
     forest.trees.resize(trees);
     forest.results.resize(trees);
@@ -178,19 +182,21 @@ class ForestAssembly {
     }
   };
 
-  std::size_t Size(std::size_t tree) const { return begins[tree + 1] - begins[tree]; }
+  std::span<const Place> Nodes(std::size_t tree) const {
+    return std::span(places).subspan(begins[tree], begins[tree + 1] - begins[tree]);
+  }
   const Place& At(std::size_t tree, std::int32_t node) const {
     return places[begins[tree] + static_cast<std::size_t>(node)];
   }
 
   // Returns false if a node is missing or duplicate, or has other levels of the target.
   bool Arrange() {
+    if (!std::ranges::all_of(parts, &ForestNodes::areValid)) return false;
     std::erase_if(parts, [](const ForestNodes& part) { return part.nodes.empty(); });
     std::size_t count = 0;
     for (const ForestNodes& part : parts) count += part.nodes.size();
     std::vector<std::size_t> sizes;
     for (const ForestNodes& part : parts) {
-      if (!part.areValid) return false;
       for (const Node& node : part.nodes) {
         if (std::cmp_greater_equal(node.tree, count)) return false;
         const auto tree = static_cast<std::size_t>(node.tree);
@@ -223,7 +229,7 @@ class ForestAssembly {
   bool IsTree(std::size_t tree) const {
     const Place& root = At(tree, 0);
     if (root->parent != -1 || root->depth != 0) return false;
-    std::vector<bool> isChild(Size(tree));
+    std::vector<bool> isChild(Nodes(tree).size());
     std::size_t children = 0;
     for (std::int32_t i = 0; std::cmp_less(i, isChild.size()); ++i) {
       const Place& node = At(tree, i);
@@ -238,53 +244,51 @@ class ForestAssembly {
     return children == isChild.size() - 1;
   }
 
-  // Replaces the keys of the parts: columns by their index in the forest, and texts that split a column by
-  // the numbers of its levels.
-  void NumberLevels() {
-    std::vector<std::vector<std::uint32_t>> keys(parts.size());  // in the forest, by those of the parts
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-      for (std::uint32_t key = 0; key < parts[i].keys.Size(); ++key) {
-        keys[i].push_back(forest.texts.FindOrAdd(parts[i].keys[key]));
+  // Gives the columns and the predicted texts of the nodes their numbers in the forest.
+  void NumberColumns() {
+    for (const ForestNodes& part : parts) {
+      std::vector<std::uint32_t>& its = keys.emplace_back();
+      for (std::uint32_t key = 0; key < part.keys.Size(); ++key) {
+        its.push_back(forest.texts.FindOrAdd(part.keys[key]));
       }
     }
-    const auto keyOf = [&](const Place& node, std::uint32_t key) {
-      return keys[static_cast<std::size_t>(node.part - parts.data())][key];
-    };
     std::vector<std::int32_t> columns(forest.texts.Size(), -1);  // by key
+    std::vector<bool> isKnown(columns.size());                   // whether a class has this text
     for (const Place& node : places) {
-      std::int32_t& column = columns[node->column = keyOf(node, node->column)];
-      if (column < 0) column = AddColumn(forest.texts[node->column]);
-      node->column = static_cast<std::uint32_t>(column);
-      node->text = keyOf(node, node->text);
+      const std::uint32_t key = KeyOf(node, node->column);
+      if (columns[key] < 0) columns[key] = AddColumn(forest.texts[key]);
+      node->column = static_cast<std::uint32_t>(columns[key]);
+      node->text = KeyOf(node, node->text);
+      if (!isKnown[node->text]) forest.classes.push_back({forest.texts[node->text].text, node->predicted});
+      isKnown[node->text] = true;
     }
+  }
+  // Gives the texts of the branches the numbers of the levels of their column.
+  void NumberLevels() {
     std::vector<std::vector<std::int32_t>> levels(forest.columns.size());  // by column and key
     const auto levelOf = [&](std::uint32_t column, std::uint32_t key) {
       if (key >= levels[column].size()) levels[column].resize(key + 1, -1);
       std::int32_t& level = levels[column][key];
-      return level >= 0 ? level : level = AddLevel(forest.columns[column], forest.texts[key].text);
+      if (level < 0) level = AddLevel(forest.columns[column], forest.texts[key].text);
+      return static_cast<std::uint32_t>(level);
     };
-    std::vector<bool> isKnown(forest.texts.Size());  // by key of a predicted text
     for (std::size_t tree = 0; tree + 1 < begins.size(); ++tree) {
-      for (std::size_t i = begins[tree]; i < begins[tree + 1]; ++i) {
-        const Place& node = places[i];
+      for (const Place& node : Nodes(tree)) {
         if (node.Children().empty()) {
           forest.targetColumn = node->column;
           levelOf(node->column, node->text);
         } else {
           forest.columns[node->column].isSplit = true;
         }
-        if (!isKnown[node->text]) {
-          forest.targetLevels.push_back({forest.texts[node->text].text, node->predicted});
-          isKnown[node->text] = true;
-        }
         if (node->parent < 0) continue;
         const std::uint32_t column = At(tree, node->parent)->column;
         if (!forest.columns[column].isNominal) continue;
-        for (std::uint32_t& text : node.Texts()) {
-          text = static_cast<std::uint32_t>(levelOf(column, keyOf(node, text)));
-        }
+        for (std::uint32_t& text : node.Texts()) text = levelOf(column, KeyOf(node, text));
       }
     }
+  }
+  std::uint32_t KeyOf(const Place& node, std::uint32_t key) const {
+    return keys[static_cast<std::size_t>(node.part - parts.data())][key];
   }
   std::int32_t AddColumn(const TextKey& key) {
     const bool isNumeric = key.kind & kNumeric;
@@ -307,10 +311,10 @@ class ForestAssembly {
   void Build(std::size_t tree) {
     FlatTree& flat = forest.trees[tree];
     std::vector<FlatForest::Result>& results = forest.results[tree];
-    flat.Reserve(Size(tree));
-    results.reserve(Size(tree));
+    flat.Reserve(Nodes(tree).size());
+    results.reserve(Nodes(tree).size());
     std::vector<FlatTree::LevelRange> levels;
-    for (const Place& node : std::span(places).subspan(begins[tree], Size(tree))) {
+    for (const Place& node : Nodes(tree)) {
       results.push_back({node->mean, node->predicted, node->text});
       const auto children = node.Children();
       if (children.empty()) {
@@ -346,6 +350,7 @@ class ForestAssembly {
   FlatForest& forest;
   std::vector<std::size_t> begins;  // of the trees in `places`
   std::vector<Place> places;
+  std::vector<std::vector<std::uint32_t>> keys;  // in the forest, by those of the parts
 };
 
 Status AssembleForest(ThreadPool& threads, std::vector<ForestNodes> parts, FlatForest& forest) {

@@ -69,8 +69,8 @@ struct FlatForest {
     std::int32_t level;
     std::uint32_t text;  // of the level, as a number of `texts`
   };
-  // A level of the target; foreign tables may have several texts for it.
-  struct TargetLevel {
+  // A predicted text with its level; foreign tables may have several texts for a level.
+  struct Class {
     std::string_view text;
     std::int32_t level;
   };
@@ -86,8 +86,8 @@ struct FlatForest {
   std::vector<FlatTree> trees;
   std::vector<std::vector<Result>> results;  // by tree and node
   std::vector<Column> columns;               // in the order of their first use
-  std::uint32_t targetColumn = 0;
-  std::vector<TargetLevel> targetLevels;
+  std::uint32_t targetColumn = 0;            // in these columns
+  std::vector<Class> classes;
   std::shared_ptr<const TargetLevels> target;  // of the first root
   TextKeys texts;
 };

@@ -54,7 +54,7 @@ ScoringForest::ScoringForest(const FlatForest& itsForest, std::vector<KeyColumn>
     std::ranges::sort(*edges);
   }
   if (!forest.HasClasses()) return;
-  for (const FlatForest::TargetLevel& level : forest.targetLevels) targetLevels.Add(level.text, level.level);
+  for (const auto& [text, level] : forest.classes) targetLevels.Add(text, level);
 }
 
 LeafFinder::LeafFinder(const ScoringForest& shared)

@@ -45,7 +45,7 @@ class LeafFinder {
   explicit LeafFinder(const ScoringForest& shared);
 
   void Read(const SelectedRows& rows);
-  // Chooses rows by their ascending indices. From then on, EndOf must be called for them in this order.
+  // Chooses rows by their ascending indices. From then on, EndOf may be called for them, in this order.
   void Choose(std::span<const std::uint32_t> rows);
 
   // The node where the path of a row ends.
@@ -55,7 +55,7 @@ class LeafFinder {
     bool isEvaluated = true;  // no required value was missing
   };
   const End& EndOf(std::size_t tree, std::size_t row) {
-    if (row >= nextRow) FindLeaves();
+    while (row >= nextRow) FindLeaves();
     return ends[tree * together.size() + placeOf[row]];
   }
 

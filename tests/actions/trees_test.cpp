@@ -59,6 +59,27 @@ class TreesTest : public ServiceTest {
     AddTable("WEATHER", columns);
   }
 
+  // Adds rows whose number depends on their town, and returns a request for a forest.
+  TreeRequest AddTowns(unsigned rows, unsigned towns) const {
+    std::vector<Column> columns{{U"town", {}, {}}, {U"x", {}}, {U"y", {}}};
+    std::minstd_rand random(1);
+    for (unsigned i = 0; i < rows; ++i) {
+      const unsigned town = random() % towns;
+      columns[0].texts.push_back("town " + std::to_string(town));
+      columns[1].values.push_back(random() % 1000);
+      columns[2].values.push_back(100 * (town % 2) + columns[1].values.back());
+    }
+    AddTable("T", columns);
+    TreeRequest request{.target = U"y", .inputs = {U"town", U"x"}};
+    request.parameters.treeFlag = Parms::kRegression | Parms::kTryAll | Parms::kByGain;
+    request.parameters.bins = 255;
+    request.parameters.maxLevel = 100;
+    request.forest.nTree = 20;
+    request.forest.m = 2;
+    request.forest.seed = 1;
+    return request;
+  }
+
   static TreeRequest Growing(TextView target, std::uint32_t flags = 0) {
     TreeRequest request{.target = Text(target)};
     request.parameters.treeFlag = Parms::kGrow | flags;
@@ -1288,22 +1309,7 @@ TEST_P(TreesTest, ScoresRowsWithoutTheTarget) {
 
 // Each text value has five columns in the table of a forest, but most nodes use few of them.
 TEST_P(TreesTest, ForestsWithManyTextsNeedLittleMemory) {
-  std::vector<Column> columns{{U"town", {}, {}}, {U"x", {}}, {U"y", {}}};
-  std::minstd_rand random(1);
-  for (unsigned i = 0; i < 3000; ++i) {
-    const unsigned town = random() % 200;
-    columns[0].texts.push_back("town " + std::to_string(town));
-    columns[1].values.push_back(random() % 1000);
-    columns[2].values.push_back(100 * (town % 2) + columns[1].values.back());
-  }
-  AddTable("T", columns);
-  TreeRequest request{.target = U"y", .inputs = {U"town", U"x"}};
-  request.parameters.treeFlag = Parms::kRegression | Parms::kTryAll | Parms::kByGain;
-  request.parameters.bins = 255;
-  request.parameters.maxLevel = 100;
-  request.forest.nTree = 20;
-  request.forest.m = 2;
-  request.forest.seed = 1;
+  const TreeRequest request = AddTowns(3000, 200);
   const std::vector<pid_t> processes = ProcessIds();
   const std::vector<MemoryPeak> peaks(processes.begin(), processes.end());
   const std::string model = zolt::AskForest(address, {"T"}, request, true).made;
@@ -1314,6 +1320,16 @@ TEST_P(TreesTest, ForestsWithManyTextsNeedLittleMemory) {
   const std::int64_t plain = AskNumRows(address, {model}) * AskTable(address, model).info.columns * 8;
   EXPECT_GT(plain, std::int64_t{150} << 20);
   EXPECT_LT(AskNumRows(address, {scored, U"abs(_Vote_ - y) > 100"}), 100);
+}
+
+TEST_P(TreesTest, OutOfBagErrorsWithManyTextsNeedLittleMemory) {
+  TreeRequest request = AddTowns(5000, 3000);
+  request.parameters.treeFlag = Parms::kRegression | Parms::kByGain;
+  const std::vector<pid_t> processes = ProcessIds();
+  const std::vector<MemoryPeak> peaks(processes.begin(), processes.end());
+  const QJTable errors = zolt::AskForest(address, {"T"}, request).tables.front();
+  for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), std::int64_t{100} << 20);
+  EXPECT_LT(Numbers(errors, U"Value").back(), 100);
 }
 
 // Other clients can exclude missing values: then the trees from the first one that needs such a value on have
