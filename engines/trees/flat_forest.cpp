@@ -349,7 +349,7 @@ class ForestAssembly {
   std::vector<ForestNodes>& parts;
   FlatForest& forest;
   std::vector<std::size_t> begins;  // of the trees in `places`
-  std::vector<Place> places;
+  AreaVector<Place> places;
   std::vector<std::vector<std::uint32_t>> keys;  // in the forest, by those of the parts
 };
 
