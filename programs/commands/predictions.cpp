@@ -192,7 +192,7 @@ PredictionProgram DownloadProgram(const ServerAddress& server, const std::string
     if (!result.empty()) saved.results.push_back(result);
   }
   saved.knowsDates = Has(known, kAnswer);
-  if (saved.knowsDates || Has(known, U"_Estimate_")) saved.model = table;
+  saved.model = table;
   return saved;
 }
 

@@ -125,25 +125,34 @@ TEST_F(ClientProgram, KeepsFractionsOfSeconds) {
   EXPECT_EQ(Run("zolt count t --where \"at > '2020-02-01 00:00:00.005'\"").text, "1\n");
 }
 
-// A saved model must not reveal its data to users who may not read the table, in whichever form it is saved.
+// A saved model must not reveal its data to users who may not read the table, in whichever form it is saved,
+// nor by predictions for tables that they may read.
 TEST_F(ClientProgram, LimitsSavedModelsToReadersOfTheirTables) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   Run("printf 'n,y\\n1,1\\n3,2\\n2,4\\n5,5\\n' > " + file + "; zolt load " + file + " open");
   Run("umask 077; zolt load " + file + " secret");
+  const std::string saved = file + ".zolt";
   for (const std::string table : {"open", "secret"}) {
     for (const std::string model :
          {"fit @ 'y = n'", "tree @ y n", "forest @ y n --trees 2", "network @ 'y = n'"}) {
       std::string command = "zolt " + model + " --model m";
       command.replace(command.find('@'), 1, table);
       EXPECT_EQ(Run(command).exitCode, 0) << command;
-      Status status;
-      StartAsUser(kOtherUser, [&] {
-        status = StatusOfRequest([&] { (void)AskNumRows(address, {"M"}); });
-      }).join();
-      EXPECT_EQ(status, table == "open" ? Status() : ZOLT_E_NOT_AUTHORIZED) << command;
-      EXPECT_EQ(Run("zolt predict " + table + " m; zolt drop m").exitCode, 0) << command;
+      EXPECT_EQ(Run("zolt save m " + saved + " --replace && zolt load " + saved + " again").exitCode, 0);
+      for (const std::string known : {"m", "again"}) {
+        EXPECT_EQ(Run("zolt predict open " + known + " --into by_" + known).exitCode, 0) << command;
+      }
+      for (const std::string made : {"M", "AGAIN", "BY_M", "BY_AGAIN"}) {
+        Status status;
+        StartAsUser(kOtherUser, [&] {
+          status = StatusOfRequest([&] { (void)AskNumRows(address, {made}); });
+        }).join();
+        EXPECT_EQ(status, table == "open" ? Status() : ZOLT_E_NOT_AUTHORIZED) << command << ": " << made;
+        EXPECT_EQ(Run("zolt drop " + made).exitCode, 0) << command;
+      }
     }
   }
+  std::filesystem::remove(saved);
 }
 
 // If there are no rows, no table is created or replaced.
