@@ -22,8 +22,7 @@ bool HasCopies(const RequestContext& ccx) { return IsOurClient(ccx) && ccx.heade
 std::vector<ProtectionEntry> FindKnownKeys(const RequestContext& ccx, const ProtectionEntry& entry) {
   // The grid of this replica knows all keys, wherever it is.
   const bool isReplica = ccx.instance.options.parent.port != 0;
-  const bool maySeeFiles = !ccx.client.IsRemote() && !HasCopies(ccx);
-  if (isReplica || maySeeFiles || entry.name.empty() || !ccx.instance.TalksToClients()) return {};
+  if (isReplica || SeesKeyFiles(ccx) || entry.name.empty() || !ccx.instance.TalksToClients()) return {};
   const std::span<const ProtectionEntry> ours = ccx.instance.protection;
   if (std::ranges::find(ours, entry.key, &ProtectionEntry::key) != ours.end()) return {};
   const Readers readers(ToSystemPath(entry.name));
@@ -46,6 +45,8 @@ Text NameFor(const RequestContext& ccx, const ProtectionEntry& entry,
 }
 
 }  // namespace
+
+bool SeesKeyFiles(const RequestContext& ccx) { return !ccx.client.IsRemote() && !HasCopies(ccx); }
 
 // Only the process that talks to clients has keys; the other processes accept any reply, and the caller makes
 // all processes agree on the status.

@@ -7,6 +7,10 @@
 
 namespace zolt {
 
+// Whether the client reads the server's key files. One on another machine, or connected through a tunnel, can
+// only have copies.
+bool SeesKeyFiles(const RequestContext& ccx);
+
 // Challenges the client for a key. Fails with ZOLT_E_NOT_AUTHORIZED if it is wrong.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry);
 

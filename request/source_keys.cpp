@@ -1,13 +1,36 @@
 #include "request/source_keys.h"
 
 #include "host/api/files.h"
+#include "request/authentication.h"
 #include "request/key_folder.h"
 #include "request/tables.h"
 
 namespace zolt {
+namespace {
+
+// Whether the owner of a table can read what these keys protect. The owner may be a client on another
+// machine: only its own requests prove that it has the keys of several tables.
+bool IncludeOwner(const RequestContext& ccx, const SharedPublishedKeys& keys,
+                  const SharedPublishedKeys& ofTable) {
+  const Readers readers = UsersWithKey(keys);
+  const auto mayKnowBoth = [&] { return AreOfRemoteClient(keys) && !SeesKeyFiles(ccx); };
+  if (!readers.AreAll() && AreOfRemoteClient(ofTable) && !mayKnowBoth()) return false;
+  return readers.IncludeOwner(UsersWithKey(ofTable));
+}
+
+bool Include(const RequestContext& ccx, const SharedPublishedKeys& keys, const SharedPublishedKeys& others) {
+  return IncludeOwner(ccx, keys, others) && UsersWithKey(keys).IncludeGuests(UsersWithKey(others));
+}
+
+}  // namespace
 
 Readers UsersWithKey(const SharedPublishedKeys& keys, std::size_t right) {
   return Readers(ToSystemPath(keys->Entries()[right].name));
+}
+
+bool AreOfRemoteClient(const SharedPublishedKeys& keys) {
+  unsigned access;
+  return ItemStore(keys->Entries()[0].name).Read(kRemoteClient, access).Ok();
 }
 
 const SharedPublishedKeys& KeysTo(std::size_t right, const SharedPublishedKeys& own,
@@ -23,9 +46,8 @@ const SharedPublishedKeys& KeysToRead(const ServerTable& table) {
 SharedPublishedKeys StricterKeys(RequestContext& ccx, const SharedPublishedKeys& one,
                                  const SharedPublishedKeys& other) {
   if (!one || one == other) return other;
-  const Readers ofOne = UsersWithKey(one), ofOther = UsersWithKey(other);
-  if (ofOther.Include(ofOne)) return one;
-  return ofOne.Include(ofOther) ? other : MakeKeysFor(ccx, Readers());
+  if (Include(ccx, other, one)) return one;
+  return Include(ccx, one, other) ? other : MakeKeysFor(ccx, Readers());
 }
 
 SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file) {
@@ -47,10 +69,23 @@ bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
 
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,
                   const SharedPublishedKeys& sources) {
-  if (!own || !sources || UsersWithKey(sources).IncludeOwner(UsersWithKey(own))) return {};
-  ccx.journal->Message(StatusLevel::Error,
-                       U"Permission denied: the owner of " + Text(name) + U" can't read all source tables.");
+  if (!own || !sources || IncludeOwner(ccx, sources, own)) return {};
+  ccx.journal->Message(StatusLevel::Error, U"Permission denied: the owner or the group of " + Text(name) +
+                                               U" can't read all source tables.");
   return ZOLT_E_NOT_AUTHORIZED;
+}
+
+Status CheckOwner(RequestContext& ccx, const ServerTable& before, const ServerTable& next) {
+  RETURN_IF_FAILED(CheckOwner(ccx, next.wideName, next.keys, next.sources));
+  // Private tables store no keys of their sources, as if their owner had read these. The owner of this one
+  // may be another client than the one that adds rows.
+  for (const SharedPublishedKeys& keys : ccx.sources) {
+    const bool isOther = next.keys && keys != KeysToRead(before);
+    if (isOther && AreOfRemoteClient(next.keys)) {
+      RETURN_IF_FAILED(CheckOwner(ccx, next.wideName, next.keys, keys));
+    }
+  }
+  return {};
 }
 
 void StoreSourceKeys(RequestContext& ccx, ServerTable& made) {
@@ -58,7 +93,9 @@ void StoreSourceKeys(RequestContext& ccx, ServerTable& made) {
   std::vector<SharedPublishedKeys> read = ccx.sources;
   if (ccx.visible.table) read.push_back(KeysToRead(*ccx.visible.table));
   for (const SharedPublishedKeys& keys : read) {
-    if (keys && keys != made.keys) made.sources = StricterKeys(ccx, made.sources, keys);
+    // If rows are added to a table, its own keys count, too: they may be for another group.
+    const bool counts = keys && (keys != made.keys || IsOurClient(ccx));
+    if (counts) made.sources = StricterKeys(ccx, made.sources, keys);
   }
   const auto isOwn = [&](std::size_t right) { return KeysTo(right, made.keys, made.sources) == made.keys; };
   const bool isSettled = made.keys && !made.isTemporary;  // from now on its key files determine the users

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string_view>
 
 #include "request/request.h"
 #include "runtime/process/users.h"
@@ -16,6 +17,11 @@ namespace zolt {
 
 // The users who can read the key file of a right.
 Readers UsersWithKey(const SharedPublishedKeys& keys, std::size_t right = 0);
+
+// An item of key files that the server has written for a client on another machine, which has the keys, too.
+// Its user is unknown, so the owner and the permissions of the files don't tell that it has access.
+inline constexpr std::string_view kRemoteClient = "RemoteClient";
+bool AreOfRemoteClient(const SharedPublishedKeys& keys);
 
 // Returns the keys that protect a right: the table's own, unless these admit users who can't read the source
 // keys.
@@ -38,6 +44,9 @@ bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table);
 // Prevents that a table's owner loses access to it because data is added that the owner may not read.
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,
                   const SharedPublishedKeys& sources);
+
+// The same for a change of a table.
+Status CheckOwner(RequestContext& ccx, const ServerTable& before, const ServerTable& next);
 
 // Stores in a new table, or the next state of one, the keys to everything that the request has read.
 void StoreSourceKeys(RequestContext& ccx, ServerTable& made);

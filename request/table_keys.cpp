@@ -68,7 +68,11 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   if (!ccx.instance.TalksToClients() || FindOwner(table)) return {};
   const std::int32_t chosen = IsOurClient(ccx) ? ccx.header.keyAccess : 0;
   const bool isStored = chosen > QJPLIM_ACTION::kStoresNoKeys;
-  RETURN_IF_FAILED(table.keys->Publish(isStored ? static_cast<unsigned>(chosen) : AccessWithoutKeys(ccx)));
+  const unsigned access = isStored ? static_cast<unsigned>(chosen) : AccessWithoutKeys(ccx);
+  RETURN_IF_FAILED(table.keys->Publish(access));
+  if (IsOurClient(ccx)) {
+    RETURN_IF_FAILED(WriteKey(table.keys->Entries()[0], 0, access, Item(kRemoteClient, access)));
+  }
   FindOwner(table);
   return {};
 }

@@ -73,7 +73,7 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
   const Status status = Agreed(ccx, [&] {
     // Clients that may read only by a grant would lose access to their own table.
     if (isNamed || hasKeys) StoreSourceKeys(ccx, *next);
-    if (!isNamed) RETURN_IF_FAILED(CheckOwner(ccx, next->wideName, next->keys, next->sources));
+    if (!isNamed) RETURN_IF_FAILED(CheckOwner(ccx, *found, *next));
     const Status replaced = tables.Replace(*found, next);
     const bool isTaken = replaced == ZOLT_E_TABLE_NAME_IN_USE;  // another request was faster
     return isTaken ? ccx.journal->Report(replaced, {next->name}) : replaced;

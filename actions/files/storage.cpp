@@ -1,6 +1,7 @@
 #include "actions/files/storage.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -141,16 +142,29 @@ Status RestrictAccess(const RequestContext& ccx, const Descriptor& file) {
   return fchmod(file.Number(), rights) == 0 ? Status() : ZOLT_E_FILE_NOT_CREATED;
 }
 
+// The user for whom a table with these keys is saved. Clients on other machines have no name here: together
+// they count as one user, whose files the server's user can replace, too.
+constexpr std::string_view kElsewhere = "other machines";
+
+std::string UserOf(const SharedPublishedKeys& keys) {
+  if (!keys) return {};
+  return AreOfRemoteClient(keys) ? std::string(kElsewhere) : UsersWithKey(keys, 1).Owner();
+}
+
+bool IsOwner(const std::string& user, const Descriptor& file) {
+  const std::string owner = OwnerOf(file);
+  return owner == user || (owner == kElsewhere && user == NameOrNumber(geteuid()));
+}
+
 // Users who can read a table can save it. Replacing a file requires permission to change tables, and the same
 // owner.
 Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::string& name,
                         const NewFile& file) {
-  const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
-  const std::string owner = keys ? UsersWithKey(keys, 1).Owner() : std::string();
+  const std::string owner = UserOf(KeysToFiles(*ccx.visible.table));
   if (file.IsReplacing()) {
     const Descriptor replaced = folder.Open(name);
-    const bool hasSameOwner = replaced && !owner.empty() && OwnerOf(replaced) == owner;
-    if (!hasSameOwner || !MayReplaceFiles(ccx)) {
+    const bool isOwned = replaced && !owner.empty() && IsOwner(owner, replaced);
+    if (!isOwned || !MayReplaceFiles(ccx)) {
       return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
     }
   }

@@ -15,6 +15,7 @@
 
 #include "client/changes.h"
 #include "client/columns.h"
+#include "client/derived.h"
 #include "client/files.h"
 #include "client/load.h"
 #include "client/recommender.h"
@@ -193,24 +194,41 @@ TEST(SharedServer, AcceptsPublicKeysFromClientsWithCopies) {
   fs::remove_all(folder);
 }
 
-// The server, which admits all users, sees no files of its remote users. Each has a folder of key copies.
+// A folder for the key files of a server, which admits all users but sees no files of its remote users. Each
+// of them has a folder of copies.
+struct RemoteUsers {
+  RemoteUsers() {
+    fs::create_directories(hidden);
+    fs::permissions(hidden, fs::perms::owner_all);
+  }
+  ~RemoteUsers() { fs::remove_all(folder); }
+  RemoteUsers(const RemoteUsers&) = delete;
+  RemoteUsers& operator=(const RemoteUsers&) = delete;
+
+  void Run(const ServerProgram& program, uid_t user,
+           const std::function<void(const ServerAddress&)>& step) const {
+    ServerAddress server = program.Address();
+    server.keys = folder / std::to_string(user);
+    if (!fs::exists(server.keys)) {
+      fs::copy(hidden, server.keys);
+      EXPECT_EQ(chown(server.keys.c_str(), user, user), 0);
+    }
+    StartAsUser(user, [&] { step(server); }).join();
+  }
+
+  const fs::path folder = fs::path(testing::TempDir()) / ("remote_" + std::to_string(getpid())),
+                 hidden = folder / "keys";
+};
+
 TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
-  const fs::path folder = fs::path(testing::TempDir()) / ("remote_" + std::to_string(getpid())),
-                 hidden = folder / "keys";
-  fs::create_directories(hidden);
-  fs::permissions(hidden, fs::perms::owner_all);
+  const RemoteUsers users;
+  const fs::path &folder = users.folder, &hidden = users.hidden;
   {
     const ServerProgram program(1, {"--keys", hidden, "--access", "666"});
     const auto as = [&](uid_t user, const std::function<void(const ServerAddress&)>& step) {
-      ServerAddress server = program.Address();
-      server.keys = folder / std::to_string(user);
-      if (!fs::exists(server.keys)) {
-        fs::copy(hidden, server.keys);
-        EXPECT_EQ(chown(server.keys.c_str(), user, user), 0);
-      }
-      StartAsUser(user, [&] { step(server); }).join();
+      users.Run(program, user, step);
     };
     const auto isRefused = [](const std::function<void()>& step) {
       const Status status = StatusOfRequest(step);
@@ -281,7 +299,65 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
     });
     as(kAnna, [&](const ServerAddress& server) { EXPECT_NO_THROW(AskDrop(server, "HERS")); });
   }
-  fs::remove_all(folder);
+}
+
+void UploadFor(const ServerAddress& server, const std::string& name, unsigned access) {
+  const TestRows rows({{U"x", {1, 2, 3}}});
+  TableUpload table(server, name, *rows.Layout().Columns(),
+                    {.recordLength = static_cast<std::int32_t>(rows.Layout().RowLength()), .access = access});
+  table.Send(rows.Bytes(0, rows.Count()));
+  table.Finish();
+}
+
+void JoinTables(const ServerAddress& server, const std::string& facts, const std::string& other,
+                unsigned access = 0644) {
+  const std::string joined = AskJoin(server, {facts}, {{.table = other, .factKey = U"x"}});
+  AskRename(server, joined, "J", {.access = access});
+}
+
+// The server writes the key files of their tables for them, but the remote users have the keys, too.
+TEST(SharedServer, HidesPrivateRowsFromRemoteUsers) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
+  const RemoteUsers users;
+  fs::create_directories(users.folder / "files");
+  {
+    const ServerProgram program(
+        2, {"--keys", users.hidden, "--access", "666", "--files", users.folder / "files"});
+    const ServerAddress& local = program.Address();
+    const auto append = [](const ServerAddress& server, const std::string& table, const std::string& more) {
+      return StatusOfRequest([&] { (void)AskAppendTables(server, {table}, std::vector{more}); });
+    };
+    const auto replace = [](const ServerAddress& server, const std::string& table, const std::string& file) {
+      return StatusOfRequest([&] { (void)AskSave(server, {table}, {.path = file, .replace = true}); });
+    };
+    UploadFor(local, "SECRET", 0600);
+    (void)AskSave(local, {"SECRET"}, {.path = "secret"});
+    users.Run(program, kBob, [&](const ServerAddress& server) { UploadFor(server, "HIS", 0600); });
+    users.Run(program, kAnna, [&](const ServerAddress& server) {
+      for (const std::string name : {"HERS", "MORE"}) UploadFor(server, name, 0600);
+      EXPECT_EQ(replace(server, "HERS", "secret"), ZOLT_E_NOT_AUTHORIZED);
+      for (int i = 0; i < 2; ++i) EXPECT_EQ(replace(server, "HERS", "hers"), Status());
+      JoinTables(server, "HERS", "MORE");
+      EXPECT_EQ(AskNumRows(server, {"J"}), 3);
+      AskDrop(server, "J");
+      EXPECT_EQ(append(server, "HERS", "MORE"), Status());
+    });
+    EXPECT_EQ(replace(local, "SECRET", "hers"), Status());
+
+    const std::pair<std::string, std::string> pairs[] = {
+        {"HERS", "SECRET"}, {"SECRET", "HERS"}, {"HERS", "HIS"}};
+    for (const auto& [facts, other] : pairs) {
+      SCOPED_TRACE(facts + " and " + other);
+      JoinTables(local, facts, other);
+      EXPECT_GT(AskNumRows(local, {"J"}), 0);
+      users.Run(program, kAnna, [](const ServerAddress& server) {
+        EXPECT_EQ(StatusOfRequest([&] { (void)AskNumRows(server, {"J"}); }), ZOLT_E_NOT_AUTHORIZED);
+      });
+      AskDrop(local, "J");
+      EXPECT_EQ(append(local, "HERS", facts == "HERS" ? other : facts), ZOLT_E_NOT_AUTHORIZED);
+    }
+  }
 }
 
 // The server of another user could otherwise let a client of root create files such as /etc/nologin.
