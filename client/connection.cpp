@@ -328,7 +328,10 @@ std::uint64_t Connection::FindKey(const Text& store) {
   return ProtectionEntry::kNoKey;
 }
 
-bool Connection::IsKeyPublic() const { return keyFile.empty() || Readers(keyFile).AreAll(); }
+mode_t Connection::PermissionsToCopy(gid_t group) const {
+  const Readers readers(keyFile);
+  return keyFile.empty() || readers.AreAll() ? 0 : readers.Limit(DefaultAccess(), group);
+}
 
 void Connection::ThrowUntrusted() const {
   const std::string name = UserName(PeerUser(*socket));

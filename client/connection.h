@@ -149,8 +149,9 @@ class Connection {
   // entitled to the key.
   void AnswerChallenge() { SendKey(ReadChallenge()); }
   void SendKey(const Text& store);
-  // Whether all users of this machine can read the last key.
-  bool IsKeyPublic() const;
+  // Permissions for a file of this group with data that the last key protects: 0, the default, if all users
+  // of this machine can read the key.
+  mode_t PermissionsToCopy(gid_t group) const;
   // Authenticates between processes of the same grid, with a shared key.
   void AnswerChallenge(std::uint64_t key);
   // Authenticates for the table of the request, after its header and texts. Returns when the server has

@@ -132,15 +132,14 @@ const Transcoder& AskEncoding(const ServerAddress& server, std::string_view tabl
   throw std::runtime_error("Table " + std::string(table) + " has an unknown encoding: " + ToUtf8(name) + ".");
 }
 
-mode_t PermissionsToCopy(const ServerAddress& server, std::string_view table) {
+mode_t PermissionsToCopy(const ServerAddress& server, std::string_view table, gid_t group) {
   constexpr std::int32_t kToRead = 1;
-  constexpr mode_t kForOwner = 0600;
   QJPLIM_ACTION header = MakeHeader(action::checkWritePerm, table);
   header.subAction = kToRead;
   Connection connection(server);
   connection.Write(header);
   connection.Authenticate();
-  return connection.IsKeyPublic() ? 0 : kForOwner;
+  return connection.PermissionsToCopy(group);
 }
 
 void AskDrop(const ServerAddress& server, std::string_view name) {
@@ -226,8 +225,10 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
   connection.Expect();
 }
 
-void AskRename(const ServerAddress& server, std::string_view temporary, std::string_view name,
-               const NamingOptions& namingOptions) {
+namespace {
+
+void Rename(const ServerAddress& server, std::string_view temporary, std::string_view name,
+            const NamingOptions& namingOptions) {
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   // The new name follows the old one in the same field.
   const std::size_t position = temporary.size() + 1;
@@ -247,6 +248,27 @@ void AskRename(const ServerAddress& server, std::string_view temporary, std::str
   connection.Write(ReceiveKeys(connection, namingOptions.access).Code());
   connection.Expect();
   if (namingOptions.mayReplace) DeleteKeyFiles(connection);
+}
+
+}  // namespace
+
+// If users who may read or change the new table couldn't do so with all source tables, and the owner would
+// need the keys of these, the server refuses the name. Then fewer users get access.
+void AskRename(const ServerAddress& server, std::string_view temporary, std::string_view name,
+               const NamingOptions& namingOptions) {
+  constexpr unsigned kOthersChange = 0022, kOthers = 0077;
+  const TableSnapshot before = server.snapshot ? *server.snapshot : TableSnapshot();
+  NamingOptions options = namingOptions;
+  if (options.access == 0) options.access = DefaultAccess();
+  for (;;) {
+    try {
+      return Rename(server, temporary, name, options);
+    } catch (const RequestFailed& failure) {
+      if (failure.reply.status != ZOLT_E_KEY_FILES || !(options.access & kOthers)) throw;
+    }
+    if (server.snapshot) *server.snapshot = before;
+    options.access &= options.access & kOthersChange ? ~kOthersChange : ~kOthers;
+  }
 }
 
 void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options) {

@@ -29,8 +29,10 @@ std::vector<TableDescription> AskTables(const ServerAddress& server);
 TableDescription AskTable(const ServerAddress& server, std::string_view name);
 // The encoding of the texts of a table.
 const Transcoder& AskEncoding(const ServerAddress& server, std::string_view table);
-// Permissions for a file with rows of the table: 0, the default, if all users can read the table.
-mode_t PermissionsToCopy(const ServerAddress& server, std::string_view table);
+// Permissions for a file or table with rows of the table: 0, the default, if all users can read that. `group`
+// is the one of the copy, which gets access only if it is known.
+mode_t PermissionsToCopy(const ServerAddress& server, std::string_view table,
+                         gid_t group = static_cast<gid_t>(-1));
 void AskDrop(const ServerAddress& server, std::string_view name);
 // Lets the server drop the table if it isn't used for this time.
 void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::chrono::seconds idle);

@@ -1,3 +1,5 @@
+#include "request/authentication.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/replace.h"
 #include "request/reply.h"
@@ -34,6 +36,23 @@ Status CheckNewOwner(RequestContext& ccx, const ServerTable& next) {
   return mayAllRead ? Status() : CheckOwner(ccx, old.wideName, next.keys, toRead);
 }
 
+// Whether the client, who owns the new table, can read and drop it. Its own keys may admit users who can't
+// read all source tables; then it needs the keys of these. Otherwise ZOLT_E_KEY_FILES tells our own client to
+// admit fewer users.
+Status CheckOwnerMayUse(RequestContext& ccx, ServerTable& next) {
+  const bool isAsked = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned);
+  if (!isAsked || !ccx.instance.TalksToClients()) return {};
+  StoreSourceKeys(ccx, next);
+  const ClientLink::LocalReads alone(ccx.client);
+  for (std::size_t right = 0; right < 2; ++right) {
+    if (KeysTo(right, next.keys, next.sources) == next.keys) continue;
+    ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
+    const Status proved = AskForKey(ccx, RightTo(next, right));
+    if (proved.Failed()) return proved == ZOLT_E_NOT_AUTHORIZED ? ZOLT_E_KEY_FILES : proved;
+  }
+  return {};
+}
+
 }  // namespace
 
 Status Promote(RequestContext& ccx) {
@@ -48,6 +67,7 @@ Status Promote(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewOwner(ccx, *table); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckOwnerMayUse(ccx, *table); }));
   const bool mayReplace = MayReplace(ccx);
   RETURN_IF_FAILED(mayReplace ? ReplaceByName(ccx, ccx.visible.table, table) : ReplaceTable(ccx, table));
   if (ccx.visible.table->isTemporary && IsOurClient(ccx)) table->identity->lifetime = 0;

@@ -1,5 +1,7 @@
 #include "programs/commands/predictions.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <random>
 #include <stdexcept>
@@ -280,7 +282,7 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
   }
   TableUpload upload(server, table, *layout.Columns(),
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
-                      .access = PermissionsToCopy(server, source),
+                      .access = PermissionsToCopy(server, source, getegid()),
                       .mayReplace = NewTableNames::mayReplace});
   RowWriter writer(layout);
   for (std::size_t i = 0; i < lines.size(); ++i) {

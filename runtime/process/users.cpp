@@ -44,7 +44,9 @@ bool Readers::IncludeUser(uid_t user) const {
 }
 
 bool Readers::IncludeOwner(const Readers& some) const {
-  return some.isThere && (AreAll() || (isThere && file.st_uid == some.file.st_uid));
+  // The owner of a file is a member of its group.
+  const bool hasGroup = others & S_IRGRP && file.st_gid == some.file.st_gid;
+  return some.isThere && (AreAll() || hasGroup || (isThere && file.st_uid == some.file.st_uid));
 }
 
 bool Readers::IncludeGuests(const Readers& some) const {

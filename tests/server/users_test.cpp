@@ -360,6 +360,67 @@ TEST(SharedServer, HidesPrivateRowsFromRemoteUsers) {
   }
 }
 
+// Runs a step as a user with these groups. New files belong to the first one.
+void AsMember(uid_t user, const std::vector<gid_t>& groups, const std::function<void()>& step) {
+  std::jthread([&] {
+    ASSERT_EQ(syscall(SYS_setgroups, groups.size(), groups.data()), 0);
+    ASSERT_EQ(syscall(SYS_setresgid, -1, groups.front(), -1), 0);
+    ASSERT_EQ(syscall(SYS_setresuid, -1, user, -1), 0);
+    step();
+  }).join();
+}
+
+TEST(SharedServer, LetsGroupsShareTheirTables) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
+  constexpr gid_t kTeam = 60'010, kOther = 60'011;
+  const fs::path folder = fs::path(testing::TempDir()) / ("groups_" + std::to_string(getpid()));
+  fs::create_directories(folder);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  {
+    const ServerProgram program(1, {"--keys", folder, "--access", "666"});
+    const ServerAddress& server = program.Address();
+    const auto canRead = [&] { return StatusOfRequest([&] { (void)AskNumRows(server, {"J"}); }).Ok(); };
+    struct Case {
+      gid_t his;
+      unsigned access;
+      bool isShared;
+    };
+    for (const auto& [his, access, isShared] : {Case{kTeam, 0640, true},
+                                                {kTeam, 0660, true},
+                                                {kTeam, 0664, true},
+                                                {kTeam, 0600, false},
+                                                {kOther, 0640, false},
+                                                {kOther, 0660, false},
+                                                {kOther, 0664, false}}) {
+      SCOPED_TRACE(std::to_string(his) + ", " + std::to_string(access));
+      AsMember(kAnna, {kTeam}, [&] { UploadFor(server, "HERS", 0640); });
+      AsMember(kBob, {his}, [&] { UploadFor(server, "HIS", 0640); });
+      AsMember(kAnna, {kTeam, his}, [&] {
+        JoinTables(server, "HERS", "HIS", access);
+        EXPECT_TRUE(canRead());
+      });
+      AsMember(kBob, {his}, [&] { EXPECT_EQ(canRead(), isShared); });
+      AsMember(kOtherUser, {kOther}, [&] { EXPECT_FALSE(canRead()); });
+      AsMember(kAnna, {kTeam, his}, [&] { EXPECT_NO_THROW(AskDrop(server, "J")); });
+      for (const std::string table : {"HERS", "HIS"}) AskDrop(server, table);
+    }
+
+    // She is a member of the team, but her files belong to another group.
+    AsMember(kBob, {kTeam}, [&] { UploadFor(server, "HIS", 0640); });
+    AsMember(kAnna, {kOther, kTeam}, [&] {
+      AskRename(server, AskDerive(server, {.rows = {"HIS"}}), "J", {.access = 0664});
+      UploadFor(server, "HERS", 0640);
+      const std::vector<std::string> more = {"HIS"};
+      EXPECT_EQ(StatusOfRequest([&] { (void)AskAppendTables(server, {"HERS"}, more); }),
+                ZOLT_E_NOT_AUTHORIZED);
+    });
+    AsMember(kBob, {kTeam}, [&] { EXPECT_TRUE(canRead()); });
+    AsMember(kAnna, {kOther, kTeam}, [&] { EXPECT_NO_THROW(AskDrop(server, "J")); });
+  }
+  fs::remove_all(folder);
+}
+
 // The server of another user could otherwise let a client of root create files such as /etc/nologin.
 TEST(SharedServer, LetsClientsCreateOnlyKeyFiles) {
   const fs::path folder = fs::path(testing::TempDir()) / ("chosen_" + std::to_string(getpid())),
