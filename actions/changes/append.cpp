@@ -121,14 +121,18 @@ ServerTable Stage(const ServerTable& layout, const ServerTable& table, bool areP
 }
 
 // Locks the table only for the duration of the commit, so that other requests can change it while the client
-// sends rows. They may also have changed its columns.
-Status Commit(RequestContext& ccx, const ServerTable& staged, std::size_t blockBytes) {
-  if (ccx.Grid().Sum(staged.file->LocalRows()) == 0) return {};
+// sends rows. They may also have changed its columns. `known`: the state that the request knows.
+Status Commit(RequestContext& ccx, const ServerTable& layout, std::shared_ptr<TableFile> added,
+              std::size_t blockBytes, SharedTable& known) {
+  if (ccx.Grid().Sum(added->LocalRows()) == 0) return {};
   Status status = LockTableForChange(ccx);
   if (status.Ok()) {
     const auto next = std::make_shared<ServerTable>(*ccx.visible.table);
-    std::shared_ptr<TableFile> added = staged.file;
-    status = AdaptTable(ccx, staged, *next, added);
+    const bool isKnown = std::exchange(known, next) == ccx.visible.table;
+    status = AdaptTable(ccx, layout, *next, added);
+    // New partitions may have other owners than when the rows were distributed: these depend on the length of
+    // the keys.
+    if (status.Ok() && next->partitions && !isKnown) status = SendToPartitionOwners(ccx, *next, added);
     if (status.Ok())
       status = Agreed(ccx, [&] { return AppendRows(ccx.Threads(), *next, added, blockBytes); });
     if (status.Ok()) status = PublishRows(ccx, next);
@@ -173,15 +177,16 @@ Status AppendTableData(RequestContext& ccx) {
   const auto blockBytes = static_cast<std::size_t>(std::max(rows.blockBytes, std::int64_t{0}));
   RowConversation conversation(ccx, rows, *layout,
                                {*layout->columns, layout->file->RowLength(), std::move(moves)});
+  SharedTable known = ccx.visible.table;
   for (bool isOver = false; !isOver;) {
-    const ServerTable staged = Stage(*layout, *ccx.visible.table, arePadded);
+    ServerTable staged = Stage(*layout, *ccx.visible.table, arePadded);
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       if (!ccx.instance.TalksToClients()) return ReceiveDistributedRows(ccx.Grid(), *staged.file);
       return Attempt([&] { return conversation.Receive(staged); });
     }));
     isOver = conversation.IsOver();
     ccx.Grid().Broadcast(isOver, ccx.Grid().Size() - 1);
-    RETURN_IF_FAILED(Commit(ccx, staged, blockBytes));
+    RETURN_IF_FAILED(Commit(ccx, *layout, std::move(staged.file), blockBytes, known));
   }
   return {};
 }

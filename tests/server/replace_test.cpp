@@ -1,11 +1,14 @@
 // Replacement of tables by new ones of the same name.
 #include <gmock/gmock.h>
 
+#include <array>
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <thread>
 
+#include "actions/tables/wire.h"
 #include "client/changes.h"
 #include "client/columns.h"
 #include "client/derived.h"
@@ -198,6 +201,53 @@ TEST_P(ReplaceTest, AppendsWidenTheKeysOfPartitions) {
       testing::ElementsAre("a 1", "b 0", "b 2", "b 2.5", "b 3", "banana 5"));
   EXPECT_EQ(AskDeleteRows(address, {"T"}, DeleteMode::Restore).restored, 1);
   EXPECT_EQ(AskTable(address, "T").partitionBy, Text(U"word\0", 5));
+}
+
+// The process of a new partition depends on the length of its key.
+TEST_P(ReplaceTest, AppendsKeepPartitionsWholeWhileOthersWidenTheirKeys) {
+  const auto listPartitions = [&] {
+    Connection connection = Ask(MakeHeader(action::partitionInfo, "T"));
+    connection.Authenticate();
+    connection.Expect();
+    std::vector<std::string> keys;
+    for (auto process = connection.Read<std::int32_t>(); process > 0; --process) {
+      auto left = connection.Read<std::int32_t>();
+      connection.Read<std::array<char, 64>>();
+      for (; left > 0; --left) {
+        const auto info = connection.Read<QJPLIM_PARTITIONINFO>();
+        keys.emplace_back(TrimRight(connection.Read<std::string>(info.keyLength)));
+      }
+    }
+    return keys;
+  };
+  const std::vector<std::string> words{"b", "c", "d", "e", "f", "g", "h"};
+  const std::int32_t lengths[][2] = {{1, 5}, {5, 1}, {5, 9}, {9, 5}};
+  for (const auto& [first, second] : lengths) {
+    AddTable("ROWS", {{U"word", {}, {"a"}}});
+    Selection rows{"ROWS"};
+    rows.by.columns = {U"word"};
+    RenameTemporaries(address, {{AskPartition(address, rows), "T"}}, true);
+    AskDrop(address, "ROWS");
+    const auto begin = [&](std::int32_t length) {
+      TableAppend target(address, "T", {length, {U"word"}, {0}, {length}});
+      std::string sent(static_cast<std::size_t>(length), 'a');
+      for (std::string word : words) {
+        word.resize(static_cast<std::size_t>(length), ' ');
+        sent += word;
+      }
+      target.Send(std::as_bytes(std::span(sent)));
+      return target;
+    };
+    TableAppend one = begin(first), other = begin(second);
+    other.Finish();
+    one.Finish();
+    std::set<std::string> expected(words.begin(), words.end());
+    for (const std::int32_t length : {1, first, second}) {
+      expected.emplace(static_cast<std::size_t>(length), 'a');
+    }
+    EXPECT_THAT(listPartitions(), testing::UnorderedElementsAreArray(expected)) << first << ' ' << second;
+    EXPECT_EQ(AskNumRows(address, {"T"}), 2 * std::ssize(words) + 3);
+  }
 }
 
 }  // namespace
