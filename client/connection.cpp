@@ -114,6 +114,40 @@ bool ChangesTables(std::int32_t code) {
   return std::ranges::find(kChanges, code) != std::end(kChanges);
 }
 
+// Whether a request with the name of a table may use its rows or columns. Recommenders have names of their
+// own.
+bool ReadsTable(std::int32_t code) {
+  return code != action::checkWritePerm && code != action::recommender && code != action::setTableLifetime;
+}
+
+bool Contains(std::span<const std::string> tables, std::string_view name) {
+  return std::ranges::any_of(tables, [wanted = FromUtf8(name)](const std::string& table) {
+    return IsSameName(FromUtf8(table), wanted);
+  });
+}
+
+// Tells the server which state of the tables a request must see. Returns whether the command can start over
+// if there is another one.
+bool Apply(TableSnapshot& snapshot, QJPLIM_ACTION& header) {
+  // A table can be dropped in any state, and commands drop temporary tables at any time.
+  if (header.action == action::dropTable) return !snapshot.isOver;
+  SetMayRowsChange(header, snapshot.mayRowsChange);
+  const std::string_view name = header.action == action::promote ? header.SecondName() : header.TableName();
+  if (!ChangesTables(header.action) || Contains(snapshot.temporaries, name)) {
+    if (ReadsTable(header.action)) snapshot.read.emplace_back(name);
+    SetLastChange(header, snapshot.isOver ? 0 : snapshot.lastChange.value_or(kAskLastChange));
+    return !snapshot.isOver;
+  }
+  snapshot.isOver = true;
+  const bool wasRead = Contains(snapshot.read, name);
+  if (header.mayReplace && !wasRead) return false;  // `load` may read a pipe, which it can't do again
+  const bool canRepeat = std::exchange(snapshot.canRepeat, false);
+  if (!header.mayReplace) return false;
+  header.mayReplace = header.kReplaceUnchanged;
+  SetLastChange(header, snapshot.lastChange.value_or(0));
+  return canRepeat;
+}
+
 std::string Explain(const StatusReply& reply) {
   const std::string text = ToUtf8(reply.message);
   return text.empty() ? std::string(GetMessageText(reply.status)) : text;
@@ -180,13 +214,7 @@ void Connection::Write(QJPLIM_ACTION header) {
   } else if (header.keyAccess == 0) {
     header.keyAccess = static_cast<std::int16_t>(DefaultAccess());
   }
-  // A table can be dropped in any state, and commands drop temporary tables at any time.
-  TableSnapshot* const snapshot = address.snapshot;
-  if (snapshot && header.action != action::dropTable) {
-    if (ChangesTables(header.action)) snapshot->lastChange = 0;
-    SetLastChange(header, snapshot->lastChange.value_or(kAskLastChange));
-    SetMayRowsChange(header, snapshot->mayRowsChange);
-  }
+  if (address.snapshot) canStartOver = Apply(*address.snapshot, header);
   Write(std::as_bytes(std::span(&header, 1)));
 }
 
@@ -211,11 +239,18 @@ void Connection::AddTemporary(const std::string& name) {
   if (address.snapshot && !name.empty()) address.snapshot->temporaries.push_back(name);
 }
 
+void Connection::AddRead(std::span<const std::string> names) {
+  if (address.snapshot)
+    address.snapshot->read.insert(address.snapshot->read.end(), names.begin(), names.end());
+}
+
 Status Connection::ReadCode() {
   for (;;) {
     const Status status(Read<std::uint32_t>());
     if (status.Code() == kLastChangeFollows && address.snapshot) {
       address.snapshot->lastChange = Read<std::int64_t>();
+    } else if (status.Code() == kRowsHaveChanged && address.snapshot) {
+      address.snapshot->haveRowsChanged = true;
     } else if (status == ZOLT_E_TABLE_RIGHT_WANTED) {
       AnswerChallenge();
     } else {
@@ -236,8 +271,7 @@ StatusReply Connection::ReadMessage(Status status) {
   if (length <= 0) return reply;
   reply.level = static_cast<StatusLevel>(Read<std::int32_t>());
   reply.message = Read<Text>(length);
-  const bool mayStartOver = address.snapshot && address.snapshot->lastChange != 0;
-  if (reply.status == ZOLT_E_TABLE_IN_CHANGE && mayStartOver) throw TableChanged(RequestFailed(reply));
+  if (reply.status == ZOLT_E_TABLE_IN_CHANGE && canStartOver) throw TableChanged(RequestFailed(reply));
   return reply;
 }
 

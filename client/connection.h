@@ -32,13 +32,18 @@ namespace zolt {
 class LaunchChannel;
 
 // Makes all requests of a command see the same state of the server's tables, until one of them changes a
-// table itself. If another client changes a table that they read, they throw TableChanged.
+// table itself. If another client changes a table that they read, they throw TableChanged. So does a request
+// that replaces such a table, even afterwards.
 struct TableSnapshot {
   std::optional<std::int64_t> lastChange;  // see request/snapshot.h; unknown before the first request
   std::vector<std::string> temporaries{};  // all tables that the server has made for these requests
+  std::vector<std::string> read{};         // all tables that they have read
   // Accepts changes of rows, for commands that would never finish because their table changes all the time.
   // Replaced tables are still refused.
   bool mayRowsChange = false;
+  bool haveRowsChanged = false;  // set when a request has accepted such changes
+  bool isOver = false;           // set when a request changes a table
+  bool canRepeat = true;         // whether all changes have only replaced tables that weren't read
 };
 
 // How to reach a server: by host and port, or as a server that this program has launched.
@@ -129,6 +134,8 @@ class Connection {
 
   // Adds a temporary table to the snapshot.
   void AddTemporary(const std::string& name);
+  // Adds further tables that the request reads.
+  void AddRead(std::span<const std::string> names);
 
   bool HasAnswer() const { return !unread.empty() || socket->BytesAvailable() > 0; }
   // Reads a status. Answers requests for the keys of further tables that precede it.
@@ -177,6 +184,7 @@ class Connection {
   ServerAddress address;
   bool isElsewhere;
   bool isToWorkerProcess = false;
+  bool canStartOver = false;  // whether the command can start over if this request finds a changed table
   std::string table;
   const Transcoder* encoding = nullptr;  // of the table; null until it is needed
 };

@@ -97,6 +97,7 @@ void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
   connection.WriteText(groupFormats);
   if (!rows.by.order.empty()) WriteOrder(connection, rows.by.order);
   if (!rows.columns.empty()) WriteColumns(connection, rows);
+  connection.AddRead(tables);
   if (options || !tables.empty()) {
     WriteTables(connection, tables, options ? *options : QJPLIM_MULTITABLE(), optionFormats);
   }

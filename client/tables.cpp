@@ -189,6 +189,8 @@ void RenameTemporaries(const ServerAddress& server,
       const auto& [temporary, name] = namesByTemporary[renamedCount];
       AskRename(server, temporary, name, {.mayReplace = mayReplace});
     }
+  } catch (const TableChanged&) {
+    throw;
   } catch (const std::exception& failure) {
     if (mayReplace && renamedCount > 0) {
       const auto& [temporary, name] = namesByTemporary[renamedCount];

@@ -98,8 +98,8 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
     if (!missing.empty()) throw zolt::InvalidCommand(missing);
     if (!IsOutputWhole()) return 1;
     // Commands such as `append` only read the columns.
-    const bool hasResult = snapshot.lastChange != 0 || !snapshot.temporaries.empty();
-    if (mayRowsChange && hasResult) {
+    const bool hasResult = !snapshot.isOver || !snapshot.temporaries.empty();
+    if (snapshot.haveRowsChanged && hasResult) {
       std::fputs(
           "Rows changed while they were being read, so parts of the result may differ in their rows.\n",
           stderr);

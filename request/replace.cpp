@@ -6,6 +6,7 @@
 #include "request/authentication.h"
 #include "request/flags.h"
 #include "request/reply.h"
+#include "request/snapshot.h"
 #include "request/source_keys.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -39,6 +40,19 @@ bool IsStillThere(RequestContext& ccx, std::string_view name, const SharedTable&
   return now->identity == proved->identity && RightTo(*now, 1).key == RightTo(*proved, 1).key;
 }
 
+// Refuses to replace a table that the client's command has read if it has changed since, or is gone: the new
+// table would lack these changes.
+Status CheckIsUnchanged(RequestContext& ccx, const ServerTable& next) {
+  if (ccx.header.mayReplace != QJPLIM_ACTION::kReplaceUnchanged) return {};
+  SharedTable now;
+  std::uint64_t change;
+  const bool isThere = TablesOf(ccx).list.Find(next.name, now, change).Ok();
+  if (isThere && std::cmp_less_equal(change, LastChangeOf(ccx.header))) return {};
+  ccx.journal->Message(StatusLevel::Error, U"Table \"" + next.wideName +
+                                               U"\" changed while it was being read. It wasn't replaced.");
+  return ZOLT_E_TABLE_IN_CHANGE;
+}
+
 }  // namespace
 
 bool MayReplace(const RequestContext& ccx) {
@@ -69,6 +83,7 @@ Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
     const auto tables = LockTables(ccx);
     isDone = ccx.Grid().Maximum(!IsStillThere(ccx, table->name, proved)) == 0;
     if (!isDone) continue;  // another client has replaced the table, and the new one has other keys
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckIsUnchanged(ccx, *table); }));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return StoreSourceKeys(ccx, *table), Status(); }));
     const Status status = Agreed(ccx, [&] { return tables->Put(earlier.get(), table, replaced); });
     if (status.Failed()) {  // only where no table had the name

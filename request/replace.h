@@ -2,7 +2,8 @@
 //
 // A client requests that in the header of the request that creates or renames a table. It proves the right to
 // change the old table, and proves it again if another table has the name when the new one is finished. Only
-// our own client can request replacement; for other clients a name that is in use is an error.
+// our own client can request replacement; for other clients a name that is in use is an error. If its command
+// has read the old table, it also requests that the table hasn't changed since.
 #pragma once
 
 #include <memory>

@@ -26,7 +26,12 @@ Status RefuseChanged(RequestContext& ccx, const ServerTable& table) {
   // Only the command that has created a temporary table knows it.
   if (!seesOneState || table.isTemporary) return {};
   const bool isSameTable = std::cmp_less_equal(table.identity->named.load(), LastChangeOf(ccx.header));
-  if (isSameTable && MayRowsChange(ccx.header)) return {};
+  if (isSameTable && MayRowsChange(ccx.header)) {
+    // A client that has been told to continue may not expect a status next.
+    const bool canTell = ccx.instance.TalksToClients() && !MutableStateOf(ccx).mayContinue;
+    if (canTell) ccx.client.Write(kRowsHaveChanged);
+    return {};
+  }
   ccx.journal->Message(StatusLevel::Error,
                        U"Table \"" + table.wideName + U"\" changed while it was being read.");
   return ZOLT_E_TABLE_IN_CHANGE;

@@ -33,6 +33,8 @@ inline void SetMayRowsChange(QJPLIM_ACTION& header, bool mayChange) {
 // Asks for the number. It follows the word kLastChangeFollows, before the first status of the reply.
 inline constexpr std::int64_t kAskLastChange = -1;
 inline constexpr std::int32_t kLastChangeFollows = 0x4C434846;
+// Precedes a status if the request has accepted changed rows.
+inline constexpr std::int32_t kRowsHaveChanged = 0x52484348;
 
 // Sends the number if the client asks for it. To be called before the first table is found.
 void TellLastChange(RequestContext& ccx);

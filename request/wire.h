@@ -47,6 +47,8 @@ struct QJPLIM_ACTION {
   std::int32_t timeLimit;            // seconds
 
   static constexpr std::int32_t kStoresNoKeys = 1;
+  // In mayReplace: only if the table hasn't changed since the command began.
+  static constexpr std::int16_t kReplaceUnchanged = 2;
 
   std::string_view TableName() const { return FieldText(tableName); }
   // A second name in the same field, after a NUL.

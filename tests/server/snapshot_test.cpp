@@ -77,8 +77,10 @@ TEST_P(SnapshotTest, RequestsCanAcceptOtherRowsButNotOtherTables) {
   Replace(2);
   snapshot.mayRowsChange = true;
   EXPECT_EQ(AskNumRows(command, {"T"}), 40);
+  EXPECT_FALSE(snapshot.haveRowsChanged);
   (void)AskUpdate(address, {"T"}, U"y = 3;");
   EXPECT_EQ(AskNumRows(command, {"T", U"y = 3"}), 40);
+  EXPECT_TRUE(snapshot.haveRowsChanged);
   Replace(1);
   EXPECT_THROW(AskNumRows(command, {"T"}), TableChanged);
   snapshot.lastChange = {};
@@ -86,6 +88,54 @@ TEST_P(SnapshotTest, RequestsCanAcceptOtherRowsButNotOtherTables) {
   EXPECT_EQ(AskNumRows(command, {"T"}), 40);
   AskRename(address, "OLDER", "T", {.mayReplace = true});
   EXPECT_THROW(AskNumRows(command, {"T"}), TableChanged);
+}
+
+// The new table would lack what other clients have changed.
+TEST_P(SnapshotTest, RequestsReplaceTablesThatWereReadOnlyIfTheyAreUnchanged) {
+  const std::function<void()> changes[] = {
+      [&] { (void)AskUpdate(address, {"T"}, U"y = 3;"); },
+      [&] {
+        (void)AskDeleteRows(address, {"T", U"x > 120"});
+      },
+      [&] { AskAddColumn(address, "T", U"more", U"more = 1;"); },
+      [&] { Replace(2); },
+      [&] { AskRename(address, "T", "MOVED", {.mayReplace = true}); },
+  };
+  const Selection reads[] = {{"T"}, {.table = "OTHER", .furtherTables = {"t"}}};
+  for (const bool mayRowsChange : {false, true}) {
+    for (const Selection& rows : reads) {
+      for (const auto& change : changes) {
+        Replace(1);
+        AddTable("NEXT", {{U"x", {1, 2}}});
+        AskRename(address, "NEXT", "OTHER", {.mayReplace = true});
+        snapshot = {};
+        snapshot.mayRowsChange = mayRowsChange;
+        const std::string made = AskDerive(command, {.rows = rows, .program = U"twice = 2 * x;"});
+        AskAddColumn(command, made, U"formula", U"formula = twice;");
+        change();
+        const std::vector<TableDescription> before = AskTables(address);
+        EXPECT_THROW(RenameTemporaries(command, {{made, "t"}}, true), TableChanged);
+        EXPECT_EQ(AskTables(address).size(), before.size());
+        EXPECT_EQ(HasTable(address, "T"), !HasTable(address, "MOVED"));
+        if (HasTable(address, "MOVED")) AskDrop(address, "MOVED");
+      }
+    }
+  }
+}
+
+TEST_P(SnapshotTest, RequestsReplaceOtherTablesInAnyState) {
+  Replace(1);
+  AddTable("OTHER", {{U"x", {1, 2}}});
+  AddTable("THIRD", {{U"x", {1, 2, 3}}});
+  const auto derive = [&] { return AskDerive(command, {.rows = {"T"}, .program = U"twice = 2 * x;"}); };
+  const std::string first = derive(), second = derive(), third = derive();
+  (void)AskUpdate(address, {"OTHER"}, U"x = 3;");
+  RenameTemporaries(command, {{first, "OTHER"}}, true);
+  EXPECT_EQ(AskNumRows(command, {"OTHER"}), 40);
+  (void)AskUpdate(address, {"T"}, U"y = 3;");
+  EXPECT_THROW(RenameTemporaries(command, {{second, "THIRD"}, {third, "T"}}, true), TableChanged);
+  EXPECT_EQ(AskNumRows(command, {"THIRD"}), 40);
+  EXPECT_EQ(AskNumRows(command, {"T", U"y = 3"}), 40);
 }
 
 TEST_P(SnapshotTest, RequestsSeeTheTablesThatTheyMake) {
@@ -163,6 +213,28 @@ TEST_P(CommandsTest, StartOverIfATableIsReplaced) {
   }
 }
 
+// Deletes rows before each of the requests that a command sends, on the table that it reads and replaces.
+TEST_P(CommandsTest, KeepChangesOfTheTableThatTheyReplace) {
+  AddTable("OTHER", {{U"x", {101, 102, 103}}});
+  constexpr std::pair<const char*, TextView> kCommands[] = {
+      {"copy T --into t --replace", U""},
+      {"join OTHER --with T:x --into T --replace", U" and not missing(T_y)"},
+      {"fit T y = x --into T --model M --replace", U""},
+  };
+  std::atomic<int> left;
+  const Relay relay(geteuid(), address, [&] {
+    if (left-- == 0) (void)AskDeleteRows(address, {"T", U"x = 102"});
+  });
+  for (const auto& [words, also] : kCommands) {
+    for (int place = 0; left = place, Replace(1), true; ++place) {
+      const std::string said = Run(relay.address, words);
+      if (left >= 0 || HasFailure()) break;  // the command sends fewer requests
+      EXPECT_EQ(AskNumRows(address, {"T", U"x = 102" + Text(also)}), 0)
+          << words << ", request " << place << ": " << said;
+    }
+  }
+}
+
 TEST_P(CommandsTest, FinishAlthoughTheRowsChangeAllTheTime) {
   Replace(1);
   const Relay relay(geteuid(), address, [&] { (void)AskUpdate(address, {"T"}, U"y = y + 1;"); });
@@ -175,6 +247,21 @@ TEST_P(CommandsTest, FinishAlthoughTheRowsChangeAllTheTime) {
     EXPECT_EQ(isExplained, hasResult) << words;
   }
   EXPECT_EQ(AskNumRows(address, {"T", U"x = 3"}), 80);
+  EXPECT_THAT(Run(relay.address, "copy T --into T --replace || true"),
+              testing::StartsWith("Table \"T\" changed while it was being read. It wasn\'t replaced."));
+  EXPECT_EQ(AskNumRows(address, {"T"}), 80);
+}
+
+// The last attempt accepts changed rows, but these tables are only replaced.
+TEST_P(CommandsTest, WarnOnlyOfRowsThatHaveChanged) {
+  std::atomic<int> left = 6;  // two requests for each of the other attempts
+  Replace(1);
+  const Relay relay(geteuid(), address, [&] {
+    if (left-- > 0) Replace(2);
+  });
+  const std::string said = Run(relay.address, "summary T");
+  EXPECT_LT(left, 0);
+  EXPECT_EQ(said, Run(address, "summary T"));
 }
 
 }  // namespace
