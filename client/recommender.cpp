@@ -157,6 +157,7 @@ QJTable AskRecommendations(const ServerAddress& server, std::string_view name, R
   Connection connection =
       Open(server, name, recommender::recommend, request.where, request.asTable ? flag2::resultAsTable : 0);
   connection.SetTable(table);
+  connection.AddRead({&request.userTable, 1});
   connection.Authenticate();
   const std::string users = request.oneByOne ? "" : connection.FromUtf8(request.users);
   parameters.userListLength = static_cast<std::int32_t>(users.size());

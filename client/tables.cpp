@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 #include "client/column_field.h"
 #include "host/api/compression.h"
@@ -75,16 +76,17 @@ void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& 
   connection.WriteText(options.where);
 }
 
-Status ReceiveKeys(Connection& connection, unsigned access) {
+Status ReceiveKeys(Connection& connection, unsigned access, std::vector<Text>* copies) {
   Status status;
   const uid_t serverUser = connection.ServerUser();
   const bool isForAll = (access ? access : DefaultAccess()) & 0004;
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry = ReadKeyEntry(connection);
     if (entry.name.empty()) continue;
-    entry.name = connection.OwnStore(entry.name);
+    const Text store = std::exchange(entry.name, connection.OwnStore(entry.name));
     if (!entry.name.empty()) {
       KeepFirst(status, StoreKey(entry, right, access, serverUser));
+      if (copies && entry.name != store) copies->push_back(entry.name);
     } else if (!isForAll) {
       KeepFirst(status, ZOLT_E_KEY_FILES);  // the server would use default permissions
     }
@@ -189,16 +191,15 @@ void RenameTemporaries(const ServerAddress& server,
       const auto& [temporary, name] = namesByTemporary[renamedCount];
       AskRename(server, temporary, name, {.mayReplace = mayReplace});
     }
-  } catch (const TableChanged&) {
-    throw;
   } catch (const std::exception& failure) {
-    if (mayReplace && renamedCount > 0) {
+    const bool startsOver = dynamic_cast<const TableChanged*>(&failure) != nullptr;
+    if (mayReplace && renamedCount > 0 && !startsOver) {
       const auto& [temporary, name] = namesByTemporary[renamedCount];
       throw std::runtime_error(std::string(failure.what()) +
                                " The new table is available for ten minutes as " + temporary + ", not as " +
                                name + ".");
     }
-    for (std::size_t i = 0; i < namesByTemporary.size(); ++i) {
+    for (std::size_t i = mayReplace ? renamedCount : 0; i < namesByTemporary.size(); ++i) {
       AskDrop(server, i < renamedCount ? namesByTemporary[i].second : namesByTemporary[i].first);
     }
     throw;
@@ -247,8 +248,16 @@ void Rename(const ServerAddress& server, std::string_view temporary, std::string
   connection.Write(header);
   connection.Authenticate();
   connection.Authenticate();  // permission to add tables
-  connection.Write(ReceiveKeys(connection, namingOptions.access).Code());
-  connection.Expect();
+  std::vector<Text> copies;
+  connection.Write(ReceiveKeys(connection, namingOptions.access, &copies).Code());
+  try {
+    connection.Expect();
+  } catch (const ConnectionLost&) {
+    throw;  // the table may have its new name
+  } catch (const std::exception&) {
+    for (const Text& copy : copies) (void)RemovePath(copy);
+    throw;
+  }
   if (namingOptions.mayReplace) DeleteKeyFiles(connection);
 }
 

@@ -60,8 +60,8 @@ void AskAddColumn(const ServerAddress& server, std::string_view table, TextView 
 void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name);
 
 // Receives the keys of a new table and stores them in the files that the server names. `access` is that of
-// LoadOptions.
-Status ReceiveKeys(Connection& connection, unsigned access = 0);
+// LoadOptions. `copies` receives the paths of files that the server doesn't know.
+Status ReceiveKeys(Connection& connection, unsigned access = 0, std::vector<Text>* copies = nullptr);
 
 // Deletes this client's copies of the keys of a dropped table; the server deletes its own files. Call it
 // after the reply to requests that drop or replace a table.

@@ -74,13 +74,19 @@ TEST_P(SnapshotTest, RequestsRefuseTablesThatOtherClientsHaveChanged) {
 
 TEST_P(SnapshotTest, RequestsCanAcceptOtherRowsButNotOtherTables) {
   Replace(1);
+  RenameTemporary(address, AskPartition(address, {"T"}), "OTHER");
   Replace(2);
   snapshot.mayRowsChange = true;
   EXPECT_EQ(AskNumRows(command, {"T"}), 40);
   EXPECT_FALSE(snapshot.haveRowsChanged);
   (void)AskUpdate(address, {"T"}, U"y = 3;");
   EXPECT_EQ(AskNumRows(command, {"T", U"y = 3"}), 40);
-  EXPECT_TRUE(snapshot.haveRowsChanged);
+  for (const Selection& rows : {Selection{"T"}, {.table = "OTHER", .furtherTables = {"T"}}}) {
+    snapshot.haveRowsChanged = false;
+    EXPECT_EQ(AskNumRows(command, {AskDerive(command, {.rows = rows, .program = U"twice = 2 * x;"})}), 40);
+    EXPECT_TRUE(snapshot.haveRowsChanged);
+  }
+  EXPECT_EQ(AskFormulas(command, "T").size(), 1u);  // asks all processes
   Replace(1);
   EXPECT_THROW(AskNumRows(command, {"T"}), TableChanged);
   snapshot.lastChange = {};

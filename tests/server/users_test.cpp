@@ -250,6 +250,20 @@ TEST(SharedServer, LetsRemoteUsersStoreTheirKeys) {
       EXPECT_TRUE(isRefused([&] { (void)AskNumRows(server, {"HERS"}); }));
       for (const std::string table : {"HERS", "ALL"}) EXPECT_TRUE(isRefused([&] { AskDrop(server, table); }));
     });
+    as(kAnna, [&](const ServerAddress& server) {  // a refused table leaves no keys behind
+      TableSnapshot snapshot;
+      ServerAddress command = server;
+      command.snapshot = &snapshot;
+      const auto countKeys = [&] {
+        return std::distance(fs::recursive_directory_iterator(server.keys),
+                             fs::recursive_directory_iterator());
+      };
+      const std::string made = AskDerive(command, {.rows = {"HERS"}, .program = U"y = x;"});
+      const auto before = countKeys();
+      (void)AskUpdate(server, {"HERS"}, U"x = 2;");
+      EXPECT_THROW(AskRename(command, made, "HERS", {.mayReplace = true}), TableChanged);
+      EXPECT_EQ(countKeys(), before);
+    });
     as(kAnna, [&](const ServerAddress& server) {
       for (const std::string table : {"HERS", "ALL"}) EXPECT_NO_THROW(AskDrop(server, table));
     });
