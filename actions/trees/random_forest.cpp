@@ -39,6 +39,7 @@ Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& desig
   const bool isStored = WantsTable(ccx), hasProgram = query.Has(query.forest.kScoreCode);
   TreeOptions rules = query.Rules();
   rules.keepsLastGains = isStored && !design.isRegression;
+  rules.split.sortsTexts = IsOurClient(ccx);
   const ForestOptions forestRules = query.RulesOfForest(ccx, design);
   std::vector<GrownTree> trees;
   std::vector<SampledRows> drawn;

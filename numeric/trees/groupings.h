@@ -63,6 +63,12 @@ struct Branching {
 template <typename SplitScorer>
 class GroupingSearch {
  public:
+  // Whether Find tries all groupings of so many levels.
+  static bool TriesAll(std::size_t levels, std::size_t mostBranches) {
+    constexpr std::size_t kMostForPairs = 15, kMostForAll = 12;
+    return levels <= (mostBranches == 2 ? kMostForPairs : kMostForAll);
+  }
+
   // `present` are the levels to be grouped; other levels belong to no branch.
   GroupingSearch(const LevelSums& itsSums, std::span<const std::int32_t> itsPresent,
                  const SplitScorer& itsScorer)
@@ -72,21 +78,20 @@ class GroupingSearch {
   // only splits along the order of levels that `orderLevels` returns.
   template <typename Order>
   Branching Find(std::size_t mostBranches, Order orderLevels) {
-    constexpr std::size_t kMostForPairs = 15, kMostForAll = 12;
     if (!Begin(mostBranches)) return best;
     branches.assign(most * sums.width, 0);
-    if (most == 2 && present.size() <= kMostForPairs) {
+    if (!TriesAll(present.size(), most)) {
+      SplitGreedily(orderLevels());
+    } else if (most == 2) {
       TryPairs();
-    } else if (present.size() <= kMostForAll) {
+    } else {
       saved.resize(present.size() * sums.width);
       TryAll(0, 0);
-    } else {
-      SplitGreedily(orderLevels());
     }
     return best;
   }
 
-  // Considers only branches of adjacent levels.
+  // Considers only branches of levels that are adjacent in `present`.
   Branching FindRanges(std::size_t mostBranches) {
     if (!Begin(mostBranches)) return best;
     most == 2 ? SplitInTwo() : SplitGreedily(present);
@@ -168,7 +173,10 @@ class GroupingSearch {
     effort.Spend(2 * sums.numbers.size());
     if (bestCount == 0) return;
     best.branches = 2;
-    for (std::size_t i = 0; i < bestCount; ++i) best.branchOf[static_cast<std::size_t>(present[i])] = 1;
+    best.branchOf.assign(sums.Size(), -1);
+    for (std::size_t i = 0; i < present.size(); ++i) {
+      best.branchOf[static_cast<std::size_t>(present[i])] = i < bestCount;
+    }
   }
 
   void SplitGreedily(std::span<const std::int32_t> order) {

@@ -1,6 +1,7 @@
 #include "numeric/trees/splits.h"
 
 #include <numeric>
+#include <ranges>
 #include <utility>
 
 #include "host/api/interruption.h"
@@ -25,8 +26,8 @@ double Entropy(std::span<const double> classes, double rows) {
 // Split criterion for classes: information gain, or gain ratio.
 class ClassSplitScorer {
  public:
-  ClassSplitScorer(const LevelSums& levels, const SplitRules& itsRules, bool itHasRanges = false)
-      : rules(itsRules), classes(levels.width), hasRanges(itHasRanges) {
+  ClassSplitScorer(const LevelSums& levels, const SplitRules& itsRules, bool itCachesLogs = false)
+      : rules(itsRules), classes(levels.width), cachesLogs(itCachesLogs) {
     std::vector<double> target(classes);
     for (std::size_t level = 0; level < levels.Size(); ++level) {
       std::ranges::transform(target, levels.Of(level), target.begin(), std::plus());
@@ -53,7 +54,7 @@ class ClassSplitScorer {
     const double count = Total(branch);
     const std::size_t isLarge = count >= rules.leastRows;
     if (count == 0) return {.branches = 1, .large = isLarge};
-    if (hasRanges && rules.byGainAlone) {
+    if (cachesLogs && rules.byGainAlone) {
       double inBranch = TimesLog(count);
       for (const double ofClass : branch) inBranch -= TimesLog(ofClass);
       return {inBranch, 0, branch.back() / count, 1, isLarge};
@@ -71,7 +72,7 @@ class ClassSplitScorer {
  private:
   const SplitRules& rules;
   const std::size_t classes;
-  const bool hasRanges;
+  const bool cachesLogs;  // faster, but rounds differently
   double rows;
   double entropy;  // of the target in all rows
 };
@@ -161,11 +162,37 @@ std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses
   return levels;
 }
 
+// Sorts levels by the mean of the target, or by the share of its most frequent class.
+void SortByTarget(const SplitColumn& column, bool hasClasses, std::span<std::int32_t> levels) {
+  std::size_t place = 1;  // of the sum of the target
+  if (hasClasses) {
+    std::vector<double> classes(column.rows.width);
+    for (const std::int32_t level : levels) {
+      const std::span<const double> rows = column.rows.Of(static_cast<std::size_t>(level));
+      std::ranges::transform(classes, rows, classes.begin(), std::plus());
+    }
+    place = static_cast<std::size_t>(std::ranges::max_element(classes) - classes.begin());
+  }
+  // In single precision, because the rounding of the sums depends on the number of processes.
+  std::vector<std::pair<float, std::int32_t>> order;
+  for (const std::int32_t level : levels) {
+    const auto i = static_cast<std::size_t>(level);
+    const double mean = column.rows.Of(i)[place] / RowsOf(column, hasClasses, i);
+    order.emplace_back(static_cast<float>(mean), level);
+  }
+  std::ranges::sort(order);
+  std::ranges::copy(std::views::values(order), levels.begin());
+}
+
+template <typename SplitScorer>
 Branching TryGroupings(const SplitColumn& column, const SplitRules& rules, bool hasClasses,
-                       const auto& scorer) {
-  const std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
+                       const SplitScorer& scorer) {
+  std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
+  const bool isSorted = rules.sortsTexts && !column.isOrdered &&
+                        GroupingSearch<SplitScorer>::TriesAll(present.size(), rules.mostBranches);
+  if (isSorted) SortByTarget(column, hasClasses, present);
   GroupingSearch search(column.rows, present, scorer);
-  if (column.hasRanges) return search.FindRanges(rules.mostBranches);
+  if (column.hasRanges || isSorted) return search.FindRanges(rules.mostBranches);
   return search.Find(rules.mostBranches,
                      [&] { return column.isOrdered ? present : OrderByRows(column, hasClasses); });
 }
@@ -300,7 +327,8 @@ double LogWorth(double pValue) {
 
 Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
   if (column.hasRanges || (rules.triesAll && column.rows.Size() < kManyLevels)) {
-    return TryGroupings(column, rules, true, ClassSplitScorer(column.rows, rules, column.hasRanges));
+    const bool cachesLogs = column.hasRanges || rules.sortsTexts;
+    return TryGroupings(column, rules, true, ClassSplitScorer(column.rows, rules, cachesLogs));
   }
   return ClassClusters(column, rules).Find();
 }

@@ -22,6 +22,9 @@ constexpr std::size_t kManyLevels = 1024;
 struct SplitRules {
   double leastRows = 1;  // minimum rows per branch
   std::size_t mostBranches = 2;
+  // Instead of trying all groupings of a few texts, sorts them by the target and divides them along this
+  // order.
+  bool sortsTexts = false;
   // For classes:
   bool isStrict = false;     // all branches need the minimum number of rows; otherwise two of them
   bool byGainAlone = false;  // instead of the gain ratio, which is relative to the entropy of the branches

@@ -1307,6 +1307,36 @@ TEST_P(TreesTest, ScoresRowsWithoutTheTarget) {
   }
 }
 
+// The best division separates a and b from c and d, which doesn't follow the shares of x, the most frequent
+// class.
+TEST_P(TreesTest, ForestsOfOtherClientsTryAllDivisionsOfTexts) {
+  std::vector<Column> columns{{U"text", {}}, {U"class", {}}};
+  const std::pair<const char*, std::string> rows[] = {
+      {"a", "xxxxyyyyy"}, {"b", "xxyyyyyyy"}, {"c", "xxxzzzzzz"}, {"d", "xxxxxzzzz"}};
+  for (const auto& [text, classes] : rows) {
+    for (const char each : classes) {
+      columns[0].texts.emplace_back(text);
+      columns[1].texts.emplace_back(1, each);
+    }
+  }
+  AddTable("T", columns);
+  TreeRequest request{.target = U"class"};
+  request.parameters.treeFlag = Parms::kTryAll | Parms::kByGain;
+  request.parameters.maxLevel = 2;
+  request.forest.nTree = 1;
+  request.forest.flags = RandomForestOptions::kAllRows;
+  const std::string forest = AskForest(address, {"T"}, request, true).made;
+  const auto entropy = [](std::vector<double> counts) {
+    double sum = 0, bits = 0;
+    for (const double count : counts) sum += count;
+    for (const double count : counts) bits -= count * std::log2(count / sum);
+    return bits;
+  };
+  const double best = (entropy({14, 12, 10}) - entropy({6, 12}) - entropy({8, 10})) / 36;
+  EXPECT_THAT(Numbers(AskRows(address, {.rows = {forest, U"_NodeID_ = 0"}}), U"_Gain_"),
+              ElementsAre(testing::DoubleNear(best, 1e-12)));
+}
+
 // Each text value has five columns in the table of a forest, but most nodes use few of them.
 TEST_P(TreesTest, ForestsWithManyTextsNeedLittleMemory) {
   const TreeRequest request = AddTowns(3000, 200);

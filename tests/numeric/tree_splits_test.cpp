@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <random>
 
 namespace zolt {
 namespace {
@@ -54,6 +55,34 @@ TEST(ManyLevels, AreSplitWhereTheTargetChanges) {
     for (std::size_t i = 0; i < kBlocks; ++i) ofBlock.push_back(found.branchOf[i * kLevels]);
     for (std::size_t i = 0; i < blocks.size(); ++i) {
       EXPECT_EQ(found.branchOf[i], ofBlock[static_cast<std::size_t>(blocks[i])]) << i;
+    }
+  }
+}
+
+// For numbers and two classes, the best division of all follows the order of the means or shares.
+TEST(SortedTexts, HaveTheBestDivisionIntoTwo) {
+  std::mt19937 random(5);
+  const auto below = [&](unsigned count) { return static_cast<double>(random() % count); };
+  const SplitRules all{.leastRows = 3, .isStrict = true, .byGainAlone = true, .triesAll = true};
+  SplitRules sorted = all;
+  sorted.sortsTexts = true;
+  for (int i = 0; i < 200; ++i) {
+    std::vector<double> classes, sums;
+    for (int level = 0; level < 10; ++level) {
+      const double rows = below(6), mean = below(20);
+      sums.insert(sums.end(), {rows, rows * mean, rows * mean * mean});
+      classes.insert(classes.end(), {below(5), below(5) * (level % 2)});
+    }
+    for (const bool areClasses : {false, true}) {
+      const auto find = areClasses ? FindClassSplit : FindMeanSplit;
+      const SplitColumn column{.rows = {areClasses ? std::size_t{2} : 3, areClasses ? classes : sums}};
+      const Branching best = find(column, all), found = find(column, sorted);
+      ASSERT_EQ(found.branches, best.branches);
+      ASSERT_NEAR(found.merit.gain, best.merit.gain, 1e-9 * best.merit.gain);
+      if (found.branches < 2) continue;
+      for (std::size_t level = 0; level < found.branchOf.size(); ++level) {
+        ASSERT_EQ(found.branchOf[level] < 0, best.branchOf[level] < 0) << "levels without rows";
+      }
     }
   }
 }
