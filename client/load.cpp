@@ -211,6 +211,22 @@ CsvColumn& FindColumn(CsvFile& file, const std::string& name) {
   return *column;
 }
 
+// Sets the types that saved trees, forests and networks need: their levels and names are texts even if they
+// look like numbers, and other columns are numeric even if they are empty.
+void SetTypesOfModel(std::span<CsvColumn> columns) {
+  constexpr std::string_view kTexts[] = {"_Target_",   "_NodeName_", "_ParentName_", "_Val",
+                                         "_TargetVal", "_VarName_",  "_LevName_"};  // the beginnings of names
+  if (std::ranges::find(columns, "_NodeType_", &CsvColumn::name) == columns.end()) return;
+  for (CsvColumn& column : columns) {
+    const auto isIt = [&](std::string_view beginning) { return column.name.starts_with(beginning); };
+    if (std::ranges::any_of(kTexts, isIt)) {
+      column.ReadAsWritten();
+    } else if (column.IsEmpty()) {
+      column.ReadAs(true, DateKind::None);
+    }
+  }
+}
+
 void SetTypes(CsvFile& file, const LoadOptions& options) {
   constexpr std::pair<std::string_view, DateOrder> kOrders[] = {
       {":ymd", kYearFirst}, {":dmy", kDayFirst}, {":mdy", kMonthFirst}};
@@ -392,6 +408,7 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
                    const ShowProgress& progress, const LoadOptions& options) {
   CsvReader reader(path, options);
+  SetTypesOfModel(reader.File().Columns());
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
   UploadOptions upload = MakeUpload(options, reader.File(), layout.table);
@@ -416,6 +433,7 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
                              std::string_view table, const ShowProgress& progress,
                              const LoadOptions& options) {
   CsvReader reader(path, options, grid);
+  SetTypesOfModel(reader.File().Columns());
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
   const auto sendRows = [&](const SendRows& send) {
