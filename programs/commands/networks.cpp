@@ -92,7 +92,7 @@ void NetworkOptions::ListInputs(const ServerAddress& server, const std::vector<C
       PrintInfo(WithoutControls(Encode(name)) + " is ignored, because it isn't an input of " + start + ".");
     }
   }
-  if (!inputs.empty()) return;
+  if (!inputs.empty() && columns.size() > 1) return;
   inputs = ChooseInputs(server, *this, formula.target);
   if (inputs.empty()) {
     for (const ColumnInfo& column : columns) inputs.emplace_back(FieldText(column.record.name));

@@ -357,13 +357,14 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.add_option("--seed", options->seed, "Random seed")->capture_default_str();
   command.callback([&server, options] {
+    const std::size_t others = AskColumnInfo(server, options->table).size() - 1;  // than the target
+    if (others == 0) throw std::runtime_error("There are no usable inputs in " + options->table + ".");
     TreeRequest request = options->Request(server);
     request.forest.nTree = options->trees;
     request.forest.seed = options->seed;
     request.forest.bootstrap = kShareOfRows;
     const bool isRegression = request.parameters.treeFlag & QJPLIM_DTREE_PARMS::kRegression;
-    const std::size_t inputs =
-        request.inputs.empty() ? AskColumnInfo(server, options->table).size() - 1 : request.inputs.size();
+    const std::size_t inputs = request.inputs.empty() ? others : request.inputs.size();
     // For classes, trying more columns at each node makes the trees more similar, and their votes less
     // accurate. Means need the best splits.
     request.forest.m = static_cast<std::int32_t>(isRegression ? inputs : std::sqrt(inputs));

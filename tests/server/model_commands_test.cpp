@@ -404,6 +404,33 @@ TEST_F(ModelCommands, PredictWithTreesFromTextFiles) {
   }
 }
 
+// Levels of numbers look like numbers in the file, and some columns of a network are empty.
+TEST_F(ModelCommands, PredictWithClassesOfNumbersFromTextFiles) {
+  std::string lines = "a,b,y,z\n";
+  for (int i = 0; i < 60; ++i) {
+    lines += (i % 5 == 0 ? "" : std::to_string(i % 5)) + ',' + std::to_string(i % 7) + ',' +
+             std::to_string(i % 5 % 2) + (i % 7 < 3 ? ",u\n" : ",v\n");
+  }
+  Load(lines);
+  for (const std::string model :
+       {"tree t z = a b --class a,b", "tree t y = a --class a", "forest t y = a b --trees 5",
+        "network t z = b --class b --hidden 3", "network t y = b --class y --hidden 3"}) {
+    const std::string back =
+        " --model m --replace; zolt save m " + file + " --replace; zolt load " + file + " n --replace";
+    EXPECT_EQ(Run("zolt " + model + back).exitCode, 0);
+    const std::string predictions = TextOf("zolt predict t m --csv");
+    EXPECT_THAT(predictions, HasSubstr("_predicted")) << model;
+    EXPECT_EQ(TextOf("zolt predict t n --csv"), predictions) << model;
+  }
+}
+
+TEST_F(ModelCommands, ReportThatATableHasNoInputs) {
+  Load("y\n1\n2\n");
+  for (const std::string model : {"forest t y", "forest t y = y", "network t y", "network t y = y"}) {
+    EXPECT_THAT(Run("zolt " + model).text, HasSubstr("There are no usable inputs in t.")) << model;
+  }
+}
+
 TEST_F(ModelCommands, AcceptNamesWithSpacesAndPowers) {
   Load("weather type,temp\nrain,5\nrain,6\nsun,20\nsun,21\n");
   EXPECT_THAT(TextOf("zolt tree t 'weather type'"), StartsWith("all: 4 rows, "));
