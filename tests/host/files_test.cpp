@@ -3,12 +3,14 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <random>
 #include <sstream>
+#include <utility>
 #include <vector>
 
 #include "host/api/check_sum.h"
@@ -157,6 +159,40 @@ TEST(Compression, CompressesLongRunsWell) {
       std::vector<std::byte> back(data.size());
       EXPECT_TRUE(Uncompress(std::span(packed).first(length), back));
       EXPECT_EQ(back, data);
+    }
+  }
+}
+
+// Typical of tables with many columns, most of which are empty in each row.
+TEST(Compression, CompressesMostlyEmptyColumnsWell) {
+  std::mt19937_64 random(1);
+  // The bytes of some values are so unequally frequent that some codes would have too many bits.
+  std::vector<std::uint8_t> unequal;
+  for (std::size_t byte = 0, count = 1, next = 1; byte < 25; ++byte) {
+    unequal.insert(unequal.end(), count, static_cast<std::uint8_t>(byte));
+    count = std::exchange(next, count + next);
+  }
+  std::ranges::shuffle(unequal, random);
+  for (const std::size_t columns : {20, 700, 5000}) {  // matches can't be as far away as the longest rows
+    for (const std::size_t kinds : {1, 2, 1000, 0}) {  // of values; 0: the unequal bytes
+      std::vector<std::uint64_t> words;
+      std::size_t next = 0;
+      for (std::size_t i = 0; i < 100'000; ++i) {
+        const bool isEmpty = i % columns > columns / 10;
+        std::uint64_t& word = words.emplace_back(isEmpty     ? i % columns / 500
+                                                 : kinds > 0 ? random() % kinds
+                                                             : 0);
+        word *= 0x0123456789ABCDEF;
+        if (isEmpty || kinds > 0) continue;
+        std::memcpy(&word, &unequal[next], sizeof word);
+        next = (next + sizeof word) % (unequal.size() - sizeof word);
+      }
+      const std::span data = std::as_bytes(std::span(words)).first(8 * words.size() - columns % 8);
+      std::vector<std::byte> packed(CompressBound(data.size())), back(data.size());
+      const std::size_t length = Compress(data, packed);
+      EXPECT_LT(length, data.size() / 10) << columns << ' ' << kinds;
+      EXPECT_TRUE(Uncompress(std::span(packed).first(length), back)) << columns << ' ' << kinds;
+      EXPECT_TRUE(std::ranges::equal(back, data)) << columns << ' ' << kinds;
     }
   }
 }

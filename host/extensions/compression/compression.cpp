@@ -11,6 +11,9 @@
 #include <utility>
 #include <vector>
 
+#include "host/extensions/compression/bit_writer.h"
+#include "host/extensions/compression/word_packer.h"
+
 namespace zolt {
 namespace {
 
@@ -41,45 +44,19 @@ libdeflate_decompressor* Decompressor() {
   return own.get();
 }
 
-// Whether the data consists mostly of long runs of one byte, as in tables where a few long texts make all
-// rows long.
-bool IsMostlyRuns(std::span<const std::byte> source) {
+// Whether the data consists mostly of the same bytes again and again, of `length` bytes each. Single ones are
+// typical of tables where a few long texts make all rows long, words of eight bytes of those with many
+// columns that most rows leave empty.
+bool IsMostlyRuns(std::span<const std::byte> source, std::size_t length) {
   constexpr std::size_t kSamples = 64, kLong = 64;
   if (source.size() < kSamples * kLong) return false;
   std::size_t runs = 0;
   for (std::size_t i = 0; i < kSamples; ++i) {
     const std::byte* const sample = &source[i * (source.size() - kLong) / kSamples];
-    runs += std::memcmp(sample, sample + 1, kLong - 1) == 0;
+    runs += std::memcmp(sample, sample + length, kLong - length) == 0;
   }
   return runs > kSamples / 2;
 }
-
-// Writes bits in the order of the deflate format.
-class BitWriter {
- public:
-  explicit BitWriter(std::byte* target) : begin(target), at(target) {}
-
-  void Put(std::uint64_t value, int count) {  // at most 32 bits, the lowest first
-    bits |= value << held;
-    for (held += count; held >= 8; held -= 8, bits >>= 8) *at++ = static_cast<std::byte>(bits);
-  }
-  void PutZeros(std::size_t count) {
-    for (; count > 32; count -= 32) Put(0, 32);
-    Put(0, static_cast<int>(count));
-  }
-  // Aligns to the next byte first.
-  void PutBytes(std::span<const std::byte> bytes) {
-    Put(0, (8 - held) % 8);
-    at = std::ranges::copy(bytes, at).out;
-  }
-  std::size_t Size() const { return static_cast<std::size_t>(at - begin); }
-
- private:
-  std::byte* const begin;
-  std::byte* at;
-  std::uint64_t bits = 0;
-  int held = 0;
-};
 
 // Streams with long runs consist of stored blocks and, for each run, a block with its own Huffman code: 0 is
 // a match of the maximum length, 10 the byte and 11 the end. The only distance is 1 with the code 0, so all
@@ -316,10 +293,13 @@ class RunUnpacker {
 std::size_t CompressBound(std::size_t bytes) { return libdeflate_zlib_compress_bound(nullptr, bytes); }
 
 std::size_t Compress(std::span<const std::byte> source, std::span<std::byte> target) {
-  const bool hasRuns = IsMostlyRuns(source);
+  const bool hasRuns = IsMostlyRuns(source, 1);
   if (hasRuns) {
     const RunPacker packer(source);
     if (packer.IsWorthIt() && packer.Bound() <= target.size()) return packer.Write(target.data());
+  } else if (IsMostlyRuns(source, sizeof(std::uint64_t))) {
+    const WordPacker packer(source);
+    if (packer.Bound() <= target.size()) return packer.Write(target.data());
   }
   libdeflate_compressor* const compressor = hasRuns ? Compressor<kLevelOfRuns>() : Compressor<kLevel>();
   return libdeflate_zlib_compress(compressor, source.data(), source.size(), target.data(), target.size());
