@@ -98,11 +98,14 @@ void NodeRow::Describe(ModelRow& row, const TableForm& form) {
 }
 
 // Prepares a node for writing.
-void Fill(const TreeModel& tree, std::size_t number, NodeRow& row) {
-  row.number = static_cast<std::int32_t>(number);
-  TreeNode& node = row.node = tree.nodes[number];
-  row.parent = node.parent < 0 ? Text() : tree.At(node.parent).name;
-  if (number == 0 || node.target != tree.nodes[number - 1].target) row.levels = *node.target;
+void Fill(const TreeDesign& design, const GrownTree& tree, TreeNode&& its, NodeRow& row) {
+  TreeNode& node = row.node;
+  if (its.target != node.target) row.levels = *its.target;
+  node = std::move(its);
+  row.parent = Text();
+  if (node.parent >= 0) {
+    row.parent = design.columns[static_cast<std::size_t>(tree.At(node.parent).column)].Column().name;
+  }
   // Columns of text and numeric branches are always present.
   if (node.texts.empty()) {
     node.texts.assign(node.levels.size(), "N");
@@ -188,16 +191,17 @@ Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const 
       form.branches = std::max(form.branches, CountBranches(design, tree, node));
     }
   }
-  const std::shared_ptr<const TargetLevels> levels = form.isForest ? LevelsOfTarget(design) : nullptr;
+  const std::shared_ptr<const TargetLevels> levels = LevelsOfTarget(design);
+  const TreeModel outline = FinishTree(design, {}, levels);
   const auto describe = [&](std::size_t i, ModelRow& row) {
-    const TreeModel tree = FinishTree(design, trees[i], levels);
     NodeRow node{.tree = static_cast<std::int32_t>(i),
-                 .target = tree.target,
-                 .textWidth = static_cast<std::int32_t>(tree.textWidth)};
-    for (std::size_t number = 0; number < tree.nodes.size(); ++number) {
-      Fill(tree, number, node);
+                 .target = outline.target,
+                 .textWidth = static_cast<std::int32_t>(outline.textWidth)};
+    for (const GrownNode& each : trees[i].nodes) {
+      Fill(design, trees[i], FinishNode(design, trees[i], each, levels, form.isForest), node);
       node.Describe(row, form);
       row.Finish();
+      ++node.number;
     }
   };
   const Rows rows = form.isForest && IsOurClient(ccx) ? Rows::Compressed : Rows::Plain;

@@ -74,7 +74,8 @@ Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& desig
   }
   std::size_t nodes = 0;
   for (const GrownTree& tree : trees) nodes += tree.nodes.size();
-  trees.clear();
+  (void)RunJobs(ccx.Threads(), trees.size(), trees.size(),
+                [&](std::size_t i) { return trees[i] = {}, Status(); });
   ReleaseIfManyFreed(nodes);  // a request that applies the forest often follows
   return {};
 }

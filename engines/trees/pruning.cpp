@@ -127,6 +127,7 @@ class TreePruner {
       order.insert(order.end(), children.begin(), children.end());
     }
     std::vector<GrownNode> left;
+    left.reserve(order.size());
     for (const std::int32_t node : order) left.push_back(std::move(At(node)));
     for (GrownNode& node : left) {
       if (node.parent >= 0) node.parent = numbers[static_cast<std::size_t>(node.parent)];

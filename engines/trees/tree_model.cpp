@@ -113,6 +113,50 @@ std::shared_ptr<const TargetLevels> LevelsOfTarget(const TreeDesign& design) {
       TargetLevels{.lower = target.bins->lower, .upper = target.bins->upper});
 }
 
+TreeNode FinishNode(const TreeDesign& design, const GrownTree& grown, const GrownNode& from,
+                    const std::shared_ptr<const TargetLevels>& levels, bool areShared) {
+  const TreeColumn& target = design.Target();
+  const bool isSplit = from.column >= 0;
+  const auto place = isSplit ? static_cast<std::size_t>(from.column) : design.target;
+  const TreeColumn& column = design.columns[place];
+  TreeNode node;
+  node.level = from.depth;
+  node.parent = from.parent;
+  node.children = from.children;
+  node.column = static_cast<std::int32_t>(place);
+  node.name = column.Column().name;
+  node.isNominal = column.isNominal;
+  node.isNumeric = column.Column().type == qjVar::kNumeric;
+  node.rows = from.rows;
+  node.gain = from.gain;
+  node.missingRows = from.missingRows;
+  node.mean = from.mean;
+  node.deviation = from.deviation;
+  node.target = levels;
+  node.shares = from.shares;
+  node.predicted = PlaceOfLargest(from.shares, *levels);
+  const auto predicted = static_cast<std::size_t>(node.predicted);
+  if (target.isNominal) {
+    node.text = target.texts.empty() ? "" : target.texts[predicted];
+    if (!target.key.place.isText) node.low = node.high = kMissing;
+  } else if (design.isRegression) {
+    node.low = from.mean;
+    node.high = from.spread;
+  } else {
+    node.low = target.bins->lower[predicted];
+    node.high = target.bins->upper[predicted];
+  }
+  if (design.isRegression) {
+    node.worth = target.key.place.isText ? from.mean : kMissing;
+  } else if (isSplit && !from.statistics.empty()) {
+    node.worth = from.statistics[place].logWorthG2;
+  }
+  if (!areShared) PutLargestFirst(node);
+  node.levels = from.levels;
+  if (from.parent >= 0) DescribeBranch(design, grown.At(from.parent), node);
+  return node;
+}
+
 TreeModel FinishTree(const TreeDesign& design, const GrownTree& grown,
                      std::shared_ptr<const TargetLevels> shared) {
   const TreeColumn& target = design.Target();
@@ -123,45 +167,8 @@ TreeModel FinishTree(const TreeDesign& design, const GrownTree& grown,
     tree.textWidth = std::max(tree.textWidth, static_cast<std::size_t>(std::max(width, 1)));
     if (column.isNominal) tree.textWidth = std::max(tree.textWidth, Levels(column.key).Width());
   }
-  for (const GrownNode& from : grown.nodes) {
-    const bool isSplit = from.column >= 0;
-    const auto place = isSplit ? static_cast<std::size_t>(from.column) : design.target;
-    const TreeColumn& column = design.columns[place];
-    TreeNode& node = tree.nodes.emplace_back();
-    node.level = from.depth;
-    node.parent = from.parent;
-    node.children = from.children;
-    node.column = static_cast<std::int32_t>(place);
-    node.name = column.Column().name;
-    node.isNominal = column.isNominal;
-    node.isNumeric = column.Column().type == qjVar::kNumeric;
-    node.rows = from.rows;
-    node.gain = from.gain;
-    node.missingRows = from.missingRows;
-    node.mean = from.mean;
-    node.deviation = from.deviation;
-    node.target = levels;
-    node.shares = from.shares;
-    node.predicted = PlaceOfLargest(from.shares, *levels);
-    const auto predicted = static_cast<std::size_t>(node.predicted);
-    if (target.isNominal) {
-      node.text = target.texts.empty() ? "" : target.texts[predicted];
-      if (!target.key.place.isText) node.low = node.high = kMissing;
-    } else if (design.isRegression) {
-      node.low = from.mean;
-      node.high = from.spread;
-    } else {
-      node.low = target.bins->lower[predicted];
-      node.high = target.bins->upper[predicted];
-    }
-    if (design.isRegression) {
-      node.worth = target.key.place.isText ? from.mean : kMissing;
-    } else if (isSplit && !from.statistics.empty()) {
-      node.worth = from.statistics[place].logWorthG2;
-    }
-    if (!shared) PutLargestFirst(node);
-    node.levels = from.levels;
-    if (from.parent >= 0) DescribeBranch(design, grown.At(from.parent), node);
+  for (const GrownNode& node : grown.nodes) {
+    tree.nodes.push_back(FinishNode(design, grown, node, levels, shared != nullptr));
   }
   return tree;
 }

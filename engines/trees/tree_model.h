@@ -88,6 +88,10 @@ struct Forest {
 TreeModel FinishTree(const TreeDesign& design, const GrownTree& tree,
                      std::shared_ptr<const TargetLevels> shared);
 std::shared_ptr<const TargetLevels> LevelsOfTarget(const TreeDesign& design);
+// Returns a single node, since whole trees need much memory. `areShared`: as above, for levels of
+// LevelsOfTarget.
+TreeNode FinishNode(const TreeDesign& design, const GrownTree& tree, const GrownNode& node,
+                    const std::shared_ptr<const TargetLevels>& levels, bool areShared);
 
 // Variable importance: the reduction of impurity by the splits on each column.
 struct Importance {
