@@ -120,18 +120,12 @@ void DenseRowCache::BeginChunk() {
 
 // Allocates an area for `count` rows, with space for further batches.
 bool DenseRowCache::AllocateArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
-                                 std::atomic<std::size_t>& taken) {
+                                 ReservedMemory& reserved) {
   // The allocator serves larger areas by slow system calls.
   constexpr std::size_t kSmallest = std::size_t{64} << 10, kLargest = std::size_t{512} << 10;
-  constexpr std::size_t kLimitCheckInterval = std::size_t{32} << 20;
   const std::size_t wanted = areas.empty() ? kSmallest : std::min(2 * areas.back().memory.size(), kLargest);
   const std::size_t bytes = std::max(wanted, DenseRows::Bytes(columns, count));
-  const std::size_t before = taken.fetch_add(bytes);
-  const bool asks = before / kLimitCheckInterval != (before + bytes) / kLimitCheckInterval;
-  if (asks && limit.CheckMemLimit(kLimitCheckInterval).Failed()) {
-    taken -= bytes;  // the next chunk checks the limit again
-    return false;
-  }
+  if (!reserved.Take(limit, bytes)) return false;
   std::size_t most = count;
   while (DenseRows::Bytes(columns, most + DenseRows::kMost) <= bytes) most += DenseRows::kMost;
   RowMemory memory(bytes);
@@ -141,9 +135,9 @@ bool DenseRowCache::AllocateArea(const DenseColumns& columns, std::size_t count,
 }
 
 void DenseRowCache::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
-                        std::atomic<std::size_t>& taken, CachedDenseRows& chunk) {
+                        ReservedMemory& reserved, CachedDenseRows& chunk) {
   const bool hasRoom = !areas.empty() && areas.back().most - areas.back().rows.size >= rows.size;
-  if (!hasRoom && !AllocateArea(columns, rows.size, limit, taken)) {
+  if (!hasRoom && !AllocateArea(columns, rows.size, limit, reserved)) {
     chunk.batches.clear();
     chunk.isTooLarge = true;
     areas.erase(areas.begin() + static_cast<std::ptrdiff_t>(areasBefore), areas.end());

@@ -15,7 +15,6 @@
 //   RETURN_IF_FAILED(rows.Run(products));
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -25,6 +24,7 @@
 
 #include "scan/scan.h"
 #include "tables/memory.h"
+#include "tables/reserved_memory.h"
 
 namespace zolt {
 
@@ -115,9 +115,9 @@ class DenseRowCache {
  public:
   // Begins a chunk; all rows are added to it until the next call.
   void BeginChunk();
-  // Discards the whole chunk if the rows exceed the memory limit. `taken` counts the bytes of all threads.
+  // Discards the whole chunk if the rows exceed the memory limit. All threads use the same `reserved`.
   void Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
-           std::atomic<std::size_t>& taken, CachedDenseRows& chunk);
+           ReservedMemory& reserved, CachedDenseRows& chunk);
 
  private:
   // Memory for the rows of several batches.
@@ -127,7 +127,7 @@ class DenseRowCache {
     std::size_t most;  // capacity in rows
   };
   bool AllocateArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
-                    std::atomic<std::size_t>& taken);
+                    ReservedMemory& reserved);
 
   std::vector<Area> areas;
   // Number of areas before this chunk, and of rows in the last of them.
@@ -144,9 +144,12 @@ class DenseScan : ScanBase {
 
   template <typename Accumulator>
   Status Run(Accumulator& total) {
-    return ScanBase::Run(total, [this](PoolThread& thread, std::size_t chunk, Accumulator& part) {
+    const auto add = [this](PoolThread& thread, std::size_t chunk, Accumulator& part) {
       return cachedRows[chunk].isComplete ? AddCached(thread, chunk, part) : ReadAndAdd(thread, chunk, part);
-    });
+    };
+    const Status status = ScanBase::Run(total, add);
+    reserved.Release();
+    return status;
   }
 
  private:
@@ -174,7 +177,7 @@ class DenseScan : ScanBase {
       if (thread.MustStop()) return {};
       if (reader.Rows().Size() == 0) break;
       RETURN_IF_FAILED(AddBatch(part, reader.Rows()));
-      if (!mine.isTooLarge) cache.Add(columns, reader.Rows(), source.file->Limit(), taken, mine);
+      if (!mine.isTooLarge) cache.Add(columns, reader.Rows(), source.file->Limit(), reserved, mine);
     }
     mine.isComplete = !mine.isTooLarge;
     return {};
@@ -184,7 +187,7 @@ class DenseScan : ScanBase {
   PerThread<DenseReader> readers{pool};
   PerThread<DenseRowCache> caches{pool};
   std::vector<CachedDenseRows> cachedRows{MaxChunks()};
-  std::atomic<std::size_t> taken = 0;
+  ReservedMemory reserved;
 };
 
 }  // namespace zolt

@@ -35,7 +35,14 @@ GrantedMemory::GrantedMemory(const char* kind) : name("/zolt_grants_" + std::to_
   } while (isOurs && found.st_nlink == 0);
   if (!isOurs || posix_fallocate(file.Number(), 0, sizeof own) != 0) return;
   void* const address = mmap(nullptr, sizeof own, PROT_READ | PROT_WRITE, MAP_SHARED, file.Number(), 0);
-  if (address != MAP_FAILED) grants = static_cast<Grants*>(address);
+  if (address == MAP_FAILED) return;
+  account = static_cast<Account*>(address);
+  for (std::size_t place = 0; place < account->reserved.size(); ++place) {
+    if (!HoldPlace(F_OFD_SETLK, place)) continue;
+    reserved = &account->reserved[place];
+    *reserved = 0;  // its last process may have been killed
+    return;
+  }
 }
 
 GrantedMemory::~GrantedMemory() {
@@ -50,25 +57,45 @@ GrantedMemory::~GrantedMemory() {
 bool GrantedMemory::Hold(int command, short type) const {
   struct flock all {};
   all.l_type = type;
+  all.l_len = sizeof own;
   return fcntl(file.Number(), command, &all) == 0;
+}
+
+// The process that uses a place locks a byte for it, behind the data. With F_OFD_GETLK, returns whether
+// another process does.
+bool GrantedMemory::HoldPlace(int command, std::size_t place) const {
+  struct flock its {};
+  its.l_type = F_WRLCK;
+  its.l_start = static_cast<off_t>(sizeof own + place);
+  its.l_len = 1;
+  return fcntl(file.Number(), command, &its) == 0 && its.l_type == F_WRLCK;
+}
+
+double GrantedMemory::Reserved() const {
+  std::int64_t sum = *reserved;
+  for (std::size_t place = 0; account != &own && place < account->reserved.size(); ++place) {
+    const std::atomic<std::int64_t>& its = account->reserved[place];
+    if (&its != reserved && its != 0 && HoldPlace(F_OFD_GETLK, place)) sum += its;
+  }
+  return static_cast<double>(sum);
 }
 
 template <typename Step>
 auto GrantedMemory::Locked(Step step) {
   const std::lock_guard guard(lock);
   // Released by the system if the process ends.
-  const bool isLocked = grants != &own && flock(file.Number(), LOCK_EX) == 0;
+  const bool isLocked = account != &own && flock(file.Number(), LOCK_EX) == 0;
   const auto result = step();
   if (isLocked) flock(file.Number(), LOCK_UN);
   return result;
 }
 
 double GrantedMemory::Grant(double bytes, double used, double most) {
-  return Locked([&] { return grants->Grant(bytes, used, most); });
+  return Locked([&] { return account->grants.Grant(bytes, used, most); });
 }
 
 void GrantedMemory::Lower(double bytes) {
-  Locked([&] { return grants->Lower(bytes), true; });
+  Locked([&] { return account->grants.Lower(bytes), true; });
 }
 
 }  // namespace zolt

@@ -2,7 +2,10 @@
 // used.
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <chrono>
+#include <cstdint>
 #include <string>
 
 #include "host/api/descriptors.h"
@@ -41,16 +44,28 @@ class GrantedMemory {
   double Grant(double bytes, double used, double most);
   void Lower(double bytes);
 
+  // For granted memory that is filled much later. It counts as used until the same amount is subtracted.
+  // Thread-safe.
+  void AddReserved(std::int64_t bytes) { *reserved += bytes; }
+  double Reserved() const;  // in all processes; those that have been killed have nothing reserved
+
  private:
+  struct Account {
+    Grants grants;
+    std::array<std::atomic<std::int64_t>, 256> reserved;  // by each process, in bytes
+  };
+
   template <typename Step>
   auto Locked(Step step);
   bool Hold(int command, short type) const;
+  bool HoldPlace(int command, std::size_t place) const;
 
   const std::string name;
   SpinMutex lock;
   Descriptor file;
-  Grants own{};
-  Grants* grants = &own;
+  Account own{};
+  Account* account = &own;
+  std::atomic<std::int64_t>* reserved = &own.reserved[0];
 };
 
 }  // namespace zolt

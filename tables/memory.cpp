@@ -18,6 +18,7 @@
 #include "runtime/text/format.h"
 #include "tables/block_memory.h"
 #include "tables/granted_memory.h"
+#include "tables/reserved_memory.h"
 
 namespace zolt {
 namespace {
@@ -48,9 +49,20 @@ Limit LimitOf(const MemoryLimit& limit, const MemoryState& state, GrantedMemory&
   return {state.total - state.available, state.total - reserve, reserve, granted, state.total};
 }
 
+// Physical memory that has been granted to this process, or to all processes of this user on the machine.
+struct PhysicalMemory {
+  GrantedMemory ofMachine, ofGroup;
+};
+PhysicalMemory& GrantedPhysicalMemory(bool isOfGrid) {
+  static PhysicalMemory ofProcess;
+  if (!isOfGrid) return ofProcess;
+  static PhysicalMemory ofAll{GrantedMemory(""), GrantedMemory("_group")};
+  return ofAll;
+}
+
 // If a value can't be read no memory is available.
 std::vector<Limit> LimitsOf(const MemoryLimit& limit) {
-  static GrantedMemory ofAddresses, ofMachine, ofGroup;
+  static GrantedMemory ofAddresses;
   std::vector<Limit> limits;
   if (limit.virtualBytes > 0) {
     const double used = 1024 * NumberInReport(ReadReport("/proc/self/status"), "VmSize:");
@@ -58,19 +70,14 @@ std::vector<Limit> LimitsOf(const MemoryLimit& limit) {
   }
   if (limit.percent == 0 || limit.percent >= 100) return limits;
 
-  const auto add = [&](const MemoryState& state, GrantedMemory& granted) {
-    limits.push_back(LimitOf(limit, state, granted));
+  PhysicalMemory& granted = GrantedPhysicalMemory(limit.isOfGrid);
+  const double reserved = granted.ofMachine.Reserved();
+  const auto add = [&](const MemoryState& state, GrantedMemory& its) {
+    limits.push_back(LimitOf(limit, state, its));
+    limits.back().used += reserved;
   };
-  const MemoryState machine = MemoryOfMachine().value_or(MemoryState());
-  const std::optional<MemoryState> group = MemoryOfGroup();
-  if (limit.isOfGrid) {
-    static GrantedMemory sharedOfMachine(""), sharedOfGroup("_group");
-    add(machine, sharedOfMachine);
-    if (group) add(*group, sharedOfGroup);
-  } else {
-    add(machine, ofMachine);
-    if (group) add(*group, ofGroup);
-  }
+  add(MemoryOfMachine().value_or(MemoryState()), granted.ofMachine);
+  if (const std::optional<MemoryState> group = MemoryOfGroup()) add(*group, granted.ofGroup);
   return limits;
 }
 
@@ -242,6 +249,38 @@ RowMemory MemoryLimit::Map(const Descriptor& file, std::int64_t begin, std::size
   };
   auto held = FileMemory::Map(file, begin, bytes, hasRoom);
   return held ? RowMemory(std::move(held)) : RowMemory();
+}
+
+bool ReservedMemory::Take(const MemoryLimit& limit, std::size_t bytes) {
+  constexpr std::size_t kLittle = std::size_t{1} << 20, kMostAtOnce = std::size_t{32} << 20;
+  const std::lock_guard guard(lock);
+  const std::size_t sum = taken + bytes;
+  if (sum > kLittle) {
+    const auto wanted = static_cast<std::int64_t>(bytes);
+    if (left < wanted) {
+      const std::size_t more = std::max(bytes, std::min(sum, kMostAtOnce));
+      if (limit.CheckMemLimit(static_cast<double>(more)).Failed()) return false;
+      isOfGrid = limit.isOfGrid;
+      Add(static_cast<std::int64_t>(more));
+    }
+    Add(-wanted);
+  }
+  taken = sum;
+  return true;
+}
+
+void ReservedMemory::Release() {
+  if (left == 0) return;
+  PhysicalMemory& granted = GrantedPhysicalMemory(isOfGrid);
+  for (GrantedMemory* const its : {&granted.ofMachine, &granted.ofGroup}) {
+    its->Lower(static_cast<double>(left));
+  }
+  Add(-left);
+}
+
+void ReservedMemory::Add(std::int64_t bytes) {
+  left += bytes;
+  GrantedPhysicalMemory(isOfGrid).ofMachine.AddReserved(bytes);
 }
 
 Text ExplainMemoryLimit() {
