@@ -368,6 +368,8 @@ mode_t Connection::PermissionsToCopy(gid_t group) const {
 }
 
 void Connection::ThrowUntrusted() const {
+  if (socket->PeerHasClosed())
+    throw ConnectionLost("The server closed the connection.");  // its user is unknown
   const std::string name = UserName(PeerUser(*socket));
   throw ConnectionLost(
       "The program at " + place + " belongs to " + (name.empty() ? "another user" : name) +

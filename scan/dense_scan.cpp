@@ -125,7 +125,7 @@ bool DenseRowCache::AllocateArea(const DenseColumns& columns, std::size_t count,
   constexpr std::size_t kSmallest = std::size_t{64} << 10, kLargest = std::size_t{512} << 10;
   const std::size_t wanted = areas.empty() ? kSmallest : std::min(2 * areas.back().memory.size(), kLargest);
   const std::size_t bytes = std::max(wanted, DenseRows::Bytes(columns, count));
-  if (!reserved.Take(limit, bytes)) return false;
+  if (reserved.Take(limit, bytes).Failed()) return false;
   std::size_t most = count;
   while (DenseRows::Bytes(columns, most + DenseRows::kMost) <= bytes) most += DenseRows::kMost;
   RowMemory memory(bytes);

@@ -187,7 +187,7 @@ class DenseScan : ScanBase {
   PerThread<DenseReader> readers{pool};
   PerThread<DenseRowCache> caches{pool};
   std::vector<CachedDenseRows> cachedRows{MaxChunks()};
-  ReservedMemory reserved;
+  ReservedMemory reserved{ReservedMemory::Purpose::Cache};
 };
 
 }  // namespace zolt

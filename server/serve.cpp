@@ -11,6 +11,7 @@
 #include "request/request_state.h"
 #include "request/signature.h"
 #include "request/tables.h"
+#include "runtime/text/format.h"
 #include "server/captain_command.h"
 #include "server/communicator_pool.h"
 #include "server/direct_connections.h"
@@ -293,10 +294,23 @@ void ServeInternal(InstanceState& instance, const QJPLIM_ACTION& header) {
   });
 }
 
-void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket) {
+void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket, int mostClients) {
+  constexpr Milliseconds kForHeader{500};
   ClientLink client(std::move(socket), instance.end);
   client.Write(HelloOf(instance));
   RequestContext ccx(instance, client);
+  QJPLIM_ACTION header{};
+  std::size_t size = 0;
+  if (mostClients > 0 && client.WaitForInput(kForHeader))
+    (void)client.ReadSome(std::as_writable_bytes(std::span(&header, 1)), size);
+  if (size == sizeof header && header.flags2 & flag2::zoltClient) {  // others expect the usual message
+    TakeHeader(ccx, header);
+    ccx.journal->Message(StatusLevel::Error,
+                         qjzFormat("All %lld connections of the server are in use. Try again later, or start "
+                                   "zoltserver with more --connections and a higher limit of open files "
+                                   "(ulimit -n).",
+                                   {mostClients}));
+  }
   WriteErrorMessage(ccx, ZOLT_E_THREAD_START);
   SendRCAndMessages(ccx, ZOLT_E_THREAD_START);
   client.Finish(kNoPatience);

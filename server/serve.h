@@ -37,7 +37,7 @@ Status RunAndReply(RequestContext& ccx, const std::function<Status()>& request);
 // gone. 0 on threads without a request.
 std::uint32_t checkSocketCallback();
 
-// Replies to a client for which there is no thread.
-void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket);
+// Replies to a client for which there is no thread, or no place among `mostClients` connections.
+void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket, int mostClients = 0);
 
 }  // namespace zolt

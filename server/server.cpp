@@ -205,7 +205,12 @@ Status Server::ServeClients(ClientSource& source) {
   while (std::shared_ptr<QJSocket> client = WaitForClient(source)) {
     // If there is no memory for a client only its connection is closed.
     (void)Attempt([&] {
-      HasSuccessor(source) ? source.serve(std::move(client)) : Refuse(instance, std::move(client));
+      const bool hasRoom = ++serving <= mostClients || instance.unauthenticated.DisconnectFirst(),
+                 hasSuccessor = HasSuccessor(source);
+      if (hasRoom && hasSuccessor) return source.serve(std::move(client)), Status();
+      // Silent clients could otherwise take any number of threads.
+      const bool mayWait = hasSuccessor && serving <= mostClients + kMostIdle;
+      Refuse(instance, std::move(client), mayWait ? mostClients : 0);
       return Status();
     });
     --serving;
@@ -286,12 +291,11 @@ bool Server::IsUnneeded(ClientSource& source) {
 }
 
 // Called when a thread has got a client: makes sure that another thread waits for the next one. Returns false
-// if this client must be refused.
+// if there is none.
 bool Server::HasSuccessor(ClientSource& source) {
-  const bool hasRoom = ++serving <= mostClients || instance.unauthenticated.DisconnectFirst();
-  if (--source.idle > 0) return hasRoom;
+  if (--source.idle > 0) return true;
   const std::lock_guard guard(threadLock);
-  return AddThread(source) && hasRoom;
+  return AddThread(source);
 }
 
 bool Server::AddThread(ClientSource& source) {

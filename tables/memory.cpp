@@ -251,22 +251,26 @@ RowMemory MemoryLimit::Map(const Descriptor& file, std::int64_t begin, std::size
   return held ? RowMemory(std::move(held)) : RowMemory();
 }
 
-bool ReservedMemory::Take(const MemoryLimit& limit, std::size_t bytes) {
-  constexpr std::size_t kLittle = std::size_t{1} << 20, kMostAtOnce = std::size_t{32} << 20;
+Status ReservedMemory::Reserve(const MemoryLimit& limit, std::size_t bytes) {
   const std::lock_guard guard(lock);
-  const std::size_t sum = taken + bytes;
-  if (sum > kLittle) {
-    const auto wanted = static_cast<std::int64_t>(bytes);
-    if (left < wanted) {
-      const std::size_t more = std::max(bytes, std::min(sum, kMostAtOnce));
-      if (limit.CheckMemLimit(static_cast<double>(more)).Failed()) return false;
-      isOfGrid = limit.isOfGrid;
-      Add(static_cast<std::int64_t>(more));
+  return left < bytes ? AddRoom(limit, bytes - left) : Status();
+}
+
+Status ReservedMemory::Take(const MemoryLimit& limit, std::size_t bytes) {
+  const std::lock_guard guard(lock);
+  if (left < bytes) {
+    std::size_t more = std::max(bytes, std::min(taken + bytes, mostAtOnce));
+    Status room = AddRoom(limit, more);
+    while (room.Failed() && more > bytes && purpose != Purpose::Cache) {
+      mostAtOnce = more / 2;
+      more = std::max(bytes, mostAtOnce);
+      room = AddRoom(limit, more);
     }
-    Add(-wanted);
+    RETURN_IF_FAILED(room);
   }
-  taken = sum;
-  return true;
+  if (left > 0) Add(-static_cast<std::int64_t>(std::min(left, bytes)));
+  taken += bytes;
+  return {};
 }
 
 void ReservedMemory::Release() {
@@ -275,11 +279,21 @@ void ReservedMemory::Release() {
   for (GrantedMemory* const its : {&granted.ofMachine, &granted.ofGroup}) {
     its->Lower(static_cast<double>(left));
   }
-  Add(-left);
+  Add(-static_cast<std::int64_t>(left));
+}
+
+// A request's first megabyte isn't worth a check.
+Status ReservedMemory::AddRoom(const MemoryLimit& limit, std::size_t bytes) {
+  constexpr std::size_t kLittle = std::size_t{1} << 20;
+  if (taken + left + bytes <= kLittle) return {};
+  RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
+  isOfGrid = limit.isOfGrid;
+  Add(static_cast<std::int64_t>(bytes));
+  return {};
 }
 
 void ReservedMemory::Add(std::int64_t bytes) {
-  left += bytes;
+  left += static_cast<std::size_t>(bytes);
   GrantedPhysicalMemory(isOfGrid).ofMachine.AddReserved(bytes);
 }
 

@@ -9,27 +9,34 @@
 
 namespace zolt {
 
-// Memory that the threads of a request need bit by bit. The limit is checked for many parts at once, and what
-// hasn't been taken of that counts as used by this request.
+// Memory that a request fills bit by bit, on any threads. The limit is checked for many parts at once. What
+// hasn't been taken of these counts as used until this object is destroyed, so that no other request gets it.
 class ReservedMemory {
  public:
-  ReservedMemory() = default;
+  // A cache leaves the last memory to other requests.
+  enum class Purpose { Result, Cache };
+
+  explicit ReservedMemory(Purpose itsPurpose = Purpose::Result) : purpose(itsPurpose) {}
   ~ReservedMemory() { Release(); }
   ReservedMemory(const ReservedMemory&) = delete;
   ReservedMemory& operator=(const ReservedMemory&) = delete;
 
-  // Returns whether the caller may allocate and fill another part. All calls have the same limit.
-  // Thread-safe.
-  bool Take(const MemoryLimit& limit, std::size_t bytes);
+  // Reserves the memory for all parts that will be taken next.
+  Status Reserve(const MemoryLimit& limit, std::size_t bytes);
+  // Call this before filling a part.
+  Status Take(const MemoryLimit& limit, std::size_t bytes);
   // Call this when no thread needs another part for now.
   void Release();
 
  private:
+  Status AddRoom(const MemoryLimit& limit, std::size_t bytes);
   void Add(std::int64_t bytes);
 
+  const Purpose purpose;
   std::mutex lock;
-  std::size_t taken = 0;  // bytes
-  std::int64_t left = 0;  // reserved
+  std::size_t mostAtOnce = std::size_t{32} << 20;  // bytes
+  std::size_t taken = 0;                           // bytes
+  std::size_t left = 0;                            // reserved, but not taken yet
   bool isOfGrid = false;
 };
 

@@ -6,7 +6,9 @@
 
 #include "engines/clusters/random_draws.h"
 #include "host/api/interruption.h"
+#include "request/tables.h"
 #include "scan/scan.h"
+#include "tables/reserved_memory.h"
 
 namespace zolt {
 namespace {
@@ -14,10 +16,16 @@ namespace {
 constexpr std::uint32_t kUnknown = 0xFFFFFFFF;
 constexpr std::size_t kRowsPerJob = 64;
 
+std::size_t BytesOf(std::size_t points, const PointColumns& columns) {
+  return points * (columns.Dimension() + 1) * sizeof(double);
+}
+
 // Reads the points of all rows.
 struct PointCollector {
   const PointColumns& columns;
   PerThread<PointReader>& readers;
+  const MemoryLimit limit;
+  ReservedMemory& reserved;
   PointReader* reader = nullptr;
   std::vector<double> read{};
   std::vector<LocalPoints> chunks{};  // in row order
@@ -27,11 +35,11 @@ struct PointCollector {
     read.resize(columns.Dimension() * SelectedRows::kMost);
     chunks.resize(1);
   }
-  void Add(const SelectedRows& rows) {
+  Status Add(const SelectedRows& rows) {
     LocalPoints& chunk = chunks.front();
     bool arePoints[SelectedRows::kMost];
     reader->ReadAll(rows, read.data(), arePoints);
-    CheckCapacity(chunk.numbers, chunk.numbers.size() + read.size());
+    RETURN_IF_FAILED(reserved.Take(limit, BytesOf(rows.Size(), columns)));
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (!arePoints[i]) continue;
       chunk.rows.push_back(rows.Number(i));
@@ -39,6 +47,7 @@ struct PointCollector {
         chunk.numbers.push_back(read[k * SelectedRows::kMost + i]);
       }
     }
+    return {};
   }
   void Merge(PointCollector& other) {
     std::ranges::move(other.chunks, std::back_inserter(chunks));
@@ -283,17 +292,20 @@ void ChooseRepresentatives(const LocalPoints& points, const GroupRules& rules,
 Status ReadPoints(RequestContext& ccx, const VisibleTable& visible, const PointColumns& columns,
                   LocalPoints& points) {
   PerThread<PointReader> readers(ccx.Threads());
-  PointCollector collector{columns, readers};
+  const MemoryLimit limit = TablesOf(ccx).Limit();
+  ReservedMemory reserved;
+  PointCollector collector{columns, readers, limit, reserved};
   RETURN_IF_FAILED(RowScan(ccx, visible).Run(collector));
   const auto join = [&]() -> Status {
     std::size_t count = 0;
     for (const LocalPoints& chunk : collector.chunks) count += chunk.rows.size();
     if (count >= kUnknown) return ZOLT_E_NO_MEMORY;
-    CheckInterruption(count * (columns.Dimension() + 1) * sizeof(double));
+    RETURN_IF_FAILED(reserved.Reserve(limit, BytesOf(count, columns)));
     points.dimension = columns.Dimension();
     points.numbers.reserve(count * columns.Dimension());
     points.rows.reserve(count);
     for (LocalPoints& chunk : collector.chunks) {
+      RETURN_IF_FAILED(reserved.Take(limit, BytesOf(chunk.rows.size(), columns)));
       points.numbers.insert(points.numbers.end(), chunk.numbers.begin(), chunk.numbers.end());
       points.rows.insert(points.rows.end(), chunk.rows.begin(), chunk.rows.end());
       chunk = {};
@@ -307,6 +319,7 @@ Status FormGroups(ThreadPool& pool, const LocalPoints& points, const GroupRules&
   groups.begins = groups.representativeBegins = {0};
   if (rules.radius <= kNothing) {
     if (rules.leastRows > 1) return {};
+    CheckInterruption(points.Size() * 2 * (sizeof groups.members[0] + sizeof groups.begins[0]));
     groups.members.resize(points.Size());
     std::iota(groups.members.begin(), groups.members.end(), 0U);
     groups.representatives = groups.members;

@@ -1,6 +1,7 @@
 #include "engines/trees/coded_rows.h"
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 #include <numeric>
 #include <optional>
@@ -8,6 +9,7 @@
 #include "numeric/precision.h"
 #include "numeric/statistics/interval_lookup.h"
 #include "request/tables.h"
+#include "tables/reserved_memory.h"
 
 namespace zolt {
 namespace {
@@ -84,9 +86,10 @@ class RowCoder : ScanBase {
   template <typename Code>
   Status Read(PoolThread& thread, const RowChunk& rowChunk, CodedChunk& chunk) {
     const std::size_t width = coded.columns, rows = RowsIn(rowChunk);
-    const double bytes =
-        static_cast<double>(rows) * static_cast<double>(width * sizeof(Code) + 2 * sizeof(double));
-    RETURN_IF_FAILED(limit.CheckTemporaryMemory(bytes * static_cast<double>(chunks.size())));
+    const std::size_t bytes = rows * (width * sizeof(Code) + 2 * sizeof(double));
+    // Fails at once if the memory isn't enough for all chunks, which have about the same size.
+    RETURN_IF_FAILED(reserved.Reserve(limit, bytes * (chunks.size() - begun++)));
+    RETURN_IF_FAILED(reserved.Take(limit, bytes));
     std::vector<Code> codes;
     if (!design.rows.clause) codes.reserve(rows * width);
     CodeFinder& finder = finders.Of(thread, source, design);
@@ -117,6 +120,8 @@ class RowCoder : ScanBase {
   const TreeDesign& design;
   CodedRows& coded;
   const MemoryLimit limit;
+  ReservedMemory reserved;
+  std::atomic<std::size_t> begun = 0;  // chunks
   PerThread<CodeFinder> finders{pool};
 };
 

@@ -1,9 +1,11 @@
 // Failures within a request must be reported in its reply.
+#include <gmock/gmock.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
 
 #include <new>
 
+#include "host/api/messages.h"
 #include "request/action_codes.h"
 #include "request/reply.h"
 #include "request/request_state.h"
@@ -87,6 +89,27 @@ TEST_F(FailureTest, ReportsWhenThereIsNoThread) {
   EXPECT_EQ(hello.serverFlags, 0u);
   EXPECT_EQ(reply[0], ZOLT_E_THREAD_START.Code());
   EXPECT_EQ(reply[2], 4u);
+}
+
+TEST_F(FailureTest, TellsOurClientsThatAllConnectionsAreInUse) {
+  // Returns the message for a client that sends this header.
+  const auto messageFor = [this](const QJPLIM_ACTION& header) {
+    int ends[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    QJSocket peer(ends[0]);
+    EXPECT_TRUE(peer.WriteAll(std::as_bytes(std::span(&header, 1))).status.Ok());
+    Refuse(instance, std::make_shared<QJSocket>(ends[1]), 20);
+    std::vector<std::byte> reply(peer.BytesAvailable());
+    EXPECT_TRUE(peer.ReadExactly(reply).status.Ok());
+    Text message((reply.size() - sizeof(ServerHello)) / sizeof(QJChar) - 3, U'\0');
+    std::ranges::copy(std::span(reply).last(message.size() * sizeof(QJChar)),
+                      std::as_writable_bytes(std::span(message)).begin());
+    return ToUtf8(message);
+  };
+  QJPLIM_ACTION header = MakeHeader(action::serverVersion);
+  EXPECT_THAT(messageFor(header), testing::StartsWith("All 20 connections of the server are in use."));
+  header.flags2 = 0;
+  EXPECT_EQ(messageFor(header), GetMessageText(ZOLT_E_THREAD_START));
 }
 
 }  // namespace

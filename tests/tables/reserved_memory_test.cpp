@@ -1,0 +1,94 @@
+#include "tables/reserved_memory.h"
+
+#include <sys/wait.h>
+
+#include <array>
+#include <csignal>
+#include <thread>
+
+#include "tables/granted_memory.h"
+#include "tests/simulated_memory.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kMegabyte = std::size_t{1} << 20;
+
+// Whether a request gets so much memory after all others have had the time to fill theirs.
+bool IsAvailable(std::size_t megabytes) {
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  ReservedMemory request;
+  return request.Reserve(MemoryLimit(), megabytes * kMegabyte).Ok();
+}
+
+TEST(ReservedMemoryTest, CountsUntilItIsFilled) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 1000);  // of which 31 are for other programs
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    {
+      ReservedMemory request;
+      ASSERT_TRUE(request.Reserve(MemoryLimit(), 600 * kMegabyte).Ok());
+      EXPECT_FALSE(IsAvailable(400));
+      EXPECT_TRUE(IsAvailable(340));
+      // It fills most of its memory, so that 169 are left.
+      for (int part = 0; part < 5; ++part) {
+        ASSERT_TRUE(request.Take(MemoryLimit(), 100 * kMegabyte).Ok());
+      }
+      machine.Report(1000, 300);  // another program has taken 200
+      EXPECT_FALSE(IsAvailable(180));
+      EXPECT_TRUE(IsAvailable(150));
+      // The rest was reserved for it, but not more.
+      EXPECT_TRUE(request.Take(MemoryLimit(), 100 * kMegabyte).Ok());
+      EXPECT_EQ(request.Take(MemoryLimit(), 300 * kMegabyte), ZOLT_E_MEMORY_LIMIT);
+      machine.Report(1000, 1000);
+      ASSERT_TRUE(request.Reserve(MemoryLimit(), 600 * kMegabyte).Ok());
+    }
+    EXPECT_TRUE(IsAvailable(900));
+  }).join();
+}
+
+// Each reserves at most as much as it has taken.
+TEST(ReservedMemoryTest, ReservesLittleForSmallRequests) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 1000);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    std::array<ReservedMemory, 100> requests;
+    for (ReservedMemory& request : requests) {
+      for (int part = 0; part < 64; ++part) {
+        ASSERT_TRUE(request.Take(MemoryLimit(), kMegabyte / 16).Ok());
+      }
+    }
+    machine.Report(1000, 600);
+    EXPECT_TRUE(IsAvailable(500));
+  }).join();
+}
+
+TEST(GrantedMemoryTest, ForgetsWhatKilledProcessesHaveReserved) {
+  const std::string kind = "_test_" + std::to_string(getpid());
+  GrantedMemory granted(kind.c_str());
+  granted.AddReserved(1);
+  std::array<int, 2> ready;
+  ASSERT_EQ(pipe(ready.data()), 0);
+  const pid_t process = fork();
+  if (process == 0) {
+    GrantedMemory other(kind.c_str());
+    other.AddReserved(100);
+    (void)!write(ready[1], "", 1);
+    for (;;) pause();
+  }
+  char byte;
+  ASSERT_EQ(read(ready[0], &byte, 1), 1);
+  EXPECT_EQ(granted.Reserved(), 101);
+  kill(process, SIGKILL);
+  ASSERT_EQ(waitpid(process, nullptr, 0), process);
+  EXPECT_EQ(granted.Reserved(), 1);
+
+  GrantedMemory successor(kind.c_str());
+  successor.AddReserved(10);
+  EXPECT_EQ(granted.Reserved(), 11);
+  EXPECT_EQ(successor.Reserved(), 11);
+  for (const int end : ready) close(end);
+}
+
+}  // namespace
+}  // namespace zolt
