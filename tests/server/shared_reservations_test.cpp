@@ -73,7 +73,9 @@ TEST(SharedReservationsSlow, KeepAGridWithinItsMemory) {
     // expired.
     EXPECT_EQ(AskForWindows(20), ZOLT_E_MEMORY_LIMIT);
     std::filesystem::remove(ReservationsFile());
-    // If the processes can't share their reservations, none has a reason to refuse.
+    // If the processes can't share their reservations, none has a reason to refuse. Each gets up to 130 MB in
+    // small parts. They all count if it gets them within a moment, because the memory in use never grows.
+    memory.Report(4 * 80, 4 * 80);
     std::filesystem::create_directory(ReservationsFile());
     EXPECT_EQ(AskForWindows(1), Status());
   }).join();
