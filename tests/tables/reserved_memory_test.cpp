@@ -14,9 +14,11 @@ namespace {
 
 constexpr std::size_t kMegabyte = std::size_t{1} << 20;
 
-// Whether a request gets so much memory after all others have had the time to fill theirs.
+// Memory that was granted before no longer counts then, unless it is reserved.
+void AwaitEndOfGrants() { std::this_thread::sleep_for(std::chrono::milliseconds(300)); }
+
 bool IsAvailable(std::size_t megabytes) {
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  AwaitEndOfGrants();
   ReservedMemory request;
   return request.Reserve(MemoryLimit(), megabytes * kMegabyte).Ok();
 }
@@ -25,6 +27,7 @@ TEST(ReservedMemoryTest, CountsUntilItIsFilled) {
   std::thread([] {
     const SimulatedMemory machine(1000, 1000);  // of which 31 are for other programs
     if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    AwaitEndOfGrants();  // of other tests
     {
       ReservedMemory request;
       ASSERT_TRUE(request.Reserve(MemoryLimit(), 600 * kMegabyte).Ok());
@@ -52,6 +55,7 @@ TEST(ReservedMemoryTest, ReservesLittleForSmallRequests) {
   std::thread([] {
     const SimulatedMemory machine(1000, 1000);
     if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    AwaitEndOfGrants();  // of other tests
     std::array<ReservedMemory, 100> requests;
     for (ReservedMemory& request : requests) {
       for (int part = 0; part < 64; ++part) {
