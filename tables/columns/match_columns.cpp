@@ -25,17 +25,26 @@ std::vector<std::size_t> MatchColumns(const std::vector<LabelledName>& columns,
       isTaken[other] = true;
     }
   };
-  const auto named = [&](TextView name, TextView whole) {
+  const auto named = [&](TextView name) {
     const auto at = byName.find(name);
-    return at == byName.end() || others[at->second].Whole() != whole ? none : at->second;
+    return at == byName.end() ? none : at->second;
   };
   const auto search = [&](auto isIt) {
     std::size_t i = 0;
     while (i < none && (isTaken[i] || !isIt(others[i]))) ++i;
     return i;
   };
-  match([&](const LabelledName& column) { return named(column.name, column.Whole()); });
-  match([&](const LabelledName& column) { return named(column.Whole(), column.Whole()); });
+  match([&](const LabelledName& column) {
+    const std::size_t other = named(column.name);
+    return other != none && others[other].Whole() == column.Whole() ? other : none;
+  });
+  // The names a, a and a_2 of a file have become a, a_2 and a_2_2. If no name repeats, the file may have been
+  // written from the table and contain its names.
+  NameSet requested;
+  for (const LabelledName& column : columns) requested.emplace(column.Whole());
+  if (requested.size() == columns.size()) {
+    match([&](const LabelledName& column) { return named(column.Whole()); });
+  }
   match([&](const LabelledName& column) {
     const TextView whole = column.Whole();
     return search([&](const LabelledName& other) { return other.label == whole && other.Whole() == whole; });
