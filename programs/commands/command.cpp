@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <map>
 #include <stdexcept>
 
 #include "client/columns.h"
@@ -155,8 +156,10 @@ CLI::Option* AddPassword(CLI::App& command, std::string& file, const std::string
 }
 
 Secret ReadPassword(const std::string& file) {
-  static Secret password;  // a pipe can't be read again if the command starts over
-  if (file.empty() || !password.IsEmpty()) return Secret(password.View());
+  static std::map<std::string, Secret> passwords;  // a pipe can't be read again if the command starts over
+  if (file.empty()) return {};
+  Secret& password = passwords[file];
+  if (!password.IsEmpty()) return Secret(password.View());
   const Status status = getCryptPwdFromServerConfig(file, password);
   if (status.Failed()) throw std::runtime_error(std::string(GetMessageText(status)));
   if (password.IsEmpty()) throw std::runtime_error(file + " can't be read.");
