@@ -140,21 +140,24 @@ std::vector<KnownColumn> DateColumns::OfFile(const qjVarList& columns) {
 }
 
 bool DateColumns::HasDates(TextView clause) {
-  const auto isDate = [&](const programs::Token& token) {
-    if (token.kind != programs::Token::TextLiteral && token.kind != programs::Token::Number) return false;
-    const TextView date = WithoutQuotes(WordAt(clause, token.position, token.end));
-    // Texts such as 1-2-3 may be something else.
-    constexpr std::size_t kYear = 4;
-    const bool hasYear = date.find_first_not_of(U"0123456789") == kYear;
-    return hasYear && IsDate(date);
-  };
+  std::vector<KnownColumn> columns;  // all names, as if they were columns with dates and times
   try {
     for (programs::Lexer lexer(clause); lexer.Current().kind != programs::Token::End; lexer.Next()) {
-      if (isDate(lexer.Current())) return true;
+      const programs::Token& token = lexer.Current();
+      const bool isName = token.kind == programs::Token::Name || token.kind == programs::Token::QuotedName;
+      if (isName) columns.push_back(Known(token.text, false, sizeof(double), DateKind::DateTimes));
     }
   } catch (const programs::CompileError&) {  // the server reports it
+    return false;
   }
-  return false;
+  const auto isDate = [&](const DatePosition& place) {
+    if (place.isColumn) return true;
+    const TextView date = WithoutQuotes(WordAt(clause, place.begin, place.end));
+    // Texts such as 1-2-3 may be something else.
+    constexpr std::size_t kYear = 4;
+    return date.find_first_not_of(U"0123456789") == kYear && IsDate(date);
+  };
+  return std::ranges::any_of(FindDates({clause, Purpose::Clause, columns, *CreateTranscoder(kUtf8)}), isDate);
 }
 
 Text DateColumns::WithNumbers(const SourceText& written) {

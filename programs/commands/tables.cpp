@@ -65,9 +65,8 @@ void LoadSaved(const ServerAddress& server, const FileToLoad& arguments) {
   const std::string name = TableNameOf(WithoutExtension(arguments.path), kUtf8);
   if (DateColumns::HasDates(Decode(arguments.where))) {
     throw InvalidCommand(
-        "The columns of a file on the server aren't known yet, so --where can't contain dates. First load "
-        "the "
-        "whole table, then select rows: zolt copy " +
+        "The types of the columns aren't known before the file is loaded, so --where can't contain dates or "
+        "functions of dates. First load the whole table, then select rows: zolt copy " +
         name + " --where CONDITION --into NEW");
   }
   NewTableNames::Check(server, {name});
