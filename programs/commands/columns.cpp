@@ -77,8 +77,12 @@ void CheckIsFree(const ServerAddress& server, const std::string& table, const Te
 
 // Adds a computed column, or replaces it. The new formula may use the old values: r = r * 2.
 void Compute(const ServerAddress& server, const std::string& table, const Text& program, Text name) {
-  if (name.empty()) name = NameIn(program);
   std::vector<KnownColumn> columns = DateColumns(server, table).All();
+  if (name.empty()) {
+    Text own = program;
+    LeaveOutFormulas(own, columns);
+    name = NameIn(own);
+  }
   const auto isOther = [&](const KnownColumn& column) { return !IsSameName(column.name, name); };
   const auto old = std::ranges::stable_partition(columns, isOther).begin();
   SourceText formula{program, Purpose::Program, {columns.begin(), old}, AskEncoding(server, table)};

@@ -34,8 +34,8 @@ bool IsRead(TextView program, TextView literal) {
   return at != program.npos;
 }
 
-// Generated programs include the formulas of computed columns, between comments. Removes those that the table
-// has or that aren't used.
+}  // namespace
+
 void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
   constexpr TextView kBegin = U"/*- Permanent Computed column ", kNameEnd = U" -*/", kEnd = U"/*---";
   for (std::size_t begin = program.size(); (begin = program.rfind(kBegin, begin)) != program.npos; --begin) {
@@ -50,6 +50,8 @@ void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
     if (begin == 0) return;
   }
 }
+
+namespace {
 
 LinkedTable Describe(const ServerAddress& server, const std::string& table) {
   LinkedTable linked{.name = Decode(table), .rowLength = 0, .columns = {}, .chunks = {}};

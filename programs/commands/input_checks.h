@@ -2,6 +2,7 @@
 #pragma once
 
 #include <CLI/CLI.hpp>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,9 @@ namespace zolt {
 // Case-insensitive search.
 bool Mentions(TextView program, TextView words);
 
+// Generated programs include the formulas of computed columns, between comments. Removes those that the table
+// has or that aren't used.
+void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns);
 // Returns a condition or program with dates replaced by numbers. Throws for likely mistakes that the server
 // would accept, but that would select all or no rows, or compute missing values. `lookups` are the tables
 // that a program may read.
