@@ -206,9 +206,12 @@ void RenameTemporaries(const ServerAddress& server,
   }
 }
 
-void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program) {
+void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program,
+                  bool mayReplace) {
+  QJPLIM_ACTION header = MakeHeader(action::computedColumn, table);
+  header.mayReplace = mayReplace;
   Connection connection(server);
-  connection.Write(MakeHeader(action::computedColumn, table));
+  connection.Write(header);
   connection.Authenticate();
   QJPLIM_COMPUTEDCOL_PARMS parameters{};
   FillField(parameters.name, name);

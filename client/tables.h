@@ -55,8 +55,9 @@ void RenameTemporaries(const ServerAddress& server,
                        const std::vector<std::pair<std::string, std::string>>& namesByTemporary,
                        bool mayReplace = false);
 
-// Adds a column that is computed by a program such as `ratio = a / b`.
-void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);
+// Adds a column that is computed by a program such as `ratio = a / b`. Can replace a computed column.
+void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program,
+                  bool mayReplace = false);
 void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name);
 
 // Receives the keys of a new table and stores them in the files that the server names. `access` is that of

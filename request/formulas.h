@@ -18,6 +18,9 @@ ProgramUnit UnitOf(const qjVar& column);
 // columns and each other, and nothing else.
 Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Formula> formulas);
 
+// Checks the permissions of a formula for a table, and that it changes no other column.
+Status CheckFormula(RequestContext& ccx, const ServerTable& table, Formula formula);
+
 // Adds computed columns for this request only. The formula can use all columns that the request may see.
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula);
 // The same with columns that another request has compiled for the same table.

@@ -7,6 +7,7 @@
 #include "request/columns.h"
 #include "request/formulas.h"
 #include "request/parameters.h"
+#include "request/replace.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "scan/visible_rows.h"
@@ -31,6 +32,17 @@ Status ReportUse(RequestContext& ccx, TextView name, Status status) {
   return status;
 }
 
+// If another formula doesn't compile without the column, it uses it. Values of the others are computed on
+// demand, so that a column whose formula has begun to fail can still be removed.
+Status RemoveColumn(RequestContext& ccx, const qjVar& column, ServerTable& next) {
+  std::vector<Formula> formulas = next.computed->formulas;
+  std::erase_if(formulas, [&](const Formula& formula) { return formula.names.front() == column.name; });
+  const Status compiled = compileFormulas(ccx, next, std::move(formulas));
+  if (compiled.Ok()) return {};
+  ccx.journal->Clear();
+  return ReportUse(ccx, column.name, compiled);
+}
+
 Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
   const ServerTable& table = *ccx.visible.table;
   const TextView name = formula.names.front();
@@ -44,11 +56,18 @@ Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
 }
 
 // Computes the values before the table is published, so that failing formulas are rejected. In rows that are
-// added later, a failure yields missing values.
+// added later, a failure yields missing values. Our own client can replace a computed column in this one
+// step.
 Status AddColumn(RequestContext& ccx, const Formula& formula, ServerTable& next) {
-  RETURN_IF_FAILED(CheckNewColumn(ccx, formula));
-  RowSource all;
-  RETURN_IF_FAILED(OpenVisibleRows(ccx, all));
+  const qjVar* const old = MayReplace(ccx) ? next.columns->FindName(formula.names.front()) : nullptr;
+  if (old && old->offset < 0) {
+    RETURN_IF_FAILED(RemoveColumn(ccx, *old, next));
+    RETURN_IF_FAILED(CheckFormula(ccx, next, formula));
+  } else {
+    RETURN_IF_FAILED(CheckNewColumn(ccx, formula));
+    RowSource all;
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, all));
+  }
   const Text& catalog = ccx.body.formatCatalog;  // needed whenever the formula is compiled
   const bool isNew = !catalog.empty() && std::ranges::count(next.formatCatalogs, catalog) == 0;
   if (isNew) next.formatCatalogs.push_back(catalog);
@@ -57,17 +76,6 @@ Status AddColumn(RequestContext& ccx, const Formula& formula, ServerTable& next)
   formulas.push_back(formula);
   RETURN_IF_FAILED(compileFormulas(ccx, next, std::move(formulas)));
   return ComputeColumns(ccx, next);
-}
-
-// If another formula doesn't compile without the column, it uses it. Values of the others are computed on
-// demand, so that a column whose formula has begun to fail can still be removed.
-Status RemoveColumn(RequestContext& ccx, const qjVar& column, ServerTable& next) {
-  std::vector<Formula> formulas = next.computed->formulas;
-  std::erase_if(formulas, [&](const Formula& formula) { return formula.names.front() == column.name; });
-  const Status compiled = compileFormulas(ccx, next, std::move(formulas));
-  if (compiled.Ok()) return {};
-  ccx.journal->Clear();
-  return ReportUse(ccx, column.name, compiled);
 }
 
 }  // namespace

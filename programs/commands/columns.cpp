@@ -41,25 +41,20 @@ Text Extend(const Text& name, const SourceText& formula, const Text& old) {
                            "\", but can't be combined with the old formula:\n" + Encode(old));
 }
 
-// Replaces a computed column. Restores the old one if the server refuses the new one.
-void Replace(const ServerAddress& server, const std::string& table, const Text& name, SourceText formula,
-             bool usesOldValues) {
-  const std::vector<TableFormula> formulas = AskFormulas(server, table);
-  const auto isIt = [&](const TableFormula& each) { return IsSameName(each.column, name); };
-  const auto old = std::ranges::find_if(formulas, isIt);
-  Text program =
-      usesOldValues && old != formulas.end() ? Extend(name, formula, old->program) : Text(formula.text);
+// Adds or replaces a computed column.
+void SetFormula(const ServerAddress& server, const std::string& table, const Text& name, SourceText formula,
+                bool usesOldValues) {
+  Text program(formula.text);
+  if (usesOldValues) {
+    const std::vector<TableFormula> formulas = AskFormulas(server, table);
+    const auto isIt = [&](const TableFormula& each) { return IsSameName(each.column, name); };
+    const auto old = std::ranges::find_if(formulas, isIt);
+    if (old != formulas.end()) program = Extend(name, formula, old->program);
+  }
   formula.text = program;
   // Computed columns start at 0 in each row.
   if (MayLeaveUnset(formula, name)) program.insert(0, GenerateNLiteral(name) + U" = .;\n");
-  if (old == formulas.end()) return AskAddColumn(server, table, name, program);
-  AskRemoveColumn(server, table, old->column);
-  try {
-    AskAddColumn(server, table, name, program);
-  } catch (...) {
-    AskAddColumn(server, table, old->column, old->program);
-    throw;
-  }
+  AskAddColumn(server, table, name, program, NewTableNames::mayReplace);
 }
 
 void CheckIsFree(const ServerAddress& server, const std::string& table, const Text& name) {
@@ -105,7 +100,7 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
                              ". Give the new column another name.");
   }
   formula.text = read;
-  Replace(server, table, name, formula, use == OldValues::Used);
+  SetFormula(server, table, name, formula, use == OldValues::Used);
 }
 
 void PrintColumns(const ServerAddress& server, const std::string& name) {

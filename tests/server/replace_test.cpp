@@ -113,6 +113,37 @@ TEST_P(ReplaceTest, IsRefusedToOtherClients) {
   EXPECT_EQ(AskNumRows(address, {"T"}), 3);
 }
 
+TEST_P(ReplaceTest, ReplacesComputedColumnsInOneStep) {
+  constexpr int kTimes = 20;
+  Replace(3);
+  AskAddColumn(address, "T", U"y", U"y = x;");
+  std::atomic<bool> isDone = false;
+  std::jthread reader([&] {
+    while (!isDone) EXPECT_EQ(AskNumRows(address, {"T", U"y >= 3"}), 3);
+  });
+  for (int i = 2; i <= kTimes; ++i) {
+    EXPECT_NO_THROW(AskAddColumn(address, "T", U"Y", U"y = x * " + FromUtf8(std::to_string(i)), true));
+  }
+  isDone = true;
+  reader.join();
+  AskAddColumn(address, "T", U"z", U"z = x + 1;");
+  const struct {
+    TextView column, program;
+    bool mayReplace;
+    Status status;
+  } cases[] = {
+      {U"y", U"y = 1;", false, ZOLT_E_VAR_EXISTS},
+      {U"x", U"x = 1;", true, ZOLT_E_VAR_EXISTS},  // stored
+      {U"y", U"y = unknown;", true, ZOLT_E_PROGRAM_INVALID},
+      {U"y", U"z = 1; y = z;", true, ZOLT_E_PROGRAM_ASSIGNS_INPUT},
+  };
+  for (const auto& [column, program, mayReplace, status] : cases) {
+    EXPECT_EQ(StatusOfRequest([&] { AskAddColumn(address, "T", column, program, mayReplace); }), status)
+        << ToUtf8(program);
+  }
+  EXPECT_EQ(AskNumRows(address, {"T", U"y = 3 * 20 and z = 4"}), 3);
+}
+
 // The rows arrive in another layout than those that other clients append at the same time.
 TEST_P(ReplaceTest, AppendsWidenTextColumns) {
   AddTable("T", {{U"n", {1, 2}}, {U"word", {}, {"a", "b"}}});
