@@ -96,14 +96,12 @@ struct RecommenderOptions {
   }
 };
 
-// Checks a condition on a recommender's table of items or else its ratings. Returns it with dates replaced by
-// numbers.
-Text CheckWhere(const ServerAddress& server, const RecommenderOptions& options, RecommenderSource content) {
-  Text read = Decode(options.where);
-  if (read.empty()) return read;
-  const QJTable description = AskRecommender(server, options.name).at(0);
+// Names of a recommender's tables of items, if it has any, or else of its ratings.
+std::vector<std::string> TablesOf(const ServerAddress& server, const std::string& name,
+                                  RecommenderSource content) {
+  const QJTable description = AskRecommender(server, name).at(0);
   CheckShape(description, {"ttt"});
-  const auto tablesOf = [&](Status label) {
+  const auto labelled = [&](Status label) {
     std::vector<std::string> tables;
     for (std::size_t row = 0; row < description.Rows(); ++row) {
       if (description.Columns()[1].TextAt(row) != GetMessageText(label)) continue;
@@ -112,8 +110,15 @@ Text CheckWhere(const ServerAddress& server, const RecommenderOptions& options, 
     return tables;
   };
   std::vector<std::string> tables;
-  if (content == RecommenderSource::Items) tables = tablesOf(ZOLT_T_RECOMINFO_8C5);
-  if (tables.empty()) tables = tablesOf(ZOLT_T_RECOMINFO_8C8);
+  if (content == RecommenderSource::Items) tables = labelled(ZOLT_T_RECOMINFO_8C5);
+  return tables.empty() ? labelled(ZOLT_T_RECOMINFO_8C8) : tables;
+}
+
+// Checks a condition on these tables. Returns it with dates replaced by numbers.
+Text CheckWhere(const ServerAddress& server, const RecommenderOptions& options, RecommenderSource content) {
+  Text read = Decode(options.where);
+  if (read.empty()) return read;
+  const std::vector<std::string> tables = TablesOf(server, options.name, content);
   for (const std::string& table : tables) {
     const bool isKnown = !DateColumns(server, table).All().empty();
     const Text its = CheckInput(server, table, options.where, Purpose::Clause);
@@ -221,7 +226,13 @@ void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
                                 .asTable = !options.kept.empty()};
   if (!options.person.empty()) request.users = {options.person};
   const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), request);
-  if (!request.asTable) return Print(answer, 1);
+  if (!request.asTable) {
+    const std::vector<std::string> items = TablesOf(server, options.name, RecommenderSource::Items);
+    const DateColumns dates = items.empty() ? DateColumns() : DateColumns(server, items.front());
+    return Print(answer, 1, [&](const QJTabColumn& column, double value) {
+      return dates.Has(column.Name()) ? std::optional(dates.Show(column.Name(), value)) : std::nullopt;
+    });
+  }
   CheckShape(answer, {.first = "..t", .rows = 2});
   SaveResult(server, std::string(answer.Columns()[2].TextAt(1)), options.kept);
 }
