@@ -260,7 +260,8 @@ bool IsMostlyPadding(const CsvFile& file, std::size_t rowLength) {
 UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, const RowLayout& table) {
   qjVarList columns(qjVarList::Namesakes::Keep);
   for (qjVar column : *table.Columns()) {
-    if (file.Columns()[columns.size()].IsEmpty()) column.length = 0;
+    const CsvColumn& field = file.Columns()[columns.size()];
+    if (field.IsEmpty() && !field.isVerbatim) column.length = 0;
     columns.AddVar(std::move(column));
   }
   UploadOptions upload = MakeUpload(options, columns, table.RowLength());

@@ -1249,6 +1249,8 @@ TEST_F(ClientProgram, ComparesDatesOfFiles) {
   const Answer refused = Run("zolt load " + file + " t --replace --where \"n > 'A'\"");
   EXPECT_EQ(refused.text, "\"n\" contains numbers, but is compared with \"A\".\n");
   EXPECT_EQ(refused.exitCode, 1);
+  EXPECT_THAT(Run("zolt load " + file + " t --replace --text n --where 'n > 1'").text,
+              testing::HasSubstr("\"n\" contains text"));
   EXPECT_EQ(Run("zolt count t").text, "2\n");
 }
 
