@@ -460,6 +460,10 @@ TEST_F(ClientProgram, ReplacesComputedColumns) {
   EXPECT_EQ(refused.exitCode, 1);
   EXPECT_THAT(refused.text, testing::HasSubstr("turns numbers into texts"));
   EXPECT_EQ(Run("zolt rows t f --csv").text, "f\n1\n20\n");
+  // The program begins with the formula of f.
+  Run("zolt fit t n = f --code > " + file);
+  EXPECT_THAT(Run("zolt columns t \"$(cat " + file + ")\" --replace").text,
+              testing::HasSubstr("Name the new column with --only"));
 }
 
 TEST_F(ClientProgram, CopiesComputedColumns) {
