@@ -270,6 +270,25 @@ BENCHMARK(Communities)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
+// Hypergroups of 2500 vertices without clear communities, which take longest.
+void CommunitiesOfHypergroups(benchmark::State& state) {
+  constexpr std::uint32_t kSize = 500'000, kMembers = 2500, kEdges = 1'500'000;
+  Pool pool(state);
+  const auto all = MakeEdges(kEdges, [](std::size_t row) {
+    const std::uint32_t a = PickVertex(row, 0, kSize);
+    return std::pair(a, a / kMembers * kMembers + PickVertex(row, 1, kMembers));
+  });
+  const std::uint32_t vertices[] = {0, kSize};
+  const GraphQuery requests{.communities = true};
+  for (auto _ : state) {
+    auto edges = all;
+    GraphResults found;
+    (void)MeasureGraph(pool.grid->World(), pool.workers, edges, vertices, requests, found);
+    benchmark::DoNotOptimize(found.hypergroups);
+  }
+}
+BENCHMARK(CommunitiesOfHypergroups)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 // A hypergroup of a million vertices, or half a million hypergroups of two.
 void AllMeasures(benchmark::State& state) {
   constexpr std::uint32_t kSize = 1'000'000;

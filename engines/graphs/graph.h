@@ -98,17 +98,19 @@ using GraphEdge = SparseEntry<NoValue>;
 Status FindHypergroups(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                        std::uint32_t vertices, GraphParts& made, bool withEdges = true);
 
-// Calls `use(pool, part)` for each part. Large parts use all threads, others one thread each.
+inline constexpr std::size_t kWorthAllThreads = 4096;  // vertices and edge ends
+
+// Calls `use(pool, part)` for each part. Parts from the size `large` on use all threads, one after the other;
+// the others use one thread each.
 template <typename Use>
-Status ForEachPart(ThreadPool& pool, const GraphParts& parts, Use use) {
-  constexpr std::size_t kLarge = 4096;  // vertices and edge ends
+Status ForEachPart(ThreadPool& pool, const GraphParts& parts, Use use, std::size_t large = kWorthAllThreads) {
   const auto sizeOf = [&](std::size_t part) { return parts[part].size + parts[part].Ends(); };
   std::vector<std::size_t> cuts{0};  // of the parts into jobs
   std::size_t waiting = 0;
   for (std::size_t part = 0; part < parts.Count(); ++part) {
-    if (sizeOf(part) >= kLarge) {
+    if (sizeOf(part) >= large) {
       RETURN_IF_FAILED(use(pool, part));
-    } else if ((waiting += sizeOf(part)) >= kLarge) {
+    } else if ((waiting += sizeOf(part)) >= kWorthAllThreads) {
       cuts.push_back(part + 1);
       waiting = 0;
     }
@@ -121,7 +123,7 @@ Status ForEachPart(ThreadPool& pool, const GraphParts& parts, Use use) {
     ThreadPool alone(thread);
     for (std::size_t job; (job = next++) < jobs && !thread.MustStop();) {
       for (std::size_t part = cuts[job]; part < cuts[job + 1]; ++part) {
-        if (sizeOf(part) < kLarge) RETURN_IF_FAILED(use(alone, part));
+        if (sizeOf(part) < large) RETURN_IF_FAILED(use(alone, part));
       }
     }
     return {};

@@ -1,6 +1,7 @@
 #include "engines/graphs/measures.h"
 
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 #include "engines/graphs/path_measures.h"
@@ -49,7 +50,7 @@ class GraphMeasurement {
           return PartitionGraph(graph, static_cast<std::uint32_t>(most), graphQuery.border, labels);
         });
       };
-      RETURN_IF_FAILED(Label(Measure::Color, colors, false, divide));
+      RETURN_IF_FAILED(Label(Measure::Color, colors, Scope::Process, divide));
       if (graphQuery.colorStructure) RETURN_IF_FAILED(ShareStructure(colors, found.colors));
     }
     if (graphQuery.communities) RETURN_IF_FAILED(MeasureCommunities());
@@ -81,12 +82,13 @@ class GraphMeasurement {
   }
   // Calls `use` for the parts of this process, after `begin` has allocated the results.
   template <typename Begin, typename Use>
-  Status ForMyParts(const GraphParts& parts, Begin begin, Use use) {
+  Status ForMyParts(const GraphParts& parts, Begin begin, Use use, std::size_t large = kWorthAllThreads) {
     return Agreed(grid, [&] {
       begin();
-      return ForEachPart(pool, parts, [&](ThreadPool& its, std::size_t part) {
+      const auto useMine = [&](ThreadPool& its, std::size_t part) {
         return IsMine(parts, part) ? use(its, part) : Status();
-      });
+      };
+      return ForEachPart(pool, parts, useMine, large);
     });
   }
   // The same, but all processes work together on large parts.
@@ -132,10 +134,12 @@ class GraphMeasurement {
     return hasEdges ? Status() : QJ_E_GRAPH_WITHOUT_EDGES;
   }
 
-  // Finds a label for each vertex, hypergroup by hypergroup. The owner does that, or all processes if the
-  // hypergroup is large and `areShared` is set.
+  // What works on a large hypergroup: one thread or all threads of its owner, or all processes.
+  enum class Scope : std::uint8_t { Thread, Process, Grid };
+
+  // Finds a label for each vertex, hypergroup by hypergroup.
   template <typename Find>
-  Status Label(Measure measure, Labels& labels, bool areShared, Find find) {
+  Status Label(Measure measure, Labels& labels, Scope scope, Find find) {
     const auto begin = [&] { labels.resize(ResetValues(measure).size()); };
     const auto label = [&](const TaskGroup& taskGroup, std::size_t part) {
       const std::span<const std::uint32_t> vertices = hypergroups.Vertices(part);
@@ -145,8 +149,10 @@ class GraphMeasurement {
       for (std::size_t i = 0; i < here.size(); ++i) labels[vertices[i]] = here[i];
       return Status();
     };
-    RETURN_IF_FAILED(areShared ? ForMyPartsAndLarge(hypergroups, begin, label)
-                               : ForMyParts(hypergroups, begin, label));
+    const std::size_t large =
+        scope == Scope::Thread ? std::numeric_limits<std::size_t>::max() : kWorthAllThreads;
+    RETURN_IF_FAILED(scope == Scope::Grid ? ForMyPartsAndLarge(hypergroups, begin, label)
+                                          : ForMyParts(hypergroups, begin, label, large));
     Combine(labels);
     std::ranges::copy(labels, found.values[measure].begin());
     return {};
@@ -154,8 +160,8 @@ class GraphMeasurement {
 
   Status MeasureCommunities() {
     Labels labels;
-    const bool areShared = graphQuery.community.algorithm != CommunityOptions::Modularity;
-    RETURN_IF_FAILED(Label(Measure::Community, labels, areShared,
+    const bool isOnOneThread = graphQuery.community.algorithm == CommunityOptions::Modularity;
+    RETURN_IF_FAILED(Label(Measure::Community, labels, isOnOneThread ? Scope::Thread : Scope::Grid,
                            [&](const TaskGroup& taskGroup, const GraphView& graph, auto here) {
                              return FindCommunities(taskGroup, graph, graphQuery.community, here);
                            }));

@@ -203,7 +203,7 @@ class LeidenSearch {
 void MaximizeModularity(const GraphView& graph, const CommunityOptions& options,
                         std::span<std::uint32_t> found) {
   // Small graphs are searched thoroughly, since that takes little time.
-  constexpr std::size_t kMostStarts = 5, kEndsOfStarts = 100'000;
+  constexpr std::size_t kMostStarts = 5, kEndsOfStarts = 20'000;
   constexpr std::size_t kLeastRounds = 2, kMostRounds = 20, kEndsOfRounds = 5'000'000;
   constexpr std::size_t kTiny = 8;  // vertices
   constexpr double kWorthwhile = 1e-4;
