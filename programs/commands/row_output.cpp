@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <future>
 #include <mutex>
-#include <optional>
 #include <thread>
 
 #include "client/columns.h"
