@@ -20,7 +20,7 @@ double LeastAt(double edge) {
   if (!std::isfinite(edge)) return edge;
   double least = LeastAtEdge(edge);
   while (IsBelowEdge(least, edge)) least = std::nextafter(least, kLargest);
-  for (double next; !IsBelowEdge(next = std::nextafter(least, -kLargest), edge);) least = next;
+  for (double next; !IsBelowEdge(next = std::nextafter(least, FlatTree::kLowest), edge);) least = next;
   return least;
 }
 

@@ -877,6 +877,19 @@ TEST_P(TreesTest, HandlesTreesWithOnlyARoot) {
   }
 }
 
+// No number is below the edge of the lowest range.
+TEST_P(TreesTest, PredictsFromTheLowestNumber) {
+  constexpr double kLowest = -std::numeric_limits<double>::max();
+  AddTable("T", {{U"x", {kLowest, kLowest, 1, 1}}, {U"y", {0, 0, 9, 9}}});
+  TreeRequest request = Growing(U"y", Parms::kRegression | Parms::kAsTable | Parms::kDontScore);
+  request.inputs = {U"x"};
+  TreeRequest scoring{.target = U"y", .model = zolt::AskTree(address, {"T"}, request).model};
+  scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
+  const std::string scored = AskTree(address, {"T"}, scoring).scored;
+  EXPECT_EQ(AskNumRows(address, {scored, U"_TargetMean_ = 0"}), 2);
+  EXPECT_EQ(AskNumRows(address, {scored, U"_TargetMean_ = 9"}), 2);
+}
+
 TEST_P(TreesTest, HandlesEmptyTables) {
   AddTable("T",
            {{U"level", {}, {"a", "b"}}, {U"x", {1, 2}}, {U"y", {4, 5}}, {U"none", {kMissing, kMissing}}});
