@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engines/new_tables/model_rows.h"
+#include "sparse/move_records.h"
 
 namespace zolt {
 namespace {
@@ -134,18 +135,26 @@ TableForm FormOf(const VisibleTable& visible, bool isForest) {
   return {isForest, visible.table->columns->FindName(U"_TargetValue_") != nullptr};
 }
 
-// All processes get the nodes of all processes.
-Status ShareNodes(RequestContext& ccx, std::vector<ForestNodes>& parts) {
-  if (ccx.Grid().Size() == 1) return {};
-  std::vector<std::byte> mine;
+// Sends the nodes of all processes to those that need them, by their ranks.
+Status ShareNodes(RequestContext& ccx, std::span<const std::int32_t> needNodes,
+                  std::vector<ForestNodes>& parts) {
+  if (needNodes.size() == 1) return {};
+  std::vector<std::vector<std::byte>> lists(needNodes.size());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
+    std::vector<std::byte> mine;
     for (const ForestNodes& part : std::exchange(parts, {})) part.Save(mine);
+    for (std::size_t i = 0; i < lists.size(); ++i) {
+      if (needNodes[i]) lists[i] = mine;
+    }
     return Status();
   }));
-  const std::vector<std::vector<std::byte>> all = GatherLists(ccx.Grid(), mine);
+  RETURN_IF_FAILED(ExchangeLists(ccx.Grid(), lists));
   return Agreed(ccx, [&]() -> Status {
-    for (std::span<const std::byte> left : all) {
-      while (!left.empty()) RETURN_IF_FAILED(parts.emplace_back().Load(left));
+    for (std::vector<std::byte>& list : lists) {
+      for (std::span<const std::byte> left = list; !left.empty();) {
+        RETURN_IF_FAILED(parts.emplace_back().Load(left));
+      }
+      FreeMemory(list);
     }
     return {};
   });
@@ -250,9 +259,26 @@ Status LoadForest(RequestContext& ccx, Forest& outline, FlatForest& forest) {
   RETURN_IF_FAILED(Explain(ccx, ScanModel(ccx, visible, add)));
   std::vector<ForestNodes> parts;
   read.ForEach([&](Part& part) { parts.push_back(std::move(part.nodes)); });
-  RETURN_IF_FAILED(ShareNodes(ccx, parts));
+  // Only processes with rows to predict need the trees. One of them describes the forest to the others.
+  Communicator& grid = ccx.Grid();
+  std::vector<std::int32_t> needTrees =
+      GatherOverGrid(grid, std::int32_t{!ccx.visible.file->Blocks().empty()});
+  if (std::ranges::count(needTrees, 1) == 0) needTrees.back() = 1;
+  const auto first = static_cast<int>(std::ranges::find(needTrees, 1) - needTrees.begin());
+  const bool needsTrees = needTrees[static_cast<std::size_t>(grid.Rank())] != 0;
+  RETURN_IF_FAILED(ShareNodes(ccx, needTrees, parts));
+  std::vector<std::byte> saved;
+  const auto assemble = [&]() -> Status {
+    if (needsTrees) {
+      RETURN_IF_FAILED(RefuseDamaged(ccx, AssembleForest(ccx.Threads(), std::move(parts), forest)));
+    }
+    if (grid.Rank() == first) forest.SaveOutline(saved);
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, assemble));
+  if (grid.Size() > 1) BroadcastWhole(grid, first, saved);
   return Agreed(ccx, [&]() -> Status {
-    RETURN_IF_FAILED(RefuseDamaged(ccx, AssembleForest(ccx.Threads(), std::move(parts), forest)));
+    if (!needsTrees) RETURN_IF_FAILED(forest.LoadOutline(saved));
     TreeNode root;
     root.target = forest.target;
     outline.trees = {{.nodes = {std::move(root)},

@@ -86,6 +86,45 @@ bool HasLevels(const TreeNode& node, const TargetLevels& levels) {
          mine.width == levels.width && node.text.empty() == levels.texts.empty() && node.rows >= 0;
 }
 
+void Save(const TargetLevels& target, std::vector<std::byte>& bytes) {
+  Append(bytes, target.width);
+  Append(bytes, target.lower);
+  Append(bytes, target.upper);
+  Append(bytes, std::uint64_t{target.texts.size()});
+  for (const std::string& text : target.texts) Append(bytes, std::vector<char>(text.begin(), text.end()));
+}
+bool Load(std::span<const std::byte>& bytes, TargetLevels& target) {
+  std::uint64_t count = 0;
+  bool isWhole = TakeValue(bytes, target.width) && TakeValue(bytes, target.lower) &&
+                 TakeValue(bytes, target.upper) && TakeValue(bytes, count);
+  for (std::vector<char> text; isWhole && target.texts.size() < count;) {
+    isWhole = TakeValue(bytes, text);
+    target.texts.emplace_back(text.begin(), text.end());
+  }
+  return isWhole;
+}
+
+// `column` can also be the node that the column splits.
+std::uint32_t KindOf(const auto& column) {
+  return kColumn | (column.isNominal ? kNominal : 0) | (column.isNumeric ? kNumeric : 0);
+}
+FlatForest::Column ColumnOf(const TextKey& key) {
+  const bool isNumeric = key.kind & kNumeric;
+  return {.name = FromUtf8(key.text),
+          .isNominal = (key.kind & kNominal) != 0,
+          .isNumeric = isNumeric,
+          .levels = LevelMap(!isNumeric)};
+}
+
+// Columns and classes in the outline of a forest, by their keys.
+struct SavedColumn {
+  std::uint32_t key, isSplit, hasDecimals;
+};
+struct SavedClass {
+  std::uint32_t key;
+  std::int32_t level;
+};
+
 }  // namespace
 
 void ForestNodes::Add(std::int32_t tree, std::int32_t number, const TreeNode& node) {
@@ -98,12 +137,11 @@ void ForestNodes::Add(std::int32_t tree, std::int32_t number, const TreeNode& no
   for (const std::string& text : node.texts) texts.push_back(keyOf(text));
   const BinEdges joined = JoinedRanges(node);
   for (std::size_t i = 0; i < joined.lower.size(); ++i) ranges.push_back({joined.lower[i], joined.upper[i]});
-  const std::uint32_t kind = kColumn | (node.isNominal ? kNominal : 0) | (node.isNumeric ? kNumeric : 0);
   nodes.push_back({.tree = tree,
                    .number = number,
                    .parent = node.parent,
                    .depth = node.level,
-                   .column = keys.FindOrAdd({ToUtf8(node.name), kind}),
+                   .column = keys.FindOrAdd({ToUtf8(node.name), KindOf(node)}),
                    .predicted = node.predicted,
                    .text = keyOf(node.text),
                    .children = static_cast<std::uint32_t>(children.size()),
@@ -122,25 +160,52 @@ void ForestNodes::Save(std::vector<std::byte>& bytes) const {
   Append(bytes, texts);
   Append(bytes, ranges);
   Append(bytes, areValid);
-  Append(bytes, target.width);
-  Append(bytes, target.lower);
-  Append(bytes, target.upper);
-  Append(bytes, std::uint64_t{target.texts.size()});
-  for (const std::string& text : target.texts) Append(bytes, std::vector<char>(text.begin(), text.end()));
+  zolt::Save(target, bytes);
 }
 
 Status ForestNodes::Load(std::span<const std::byte>& bytes) {
   std::vector<std::byte> savedKeys;
-  std::uint64_t count = 0;
-  bool isWhole = TakeValue(bytes, savedKeys) && TakeValue(bytes, nodes) && TakeValue(bytes, children) &&
-                 TakeValue(bytes, texts) && TakeValue(bytes, ranges) && TakeValue(bytes, areValid) &&
-                 TakeValue(bytes, target.width) && TakeValue(bytes, target.lower) &&
-                 TakeValue(bytes, target.upper) && TakeValue(bytes, count);
-  for (std::vector<char> text; isWhole && target.texts.size() < count;) {
-    isWhole = TakeValue(bytes, text);
-    target.texts.emplace_back(text.begin(), text.end());
-  }
+  const bool isWhole = TakeValue(bytes, savedKeys) && TakeValue(bytes, nodes) && TakeValue(bytes, children) &&
+                       TakeValue(bytes, texts) && TakeValue(bytes, ranges) && TakeValue(bytes, areValid) &&
+                       zolt::Load(bytes, target);
   return isWhole ? keys.Merge(savedKeys) : ZOLT_E_INVALID_OPTION;
+}
+
+void FlatForest::SaveOutline(std::vector<std::byte>& bytes) const {
+  std::vector<SavedColumn> savedColumns;
+  for (const Column& column : columns) {
+    const std::uint32_t key = texts.Find({ToUtf8(column.name), KindOf(column)});
+    savedColumns.push_back({key, column.isSplit, column.hasDecimals});
+  }
+  std::vector<SavedClass> savedClasses;
+  for (const Class& its : classes) savedClasses.push_back({texts.Find({its.text, kText}), its.level});
+  Append(bytes, std::uint64_t{trees.size()});
+  Append(bytes, targetColumn);
+  Append(bytes, savedColumns);
+  Append(bytes, savedClasses);
+  Save(*target, bytes);
+  texts.Save(bytes);
+}
+
+Status FlatForest::LoadOutline(std::span<const std::byte> bytes) {
+  std::uint64_t count = 0;
+  std::vector<SavedColumn> savedColumns;
+  std::vector<SavedClass> savedClasses;
+  TargetLevels levels;
+  const bool isWhole = TakeValue(bytes, count) && TakeValue(bytes, targetColumn) &&
+                       TakeValue(bytes, savedColumns) && TakeValue(bytes, savedClasses) &&
+                       Load(bytes, levels);
+  if (!isWhole) return ZOLT_E_INVALID_OPTION;
+  RETURN_IF_FAILED(texts.Merge(bytes));
+  trees.resize(count);
+  target = std::make_shared<const TargetLevels>(std::move(levels));
+  for (const auto& [key, isSplit, hasDecimals] : savedColumns) {
+    Column& column = columns.emplace_back(ColumnOf(texts[key]));
+    column.isSplit = isSplit != 0;
+    column.hasDecimals = hasDecimals != 0;
+  }
+  for (const auto& [key, level] : savedClasses) classes.push_back({texts[key].text, level});
+  return {};
 }
 
 // Sorts the nodes by tree and number, and converts the trees.
@@ -256,7 +321,10 @@ class ForestAssembly {
     std::vector<bool> isKnown(columns.size());                   // whether a class has this text
     for (const Place& node : places) {
       const std::uint32_t key = KeyOf(node, node->column);
-      if (columns[key] < 0) columns[key] = AddColumn(forest.texts[key]);
+      if (columns[key] < 0) {
+        columns[key] = static_cast<std::int32_t>(forest.columns.size());
+        forest.columns.push_back(ColumnOf(forest.texts[key]));
+      }
       node->column = static_cast<std::uint32_t>(columns[key]);
       node->text = KeyOf(node, node->text);
       if (!isKnown[node->text]) forest.classes.push_back({forest.texts[node->text].text, node->predicted});
@@ -289,14 +357,6 @@ class ForestAssembly {
   }
   std::uint32_t KeyOf(const Place& node, std::uint32_t key) const {
     return keys[static_cast<std::size_t>(node.part - parts.data())][key];
-  }
-  std::int32_t AddColumn(const TextKey& key) {
-    const bool isNumeric = key.kind & kNumeric;
-    forest.columns.push_back({.name = FromUtf8(key.text),
-                              .isNominal = (key.kind & kNominal) != 0,
-                              .isNumeric = isNumeric,
-                              .levels = LevelMap(!isNumeric)});
-    return static_cast<std::int32_t>(forest.columns.size()) - 1;
   }
   // If another format wrote a number, it is the same level.
   static std::int32_t AddLevel(FlatForest::Column& column, std::string_view text) {

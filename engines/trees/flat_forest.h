@@ -83,6 +83,10 @@ struct FlatForest {
     return results[tree][static_cast<std::size_t>(node)];
   }
 
+  // Serialization without the nodes, for processes that have no rows to predict.
+  void SaveOutline(std::vector<std::byte>& bytes) const;
+  Status LoadOutline(std::span<const std::byte> bytes);
+
   std::vector<FlatTree> trees;
   std::vector<std::vector<Result>> results;  // by tree and node
   std::vector<Column> columns;               // in the order of their first use
