@@ -21,10 +21,6 @@
 namespace zolt {
 namespace {
 
-const ProtectionEntry& RightToAdd(const RequestContext& ccx) {
-  return ccx.instance.protection[InstanceState::kAddTables];
-}
-
 // The server's own user can access all files anyway.
 bool IsOfClient(const RequestContext& ccx, const Descriptor& file) {
   const uid_t user = ccx.client.User();
@@ -56,12 +52,12 @@ std::string OwnerOf(const Descriptor& file) {
 }
 
 const ProtectionEntry& RightToLoad(RequestContext& ccx) {
-  const ProtectionEntry& toAdd = RightToAdd(ccx);
+  const ProtectionEntry& toAdd = ccx.instance.protection[InstanceState::kAddTables];
   const std::string folder = SharedFolder(ccx.instance.host);
   if (folder.empty() || !ccx.instance.TalksToClients()) return toAdd;
   const std::string_view path = WithoutExtension(ccx.header.TableName());
   const Descriptor file = Folder(folder).Open(TableFileName(ToUtf8(ccx.instance.transcoder.Decode(path))));
-  const Readers readers(file.Number()), adders(ToSystemPath(toAdd.name));
+  const Readers readers(file.Number()), adders = UsersWhoAddTables(ccx);
   if (!file || readers.AreAll() || IsOfClient(ccx, file)) return toAdd;
   const bool isForAdders = readers.Include(adders);
   ccx.sources = {MakeKeysFor(ccx, isForAdders || adders.AreAll() ? readers : Readers())};
@@ -81,8 +77,7 @@ Status CheckLoaded(const RequestContext& ccx, const ServerTable& table, const De
 
 Status LoadPrivate(RequestContext& ccx) {
   if (!ccx.instance.TalksToClients()) return {};
-  const Readers adders(ToSystemPath(RightToAdd(ccx).name));
-  if (!Readers().IncludeGuests(adders)) return ZOLT_E_NOT_AUTHORIZED;
+  if (!Readers().IncludeGuests(UsersWhoAddTables(ccx))) return ZOLT_E_NOT_AUTHORIZED;
   ccx.sources.push_back(MakeKeysFor(ccx, Readers()));
   return {};
 }

@@ -9,12 +9,16 @@ namespace zolt {
 namespace {
 
 // Whether the owner of a table can read what these keys protect. The owner may be a client on another
-// machine: only its own requests prove that it has the keys of several tables.
+// machine. It has the key to add tables, but only its own requests prove that it has the keys of several
+// tables.
 bool IncludeOwner(const RequestContext& ccx, const SharedPublishedKeys& keys,
                   const SharedPublishedKeys& ofTable) {
   const Readers readers = UsersWithKey(keys);
-  const auto mayKnowBoth = [&] { return AreOfRemoteClient(keys) && !SeesKeyFiles(ccx); };
-  if (!readers.AreAll() && AreOfRemoteClient(ofTable) && !mayKnowBoth()) return false;
+  const auto mayRemoteClientRead = [&] {
+    const bool mayKnowBoth = AreOfRemoteClient(keys) && !SeesKeyFiles(ccx);
+    return mayKnowBoth || readers.AreAll() || readers.Include(UsersWhoAddTables(ccx));
+  };
+  if (AreOfRemoteClient(ofTable) && !mayRemoteClientRead()) return false;
   return readers.IncludeOwner(UsersWithKey(ofTable));
 }
 
@@ -26,6 +30,10 @@ bool Include(const RequestContext& ccx, const SharedPublishedKeys& keys, const S
 
 Readers UsersWithKey(const SharedPublishedKeys& keys, std::size_t right) {
   return Readers(ToSystemPath(keys->Entries()[right].name));
+}
+
+Readers UsersWhoAddTables(const RequestContext& ccx) {
+  return Readers(ToSystemPath(ccx.instance.protection[InstanceState::kAddTables].name));
 }
 
 bool AreOfRemoteClient(const SharedPublishedKeys& keys) {

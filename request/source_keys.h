@@ -17,6 +17,8 @@ namespace zolt {
 
 // The users who can read the key file of a right.
 Readers UsersWithKey(const SharedPublishedKeys& keys, std::size_t right = 0);
+// The users who can read the server's key to add tables.
+Readers UsersWhoAddTables(const RequestContext& ccx);
 
 // An item of key files that the server has written for a client on another machine, which has the keys, too.
 // Its user is unknown, so the owner and the permissions of the files don't tell that it has access.

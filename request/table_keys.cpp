@@ -70,7 +70,9 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   const bool isStored = chosen > QJPLIM_ACTION::kStoresNoKeys;
   const unsigned access = isStored ? static_cast<unsigned>(chosen) : AccessWithoutKeys(ccx);
   RETURN_IF_FAILED(table.keys->Publish(access));
-  if (IsOurClient(ccx)) {
+  // If nobody else can add tables, the client is the server's user.
+  const bool isOfOtherUser = !Readers().IncludeGuests(UsersWhoAddTables(ccx));
+  if (IsOurClient(ccx) && isOfOtherUser) {
     RETURN_IF_FAILED(WriteKey(table.keys->Entries()[0], 0, access, Item(kRemoteClient, access)));
   }
   FindOwner(table);

@@ -194,10 +194,10 @@ TEST(SharedServer, AcceptsPublicKeysFromClientsWithCopies) {
   fs::remove_all(folder);
 }
 
-// A folder for the key files of a server, which admits all users but sees no files of its remote users. Each
-// of them has a folder of copies.
+// A folder for the key files of a server that sees no files of its remote users. Each of them has a folder of
+// copies, and can use those of the keys with the permission `copied`.
 struct RemoteUsers {
-  RemoteUsers() {
+  explicit RemoteUsers(fs::perms copiedKeys = fs::perms::others_read) : copied(copiedKeys) {
     fs::create_directories(hidden);
     fs::permissions(hidden, fs::perms::owner_all);
   }
@@ -212,10 +212,15 @@ struct RemoteUsers {
     if (!fs::exists(server.keys)) {
       fs::copy(hidden, server.keys);
       EXPECT_EQ(chown(server.keys.c_str(), user, user), 0);
+      for (const auto& key : fs::directory_iterator(server.keys)) {
+        if ((key.status().permissions() & copied) == fs::perms::none) continue;
+        EXPECT_EQ(chown(key.path().c_str(), user, user), 0);
+      }
     }
     StartAsUser(user, [&] { step(server); }).join();
   }
 
+  const fs::perms copied;
   const fs::path folder = fs::path(testing::TempDir()) / ("remote_" + std::to_string(getpid())),
                  hidden = folder / "keys";
 };
@@ -329,6 +334,14 @@ void JoinTables(const ServerAddress& server, const std::string& facts, const std
   AskRename(server, joined, "J", {.access = access});
 }
 
+Status AppendTo(const ServerAddress& server, const std::string& table, const std::string& more) {
+  return StatusOfRequest([&] { (void)AskAppendTables(server, {table}, std::vector{more}); });
+}
+
+Status ReplaceFile(const ServerAddress& server, const std::string& table, const std::string& file) {
+  return StatusOfRequest([&] { (void)AskSave(server, {table}, {.path = file, .replace = true}); });
+}
+
 // The server writes the key files of their tables for them, but the remote users have the keys, too.
 TEST(SharedServer, HidesPrivateRowsFromRemoteUsers) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
@@ -339,25 +352,19 @@ TEST(SharedServer, HidesPrivateRowsFromRemoteUsers) {
     const ServerProgram program(
         2, {"--keys", users.hidden, "--access", "666", "--files", users.folder / "files"});
     const ServerAddress& local = program.Address();
-    const auto append = [](const ServerAddress& server, const std::string& table, const std::string& more) {
-      return StatusOfRequest([&] { (void)AskAppendTables(server, {table}, std::vector{more}); });
-    };
-    const auto replace = [](const ServerAddress& server, const std::string& table, const std::string& file) {
-      return StatusOfRequest([&] { (void)AskSave(server, {table}, {.path = file, .replace = true}); });
-    };
     UploadFor(local, "SECRET", 0600);
     (void)AskSave(local, {"SECRET"}, {.path = "secret"});
     users.Run(program, kBob, [&](const ServerAddress& server) { UploadFor(server, "HIS", 0600); });
     users.Run(program, kAnna, [&](const ServerAddress& server) {
       for (const std::string name : {"HERS", "MORE"}) UploadFor(server, name, 0600);
-      EXPECT_EQ(replace(server, "HERS", "secret"), ZOLT_E_NOT_AUTHORIZED);
-      for (int i = 0; i < 2; ++i) EXPECT_EQ(replace(server, "HERS", "hers"), Status());
+      EXPECT_EQ(ReplaceFile(server, "HERS", "secret"), ZOLT_E_NOT_AUTHORIZED);
+      for (int i = 0; i < 2; ++i) EXPECT_EQ(ReplaceFile(server, "HERS", "hers"), Status());
       JoinTables(server, "HERS", "MORE");
       EXPECT_EQ(AskNumRows(server, {"J"}), 3);
       AskDrop(server, "J");
-      EXPECT_EQ(append(server, "HERS", "MORE"), Status());
+      EXPECT_EQ(AppendTo(server, "HERS", "MORE"), Status());
     });
-    EXPECT_EQ(replace(local, "SECRET", "hers"), Status());
+    EXPECT_EQ(ReplaceFile(local, "SECRET", "hers"), Status());
 
     const std::pair<std::string, std::string> pairs[] = {
         {"HERS", "SECRET"}, {"SECRET", "HERS"}, {"HERS", "HIS"}};
@@ -369,8 +376,33 @@ TEST(SharedServer, HidesPrivateRowsFromRemoteUsers) {
         EXPECT_EQ(StatusOfRequest([&] { (void)AskNumRows(server, {"J"}); }), ZOLT_E_NOT_AUTHORIZED);
       });
       AskDrop(local, "J");
-      EXPECT_EQ(append(local, "HERS", facts == "HERS" ? other : facts), ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_EQ(AppendTo(local, "HERS", facts == "HERS" ? other : facts), ZOLT_E_NOT_AUTHORIZED);
     }
+  }
+}
+
+// Remote users who may add tables can read what everybody can who may do that. If only the server's user may,
+// they are this user.
+TEST(SharedServer, KnowsWhatRemoteUsersCanRead) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  for (const bool areServersUser : {false, true}) {
+    SCOPED_TRACE(areServersUser);
+    const RemoteUsers users(areServersUser ? fs::perms::owner_read : fs::perms::group_read);
+    fs::create_directories(users.folder / "files");
+    const ServerProgram program(2, {"--keys", users.hidden, "--access", areServersUser ? "640" : "660",
+                                    "--files", users.folder / "files"});
+    const ServerAddress& local = program.Address();
+    UploadFor(local, "SHARED", 0640);
+    UploadFor(local, "SECRET", 0600);
+    (void)AskSave(local, {"SHARED"}, {.path = "shared"});
+    const Status expected = areServersUser ? Status() : ZOLT_E_NOT_AUTHORIZED;
+    users.Run(program, kOtherUser, [&](const ServerAddress& server) {
+      UploadFor(server, "HERS", 0600);
+      EXPECT_EQ(AppendTo(server, "HERS", "SHARED"), Status());
+      EXPECT_EQ(ReplaceFile(server, "HERS", "shared"), expected);
+    });
+    EXPECT_EQ(AppendTo(local, "HERS", "SHARED"), Status());
+    EXPECT_EQ(AppendTo(local, "HERS", "SECRET"), expected);
   }
 }
 
