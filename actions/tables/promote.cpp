@@ -36,21 +36,19 @@ Status CheckNewOwner(RequestContext& ccx, const ServerTable& next) {
   return mayAllRead ? Status() : CheckOwner(ccx, old.wideName, next.keys, toRead);
 }
 
-// Whether the client, who owns the new table, can read and drop it. Its own keys may admit users who can't
-// read all source tables; then it needs the keys of these. Otherwise ZOLT_E_KEY_FILES tells our own client to
-// admit fewer users.
+// Whether the client, who owns the new table, can read it, and only users whom its own keys admit can change
+// it. These keys may admit users who can't read all source tables; then those of the source tables apply. If
+// the client lacks them, ZOLT_E_KEY_FILES tells our own client to admit fewer users.
 Status CheckOwnerMayUse(RequestContext& ccx, ServerTable& next) {
   const bool isAsked = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned);
   if (!isAsked || !ccx.instance.TalksToClients()) return {};
   StoreSourceKeys(ccx, next);
+  if (KeysTo(1, next.keys, next.sources) != next.keys) return ZOLT_E_KEY_FILES;
+  if (KeysToRead(next) == next.keys) return {};
   const ClientLink::LocalReads alone(ccx.client);
-  for (std::size_t right = 0; right < 2; ++right) {
-    if (KeysTo(right, next.keys, next.sources) == next.keys) continue;
-    ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
-    const Status proved = AskForKey(ccx, RightTo(next, right));
-    if (proved.Failed()) return proved == ZOLT_E_NOT_AUTHORIZED ? ZOLT_E_KEY_FILES : proved;
-  }
-  return {};
+  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
+  const Status proved = AskForKey(ccx, RightTo(next, 0));
+  return proved == ZOLT_E_NOT_AUTHORIZED ? ZOLT_E_KEY_FILES : proved;
 }
 
 }  // namespace

@@ -453,7 +453,7 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
     }
 
     // She is a member of the team, but her files belong to another group.
-    AsMember(kBob, {kTeam}, [&] { UploadFor(server, "HIS", 0640); });
+    AsMember(kBob, {kTeam}, [&] { UploadFor(server, "HIS", 0660); });
     AsMember(kAnna, {kOther, kTeam}, [&] {
       AskRename(server, AskDerive(server, {.rows = {"HIS"}}), "J", {.access = 0664});
       UploadFor(server, "HERS", 0640);
@@ -461,7 +461,10 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
       EXPECT_EQ(StatusOfRequest([&] { (void)AskAppendTables(server, {"HERS"}, more); }),
                 ZOLT_E_NOT_AUTHORIZED);
     });
-    AsMember(kBob, {kTeam}, [&] { EXPECT_TRUE(canRead()); });
+    AsMember(kBob, {kTeam}, [&] {
+      EXPECT_TRUE(canRead());
+      EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, "J"); }), ZOLT_E_NOT_AUTHORIZED);
+    });
     AsMember(kAnna, {kOther, kTeam}, [&] { EXPECT_NO_THROW(AskDrop(server, "J")); });
   }
   fs::remove_all(folder);
