@@ -20,7 +20,8 @@ std::size_t BytesOf(std::size_t points, const PointColumns& columns) {
   return points * (columns.Dimension() + 1) * sizeof(double);
 }
 
-// Reads the points of all rows.
+// Reads the points of all rows. They are stored in parts that don't grow: while a list grows, it takes more
+// memory than its points need.
 struct PointCollector {
   const PointColumns& columns;
   PerThread<PointReader>& readers;
@@ -28,29 +29,38 @@ struct PointCollector {
   ReservedMemory& reserved;
   PointReader* reader = nullptr;
   std::vector<double> read{};
-  std::vector<LocalPoints> chunks{};  // in row order
+  std::vector<LocalPoints> parts{};  // in row order
 
   void Begin(PoolThread& thread) {
     reader = &readers.Of(thread, columns);
     read.resize(columns.Dimension() * SelectedRows::kMost);
-    chunks.resize(1);
   }
   Status Add(const SelectedRows& rows) {
-    LocalPoints& chunk = chunks.front();
     bool arePoints[SelectedRows::kMost];
     reader->ReadAll(rows, read.data(), arePoints);
-    RETURN_IF_FAILED(reserved.Take(limit, BytesOf(rows.Size(), columns)));
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (!arePoints[i]) continue;
-      chunk.rows.push_back(rows.Number(i));
+      if (parts.empty() || parts.back().rows.size() == parts.back().rows.capacity()) {
+        RETURN_IF_FAILED(AddPart());
+      }
+      parts.back().rows.push_back(rows.Number(i));
       for (std::size_t k = 0; k < columns.Dimension(); ++k) {
-        chunk.numbers.push_back(read[k * SelectedRows::kMost + i]);
+        parts.back().numbers.push_back(read[k * SelectedRows::kMost + i]);
       }
     }
     return {};
   }
+  Status AddPart() {
+    constexpr std::size_t kBytes = std::size_t{64} << 10;
+    const std::size_t points = std::max<std::size_t>(kBytes / BytesOf(1, columns), 1);
+    RETURN_IF_FAILED(reserved.Take(limit, BytesOf(points, columns)));
+    LocalPoints& part = parts.emplace_back();
+    part.rows.reserve(points);
+    part.numbers.reserve(points * columns.Dimension());
+    return {};
+  }
   void Merge(PointCollector& other) {
-    std::ranges::move(other.chunks, std::back_inserter(chunks));
+    std::ranges::move(other.parts, std::back_inserter(parts));
     read = {};
   }
 };
@@ -298,17 +308,17 @@ Status ReadPoints(RequestContext& ccx, const VisibleTable& visible, const PointC
   RETURN_IF_FAILED(RowScan(ccx, visible).Run(collector));
   const auto join = [&]() -> Status {
     std::size_t count = 0;
-    for (const LocalPoints& chunk : collector.chunks) count += chunk.rows.size();
+    for (const LocalPoints& part : collector.parts) count += part.rows.size();
     if (count >= kUnknown) return ZOLT_E_NO_MEMORY;
     RETURN_IF_FAILED(reserved.Reserve(limit, BytesOf(count, columns)));
     points.dimension = columns.Dimension();
     points.numbers.reserve(count * columns.Dimension());
     points.rows.reserve(count);
-    for (LocalPoints& chunk : collector.chunks) {
-      RETURN_IF_FAILED(reserved.Take(limit, BytesOf(chunk.rows.size(), columns)));
-      points.numbers.insert(points.numbers.end(), chunk.numbers.begin(), chunk.numbers.end());
-      points.rows.insert(points.rows.end(), chunk.rows.begin(), chunk.rows.end());
-      chunk = {};
+    for (LocalPoints& part : collector.parts) {
+      RETURN_IF_FAILED(reserved.Take(limit, BytesOf(part.rows.size(), columns)));
+      points.numbers.insert(points.numbers.end(), part.numbers.begin(), part.numbers.end());
+      points.rows.insert(points.rows.end(), part.rows.begin(), part.rows.end());
+      part = {};
     }
     return {};
   };
