@@ -82,11 +82,14 @@ std::vector<Limit> LimitsOf(const MemoryLimit& limit) {
 }
 
 // Whether the free memory that the process has retained is enough. Not all allocations can use it, so it must
-// be returned to the system once a limit is reached.
+// be returned to the system once a limit is reached, or for an amount that the reserve couldn't replace.
 bool IsRetained(const MemoryLimit& limit, double bytes) {
   static GrantedMemory granted;
-  return bytes < granted.Grant(bytes, -CachedMemory(), 0) &&
-         std::ranges::all_of(LimitsOf(limit), [](const Limit& each) { return each.used < each.most; });
+  const auto hasRoom = [bytes](const Limit& each) {
+    const bool isPhysical = each.total > 0;
+    return each.used < each.most && (!isPhysical || each.used + bytes < each.most + each.reserve / 2);
+  };
+  return bytes < granted.Grant(bytes, -CachedMemory(), 0) && std::ranges::all_of(LimitsOf(limit), hasRoom);
 }
 
 // Returns all retained free memory to the system.

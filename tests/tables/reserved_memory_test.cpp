@@ -6,6 +6,7 @@
 #include <csignal>
 #include <thread>
 
+#include "runtime/process/memory_cache.h"
 #include "tables/granted_memory.h"
 #include "tests/simulated_memory.h"
 
@@ -64,6 +65,24 @@ TEST(ReservedMemoryTest, ReservesLittleForSmallRequests) {
     }
     machine.Report(1000, 600);
     EXPECT_TRUE(IsAvailable(500));
+  }).join();
+}
+
+// Lists don't use the memory that the process has retained, so the system would run out of it.
+TEST(MemoryLimitTest, ReturnsRetainedMemoryForLargeAmounts) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 1000);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    CacheFreedMemory();
+    AwaitEndOfGrants();  // of other tests
+    RowMemory(100 * kMegabyte);
+    const double retained = CachedMemory();
+    ASSERT_GT(retained, 90 * kMegabyte);
+    machine.Report(1000, 32);  // of which 31 are for other programs
+    EXPECT_TRUE(MemoryLimit().CheckMemLimit(2 * kMegabyte).Ok());
+    EXPECT_EQ(CachedMemory(), retained);
+    (void)MemoryLimit().CheckMemLimit(50 * kMegabyte);
+    EXPECT_LT(CachedMemory(), 4 * kMegabyte);  // except parts of huge pages
   }).join();
 }
 
