@@ -79,14 +79,8 @@ class Finisher {
   // Including the step that is added before the oldest one is dropped.
   std::size_t StepsOfWindow() const { return static_cast<std::size_t>(axis->WindowLength()) + 1; }
 
-  // Without gap filling, steps with an incomplete window are excluded, too, unless all windows are
-  // incomplete.
   bool IsGap(double step) const {
-    const WindowRule& rule = plan.window;
-    const bool hasGaps =
-        plan.gaps == Gaps::Leave && rule.kind == WindowRule::Moving && !rule.beginsWithSeries;
-    const std::int64_t firstComplete = axis->WindowLength() - 1;
-    return hasGaps && step < static_cast<double>(firstComplete) && firstComplete <= axis->Last();
+    return plan.gaps == Gaps::Leave && step < FirstCompleteStep(*axis, plan.window);
   }
 
   struct RowInGroup {
@@ -189,7 +183,8 @@ Status Finish(RequestContext& ccx, AggregateResult& aggregateResult, Groups<Stat
 Status AggregateSeries(RequestContext& ccx, const Aggregates& fresh, bool ofEachRow,
                        AggregateResult& aggregateResult) {
   const AggregatePlan& plan = aggregateResult.plan;
-  SegmentedSeries oneSeries(ccx, {aggregateResult.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
+  SegmentedSeries oneSeries(
+      ccx, {aggregateResult.groupBy, fresh, plan.window, plan.gaps, ofEachRow, plan.mostSteps});
   RETURN_IF_FAILED(oneSeries.Scan());
   aggregateResult.groupBy.sorted = Sorted::AsWanted;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -298,8 +293,9 @@ Status FindParts(RequestContext& ccx, const Aggregates& fresh, AggregateResult& 
   }
   if (!plan.time)
     return ScanGroups(ccx, ccx.visible, aggregateResult.groupBy, fresh, found, GroupsAt::Owners);
-  const auto scan = plan.gaps == Gaps::Fill ? ScanAllSteps : ScanStepsWithRows;
-  return scan(ccx, aggregateResult.groupBy, fresh, GroupsAt::Owners, found);
+  GroupBy& groupBy = aggregateResult.groupBy;
+  return plan.gaps == Gaps::Fill ? ScanAllSteps(ccx, groupBy, fresh, GroupsAt::Owners, plan.mostSteps, found)
+                                 : ScanStepsWithRows(ccx, groupBy, fresh, GroupsAt::Owners, found);
 }
 
 // Creates a result row for each group and each of its steps.
@@ -311,7 +307,7 @@ Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateRe
   if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
   const bool hasWindows = plan.time && plan.window.kind != WindowRule::None;
   if (hasWindows && plan.gaps == Gaps::Leave && !plan.window.beginsWithSeries) {
-    RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, found));
+    RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, plan.mostSteps, found));
   }
   return Finish(ccx, aggregateResult, found);
 }
@@ -322,6 +318,9 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuery>& query, Aggregate
   RETURN_IF_FAILED(PlanAggregation(ccx, query, groupBy, aggregateResult.plan));
   groupBy.maySort = true;
   if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, aggregateResult.plan));
+  if (IsOurClient(ccx) && aggregateResult.plan.time && !WantsTable(ccx)) {
+    aggregateResult.plan.mostSteps = MostStepsOfReply(ccx, aggregateResult);
+  }
   const Aggregates fresh(aggregateResult.plan.wanted);
   const bool isEachRow = query.aggregateFlags & query.kEachRow;
   const bool isOneSeries = aggregateResult.plan.time && groupBy.keys.size() == 1 && !groupBy.chosen;

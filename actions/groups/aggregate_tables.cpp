@@ -225,6 +225,27 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuery& query, AggregateResul
 
 }  // namespace
 
+// Counts only what each row certainly needs.
+std::int64_t MostStepsOfReply(const RequestContext& ccx, const AggregateResult& aggregateResult) {
+  constexpr std::int64_t kSamples = 64;
+  const KeyColumn& time = aggregateResult.groupBy.keys.back();
+  std::size_t ofTime = time.width;
+  for (std::int64_t i = 0; i < kSamples; ++i) {
+    const auto step = static_cast<double>(time.axis->Last() / kSamples * i);
+    ofTime = std::min(ofTime, TrimBlanks(time.TextOf(time.Label(step))).size());
+  }
+  std::size_t longest = 0;
+  for (const ResultsOfColumn& column : SortResults(aggregateResult.plan)) {
+    constexpr std::size_t kOfText = sizeof(std::int32_t);  // besides its characters
+    const std::size_t texts = 2 + aggregateResult.groupBy.keys.size();
+    std::size_t bytes = texts * kOfText + ccx.visible.table->wideName.size() + ofTime + column.name.size();
+    for (const PlacedResult& result : column.results)
+      bytes += result.column->isText ? kOfText : sizeof(double);
+    longest = std::max(longest, bytes);
+  }
+  return static_cast<std::int64_t>(kLargestBlob / longest);
+}
+
 Status MakeAggregateTable(RequestContext& ccx, AggregateResult& aggregateResult) {
   const AggregatePlan& plan = aggregateResult.plan;
   RowLayout layout;

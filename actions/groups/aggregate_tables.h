@@ -15,6 +15,9 @@ struct AggregateResult {
   TableReply results;
 };
 
+// The number of steps whose tables can't be larger than a reply, so that more of them needn't be computed.
+std::int64_t MostStepsOfReply(const RequestContext& ccx, const AggregateResult& aggregateResult);
+
 // Both functions are collective.
 Status MakeAggregateTable(RequestContext& ccx, AggregateResult& aggregateResult);
 Status MakeAggregateTables(RequestContext& ccx, const AggregateQuery& query,

@@ -62,6 +62,7 @@ struct AggregatePlan {
   const qjVar* time = nullptr;
   WindowRule window;
   Gaps gaps = Gaps::Fill;
+  StepLimit mostSteps = kAnySteps;
 };
 
 // Validates the parameters, fills in defaults, and adds the time steps to the group keys. Collective.

@@ -325,16 +325,16 @@ bool CanBufferSteps(const GroupBy& groupBy, const Aggregates& fresh) {
 }
 
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
-                    Groups<Aggregates>& found) {
+                    StepLimit most, Groups<Aggregates>& found) {
   if (!CanBufferSteps(groupBy, fresh))
-    return ScanTimeSeries(ccx, ccx.visible, groupBy, fresh, Gaps::Fill, place, found);
+    return ScanTimeSeries(ccx, ccx.visible, groupBy, fresh, Gaps::Fill, place, found, most);
   bool haveAll = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindSteps(ccx, groupBy, fresh, found, haveAll); }));
   if (ccx.Grid().Size() == 1 && haveAll) {
     return groupBy.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();
   }
   RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));
-  return FillGaps(ccx, groupBy, found);
+  return FillGaps(ccx, groupBy, found, most);
 }
 
 }  // namespace zolt

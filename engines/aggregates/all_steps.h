@@ -12,6 +12,6 @@ bool CanBufferSteps(const GroupBy& groupBy, const Aggregates& fresh);
 
 // Like ScanTimeSeries without gaps, for series with keys other than the time. Collective.
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
-                    Groups<Aggregates>& found);
+                    StepLimit most, Groups<Aggregates>& found);
 
 }  // namespace zolt

@@ -16,6 +16,7 @@ struct SeriesQuery {
   WindowRule window;
   Gaps gaps;
   bool ofEachRow;
+  StepLimit mostSteps;
 
   const KeyColumn& Time() const { return groupBy.keys.front(); }
 };

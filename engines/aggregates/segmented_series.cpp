@@ -1,7 +1,6 @@
 #include "engines/aggregates/segmented_series.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace zolt {
 namespace {
@@ -37,8 +36,13 @@ Status SegmentedSeries::Scan() {
       return Status();
     });
   }));
-  return CheckSteps(ccx, query.groupBy, std::accumulate(stepCounts.begin(), stepCounts.end(), 0.0),
-                    query.fresh.BytesPerGroup());
+  const double firstComplete = query.gaps == Gaps::Leave ? FirstCompleteStep(axis, query.window) : 0;
+  double count = 0, hidden = 0;  // at most
+  for (std::size_t i = 0; i < series.Count(); ++i) {
+    count += stepCounts[i];
+    hidden += std::clamp(firstComplete - series.edges[i], 0.0, stepCounts[i]);
+  }
+  return CheckSteps(ccx, query.groupBy, count, query.fresh.BytesPerGroup(), query.mostSteps, hidden);
 }
 
 // Omits the total where it would only copy lists of values.

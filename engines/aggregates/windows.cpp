@@ -20,7 +20,13 @@ void ForReached(const GroupKeys& keys, std::span<const std::uint32_t> line, cons
 
 }  // namespace
 
-Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule,
+double FirstCompleteStep(const Axis& axis, const WindowRule& rule) {
+  const std::int64_t first = axis.WindowLength() - 1;
+  const bool hasFirst = rule.kind == WindowRule::Moving && !rule.beginsWithSeries && first <= axis.Last();
+  return hasFirst ? static_cast<double>(first) : 0;
+}
+
+Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule, StepLimit most,
                        Groups<Aggregates>& found) {
   const Axis& axis = *groupBy.keys.back().axis;
   std::vector<TimeSeries> lines;
@@ -34,13 +40,18 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
       }
     }
   };
-  auto count = static_cast<double>(found.Size());
+  const double firstComplete = FirstCompleteStep(axis, rule);
+  double count = static_cast<double>(found.Size()), hidden = count;  // at most
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const auto& partition : found.partitions) lines.emplace_back(partition.keys);
-    forAll([&](const auto&, std::uint32_t, double begin, double end) { count += end - begin; });
+    forAll([&](const auto&, std::uint32_t, double begin, double end) {
+      count += end - begin;
+      hidden += std::clamp(firstComplete - begin, 0.0, end - begin);
+    });
     return Status();
   }));
-  RETURN_IF_FAILED(CheckSteps(ccx, groupBy, count, found.partitions.front().states.BytesPerGroup()));
+  RETURN_IF_FAILED(
+      CheckSteps(ccx, groupBy, count, found.partitions.front().states.BytesPerGroup(), most, hidden));
   return Agreed(ccx, [&] {
     Effort effort;
     forAll([&](auto& partition, std::uint32_t group, double begin, double end) {

@@ -28,8 +28,12 @@ struct WindowRule {
   bool leavesIncompleteOut = false;
 };
 
+// Without gap filling, results omit the steps before this one: their windows begin before the axis. 0 if all
+// windows do.
+double FirstCompleteStep(const Axis& axis, const WindowRule& rule);
+
 // Adds the steps without rows whose windows contain some. Collective.
-Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule,
+Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule, StepLimit most,
                        Groups<Aggregates>& found);
 
 // A step or a row of a time series, in order of time, with the place of its aggregate state.

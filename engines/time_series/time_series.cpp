@@ -40,16 +40,21 @@ TimeSeries::TimeSeries(const GroupKeys& keys) {
   }
 }
 
-Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup) {
+Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup,
+                  StepLimit most, double hidden) {
   constexpr double kOfKey = 64;       // approximate bytes
   constexpr double kEnough = 0x1p40;  // beyond any limit, but small enough to be summed over processes
   constexpr double kMostNumbers = std::numeric_limits<std::int32_t>::max();
   constexpr std::int64_t kMany = 1'000'000;  // steps; tables hardly ever have rows in so many
-  const std::int64_t all = ccx.Grid().Sum(static_cast<std::int64_t>(std::min(groups, kEnough)));
-  if (groupBy.IsTooMany(static_cast<std::size_t>(all))) return ZOLT_W_GROUP_LIMIT;
+  const auto sum = [&](double count) {
+    return ccx.Grid().Sum(static_cast<std::int64_t>(std::min(count, kEnough)));
+  };
+  if (groupBy.IsTooMany(static_cast<std::size_t>(sum(groups)))) return ZOLT_W_GROUP_LIMIT;
+  const bool areAllowed = sum(groups - hidden) <= most;
   return Agreed(ccx, [&] {
     const double bytes = groups * (static_cast<double>(bytesPerGroup) + kOfKey);
-    if (groups <= kMostNumbers && TablesOf(ccx).Limit().CheckTemporaryMemory(bytes).Ok()) return Status();
+    const auto hasMemory = [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes).Ok(); };
+    if (areAllowed && groups <= kMostNumbers && hasMemory()) return Status();
     const std::int64_t steps = groupBy.keys.back().axis->Last() + 1;
     if (steps >= kMany) {
       const TextView column = groupBy.columns.back().column->name;
@@ -58,6 +63,11 @@ Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, st
           qjzFormat("There are %lld steps between the first and the last value of \"%s\". Leave out "
                     "values that are far from all others, or choose larger steps.",
                     {steps, column}));
+    } else if (!areAllowed) {
+      ccx.journal->Message(
+          StatusLevel::Error,
+          U"The result has too many time steps for a reply. Choose larger steps, or save the "
+          U"result as a table.");
     }
     return ZOLT_E_MEMORY_LIMIT;
   });

@@ -21,6 +21,8 @@
 // Works with any aggregate states. All steps of a series are in one partition of one process.
 #pragma once
 
+#include <cstdint>
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -56,11 +58,18 @@ enum class Gaps {
   Fill,  // adds groups with empty states, so that each series has all steps of the axis
 };
 
-// Checks the number of groups against the group limit and the memory limit. Collective.
-Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup);
+// Maximum number of steps in a result, of all series and processes.
+using StepLimit = std::int64_t;
+inline constexpr StepLimit kAnySteps = std::numeric_limits<StepLimit>::max();
+
+// Checks the number of groups against the group limit and the memory limit, and without the `hidden` ones,
+// which the result omits, against `most`. Collective.
+Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup,
+                  StepLimit most = kAnySteps, double hidden = 0);
 
 template <typename States>
-Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<States>& found) {
+Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<States>& found,
+                StepLimit most = kAnySteps) {
   const auto last = static_cast<double>(groupBy.keys.back().axis->Last());
   std::vector<TimeSeries> allSeries;
   std::size_t count = 0;
@@ -69,7 +78,7 @@ Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<States>& fou
     return Status();
   }));
   RETURN_IF_FAILED(CheckSteps(ccx, groupBy, static_cast<double>(count) * (last + 1),
-                              found.partitions.front().states.BytesPerGroup()));
+                              found.partitions.front().states.BytesPerGroup(), most));
   const auto fill = [&](std::size_t i) {
     auto& [keys, states] = found.partitions[i];
     Effort effort;
@@ -96,9 +105,9 @@ Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<States>& fou
 // many steps. Collective.
 template <typename States>
 Status ScanTimeSeries(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy, const States& fresh,
-                      Gaps gaps, GroupsAt place, Groups<States>& found) {
+                      Gaps gaps, GroupsAt place, Groups<States>& found, StepLimit most = kAnySteps) {
   RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, fresh, found, place));
-  return gaps == Gaps::Fill ? FillGaps(ccx, groupBy, found) : Status();
+  return gaps == Gaps::Fill ? FillGaps(ccx, groupBy, found, most) : Status();
 }
 
 }  // namespace zolt

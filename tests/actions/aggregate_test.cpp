@@ -13,6 +13,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/calendar.h"
+#include "tests/memory_peak.h"
 #include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
@@ -359,6 +360,29 @@ TEST_P(AggregateTest, RefusesInvalidParameters) {
     steps.aggregateFlags = AggregateParms::kNoFilling | flags;
     EXPECT_EQ(StatusOfRequest([&] { Ask(query); }), ZOLT_E_MEMORY_LIMIT);
   }
+}
+
+// Results that can't be sent are refused before they are computed, unless they are saved as a table.
+TEST_P(AggregateTest, RefusesMoreStepsThanAReplyHas) {
+  const std::string table(30, 'T');  // long names fill a reply with fewer steps
+  const Text column(30, U'x');
+  AddTable(table, {{U"second", {0, 5, 30e6, 60e6}}, {column, {1, 2, 3, 4}}, {U"g", {1, 2, 1, 1}}});
+  AggregateRequest filled{.items = {{column}}};
+  filled.Every(U"second", {});
+  filled.steps.binStart = 0;
+  filled.steps.binEnd = 1;
+  AggregateRequest moving = filled;
+  moving.steps.aggregateFlags = AggregateParms::kNoFilling;
+  moving.steps.windowBinStart = 0;
+  moving.steps.windowBinEnd = 29e6;
+  const MemoryPeak peak(ProcessIds().front());
+  for (const AggregateRequest& query : {filled, moving}) {
+    for (const std::vector<Text>& by : {std::vector<Text>(), {U"g"}}) {
+      const Selection rows{.table = table, .by = {.columns = by}};
+      EXPECT_EQ(StatusOfRequest([&] { AskAggregates(address, rows, query); }), ZOLT_E_MEMORY_LIMIT);
+    }
+  }
+  EXPECT_LT(peak.Growth(), 100 << 20);
 }
 
 // Daily values around the new year of a leap year, with gaps, compared with R's aggregate.
