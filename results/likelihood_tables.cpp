@@ -74,9 +74,10 @@ QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
   Convergence found{{}, 0};  // without rows no search was necessary
   if (model.counts.used > 0) found = ConvStatusMsg(model.likelihood.end, report.technique, report.limits);
   if (model.likelihood.isSeparated) {
-    found.reason =
-        U"The data are separated: the model predicts some events with certainty, so standard errors are "
-        U"meaningless";
+    const Family family{static_cast<Family::Kind>(report.distribution)};
+    found.reason = U"The data are separated: the model predicts some " +
+                   Text(family.HasEvents() ? U"events" : U"counts of 0") +
+                   U" with certainty, so standard errors are meaningless";
   }
   AddConvergence(found, table, Name(U"Reason", U"Descr"), Name(U"Status", U"NumValue"));
   return table;

@@ -67,7 +67,9 @@ Status Fit(RequestContext& ccx, const FitQuery& query, ModelDesign& design, Fitt
     const bool isLastEvent = query.Has(query.kKeepLevelOrder);
     RETURN_IF_FAILED(FindResponseLevels(ccx, *query.responseLevels, isLastEvent, design));
   }
-  return FitByLikelihood(ccx, design, options, LikelihoodOf(query), fitted);
+  LikelihoodOptions likelihood = LikelihoodOf(query);
+  likelihood.predictsZeros = IsOurClient(ccx);
+  return FitByLikelihood(ccx, design, options, likelihood, fitted);
 }
 
 // Grouping by the columns by which the table is partitioned is equivalent to a request by partition.

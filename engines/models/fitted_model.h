@@ -24,7 +24,7 @@ struct LikelihoodFit {
   std::vector<NewtonSearch::Step> steps;
   LikelihoodTotals totals;  // known before the search
 
-  // Complete separation: columns determine some events with certainty, so the estimates diverge, but
+  // Separation: columns determine some events, or counts of 0, with certainty. So the estimates diverge, but
   // predictions are fine.
   bool isSeparated = false;
 

@@ -10,6 +10,16 @@
 #include "numeric/linear/shifted_columns.h"
 
 namespace zolt {
+namespace {
+
+// Whether responses are counts whose mean falls towards 0 with the predictor, but never reaches it.
+bool PredictsCount(const Family& family) {
+  const bool isCount = family.kind == Family::kPoisson || family.kind == Family::kNegativeBinomial ||
+                       family.kind == Family::kGeometric || family.kind == Family::kGeneralizedPoisson;
+  return isCount && family.link.kind == Link::kLog;
+}
+
+}  // namespace
 
 void GroupSearch::Begin(const ModelSums::Group& sums, const ClassColumns& classes) {
   model.counts = sums.counts;
@@ -115,11 +125,21 @@ void GroupSearch::Finish() {
   model.fit.shifted = nullptr;
 }
 
+bool GroupSearch::IsSeparated() const {
+  if (search->HowItEnded() != NewtonSearch::kNoBottom) return false;
+  if (likelihood.family.PredictsProbability()) return true;
+  if (!likelihood.predictsZeros || !PredictsCount(likelihood.family)) return false;
+  // While some means tend to 0, all else must have reached its maximum. At most all counts are certain.
+  constexpr double kNegligible = 1e-7, kLeastValue = 0.01;
+  const double gain = std::min(search->PossibleGain(), search->Value());
+  return gain <= kNegligible * (search->Value() + kLeastValue);
+}
+
 void GroupSearch::StoreResult() {
   LikelihoodFit& found = model.likelihood;
   found.end = search->HowItEnded();
   found.steps = search->Steps();
-  found.isSeparated = found.end == NewtonSearch::kNoBottom && likelihood.family.PredictsProbability();
+  found.isSeparated = IsSeparated();
   model.isFound = found.HasConverged() || found.isSeparated;
   if (model.isFound) found.logarithm = -search->Value() * Rows();
   if (model.HasErrors()) {

@@ -53,6 +53,7 @@ class GroupSearch {
   }
   void UpdateSearch(const LikelihoodSums& sums);
   void StoreResult();
+  bool IsSeparated() const;
   void FindStart();
   void StartFromMean();
   void TryLargestScale();

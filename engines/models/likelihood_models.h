@@ -10,7 +10,8 @@ struct LikelihoodOptions {
   Family family;
   NewtonSearch::Limits limits{};
   double mostSeconds = std::numeric_limits<double>::max();
-  bool isTotal = false;  // the objective is the sum over rows, not their mean
+  bool isTotal = false;        // the objective is the sum over rows, not their mean
+  bool predictsZeros = false;  // counts have predictions also if some of their means tend to 0
 };
 
 // The coordinator gets the models. Not finding a maximum isn't an error. Fails like FitLeastSquares, and if

@@ -66,6 +66,9 @@ class NewtonSearch {
   // The best point so far, and the function there.
   const std::vector<double>& Best() const { return best; }
   double Value() const { return bestValue; }
+  // The decrease by another step, as predicted by the derivatives there. Infinite if the function isn't
+  // convex.
+  double PossibleGain() const { return ridge > 0 ? std::numeric_limits<double>::infinity() : gain; }
   const std::vector<double>& Hessian() const { return bestHessian; }
 
  private:

@@ -238,6 +238,8 @@ class ModelPrinter {
   }
   bool HasAny() const { return hasAny; }
   bool HaveLearnt() const { return hasLearnt; }
+  // Whether the search for some model has failed.
+  bool LacksModels() const { return lacksModels; }
   // Levels of the response; empty for a numeric one.
   const std::vector<std::string>& Levels() const { return levels; }
 
@@ -268,6 +270,8 @@ class ModelPrinter {
     CheckShape(*end, {.last = "tn"});
     const std::span<const QJTabColumn> facts = end->Columns().last(2);  // reason and status
     if (facts[1].Numbers()[0] != 0) ++problems[Trimmed(facts[0].TextAt(0))];
+    const QJTable* const statistics = TableOf(group, U"FitStatistics");  // begins with the likelihood
+    lacksModels |= statistics && IsMissing(statistics->Columns().back().Numbers()[0]);
   }
 
   void PrintWaiting() {
@@ -305,7 +309,7 @@ class ModelPrinter {
   const ModelRequest& request;
   const GroupCells shown;
   bool isLine;
-  bool hasAny = false, hasLearnt = false, hasPrinted = false;
+  bool hasAny = false, hasLearnt = false, hasPrinted = false, lacksModels = false;
   std::vector<std::string> levels;
   std::vector<ModelResult::Group> waiting;
   std::map<std::string, std::int64_t> problems;  // number of groups by reason
@@ -343,8 +347,9 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
   const QJTable* const code = result.Find(U"CodeGen");
   const std::string_view program = code ? code->Columns()[0].Texts() : "";
   if (code && arguments.output.IsWanted()) {
-    const PredictionProgram prediction =
+    PredictionProgram prediction =
         MakePredictionProgram(Decode(program), request.response, printer.Levels(), result.Find(U"Estimates"));
+    if (printer.LacksModels()) prediction.program += U"/*" + Text(kNoModel) + U"*/";
     arguments.output.Finish(server, arguments.Selected(), prediction, std::move(made));
   } else {
     SaveResult(server, made);

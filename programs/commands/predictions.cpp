@@ -83,6 +83,7 @@ struct Predicted {
   std::string table;
   Text prediction;             // name of the predicted column
   std::vector<Text> inputs{};  // inputs without which the model predicts nothing
+  bool lacksModels = false;    // of all rows, or of some groups
 };
 
 // Converts predictions to the common format. Of two classes, only the last one has a probability column.
@@ -308,6 +309,7 @@ Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
   const std::vector<Text> all = NamesOf(server, rows.table);
   if (columns.empty()) columns = all;
   Predicted predicted;
+  predicted.lacksModels = saved.program.find(kNoModel) != saved.program.npos;
   std::ranges::copy_if(all, std::back_inserter(predicted.inputs), [&](const Text& name) {
     return FindLiteral(saved.program, GenerateNLiteral(name)) != saved.program.npos;
   });
@@ -340,7 +342,7 @@ Text MissingIn(const std::vector<Text>& columns) {
 // Reports rows without a prediction and returns the name of the table.
 std::string PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Predicted& predicted) {
   const std::int64_t count = AskNumRows(server, {predicted.table, MissingIn({predicted.prediction})});
-  if (count > 0) PrintUnpredicted(server, rows, count, predicted.inputs);
+  if (count > 0) PrintUnpredicted(server, rows, count, predicted.inputs, predicted.lacksModels);
   return predicted.table;
 }
 
@@ -371,7 +373,7 @@ std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string
 }
 
 void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
-                      const std::vector<Text>& inputs) {
+                      const std::vector<Text>& inputs, bool lackModels) {
   std::string text = CountText(AskNumRows(server, rows), "row");
   text = std::to_string(count) + " of " + text + (count == 1 ? " has" : " have") + " no prediction";
   if (!inputs.empty()) {
@@ -380,10 +382,13 @@ void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::i
     incomplete.where += U"(" + MissingIn(inputs) + U")";
     const std::int64_t missing = std::min(AskNumRows(server, incomplete), count);
     constexpr const char* kUnknown = " a value that the model doesn't know";
+    constexpr const char* kFailed = " no estimates were found for their model";
     text += missing == count ? ": an input is missing"
-            : missing == 0   ? std::string(": an input has") + kUnknown
-                             : ": in " + std::to_string(missing) + " an input is missing, in " +
-                                 std::to_string(count - missing) + " it has" + kUnknown;
+            : missing == 0
+                ? lackModels ? std::string(":") + kFailed : std::string(": an input has") + kUnknown
+                : ": in " + std::to_string(missing) + " an input is missing, in " +
+                      std::to_string(count - missing) +
+                      (lackModels ? kFailed : std::string(" it has") + kUnknown);
   }
   PrintInfo(text + '.');
 }

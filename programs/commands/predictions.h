@@ -13,6 +13,8 @@
 
 namespace zolt {
 
+// Comment in programs of models whose search has failed, for all rows or for some groups.
+inline constexpr TextView kNoModel = U"The model fit was not successful";
 inline constexpr TextView kChanceOf = U"chance_of_";
 Text NameOfChance(TextView level);
 
@@ -56,8 +58,9 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const st
                     std::vector<Text> columns);
 
 std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model);
-// Reports the number of rows without a prediction, and whether inputs are missing or unknown to the model.
+// Reports the number of rows without a prediction, and whether inputs are missing or unknown to the model, or
+// the model itself is missing.
 void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
-                      const std::vector<Text>& inputs);
+                      const std::vector<Text>& inputs, bool lackModels = false);
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 
 #include "numeric/likelihood/family.h"
 #include "tests/actions/models_fixture.h"
+#include "tests/relay.h"
 
 namespace zolt {
 namespace {
@@ -509,6 +510,48 @@ TEST_P(LikelihoodModelsTest, PredictsSeparatedEvents) {
         EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-4), chances));
       }
     }
+  }
+}
+
+// Rows of a group that has only zeros have a mean of 0. The other means agree with R's glm, also for the
+// distributions with a scale, since these counts vary little.
+TEST_P(LikelihoodModelsTest, PredictsGroupsWithoutEvents) {
+  AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
+                 {U"ward", {}, {"p", "p", "q", "q", "r", "r", "p", "r"}},
+                 {U"o", {0, 0.5, 0, 0.2, 0, 0, 1, 0}},
+                 {U"w", {1, 2, 1, 1, 3, 1, 1, 2}},
+                 {U"count", {3, 1, 4, 2, 0, 0, 5, 0}},
+                 {U"none", std::vector<double>(8)}});
+  ModelRequest plain{.response = U"count", .effects = {{U"ward"}}};
+  plain.parameters.scoreVarFlags = 0xFFFFFF;
+  ModelRequest weighted = plain;
+  weighted.effects.push_back({U"x"});
+  weighted.weight = U"w";
+  weighted.offset = U"o";
+  ModelRequest never = plain;
+  never.response = U"none";
+  const std::vector<double> means{0, 0, 0, 3, 3, 3, 3, 3}, zeros(8),
+      weightedMeans{0, 0, 0, 1.267572, 2.175294, 2.641628, 3.358372, 4.381840};
+  const Relay others = ForOtherClients(address);
+  using Case = std::tuple<Family::Kind, ModelRequest, std::vector<double>>;
+  for (auto [family, query, expected] : {Case{Family::kPoisson, plain, means},
+                                         {Family::kPoisson, weighted, weightedMeans},
+                                         {Family::kPoisson, never, zeros},
+                                         {Family::kNegativeBinomial, plain, means},
+                                         {Family::kNegativeBinomial, never, zeros},
+                                         {Family::kGeometric, plain, means},
+                                         {Family::kGeneralizedPoisson, plain, means}}) {
+    SCOPED_TRACE(testing::Message() << "distribution " << family << ", " << ToUtf8(query.response));
+    query.parameters.distribution = family;
+    const ModelResult answer = Fit(query);
+    EXPECT_THAT(std::string(answer.Find(U"ConvergenceStatus")->Columns()[1].TextAt(0)),
+                testing::HasSubstr("counts of 0"));
+    std::vector<double> found = ReadNumbers(address, answer.temporaryTables.at(0))[U"_ILINK_"];
+    std::ranges::sort(found);  // in the order of a single process
+    EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-5), expected));
+    const std::string scored = AskFitModel(others.address, {"M"}, query).temporaryTables.at(0);
+    const std::vector<double> ofOthers = ReadNumbers(address, scored)[U"_ILINK_"];
+    EXPECT_TRUE(std::ranges::all_of(ofOthers, [](double mean) { return std::isnan(mean); }));
   }
 }
 

@@ -332,6 +332,17 @@ TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
   EXPECT_THAT(TextOf("zolt fit t x = y --csv"), Not(HasSubstr(reason)));
 }
 
+// The counts exceed 1, which this link function doesn't allow.
+TEST_F(ModelCommands, ReportRowsWhoseModelWasNotFound) {
+  Load("g,x,y\na,1,3\na,2,4\na,3,9\nb,1,0\nb,2,1\nb,3,0\n");
+  const std::string all = "6 of 6 rows have no prediction: no estimates were found for their model.";
+  EXPECT_THAT(TextOf("zolt fit t y = x --distribution poisson --link logit --model m --into p"),
+              HasSubstr(all));
+  EXPECT_THAT(TextOf("zolt predict t m"), HasSubstr(all));
+  EXPECT_THAT(TextOf("zolt fit t y = x --distribution poisson --link logit --by g --into o"),
+              HasSubstr("3 of 6 rows have no prediction: no estimates were found for their model."));
+}
+
 TEST_F(ModelCommands, ReportThatNoRowsAreLeftToEstimateAnError) {
   Load("y,a,b\n1,2,3\n4,1,5\n2,2,8\n9,7,1\n");
   const std::string note = "no rows are left to estimate an error";
