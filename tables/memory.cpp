@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <limits>
 #include <mutex>
 #include <new>
 #include <optional>
@@ -18,6 +19,7 @@
 #include "runtime/text/format.h"
 #include "tables/block_memory.h"
 #include "tables/granted_memory.h"
+#include "tables/memory_left.h"
 #include "tables/reserved_memory.h"
 
 namespace zolt {
@@ -228,6 +230,15 @@ bool MemoryLimit::HasSpare(double bytes) const {
   return std::ranges::all_of(LimitsOf(*this), [bytes](const Limit& each) {
     return bytes < each.granted.Grant(bytes, each.used, each.most - each.reserve);
   });
+}
+
+double MemoryLeft(const MemoryLimit& limit) {
+  constexpr double kAll = std::numeric_limits<double>::infinity();  // is never granted
+  double left = kAll;
+  for (const Limit& each : LimitsOf(limit)) {
+    left = std::min(left, each.granted.Grant(kAll, each.used, each.most));
+  }
+  return std::max(left, 0.0) + CachedMemory();
 }
 
 Status MemoryLimit::Take(std::size_t bytes, RowMemory& memory) const {

@@ -229,7 +229,8 @@ Status MineItemsets(RequestContext& ccx, const RecommenderHandle& found, const R
   RETURN_IF_FAILED(checked);
   Baskets baskets(ccx.Threads());
   RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, mining.columns));
-  FrequentItemsets frequent(mining, baskets);
+  ResultLimit limit(ccx);
+  FrequentItemsets frequent(mining, baskets, limit);
   RuleResult reply;
   RETURN_IF_FAILED(frequent.Find(ccx));
   RETURN_IF_FAILED(frequent.List(ccx, reply));

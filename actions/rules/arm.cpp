@@ -2,10 +2,15 @@
 #include "actions/rules/lists.h"
 #include "results/layout.h"
 #include "results/table_reply.h"
+#include "runtime/text/format.h"
 #include "scan/visible_rows.h"
 
 namespace zolt {
 namespace {
+
+bool RaisesSupport(const RequestContext& ccx, const RuleQuery& query) {
+  return IsOurClient(ccx) && query.Has(query.kRaisesSupport) && !query.IsToScore();
+}
 
 QJTable ARMSummary(const RequestContext& ccx, const RuleQuery& query, const Baskets& baskets,
                    const RuleResult& result) {
@@ -28,10 +33,42 @@ QJTable ARMSummary(const RequestContext& ccx, const RuleQuery& query, const Bask
   }
   static constexpr Status kLabels[] = {ZOLT_T_ARMTAB_9CA, ZOLT_T_ARMTAB_9CB, ZOLT_T_ARMTAB_9CC,
                                        ZOLT_T_ARMTAB_9ED};
+  if (RaisesSupport(ccx, query)) {
+    table.AddRow(kMinimumSupport, std::string_view(NumberToText(query.minSupport, 12)));
+  }
   for (std::size_t i = 0; i < kListTableCount; ++i) {
     if (result.stored[i].table) table.AddRow(kLabels[i], std::string_view(result.stored[i].table->name));
   }
   return table;
+}
+
+Status Search(RequestContext& ccx, const RuleQuery& query, const Baskets& baskets, ResultLimit& limit,
+              RuleResult& result) {
+  FrequentItemsets frequent(query, baskets, limit);
+  RETURN_IF_FAILED(frequent.Find(ccx));
+  RETURN_IF_FAILED(frequent.List(ccx, result));
+  if (query.Has(query.kRules)) RETURN_IF_FAILED(frequent.ListRules(ccx, result));
+  if (query.Has(query.kSequences)) {
+    RETURN_IF_FAILED(ListSequences(ccx, query, baskets, frequent, limit, result));
+  }
+  return {};
+}
+
+// Raises the support until the search ends within seconds. If that left no results, it isn't raised.
+Status SearchWithFittingSupport(RequestContext& ccx, RuleQuery& query, const Baskets& baskets,
+                                RuleResult& result) {
+  constexpr double kShare = 0.6, kMostPatterns = 1 << 26, kMostBytes = 0x1p32;
+  for (;;) {
+    ResultLimit limit(ccx, kShare, kMostPatterns, kMostBytes);
+    const Status status = Search(ccx, query, baskets, limit, result);
+    if (status.Ok() || !limit.higherSupport) return status;
+    if (*limit.higherSupport == 0) break;
+    query.minSupport = query.sequMinSupport = *limit.higherSupport;
+    result = {};
+  }
+  result = {};
+  ResultLimit limit(ccx);
+  return Search(ccx, query, baskets, limit, result);
 }
 
 Status Compute(RequestContext& ccx, Parameters<RuleQuery>& query, Baskets& baskets, RuleResult& result) {
@@ -44,14 +81,17 @@ Status Compute(RequestContext& ccx, Parameters<RuleQuery>& query, Baskets& baske
   RETURN_IF_FAILED(status);
   RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, query.columns, query.IsToScore()));
   if (query.IsToScore()) return ScoreBaskets(ccx, query, baskets, result);
-  FrequentItemsets frequent(query, baskets);
-  RETURN_IF_FAILED(frequent.Find(ccx));
-  RETURN_IF_FAILED(frequent.List(ccx, result));
-  if (query.Has(query.kRules)) RETURN_IF_FAILED(frequent.ListRules(ccx, result));
-  if (query.Has(query.kSequences)) {
-    RETURN_IF_FAILED(ListSequences(ccx, query, baskets, frequent, result));
+  if (RaisesSupport(ccx, query)) return SearchWithFittingSupport(ccx, query, baskets, result);
+  ResultLimit limit(ccx);
+  const Status searched = Search(ccx, query, baskets, limit, result);
+  const double higher = limit.higherSupport.value_or(0);
+  if (searched.Failed() && higher > 0 && IsOurClient(ccx)) {
+    ccx.journal->Message(StatusLevel::Error,
+                         qjzFormat("There are too many results for the memory of the server. Choose a higher "
+                                   "minimum support, such as %lld baskets.",
+                                   {static_cast<std::int64_t>(higher)}));
   }
-  return {};
+  return searched;
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 namespace zolt {
 
 Status ListSequences(RequestContext& ccx, const RuleQuery& query, const Baskets& baskets,
-                     const FrequentItemsets& frequent, RuleResult& result);
+                     const FrequentItemsets& frequent, ResultLimit& limit, RuleResult& result);
 
 // Finds the rules or sequences from another table that each basket matches.
 Status ScoreBaskets(RequestContext& ccx, const RuleQuery& query, const Baskets& baskets, RuleResult& result);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "actions/rules/lists.h"
+#include "engines/rules/shared_search.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -18,8 +19,9 @@ struct Expectation {
 // The sequences in the baskets. Selects those that the client requests, and writes them to a table.
 class SequenceList {
  public:
-  SequenceList(const RuleQuery& itsQuery, const Baskets& itsBaskets, const FrequentItemsets& itsSets)
-      : query(itsQuery), baskets(itsBaskets), frequent(itsSets) {}
+  SequenceList(const RuleQuery& itsQuery, const Baskets& itsBaskets, const FrequentItemsets& itsSets,
+               ResultLimit& itsLimit)
+      : query(itsQuery), baskets(itsBaskets), frequent(itsSets), limit(itsLimit) {}
 
   Status Find(RequestContext& ccx) {
     SequenceOptions options{.mostItems = query.sequMaxNumItems, .rules = query.RulesOfSequences()};
@@ -29,8 +31,12 @@ class SequenceList {
       for (std::uint32_t i = 0; i < frequent.sets.Count(1); ++i)
         options.items[frequent.sets.ItemAt({1, i})] = true;
     }
+    least = LeastCount(options.leastCount);
+    options.mostSequences = std::min(limit.Patterns(), MostRows());
     const auto find = [&] { return FindSequences(ccx.Grid(), ccx.Threads(), baskets, options, found); };
-    return Supervise(ccx, [&] { return AttemptCollective(ccx.Grid(), find); });
+    const Status status = Supervise(ccx, [&] { return AttemptCollective(ccx.Grid(), find); });
+    limit.higherSupport = found.higherLeast;
+    return status;
   }
 
   Status List(RequestContext& ccx, RuleResult& result) const;
@@ -43,6 +49,8 @@ class SequenceList {
   // Calls use(items, tally, expected) for the requested sequences in a chunk, and returns their number.
   template <typename Use>
   std::int64_t Visit(const SizeChunk& chunk, Use use) const;
+  double MostRows() const;
+  double HigherLeast() const;
   // The layout for sequences of up to `largest` items.
   RowLayout Layout(std::uint32_t largest) const;
   void Write(const Items& items, const Sequences::Tally& tally, const Expectation& expected,
@@ -57,6 +65,8 @@ class SequenceList {
   const RuleQuery& query;
   const Baskets& baskets;
   const FrequentItemsets& frequent;
+  ResultLimit& limit;
+  std::uint32_t least = 1;  // number of baskets
   Sequences found;
 };
 
@@ -163,6 +173,23 @@ RowLayout SequenceList::Layout(std::uint32_t largest) const {
   return layout;
 }
 
+// The limit for the rows of the table if it has one for each sequence of several items.
+double SequenceList::MostRows() const {
+  const bool areAllListed = query.Has(query.kSequenceTable) && query.sequMinNumItems <= 2 &&
+                            query.sequItemsetFilter != kAllItems && !query.HasKey() &&
+                            !query.columns.HasWeights() && IsMissing(query.sequMaxSupport) &&
+                            IsMissing(query.maxSupport);
+  return areAllListed ? limit.Rows(Layout(2)) : limit.Patterns();
+}
+
+double SequenceList::HigherLeast() const {
+  CountBins counts;
+  for (const Sequences::Level& level : std::span(found.levels).subspan(1)) {
+    for (const std::uint32_t count : level.counts) counts.Add(count);
+  }
+  return zolt::HigherLeast(counts, counts.From(least), least);
+}
+
 // All sequences must be counted first, because the longest one determines the number of columns.
 Status SequenceList::List(RequestContext& ccx, RuleResult& result) const {
   const std::vector<SizeChunk> chunks = SplitBySize(
@@ -182,6 +209,10 @@ Status SequenceList::List(RequestContext& ccx, RuleResult& result) const {
   if (result.sequences.count == 0 || !query.Has(query.kSequenceTable)) return {};
 
   const RowLayout layout = Layout(last);
+  if (static_cast<double>(result.sequences.count) > limit.Rows(layout)) {
+    limit.higherSupport = HigherLeast();
+    return ZOLT_E_MEMORY_LIMIT;
+  }
   const auto write = [&](std::size_t chunk, RowWriter* rows) {
     return Visit(chunks[chunk],
                  [&](const Items& items, const Sequences::Tally& tally, const Expectation& expected) {
@@ -195,8 +226,8 @@ Status SequenceList::List(RequestContext& ccx, RuleResult& result) const {
 }  // namespace
 
 Status ListSequences(RequestContext& ccx, const RuleQuery& query, const Baskets& baskets,
-                     const FrequentItemsets& frequent, RuleResult& result) {
-  SequenceList sequences(query, baskets, frequent);
+                     const FrequentItemsets& frequent, ResultLimit& limit, RuleResult& result) {
+  SequenceList sequences(query, baskets, frequent, limit);
   RETURN_IF_FAILED(sequences.Find(ccx));
   return sequences.List(ccx, result);
 }

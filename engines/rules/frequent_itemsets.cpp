@@ -2,10 +2,14 @@
 
 #include <algorithm>
 
+#include "engines/rules/shared_search.h"
 #include "runtime/text/strings.h"
+#include "tables/memory_left.h"
 
 namespace zolt {
 namespace {
+
+constexpr std::uint32_t kSetsOfChunk = 1024;
 
 std::vector<SizeChunk> CutSets(const Itemsets& sets, std::uint32_t smallest, std::uint32_t largest) {
   return SplitBySize(smallest, largest, [&](std::uint32_t size) { return sets.Count(size); });
@@ -69,14 +73,22 @@ class RuleTable {
 
 }  // namespace
 
+ResultLimit::ResultLimit(RequestContext& ccx, double share, double mostPatterns, double mostBytes) {
+  constexpr double kOfPattern = 28;  // bytes that a set or sequence takes at least while they are collected
+  constexpr double kEnough = 0x1p60;
+  const double left = std::min(share * MemoryLeft(TablesOf(ccx).Limit()), kEnough);
+  const auto leftForAll = static_cast<double>(ccx.Grid().Minimum(static_cast<std::int64_t>(left)));
+  patterns = std::min(mostPatterns, leftForAll / kOfPattern);
+  bytes = std::min(mostBytes, leftForAll * std::max(ccx.Grid().Size() - 1, 1));  // tables are distributed
+}
+
 std::vector<SizeChunk> SplitBySize(std::uint32_t smallest, std::uint32_t largest,
                                    const std::function<std::size_t(std::uint32_t size)>& count) {
-  constexpr std::uint32_t kOfAChunk = 1024;
   std::vector<SizeChunk> chunks;
   for (std::uint32_t size = std::max(smallest, 1u); size <= largest; ++size) {
     const auto all = static_cast<std::uint32_t>(count(size));
-    for (std::uint32_t begin = 0; begin < all; begin += kOfAChunk) {
-      chunks.push_back({size, begin, std::min(begin + kOfAChunk, all)});
+    for (std::uint32_t begin = 0; begin < all; begin += kSetsOfChunk) {
+      chunks.push_back({size, begin, std::min(begin + kSetsOfChunk, all)});
     }
   }
   return chunks;
@@ -167,8 +179,11 @@ Status FrequentItemsets::Find(RequestContext& ccx) {
   below = query.maxSupport * unit;
   const bool needsSets = query.sequItemsetFilter != 2 || query.Has(query.kRules);
   const std::int32_t most = needsSets ? query.maxNumItems : 1;
-  const auto find = [&] { return FindItemsets(ccx.Grid(), ccx.Threads(), baskets, {least, most}, sets); };
-  return Supervise(ccx, [&] { return AttemptCollective(ccx.Grid(), find); });
+  const ItemsetOptions options{least, most, limit.Patterns()};
+  const auto find = [&] { return FindItemsets(ccx.Grid(), ccx.Threads(), baskets, options, sets); };
+  const Status status = Supervise(ccx, [&] { return AttemptCollective(ccx.Grid(), find); });
+  limit.higherSupport = sets.higherLeast;
+  return status;
 }
 
 bool FrequentItemsets::IsReported(Itemset set) const {
@@ -237,6 +252,30 @@ Status FrequentItemsets::List(RequestContext& ccx, RuleResult& result) const {
                           result.itemsets.count, result.stored[kItemsets]);
 }
 
+// Estimates the number of rules from some of the sets.
+Status FrequentItemsets::CheckRules(RequestContext& ccx, std::size_t chunks, const TableChunkWriter& write,
+                                    const RowLayout& layout) const {
+  constexpr std::size_t kSamples = 64;
+  constexpr double kMostOfSet = 16, kCertain = 0.75;  // part of the estimate
+  const double most = limit.Rows(layout);
+  if (kMostOfSet * kSetsOfChunk * static_cast<double>(chunks) <= most) return {};
+  std::atomic<std::int64_t> rules = 0;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    return RunJobs(ccx.Threads(), kSamples, kSamples,
+                   [&](std::size_t i) { return rules += write(i * chunks / kSamples, nullptr), Status(); });
+  }));
+  const double all = static_cast<double>(rules) * static_cast<double>(chunks) / kSamples;
+  if (kCertain * all <= most) return {};
+  CountBins counts;
+  for (std::uint32_t size = 2; size <= sets.LargestSize(); ++size) {
+    for (std::uint32_t place = 0; place < sets.Count(size); ++place) {
+      counts.Add(static_cast<std::uint32_t>(sets.CountOf({size, place})));
+    }
+  }
+  limit.higherSupport = HigherLeast(counts, counts.From(LeastCount(least)), LeastCount(least));
+  return ZOLT_E_MEMORY_LIMIT;
+}
+
 Status FrequentItemsets::ListRules(RequestContext& ccx, RuleResult& result) const {
   const std::uint32_t largest = LargestReported();
   const auto smallest = static_cast<std::uint32_t>(query.minNumItems);
@@ -272,6 +311,7 @@ Status FrequentItemsets::ListRules(RequestContext& ccx, RuleResult& result) cons
   };
   const RowLayout layout = table.Layout();
   const RowLayout* const wanted = query.Has(query.kRuleTable) ? &layout : nullptr;
+  if (wanted) RETURN_IF_FAILED(CheckRules(ccx, chunks.size(), write, layout));
   RETURN_IF_FAILED(WriteTableChunks(ccx, wanted, Chunks::SameForAll, chunks.size(), write, result.rules.count,
                                     result.stored[kRules]));
   result.rules.largest = static_cast<std::uint32_t>(ccx.Grid().Maximum(largestWithRule));

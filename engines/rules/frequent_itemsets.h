@@ -3,6 +3,8 @@
 
 #include <atomic>
 #include <functional>
+#include <limits>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,6 +20,30 @@ struct ResultSize {
   std::uint32_t largest = 0;
 };
 
+// Limits the results of a search, so that it fails before they fill the memory.
+class ResultLimit {
+ public:
+  // `mostPatterns` limits the number of frequent sets and sequences, `mostBytes` the size of a result table.
+  // Both are also limited by this share of the memory that the server has left. By default only results that
+  // certainly need more are refused. Collective.
+  explicit ResultLimit(RequestContext& ccx, double share = 1, double mostPatterns = kNoLimit,
+                       double mostBytes = kNoLimit);
+
+  double Patterns() const { return patterns; }
+  double Rows(const RowLayout& layout) const { return bytes / static_cast<double>(layout.RowLength()); }
+
+  // Set if there are too many results: a minimum support with far fewer, or 0 if there is none.
+  std::optional<double> higherSupport;
+
+ private:
+  static constexpr double kNoLimit = std::numeric_limits<double>::infinity();
+
+  double patterns, bytes;
+};
+
+// Writes the rows of a chunk of a table, or only counts them if `rows` is null. Returns their number.
+using TableChunkWriter = std::function<std::int64_t(std::size_t chunk, RowWriter* rows)>;
+
 enum ListTable { kItemsets, kRules, kSequences, kScored, kListTableCount };
 
 struct RuleResult {
@@ -28,8 +54,9 @@ struct RuleResult {
 // The frequent itemsets of a request, and the filters that select those to report.
 class FrequentItemsets {
  public:
-  FrequentItemsets(const RuleQuery& itsQuery, const Baskets& itsBaskets)
-      : query(itsQuery), baskets(itsBaskets) {}
+  // All references must outlive this object.
+  FrequentItemsets(const RuleQuery& itsQuery, const Baskets& itsBaskets, ResultLimit& itsLimit)
+      : query(itsQuery), baskets(itsBaskets), limit(itsLimit) {}
 
   // This and the functions below are collective.
   Status Find(RequestContext& ccx);
@@ -43,9 +70,12 @@ class FrequentItemsets {
  private:
   std::uint32_t LargestReported() const;
   bool HasWantedItem(Itemset set) const;
+  Status CheckRules(RequestContext& ccx, std::size_t chunks, const TableChunkWriter& write,
+                    const RowLayout& layout) const;
 
   const RuleQuery& query;
   const Baskets& baskets;
+  ResultLimit& limit;
   double least = 1, below = kMissing;  // bounds for the counts that are reported
 };
 
@@ -84,11 +114,10 @@ void UpdateMaximum(std::atomic<std::uint32_t>& largest, std::uint32_t next);
 
 // Whether each process passes the same chunks, or its own.
 enum class Chunks { SameForAll, OfEachProcess };
-using TableChunkWriter = std::function<std::int64_t(std::size_t chunk, RowWriter* rows)>;
 
 // Creates the rows of a table in chunks, on all threads of all processes. Each process stores the rows that
 // it has created. If the chunks are the same for all processes, the table has them in their order. Without a
-// layout, rows are only counted. `write` returns the number of rows of a chunk. Collective.
+// layout, rows are only counted. Collective.
 Status WriteTableChunks(RequestContext& ccx, const RowLayout* layout, Chunks whose, std::size_t chunks,
                         const TableChunkWriter& write, std::int64_t& count, TemporaryTable& newTable);
 

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <functional>
 #include <numeric>
+#include <optional>
 
 #include "engines/rules/distributed_baskets.h"
 #include "engines/rules/shared_search.h"
@@ -45,11 +46,11 @@ template <typename Value>
 class ProjectedSearch {
  public:
   ProjectedSearch(const FrequentBaskets<Value>& itsBaskets, const BasketColumns& itsColumns,
-                  std::uint32_t itsLeast, std::uint32_t itsMost)
+                  PatternLimit& limit, std::uint32_t itsMost)
       : baskets(itsBaskets),
         entries(baskets.distributed.All()),
         columns(itsColumns),
-        least(itsLeast),
+        output(limit),
         mostItems(itsMost),
         counts(baskets.items.size()) {}
 
@@ -65,7 +66,9 @@ class ProjectedSearch {
       open.pop_back();
       places.resize(set.end);
       Report(set.size, set.item, set.end - set.begin);
-      if constexpr (kIsWeighed) lists.Add(found->weights, WeightsOf(set));
+      if constexpr (kIsWeighed) {
+        if (output.IsStoring()) output.AddWeights(*found, WeightsOf(set));
+      }
       if (set.size < mostItems) Extend(set);
     }
   }
@@ -93,7 +96,7 @@ class ProjectedSearch {
   }
 
   void Report(std::uint32_t size, std::uint32_t item, std::size_t count) {
-    lists.Add(found->sets, {size, baskets.items[item], static_cast<std::uint32_t>(count)});
+    output.Add(*found, {size, baskets.items[item], static_cast<std::uint32_t>(count)});
   }
 
   Weights WeightsOf(const Set& set) const {
@@ -130,7 +133,7 @@ class ProjectedSearch {
       effort.Spend(1 + (at - places[i].at) / 4);
     }
     const auto isRare = [&](std::uint32_t item) {
-      return counts[item] >= least ? false : (counts[item] = 0, true);
+      return counts[item] >= output.Least() ? false : (counts[item] = 0, true);
     };
     std::erase_if(seen, isRare);
     std::ranges::sort(seen);
@@ -170,9 +173,9 @@ class ProjectedSearch {
   const FrequentBaskets<Value>& baskets;
   const std::span<const BasketEntry<Value>> entries;
   const BasketColumns& columns;
-  const std::uint32_t least, mostItems;
+  PatternOutput output;
+  const std::uint32_t mostItems;
   FrequentPatterns* found = nullptr;
-  CheckedAppender lists;
   std::vector<std::uint32_t> counts;  // by item; 0 between two sets
   std::vector<std::size_t> ends;      // end of the places filled so far, by item
   std::vector<std::uint32_t> seen;
@@ -292,9 +295,9 @@ ZOLT_CLONES std::uint32_t CountBoth(const BasketBits::Word* a, const BasketBits:
 // Does the same as ProjectedSearch, with bitmaps. Not thread-safe.
 class BitSearch {
  public:
-  BitSearch(const BasketBits& itsBits, std::span<const std::uint32_t> itsItems, std::uint32_t itsLeast,
+  BitSearch(const BasketBits& itsBits, std::span<const std::uint32_t> itsItems, PatternLimit& limit,
             std::uint32_t itsMost)
-      : baskets(itsBits), items(itsItems), least(itsLeast), mostItems(itsMost) {}
+      : baskets(itsBits), items(itsItems), output(limit), mostItems(itsMost) {}
 
   void Run(std::uint32_t first, FrequentPatterns& findings) {
     found = &findings;
@@ -311,7 +314,7 @@ class BitSearch {
   };
 
   void Report(std::uint32_t size, const Next& next) {
-    lists.Add(found->sets, {size, items[next.item], next.count});
+    output.Add(*found, {size, items[next.item], next.count});
   }
 
   // An item that is rare together with a set is rare with all extensions of this set, too.
@@ -321,7 +324,7 @@ class BitSearch {
     std::vector<Next> later;
     for (const Next& next : some) {
       const std::uint32_t count = CountBoth(having.data(), baskets.Of(next.item), having.size());
-      if (count >= least) later.push_back({next.item, count});
+      if (count >= output.Least()) later.push_back({next.item, count});
     }
     std::vector<BasketBits::Word> both(having.size());
     while (!later.empty()) {
@@ -336,55 +339,70 @@ class BitSearch {
 
   const BasketBits& baskets;
   const std::span<const std::uint32_t> items;
-  const std::uint32_t least, mostItems;
+  PatternOutput output;
+  const std::uint32_t mostItems;
   FrequentPatterns* found = nullptr;
-  CheckedAppender lists;
   Effort effort;
 };
 
-// Finds the sets that begin with the items of this process. Its threads take one item after the other.
+// The search of a process, whose threads take one of its items after the other.
 template <typename Value>
-Status FindOwnSets(Communicator& grid, ThreadPool& pool, FrequentBaskets<Value>& frequent,
-                   const Baskets& baskets, std::uint32_t least, std::uint32_t most,
-                   std::vector<FrequentPatterns>& found) {
-  const auto step = static_cast<std::size_t>(grid.Size());
-  const auto first = static_cast<std::size_t>(grid.Rank());
-  found.resize(frequent.items.size());
-  std::atomic<std::size_t> next = first;
-  if constexpr (std::is_empty_v<Value>) {
-    if (BasketBits::AreSuitable(frequent)) {
-      const BasketBits bits(frequent);
-      return pool.Run([&](PoolThread& thread) -> Status {
-        BitSearch search(bits, frequent.items, least, most);
-        for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !thread.MustStop();) {
-          search.Run(static_cast<std::uint32_t>(i), found[i]);
-        }
-        return {};
-      });
+class OwnSearch {
+ public:
+  OwnSearch(const Communicator& grid, ThreadPool& threads, FrequentBaskets<Value>& itsFrequent,
+            const Baskets& itsBaskets, std::int32_t itsMost)
+      : pool(threads),
+        frequent(itsFrequent),
+        baskets(itsBaskets),
+        mostItems(static_cast<std::uint32_t>(std::max(itsMost, 1))),
+        rank(static_cast<std::size_t>(grid.Rank())),
+        processes(static_cast<std::size_t>(grid.Size())) {
+    if constexpr (std::is_empty_v<Value>) {
+      if (BasketBits::AreSuitable(frequent)) bits.emplace(frequent);
     }
+    if (!bits) frequent.distributed.FindPlaces(frequent.items, baskets.countsWith);
   }
-  frequent.distributed.FindPlaces(frequent.items, baskets.countsWith);
-  PerThread<ProjectedSearch<Value>> searches(pool);
-  return pool.Run([&](PoolThread& thread) -> Status {
-    ProjectedSearch<Value>& search = searches.Of(thread, frequent, baskets.columns, least, most);
-    for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !thread.MustStop();) {
-      search.Run(static_cast<std::uint32_t>(i), found[i]);
-    }
-    return {};
-  });
-}
+
+  // Finds the sets that begin with the items of this process.
+  Status Run(PatternLimit& limit, std::vector<FrequentPatterns>& found) const {
+    std::atomic<std::size_t> next = rank;
+    const auto run = [&](PoolThread& thread, auto&& search) {
+      for (std::size_t i; (i = next.fetch_add(processes)) < found.size() && !thread.MustStop();) {
+        search.Run(static_cast<std::uint32_t>(i), found[i]);
+      }
+      return Status();
+    };
+    return pool.Run([&](PoolThread& thread) {
+      return bits ? run(thread, BitSearch(*bits, frequent.items, limit, mostItems))
+                  : run(thread, ProjectedSearch<Value>(frequent, baskets.columns, limit, mostItems));
+    });
+  }
+
+ private:
+  ThreadPool& pool;
+  FrequentBaskets<Value>& frequent;
+  const Baskets& baskets;
+  const std::uint32_t mostItems;
+  const std::size_t rank, processes;
+  std::optional<BasketBits> bits;
+};
 
 template <typename Value, typename Of>
 Status FindSets(Communicator& grid, ThreadPool& pool, const Baskets& baskets, const SparseMatrix<Of>& matrix,
                 const ItemsetOptions& options, Itemsets& sets) {
-  const std::uint32_t least = LeastCount(options.leastCount);
   FrequentBaskets<Value> frequent;
-  RETURN_IF_FAILED(FindFrequent(grid, pool, baskets, matrix, least, frequent));
-  std::vector<FrequentPatterns> found;
-  const auto most = static_cast<std::uint32_t>(std::max(options.mostItems, 1));
-  RETURN_IF_FAILED(
-      Agreed(grid, [&] { return FindOwnSets(grid, pool, frequent, baskets, least, most, found); }));
-  frequent.distributed = {};  // releases its memory
+  RETURN_IF_FAILED(FindFrequent(grid, pool, baskets, matrix, LeastCount(options.leastCount), frequent));
+  std::vector<FrequentPatterns> found(frequent.items.size());
+  std::optional<OwnSearch<Value>> search;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    search.emplace(grid, pool, frequent, baskets, options.mostItems);
+    return Status();
+  }));
+  PatternLimit limit(grid, options.leastCount, options.mostSets);
+  const Status status = limit.Run(grid, found, [&] { return search->Run(limit, found); });
+  sets.higherLeast = limit.higherLeast;
+  RETURN_IF_FAILED(status);
+  search.reset(), frequent.distributed = {};  // releases their memory
   RETURN_IF_FAILED(SharePatterns(grid, found));
   return Agreed(grid, [&] { return ItemsetTree::Make(found, sets); });
 }

@@ -10,6 +10,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <limits>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -21,6 +23,7 @@ namespace zolt {
 struct ItemsetOptions {
   double leastCount = 1;  // of baskets; sets that no basket has are never found
   std::int32_t mostItems = 1;
+  double mostSets = std::numeric_limits<double>::max();
 };
 
 struct Itemset {
@@ -47,6 +50,9 @@ class Itemsets {
   // Looks up a set by its items.
   bool Find(std::span<const std::uint32_t> items, Itemset& set) const;
 
+  // Set if there are too many sets: a minimum count with which far fewer are frequent, or 0 if there is none.
+  std::optional<double> higherLeast;
+
  private:
   friend class ItemsetTree;
 
@@ -61,7 +67,7 @@ class Itemsets {
 // Chooses a minimum count that limits the number of sets that are frequent by chance alone.
 double ChooseLeastCount(const Baskets& baskets, std::int32_t mostItems);
 
-// Collective.
+// Fails with ZOLT_E_MEMORY_LIMIT if there are too many sets. Collective.
 Status FindItemsets(Communicator& grid, ThreadPool& pool, const Baskets& baskets,
                     const ItemsetOptions& options, Itemsets& found);
 

@@ -52,11 +52,11 @@ Status CollectEvents(const Communicator& grid, ThreadPool& pool, const Baskets& 
 // sequences whose last set has one more item.
 class OrderSearch {
  public:
-  OrderSearch(const Events& itsEvents, std::uint32_t itsLeast, std::uint32_t itsMost)
+  OrderSearch(const Events& itsEvents, PatternLimit& limit, std::uint32_t itsMost)
       : events(itsEvents.distributed.All()),
         items(itsEvents.items),
         hasSets(itsEvents.hasSets),
-        least(itsLeast),
+        output(limit),
         mostItems(itsMost),
         nexts(2 * items.size()) {}
 
@@ -95,7 +95,7 @@ class OrderSearch {
 
   void Report(std::uint32_t size, std::uint32_t next, std::uint32_t count) {
     const auto all = static_cast<std::uint32_t>(items.size());
-    lists.Add(found->sets, {size, SequenceItem(items[next % all], next >= all).Word(), count});
+    output.Add(*found, {size, SequenceItem(items[next % all], next >= all).Word(), count});
   }
 
   // Calls use(next, place, isAgain) for all possible next items, basket by basket.
@@ -129,7 +129,7 @@ class OrderSearch {
       ++its.places;
     });
     std::erase_if(seen, [&](std::uint32_t next) {
-      return nexts[next].count >= least ? false : (nexts[next] = {nexts[next].visit}, true);
+      return nexts[next].count >= output.Least() ? false : (nexts[next] = {nexts[next].visit}, true);
     });
     std::ranges::sort(seen);
     if (sequence.size + 1 == mostItems) {
@@ -160,9 +160,9 @@ class OrderSearch {
   const std::span<const Event> events;
   const std::vector<std::uint32_t>& items;
   const bool hasSets;
-  const std::uint32_t least, mostItems;
+  PatternOutput output;
+  const std::uint32_t mostItems;
   FrequentPatterns* found = nullptr;
-  CheckedAppender lists;
   std::vector<Next> nexts;
   std::uint64_t visit = 0;
   std::vector<std::uint32_t> seen, ends;
@@ -200,21 +200,27 @@ Status FindOrderedSequences(Communicator& grid, ThreadPool& pool, const Baskets&
   if (!isDone) return {};
   RETURN_IF_FAILED(events.distributed.Distribute(grid, events.items.size()));
   std::vector<FrequentPatterns> sequences(events.items.size());
-  RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
+  RETURN_IF_FAILED(Agreed(grid, [&] {
     events.distributed.FindPlaces(events.items, baskets.rowsWith);
     events.hasSets =
         std::ranges::any_of(events.distributed.All(), [](Event event) { return !event.endsSet; });
-    const auto most = static_cast<std::uint32_t>(std::max(options.mostItems, 1));
+    return Status();
+  }));
+  const auto most = static_cast<std::uint32_t>(std::max(options.mostItems, 1));
+  PatternLimit limit(grid, options.leastCount, options.mostSequences);
+  const Status status = limit.Run(grid, sequences, [&] {
     const auto step = static_cast<std::size_t>(grid.Size());
     std::atomic<std::size_t> next = static_cast<std::size_t>(grid.Rank());
     return pool.Run([&](PoolThread& thread) -> Status {
-      OrderSearch search(events, LeastCount(options.leastCount), most);
+      OrderSearch search(events, limit, most);
       for (std::size_t i; (i = next.fetch_add(step)) < sequences.size() && !thread.MustStop();) {
         search.Run(static_cast<std::uint32_t>(i), events.distributed.PlacesOf(i), sequences[i]);
       }
       return {};
     });
-  }));
+  });
+  found.higherLeast = limit.higherLeast;
+  RETURN_IF_FAILED(status);
   events.distributed = {};  // releases its memory
   RETURN_IF_FAILED(SharePatterns(grid, sequences));
   return Agreed(grid, [&] { return ListFindings(sequences, found); });

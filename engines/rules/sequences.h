@@ -193,6 +193,7 @@ struct SequenceOptions {
   std::int32_t mostItems = 1;
   SequenceRules rules{};
   std::vector<bool> items{};  // items that sequences may contain, by number; if empty, all
+  double mostSequences = std::numeric_limits<double>::max();  // if only the order of items matters
 };
 
 // The frequent sequences with their counts and scores.
@@ -213,9 +214,10 @@ struct Sequences {
 
   SequenceTree tree;
   std::vector<Level> levels;
+  std::optional<double> higherLeast{};  // as in Itemsets
 };
 
-// Collective.
+// Fails with ZOLT_E_MEMORY_LIMIT if there are too many sequences. Collective.
 Status FindSequences(Communicator& grid, ThreadPool& pool, const Baskets& baskets,
                      const SequenceOptions& options, Sequences& found);
 

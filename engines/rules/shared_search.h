@@ -2,8 +2,15 @@
 // then all exchange their results.
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
+#include <mutex>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -44,6 +51,111 @@ class CheckedAppender {
 };
 
 std::uint32_t LeastCount(double wanted);
+
+// Numbers of patterns by their count, in bins that are narrow relative to the count.
+class CountBins {
+ public:
+  void Add(std::uint32_t count) { ++bins[BinOf(count)]; }
+  void Merge(const CountBins& other);
+  void MergeOver(Communicator& grid) { AddOverGrid(grid, bins); }
+  // The number of patterns that have at least this count, which must begin a bin or be the smallest one.
+  double From(std::uint32_t least) const;
+  // The smallest minimum count, `least` or the beginning of a bin, that at most `most` patterns have.
+  std::uint32_t LeastFor(double most, std::uint32_t least) const;
+
+ private:
+  static constexpr int kDigits = 6;  // leading binary digits that distinguish bins
+  static constexpr std::size_t kOfPower = std::size_t{1} << (kDigits - 1);  // bins between two powers of 2
+
+  static std::size_t BinOf(std::uint32_t count) {
+    const int shift = std::max(static_cast<int>(std::bit_width(count)) - kDigits, 0);
+    return static_cast<std::size_t>(shift) * kOfPower + (count >> shift);
+  }
+  static std::uint32_t BeginOf(std::size_t bin) {
+    const std::size_t shift = bin < kOfPower ? 0 : bin / kOfPower - 1;
+    return static_cast<std::uint32_t>((bin - shift * kOfPower) << shift);
+  }
+
+  std::array<double, (32 - kDigits + 2) * kOfPower> bins{};
+};
+
+// A higher minimum count, with which far fewer than `many` patterns are frequent. 0 if none would be left.
+double HigherLeast(const CountBins& patterns, double many, std::uint32_t least);
+
+// Limits the number of patterns that a search finds. If there are very many, they are counted before they
+// take memory.
+class PatternLimit {
+ public:
+  PatternLimit(const Communicator& grid, double leastCount, double itsMost);
+
+  // Calls search() up to three times, which fills `found` by means of PatternOutput. Fails with
+  // ZOLT_E_MEMORY_LIMIT and sets `higherLeast` if there are too many patterns. Collective.
+  template <typename Search>
+  Status Run(Communicator& grid, std::vector<FrequentPatterns>& found, Search search) {
+    const Status status = Agreed(grid, search);
+    if (grid.Maximum(HasMany()) == 0) return status;
+    isCounting = true;
+    found.assign(found.size(), {});
+    RETURN_IF_FAILED(Agreed(grid, search));
+    RETURN_IF_FAILED(CheckCount(grid));
+    isCounting = false;
+    many = std::numeric_limits<double>::infinity();
+    return Agreed(grid, search);
+  }
+
+  // The result of HigherLeast if there are too many patterns.
+  std::optional<double> higherLeast;
+
+ private:
+  friend class PatternOutput;
+
+  bool HasMany() const { return static_cast<double>(stored) > many; }
+  Status CheckCount(Communicator& grid);
+  void Merge(const CountBins& some);
+
+  const std::uint32_t requested;  // minimum count
+  const double most;              // patterns of all processes
+  double many;                    // patterns that this process may store before all are counted
+  bool isCounting = false;
+  std::atomic<std::size_t> stored = 0;
+  std::atomic<std::uint32_t> least;  // rises once too many patterns have been counted
+  std::mutex merging;
+  CountBins counted;  // patterns with several items
+};
+
+// Receives the patterns that a thread finds.
+class PatternOutput {
+ public:
+  explicit PatternOutput(PatternLimit& itsLimit) : limit(itsLimit), least(limit.least) {}
+  ~PatternOutput() { Flush(); }
+  PatternOutput(const PatternOutput&) = delete;
+  PatternOutput& operator=(const PatternOutput&) = delete;
+
+  std::uint32_t Least() const { return least; }  // the current minimum count
+  bool IsStoring() const { return !limit.isCounting; }
+  void Add(FrequentPatterns& found, const FrequentPattern& pattern) {
+    constexpr std::size_t kAtOnce = 1 << 16;
+    if (IsStoring()) {
+      lists.Add(found.sets, pattern);
+    } else if (pattern.size > 1) {
+      counted.Add(pattern.count);
+    }
+    if (++added < kAtOnce) [[likely]]
+      return;
+    Flush();
+    if (IsStoring() && limit.HasMany()) throw Interrupted{ZOLT_E_NO_MEMORY};
+  }
+  void AddWeights(FrequentPatterns& found, const Weights& weights) { lists.Add(found.weights, weights); }
+
+ private:
+  void Flush();
+
+  PatternLimit& limit;
+  std::uint32_t least;
+  CheckedAppender lists;
+  CountBins counted;
+  std::size_t added = 0;  // since the last Flush
+};
 
 // Turns a list for each item, of which this process has filled its own, into a list for each process, which
 // all processes have. Item i belongs to process i % processes. Collective.

@@ -31,6 +31,7 @@ struct ARMParms {
     kPaddedNumbers = 0x8000,    // in column names
     kFittingSupport = 0x20000,  // chosen from the data
     kShortestRules = 0x10000,   // without rules for which a shorter one has the same confidence
+    kRaisesSupport = 0x40000,   // if there are too many results
   };
 
   QJChar itemName[36];
@@ -98,6 +99,9 @@ static_assert(offsetof(ARMParms, sequMinScore) == 1976);
 static_assert(offsetof(ARMParms, flags) == 2044);
 static_assert(offsetof(ARMParms, itemKeyLen) == 2144);
 static_assert(offsetof(ARMParms, sequTimeAgg) == 2304);
+
+// Label of the support that was chosen, in the summary for clients that let it rise.
+inline constexpr TextView kMinimumSupport = U"Minimum support";
 
 }  // namespace zolt
 #pragma GCC diagnostic pop

@@ -42,6 +42,7 @@ struct RulesOptions : TableRows {
       }
     } else {
       parameters.flags |= parameters.kSequences | parameters.kSequenceTable | parameters.kSkipMissingTimes;
+      parameters.minNumItems = parameters.maxNumItems = 1;  // no larger sets are needed
     }
     return request;
   }
@@ -102,6 +103,16 @@ double FewestBaskets(const ServerAddress& server, const RulesOptions& options) {
   const double all = CountBaskets(server, options.Selected(), options.Request());
   if (!options.support) return UsualSupport(server, options, all);
   return std::max(std::ceil(*options.support * all - kRounding), 1.0);
+}
+
+// The minimum support that the server has chosen, if it had to raise that of the request.
+double ChosenSupport(const QJTable& summary, double requested) {
+  const std::span<const QJTabColumn> columns = summary.Columns();
+  for (std::size_t row = 0; row < summary.Rows(); ++row) {
+    if (Decode(columns[0].TextAt(row)) == kMinimumSupport)
+      return TextToNumber(columns[1].TextAt(row)).value_or(requested);
+  }
+  return requested;
 }
 
 // Formats a number for people; programs get all digits.
@@ -174,7 +185,9 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       .add_option(
           "--support", options->support,
           "Minimum support: number of baskets that contain all items of a rule or sequence, or below 1 their "
-          "fraction. By default 0.01, but at least 3 baskets, and more if some baskets are very large")
+          "fraction. By default 0.01, but at least 3 baskets, and more if some baskets are very large or if "
+          "there "
+          "are too many results")
       ->check(AtLeast(0.0));
   command.add_option("--confidence", options->confidence, "Minimum confidence of a rule")
       ->check(Between(0.0, 1.0))
@@ -200,6 +213,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     BasketRequest request = options->Request();
     const double least = FewestBaskets(server, *options);
     request.parameters.minSupport = request.parameters.sequMinSupport = least;
+    if (!options->support) request.parameters.flags |= ARMParms::kRaisesSupport;
     const BasketResult answer = AskRules(server, options->Selected(), request);
     if (answer.temporaryTables.empty()) {
       const std::string nothing = WhyNothing(server, *options, least);
@@ -215,6 +229,12 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     const QJTable found = AskRows(server, rows, {areRules ? "tnnn" : "tn"});
     const std::int64_t count = AskNumRows(server, {made});
     options->into.empty() ? AskDrop(server, made) : SaveResult(server, made, options->into);
+    if (const double chosen = ChosenSupport(answer.summary, least); chosen > least) {
+      PrintInfo("There are too many " + std::string(areRules ? "rules" : "sequences") +
+                " to find all. These are in at least " +
+                CountText(static_cast<std::int64_t>(chosen), "basket") + " (--support " +
+                ReadableNumber(chosen) + ").");
+    }
     areRules ? PrintRules(found) : PrintSequences(found);
     options->output.PrintOmitted(count, areRules ? "rule" : "sequence");
   });

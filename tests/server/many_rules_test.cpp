@@ -1,0 +1,90 @@
+// Searches that would find more rules or sequences than fit into memory.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "client/columns.h"
+#include "client/rules.h"
+#include "client/tables.h"
+#include "runtime/text/strings.h"
+#include "tests/memory_peak.h"
+#include "tests/server_program.h"
+#include "tests/test_rows.h"
+#include "tests/upload.h"
+
+namespace zolt {
+namespace {
+
+// A server with little memory, and a table in which each basket has half of the items.
+class ManyRules : public testing::Test {
+ protected:
+  static constexpr int kItems = 200;
+
+  void SetUp() override {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "sanitizers reserve a lot of virtual memory";
+#endif
+    server.emplace(1, std::vector<std::string>{"--addresses", "700"});
+    std::mt19937 random(1);
+    TestColumn basket{U"basket", {}}, item{U"item", {}}, time{U"time", {}};
+    for (int i = 0; i < 100 * kItems; ++i) {
+      if (random() % 2 == 0) continue;
+      basket.values.push_back(i / kItems);
+      item.values.push_back(i % kItems);
+      time.values.push_back(i % kItems);
+    }
+    Upload(server->Address(), "T", TestRows({basket, item, time}));
+  }
+
+  static BasketRequest Ask(double support, std::uint32_t flags) {
+    const bool areRules = flags & ARMParms::kRules;
+    BasketRequest query{U"basket", U"item", areRules ? U"" : U"time"};
+    ARMParms& parameters = query.parameters;
+    parameters.flags = flags;
+    parameters.minNumItems = parameters.sequMinNumItems = 2;
+    parameters.maxNumItems = parameters.sequMaxNumItems = 4;
+    parameters.minSupport = parameters.sequMinSupport = support;
+    parameters.sequItemsetFilter = 2;
+    return query;
+  }
+
+  std::optional<ServerProgram> server;
+};
+
+constexpr std::uint32_t kSearches[] = {ARMParms::kRules | ARMParms::kRuleTable,
+                                       ARMParms::kSequences | ARMParms::kSequenceTable};
+
+TEST_F(ManyRules, FailSoonAndSuggestAHigherSupport) {
+  for (const std::uint32_t flags : kSearches) {
+    const MemoryPeak peak(server->ProcessIds().front());
+    try {
+      AskRules(server->Address(), {"T"}, Ask(5, flags));
+      FAIL();
+    } catch (const RequestFailed& failure) {
+      EXPECT_EQ(failure.reply.status, ZOLT_E_MEMORY_LIMIT);
+      EXPECT_THAT(failure.what(), testing::ContainsRegex("such as [0-9]+ baskets"));
+    }
+    EXPECT_LT(peak.Growth(), 200 << 20);
+  }
+}
+
+TEST_F(ManyRules, AreFoundWithAHigherSupportIfTheClientAllowsThat) {
+  for (const std::uint32_t flags : kSearches) {
+    const BasketResult found = AskRules(server->Address(), {"T"}, Ask(5, flags | ARMParms::kRaisesSupport));
+    double support = 0;
+    for (std::size_t row = 0; row < found.summary.Rows(); ++row) {
+      if (FromUtf8(found.summary.Columns()[0].TextAt(row)) == kMinimumSupport)
+        support = TextToNumber(found.summary.Columns()[1].TextAt(row)).value_or(0);
+    }
+    EXPECT_GT(support, 5);
+    const std::int64_t count = AskNumRows(server->Address(), {found.temporaryTables.at(0)});
+    EXPECT_GT(count, 0);
+    AskDrop(server->Address(), found.temporaryTables.at(0));
+    const BasketResult expected = AskRules(server->Address(), {"T"}, Ask(support, flags));
+    EXPECT_EQ(AskNumRows(server->Address(), {expected.temporaryTables.at(0)}), count);
+    AskDrop(server->Address(), expected.temporaryTables.at(0));
+  }
+}
+
+}  // namespace
+}  // namespace zolt
