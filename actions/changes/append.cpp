@@ -121,18 +121,19 @@ ServerTable Stage(const ServerTable& layout, const ServerTable& table, bool areP
 }
 
 // Locks the table only for the duration of the commit, so that other requests can change it while the client
-// sends rows. They may also have changed its columns. `known`: the state that the request knows.
+// sends rows. They may also have changed its columns. `known`: the state that the request knows, or null if
+// others have changed the table.
 Status Commit(RequestContext& ccx, const ServerTable& layout, std::shared_ptr<TableFile> added,
               std::size_t blockBytes, SharedTable& known) {
   if (ccx.Grid().Sum(added->LocalRows()) == 0) return {};
   Status status = LockTableForChange(ccx);
   if (status.Ok()) {
     const auto next = std::make_shared<ServerTable>(*ccx.visible.table);
-    const bool isKnown = std::exchange(known, next) == ccx.visible.table;
+    known = known == ccx.visible.table ? next : nullptr;
     status = AdaptTable(ccx, layout, *next, added);
     // New partitions may have other owners than when the rows were distributed: these depend on the length of
     // the keys.
-    if (status.Ok() && next->partitions && !isKnown) status = SendToPartitionOwners(ccx, *next, added);
+    if (status.Ok() && next->partitions && !known) status = SendToPartitionOwners(ccx, *next, added);
     if (status.Ok())
       status = Agreed(ccx, [&] { return AppendRows(ccx.Threads(), *next, added, blockBytes); });
     if (status.Ok()) status = PublishRows(ccx, next);

@@ -252,32 +252,38 @@ TEST_P(ReplaceTest, AppendsKeepPartitionsWholeWhileOthersWidenTheirKeys) {
     return keys;
   };
   const std::vector<std::string> words{"b", "c", "d", "e", "f", "g", "h"};
-  const std::int32_t lengths[][2] = {{1, 5}, {5, 1}, {5, 9}, {9, 5}};
-  for (const auto& [first, second] : lengths) {
-    AddTable("ROWS", {{U"word", {}, {"a"}}});
-    Selection rows{"ROWS"};
-    rows.by.columns = {U"word"};
-    RenameTemporaries(address, {{AskPartition(address, rows), "T"}}, true);
-    AskDrop(address, "ROWS");
-    const auto begin = [&](std::int32_t length) {
-      TableAppend target(address, "T", {length, {U"word"}, {0}, {length}});
-      std::string sent(static_cast<std::size_t>(length), 'a');
-      for (std::string word : words) {
-        word.resize(static_cast<std::size_t>(length), ' ');
-        sent += word;
-      }
-      target.Send(std::as_bytes(std::span(sent)));
-      return target;
-    };
-    TableAppend one = begin(first), other = begin(second);
-    other.Finish();
-    one.Finish();
-    std::set<std::string> expected(words.begin(), words.end());
-    for (const std::int32_t length : {1, first, second}) {
-      expected.emplace(static_cast<std::size_t>(length), 'a');
+  const auto send = [&](TableAppend& target, std::int32_t length) {
+    std::string sent(static_cast<std::size_t>(length), 'a');
+    for (std::string word : words) {
+      word.resize(static_cast<std::size_t>(length), ' ');
+      sent += word;
     }
-    EXPECT_THAT(listPartitions(), testing::UnorderedElementsAreArray(expected)) << first << ' ' << second;
-    EXPECT_EQ(AskNumRows(address, {"T"}), 2 * std::ssize(words) + 3);
+    target.Send(std::as_bytes(std::span(sent)));
+  };
+  const std::int32_t lengths[][2] = {{1, 5}, {5, 1}, {5, 9}, {9, 5}};
+  for (const int commits : {1, 3}) {
+    for (const auto& [first, second] : lengths) {
+      AddTable("ROWS", {{U"word", {}, {"a"}}});
+      Selection rows{"ROWS"};
+      rows.by.columns = {U"word"};
+      RenameTemporaries(address, {{AskPartition(address, rows), "T"}}, true);
+      AskDrop(address, "ROWS");
+      const auto begin = [&](std::int32_t length, std::int32_t commitInterval) {
+        return TableAppend(address, "T", {length, {U"word"}, {0}, {length}}, commitInterval);
+      };
+      TableAppend one = begin(first, commits > 1), other = begin(second, 0);
+      send(other, second);
+      other.Finish();
+      for (int i = 0; i < commits; ++i) send(one, first);
+      one.Finish();
+      std::set<std::string> expected(words.begin(), words.end());
+      for (const std::int32_t length : {1, first, second}) {
+        expected.emplace(static_cast<std::size_t>(length), 'a');
+      }
+      EXPECT_THAT(listPartitions(), testing::UnorderedElementsAreArray(expected))
+          << first << ' ' << second << ' ' << commits;
+      EXPECT_EQ(AskNumRows(address, {"T"}), (commits + 1) * (std::ssize(words) + 1) + 1);
+    }
   }
 }
 
