@@ -449,6 +449,21 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
       AsMember(kBob, {his}, [&] { EXPECT_EQ(canRead(), isShared); });
       AsMember(kOtherUser, {kOther}, [&] { EXPECT_FALSE(canRead()); });
       AsMember(kAnna, {kTeam, his}, [&] { EXPECT_NO_THROW(AskDrop(server, "J")); });
+      AsMember(kAnna, {kTeam, his}, [&] {  // the name may be refused before fewer users get access
+        TableSnapshot snapshot;
+        ServerAddress command = server;
+        command.snapshot = &snapshot;
+        const auto replace = [&](const std::function<void()>& before) {
+          snapshot = {};
+          const std::string joined = AskJoin(command, {"HERS"}, {{.table = "HIS", .factKey = U"x"}});
+          before();
+          AskRename(command, joined, "HERS", {.access = access, .mayReplace = true});
+        };
+        EXPECT_THROW(replace([&] { (void)AskUpdate(server, {"HERS"}, U"x = 2;"); }), TableChanged);
+        EXPECT_EQ(AskNumRows(server, {"HERS", U"x = 2"}), 3);
+        EXPECT_NO_THROW(replace([] {}));
+        EXPECT_EQ(AskNumRows(server, {"HERS", U"x = 2"}), 3);
+      });
       for (const std::string table : {"HERS", "HIS"}) AskDrop(server, table);
     }
 
