@@ -140,7 +140,7 @@ bool Apply(TableSnapshot& snapshot, QJPLIM_ACTION& header) {
   }
   snapshot.isOver = true;
   const bool wasRead = Contains(snapshot.read, name);
-  if (header.mayReplace && !wasRead) return false;  // `load` may read a pipe, which it can't do again
+  if (header.mayReplace && !wasRead) return false;  // in any state
   const bool canRepeat = std::exchange(snapshot.canRepeat, false);
   if (!header.mayReplace) return false;
   header.mayReplace = header.kReplaceUnchanged;

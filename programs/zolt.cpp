@@ -43,7 +43,7 @@ bool IsOutputWhole() {
 }
 
 // Exit status: 1 if a command failed, 2 if the command line is invalid. Throws TableChanged if the command
-// should start over, unless this is its last attempt. It has changed nothing then.
+// should start over, unless this is its last attempt. At most, it has replaced tables that it hadn't read.
 int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
   CLI::App app(
       "Command-line client of zolt, an in-memory analytics server. 'zolt help COMMAND' explains a command.",
