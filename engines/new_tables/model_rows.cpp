@@ -8,6 +8,7 @@
 #include <span>
 #include <utility>
 
+#include "host/api/fast_compression.h"
 #include "request/columns.h"
 #include "runtime/process/process_items.h"
 #include "runtime/text/strings.h"
@@ -51,12 +52,26 @@ class ModelBlocks {
     const std::span<const std::byte> block = writer.View();
     rows = 0;
     KeepFirst(status, file.Limit().CheckMemLimit(static_cast<double>(block.size())));
-    if (status.Ok()) blocks.push_back(file.MakeBlock(block));
+    if (status.Ok()) blocks.push_back(MakeBlock(block));
+  }
+  std::shared_ptr<const FileBlock> MakeBlock(std::span<const std::byte> block) {
+    std::size_t length = 0;
+    if (file.IsCompressed() && block.size() <= TableFile::kMostPacked) {
+      packed.resize(block.size() - 1);
+      length = CompressEmptyColumns(block, packed);
+    }
+    if (length == 0) return file.MakeBlock(block);
+    return std::make_shared<const FileBlock>(
+        FileBlock{.stored = RowMemory::CopyOf(std::span(packed).first(length)),
+                  .rows = static_cast<std::int64_t>(block.size() / file.RowLength()),
+                  .bytes = block.size(),
+                  .compressed = true});
   }
 
   const TableFile& file;
   const bool answers;
   std::size_t rows = 0;  // of the current block
+  std::vector<std::byte> packed;
   std::vector<std::shared_ptr<const FileBlock>> blocks;
   Status status;
 };

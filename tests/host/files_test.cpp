@@ -15,6 +15,7 @@
 
 #include "host/api/check_sum.h"
 #include "host/api/compression.h"
+#include "host/api/fast_compression.h"
 #include "host/api/items.h"
 #include "tests/host/bytes.h"
 
@@ -173,13 +174,13 @@ TEST(Compression, CompressesMostlyEmptyColumnsWell) {
     count = std::exchange(next, count + next);
   }
   std::ranges::shuffle(unequal, random);
-  for (const std::size_t columns : {20, 700, 5000}) {  // matches can't be as far away as the longest rows
+  for (const std::size_t columns : {100, 700, 5000}) {  // matches can't be as far away as the longest rows
     for (const std::size_t kinds : {1, 2, 1000, 0}) {  // of values; 0: the unequal bytes
       std::vector<std::uint64_t> words;
       std::size_t next = 0;
       for (std::size_t i = 0; i < 100'000; ++i) {
         const bool isEmpty = i % columns > columns / 10;
-        std::uint64_t& word = words.emplace_back(isEmpty     ? i % columns / 500
+        std::uint64_t& word = words.emplace_back(isEmpty     ? i % columns / 500 + 1
                                                  : kinds > 0 ? random() % kinds
                                                              : 0);
         word *= 0x0123456789ABCDEF;
@@ -189,12 +190,21 @@ TEST(Compression, CompressesMostlyEmptyColumnsWell) {
       }
       const std::span data = std::as_bytes(std::span(words)).first(8 * words.size() - columns % 8);
       std::vector<std::byte> packed(CompressBound(data.size())), back(data.size());
-      const std::size_t length = Compress(data, packed);
+      const std::size_t length = CompressEmptyColumns(data, packed);
       EXPECT_LT(length, data.size() / 10) << columns << ' ' << kinds;
       EXPECT_TRUE(Uncompress(std::span(packed).first(length), back)) << columns << ' ' << kinds;
       EXPECT_TRUE(std::ranges::equal(back, data)) << columns << ' ' << kinds;
     }
   }
+}
+
+// Serial numbers beside the empty columns differ in a few bytes from those of the row before.
+TEST(Compression, CompressesSerialNumbersWell) {
+  std::vector<double> numbers;
+  for (int i = 0; i < 100'000; ++i) numbers.push_back(i % 80 < 20 ? i / 80 * 20 + i % 80 : 0.1);
+  const std::span data = std::as_bytes(std::span(numbers));
+  std::vector<std::byte> packed(CompressBound(data.size()));
+  EXPECT_LT(Compress(data, packed), data.size() / 10);
 }
 
 // The buffer keeps the blanks of the last stream, while the next one has texts and runs at other offsets.

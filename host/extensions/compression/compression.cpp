@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "host/api/fast_compression.h"
 #include "host/extensions/compression/bit_writer.h"
 #include "host/extensions/compression/word_packer.h"
 
@@ -297,12 +298,15 @@ std::size_t Compress(std::span<const std::byte> source, std::span<std::byte> tar
   if (hasRuns) {
     const RunPacker packer(source);
     if (packer.IsWorthIt() && packer.Bound() <= target.size()) return packer.Write(target.data());
-  } else if (IsMostlyRuns(source, sizeof(std::uint64_t))) {
-    const WordPacker packer(source);
-    if (packer.Bound() <= target.size()) return packer.Write(target.data());
   }
   libdeflate_compressor* const compressor = hasRuns ? Compressor<kLevelOfRuns>() : Compressor<kLevel>();
   return libdeflate_zlib_compress(compressor, source.data(), source.size(), target.data(), target.size());
+}
+
+std::size_t CompressEmptyColumns(std::span<const std::byte> source, std::span<std::byte> target) {
+  if (IsMostlyRuns(source, 1) || !IsMostlyRuns(source, sizeof(std::uint64_t))) return 0;
+  const WordPacker packer(source);
+  return packer.Bound() <= target.size() ? packer.Write(target.data()) : 0;
 }
 
 bool Uncompress(std::span<const std::byte> source, std::span<std::byte> target) {
