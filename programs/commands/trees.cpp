@@ -357,9 +357,9 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.add_option("--seed", options->seed, "Random seed")->capture_default_str();
   command.callback([&server, options] {
+    TreeRequest request = options->Request(server);
     const std::size_t others = AskColumnInfo(server, options->table).size() - 1;  // than the target
     if (others == 0) throw std::runtime_error("There are no usable inputs in " + options->table + ".");
-    TreeRequest request = options->Request(server);
     request.forest.nTree = options->trees;
     request.forest.seed = options->seed;
     request.forest.bootstrap = kShareOfRows;

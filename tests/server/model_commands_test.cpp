@@ -440,6 +440,7 @@ TEST_F(ModelCommands, ReportThatATableHasNoInputs) {
   for (const std::string model : {"forest t y", "forest t y = y", "network t y", "network t y = y"}) {
     EXPECT_THAT(Run("zolt " + model).text, HasSubstr("There are no usable inputs in t.")) << model;
   }
+  EXPECT_THAT(Run("zolt forest t z").text, HasSubstr("There is no column z."));
 }
 
 TEST_F(ModelCommands, AcceptNamesWithSpacesAndPowers) {
