@@ -185,9 +185,8 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       .add_option(
           "--support", options->support,
           "Minimum support: number of baskets that contain all items of a rule or sequence, or below 1 their "
-          "fraction. By default 0.01, but at least 3 baskets, and more if some baskets are very large or if "
-          "there "
-          "are too many results")
+          "fraction. By default 0.01, but at least 3 baskets, and more if some baskets are very large "
+          "or there are too many results")
       ->check(AtLeast(0.0));
   command.add_option("--confidence", options->confidence, "Minimum confidence of a rule")
       ->check(Between(0.0, 1.0))
@@ -215,8 +214,9 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     request.parameters.minSupport = request.parameters.sequMinSupport = least;
     if (!options->support) request.parameters.flags |= ARMParms::kRaisesSupport;
     const BasketResult answer = AskRules(server, options->Selected(), request);
+    const double chosen = ChosenSupport(answer.summary, least);
     if (answer.temporaryTables.empty()) {
-      const std::string nothing = WhyNothing(server, *options, least);
+      const std::string nothing = WhyNothing(server, *options, chosen);
       if (!options->into.empty()) throw std::runtime_error(nothing);
       if (TextTable::IsForPeople()) return PrintMessage(nothing);
       return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));
@@ -229,7 +229,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     const QJTable found = AskRows(server, rows, {areRules ? "tnnn" : "tn"});
     const std::int64_t count = AskNumRows(server, {made});
     options->into.empty() ? AskDrop(server, made) : SaveResult(server, made, options->into);
-    if (const double chosen = ChosenSupport(answer.summary, least); chosen > least) {
+    if (chosen > least) {
       PrintInfo("There are too many " + std::string(areRules ? "rules" : "sequences") +
                 " to find all. These are in at least " +
                 CountText(static_cast<std::int64_t>(chosen), "basket") + " (--support " +
