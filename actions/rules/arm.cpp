@@ -42,6 +42,11 @@ QJTable ARMSummary(const RequestContext& ccx, const RuleQuery& query, const Bask
   return table;
 }
 
+// Whether a search failed because of its many results.
+bool FoundTooMuch(Status status, const ResultLimit& limit) {
+  return (status == ZOLT_E_MEMORY_LIMIT || status == ZOLT_E_NO_MEMORY) && limit.higherSupport;
+}
+
 Status Search(RequestContext& ccx, const RuleQuery& query, const Baskets& baskets, ResultLimit& limit,
               RuleResult& result) {
   FrequentItemsets frequent(query, baskets, limit);
@@ -61,7 +66,8 @@ Status SearchWithFittingSupport(RequestContext& ccx, RuleQuery& query, const Bas
   for (;;) {
     ResultLimit limit(ccx, kShare, kMostPatterns, kMostBytes);
     const Status status = Search(ccx, query, baskets, limit, result);
-    if (status.Ok() || !limit.higherSupport) return status;
+    if (!FoundTooMuch(status, limit)) return status;
+    ccx.journal->Clear();
     if (*limit.higherSupport == 0) break;
     query.minSupport = query.sequMinSupport = *limit.higherSupport;
     result = {};
@@ -84,12 +90,12 @@ Status Compute(RequestContext& ccx, Parameters<RuleQuery>& query, Baskets& baske
   if (RaisesSupport(ccx, query)) return SearchWithFittingSupport(ccx, query, baskets, result);
   ResultLimit limit(ccx);
   const Status searched = Search(ccx, query, baskets, limit, result);
-  const double higher = limit.higherSupport.value_or(0);
-  if (searched.Failed() && higher > 0 && IsOurClient(ccx)) {
+  if (IsOurClient(ccx) && FoundTooMuch(searched, limit) && *limit.higherSupport > 0) {
+    ccx.journal->Clear();
     ccx.journal->Message(StatusLevel::Error,
                          qjzFormat("There are too many results for the memory of the server. Choose a higher "
                                    "minimum support, such as %lld baskets.",
-                                   {static_cast<std::int64_t>(higher)}));
+                                   {static_cast<std::int64_t>(*limit.higherSupport)}));
   }
   return searched;
 }

@@ -32,7 +32,7 @@ class ResultLimit {
   double Patterns() const { return patterns; }
   double Rows(const RowLayout& layout) const { return bytes / static_cast<double>(layout.RowLength()); }
 
-  // Set if there are too many results: a minimum support with far fewer, or 0 if there is none.
+  // Set if there are very many results: a minimum support with far fewer, or 0 if there is none.
   std::optional<double> higherSupport;
 
  private:

@@ -50,7 +50,8 @@ class Itemsets {
   // Looks up a set by its items.
   bool Find(std::span<const std::uint32_t> items, Itemset& set) const;
 
-  // Set if there are too many sets: a minimum count with which far fewer are frequent, or 0 if there is none.
+  // Set if there are very many sets: a minimum count with which far fewer are frequent, or 0 if there is
+  // none.
   std::optional<double> higherLeast;
 
  private:

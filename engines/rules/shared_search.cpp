@@ -61,9 +61,10 @@ void PatternLimit::Merge(const CountBins& some) {
 Status PatternLimit::CheckCount(Communicator& grid) {
   counted.MergeOver(grid);
   least = static_cast<std::uint32_t>(grid.Maximum(least));
-  if (least == requested && counted.From(requested) <= most) return {};
-  higherLeast = HigherLeast(counted, most, least);
-  return ZOLT_E_MEMORY_LIMIT;
+  const double all = counted.From(requested);
+  const bool areTooMany = least > requested || all > most;
+  higherLeast = HigherLeast(counted, areTooMany ? most : all, least);
+  return areTooMany ? ZOLT_E_MEMORY_LIMIT : Status();
 }
 
 void PatternOutput::Flush() {

@@ -89,7 +89,7 @@ class PatternLimit {
   PatternLimit(const Communicator& grid, double leastCount, double itsMost);
 
   // Calls search() up to three times, which fills `found` by means of PatternOutput. Fails with
-  // ZOLT_E_MEMORY_LIMIT and sets `higherLeast` if there are too many patterns. Collective.
+  // ZOLT_E_MEMORY_LIMIT if there are too many patterns. Collective.
   template <typename Search>
   Status Run(Communicator& grid, std::vector<FrequentPatterns>& found, Search search) {
     const Status status = Agreed(grid, search);
@@ -103,7 +103,7 @@ class PatternLimit {
     return Agreed(grid, search);
   }
 
-  // The result of HigherLeast if there are too many patterns.
+  // The result of HigherLeast if there are so many patterns that they were counted first.
   std::optional<double> higherLeast;
 
  private:

@@ -66,7 +66,7 @@ std::vector<Outcome> Search(int processes, double most,
     };
     Outcome& outcome = outcomes[rank];
     outcome.status = limit.Run(grid, found, search);
-    outcome.higherLeast = limit.higherLeast;
+    if (outcome.status.Failed()) outcome.higherLeast = limit.higherLeast;
     std::int64_t stored = 0;
     for (const FrequentPatterns& some : found) stored += std::ssize(some.sets);
     if (outcome.status.Ok()) outcome.stored = static_cast<std::size_t>(grid.Sum(stored));
