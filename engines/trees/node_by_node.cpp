@@ -170,8 +170,13 @@ class TreeGrower::NodeByNode {
   SplitQuality EvaluateLevels(const OpenNode& openNode, TriedColumn& tried) {
     tried.cells = 0;
     found.assign(grower.CellsOf(tried), 0);
+    if (tried.present) {  // faster than a search for each row
+      placeOf.resize(std::max(placeOf.size(), design.columns[tried.column].Levels()));
+      for (std::uint32_t i = 0; i < tried.present->size(); ++i) placeOf[LevelOf(tried, i)] = i;
+    }
     for (const CountedRow& row : counted) {
-      Add(row, &found[grower.CellOf(tried, row.codes[tried.column], tried.width)]);
+      const std::size_t level = row.codes[tried.column];
+      Add(row, &found[(tried.present ? placeOf[level] : level) * tried.width]);
     }
     if (grower.HasManyLevels(tried.column)) {
       tried.found = std::make_shared<const SomeLevels>(grower.FindPresent(tried, found));
@@ -216,7 +221,8 @@ class TreeGrower::NodeByNode {
   std::vector<SplitQuality> qualities;
   // Buffers for one of its columns:
   std::vector<double> cells, found;
-  std::vector<std::uint64_t> marks;  // bins with rows
+  std::vector<std::uint64_t> marks;    // bins with rows
+  std::vector<std::uint32_t> placeOf;  // of each level, in the list of those that the node can have
 };
 
 void TreeGrower::Finish() {

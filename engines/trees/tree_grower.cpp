@@ -522,17 +522,42 @@ std::shared_ptr<const TreeGrower::SomeClasses> TreeGrower::FindClasses(const Ope
   return hasFewer ? std::make_shared<const SomeClasses>(std::move(found)) : openNode.classes;
 }
 
+// Returns the levels that lead to each branch; for ranges, the first and the last one. Only levels with rows
+// are visited if these are known.
+std::vector<TreeGrower::SomeLevels> TreeGrower::LevelsOfBranches(const SomeLevels& branchOf, bool areRanges,
+                                                                 const SomeLevels* withRows) {
+  std::vector<SomeLevels> levels;
+  const auto add = [&](std::size_t level) {
+    if (branchOf[level] < 0) return;
+    const auto branch = static_cast<std::size_t>(branchOf[level]);
+    if (branch >= levels.size()) levels.resize(branch + 1);
+    levels[branch].push_back(static_cast<std::int32_t>(level));
+  };
+  if (withRows) {
+    for (const std::int32_t level : *withRows) add(static_cast<std::size_t>(level));
+    return levels;
+  }
+  for (std::size_t i = 0; i < branchOf.size(); ++i) {
+    const bool isInside = areRanges && i > 0 && i + 1 < branchOf.size() && branchOf[i - 1] == branchOf[i] &&
+                          branchOf[i] == branchOf[i + 1];
+    if (!isInside) add(i);
+  }
+  return levels;
+}
+
 void TreeGrower::AddChildren(const OpenNode& openNode, std::vector<OpenNode>& next) {
   auto present = openNode.present;
   for (const TriedColumn& tried : openNode.tried) {
     if (HasManyLevels(tried.column)) present[tried.column] = tried.found;
   }
   const std::shared_ptr<const SomeClasses> classes = FindClasses(openNode);
-  const std::int32_t count = *std::ranges::max_element(openNode.branchOf) + 1;
-  for (std::int32_t branch = 0; branch < count; ++branch) {
+  const auto column = static_cast<std::uint32_t>(tree.At(openNode.node).column);
+  const SomeLevels* const withRows = HasManyLevels(column) ? present.at(column).get() : nullptr;
+  std::vector<SomeLevels> levels = LevelsOfBranches(openNode.branchOf, design.HasRanges(column), withRows);
+  for (std::size_t branch = 0; branch < levels.size(); ++branch) {
     const auto number = static_cast<std::int32_t>(tree.nodes.size());
     next.push_back({.node = number,
-                    .key = KeyedRandom::KeyOf(~openNode.key, static_cast<std::uint64_t>(branch)),
+                    .key = KeyedRandom::KeyOf(~openNode.key, branch),
                     .classes = classes,
                     .present = present});
     GrownNode& child = tree.nodes.emplace_back();
@@ -540,16 +565,7 @@ void TreeGrower::AddChildren(const OpenNode& openNode, std::vector<OpenNode>& ne
     node.children.push_back(number);
     child.parent = openNode.node;
     child.depth = node.depth + 1;
-    const auto column = static_cast<std::uint32_t>(node.column);
-    if (design.HasRanges(column)) {
-      const auto first = std::ranges::find(openNode.branchOf, branch);
-      const auto last = std::find(openNode.branchOf.rbegin(), openNode.branchOf.rend(), branch).base() - 1;
-      child.levels.push_back(static_cast<std::int32_t>(first - openNode.branchOf.begin()));
-      if (last != first) child.levels.push_back(static_cast<std::int32_t>(last - openNode.branchOf.begin()));
-    }
-    for (std::size_t i = 0; !design.HasRanges(column) && i < openNode.branchOf.size(); ++i) {
-      if (openNode.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
-    }
+    child.levels = std::move(levels[branch]);
     if (HasManyLevels(column)) next.back().present[column] = std::make_shared<SomeLevels>(child.levels);
   }
 }
@@ -566,7 +582,7 @@ void TreeGrower::SplitNodes() {
                              rules.confidence > 0 && rules.confidence < 1;
   std::vector<OpenNode> next;
   routings.clear();
-  for (const OpenNode& openNode : open) {
+  for (OpenNode& openNode : open) {
     RowRouting& routing = routings.emplace_back();
     const auto first = static_cast<std::int32_t>(next.size());
     const GrownNode& node = tree.At(openNode.node);
@@ -582,13 +598,13 @@ void TreeGrower::SplitNodes() {
       continue;
     }
     routing.column = node.column;
-    routing.places = openNode.branchOf;
+    AddChildren(openNode, next);
+    routing.places = std::move(openNode.branchOf);
     if (!openNode.binOf.empty()) {  // rows only contain the fine bins
-      routing.places = openNode.binOf;
-      for (std::int32_t& bin : routing.places) bin = openNode.branchOf[static_cast<std::size_t>(bin)];
+      const SomeLevels branchOf = std::exchange(routing.places, std::move(openNode.binOf));
+      for (std::int32_t& bin : routing.places) bin = branchOf[static_cast<std::size_t>(bin)];
     }
     for (std::int32_t& branch : routing.places) branch = branch < 0 ? -1 : first + branch;
-    AddChildren(openNode, next);
   }
   open = std::move(next);
 }

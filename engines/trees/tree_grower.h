@@ -200,6 +200,8 @@ class TreeGrower {
   SomeLevels FindPresent(const TriedColumn& tried, std::span<const double> counts) const;
   std::shared_ptr<const SomeClasses> FindClasses(const OpenNode& openNode) const;
   void SplitNodes();
+  static std::vector<SomeLevels> LevelsOfBranches(const SomeLevels& branchOf, bool areRanges,
+                                                  const SomeLevels* withRows);
   void AddChildren(const OpenNode& openNode, std::vector<OpenNode>& next);
 
   template <typename Code>
