@@ -1,7 +1,6 @@
 #include "numeric/trees/splits.h"
 
 #include <numeric>
-#include <ranges>
 #include <utility>
 
 #include "host/api/interruption.h"
@@ -181,7 +180,7 @@ void SortByTarget(const SplitColumn& column, bool hasClasses, std::span<std::int
     order.emplace_back(static_cast<float>(mean), level);
   }
   std::ranges::sort(order);
-  std::ranges::copy(std::views::values(order), levels.begin());
+  std::ranges::transform(order, levels.begin(), &std::pair<float, std::int32_t>::second);
 }
 
 template <typename SplitScorer>
