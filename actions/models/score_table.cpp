@@ -60,7 +60,7 @@ Status ScoreRows(RequestContext& ccx, const FitQuery& query, const ModelDesign& 
   const auto newScorer = [&](PoolThread&) {
     return ModelScorer{wanted, RowScores(design, fitted, query.scoreVarFlags, query.alpha)};
   };
-  return scored.Make(newScorer, newTable);
+  return scored.Make(newScorer, newTable, RowYield::AtLeastOne);
 }
 
 }  // namespace zolt

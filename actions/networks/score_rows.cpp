@@ -284,7 +284,7 @@ Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, Tempo
   const auto newWriter = [&](PoolThread& thread) {
     return NetworkRowWriter(scoring, *members, found.Of(thread));
   };
-  RETURN_IF_FAILED(scored.Make(newWriter, newTable));
+  RETURN_IF_FAILED(scored.Make(newWriter, newTable, RowYield::AtLeastOne));
   const Status status = Attempt([&] {
     std::vector<ScoredChunk> chunks;
     found.ForEach(

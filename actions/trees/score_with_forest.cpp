@@ -268,7 +268,8 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     if (forest.First().targetBins > 1) add({U"_BinID_"});
   }
   const ForestRowWriter writer(scoring);
-  return scored.Make([&](PoolThread&) { return TreeScorer<ForestRowWriter>{scoring, writer}; }, newTable);
+  const auto newScorer = [&](PoolThread&) { return TreeScorer<ForestRowWriter>{scoring, writer}; };
+  return scored.Make(newScorer, newTable, scoring.Yield());
 }
 
 }  // namespace zolt

@@ -238,7 +238,8 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
   }
   AddProbabilityColumns(scoring, U"_DT_P", layout);
   const TreeRowWriter writer(scoring);
-  return scored.Make([&](PoolThread&) { return TreeScorer<TreeRowWriter>{scoring, writer}; }, newTable);
+  const auto newScorer = [&](PoolThread&) { return TreeScorer<TreeRowWriter>{scoring, writer}; };
+  return scored.Make(newScorer, newTable, scoring.Yield());
 }
 
 }  // namespace zolt

@@ -30,6 +30,10 @@ struct Scoring {
   bool hasProbabilityColumns = false;
 
   RowUse UseOf(const SelectedRows& rows, std::size_t i, bool hasTarget) const;
+  // Whether some rows may be excluded from the table.
+  RowYield Yield() const {
+    return query.Has(QJPLIM_DTREE_PARMS::kSkipMissing) ? RowYield::Any : RowYield::AtLeastOne;
+  }
 
   // Finds the columns of the trees and those to copy in the request's table. Collective.
   Status Prepare(RequestContext& ccx, const TreeDesign& design);

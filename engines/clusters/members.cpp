@@ -165,7 +165,8 @@ Status MakeMemberTable(RequestContext& ccx, const VisibleTable& visible, const C
     if (status.Ok()) AddColumns(visible, copies, columns, members.layout);
     return status;
   }));
-  return members.Make([&](PoolThread&) { return MemberWriter(columns); }, newTable);
+  const RowYield yield = membership.finder.LeavesOutRows() ? RowYield::Any : RowYield::AtLeastOne;
+  return members.Make([&](PoolThread&) { return MemberWriter(columns); }, newTable, yield);
 }
 
 std::size_t ClusterLevels::Count() const {

@@ -1,6 +1,7 @@
 // The cluster of each row, written as a table or counted for each level of columns.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -20,6 +21,7 @@ class MemberFinder {
 
   virtual ~MemberFinder() = default;
   virtual void Find(const SelectedRows& rows, PointReader& reader, std::int32_t* clusters) const = 0;
+  virtual bool LeavesOutRows() const { return false; }
 };
 
 // Assigns rows to the nearest centre.
@@ -38,6 +40,7 @@ class ListedMembers final : public MemberFinder {
  public:
   explicit ListedMembers(std::vector<std::int32_t> itsClusters) : all(std::move(itsClusters)) {}
   void Find(const SelectedRows& rows, PointReader& reader, std::int32_t* clusters) const override;
+  bool LeavesOutRows() const override { return std::ranges::count(all, kLeftOut) > 0; }
 
  private:
   const std::vector<std::int32_t> all;

@@ -101,8 +101,8 @@ Status MakeView(RequestContext& ccx, const VisibleTable& visible, const std::sha
                 ServerTable& table) {
   ServerTable references = table;
   references.file = std::make_shared<TableFile>(joiner->References() * sizeof(char*), table.file->Limit());
-  RETURN_IF_FAILED(MakeRows(ccx, visible, references,
-                            [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, true); }));
+  const auto newMaker = [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, true); };
+  RETURN_IF_FAILED(MakeRows(ccx, visible, references, newMaker, RowDependency::None, RowYield::AtLeastOne));
   return Agreed(ccx, [&] {
     const auto view = std::make_shared<const StarRows>(joiner, visible.file);
     for (const TableFile::Place& place : references.file->Blocks()) {
@@ -138,8 +138,8 @@ Status JoinRows(RequestContext& ccx, const VisibleTable& visible, const std::vec
                                      std::move(found), facts.Layout().RowLength());
   table.isView = asView;
   if (asView) return MakeView(ccx, visible, joiner, table);
-  return MakeRows(ccx, visible, table,
-                  [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, false); });
+  const auto newMaker = [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, false); };
+  return MakeRows(ccx, visible, table, newMaker, RowDependency::None, RowYield::AtLeastOne);
 }
 
 }  // namespace zolt

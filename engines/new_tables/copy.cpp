@@ -16,6 +16,7 @@
 #include "scan/visible_rows.h"
 #include "tables/block_memory.h"
 #include "tables/partitions.h"
+#include "tables/reserved_memory.h"
 
 namespace zolt {
 namespace {
@@ -71,9 +72,11 @@ struct CopiedBlock {
 // Makes new blocks from the source rows of old ones. Not thread-safe.
 class BlockCopier {
  public:
-  BlockCopier(const RowSource& itsSource, const TableFile& target, std::unique_ptr<RowMaker> itsMaker)
+  BlockCopier(const RowSource& itsSource, const TableFile& target, std::unique_ptr<RowMaker> itsMaker,
+              ReservedMemory& itsMemory)
       : from(itsSource),
         limit(target.Limit()),
+        reserved(itsMemory),
         reader(from),
         maker(std::move(itsMaker)),
         file(target),
@@ -94,7 +97,7 @@ class BlockCopier {
       RETURN_IF_FAILED(maker->Make(*some, newRows));
     }
     const std::span<const std::byte> taken = newRows.Bytes();
-    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(taken.size())));
+    RETURN_IF_FAILED(reserved.Take(limit, taken.size()));
     chunk.copy = file.MakeBlock(taken);
     if (chunk.copy && isMeasured) chunk.size = Measure(*chunk.rows.place->block, taken, *chunk.copy);
     return {};
@@ -110,6 +113,7 @@ class BlockCopier {
 
   const RowSource& from;
   const MemoryLimit limit;
+  ReservedMemory& reserved;  // of all threads
   RowReader reader;
   const std::unique_ptr<RowMaker> maker;
   const TableFile& file;
@@ -197,17 +201,27 @@ Status ListChunks(const TableFile& file, const TableFile& target, std::vector<Co
   return {};
 }
 
+// Reserves memory for as many new rows as there will be at least.
+Status ReserveRows(const VisibleTable& visible, const TableFile& target, RowYield yield,
+                   ReservedMemory& reserved) {
+  if (yield == RowYield::Any || visible.clause || target.IsCompressed()) return {};
+  const auto rows = static_cast<std::size_t>(visible.file->LocalLiveRows());
+  return reserved.Reserve(target.Limit(), rows * target.RowLength());
+}
+
 // `copied` may be null if the size isn't needed.
 Status MakeChunks(RequestContext& ccx, const VisibleTable& visible, TableFile& target,
                   const NewMaker& newMaker, TableSize* copied, std::vector<CopiedBlock>& chunks,
-                  RowDependency dependency = RowDependency::None) {
+                  RowDependency dependency, RowYield yield) {
   RowSource source;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
   RETURN_IF_FAILED(ListChunks(*visible.file, target, chunks));
+  ReservedMemory reserved;
+  RETURN_IF_FAILED(ReserveRows(visible, target, yield, reserved));
   const std::vector<std::span<CopiedBlock>> groups = Group(visible, chunks, dependency);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](PoolThread& thread) -> Status {
-    BlockCopier copier(source, target, newMaker(thread));
+    BlockCopier copier(source, target, newMaker(thread), reserved);
     for (std::size_t i; (i = next++) < groups.size() && !thread.MustStop();) {
       RETURN_IF_FAILED(copier.Begin(groups[i]));
       for (CopiedBlock& chunk : groups[i]) RETURN_IF_FAILED(copier.Copy(thread, chunk, copied != nullptr));
@@ -226,9 +240,9 @@ Status MakeChunks(RequestContext& ccx, const VisibleTable& visible, TableFile& t
 
 // Makes the new rows of this process.
 Status MakeHere(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
-                const NewMaker& newMaker, TableSize* copied, RowDependency dependency) {
+                const NewMaker& newMaker, TableSize* copied, RowDependency dependency, RowYield yield) {
   std::vector<CopiedBlock> chunks;
-  RETURN_IF_FAILED(MakeChunks(ccx, visible, *target.file, newMaker, copied, chunks, dependency));
+  RETURN_IF_FAILED(MakeChunks(ccx, visible, *target.file, newMaker, copied, chunks, dependency, yield));
   const bool keepsPartitions = visible.table->partitions && !target.partitionBy.empty();
   if (keepsPartitions) target.partitions = CopyPartitions(visible, target, chunks);
   return {};
@@ -242,7 +256,7 @@ class OrderedBlockCopier final : public OrderedBlockProcessor {
       : thread(itsThread),
         blocks(source.file->Blocks().data()),
         maker(*itsMaker),
-        copier(source, target, std::move(itsMaker)),
+        copier(source, target, std::move(itsMaker), reserved),
         left(chunks) {}
 
   Status Begin() { return copier.Begin(left); }
@@ -260,6 +274,7 @@ class OrderedBlockCopier final : public OrderedBlockProcessor {
   PoolThread& thread;
   const TableFile::Place* const blocks;
   RowMaker& maker;
+  ReservedMemory reserved;
   BlockCopier copier;
   std::span<CopiedBlock> left;
 };
@@ -330,7 +345,7 @@ Status CopyRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& t
     const std::size_t length = visible.file->RowLength();
     return MakeHere(
         ccx, visible, target, [&](PoolThread&) { return std::make_unique<RowMover>(map, length); }, &copied,
-        RowDependency::None);
+        RowDependency::None, RowYield::AtLeastOne);
   });
   RETURN_IF_FAILED(status);
   copied.plain = ccx.Grid().Sum(copied.plain);
@@ -340,14 +355,15 @@ Status CopyRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& t
 
 Status CopyRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target, const RowMap& map) {
   const std::size_t length = visible.file->RowLength();
-  return MakeRows(ccx, visible, target, [&](PoolThread&) { return std::make_unique<RowMover>(map, length); });
+  const auto newMover = [&](PoolThread&) { return std::make_unique<RowMover>(map, length); };
+  return MakeRows(ccx, visible, target, newMover, RowDependency::None, RowYield::AtLeastOne);
 }
 
 Status MakeRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
-                const NewMaker& newMaker, RowDependency dependency) {
+                const NewMaker& newMaker, RowDependency dependency, RowYield yield) {
   if (dependency == RowDependency::All && ccx.Grid().Size() > 2)
     return MakeInTurns(ccx, visible, target, newMaker);
-  return Agreed(ccx, [&] { return MakeHere(ccx, visible, target, newMaker, nullptr, dependency); });
+  return Agreed(ccx, [&] { return MakeHere(ccx, visible, target, newMaker, nullptr, dependency, yield); });
 }
 
 Status CollectRows(RequestContext& ccx, const VisibleTable& visible, const RowMap& map, TableFile& target) {
@@ -355,7 +371,7 @@ Status CollectRows(RequestContext& ccx, const VisibleTable& visible, const RowMa
   const std::size_t length = visible.file->RowLength();
   RETURN_IF_FAILED(MakeChunks(
       ccx, visible, target, [&](PoolThread&) { return std::make_unique<RowMover>(map, length); }, nullptr,
-      chunks));
+      chunks, RowDependency::None, RowYield::AtLeastOne));
   const std::optional<RowMap::UnencodableText> unfit = map.FindUnencodable();
   return unfit ? ReportUnencodable(ccx, visible, *unfit) : Status();
 }

@@ -72,11 +72,15 @@ class RowMaker {
 // all. With All, processes take turns.
 enum class RowDependency { None, Partition, All };
 
+// How many rows are made from each. If none is left out, memory for all new rows is reserved first: otherwise
+// several large requests at the same time could all run out of it.
+enum class RowYield { Any, AtLeastOne };
+
 // Fills a table with rows made from those of `visible`. If it names the columns that it is partitioned by, it
 // gets the partitions of its source, whose rows must keep their values in these columns. Collective.
 Status MakeRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
                 const std::function<std::unique_ptr<RowMaker>(PoolThread& thread)>& newMaker,
-                RowDependency dependency = RowDependency::None);
+                RowDependency dependency = RowDependency::None, RowYield yield = RowYield::Any);
 
 // Appends the rows of this process of any table to a file. Not collective.
 Status CollectRows(RequestContext& ccx, const VisibleTable& visible, const RowMap& map, TableFile& target);

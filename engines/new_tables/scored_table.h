@@ -78,12 +78,13 @@ class ScoredTable {
 
   // Collective.
   template <typename NewScorer>
-  Status Make(NewScorer newScorer, TemporaryTable& made) const {
+  Status Make(NewScorer newScorer, TemporaryTable& made, RowYield yield = RowYield::Any) const {
     using Scorer = decltype(newScorer(std::declval<PoolThread&>()));
     RETURN_IF_FAILED(Begin(made));
-    return MakeRows(ccx, visible, *made.table, [&](PoolThread& thread) {
+    const auto newMaker = [&](PoolThread& thread) {
       return std::make_unique<Maker<Scorer>>(newScorer(thread), ScoredRows(layout, moves));
-    });
+    };
+    return MakeRows(ccx, visible, *made.table, newMaker, RowDependency::None, yield);
   }
 
  private:

@@ -69,7 +69,8 @@ Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
     }
     return Status();
   }));
-  return table.Make([&](PoolThread&) { return Transformer(plan, binsMissing ? 0 : kMissing); }, newTable);
+  const auto newTransformer = [&](PoolThread&) { return Transformer(plan, binsMissing ? 0 : kMissing); };
+  return table.Make(newTransformer, newTable, RowYield::AtLeastOne);
 }
 
 }  // namespace zolt

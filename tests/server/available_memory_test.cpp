@@ -3,6 +3,8 @@
 
 #include <thread>
 
+#include "client/columns.h"
+#include "client/derived.h"
 #include "client/statistics.h"
 #include "tests/failure.h"
 #include "tests/server/server_fixture.h"
@@ -41,6 +43,21 @@ TEST_F(AvailableMemoryTest, LimitsTheServer) {
         "512 MB are reserved for other programs; to use them, too, start zoltserver with --memory 100.");
     server->Instance().memoryPercent = 100;
     load("LAST");
+  }).join();
+}
+
+// If each took memory block by block, several large copies at the same time would all fail.
+TEST_F(AvailableMemoryTest, IsReservedForAllRowsOfACopy) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start();
+    Upload(address, "T", TestRows({{U"x", std::vector<double>(1'000'000, 1)}}));
+    memory.Report(1'000, 20);
+    const auto copy = [this] { return AskPartition(address, {"T"}); };
+    EXPECT_THAT(ToUtf8(Failure(copy).message), testing::HasSubstr("15.3 MB more are needed"));
+    memory.Report(1'000, 1'000);
+    EXPECT_EQ(AskNumRows(address, {copy()}), 1'000'000);
   }).join();
 }
 
