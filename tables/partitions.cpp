@@ -13,6 +13,7 @@
 #include "runtime/process/memory_cache.h"
 #include "runtime/util/run_merger.h"
 #include "tables/block_memory.h"
+#include "tables/reserved_memory.h"
 #include "tables/view_reader.h"
 
 namespace zolt {
@@ -90,12 +91,14 @@ class PartitionMaker {
     }
     CreateSections(std::move(rows));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { FindGroups(section); }));
-    if (packs) RETURN_IF_FAILED(table.file->Limit().Take(rowCount * sizeof(OrderedRow), toPackMemory));
+    if (packs) {
+      RETURN_IF_FAILED(reserved.Reserve(table.file->Limit(), rowCount * sizeof(OrderedRow)));
+      toPackMemory = RowMemory(rowCount * sizeof(OrderedRow));
+    }
     ListPartitions();
     if (packs) return CompressRows();
-    // Checked only now, because finding the groups takes long and other requests could get memory that is
-    // granted but not used yet.
-    RETURN_IF_FAILED(table.file->Limit().CheckMemLimit(static_cast<double>(rowCount * rowLength)));
+    // Reserved only now, because finding the groups takes long and others can use the memory meanwhile.
+    RETURN_IF_FAILED(reserved.Reserve(table.file->Limit(), rowCount * rowLength));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
     if (large.empty()) sections.clear();
     if (order.HasColumns()) RETURN_IF_FAILED(SortRows());
@@ -201,6 +204,8 @@ class PartitionMaker {
     const std::uint32_t* number = section.ofRows.data();
     for (Section::BlockRows& chunk : section.blocks) {
       CheckInterruption();
+      const std::size_t length = packs ? sizeof(OrderedRow) : rowLength;
+      (void)reserved.Take(table.file->Limit(), (chunk.end - chunk.begin) * length);
       Read(chunk, [&](const std::byte* row, const std::byte* stored, std::size_t count) {
         for (; count > 0; --count, row += rowLength, stored += storedLength) {
           Section::Group& group = section.groups[*number++];
@@ -253,21 +258,23 @@ class PartitionMaker {
     if (ofOrder >= kWorthACheck) CheckInterruption(ofOrder + bytes);
     std::vector<OrderedRow> rows;
     rows.reserve(bytes / rowLength);
-    std::vector<RowMemory> sorted;
     for (const RowMemory& block : blocks) {
-      sorted.emplace_back(block.size());
       const std::byte* const end = block.data() + block.size();
       for (const std::byte* row = block.data(); row < end; row += rowLength) {
         rows.push_back({order.SortKeyOf(row), row});
       }
     }
     Sort(rows);
-    auto next = rows.begin();
-    for (const RowMemory& block : sorted) {
-      std::byte* const end = block.data() + block.size();
-      for (std::byte* to = block.data(); to < end; ++next) to = std::copy_n(next->row, rowLength, to);
+    // The blocks keep their memory. If each thread replaced those of many partitions, all rows would need it
+    // twice, since a thread can't reuse small blocks of other threads.
+    const RowMemory sorted(bytes);
+    std::byte* to = sorted.data();
+    for (const OrderedRow& row : rows) to = std::copy_n(row.row, rowLength, to);
+    const std::byte* from = sorted.data();
+    for (const RowMemory& block : blocks) {
+      std::copy_n(from, block.size(), block.data());
+      from += block.size();
     }
-    std::ranges::move(sorted, blocks.begin());
   }
 
   // `reader` is set if the rows come from a view.
@@ -368,6 +375,7 @@ class PartitionMaker {
   std::size_t storedLength;                 // of a row, or of its reference in a view
   std::size_t rowCount = 0;
   std::size_t mostPerThread = 0;  // maximum number of rows that one thread sorts
+  ReservedMemory reserved;        // what MoveRows will fill
   std::vector<Section> sections;
   std::vector<LargePartition> large;
   std::vector<RowMemory> memory;              // of the new blocks, unless they are compressed
