@@ -30,7 +30,7 @@ class ListArena {
   void AddArea(std::size_t needed) {
     const std::size_t grown = areas.empty() ? kFirstArea : std::min(2 * areas.back().size(), kLargestArea);
     const std::size_t bytes = std::max(grown, needed);
-    if (bytes >= kLargestArea) CheckInterruption(bytes);  // smaller areas don't check the memory limit
+    CheckInterruption(bytes);
     next = areas.emplace_back(bytes).data();
     left = bytes;
   }

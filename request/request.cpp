@@ -10,6 +10,7 @@
 #include "request/program_log.h"
 #include "request/reply.h"
 #include "request/request_state.h"
+#include "request/scarce_memory.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "tables/table.h"
@@ -89,8 +90,8 @@ ThreadPool& RequestContext::Threads() {
   if (!threads) {
     threads = std::make_unique<ThreadPool>(
         instance.threads, ThreadCount(*this), [this] { return CheckForInterrupt(*this); },
-        [limit = TablesOf(*this).Limit()](std::size_t bytes) {
-          return limit.CheckMemLimit(static_cast<double>(bytes));
+        [memory = std::make_shared<ScarceMemory>(instance, TablesOf(*this).Limit())](std::size_t bytes) {
+          return memory->Check(bytes);
         });
     ++instance.Data<ActiveRequests>().requests;
   }

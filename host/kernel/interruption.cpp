@@ -17,8 +17,7 @@ std::size_t AmountToRequest(std::size_t bytes) {
   if (bytes == 0 || bytes >= kLittle) return bytes;
   takenByThread += bytes;
   if ((unrequested += bytes) < kMaxUnrequested || takenByThread < kLittle) return bytes;
-  unrequested = 0;
-  return kMaxUnrequested;
+  return unrequested.exchange(0);
 }
 
 }  // namespace

@@ -1,0 +1,54 @@
+#include "request/scarce_memory.h"
+
+#include <array>
+#include <future>
+#include <thread>
+
+#include "host/api/interruption.h"
+#include "request/request.h"
+#include "tests/simulated_memory.h"
+
+namespace zolt {
+namespace {
+
+// Both have some memory, and both need more than is left.
+TEST(ScarceMemoryTest, LetsOneOfTwoRequestsContinue) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 1000);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    const auto host = CreateHostHandle();
+    const auto grid = CreateLocalGrid();
+    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 2});
+    ClientLink noClient(nullptr, instance.end);
+    const auto take = [](RequestContext& ccx, std::size_t megabytes) {
+      return ccx.Threads().Run(1, [=](PoolThread&) { return CheckInterruption(megabytes << 20), Status(); });
+    };
+    std::array<std::unique_ptr<RequestContext>, 2> requests;
+    for (auto& request : requests) {
+      request = std::make_unique<RequestContext>(instance, noClient);
+      ASSERT_TRUE(take(*request, 50).Ok());
+    }
+    machine.Report(1000, 50);
+
+    std::array<std::future<Status>, 2> outcomes;
+    std::promise<std::size_t> refused;
+    for (std::size_t i = 0; i < 2; ++i) {
+      outcomes[i] = std::async(std::launch::async, [&, i] {
+        const Status status = take(*requests[i], 100);
+        if (status.Failed()) refused.set_value(i);
+        return status;
+      });
+    }
+    const std::size_t first = refused.get_future().get();
+    EXPECT_EQ(outcomes[first].get(), ZOLT_E_MEMORY_LIMIT);
+    requests[first].reset();
+    machine.Report(1000, 200);
+    EXPECT_TRUE(outcomes[1 - first].get().Ok());
+
+    machine.Report(1000, 50);
+    EXPECT_EQ(take(*requests[1 - first], 100), ZOLT_E_MEMORY_LIMIT);  // nobody else could free any
+  }).join();
+}
+
+}  // namespace
+}  // namespace zolt
