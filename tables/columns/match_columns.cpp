@@ -1,5 +1,6 @@
 #include "tables/columns/match_columns.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "runtime/text/strings.h"
@@ -38,11 +39,12 @@ std::vector<std::size_t> MatchColumns(const std::vector<LabelledName>& columns,
     const std::size_t other = named(column.name);
     return other != none && others[other].Whole() == column.Whole() ? other : none;
   });
-  // The names a, a and a_2 of a file have become a, a_2 and a_2_2. If no name repeats, the file may have been
-  // written from the table and contain its names.
+  // The names a, a and a_2 of a file have become a, a_2 and a_2_2. If no name repeats and the others have
+  // them all, the file may have been written from the table and contain its names.
   NameSet requested;
   for (const LabelledName& column : columns) requested.emplace(column.Whole());
-  if (requested.size() == columns.size()) {
+  const auto isName = [&](const LabelledName& column) { return byName.contains(column.Whole()); };
+  if (requested.size() == columns.size() && std::ranges::all_of(columns, isName)) {
     match([&](const LabelledName& column) { return named(column.Whole()); });
   }
   match([&](const LabelledName& column) {
