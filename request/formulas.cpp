@@ -371,14 +371,6 @@ Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
   return start.size() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
 }
 
-// Compiles a formula of this request. It can use the columns of the table.
-Status CompileAlone(RequestContext& ccx, const ServerTable& table, Formula formula, ComputedColumns& made) {
-  made.ofTable = table.computed;
-  if (made.ofTable) made.start = made.ofTable->start;
-  made.formulas.push_back(std::move(formula));
-  return FormulaCompiler(ccx, table, Owner::Request).Compile(made);
-}
-
 }  // namespace
 
 ProgramUnit UnitOf(const qjVar& column) { return {static_cast<int>(DatesOfFormat(column.format)), &column}; }
@@ -408,17 +400,19 @@ void UseTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColu
   MutableStateOf(ccx).visible.computed = std::move(brought);
 }
 
-Status CheckFormula(RequestContext& ccx, const ServerTable& table, Formula formula) {
-  ComputedColumns made;
-  return CompileAlone(ccx, table, std::move(formula), made);
+Status AddTemporaryColumns(RequestContext& ccx, VisibleTable& visible, Formula formula) {
+  auto made = std::make_shared<ComputedColumns>();
+  RETURN_IF_FAILED(CompileClause(ccx, visible, {}, made->visible));
+  made->ofTable = visible.table->computed;
+  if (made->ofTable) made->start = made->ofTable->start;
+  made->formulas.push_back(std::move(formula));
+  RETURN_IF_FAILED(FormulaCompiler(ccx, *visible.table, Owner::Request).Compile(*made));
+  visible.computed = std::move(made);
+  return {};
 }
 
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
-  auto made = std::make_shared<ComputedColumns>();
-  RETURN_IF_FAILED(CompileClause(ccx, ccx.visible, {}, made->visible));
-  RETURN_IF_FAILED(CompileAlone(ccx, *ccx.visible.table, std::move(formula), *made));
-  UseTemporaryColumns(ccx, std::move(made));
-  return {};
+  return AddTemporaryColumns(ccx, MutableStateOf(ccx).visible, std::move(formula));
 }
 
 }  // namespace zolt

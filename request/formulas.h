@@ -18,13 +18,12 @@ ProgramUnit UnitOf(const qjVar& column);
 // columns and each other, and nothing else.
 Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Formula> formulas);
 
-// Checks the permissions of a formula for a table, and that it changes no other column.
-Status CheckFormula(RequestContext& ccx, const ServerTable& table, Formula formula);
-
 // Adds computed columns for this request only. The formula can use all columns that the request may see.
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula);
 // The same with columns that another request has compiled for the same table.
 void UseTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought);
+// Adds computed columns to a table that the request has made.
+Status AddTemporaryColumns(RequestContext& ccx, VisibleTable& visible, Formula formula);
 
 // Compiles a program that updates stored columns of the request's table in place. Its first area is the row,
 // its second one holds the values of computed columns. It can use all columns that the request may see.

@@ -58,11 +58,15 @@ Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
 // Computes the values before the table is published, so that failing formulas are rejected. In rows that are
 // added later, a failure yields missing values. Our own client can replace a computed column in this one
 // step.
-Status AddColumn(RequestContext& ccx, const Formula& formula, ServerTable& next) {
+Status AddColumn(RequestContext& ccx, const Formula& formula, const std::shared_ptr<ServerTable>& table) {
+  ServerTable& next = *table;
   const qjVar* const old = MayReplace(ccx) ? next.columns->FindName(formula.names.front()) : nullptr;
   if (old && old->offset < 0) {
     RETURN_IF_FAILED(RemoveColumn(ccx, *old, next));
-    RETURN_IF_FAILED(CheckFormula(ccx, next, formula));
+    VisibleTable others = WholeTable(table);
+    RETURN_IF_FAILED(AddTemporaryColumns(ccx, others, formula));
+    RowSource all;
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, others, all));
   } else {
     RETURN_IF_FAILED(CheckNewColumn(ccx, formula));
     RowSource all;
@@ -89,7 +93,7 @@ Status ComputedColumn(RequestContext& ccx) {
   const Formula formula{.names = {Text(FieldText(column.name))}, .program = column.program};
 
   auto next = std::make_shared<ServerTable>(*ccx.visible.table);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddColumn(ccx, formula, *next); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddColumn(ccx, formula, next); }));
   next->modified = qjzdttme();
   return ReplaceTable(ccx, next);
 }

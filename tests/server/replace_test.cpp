@@ -136,6 +136,7 @@ TEST_P(ReplaceTest, ReplacesComputedColumnsInOneStep) {
       {U"x", U"x = 1;", true, ZOLT_E_VAR_EXISTS},  // stored
       {U"y", U"y = unknown;", true, ZOLT_E_PROGRAM_INVALID},
       {U"y", U"z = 1; y = z;", true, ZOLT_E_PROGRAM_ASSIGNS_INPUT},
+      {U"y", U"y = 'a'; do i = 1 to 2000; y = y || 'a'; end;", true, ZOLT_E_PROGRAM_FAILED},  // too long
   };
   for (const auto& [column, program, mayReplace, status] : cases) {
     EXPECT_EQ(StatusOfRequest([&] { AskAddColumn(address, "T", column, program, mayReplace); }), status)
