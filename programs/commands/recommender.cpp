@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <limits>
 #include <map>
+#include <memory>
 
 #include "client/tables.h"
 #include "engines/rules/wire.h"
@@ -229,8 +230,11 @@ void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
   if (!request.asTable) {
     const std::vector<std::string> items = TablesOf(server, options.name, RecommenderSource::Items);
     const DateColumns dates = items.empty() ? DateColumns() : DateColumns(server, items.front());
+    // The columns of the items come last. They can have the names of others.
+    const auto rating = std::ranges::find(answer.Columns(), U"Rating", &QJTabColumn::Name);
     return Print(answer, 1, [&](const QJTabColumn& column, double value) {
-      return dates.Has(column.Name()) ? std::optional(dates.Show(column.Name(), value)) : std::nullopt;
+      const bool isDate = &column > std::to_address(rating) && dates.Has(column.Name());
+      return isDate ? std::optional(dates.Show(column.Name(), value)) : std::nullopt;
     });
   }
   CheckShape(answer, {.first = "..t", .rows = 2});

@@ -1262,8 +1262,8 @@ TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
   Run("printf 'user,item,rating,day\na,x,5,2020-01-01\na,y,3,2020-01-02\nb,x,4,2020-01-03\n"
       "b,z,2,2020-01-04\n' > " +
       file + "; zolt load " + file + " t");
-  Run("printf 'item,made\nx,2001-01-31\ny,2002-01-31\nz,2003-01-31\n' > " + file + "; zolt load " + file +
-      " items");
+  Run("printf 'item,made,rank\nx,2001-01-31,2001-02-01\ny,2002-01-31,\nz,2003-01-31,2003-02-01\n' > " + file +
+      "; zolt load " + file + " items");
   const auto count = [&](const std::string& options) {
     return Run("zolt recommender create r t --replace " + options +
                "; zolt recommender info r --csv | grep 'Number of ratings'")
@@ -1275,8 +1275,8 @@ TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
   EXPECT_THAT(Run("zolt recommender build r slopeone --where \"day > 'soon'\"").text,
               testing::HasSubstr("isn't a date"));
   EXPECT_EQ(
-      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f4,5").text,
-      "item,made\nz,2003-01-31\n");
+      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f2,4-").text,
+      "Rank,item,made,rank\n1,z,2003-01-31,2003-02-01\n");
   Run("zolt drop items");
   EXPECT_THAT(Run("zolt recommender for r a --method avg --where \"made > '2002-12-31'\"").text,
               testing::HasSubstr("can't contain dates"));
