@@ -191,6 +191,9 @@ void GroupSearch::FindStart() {
     const LikelihoodTotals& totals = model.likelihood.totals;
     parameters.push_back(DetermineScale(likelihood.family, startFit.errorSS, totals.weights,
                                         totals.responses / totals.weights));
+    // From a large scale, the search for counts that vary only between groups takes too many steps.
+    const bool areConstant = !(startFit.errorSS > 0);
+    if (likelihood.predictsZeros && PredictsCount(likelihood.family) && areConstant) parameters.back() = 0;
     constexpr double kLargest = 1e8, kInfinite = std::numeric_limits<double>::infinity();
     const double unit = likelihood.family.HasScaleInUnits() ? std::min(parameters.back(), 1.0) : 1;
     const double smallest = 1e-8 * unit;

@@ -521,6 +521,7 @@ TEST_P(LikelihoodModelsTest, PredictsGroupsWithoutEvents) {
                  {U"o", {0, 0.5, 0, 0.2, 0, 0, 1, 0}},
                  {U"w", {1, 2, 1, 1, 3, 1, 1, 2}},
                  {U"count", {3, 1, 4, 2, 0, 0, 5, 0}},
+                 {U"same", {0, 0, 4, 4, 0, 0, 0, 0}},
                  {U"none", std::vector<double>(8)}});
   ModelRequest plain{.response = U"count", .effects = {{U"ward"}}};
   plain.parameters.scoreVarFlags = 0xFFFFFF;
@@ -528,8 +529,9 @@ TEST_P(LikelihoodModelsTest, PredictsGroupsWithoutEvents) {
   weighted.effects.push_back({U"x"});
   weighted.weight = U"w";
   weighted.offset = U"o";
-  ModelRequest never = plain;
+  ModelRequest never = plain, constant = plain;
   never.response = U"none";
+  constant.response = U"same";
   const std::vector<double> means{0, 0, 0, 3, 3, 3, 3, 3}, zeros(8),
       weightedMeans{0, 0, 0, 1.267572, 2.175294, 2.641628, 3.358372, 4.381840};
   const Relay others = ForOtherClients(address);
@@ -539,6 +541,7 @@ TEST_P(LikelihoodModelsTest, PredictsGroupsWithoutEvents) {
                                          {Family::kPoisson, never, zeros},
                                          {Family::kNegativeBinomial, plain, means},
                                          {Family::kNegativeBinomial, never, zeros},
+                                         {Family::kNegativeBinomial, constant, {0, 0, 0, 0, 0, 0, 4, 4}},
                                          {Family::kGeometric, plain, means},
                                          {Family::kGeneralizedPoisson, plain, means}}) {
     SCOPED_TRACE(testing::Message() << "distribution " << family << ", " << ToUtf8(query.response));
