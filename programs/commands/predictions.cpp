@@ -256,10 +256,10 @@ std::vector<std::string> SplitLines(const std::string& text) {
   return lines;
 }
 
-// Saves a program as a table with the access permissions of the source table: a row for each line, then the
-// estimates.
-void UploadProgram(const ServerAddress& server, const std::string& source, const std::string& table,
-                   const PredictionProgram& program) {
+// Uploads a program as a table with the access permissions of the source table: a row for each line, then the
+// estimates. The caller finishes the upload.
+TableUpload UploadProgram(const ServerAddress& server, const std::string& source, const std::string& table,
+                          const PredictionProgram& program) {
   const std::vector<std::string> lines = SplitLines(Encode(program.program));
   std::vector<std::string> results;
   for (const Text& result : program.results) results.push_back(Encode(result));
@@ -301,7 +301,7 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
     }
     upload.Send(writer.View());
   }
-  upload.Finish();
+  return upload;
 }
 
 Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
@@ -353,7 +353,7 @@ std::string MakeEstimates(const ServerAddress& server, const std::string& source
   ServerAddress alone = server;
   alone.snapshot = nullptr;
   const std::string table = "MODEL_" + std::to_string(std::random_device()());
-  UploadProgram(alone, source, table, program);
+  UploadProgram(alone, source, table, program).Finish();
   const ScopedTable uploaded(alone, table);
   AskDropWhenIdle(alone, table, std::chrono::minutes(10));  // in case this command is killed
   return AskPartition(alone, {table});
@@ -420,9 +420,11 @@ void ModelOutput::Finish(const ServerAddress& server, const Selection& rows, con
     const Predicted predicted = PredictWithProgram(server, rows, saved, Decode(columns));
     tables.emplace_back(PrintUnpredicted(server, rows, predicted), into);
   }
-  if (!model.empty()) UploadProgram(server, rows.table, model, program);
-  SaveResult(server, tables);
-  if (!model.empty()) PrintTableSize(server, model);
+  if (model.empty()) return SaveResult(server, tables);
+  TableUpload upload = UploadProgram(server, rows.table, model, program);
+  SaveResult(server, tables);  // fails if a table that it replaces has changed; then there is no new model
+  upload.Finish();
+  PrintTableSize(server, model);
 }
 
 std::string ClassText(std::string_view shown) {

@@ -255,6 +255,9 @@ TEST_P(CommandsTest, FinishAlthoughTheRowsChangeAllTheTime) {
   EXPECT_EQ(AskNumRows(address, {"T", U"x = 3"}), 80);
   EXPECT_THAT(Run(relay.address, "copy T --into T --replace || true"),
               testing::StartsWith("Table \"T\" changed while it was being read. It wasn\'t replaced."));
+  EXPECT_THAT(Run(relay.address, "fit T y = x --into T --model L --replace || true"),
+              testing::HasSubstr("It wasn\'t replaced."));
+  EXPECT_FALSE(HasTable(address, "L"));
   EXPECT_EQ(AskNumRows(address, {"T"}), 80);
 }
 
