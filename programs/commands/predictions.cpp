@@ -128,7 +128,8 @@ Predicted PredictWithTrees(const ServerAddress& server, const Selection& rows, c
               {.rows = {model, isForest ? U"_NodeID_ = 0 and _TreeID_ = 0" : U"_NodeID_ = 0"},
                .columns = facts,
                .count = 1},
-              {.first = std::string(facts.size(), 't'), .rows = 1});
+              {.first = std::string(facts.size(), 't')});
+  if (root.Rows() == 0) throw std::runtime_error("The saved tree is damaged: it has no root.");
   const auto fact = [&](std::size_t i) { return Decode(Trimmed(root.Columns()[i].TextAt(0))); };
   TreeRequest request{.target = fact(0), .carried = columns, .model = model};
   ScopedTable scored(server);

@@ -415,6 +415,14 @@ TEST_F(ModelCommands, PredictWithTreesFromTextFiles) {
   }
 }
 
+TEST_F(ModelCommands, ReportSavedTreesWithoutARoot) {
+  Load("y,x\na,1\na,2\nb,3\nb,4\n");
+  for (const std::string command : {"tree", "forest"}) {
+    Run("zolt " + command + " t y --model m --replace; zolt delete-rows m --where '_NodeID_ = 0'");
+    EXPECT_EQ(TextOf("zolt predict t m"), "The saved tree is damaged: it has no root.\n") << command;
+  }
+}
+
 // Levels of numbers look like numbers in the file, and some columns of a network are empty.
 TEST_F(ModelCommands, PredictWithClassesOfNumbersFromTextFiles) {
   std::string lines = "a,b,y,z\n";
