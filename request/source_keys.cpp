@@ -84,7 +84,10 @@ Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys&
 }
 
 Status CheckOwner(RequestContext& ccx, const ServerTable& before, const ServerTable& next) {
-  RETURN_IF_FAILED(CheckOwner(ccx, next.wideName, next.keys, next.sources));
+  // The owner may be able to read the previous sources, although the server doesn't know it.
+  if (next.sources != before.sources) {
+    RETURN_IF_FAILED(CheckOwner(ccx, next.wideName, next.keys, next.sources));
+  }
   // Private tables store no keys of their sources, as if their owner had read these. The owner of this one
   // may be another client than the one that adds rows.
   for (const SharedPublishedKeys& keys : ccx.sources) {

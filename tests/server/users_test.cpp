@@ -480,7 +480,10 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
       EXPECT_TRUE(canRead());
       EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, "J"); }), ZOLT_E_NOT_AUTHORIZED);
     });
-    AsMember(kAnna, {kOther, kTeam}, [&] { EXPECT_NO_THROW(AskDrop(server, "J")); });
+    AsMember(kAnna, {kOther, kTeam}, [&] {
+      EXPECT_EQ(StatusOfRequest([&] { (void)AskUpdate(server, {"J"}, U"x = 2;"); }), Status());
+      EXPECT_NO_THROW(AskDrop(server, "J"));
+    });
   }
   fs::remove_all(folder);
 }
