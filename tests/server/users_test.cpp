@@ -484,6 +484,16 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
       EXPECT_EQ(StatusOfRequest([&] { (void)AskUpdate(server, {"J"}, U"x = 2;"); }), Status());
       EXPECT_NO_THROW(AskDrop(server, "J"));
     });
+
+    // All users may change her table until it gets rows that only the team can read.
+    AsMember(kBob, {kTeam}, [&] { UploadFor(server, "MORE", 0640); });
+    AsMember(kAnna, {kTeam}, [&] {
+      UploadFor(server, "OPEN", 0666);
+      EXPECT_EQ(AppendTo(server, "OPEN", "MORE"), Status());
+    });
+    AsMember(kOtherUser, {kOther},
+             [&] { EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, "OPEN"); }), ZOLT_E_NOT_AUTHORIZED); });
+    AsMember(kAnna, {kTeam}, [&] { EXPECT_NO_THROW(AskDrop(server, "OPEN")); });
   }
   fs::remove_all(folder);
 }
