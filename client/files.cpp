@@ -12,8 +12,6 @@
 namespace zolt {
 namespace {
 
-constexpr unsigned kForOwner = 0700;  // as for a file
-
 void SendPassword(Connection& connection, const Secret& password) {
   connection.Write(FileKeyHead{0, static_cast<std::int32_t>(password.View().size())});
   connection.Write(password.View());
@@ -68,15 +66,15 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
                     const LoadOptions& options) {
-  if (options.access == kForOwner) return Load(server, path, password, options);
-  try {
-    return Load(server, path, password, options);
-  } catch (const RequestFailed& failure) {
-    if (failure.reply.status != ZOLT_E_KEY_FILES) throw;
-  }
   LoadOptions asSaved = options;  // as the file may be private
-  asSaved.access = kForOwner;
-  return Load(server, path, password, asSaved);
+  if (asSaved.access == 0) asSaved.access = DefaultAccess();
+  for (;;) {
+    try {
+      return Load(server, path, password, asSaved);
+    } catch (const RequestFailed& failure) {
+      if (!AdmitFewerUsers(failure, asSaved.access)) throw;
+    }
+  }
 }
 
 }  // namespace zolt

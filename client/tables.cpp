@@ -266,11 +266,17 @@ void Rename(const ServerAddress& server, std::string_view temporary, std::string
 
 }  // namespace
 
+bool AdmitFewerUsers(const RequestFailed& failure, unsigned& access) {
+  constexpr unsigned kOthersChange = 0022, kOthers = 0077;
+  if (failure.reply.status != ZOLT_E_KEY_FILES || !(access & kOthers)) return false;
+  access &= access & kOthersChange ? ~kOthersChange : ~kOthers;
+  return true;
+}
+
 // If users who may read or change the new table couldn't do so with all source tables, and the owner would
 // need the keys of these, the server refuses the name. Then fewer users get access.
 void AskRename(const ServerAddress& server, std::string_view temporary, std::string_view name,
                const NamingOptions& namingOptions) {
-  constexpr unsigned kOthersChange = 0022, kOthers = 0077;
   const TableSnapshot before = server.snapshot ? *server.snapshot : TableSnapshot();
   NamingOptions options = namingOptions;
   if (options.access == 0) options.access = DefaultAccess();
@@ -278,10 +284,9 @@ void AskRename(const ServerAddress& server, std::string_view temporary, std::str
     try {
       return Rename(server, temporary, name, options);
     } catch (const RequestFailed& failure) {
-      if (failure.reply.status != ZOLT_E_KEY_FILES || !(options.access & kOthers)) throw;
+      if (!AdmitFewerUsers(failure, options.access)) throw;
     }
     if (server.snapshot) *server.snapshot = before;
-    options.access &= options.access & kOthersChange ? ~kOthersChange : ~kOthers;
   }
 }
 

@@ -40,6 +40,10 @@ bool HasTable(const ServerAddress& server, std::string_view name);
 // Throws if the table exists and this user can't change it.
 void CheckMayChange(const ServerAddress& server, std::string_view name);
 
+// Whether the server refused a new table because its keys admit too many users, and fewer can get access.
+// Removes them from `access`: first those who could change the table.
+bool AdmitFewerUsers(const RequestFailed& failure, unsigned& access);
+
 struct NamingOptions {
   unsigned access = 0;      // as in LoadOptions
   bool mayReplace = false;  // replaces a table of this name atomically

@@ -68,7 +68,11 @@ Status CheckLoaded(const RequestContext& ccx, const ServerTable& table, const De
   const Readers readers(file.Number());
   if (readers.AreAll() || !ccx.instance.TalksToClients()) return {};
   if (!ccx.sources.empty()) {
-    return readers.Include(UsersWithKey(ccx.sources.front())) ? Status() : ZOLT_E_NOT_AUTHORIZED;
+    const SharedPublishedKeys& sources = ccx.sources.front();
+    if (!readers.Include(UsersWithKey(sources))) return ZOLT_E_NOT_AUTHORIZED;
+    // If users who can't read the file may change the table, its owner would lose this right, too.
+    const bool mayOwnerChange = !IsOurClient(ccx) || KeysTo(1, table.keys, sources) == table.keys;
+    return mayOwnerChange ? Status() : ZOLT_E_KEY_FILES;
   }
   if (!IsOfClient(ccx, file)) return ZOLT_E_NOT_AUTHORIZED;
   const bool isOwned = UsersWithKey(table.keys).Owner() == OwnerOf(file) && AreForOwner(table.keys);

@@ -498,6 +498,32 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
   fs::remove_all(folder);
 }
 
+// She is a member of the server's group, but her files belong to another one, which may change her tables.
+TEST(SharedServer, LetsUsersChangeTablesThatTheyLoadFromSavedFiles) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1;
+  constexpr gid_t kOther = 60'011;
+  const fs::path folder = fs::path(testing::TempDir()) / ("loaded_" + std::to_string(getpid())),
+                 keys = folder / "keys", files = folder / "files";
+  for (const fs::path& each : {keys, files}) fs::create_directories(each);
+  fs::permissions(keys, fs::perms::all | fs::perms::sticky_bit);
+  {
+    const ServerProgram program(2, {"--keys", keys, "--access", "660", "--files", files});
+    const ServerAddress& server = program.Address();
+    UploadFor(server, "SHARED", 0640);
+    (void)AskSave(server, {"SHARED"}, {.path = "shared"});
+    for (const unsigned access : {0600, 0644, 0664, 0666}) {
+      SCOPED_TRACE(access);
+      AsMember(kAnna, {kOther, getegid()}, [&] {
+        const std::string loaded = AskLoad(server, "shared.ulbhdat", {}, {.access = access});
+        EXPECT_EQ(StatusOfRequest([&] { (void)AskUpdate(server, {loaded}, U"x = 2;"); }), Status());
+        EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, loaded); }), Status());
+      });
+    }
+  }
+  fs::remove_all(folder);
+}
+
 // The server of another user could otherwise let a client of root create files such as /etc/nologin.
 TEST(SharedServer, LetsClientsCreateOnlyKeyFiles) {
   const fs::path folder = fs::path(testing::TempDir()) / ("chosen_" + std::to_string(getpid())),
