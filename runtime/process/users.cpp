@@ -33,7 +33,8 @@ Readers::Readers(int descriptor) { Find(fstat(descriptor, &file), fgetxattr(desc
 
 void Readers::Find(int found, ssize_t list) {
   isThere = found == 0;
-  isUnclear = list > 0 || S_ISLNK(file.st_mode);
+  // With an access control list, the permissions of the group are the most that it gives to anybody.
+  isUnclear = (list > 0 && file.st_mode & kAll) || S_ISLNK(file.st_mode);
   if (isThere && !isUnclear) others = file.st_mode & kAll;
 }
 

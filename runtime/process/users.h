@@ -39,7 +39,7 @@ class Readers {
   struct stat file {};
   mode_t others = 0;
   bool isThere = false;
-  bool isUnclear = false;  // permissions can't be determined for a link or a file with an access control list
+  bool isUnclear = false;  // for a link, or a file whose access control list may admit others
 };
 
 }  // namespace zolt

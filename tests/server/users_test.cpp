@@ -1,8 +1,11 @@
 // Protection of the users of one machine from each other. These tests need root to act as several users.
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <poll.h>
 #include <sys/inotify.h>
+#include <sys/xattr.h>
 
 #include <algorithm>
 #include <array>
@@ -520,6 +523,32 @@ TEST(SharedServer, LetsUsersChangeTablesThatTheyLoadFromSavedFiles) {
         EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, loaded); }), Status());
       });
     }
+  }
+  fs::remove_all(folder);
+}
+
+// All key files then have an access control list, which admits nobody else to those of private tables.
+TEST(SharedServer, CopiesPrivateTablesIfTheKeyFolderHasAnAccessControlList) {
+  const fs::path folder = fs::path(testing::TempDir()) / ("listed_" + std::to_string(getpid()));
+  fs::create_directories(folder);
+  constexpr auto kNobody = static_cast<std::uint32_t>(ACL_UNDEFINED_ID);
+  const struct {
+    posix_acl_xattr_header head{POSIX_ACL_XATTR_VERSION};
+    posix_acl_xattr_entry entries[5]{{ACL_USER_OBJ, 7, kNobody},
+                                     {ACL_USER, 5, kOtherUser},
+                                     {ACL_GROUP_OBJ, 5, kNobody},
+                                     {ACL_MASK, 7, kNobody},
+                                     {ACL_OTHER, 5, kNobody}};
+  } list;
+  if (setxattr(folder.c_str(), "system.posix_acl_default", &list, sizeof list, 0) != 0) {
+    GTEST_SKIP() << "The file system has no access control lists.";
+  }
+  {
+    const ServerProgram program(1, {"--keys", folder});
+    const ServerAddress& server = program.Address();
+    UploadFor(server, "SECRET", 0600);
+    EXPECT_NO_THROW(AskRename(server, AskDerive(server, {.rows = {"SECRET"}}), "COPY", {.access = 0644}));
+    EXPECT_EQ(AskNumRows(server, {"COPY"}), 3);
   }
   fs::remove_all(folder);
 }
