@@ -1,6 +1,7 @@
 #include "engines/rules/frequent_itemsets.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engines/rules/shared_search.h"
 #include "runtime/text/strings.h"
@@ -255,16 +256,19 @@ Status FrequentItemsets::List(RequestContext& ccx, RuleResult& result) const {
 // Estimates the number of rules from some of the sets.
 Status FrequentItemsets::CheckRules(RequestContext& ccx, std::size_t chunks, const TableChunkWriter& write,
                                     const RowLayout& layout) const {
-  constexpr std::size_t kSamples = 64;
-  constexpr double kMostOfSet = 16, kCertain = 0.75;  // part of the estimate
+  constexpr std::size_t kMostSamples = 64;
+  constexpr double kCertain = 0.75;  // part of the estimate
   const double most = limit.Rows(layout);
-  if (kMostOfSet * kSetsOfChunk * static_cast<double>(chunks) <= most) return {};
+  const bool hasSingleItems = query.ruleMaxNumRHS == 2;  // on the right side
+  const double ofSet = hasSingleItems ? sets.LargestSize() : std::exp2(sets.LargestSize());
+  if (ofSet * kSetsOfChunk * static_cast<double>(chunks) <= most) return {};
+  const std::size_t samples = std::min(chunks, kMostSamples);
   std::atomic<std::int64_t> rules = 0;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return RunJobs(ccx.Threads(), kSamples, kSamples,
-                   [&](std::size_t i) { return rules += write(i * chunks / kSamples, nullptr), Status(); });
+    return RunJobs(ccx.Threads(), samples, samples,
+                   [&](std::size_t i) { return rules += write(i * chunks / samples, nullptr), Status(); });
   }));
-  const double all = static_cast<double>(rules) * static_cast<double>(chunks) / kSamples;
+  const double all = static_cast<double>(rules) * static_cast<double>(chunks) / static_cast<double>(samples);
   if (kCertain * all <= most) return {};
   CountBins counts;
   for (std::uint32_t size = 2; size <= sets.LargestSize(); ++size) {

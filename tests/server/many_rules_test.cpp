@@ -18,22 +18,25 @@ namespace {
 // A server with little memory, and a table in which each basket has half of the items.
 class ManyRules : public testing::Test {
  protected:
-  static constexpr int kItems = 200;
-
   void SetUp() override {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "sanitizers reserve a lot of virtual memory";
 #endif
     server.emplace(1, std::vector<std::string>{"--addresses", "700"});
+    Load("T", 200, 0.5);
+  }
+
+  // Each of 100 baskets has about this share of the items.
+  void Load(const std::string& table, int items, double share) {
     std::mt19937 random(1);
     TestColumn basket{U"basket", {}}, item{U"item", {}}, time{U"time", {}};
-    for (int i = 0; i < 100 * kItems; ++i) {
-      if (random() % 2 == 0) continue;
-      basket.values.push_back(i / kItems);
-      item.values.push_back(i % kItems);
-      time.values.push_back(i % kItems);
+    for (int i = 0; i < 100 * items; ++i) {
+      if (random() >= share * 0x1p32) continue;
+      basket.values.push_back(i / items);
+      item.values.push_back(i % items);
+      time.values.push_back(i % items);
     }
-    Upload(server->Address(), "T", TestRows({basket, item, time}));
+    Upload(server->Address(), table, TestRows({basket, item, time}));
   }
 
   static BasketRequest Ask(double support, std::uint32_t flags) {
@@ -66,6 +69,21 @@ TEST_F(ManyRules, FailSoonAndSuggestAHigherSupport) {
     }
     EXPECT_LT(peak.Growth(), 200 << 20);
   }
+}
+
+// A set of 10 items can have 1022 rules.
+TEST_F(ManyRules, FailSoonIfFewSetsHaveThem) {
+  Load("U", 15, 0.9);
+  BasketRequest query = Ask(5, ARMParms::kRules | ARMParms::kRuleTable);
+  query.parameters.maxNumItems = 10;
+  const MemoryPeak peak(server->ProcessIds().front());
+  try {
+    AskRules(server->Address(), {"U"}, query);
+    FAIL();
+  } catch (const RequestFailed& failure) {
+    EXPECT_THAT(failure.what(), testing::ContainsRegex("such as [0-9]+ baskets"));
+  }
+  EXPECT_LT(peak.Growth(), 100 << 20);
 }
 
 TEST_F(ManyRules, AreFoundWithAHigherSupportIfTheClientAllowsThat) {
