@@ -18,6 +18,7 @@
 #include "runtime/process/memory_cache.h"
 #include "runtime/text/format.h"
 #include "tables/block_memory.h"
+#include "tables/columns/cached_columns.h"
 #include "tables/granted_memory.h"
 #include "tables/memory_left.h"
 #include "tables/reserved_memory.h"
@@ -238,7 +239,7 @@ double MemoryLeft(const MemoryLimit& limit) {
   for (const Limit& each : LimitsOf(limit)) {
     left = std::min(left, each.granted.Grant(kAll, each.used, each.most));
   }
-  return std::max(left, 0.0) + CachedMemory();
+  return std::max(left, 0.0) + CachedMemory() + static_cast<double>(CachedColumns::AllBytes());
 }
 
 Status MemoryLimit::Take(std::size_t bytes, RowMemory& memory) const {

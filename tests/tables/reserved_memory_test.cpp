@@ -7,7 +7,9 @@
 #include <thread>
 
 #include "runtime/process/memory_cache.h"
+#include "tables/columns/cached_columns.h"
 #include "tables/granted_memory.h"
+#include "tables/memory_left.h"
 #include "tests/simulated_memory.h"
 
 namespace zolt {
@@ -83,6 +85,17 @@ TEST(MemoryLimitTest, ReturnsRetainedMemoryForLargeAmounts) {
     EXPECT_EQ(CachedMemory(), retained);
     (void)MemoryLimit().CheckMemLimit(50 * kMegabyte);
     EXPECT_LT(CachedMemory(), 4 * kMegabyte);  // except parts of huge pages
+  }).join();
+}
+
+TEST(MemoryLimitTest, CachedColumnsAreLeftForOtherPurposes) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 500);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    AwaitEndOfGrants();  // of other tests
+    const double before = MemoryLeft(MemoryLimit());
+    const CachedData cached(200 * kMegabyte);
+    EXPECT_EQ(MemoryLeft(MemoryLimit()), before + 200 * kMegabyte);
   }).join();
 }
 
