@@ -59,10 +59,11 @@ Status Search(RequestContext& ccx, const RuleQuery& query, const Baskets& basket
   return {};
 }
 
-// Raises the support until the search ends within seconds. If that left no results, it isn't raised.
+// Raises the support until the search ends within seconds. If that left no results, it isn't raised. The free
+// memory only matters if it is less than 2 GB, so that the same request usually gets the same results.
 Status SearchWithFittingSupport(RequestContext& ccx, RuleQuery& query, const Baskets& baskets,
                                 RuleResult& result) {
-  constexpr double kShare = 0.6, kMostPatterns = 1 << 26, kMostBytes = 0x1p32;
+  constexpr double kShare = 0.6, kMostPatterns = 1 << 24, kMostBytes = 0x1p30;
   for (;;) {
     ResultLimit limit(ccx, kShare, kMostPatterns, kMostBytes);
     const Status status = Search(ccx, query, baskets, limit, result);

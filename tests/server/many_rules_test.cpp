@@ -54,6 +54,14 @@ class ManyRules : public testing::Test {
   std::optional<ServerProgram> server;
 };
 
+double ChosenSupport(const QJTable& summary) {
+  for (std::size_t row = 0; row < summary.Rows(); ++row) {
+    if (FromUtf8(summary.Columns()[0].TextAt(row)) == kMinimumSupport)
+      return TextToNumber(summary.Columns()[1].TextAt(row)).value_or(0);
+  }
+  return 0;
+}
+
 constexpr std::uint32_t kSearches[] = {ARMParms::kRules | ARMParms::kRuleTable,
                                        ARMParms::kSequences | ARMParms::kSequenceTable};
 
@@ -89,11 +97,7 @@ TEST_F(ManyRules, FailSoonIfFewSetsHaveThem) {
 TEST_F(ManyRules, AreFoundWithAHigherSupportIfTheClientAllowsThat) {
   for (const std::uint32_t flags : kSearches) {
     const BasketResult found = AskRules(server->Address(), {"T"}, Ask(5, flags | ARMParms::kRaisesSupport));
-    double support = 0;
-    for (std::size_t row = 0; row < found.summary.Rows(); ++row) {
-      if (FromUtf8(found.summary.Columns()[0].TextAt(row)) == kMinimumSupport)
-        support = TextToNumber(found.summary.Columns()[1].TextAt(row)).value_or(0);
-    }
+    const double support = ChosenSupport(found.summary);
     EXPECT_GT(support, 5);
     const std::int64_t count = AskNumRows(server->Address(), {found.temporaryTables.at(0)});
     EXPECT_GT(count, 0);
@@ -102,6 +106,19 @@ TEST_F(ManyRules, AreFoundWithAHigherSupportIfTheClientAllowsThat) {
     EXPECT_EQ(AskNumRows(server->Address(), {expected.temporaryTables.at(0)}), count);
     AskDrop(server->Address(), expected.temporaryTables.at(0));
   }
+}
+
+TEST_F(ManyRules, HaveTheSameSupportWithMoreMemory) {
+  std::vector<double> supports;
+  for (const char* const addresses : {"2600", "100000"}) {
+    server.emplace(1, std::vector<std::string>{"--addresses", addresses});
+    Load("T", 200, 0.5);
+    BasketRequest query = Ask(4, ARMParms::kRules | ARMParms::kRuleTable | ARMParms::kRaisesSupport);
+    query.parameters.ruleMinConf = 1;  // so that there are far fewer rules than sets
+    supports.push_back(ChosenSupport(AskRules(server->Address(), {"T"}, query).summary));
+  }
+  EXPECT_GT(supports[0], 4);
+  EXPECT_EQ(supports[0], supports[1]);
 }
 
 }  // namespace
