@@ -9,6 +9,7 @@
 #include "request/tables.h"
 #include "scan/row_counts.h"
 #include "tables/partitions.h"
+#include "tables/reserved_memory.h"
 #include "tables/table.h"
 #include "threads/pool.h"
 
@@ -104,7 +105,8 @@ void RemoveComputedRows(const TableFile& file, const std::vector<std::int64_t>& 
 }
 
 Status RunPrograms(RequestContext& ccx, const ComputedColumns& columns, const RowSource& source,
-                   const std::vector<RowChunk>& chunks, bool arePartitions, const ComputedValues& target) {
+                   const std::vector<RowChunk>& chunks, bool arePartitions, const ComputedValues& target,
+                   ReservedMemory& reserved) {
   std::atomic<std::size_t> next = 0;
   const auto task = [&](PoolThread& thread) -> Status {
     RowReader reader(source);
@@ -116,8 +118,10 @@ Status RunPrograms(RequestContext& ccx, const ComputedColumns& columns, const Ro
         char* values = target.Of(run.place->block) + static_cast<std::size_t>(run.begin) * target.RowLength();
         while (const SelectedRows* rows = reader.Next()) {
           if (thread.MustStop()) return {};
+          const std::size_t bytes = rows->count * target.RowLength();
+          RETURN_IF_FAILED(reserved.Take(source.file->Limit(), bytes));
           RETURN_IF_FAILED(program.Run(*rows, values));
-          values += rows->count * target.RowLength();
+          values += bytes;
         }
       }
     }
@@ -142,8 +146,8 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
     newRows += place.block->rows - (values ? values->RowsOf(*place.block) : 0);
   }
   const MemoryLimit& limit = TablesOf(ccx).Limit();
-  RETURN_IF_FAILED(
-      limit.CheckMemLimit(static_cast<double>(newRows) * static_cast<double>(columns.RowLength())));
+  ReservedMemory reserved;  // slow programs take long to fill it
+  RETURN_IF_FAILED(reserved.Reserve(limit, static_cast<std::size_t>(newRows) * columns.RowLength()));
 
   auto newValues = std::make_shared<ComputedValues>(file, columns.RowLength());
   TableFile missing(file->RowLength(), limit);  // without deletion marks: deleted rows may be restored later
@@ -158,7 +162,8 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   const bool byPartition = hasOrder && table.partitions;
   std::vector<RowChunk> chunks = hasOrder ? WholePartitions(table, missing) : SplitIntoChunks(source);
   RemoveComputedRows(missing, firstMissing, chunks);
-  if (newRows > 0) RETURN_IF_FAILED(RunPrograms(ccx, columns, source, chunks, byPartition, *newValues));
+  if (newRows > 0)
+    RETURN_IF_FAILED(RunPrograms(ccx, columns, source, chunks, byPartition, *newValues, reserved));
   values = std::move(newValues);
   columns.Store(values);
   return {};

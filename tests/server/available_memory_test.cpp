@@ -6,6 +6,8 @@
 #include "client/columns.h"
 #include "client/derived.h"
 #include "client/statistics.h"
+#include "client/tables.h"
+#include "request/action_codes.h"
 #include "tests/failure.h"
 #include "tests/server/server_fixture.h"
 #include "tests/simulated_memory.h"
@@ -58,6 +60,35 @@ TEST_F(AvailableMemoryTest, IsReservedForAllRowsOfACopy) {
     EXPECT_THAT(ToUtf8(Failure(copy).message), testing::HasSubstr("15.3 MB more are needed"));
     memory.Report(1'000, 1'000);
     EXPECT_EQ(AskNumRows(address, {copy()}), 1'000'000);
+  }).join();
+}
+
+// A slow formula takes many seconds to fill 57 MB.
+TEST_F(AvailableMemoryTest, IsReservedUntilAComputedColumnIsFilled) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start();
+    for (const char* const table : {"T", "U"}) {
+      Upload(address, table, TestRows({{U"x", std::vector<double>(300'000, 1)}}));
+    }
+    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
+    std::this_thread::sleep_for(kUntilGrantsExpire);  // those for the upload
+    memory.Report(1'000, 111);                        // of which 31 are for other programs
+    const Text slow = U"length f $ 200; do i = 1 to 200000; n = x + i; end; f = left(n);";
+    const auto addQuickly = [this] {
+      AskAddColumn(address, "U", U"f", U"length f $ 200; f = left(x);", true);
+    };
+    {
+      Connection connection(address);
+      connection.Write(MakeHeader(action::computedColumn, "T"));
+      connection.Authenticate();
+      connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'f'}, static_cast<std::int32_t>(slow.size()), {}});
+      connection.WriteText(slow);
+      std::this_thread::sleep_for(kUntilGrantsExpire);
+      EXPECT_EQ(StatusOfRequest(addQuickly), ZOLT_E_MEMORY_LIMIT);
+    }
+    Await([&] { return StatusOfRequest(addQuickly).Ok(); });  // once the other request has ended
   }).join();
 }
 
