@@ -93,7 +93,9 @@ const SharedPublishedKeys& KeysToFiles(const ServerTable& table) {
 const ProtectionEntry& RightToSave(RequestContext& ccx) {
   const ServerTable& table = *ccx.visible.table;
   if (!ProvesMore(ccx)) return RightTo(table, 0);
-  return !table.keys && table.sources ? table.sources->Entries()[1] : RightTo(table, 1);
+  // Not RightTo(table, 1): the files belong to the owner of these keys, and others may change the table, too.
+  const SharedPublishedKeys& keys = KeysToFiles(table);
+  return keys ? keys->Entries()[1] : RightTo(table, 1);
 }
 
 // Clients that have only proved the right to read the table are identified by their user on this machine.

@@ -424,10 +424,10 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
   constexpr gid_t kTeam = 60'010, kOther = 60'011;
   const fs::path folder = fs::path(testing::TempDir()) / ("groups_" + std::to_string(getpid()));
-  fs::create_directories(folder);
+  fs::create_directories(folder / "files");
   fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
   {
-    const ServerProgram program(1, {"--keys", folder, "--access", "666"});
+    const ServerProgram program(2, {"--keys", folder, "--access", "666", "--files", folder / "files"});
     const ServerAddress& server = program.Address();
     const auto canRead = [&] { return StatusOfRequest([&] { (void)AskNumRows(server, {"J"}); }).Ok(); };
     struct Case {
@@ -488,11 +488,16 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
       EXPECT_NO_THROW(AskDrop(server, "J"));
     });
 
-    // All users may change her table until it gets rows that only the team can read.
-    AsMember(kBob, {kTeam}, [&] { UploadFor(server, "MORE", 0640); });
+    // All users may change her table until it gets rows that only the team can read. It doesn't give access
+    // to the files of their owner.
+    AsMember(kBob, {kTeam}, [&] {
+      UploadFor(server, "MORE", 0640);
+      EXPECT_EQ(ReplaceFile(server, "MORE", "more"), Status());
+    });
     AsMember(kAnna, {kTeam}, [&] {
       UploadFor(server, "OPEN", 0666);
       EXPECT_EQ(AppendTo(server, "OPEN", "MORE"), Status());
+      EXPECT_EQ(ReplaceFile(server, "OPEN", "more"), ZOLT_E_NOT_AUTHORIZED);
     });
     AsMember(kOtherUser, {kOther},
              [&] { EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, "OPEN"); }), ZOLT_E_NOT_AUTHORIZED); });
