@@ -47,6 +47,15 @@ const SharedPublishedKeys& KeysTo(std::size_t right, const SharedPublishedKeys& 
   return isProtected ? own : sources;
 }
 
+// If all users had the right, those keep it who can read the sources. One of them is the table's owner, who
+// may not be the sources' owner.
+const ProtectionEntry& KeyTo(std::size_t right, const SharedPublishedKeys& own,
+                             const SharedPublishedKeys& sources) {
+  const SharedPublishedKeys& keys = KeysTo(right, own, sources);
+  const bool isOfReaders = keys != own && UsersWithKey(own, right).AreAll();
+  return keys->Entries()[isOfReaders ? 0 : right];
+}
+
 const SharedPublishedKeys& KeysToRead(const ServerTable& table) {
   return table.keys ? KeysTo(0, table.keys, table.sources) : table.sources;
 }
@@ -71,7 +80,7 @@ SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file) {
 bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
   if (!table.keys || !ccx.instance.TalksToClients()) return true;
   const Readers readers = UsersWithKey(KeysToRead(table));
-  const Readers changers = UsersWithKey(KeysTo(1, table.keys, table.sources), 1);
+  const Readers changers(ToSystemPath(KeyTo(1, table.keys, table.sources).name));
   return readers.IncludeGuests(changers) || readers.IncludeUser(ccx.client.User());
 }
 

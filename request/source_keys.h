@@ -29,6 +29,9 @@ bool AreOfRemoteClient(const SharedPublishedKeys& keys);
 // keys.
 const SharedPublishedKeys& KeysTo(std::size_t right, const SharedPublishedKeys& own,
                                   const SharedPublishedKeys& sources);
+// The key that a client must prove to have the right.
+const ProtectionEntry& KeyTo(std::size_t right, const SharedPublishedKeys& own,
+                             const SharedPublishedKeys& sources);
 // Null: every client that knows the name of the table may read it.
 const SharedPublishedKeys& KeysToRead(const ServerTable& table);
 

@@ -80,12 +80,7 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
 }
 
 const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right) {
-  if (!table.keys) return table.Right(right);
-  const SharedPublishedKeys& keys = KeysTo(right, table.keys, table.sources);
-  // If all users had the right, those keep it who can read the sources. One of them is the table's owner, who
-  // may not be the sources' owner.
-  const bool isOfReaders = keys != table.keys && UsersWithKey(table.keys, right).AreAll();
-  return keys->Entries()[isOfReaders ? 0 : right];
+  return table.keys ? KeyTo(right, table.keys, table.sources) : table.Right(right);
 }
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {

@@ -47,8 +47,7 @@ Status RequestRight(RequestContext& ccx, std::string_view name, int key, const P
 
 const ProtectionEntry& RightTo(const StoredRecommender& recommender,
                                const StoredRecommender::Knowledge& known, int key) {
-  const auto right = static_cast<std::size_t>(key);
-  return KeysTo(right, recommender.identity.keys, known.sources)->Entries()[right];
+  return KeyTo(static_cast<std::size_t>(key), recommender.identity.keys, known.sources);
 }
 
 Status ProveRight(RequestContext& ccx, std::string_view name, const StoredRecommender& recommender, int key) {

@@ -502,6 +502,32 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
     AsMember(kOtherUser, {kOther},
              [&] { EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, "OPEN"); }), ZOLT_E_NOT_AUTHORIZED); });
     AsMember(kAnna, {kTeam}, [&] { EXPECT_NO_THROW(AskDrop(server, "OPEN")); });
+
+    // The team may change this table, but not find out which rows it has.
+    AsMember(kAnna, {kTeam}, [&] {
+      UploadFor(server, "CLOSED", 0622);
+      EXPECT_EQ(AppendTo(ForOtherClients(server).address, "CLOSED", "MORE"), Status());
+    });
+    constexpr uid_t kCarl = kBob + 1;
+    AsMember(kCarl, {kTeam}, [&] {
+      EXPECT_EQ(StatusOfRequest([&] {
+                  (void)AskUpdate(server, {"CLOSED", U"x = 1"}, U"x = x;");
+                }),
+                ZOLT_E_NOT_AUTHORIZED);
+    });
+
+    // The same for a recommender.
+    AsMember(kAnna, {kTeam},
+             [&] { MakeRecommender(server, "R", {.user = U"x", .item = U"x", .rating = U"x"}); });
+    for (const auto& file : fs::recursive_directory_iterator(folder)) {
+      if (!file.path().filename().string().starts_with("R.")) continue;
+      fs::permissions(file, fs::perms::group_read | fs::perms::others_read, fs::perm_options::add);
+    }
+    AsMember(kAnna, {kTeam}, [&] { AddToRecommender(server, "R", RecommenderSource::Ratings, {"MORE"}); });
+    AsMember(kOtherUser, {kOther}, [&] {
+      EXPECT_EQ(StatusOfRequest([&] { DropRecommender(server, "R"); }), ZOLT_E_NOT_AUTHORIZED);
+    });
+    AsMember(kAnna, {kTeam}, [&] { EXPECT_NO_THROW(DropRecommender(server, "R")); });
   }
   fs::remove_all(folder);
 }
