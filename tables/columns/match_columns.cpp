@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "runtime/text/strings.h"
 #include "tables/columns/column_name.h"
@@ -39,12 +40,18 @@ std::vector<std::size_t> MatchColumns(const std::vector<LabelledName>& columns,
     const std::size_t other = named(column.name);
     return other != none && others[other].Whole() == column.Whole() ? other : none;
   });
-  // The names a, a and a_2 of a file have become a, a_2 and a_2_2. If no name repeats and the others have
-  // them all, the file may have been written from the table and contain its names.
+  // The names a, a and a_2 of a file have become a, a_2 and a_2_2. If no name repeats and none of them was
+  // replaced, the file may have been written from the table and contain its names.
   NameSet requested;
   for (const LabelledName& column : columns) requested.emplace(column.Whole());
-  const auto isName = [&](const LabelledName& column) { return byName.contains(column.Whole()); };
-  if (requested.size() == columns.size() && std::ranges::all_of(columns, isName)) {
+  std::unordered_set<TextView> changed;
+  for (const LabelledName& other : others) {
+    if (other.Whole() != other.name) changed.insert(other.Whole());
+  }
+  const auto isReplaced = [&](const LabelledName& column) {
+    return changed.contains(column.Whole()) && !byName.contains(column.Whole());
+  };
+  if (requested.size() == columns.size() && std::ranges::none_of(columns, isReplaced)) {
     match([&](const LabelledName& column) { return named(column.Whole()); });
   }
   match([&](const LabelledName& column) {

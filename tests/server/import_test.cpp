@@ -35,6 +35,8 @@ TEST_F(Imports, AppendTheSameFilesAsLoad) {
       {"price,Price\n1,2\n", "Price,price\n4,3\n", "added", "price,Price_2\n1,2\n3,4\n"},
       {"a,a,a_2\n1,2,3\n", "a,a_2,a\n4,6,5\n", "added", "a,a_2,a_2_2\n1,2,3\n4,5,6\n"},
       {"a,a,a_2\n1,2,3\n", "a_2,a_2_2,a\n5,6,4\n", "added", "a,a_2,a_2_2\n1,2,3\n4,5,6\n"},
+      {"a,a,a_2\n1,2,3\n", "a,a_2,A_2_2\n4,5,6\n", "added", "a,a_2,a_2_2\n1,2,3\n4,5,6\n"},
+      {"a,a,a_2\n1,2,3\n", "a,a_2,a_2_2,new\n4,5,6,7\n", "has no column \"new\"", nullptr},
       {"a,\n1,2\n", "a,\n3,4\n", "added", "a,column2\n1,2\n3,4\n"},
       {"average_household_income_in_2023_a,average_household_income_in_2023_b\n1,2\n",
        "average_household_income_in_2023_b,average_household_income_in_2023_a\n4,3\n", "added",
