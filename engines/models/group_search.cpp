@@ -191,9 +191,10 @@ void GroupSearch::FindStart() {
     const LikelihoodTotals& totals = model.likelihood.totals;
     parameters.push_back(DetermineScale(likelihood.family, startFit.errorSS, totals.weights,
                                         totals.responses / totals.weights));
-    // From a large scale, the search for counts that vary only between groups takes too many steps.
-    const bool areConstant = !(startFit.errorSS > 0);
-    if (likelihood.predictsZeros && PredictsCount(likelihood.family) && areConstant) parameters.back() = 0;
+    // From a large scale, the search takes too many steps for counts that vary less than under a Poisson
+    // distribution, for example only between groups.
+    const bool varyLittle = !(startFit.errorSS > totals.weights);
+    if (likelihood.predictsZeros && PredictsCount(likelihood.family) && varyLittle) parameters.back() = 0;
     constexpr double kLargest = 1e8, kInfinite = std::numeric_limits<double>::infinity();
     const double unit = likelihood.family.HasScaleInUnits() ? std::min(parameters.back(), 1.0) : 1;
     const double smallest = 1e-8 * unit;

@@ -522,6 +522,7 @@ TEST_P(LikelihoodModelsTest, PredictsGroupsWithoutEvents) {
                  {U"w", {1, 2, 1, 1, 3, 1, 1, 2}},
                  {U"count", {3, 1, 4, 2, 0, 0, 5, 0}},
                  {U"same", {0, 0, 4, 4, 0, 0, 0, 0}},
+                 {U"similar", {1, 1, 1000, 1001, 0, 0, 2, 0}},
                  {U"none", std::vector<double>(8)}});
   ModelRequest plain{.response = U"count", .effects = {{U"ward"}}};
   plain.parameters.scoreVarFlags = 0xFFFFFF;
@@ -529,21 +530,24 @@ TEST_P(LikelihoodModelsTest, PredictsGroupsWithoutEvents) {
   weighted.effects.push_back({U"x"});
   weighted.weight = U"w";
   weighted.offset = U"o";
-  ModelRequest never = plain, constant = plain;
+  ModelRequest never = plain, constant = plain, similar = plain;
   never.response = U"none";
   constant.response = U"same";
+  similar.response = U"similar";
   const std::vector<double> means{0, 0, 0, 3, 3, 3, 3, 3}, zeros(8),
       weightedMeans{0, 0, 0, 1.267572, 2.175294, 2.641628, 3.358372, 4.381840};
   const Relay others = ForOtherClients(address);
   using Case = std::tuple<Family::Kind, ModelRequest, std::vector<double>>;
-  for (auto [family, query, expected] : {Case{Family::kPoisson, plain, means},
-                                         {Family::kPoisson, weighted, weightedMeans},
-                                         {Family::kPoisson, never, zeros},
-                                         {Family::kNegativeBinomial, plain, means},
-                                         {Family::kNegativeBinomial, never, zeros},
-                                         {Family::kNegativeBinomial, constant, {0, 0, 0, 0, 0, 0, 4, 4}},
-                                         {Family::kGeometric, plain, means},
-                                         {Family::kGeneralizedPoisson, plain, means}}) {
+  for (auto [family, query, expected] :
+       {Case{Family::kPoisson, plain, means},
+        {Family::kPoisson, weighted, weightedMeans},
+        {Family::kPoisson, never, zeros},
+        {Family::kNegativeBinomial, plain, means},
+        {Family::kNegativeBinomial, never, zeros},
+        {Family::kNegativeBinomial, constant, {0, 0, 0, 0, 0, 0, 4, 4}},
+        {Family::kNegativeBinomial, similar, {0, 0, 0, 4. / 3, 4. / 3, 4. / 3, 1000.5, 1000.5}},
+        {Family::kGeometric, plain, means},
+        {Family::kGeneralizedPoisson, plain, means}}) {
     SCOPED_TRACE(testing::Message() << "distribution " << family << ", " << ToUtf8(query.response));
     query.parameters.distribution = family;
     const ModelResult answer = Fit(query);
