@@ -205,7 +205,12 @@ class PartitionMaker {
     for (Section::BlockRows& chunk : section.blocks) {
       CheckInterruption();
       const std::size_t length = packs ? sizeof(OrderedRow) : rowLength;
-      (void)reserved.Take(table.file->Limit(), (chunk.end - chunk.begin) * length);
+      std::size_t filled = chunk.end - chunk.begin;
+      if (!large.empty()) {  // their rows are copied when they have been sorted
+        const auto isSortedFirst = [&](std::uint32_t its) { return section.groups[its].unsorted != nullptr; };
+        filled -= static_cast<std::size_t>(std::count_if(number, number + filled, isSortedFirst));
+      }
+      (void)reserved.Take(table.file->Limit(), filled * length);
       Read(chunk, [&](const std::byte* row, const std::byte* stored, std::size_t count) {
         for (; count > 0; --count, row += rowLength, stored += storedLength) {
           Section::Group& group = section.groups[*number++];
@@ -307,6 +312,7 @@ class PartitionMaker {
     }));
     const RunMerger<OrderedRow, IsBefore> merger(std::move(sorted), 4 * runs, IsBefore(order));
     return RunJobs(pool, merger.Ranges(), runs, [&](std::size_t range) {
+      (void)reserved.Take(table.file->Limit(), rows.size() * rowLength / merger.Ranges());
       std::array<const std::byte*, 64> prefetched;  // rows being prefetched from random positions
       std::size_t count = 0;
       std::optional<ViewReader> reader;

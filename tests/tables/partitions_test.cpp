@@ -8,11 +8,13 @@
 #include <numeric>
 #include <random>
 #include <set>
+#include <thread>
 
 #include "host/api/interruption.h"
 #include "tables/append.h"
 #include "tables/columns/row_layout.h"
 #include "tests/memory_peak.h"
+#include "tests/simulated_memory.h"
 
 namespace zolt {
 namespace {
@@ -222,6 +224,48 @@ TEST_F(Partitions, CountTheirKeysTowardsTheMemoryLimit) {
   ThreadPool limited(threads, 4, {}, mayTake);
   EXPECT_EQ(PartitionTable(limited, table, *CreateLocale(U"en_US"), Collation::RUX, false),
             ZOLT_E_MEMORY_LIMIT);
+}
+
+// Compares texts, and finds out once whether other requests could still get some memory.
+class CuriousCollator final : public Collator {
+ public:
+  explicit CuriousCollator(double itsBytes) : bytes(itsBytes) {}
+  int Compare(std::string_view a, std::string_view b) const override {
+    std::call_once(first, [this] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));  // grants no longer count then
+      hasSpare = MemoryLimit().HasSpare(bytes);
+    });
+    return a < b ? -1 : a > b;
+  }
+  void AppendKey(std::string_view text, std::string& key) const override { key += text; }
+
+  mutable bool hasSpare = true;
+
+ private:
+  const double bytes;
+  mutable std::once_flag first;
+};
+
+// The rows of a partition that all threads sort together are copied only afterwards.
+TEST_F(Partitions, ReserveMemoryWhileTheirRowsAreSorted) {
+  std::thread([this] {
+    const SimulatedMemory machine(1000, 1000);  // of which 62 are for other programs and requests
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    RowLayout notes;
+    notes.AddChrVar(U"region", 8);
+    notes.AddChrVar(U"note", 504);
+    RowWriter rows(notes);
+    for (int row = 0; row < 120'000; ++row) rows.Add("x").Add(std::to_string(row));
+    table.columns = notes.Columns();
+    table.file = std::make_shared<TableFile>(notes.RowLength(), MemoryLimit());
+    ASSERT_TRUE(table.file->AddBufToFile(rows.Take()).Ok());
+    table.partitionBy = Text(U"region\0", 7);
+    table.orderBy = Text(U"note\0", 5);
+    const auto collator = std::make_shared<const CuriousCollator>(910.0 * (1 << 20));
+    const auto order = std::make_shared<const RowOrder>(*table.columns, table.orderBy, collator);
+    ASSERT_TRUE(PartitionTable(pool, table, order, false).Ok());
+    EXPECT_FALSE(collator->hasSpare);  // the new rows need 59
+  }).join();
 }
 
 // In whatever parts rows are appended, the table is the same as if they were added at once.
