@@ -25,7 +25,7 @@ class ListArena {
   std::size_t usualList = 0;  // typical number of items, if known
 
  private:
-  static constexpr std::size_t kFirstArea = std::size_t{4} << 10, kLargestArea = std::size_t{1} << 20;
+  static constexpr std::size_t kFirstArea = std::size_t{4} << 10, kLargestArea = std::size_t{256} << 10;
 
   void AddArea(std::size_t needed) {
     const std::size_t grown = areas.empty() ? kFirstArea : std::min(2 * areas.back().size(), kLargestArea);

@@ -12,12 +12,11 @@ thread_local const Interruption* current = nullptr;
 // large, a computation that has taken more than a little requests the sum for all of them.
 thread_local std::size_t takenByThread = 0;  // bytes
 std::size_t AmountToRequest(std::size_t bytes) {
-  constexpr std::size_t kLittle = std::size_t{1} << 20, kMaxUnrequested = 4 * kLittle;
+  constexpr std::size_t kLittle = std::size_t{64} << 10, kMuch = std::size_t{1} << 20;
   static std::atomic<std::size_t> unrequested = 0;
-  if (bytes == 0 || bytes >= kLittle) return bytes;
+  if (bytes == 0 || bytes >= kMuch) return bytes;
   takenByThread += bytes;
-  if ((unrequested += bytes) < kMaxUnrequested || takenByThread < kLittle) return bytes;
-  return unrequested.exchange(0);
+  return (unrequested += bytes) < kMuch || takenByThread < kLittle ? 0 : unrequested.exchange(0);
 }
 
 }  // namespace

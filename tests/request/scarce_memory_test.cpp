@@ -50,5 +50,25 @@ TEST(ScarceMemoryTest, LetsOneOfTwoRequestsContinue) {
   }).join();
 }
 
+// Each is small, but not all together.
+TEST(ScarceMemoryTest, ChecksManyShortLists) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 10);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    const auto host = CreateHostHandle();
+    const auto grid = CreateLocalGrid();
+    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 1});
+    ClientLink noClient(nullptr, instance.end);
+    RequestContext ccx(instance, noClient);
+    for (const auto& [lists, expected] : {std::pair(10, Status()), {1000, ZOLT_E_MEMORY_LIMIT}}) {
+      const auto allocate = [count = lists](PoolThread&) {
+        for (int list = 0; list < count; ++list) CheckInterruption(4096);
+        return Status();
+      };
+      EXPECT_EQ(ccx.Threads().Run(1, allocate), expected);
+    }
+  }).join();
+}
+
 }  // namespace
 }  // namespace zolt
