@@ -91,14 +91,11 @@ class PartitionMaker {
     }
     CreateSections(std::move(rows));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { FindGroups(section); }));
-    if (packs) {
-      RETURN_IF_FAILED(reserved.Reserve(table.file->Limit(), rowCount * sizeof(OrderedRow)));
-      toPackMemory = RowMemory(rowCount * sizeof(OrderedRow));
-    }
+    // Reserved only now, because finding the groups takes long and others can use the memory meanwhile.
+    RETURN_IF_FAILED(reserved.Reserve(table.file->Limit(), rowCount * MovedLength()));
+    if (packs) toPackMemory = RowMemory(rowCount * MovedLength());
     ListPartitions();
     if (packs) return CompressRows();
-    // Reserved only now, because finding the groups takes long and others can use the memory meanwhile.
-    RETURN_IF_FAILED(reserved.Reserve(table.file->Limit(), rowCount * rowLength));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
     if (large.empty()) sections.clear();
     if (order.HasColumns()) RETURN_IF_FAILED(SortRows());
@@ -200,17 +197,19 @@ class PartitionMaker {
     return place;
   }
 
+  // What MoveRows stores for each row.
+  std::size_t MovedLength() const { return packs ? sizeof(OrderedRow) : rowLength; }
+
   void MoveRows(Section& section) {
     const std::uint32_t* number = section.ofRows.data();
     for (Section::BlockRows& chunk : section.blocks) {
       CheckInterruption();
-      const std::size_t length = packs ? sizeof(OrderedRow) : rowLength;
       std::size_t filled = chunk.end - chunk.begin;
       if (!large.empty()) {  // their rows are copied when they have been sorted
         const auto isSortedFirst = [&](std::uint32_t its) { return section.groups[its].unsorted != nullptr; };
         filled -= static_cast<std::size_t>(std::count_if(number, number + filled, isSortedFirst));
       }
-      (void)reserved.Take(table.file->Limit(), filled * length);
+      (void)reserved.Take(table.file->Limit(), filled * MovedLength());
       Read(chunk, [&](const std::byte* row, const std::byte* stored, std::size_t count) {
         for (; count > 0; --count, row += rowLength, stored += storedLength) {
           Section::Group& group = section.groups[*number++];
