@@ -16,7 +16,7 @@ std::size_t AmountToRequest(std::size_t bytes) {
   static std::atomic<std::size_t> unrequested = 0;
   if (bytes == 0 || bytes >= kMuch) return bytes;
   takenByThread += bytes;
-  return (unrequested += bytes) < kMuch || takenByThread < kLittle ? 0 : unrequested.exchange(0);
+  return (unrequested += bytes) < kMuch || takenByThread < kLittle ? bytes : unrequested.exchange(0);
 }
 
 }  // namespace

@@ -241,8 +241,12 @@ TEST_F(RecommenderPairs, FailWithoutEnoughMemory) {
   };
   for (const bool bySimilarity : {true, false}) {
     most = std::numeric_limits<std::size_t>::max();
-    EXPECT_EQ(build(bySimilarity), Status());
-    most = taken - 1;
+    std::size_t least = most;
+    for (int i = 0; i < 20; ++i) {  // some also request the sum of earlier small amounts
+      EXPECT_EQ(build(bySimilarity), Status());
+      least = std::min<std::size_t>(least, taken);
+    }
+    most = least - 1;
     EXPECT_EQ(build(bySimilarity), ZOLT_E_NO_MEMORY);
   }
 }
