@@ -1,5 +1,6 @@
 #include "request/scarce_memory.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -18,12 +19,16 @@ ScarceMemory::~ScarceMemory() {
 
 Status ScarceMemory::Check(std::size_t bytes) {
   constexpr std::size_t kMuch = std::size_t{1} << 20;
-  constexpr std::chrono::milliseconds kLongest{10'000}, kStep{50};
+  constexpr std::chrono::milliseconds kStep{50};
+  constexpr int kMostSteps = 200;
+  // What the others were granted counts for a moment after they have ended.
+  constexpr int kStepsAlone = 6;
   Status status = limit.CheckTemporaryMemory(static_cast<double>(bytes));
-  for (auto waited = kStep; status.Failed() && waited <= kLongest && MayWait(); waited += kStep) {
+  for (int steps = status.Failed() && MayWait() ? kMostSteps : 0; status.Failed() && steps > 0; --steps) {
     std::this_thread::sleep_for(kStep);
     CheckInterruption();
     status = limit.CheckTemporaryMemory(static_cast<double>(bytes));
+    if (!MayWait()) steps = std::min(steps, kStepsAlone);
   }
   if (status.Ok() && bytes >= kMuch && !hasMemory.exchange(true)) ++all.withMemory;
   return status;

@@ -6,6 +6,7 @@
 #include "engines/new_tables/copy.h"
 #include "engines/new_tables/repartition.h"
 #include "engines/new_tables/shuffle.h"
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "request/columns.h"
 #include "request/tables.h"
@@ -60,7 +61,7 @@ Status DimensionRows::Find(RequestContext& ccx, const VisibleTable& facts, const
   const RowMap map = copied.Map();
   RETURN_IF_FAILED(IsForAll(ccx, facts, table) ? GatherRows(ccx, table, map, rows)
                                                : FetchRows(ccx, facts, table, map));
-  return Agreed(ccx, [&] { return Index(); });
+  return Agreed(ccx, [&] { return Supervise(ccx, [&] { return Index(); }); });
 }
 
 void DimensionRows::Find(const SelectedRows& facts,
@@ -95,7 +96,9 @@ Status DimensionRows::Index() {
     const char* row = reinterpret_cast<const char*>(place.block->stored.data());
     for (std::int64_t i = 0; i < place.block->rows; ++i, row += rows->RowLength()) {
       Key room;
-      if (keys.FindOrAdd(BytesOf(row, room)) == firstRows.size()) firstRows.push_back(row);
+      if (keys.FindOrAdd(BytesOf(row, room)) < firstRows.size()) continue;
+      CheckCapacity(firstRows, firstRows.size() + 1);
+      firstRows.push_back(row);
     }
   }
   return {};

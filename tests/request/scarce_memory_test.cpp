@@ -41,9 +41,9 @@ TEST(ScarceMemoryTest, LetsOneOfTwoRequestsContinue) {
     }
     const std::size_t first = refused.get_future().get();
     EXPECT_EQ(outcomes[first].get(), ZOLT_E_MEMORY_LIMIT);
-    requests[first].reset();
-    machine.Report(1000, 200);
+    machine.Report(1000, 500);
     EXPECT_TRUE(outcomes[1 - first].get().Ok());
+    requests[first].reset();
 
     machine.Report(1000, 50);
     EXPECT_EQ(take(*requests[1 - first], 100), ZOLT_E_MEMORY_LIMIT);  // nobody else could free any
