@@ -20,7 +20,10 @@ class Heartbeat {
           std::mutex lock;
           std::condition_variable_any ending;
           std::unique_lock guard(lock);
-          while (!ending.wait_for(guard, end, every, [&] { return end.stop_requested(); })) {
+          for (;;) {
+            ending.wait_for(guard, end, every, [] { return false; });
+            // Its result doesn't tell whether the step has ended.
+            if (end.stop_requested()) return;
             (void)Attempt([&] {  // the next write reports a failure
               client.Write(number);
               return client.Flush();
