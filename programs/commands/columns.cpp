@@ -53,7 +53,8 @@ void SetFormula(const ServerAddress& server, const std::string& table, const Tex
   }
   formula.text = program;
   // Computed columns start at 0 in each row.
-  if (MayLeaveUnset(formula, name)) program.insert(0, GenerateNLiteral(name) + U" = .;\n");
+  const bool readsUnset = FindUseOfOldValues(formula, {name, false, sizeof(double)}) == OldValues::Used;
+  if (readsUnset || MayLeaveUnset(formula, name)) program.insert(0, GenerateNLiteral(name) + U" = .;\n");
   AskAddColumn(server, table, name, program, NewTableNames::mayReplace);
 }
 
