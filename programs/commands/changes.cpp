@@ -97,6 +97,16 @@ LongestText FindLongestText(const ServerAddress& server, const std::string& tabl
   return longest;
 }
 
+// Describes a table to which rows were appended. If another client has dropped it since, or moved its rows to
+// another table, the command hasn't failed: repeating it would add the rows twice.
+template <typename Describe>
+void DescribeIfKept(Describe describe) {
+  try {
+    describe();
+  } catch (const RequestFailed&) {
+  }
+}
+
 // Appends rows, and tells if the table has been compressed because of a long text.
 template <typename Append>
 void AppendTo(const ServerAddress& server, const std::string& table, Append append) {
@@ -107,8 +117,10 @@ void AppendTo(const ServerAddress& server, const std::string& table, Append appe
   };
   const bool wasCompressed = isCompressed(FindLongestText(server, table));
   append();
-  const LongestText longest = FindLongestText(server, table);
-  if (!wasCompressed && isCompressed(longest)) PrintLongText(longest.column, longest.bytes, true);
+  DescribeIfKept([&] {
+    const LongestText longest = FindLongestText(server, table);
+    if (!wasCompressed && isCompressed(longest)) PrintLongText(longest.column, longest.bytes, true);
+  });
 }
 
 void AppendFile(const ServerAddress& server, const std::string& table, const std::string& file,
@@ -122,7 +134,7 @@ void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::v
                 std::int32_t options) {
   for (const std::string& source : sources) CheckColumns(server, rows.table, source);
   (void)AskAppendTables(server, rows.Selected(), sources, options);
-  PrintTableSize(server, rows.table);
+  DescribeIfKept([&] { PrintTableSize(server, rows.table); });
 }
 
 void AddAppend(CLI::App& command, const ServerAddress& server) {

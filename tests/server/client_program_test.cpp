@@ -1440,6 +1440,17 @@ TEST_F(ClientProgram, KeepsFilesCreatedMeanwhile) {
   }
 }
 
+// Another client may move the new rows to another table at once. Appending them again would add them twice.
+TEST_F(ClientProgram, AppendsToTablesThatAreDroppedAfterwards) {
+  const Relay relay(getuid(), address, [&] { Run("[ $(zolt count t) = 2 ] || zolt drop t"); });
+  for (const std::string& source : {file, std::string("--from more")}) {
+    Run("zolt load " + file + " t; zolt load " + file + " more --replace");
+    const Answer answer = Run("ZOLT_PORT=" + std::to_string(relay.address.port) + " zolt append t " + source);
+    EXPECT_EQ(answer.exitCode, 0) << answer.text;
+    EXPECT_EQ(Run("zolt count t").exitCode, 1);
+  }
+}
+
 TEST_F(ClientProgram, LeavesFilesAsTheyWereWhenTheDiskIsFull) {
   const std::string disk = file + "_disk";
   const auto onDisk = [&](const std::string& commands) {
