@@ -70,7 +70,7 @@ class ConcurrentClientsTest : public ServerTest {
     header.whereLength = 5;
     QJPLIM_COMPUTEDCOL_PARMS column{};
     column.name[0] = U'y';
-    const TextView program = U"y = x; do i = 1 to 2000; y = y + i; end;";
+    const TextView program = U"y = x; do i = 1 to 200000; y = y + i; end;";
     column.expressionLength = static_cast<std::int32_t>(program.size());
     Connection connection = Ask(header);
     connection.WriteText(U"y > 1");
