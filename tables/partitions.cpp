@@ -161,7 +161,9 @@ class PartitionMaker {
     section.keys = Numbering(index.keyLength);
     PartitionLookup numbers(table, [&section](const std::string& key) {
       const std::uint32_t number = section.keys.FindOrAdd(key.data());
-      if (number == section.groups.size()) section.groups.emplace_back();
+      if (number < section.groups.size()) return number;
+      CheckCapacity(section.groups, section.groups.size() + 1);
+      section.groups.emplace_back();
       return number;
     });
     std::size_t rows = 0;

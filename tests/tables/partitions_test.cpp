@@ -226,6 +226,23 @@ TEST_F(Partitions, CountTheirKeysTowardsTheMemoryLimit) {
             ZOLT_E_MEMORY_LIMIT);
 }
 
+// Each partition needs more memory than its key.
+TEST_F(Partitions, CountTheirRecordsTowardsTheMemoryLimit) {
+  RowLayout numbers;
+  numbers.AddNumVar(U"id");
+  table.columns = numbers.Columns();
+  table.partitionBy = Text(U"id\0", 3);
+  std::vector<double> rows(270'000);
+  std::iota(rows.begin(), rows.end(), 0);
+  table.file = std::make_shared<TableFile>(numbers.RowLength(), MemoryLimit{.percent = 100});
+  ASSERT_TRUE(table.file->AddBufToFile(std::as_bytes(std::span(rows))).Ok());
+  constexpr std::size_t kForKeys = std::size_t{16} << 20;  // the most that their lists request at once
+  const auto mayTake = [](std::size_t bytes) { return bytes <= kForKeys ? Status() : ZOLT_E_MEMORY_LIMIT; };
+  ThreadPool limited(threads, 1, {}, mayTake);
+  EXPECT_EQ(PartitionTable(limited, table, *CreateLocale(U"en_US"), Collation::RUX, false),
+            ZOLT_E_MEMORY_LIMIT);
+}
+
 // Compares texts, and finds out once whether other requests could still get some memory.
 class CuriousCollator final : public Collator {
  public:
