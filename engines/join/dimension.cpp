@@ -117,7 +117,8 @@ Status DimensionRows::FetchRows(RequestContext& ccx, const VisibleTable& facts, 
   RETURN_IF_FAILED(collected);
   RETURN_IF_FAILED(DistributeByKey(ccx, rows));
   RETURN_IF_FAILED(DistributeByKey(ccx, requests));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRequested(*requests, results); }));
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return Supervise(ccx, [&] { return FindRequested(*requests, results); }); }));
   rows = std::move(results);
   const std::size_t rowLength = rows->RowLength();
   const ChooseProcesses choose = [rowLength](std::int64_t, const std::byte* row,
