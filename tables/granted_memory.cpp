@@ -8,6 +8,9 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
+
+#include "runtime/process/machine_memory.h"
 
 namespace zolt {
 
@@ -91,7 +94,14 @@ auto GrantedMemory::Locked(Step step) {
 }
 
 double GrantedMemory::Grant(double bytes, double used, double most) {
-  return Locked([&] { return account->grants.Grant(bytes, used, most); });
+  return Locked([&] {
+    // Other processes can't tell how much of its granted memory this one has reused.
+    if (account != &own) {
+      const double before = std::exchange(recycled, RecycledMemory());
+      account->grants.Lower(recycled - before);
+    }
+    return account->grants.Grant(bytes, used, most);
+  });
 }
 
 void GrantedMemory::Lower(double bytes) {

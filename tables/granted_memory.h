@@ -62,6 +62,7 @@ class GrantedMemory {
 
   const std::string name;
   SpinMutex lock;
+  double recycled = 0;  // bytes, of RecycledMemory
   Descriptor file;
   Account own{};
   Account* account = &own;

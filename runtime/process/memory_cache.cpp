@@ -76,12 +76,13 @@ class AreaCache {
   }
 
   // Returns null if no area is large enough. Splits areas that are much too large.
-  void* Take(std::size_t bytes) {
+  void* Take(std::size_t bytes, bool isGranted = true) {
     const std::lock_guard guard(lock);
     const auto found = bySize.lower_bound({bytes, nullptr});
     if (found == bySize.end()) return nullptr;
     const auto [size, area] = *found;
     Remove(spare.find(area));
+    if (isGranted) recycledBytes += bytes;
     const std::size_t used = InPages(bytes);
     if (size > used + bytes / 4) {
       Add({area + used, size - used});
@@ -99,6 +100,7 @@ class AreaCache {
       const bool hasRoom = cachedBytes + freed.size() <= most;
       const Bytes joined = Join(freed);
       hasRoom ? Add(joined) : void(whole = AddEdges(joined, freed));
+      recycledBytes += whole.size();
     }
     if (!whole.empty()) munmap(whole.data(), whole.size());
   }
@@ -110,6 +112,10 @@ class AreaCache {
   double CachedBytes() {
     const std::lock_guard guard(lock);
     return static_cast<double>(std::min(cachedBytes, most));
+  }
+  double RecycledBytes() {
+    const std::lock_guard guard(lock);
+    return static_cast<double>(recycledBytes);
   }
   void ReleaseUnused() {
     std::vector<Bytes> whole;
@@ -168,7 +174,7 @@ class AreaCache {
   }
 
   SpinMutex lock;
-  std::size_t most = 0, cachedBytes = 0;  // in bytes
+  std::size_t most = 0, cachedBytes = 0, recycledBytes = 0;
   Areas spare;
   std::set<std::pair<std::size_t, std::byte*>> bySize;
   std::map<void*, std::size_t> larger;  // actual sizes of areas in use that are larger than requested
@@ -224,6 +230,7 @@ thread_local bool hasPreparedHeap = false;
 }  // namespace
 
 double CachedMemory() { return CachedAreas().CachedBytes(); }
+double RecycledMemory() { return CachedAreas().RecycledBytes(); }
 
 void* AllocateLargeArea(std::size_t bytes) {
   void* const area = CachedAreas().Take(bytes);
@@ -246,8 +253,9 @@ void FreeArea(void* area, std::size_t bytes) { CachedAreas().Free(area, bytes); 
 void* AllocateListMemory(std::size_t bytes) {
   // The size from which callers of lists check the memory limit.
   constexpr std::size_t kChecked = std::size_t{512} << 10;
+  constexpr std::size_t kGranted = std::size_t{1} << 20;  // smaller amounts don't count towards the limit
   if (bytes < kLongList) return ::operator new(bytes);
-  if (void* const spare = CachedAreas().Take(bytes)) return spare;
+  if (void* const spare = CachedAreas().Take(bytes, bytes >= kGranted)) return spare;
   if (bytes < kChecked) CheckInterruption(bytes);
   void* const memory = Untouched().Take(bytes);
   return memory ? memory : throw std::bad_alloc();

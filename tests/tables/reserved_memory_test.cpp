@@ -88,6 +88,22 @@ TEST(MemoryLimitTest, ReturnsRetainedMemoryForLargeAmounts) {
   }).join();
 }
 
+// The processes of a grid would refuse each other's requests.
+TEST(MemoryLimitTest, CountsMemoryThatAProcessReusesOnce) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 1000);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    CacheFreedMemory();
+    AwaitEndOfGrants();  // of other tests
+    const MemoryLimit limit{.isOfGrid = true};
+    for (int time = 0; time < 12; ++time) {
+      RowMemory area;
+      ASSERT_TRUE(limit.Take(100 * kMegabyte, area).Ok());
+    }
+    EXPECT_TRUE(limit.CheckMemLimit(500 * kMegabyte).Ok());
+  }).join();
+}
+
 TEST(MemoryLimitTest, CachedColumnsAreLeftForOtherPurposes) {
   std::thread([] {
     const SimulatedMemory machine(1000, 500);
