@@ -9,6 +9,7 @@
 #include <new>
 #include <optional>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -267,8 +268,17 @@ RowMemory MemoryLimit::Map(const Descriptor& file, std::int64_t begin, std::size
 }
 
 Status ReservedMemory::Reserve(const MemoryLimit& limit, std::size_t bytes) {
+  constexpr std::chrono::milliseconds kStep{50};
+  constexpr int kMostSteps = 5;
   const std::lock_guard guard(lock);
-  return left < bytes ? AddRoom(limit, bytes - left) : Status();
+  if (left >= bytes) return {};
+  Status room = AddRoom(limit, bytes - left);
+  // What other requests were granted a moment ago still counts, even if they have freed it since.
+  for (int i = 0; room.Failed() && i < kMostSteps; ++i) {
+    std::this_thread::sleep_for(kStep);
+    room = AddRoom(limit, bytes - left);
+  }
+  return room;
 }
 
 Status ReservedMemory::Take(const MemoryLimit& limit, std::size_t bytes) {

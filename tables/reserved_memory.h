@@ -21,7 +21,7 @@ class ReservedMemory {
   ReservedMemory(const ReservedMemory&) = delete;
   ReservedMemory& operator=(const ReservedMemory&) = delete;
 
-  // Reserves the memory for all parts that will be taken next.
+  // Reserves the memory for all parts that will be taken next. May wait for a moment.
   Status Reserve(const MemoryLimit& limit, std::size_t bytes);
   // Call this before filling a part.
   Status Take(const MemoryLimit& limit, std::size_t bytes);

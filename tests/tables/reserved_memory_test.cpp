@@ -53,6 +53,18 @@ TEST(ReservedMemoryTest, CountsUntilItIsFilled) {
   }).join();
 }
 
+// Another request has needed and freed the same memory just before.
+TEST(ReservedMemoryTest, WaitsForMemoryThatWasGrantedAMomentAgo) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 1000);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    AwaitEndOfGrants();  // of other tests
+    ASSERT_TRUE(MemoryLimit().CheckMemLimit(600 * kMegabyte).Ok());
+    ReservedMemory request;
+    EXPECT_TRUE(request.Reserve(MemoryLimit(), 600 * kMegabyte).Ok());
+  }).join();
+}
+
 // Each reserves at most as much as it has taken.
 TEST(ReservedMemoryTest, ReservesLittleForSmallRequests) {
   std::thread([] {
