@@ -98,9 +98,11 @@ double GrantedMemory::Grant(double bytes, double used, double most) {
     // Other processes can't tell how much of its granted memory this one has reused.
     if (account != &own) {
       const double before = std::exchange(recycled, RecycledMemory());
-      account->grants.Lower(recycled - before);
+      account->grants.LowerSince(lastRequest, recycled - before);
     }
-    return account->grants.Grant(bytes, used, most);
+    const double left = account->grants.Grant(bytes, used, most);
+    lastRequest = std::chrono::steady_clock::now().time_since_epoch();
+    return left;
   });
 }
 

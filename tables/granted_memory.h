@@ -19,6 +19,11 @@ struct Grants {
   double Grant(double bytes, double used, double most);
   // Memory has been freed. Otherwise this would hide the growth caused by other threads.
   void Lower(double bytes) { last.used -= bytes, now.used -= bytes; }
+  // The same for memory that was freed or reused at some time after `begin`. It doesn't count if that may
+  // have been long ago, because it would hide what others were granted since.
+  void LowerSince(std::chrono::steady_clock::duration begin, double bytes) {
+    for (Moment* const each : {&last, &now}) each->used -= each->begin <= begin ? bytes : 0;
+  }
 
  private:
   // A short period, in which the granted memory is summed up.
@@ -62,7 +67,8 @@ class GrantedMemory {
 
   const std::string name;
   SpinMutex lock;
-  double recycled = 0;  // bytes, of RecycledMemory
+  double recycled = 0;                                // bytes, of RecycledMemory
+  std::chrono::steady_clock::duration lastRequest{};  // when this was read
   Descriptor file;
   Account own{};
   Account* account = &own;

@@ -100,22 +100,6 @@ TEST(MemoryLimitTest, ReturnsRetainedMemoryForLargeAmounts) {
   }).join();
 }
 
-// The processes of a grid would refuse each other's requests.
-TEST(MemoryLimitTest, CountsMemoryThatAProcessReusesOnce) {
-  std::thread([] {
-    const SimulatedMemory machine(1000, 1000);
-    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
-    CacheFreedMemory();
-    AwaitEndOfGrants();  // of other tests
-    const MemoryLimit limit{.isOfGrid = true};
-    for (int time = 0; time < 12; ++time) {
-      RowMemory area;
-      ASSERT_TRUE(limit.Take(100 * kMegabyte, area).Ok());
-    }
-    EXPECT_TRUE(limit.CheckMemLimit(500 * kMegabyte).Ok());
-  }).join();
-}
-
 TEST(MemoryLimitTest, CachedColumnsAreLeftForOtherPurposes) {
   std::thread([] {
     const SimulatedMemory machine(1000, 500);
@@ -125,6 +109,29 @@ TEST(MemoryLimitTest, CachedColumnsAreLeftForOtherPurposes) {
     const CachedData cached(200 * kMegabyte);
     EXPECT_EQ(MemoryLeft(MemoryLimit()), before + 200 * kMegabyte);
   }).join();
+}
+
+// The processes of a grid would refuse each other's requests.
+TEST(GrantedMemoryTest, CountsMemoryThatAProcessReusesOnce) {
+  const std::string kind = "_test_" + std::to_string(getpid());
+  GrantedMemory granted(kind.c_str());
+  CacheFreedMemory();
+  for (int time = 0; time < 12; ++time) {
+    EXPECT_GT(granted.Grant(100 * kMegabyte, 0, 1000 * kMegabyte), 700 * kMegabyte);
+    RowMemory(100 * kMegabyte);
+  }
+}
+
+// What others were granted since then would no longer count.
+TEST(GrantedMemoryTest, ForgetsWhatAProcessHasReusedLongAgo) {
+  const std::string kind = "_test_" + std::to_string(getpid());
+  GrantedMemory granted(kind.c_str()), ofOther(kind.c_str());
+  CacheFreedMemory();
+  EXPECT_EQ(ofOther.Grant(100 * kMegabyte, 0, 1000 * kMegabyte), 1000 * kMegabyte);
+  for (int time = 0; time < 12; ++time) RowMemory(100 * kMegabyte);
+  AwaitEndOfGrants();
+  EXPECT_EQ(granted.Grant(600 * kMegabyte, 0, 1000 * kMegabyte), 1000 * kMegabyte);
+  EXPECT_EQ(ofOther.Grant(600 * kMegabyte, 0, 1000 * kMegabyte), 400 * kMegabyte);
 }
 
 TEST(GrantedMemoryTest, ForgetsWhatKilledProcessesHaveReserved) {
