@@ -269,12 +269,12 @@ RowMemory MemoryLimit::Map(const Descriptor& file, std::int64_t begin, std::size
 
 Status ReservedMemory::Reserve(const MemoryLimit& limit, std::size_t bytes) {
   constexpr std::chrono::milliseconds kStep{50};
-  constexpr int kMostSteps = 5;
+  constexpr int kMostSteps = 5;  // for all threads together, which would wait one after another
   const std::lock_guard guard(lock);
   if (left >= bytes) return {};
   Status room = AddRoom(limit, bytes - left);
   // What other requests were granted a moment ago still counts, even if they have freed it since.
-  for (int i = 0; room.Failed() && i < kMostSteps; ++i) {
+  for (; room.Failed() && steps < kMostSteps; ++steps) {
     std::this_thread::sleep_for(kStep);
     room = AddRoom(limit, bytes - left);
   }

@@ -37,6 +37,7 @@ class ReservedMemory {
   std::size_t mostAtOnce = std::size_t{32} << 20;  // bytes
   std::size_t taken = 0;                           // bytes
   std::size_t left = 0;                            // reserved, but not taken yet
+  int steps = 0;                                   // for which Reserve has waited
   bool isOfGrid = false;
 };
 
