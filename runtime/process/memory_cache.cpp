@@ -174,7 +174,7 @@ class AreaCache {
   }
 
   SpinMutex lock;
-  std::size_t most = 0, cachedBytes = 0, recycledBytes = 0;
+  std::size_t most = 0, cachedBytes = 0, recycledBytes = 0;  // in bytes
   Areas spare;
   std::set<std::pair<std::size_t, std::byte*>> bySize;
   std::map<void*, std::size_t> larger;  // actual sizes of areas in use that are larger than requested
