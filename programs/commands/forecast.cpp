@@ -113,26 +113,27 @@ void ShowFuture(const ColumnStatistic& column, const QJTable& information, const
 }
 
 // All periods, with actual and predicted values side by side.
-void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& dates) {
+void PrintFutures(const std::vector<ColumnStatistic>& measured, const std::vector<QJTable>& forecasts,
+                  const DateColumns& dates) {
   const std::size_t periods = forecasts.front().Rows();
   for (const QJTable& forecast : forecasts) {
     CheckShape(TableNamed({&forecast, 1}, U"Forecast"), {.rows = std::max(periods, std::size_t{1})});
   }
   const QJTabColumn& time = forecasts.front().Columns()[kTime];
   std::vector<Heading> headings{{Encode(time.Name()), !dates.Has(time.Name())}};
-  std::vector<std::pair<const QJTabColumn*, Text>> columns;  // with the name of the forecast column
-  for (const QJTable& forecast : forecasts) {
-    const std::string name(forecast.Columns()[1].TextAt(0));
+  std::vector<std::pair<const QJTabColumn*, const ColumnStatistic*>> columns;
+  for (std::size_t i = 0; i < forecasts.size(); ++i) {
+    const std::string name(forecasts[i].Columns()[1].TextAt(0));
     for (const auto& [place, ending] :
          {std::pair(kActual, ""), {kPredicted, "_predicted"}, {kLower, "_from"}, {kUpper, "_to"}}) {
       headings.push_back({name + ending, kNumbers});
-      columns.emplace_back(&forecast.Columns()[place], Decode(name));
+      columns.emplace_back(&forecasts[i].Columns()[place], &measured.at(i));
     }
   }
   TextTable table(headings);
   for (std::size_t row = 0; row < periods; ++row) {
     std::vector<std::string> cells{dates.Show(time.Name(), time.Numbers()[row])};
-    for (const auto& [column, name] : columns) cells.push_back(dates.Show(name, column->Numbers()[row]));
+    for (const auto& [column, its] : columns) cells.push_back(its->Show(column->Numbers()[row], dates));
     table.AddRow(cells);
   }
   table.Print();
@@ -157,6 +158,16 @@ void ExplainGaps(const ForecastArguments& arguments, const std::string& column, 
             "zolt forecast filled " + sum + " --time " + arguments.time + by);
 }
 
+// Explains why a forecast is empty: for nights and weekends that never had values, none are forecast.
+void ExplainEmptyForecast(const ForecastArguments& arguments, const std::string& column,
+                          const QJTable& forecast) {
+  const std::span<const double> predicted = forecast.Columns()[kPredicted].Numbers();
+  const std::size_t ahead = std::min(predicted.size(), static_cast<std::size_t>(arguments.ahead));
+  if (!std::ranges::all_of(predicted.last(ahead), IsMissing)) return;
+  PrintInfo(column + " never has values at the times of the next periods, such as nights or weekends. " +
+            "Use a larger --ahead than " + std::to_string(arguments.ahead) + '.');
+}
+
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
   ForecastRequest wanted = WantedBy(arguments);
   wanted.flags = ForecastParms::kTimeName | ForecastParms::kInformation;
@@ -169,12 +180,14 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
     (table.Name() == U"Forecast" ? forecasts : information).push_back(std::move(table));
   }
   TableNamed(forecasts, U"Forecast");  // reports that there is none
-  if (!TextTable::IsForPeople()) PrintFutures(forecasts, dates);
+  if (!TextTable::IsForPeople()) PrintFutures(arguments.measured, forecasts, dates);
   for (std::size_t i = 0; i < std::min(information.size(), forecasts.size()); ++i) {
     const ColumnStatistic& column = arguments.measured.at(i);
     const QJTable& its = TableNamed({&information[i], 1}, U"ForecastInfo");
     CheckShape(its, {.rows = 1});
     if (TextTable::IsForPeople()) ShowFuture(column, its, forecasts[i], dates);
+    if (ColumnNamed(its, U"NFit", CellType::Numeric).Numbers()[0] > 0)
+      ExplainEmptyForecast(arguments, column.name, forecasts[i]);
     const double gaps = ColumnNamed(its, U"NMissT", CellType::Numeric).Numbers()[0];
     if (column.statistic != statistic::sum || !(gaps > 0)) continue;
     ExplainGaps(arguments, column.name, ColumnNamed(its, U"Interval", CellType::Character).TextAt(0));
