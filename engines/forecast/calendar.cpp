@@ -40,7 +40,9 @@ Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_v
     step = kind == DateKind::DateTimes ? kDayLength : 1;
     return;
   }
-  if (!FindMonths() && !FindSteps()) TakeInOrder();
+  if (FindMonths() || FindSteps()) return;
+  const bool areDays = gaps == ManyGaps::Keep && kind == DateKind::Dates;
+  if (!areDays || !Count("DAY", gaps)) TakeInOrder();
 }
 
 bool Calendar::Count(std::string_view knownInterval, ManyGaps gaps) {

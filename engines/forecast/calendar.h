@@ -16,10 +16,10 @@
 
 namespace zolt {
 
-// What happens to a known interval if most of its periods have no rows.
+// What happens if most periods have no rows, or if the times are irregular.
 enum class ManyGaps {
   Close,  // the times are treated as consecutive
-  Keep,
+  Keep,   // a known interval remains, and the periods of irregular dates are days
 };
 
 class Calendar {

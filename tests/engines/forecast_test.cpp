@@ -345,6 +345,8 @@ TEST(CalendarTest, CountsKnownIntervals) {
   }
   EXPECT_EQ(Calendar({0, 1000}, DateKind::Dates, "DAY").Interval(), "YEAR");
   EXPECT_EQ(Calendar({0, 1000}, DateKind::Dates, "DAY", ManyGaps::Keep).LastPlace(), 1000);
+  EXPECT_EQ(Calendar({0, 2, 5}, DateKind::Dates).LastPlace(), 2);
+  EXPECT_EQ(Calendar({0, 2, 5}, DateKind::Dates, {}, ManyGaps::Keep).LastPlace(), 5);
 }
 
 }  // namespace
