@@ -57,7 +57,10 @@ class Forecaster {
       : query(itsQuery), calendar(itsCalendar), ahead(static_cast<std::size_t>(query.lead)) {}
 
   std::size_t PeriodsOf(const GroupPeriods& group) const {
-    return static_cast<std::size_t>(PlaceOf(group, group.periods.size() - 1) - PlaceOf(group, 0)) + 1;
+    // Counts are known to be 0 after the last row of a group, unless the client wants the first periods only.
+    const bool endsWithTable = query.HasCounts() && query.tail >= 0;
+    const std::int64_t last = endsWithTable ? calendar.LastPlace() : PlaceOf(group, group.periods.size() - 1);
+    return static_cast<std::size_t>(last - PlaceOf(group, 0)) + 1;
   }
 
   // Computes the times and covariates, which all series of a group share.
@@ -101,7 +104,7 @@ class Forecaster {
   }
 
   std::vector<double> ValuesOf(const GroupPeriods& group, std::size_t column) const {
-    std::vector<double> values(PeriodsOf(group), kMissing);
+    std::vector<double> values(PeriodsOf(group), query.IsCount(column) ? 0 : kMissing);
     const std::int64_t first = PlaceOf(group, 0);
     for (std::size_t i = 0; i < group.periods.size(); ++i) {
       values[static_cast<std::size_t>(PlaceOf(group, i) - first)] = ValueAt(group, group.periods[i], column);
@@ -113,6 +116,15 @@ class Forecaster {
   const Calendar& calendar;
   const std::size_t ahead;
 };
+
+// The interval of the periods, if the format determines it. Tables have formats that show days or seconds
+// whatever the interval is, so these only say something if a client that counts rows asks for them.
+std::string_view KnownInterval(const ForecastQuery& query) {
+  const FormatRecord& format = query.timeShown;
+  const std::string_view interval = IntervalOf(format.name, format.width);
+  if (!interval.empty() || !query.HasCounts() || format.isOwn) return interval;
+  return format.name == U"E8601DA" ? "DAY" : format.name == U"E8601DT" && format.d == 0 ? "SECOND" : "";
+}
 
 // Fails if there isn't enough memory, because the client chooses the number of periods.
 Status ForecastGroups(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
@@ -213,8 +225,8 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
   RETURN_IF_FAILED(FindPeriods(ccx, ccx.visible, stamps, periods));
   GroupBy groupBy;
   if (isByPartition) RETURN_IF_FAILED(GroupByPartition(ccx, ccx.visible, groupBy));
-  const Calendar calendar(periods.times, DatesOfFormat(stamps.format.name),
-                          IntervalOf(stamps.format.name, stamps.format.width));
+  const Calendar calendar(periods.times, DatesOfFormat(stamps.format.name), KnownInterval(query),
+                          query.HasCounts() ? ManyGaps::Keep : ManyGaps::Close);
   Groups<PeriodStats> found;
   const std::vector<ValueLocation> places = PlacesOf(query.columns);
   if (periods.axis) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "actions/stats/wire.h"
 #include "host/api/missing.h"
 #include "runtime/text/strings.h"
 
@@ -110,6 +109,7 @@ Status ForecastQuery::CheckAndComplete(RequestContext& ccx) {
   std::ranges::replace(aggregators, 0, defaultValue);
   if (!std::ranges::all_of(aggregators, IsKnown)) return ZOLT_E_UNKNOWN_STATISTIC;
   aggregators.resize(columns.size(), defaultValue);  // clients may send more aggregators than columns
+  countsGaps = IsOurClient(ccx) && !Has(kClientSeries);
   if (Series().empty()) return ZOLT_E_VAR_NAME_MISSING;
   constexpr std::int32_t kMostAhead = 10'000'000;  // larger results couldn't be sent
   if (lead > kMostAhead) return ZOLT_E_NO_MEMORY;

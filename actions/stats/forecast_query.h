@@ -1,10 +1,12 @@
 // Parameters and results of forecasts.
 #pragma once
 
+#include <algorithm>
 #include <string_view>
 #include <vector>
 
 #include "actions/stats/forecast_wire.h"
+#include "actions/stats/wire.h"
 #include "engines/forecast/calendar.h"
 #include "engines/forecast/forecast.h"
 #include "request/parameters.h"
@@ -29,6 +31,10 @@ struct ForecastQuery : ForecastParms {
   // Checks the parameters and fills in defaults.
   Status CheckAndComplete(RequestContext& ccx);
 
+  // Whether the values of a column are numbers of rows, which are 0 for periods without rows. Other clients
+  // treat them as missing.
+  bool IsCount(std::size_t column) const { return countsGaps && aggregators[column] == statistic::n; }
+  bool HasCounts() const { return countsGaps && std::ranges::count(aggregators, statistic::n) > 0; }
   bool Has(std::uint32_t flag) const { return forecastFlags & flag; }
   std::vector<std::size_t> Series() const { return FindColumns(false); }  // indexes of columns
   std::vector<std::size_t> Covariates() const { return FindColumns(true); }
@@ -41,6 +47,7 @@ struct ForecastQuery : ForecastParms {
   Status AddCompanions();
   std::vector<std::size_t> FindColumns(bool wantsCovariates) const;
 
+  bool countsGaps = false;
   std::vector<Text> names;           // of the series that the client sends
   std::vector<qjVar> clientColumns;  // the series, followed by the time column
 };

@@ -24,6 +24,7 @@ Information Describe(const ForecastQuery& query, const Calendar& calendar, const
                                : calendar.KindOfTimes() == DateKind::DateTimes ? U"T"
                                                                                : U"O";
   Information information{unit, FromAscii(calendar.Interval()), FromAscii(series.forecast.model), {}};
+  if (series.forecast.isMedian) information.model.insert(0, U"Median, likeliest: ");
   for (const std::size_t number :
        {series.forecast.season, series.stamps, periods - series.known, periods, series.known, ahead}) {
     information.numbers.push_back(static_cast<double>(number));
@@ -90,7 +91,7 @@ QJTable ForecastTable(const RequestContext& ccx, const ForecastQuery& query, std
                     {U"StdErr"},
                     {U"Upper"},
                     {U"Lower"}});
-  const auto& [predicted, stdErr, lower, upper, model, season, criterion] = series.forecast;
+  const auto& [predicted, stdErr, lower, upper, model, isMedian, season, criterion] = series.forecast;
   for (std::size_t i = series.begin; i < series.end; ++i) {
     table.AddRow(TableName(ccx, query), TextView(query.columns[column]->name),
                  NameOfAggregator(query.aggregators[column]).text, times[i], series.actual[i], predicted[i],

@@ -31,23 +31,27 @@ std::vector<double> Distances(const std::vector<double>& times) {
 
 }  // namespace
 
-Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval)
+Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval,
+                   ManyGaps gaps)
     : times(std::move(itsTimes)), kind(itsKind) {
-  if (!times.empty() && Count(knownInterval)) return;
+  if (!times.empty() && Count(knownInterval, gaps)) return;
   if (times.size() < 2) {
     places.assign(times.size(), 0);
     step = kind == DateKind::DateTimes ? kDayLength : 1;
     return;
   }
-  if (!FindMonths() && !FindSteps()) TakeInOrder();
+  if (FindMonths() || FindSteps()) return;
+  const bool areDays = gaps == ManyGaps::Keep && kind == DateKind::Dates;
+  if (!areDays || !Count("DAY", gaps)) TakeInOrder();
 }
 
-bool Calendar::Count(std::string_view knownInterval) {
+bool Calendar::Count(std::string_view knownInterval, ManyGaps gaps) {
   QJIntervalDesc its{};
   if (ParseInterval(FromAscii(knownInterval), {}, its) != kIntervalParsed) return false;
   const double begin = StepIntervals(times.front(), 0, its);
   const double last = CountIntervals(begin, times.back(), its);
-  if (!(last < 1e15) || HasTooManyGaps(static_cast<std::int64_t>(last), times.size())) return false;
+  if (!(last < 1e15)) return false;
+  if (gaps == ManyGaps::Close && HasTooManyGaps(static_cast<std::int64_t>(last), times.size())) return false;
   for (const double time : times) {
     places.push_back(static_cast<std::int64_t>(CountIntervals(begin, time, its)));
   }
@@ -61,8 +65,15 @@ void Calendar::Name(std::string_view its) {
   constexpr struct {
     std::string_view interval;
     std::size_t season, longSeason;
-  } kSeasons[] = {{"QTR", 4, 1},    {"MONTH", 12, 1}, {"WEEK", 52, 1},
-                  {"WEEKV", 52, 1}, {"DAY", 7, 1},    {"HOUR", 24, 7 * 24}};
+  } kSeasons[] = {{"QTR", 4, 1},
+                  {"MONTH", 12, 1},
+                  {"WEEK", 52, 1},
+                  {"WEEKV", 52, 1},
+                  {"DAY", 7, 1},
+                  {"HOUR", 24, 7 * 24},
+                  {"MINUTE30", 48, 7 * 48},
+                  {"MINUTE15", 96, 7 * 96},
+                  {"MINUTE", 24 * 60, 7 * 24 * 60}};
   interval = its;
   for (const auto& each : kSeasons) {
     if (each.interval == its) season = each.season, longSeason = each.longSeason;
@@ -127,9 +138,14 @@ bool Calendar::FindSteps() {
   for (const double distance : distances) places.push_back(places.back() + std::llround(distance / step));
   const double seconds = kind == DateKind::DateTimes ? step : step * kDayLength;
   if (kind == DateKind::None) return true;
-  if (seconds == 3600) Name("HOUR");
-  if (seconds == kDayLength) Name("DAY");
-  if (seconds == 7 * kDayLength) Name("WEEK");
+  constexpr struct {
+    double seconds;
+    std::string_view interval;
+  } kSteps[] = {{60, "MINUTE"}, {15 * 60, "MINUTE15"}, {30 * 60, "MINUTE30"},
+                {3600, "HOUR"}, {kDayLength, "DAY"},   {7 * kDayLength, "WEEK"}};
+  for (const auto& each : kSteps) {
+    if (each.seconds == seconds) Name(each.interval);
+  }
   return true;
 }
 

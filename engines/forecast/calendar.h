@@ -16,12 +16,20 @@
 
 namespace zolt {
 
+// What happens if most periods have no rows, or if the times are irregular.
+enum class ManyGaps {
+  Close,  // the times are treated as consecutive
+  Keep,   // a known interval remains, and the periods of irregular dates are days
+};
+
 class Calendar {
  public:
   // `itsTimes` are in ascending order, one for each period, not necessarily at its start.
-  Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval = {});
+  Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval = {},
+           ManyGaps gaps = ManyGaps::Close);
 
   std::int64_t PlaceOf(std::size_t period) const { return places[period]; }
+  std::int64_t LastPlace() const { return places.back(); }
   // Missing beyond the range of dates.
   double TimeAt(std::int64_t place) const;
 
@@ -33,7 +41,7 @@ class Calendar {
   std::size_t LongSeason() const { return longSeason; }
 
  private:
-  bool Count(std::string_view knownInterval);
+  bool Count(std::string_view knownInterval, ManyGaps gaps);
   bool FindMonths();
   bool FindSteps();
   void TakeInOrder();

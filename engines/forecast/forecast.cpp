@@ -1,11 +1,13 @@
 #include "engines/forecast/forecast.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <memory>
 #include <numeric>
 #include <optional>
 
+#include "engines/forecast/season.h"
 #include "host/api/missing.h"
 #include "numeric/distributions/f_distribution.h"
 
@@ -112,6 +114,13 @@ double DegreesOfFreedom(const FittedSmoother& fit) {
 
 double Variance(const FittedSmoother& fit) { return fit.smoothing->SumOfSquares() / DegreesOfFreedom(fit); }
 
+// The variance of new errors, which also come from the estimated parameters (Akaike's final prediction
+// error).
+double VarianceAhead(const FittedSmoother& fit) {
+  const auto parameters = static_cast<double>(fit.smoothing->Parameters());
+  return Variance(fit) * (1 + parameters / static_cast<double>(fit.scaled->known));
+}
+
 double MeanSquare(std::span<const double> errors) {
   return std::inner_product(errors.begin(), errors.end(), errors.begin(), 0.0) /
          static_cast<double>(errors.size());
@@ -157,32 +166,71 @@ Errors ErrorsOf(const FittedSmoother& fit) {
   return share < 1 && ofRelative < std::log(square) ? relative : absolute;
 }
 
-// Forecasts with the best model, and with variances that include the disagreement between all models,
-// weighted by their likelihood. The geometric mean of variances limits the effect of extreme models.
-Smoothing::Outlook ForecastSteps(const std::vector<FittedSmoother>& fits, const FittedSmoother& best,
+// A forecast with its weight.
+struct WeightedValue {
+  double value, weight;
+};
+
+// Sorts the values, and interpolates between those around the middle of the total weight, so that small
+// changes of the weights have small effects.
+double WeightedMedian(std::span<WeightedValue> values) {
+  std::ranges::sort(values, {}, &WeightedValue::value);
+  double middle = 0;
+  for (const WeightedValue& each : values) middle += each.weight / 2;
+  double place = values.front().weight / 2;  // the weight up to the middle of a value
+  for (std::size_t i = 1; i < values.size() && place < middle; ++i) {
+    const WeightedValue &before = values[i - 1], &each = values[i];
+    const double distance = (before.weight + each.weight) / 2;
+    if (place + distance >= middle)
+      return before.value + (each.value - before.value) * (middle - place) / distance;
+    place += distance;
+  }
+  return place < middle ? values.back().value : values.front().value;
+}
+
+// Returns the models whose forecasts are combined. None if the best one fits exactly, or if there are too few
+// values to compare models.
+std::vector<const FittedSmoother*> FindComparable(const std::vector<FittedSmoother>& fits,
+                                                  const FittedSmoother& best) {
+  std::vector<const FittedSmoother*> comparable;
+  const double rounding = best.scaled->rounding;
+  if (!(Variance(best) > rounding * rounding)) return comparable;
+  for (const FittedSmoother& fit : fits) {
+    // Logarithms can't be compared with values.
+    if (fit.scaled == best.scaled && fit.criterion < HUGE_VAL) comparable.push_back(&fit);
+  }
+  return comparable;
+}
+
+// Forecasts the median of these models, weighted by their likelihood, or the best model if there are none.
+// The variances include the disagreement between the models. Their geometric mean limits the effect of
+// extreme models.
+Smoothing::Outlook ForecastSteps(std::span<const FittedSmoother* const> models, const FittedSmoother& best,
                                  std::size_t steps, double share) {
   // Likelihoods assume independent errors of constant variance. Real errors distinguish models less well.
   constexpr double kWeightOfLikelihood = 0.05;
   Smoothing::Outlook ahead = best.smoothing->Continue(steps, share);
-  const double variance = Variance(best);
-  const bool isExact = !(variance > best.scaled->rounding * best.scaled->rounding);
-  if (isExact || best.criterion == HUGE_VAL) return ahead;
-  std::vector<double> logs(steps);
-  double weights = 0;
-  for (const FittedSmoother& fit : fits) {
-    // Logarithms can't be compared with values.
-    if (fit.scaled != best.scaled || fit.criterion == HUGE_VAL) continue;
-    const double weight = std::exp(kWeightOfLikelihood * (best.criterion - fit.criterion) / 2);
-    const double itsVariance = Variance(fit);
-    const Smoothing::Outlook other = fit.smoothing->Continue(steps, share);
-    for (std::size_t i = 0; i < steps; ++i) {
-      const double apart = other.values[i] - ahead.values[i];
-      logs[i] += weight * std::log((itsVariance * other.variances[i] + apart * apart) / variance);
-    }
-    weights += weight;
+  if (models.empty()) return ahead;
+  std::vector<Smoothing::Outlook> all;
+  std::vector<double> weights;
+  for (const FittedSmoother* const model : models) {
+    all.push_back(model->smoothing->Continue(steps, share));
+    weights.push_back(std::exp(kWeightOfLikelihood * (best.criterion - model->criterion) / 2));
   }
-  std::ranges::transform(logs, ahead.variances.begin(),
-                         [weights](double log) { return std::exp(log / weights); });
+  const double weight = std::reduce(weights.begin(), weights.end()), variance = Variance(best);
+  std::vector<WeightedValue> values(models.size());
+  for (std::size_t i = 0; i < steps; ++i) {
+    for (std::size_t k = 0; k < models.size(); ++k) values[k] = {all[k].values[i], weights[k]};
+    const double median = WeightedMedian(values);
+    double logs = 0;
+    for (std::size_t k = 0; k < models.size(); ++k) {
+      const double apart = all[k].values[i] - median;
+      logs +=
+          weights[k] * std::log((VarianceAhead(*models[k]) * all[k].variances[i] + apart * apart) / variance);
+    }
+    ahead.values[i] = median;
+    ahead.variances[i] = std::exp(logs / weight);
+  }
   return ahead;
 }
 
@@ -236,10 +284,16 @@ class FittedSmoothers {
     if (options.season > 1 && std::ranges::all_of(series.values, isPositive)) {
       logs.emplace(series.values, true);
     }
+    // If steps are shorter than an hour, a model without season is the best one for the next step, but not
+    // for the next day. So the season isn't selected by the criterion.
+    const bool isShort = options.longSeason > kLongestExactSeason;
+    const std::size_t season =
+        isShort ? FindSeason(plain.values, std::array{options.season, options.longSeason}) : options.season;
     for (const Model& model : kModels) {
-      if (!model.ofLogs || logs) Add(model, model.isSeasonal ? options.season : 1);
+      if (isShort && season > 1 && !model.isSeasonal) continue;
+      if (!model.ofLogs || logs) Add(model, model.isSeasonal ? season : 1);
     }
-    if (options.longSeason <= 1) return;
+    if (isShort || options.longSeason <= 1) return;
     const auto rank = [](const FittedSmoother& fit) {
       return fit.model->isSeasonal ? fit.criterion : HUGE_VAL;
     };
@@ -307,7 +361,9 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const double growth = errors.Growth();
   ForecastWriter writer(best, errors, options.alpha, forecast);
   for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
-  const Smoothing::Outlook ahead = ForecastSteps(fits.All(), best, steps - values.size(), share);
+  const std::vector<const FittedSmoother*> comparable = FindComparable(fits.All(), best);
+  forecast.isMedian = comparable.size() > 1;
+  const Smoothing::Outlook ahead = ForecastSteps(comparable, best, steps - values.size(), share);
   for (std::size_t i = 0; i < ahead.values.size(); ++i) {
     writer.Add(ahead.values[i], growth * ahead.variances[i], ahead.fromCovariates[i]);
   }

@@ -1,4 +1,4 @@
-// Forecasts a time series with prediction limits. The smoothing model is selected automatically.
+// Forecasts a time series with prediction limits. Smoothing models are selected and combined automatically.
 //
 //   const Forecast sales = MakeForecast({units}, {.season = 12, .ahead = 24});
 //   sales.predicted[units.size()];  // the first month after the known values
@@ -25,6 +25,7 @@ struct ForecastOptions {
 struct Forecast {
   std::vector<double> predicted{}, stdErr{}, lower{}, upper{};
   std::string_view model = "None";
+  bool isMedian = false;   // forecasts are the median of several models, of which `model` is the likeliest
   std::size_t season = 1;  // of the selected model
   double criterion = 0;    // AICc, by which models are compared; smaller is better
 };

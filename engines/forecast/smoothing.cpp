@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "engines/forecast/season.h"
 #include "host/api/clones.h"
 #include "host/api/interruption.h"
 #include "host/api/missing.h"
@@ -13,8 +14,6 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kSteps = 8;  // whose products are summed together
-// Weights are searched with the latest values only, since earlier ones hardly change them.
-constexpr std::size_t kMostSearched = 250 * kSteps;
 
 // Vector of 4 numbers; rows of states consist of these.
 using Vector4 = double __attribute__((vector_size(32), aligned(8), may_alias));
@@ -57,9 +56,11 @@ ZOLT_CLONES void AddProducts(const double* errors, std::size_t steps, std::size_
 Smoothing::Smoothing(const Series& itsSeries, const SmoothingShape& itsShape)
     : series(itsSeries),
       shape(itsShape),
-      columns(1 + 1 + shape.hasTrend + (shape.season - 1) + series.covariates.size()),
+      columns(1 + 1 + shape.hasTrend + (shape.season > kLongestExactSeason ? 0 : shape.season - 1) +
+              series.covariates.size()),
       bounds(BoundsOf(shape)) {
   FindFilled();
+  if (shape.season > kLongestExactSeason) averages = SeasonalAverages(series.values, shape.season);
 }
 
 void Smoothing::FindFilled() {
@@ -83,14 +84,15 @@ Smoothing::Bounds Smoothing::BoundsOf(const SmoothingShape& shape) {
 void Smoothing::FindStart(std::size_t begin) {
   const std::size_t season = shape.season, width = Padded(columns);
   states.assign((2 + season) * width, 0);
-  errors.resize(std::min(series.values.size() + kSteps, kMostSearched) * width);
+  errors.resize(std::min(series.values.size() + kSteps, MostSearched()) * width);
   products.assign(columns * width, 0);
   double* const trends = &states[width];
   double* const itsSeasons = trends + width;
   std::size_t column = 1;
   states[column++] = 1;
   if (shape.hasTrend) trends[column++] = 1;
-  for (std::size_t i = 0; i < season; ++i) {
+  for (std::size_t i = 0; i < averages.size(); ++i) itsSeasons[i * width] = averages[i];
+  for (std::size_t i = 0; i < season && averages.empty(); ++i) {
     if (i == lastFilled) continue;
     if (isFilled[i]) itsSeasons[i * width + column] = 1, itsSeasons[lastFilled * width + column] = -1;
     ++column;
@@ -98,7 +100,7 @@ void Smoothing::FindStart(std::size_t begin) {
   const std::size_t size = series.values.size();
   for (std::size_t i = begin, place = begin % season; i < size;) {
     const std::size_t count = std::min(kSteps, size - i);
-    double* const first = &errors[(i - begin) % kMostSearched * width];
+    double* const first = &errors[(i - begin) % MostSearched() * width];
     for (std::size_t step = 0; step < count; ++step, ++i) {
       double* const error = first + step * width;
       std::fill_n(error, width, 0.0);
@@ -144,8 +146,9 @@ void Smoothing::Run(std::size_t begin) {
   auto next = solution.begin();
   level = *next++;
   trend = shape.hasTrend ? *next++ : 0;
-  seasons.assign(season, 0);
-  for (std::size_t i = 0; i < season; ++i) {
+  seasons = averages;
+  seasons.resize(season);
+  for (std::size_t i = 0; i < season && averages.empty(); ++i) {
     if (i == lastFilled) continue;
     seasons[i] = *next++;
     seasons[lastFilled] -= seasons[i];
@@ -167,8 +170,11 @@ void Smoothing::Run(std::size_t begin) {
   }
 }
 
+// Weights are searched with the latest values only, since earlier ones hardly change them.
+std::size_t Smoothing::MostSearched() const { return kSteps * std::max<std::size_t>(250, shape.season); }
+
 std::size_t Smoothing::FirstSearched() const {
-  return series.values.size() - std::min(series.values.size(), kMostSearched);
+  return series.values.size() - std::min(series.values.size(), MostSearched());
 }
 
 double Smoothing::Evaluate(const SearchParameters& wanted, std::size_t begin) {

@@ -7,7 +7,8 @@
 //
 // Errors are linear in the initial states and in the coefficients of covariates. So only the smoothing
 // weights are searched, by damped Gauss-Newton steps, which need few evaluations; least squares gives the
-// rest exactly.
+// rest exactly. Only long seasons, such as a day of minutes, begin with averages, because least squares would
+// take hours.
 #pragma once
 
 #include <array>
@@ -51,7 +52,7 @@ class Smoothing {
   Smoothing(const Series& itsSeries, const SmoothingShape& itsShape);
 
   void Fit();
-  std::size_t Parameters() const { return WeightCount() + columns - 1 - idle; }
+  std::size_t Parameters() const { return WeightCount() + columns - 1 + averages.size() - idle; }
   double SumOfSquares() const { return sumOfSquares; }
   // One-step-ahead predictions.
   const std::vector<double>& Expected() const { return expected; }
@@ -80,6 +81,7 @@ class Smoothing {
     return std::size_t{1} + shape.hasTrend + shape.isDamped + (shape.season > 1);
   }
   void FindFilled();
+  std::size_t MostSearched() const;
   std::size_t FirstSearched() const;
   static Bounds BoundsOf(const SmoothingShape& shape);
   double Evaluate(const SearchParameters& wanted, std::size_t begin);
@@ -98,6 +100,7 @@ class Smoothing {
   // one.
   std::vector<bool> isFilled;
   std::size_t lastFilled = 0, idle = 0;
+  std::vector<double> averages;  // initial seasonal effects that least squares doesn't determine; often empty
 
   SearchParameters shares{};
   Weights weights{};

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "actions/stats/wire.h"
 #include "client/derived.h"
 #include "client/rows.h"
 #include "client/tables.h"
@@ -59,16 +60,25 @@ std::string Draw(double low, double high, double value, double from, double to) 
 // Columns of the server's result table.
 enum Place { kTime = 3, kActual, kPredicted, kResidual, kStdErr, kUpper, kLower };
 
-// Explains the model of a series, such as "Level, damped trend, season" or "Logarithms: level, season".
-std::string ExplainModel(std::string components) {
-  if (components == "None") return "There is no model, as the column has no values.";
+std::string ModelWords(std::string components) {
   const char* const logarithms = components.starts_with("Logarithms") ? " of the logarithms" : "";
   const std::size_t comma = components.find(", ");  // behind the level, which all models have
-  if (comma == components.npos) return "Model: exponential smoothing without trend and season";
+  if (comma == components.npos) return "exponential smoothing without trend and season";
   components.erase(0, comma + 2);
   if (const std::size_t next = components.find(", "); next != components.npos)
     components.replace(next, 1, " and");
-  return std::string("Model: exponential smoothing") + logarithms + " with " + components;
+  return std::string("exponential smoothing") + logarithms + " with " + components;
+}
+
+// Explains the model of a series, such as "Level, damped trend, season", "Logarithms: level, season", or
+// "Median, likeliest: Level, trend".
+std::string ExplainModel(std::string components) {
+  if (components == "None") return "There is no model, as the column has no values.";
+  if (constexpr std::string_view kMedian = "Median, likeliest: "; components.starts_with(kMedian)) {
+    components.erase(0, kMedian.size());
+    return "Model: median of several models. The likeliest is " + ModelWords(components) + '.';
+  }
+  return "Model: " + ModelWords(components);
 }
 
 void ShowFuture(const ColumnStatistic& column, const QJTable& information, const QJTable& forecast,
@@ -103,42 +113,84 @@ void ShowFuture(const ColumnStatistic& column, const QJTable& information, const
 }
 
 // All periods, with actual and predicted values side by side.
-void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& dates) {
+void PrintFutures(const std::vector<ColumnStatistic>& measured, const std::vector<QJTable>& forecasts,
+                  const DateColumns& dates) {
   const std::size_t periods = forecasts.front().Rows();
   for (const QJTable& forecast : forecasts) {
     CheckShape(TableNamed({&forecast, 1}, U"Forecast"), {.rows = std::max(periods, std::size_t{1})});
   }
   const QJTabColumn& time = forecasts.front().Columns()[kTime];
   std::vector<Heading> headings{{Encode(time.Name()), !dates.Has(time.Name())}};
-  std::vector<std::pair<const QJTabColumn*, Text>> columns;  // with the name of the forecast column
-  for (const QJTable& forecast : forecasts) {
-    const std::string name(forecast.Columns()[1].TextAt(0));
+  std::vector<std::pair<const QJTabColumn*, const ColumnStatistic*>> columns;
+  for (std::size_t i = 0; i < forecasts.size(); ++i) {
+    const std::string name(forecasts[i].Columns()[1].TextAt(0));
     for (const auto& [place, ending] :
          {std::pair(kActual, ""), {kPredicted, "_predicted"}, {kLower, "_from"}, {kUpper, "_to"}}) {
       headings.push_back({name + ending, kNumbers});
-      columns.emplace_back(&forecast.Columns()[place], Decode(name));
+      columns.emplace_back(&forecasts[i].Columns()[place], &measured.at(i));
     }
   }
   TextTable table(headings);
   for (std::size_t row = 0; row < periods; ++row) {
     std::vector<std::string> cells{dates.Show(time.Name(), time.Numbers()[row])};
-    for (const auto& [column, name] : columns) cells.push_back(dates.Show(name, column->Numbers()[row]));
+    for (const auto& [column, its] : columns) cells.push_back(its->Show(column->Numbers()[row], dates));
     table.AddRow(cells);
   }
   table.Print();
 }
 
+// Explains that a sum is missing in periods without values, and how to forecast with 0 instead. `interval` is
+// the server's name of the periods.
+void ExplainGaps(const ForecastArguments& arguments, const std::string& column, std::string_view interval) {
+  const auto quoted = [](const std::string& text) {
+    const char quote = text.find('\'') == text.npos ? '\'' : '"';
+    return quote + text + quote;
+  };
+  const std::string step = interval == "OBS" ? "WIDTH" : TimeStepOf(interval);
+  std::string by;
+  for (const std::string& each : arguments.by) by += (by.empty() ? " --by " : ",") + each;
+  const std::string where = arguments.where.empty() ? "" : " --where " + quoted(arguments.where);
+  const std::string sum = column + "_sum";
+  PrintInfo(column + " has no values in some periods, so its sum is missing there, not 0. For 0, write:\n" +
+            "zolt aggregate " + arguments.table + ' ' + column + ":sum --time " + arguments.time + ':' +
+            step + by + (by.empty() ? "" : " --gaps") + where + " --into filled\n" +  //
+            "zolt update filled " + quoted(sum + " = 0") + " --where " + quoted(sum + " = .") + '\n' +
+            "zolt forecast filled " + sum + " --time " + arguments.time + by);
+}
+
+// Explains why a forecast is empty: for nights and weekends that never had values, none are forecast.
+void ExplainEmptyForecast(const ForecastArguments& arguments, const std::string& column,
+                          const QJTable& forecast) {
+  const std::span<const double> predicted = forecast.Columns()[kPredicted].Numbers();
+  const std::size_t ahead = std::min(predicted.size(), static_cast<std::size_t>(arguments.ahead));
+  if (!std::ranges::all_of(predicted.last(ahead), IsMissing)) return;
+  PrintInfo(column + " never has values at the times of the next periods, such as nights or weekends. " +
+            "Use a larger --ahead than " + std::to_string(arguments.ahead) + '.');
+}
+
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
   ForecastRequest wanted = WantedBy(arguments);
-  wanted.flags = ForecastParms::kTimeName | (TextTable::IsForPeople() ? ForecastParms::kInformation : 0);
-  const std::vector<QJTable> tables = AskForecasts(server, arguments.Selected(), wanted);
+  wanted.flags = ForecastParms::kTimeName | ForecastParms::kInformation;
+  std::vector<QJTable> tables = AskForecasts(server, arguments.Selected(), wanted);
   if (tables.empty()) throw std::runtime_error("No row has a value in the --time column.");
   DateColumns dates(server, arguments.table);
   dates.Use(Decode(arguments.time), arguments.format);
-  if (!TextTable::IsForPeople()) return PrintFutures(tables, dates);
-  for (std::size_t i = 0; i + 1 < tables.size(); i += 2) {
-    ShowFuture(arguments.measured.at(i / 2), TableNamed({&tables[i], 1}, U"ForecastInfo"),
-               TableNamed({&tables[i + 1], 1}, U"Forecast"), dates);
+  std::vector<QJTable> information, forecasts;
+  for (QJTable& table : tables) {
+    (table.Name() == U"Forecast" ? forecasts : information).push_back(std::move(table));
+  }
+  TableNamed(forecasts, U"Forecast");  // reports that there is none
+  if (!TextTable::IsForPeople()) PrintFutures(arguments.measured, forecasts, dates);
+  for (std::size_t i = 0; i < std::min(information.size(), forecasts.size()); ++i) {
+    const ColumnStatistic& column = arguments.measured.at(i);
+    const QJTable& its = TableNamed({&information[i], 1}, U"ForecastInfo");
+    CheckShape(its, {.rows = 1});
+    if (TextTable::IsForPeople()) ShowFuture(column, its, forecasts[i], dates);
+    if (ColumnNamed(its, U"NFit", CellType::Numeric).Numbers()[0] > 0)
+      ExplainEmptyForecast(arguments, column.name, forecasts[i]);
+    const double gaps = ColumnNamed(its, U"NMissT", CellType::Numeric).Numbers()[0];
+    if (column.statistic != statistic::sum || !(gaps > 0)) continue;
+    ExplainGaps(arguments, column.name, ColumnNamed(its, U"Interval", CellType::Character).TextAt(0));
   }
 }
 
@@ -180,7 +232,20 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
   const ScopedTable groups(server, AskPartition(server, arguments.Selected(arguments.by)));
   ForecastRequest wanted = WantedBy(arguments);
   if (arguments.made.empty()) wanted.flags = ForecastParms::kAheadOnly;
-  const std::string made = AskForecastTables(server, {groups.Name()}, wanted).tables.at(0);
+  const auto sum = std::ranges::find(arguments.measured, statistic::sum, &ColumnStatistic::statistic);
+  if (sum != arguments.measured.end()) wanted.flags |= ForecastParms::kInformation;
+  const std::vector<std::string> tables = AskForecastTables(server, {groups.Name()}, wanted).tables;
+  const std::string made = tables.at(tables.size() - 1);
+  if (tables.size() > 1) {
+    const ScopedTable information(server, tables.front());
+    const QJTable gaps =
+        AskRows(server, {.rows = {information.Name(), U"_Aggregator_ = 'Sum' and _NMissT_ > 0"},
+                         .columns = {U"_Variable_", U"_Interval_"},
+                         .count = 1});
+    if (gaps.Rows() > 0) {
+      ExplainGaps(arguments, std::string(gaps.Columns()[0].TextAt(0)), gaps.Columns()[1].TextAt(0));
+    }
+  }
   if (!arguments.made.empty()) return SaveResult(server, made, arguments.made);
   const ScopedTable shown(server, made);
   RowRequest request{.rows = {made}};

@@ -66,6 +66,11 @@ std::string TimeStepNames() {
   return words;
 }
 
+std::string TimeStepOf(std::string_view interval) {
+  const auto found = std::ranges::find(kParts, interval, &TimePart::interval);
+  return std::string(found == std::end(kParts) ? interval : found->name);
+}
+
 std::string WithFormat(const std::string& word, const DateColumns& dates) {
   const SuffixedColumn column(word);
   if (const TimePart* const part = FindPart(column.how)) {

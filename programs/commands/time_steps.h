@@ -19,6 +19,9 @@ struct SuffixedColumn {
 };
 
 std::string TimeStepNames();  // year, quarter, month, ...
+// The time step for the server's name of an interval: month for MONTH. Others, such as MINUTE30, have no
+// different name.
+std::string TimeStepOf(std::string_view interval);
 
 // Replaces a date part by the format that shows it, and completes formats with their default width:
 // day:month, day:DATE. Throws if the column doesn't support it.

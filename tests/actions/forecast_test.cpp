@@ -8,6 +8,7 @@
 #include "client/forecasts.h"
 #include "client/rows.h"
 #include "request/action_codes.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -66,6 +67,44 @@ TEST_P(ForecastActionTest, ForecastsMonths) {
   ASSERT_EQ(ahead.size(), 1u);
   EXPECT_THAT(Rounded(Numbers(ahead[0], U"day")), ElementsAre(309, 339, 370));
   EXPECT_THAT(AskForecasts(address, {"T", U"g = 3"}, wanted), testing::IsEmpty());
+}
+
+// Group 1 has a row every third day until day 60, and group 2 until day 90.
+TEST_P(ForecastActionTest, CountsAreZeroInGaps) {
+  std::vector<double> day, group;
+  for (const double g : {1, 2}) {
+    for (int i = 0; i <= 30 * (g + 1); i += 3) day.push_back(i), group.push_back(g);
+  }
+  AddTable("T", {{U"day", day}, {U"g", group}});
+  ForecastRequest wanted{.columns = {U"g", U"g"},
+                         .time = U"day",
+                         .format = U"E8601DA10.",
+                         .ahead = 1,
+                         .aggregators = {statistic::n, statistic::sum}};
+  const auto actual = [&](const ServerAddress& server, std::size_t column) {
+    return Rounded(Numbers(AskForecasts(server, {"T", U"g = 1 or day > 84"}, wanted).at(column), U"Actual"));
+  };
+  const std::vector<long> counts = actual(address, 0), sums = actual(address, 1);
+  ASSERT_EQ(counts.size(), 92u);
+  EXPECT_THAT(std::span(counts).first(4), ElementsAre(1, 0, 0, 1));
+  EXPECT_THAT(std::span(counts).last(8), ElementsAre(0, 0, 0, 1, 0, 0, 1, -1));
+  EXPECT_THAT(std::span(sums).first(4), ElementsAre(1, -1, -1, 1));
+  const Relay others = ForOtherClients(address);
+  EXPECT_THAT(actual(others.address, 0), testing::Not(testing::Contains(0)));
+
+  // Days remain days, however many are empty.
+  wanted.flags = ForecastParms::kAheadOnly;
+  wanted.aggregators.pop_back();
+  wanted.columns.pop_back();
+  const Selection rare{"T", U"mod(day, 30) = 0"};
+  EXPECT_EQ(Numbers(AskForecasts(address, rare, wanted).at(0), U"Date"), std::vector{91.0});
+
+  Selection rows{.table = "T"};
+  rows.by.columns = {U"g"};
+  RenameTemporary(address, AskPartition(address, rows), "GROUPS");
+  const SavedForecasts saved = AskForecastTables(address, {"GROUPS"}, wanted);
+  const QJTable ahead = AskRows(address, {.rows = {saved.tables.at(0)}, .order = {U"g"}});
+  EXPECT_EQ(Numbers(ahead, U"_Date_"), (std::vector{91.0, 91.0}));  // both end with the table
 }
 
 TEST_P(ForecastActionTest, KeepsForecastsOfPartitions) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 
@@ -18,13 +19,17 @@ TEST(ForecastTest, MatchesReferenceForecasts) {
   EXPECT_EQ(flow.model, "Level");
   EXPECT_NEAR(flow.criterion, 1459.03, 0.01);
   const double limits[][2] = {{522.69, 1088.07}, {514.30, 1096.47}, {506.13, 1104.63}};
+  Smoothing level({kNile}, {});
+  level.Fit();
+  const std::vector<double> levels = level.Continue(3).values;
   for (std::size_t i = 0; i < 3; ++i) {
-    EXPECT_NEAR(flow.predicted[100 + i], 805.38, 0.1);
+    EXPECT_NEAR(levels[i], 805.38, 0.1);
+    EXPECT_NEAR(flow.predicted[100 + i], 805.38, 0.5);  // models with a trend hardly disagree
     // R's limits ignore the uncertainty of the model choice and parameters, which is small for a hundred
     // values.
     const double width = (flow.upper[100 + i] - flow.lower[100 + i]) / (limits[i][1] - limits[i][0]);
     EXPECT_GT(width, 1);
-    EXPECT_LT(width, 1.03);
+    EXPECT_LT(width, 1.05);
   }
 
   Smoothing air({kCarbonDioxide}, {.hasTrend = true, .season = 12});
@@ -41,6 +46,22 @@ TEST(ForecastTest, MatchesReferenceForecasts) {
   const Forecast passengers = MakeForecast({kPassengers}, {.season = 12, .ahead = 12});
   EXPECT_TRUE(passengers.model.starts_with("Logarithms")) << passengers.model;
   EXPECT_LT(passengers.criterion, 1400);
+}
+
+TEST(ForecastTest, CombinesModels) {
+  const std::span<const double> early = std::span(kNile).first(30);
+  const Forecast flow = MakeForecast({early}, {.ahead = 10});
+  EXPECT_TRUE(flow.isMedian);
+  std::vector<double> last;
+  for (const SmoothingShape& shape : {SmoothingShape(), {.hasTrend = true}, {true, true}}) {
+    Smoothing model({early}, shape);
+    model.Fit();
+    last.push_back(model.Continue(10).values.back());
+  }
+  std::ranges::sort(last);
+  EXPECT_GT(last[2] - last[0], 50);  // the models disagree
+  // Their likelihoods are similar.
+  EXPECT_NEAR(flow.predicted.back(), last[1], (last[2] - last[0]) / 10);
 }
 
 TEST(ForecastTest, ContinuesExactPatterns) {
@@ -114,7 +135,7 @@ TEST(ForecastTest, LimitsHandleAnOutlier) {
     for (int i = 0; i < 39; ++i) values.push_back(100 + std::cos(i * i * i));
     values.push_back(last);
     const Forecast forecast = MakeForecast({values}, {.ahead = 12});
-    EXPECT_LT(forecast.upper.back() - forecast.lower.back(), 15 * (last - 100)) << last;
+    EXPECT_LT(forecast.upper.back() - forecast.lower.back(), 16 * (last - 100)) << last;
   }
 }
 
@@ -147,7 +168,7 @@ TEST(ForecastTest, CovariatesExplainTheirPart) {
   const Forecast forecast = MakeForecast({values, covariates}, {.ahead = 1});
   EXPECT_NEAR(forecast.predicted[39], 100 + 3 * covariate.back(), 0.3);
   EXPECT_LT(forecast.stdErr[39], 0.2);
-  EXPECT_NEAR(forecast.stdErr[40], 3 * std::sqrt(10), 1);  // the standard deviation of 0 to 10
+  EXPECT_NEAR(forecast.stdErr[40], 3 * std::sqrt(10), 1.5);  // the standard deviation of 0 to 10
 }
 
 TEST(ForecastTest, LimitsIncludeTheUncertaintyOfCovariates) {
@@ -212,6 +233,38 @@ TEST(ForecastTest, HourlySeriesHaveDailyAndWeeklySeasons) {
   EXPECT_EQ(MakeForecast({std::span(hours).first(5 * 24)}, options).season, 24u);
 }
 
+// For the next minute, the last one says more than the same minute of other days. For the next day it
+// doesn't.
+TEST(ForecastTest, ShortStepsHaveDailyAndWeeklySeasons) {
+  const auto forecast = [](std::size_t day, std::size_t days, auto valueAt) {
+    std::mt19937 engine(1);
+    std::normal_distribution<> normal;
+    std::vector<double> values;
+    while (values.size() < days * day) values.push_back(valueAt(values.size()) + normal(engine));
+    const Forecast found = MakeForecast({values}, {.season = day, .longSeason = 7 * day, .ahead = 7 * day});
+    double error = 0, known = 0;
+    for (std::size_t i = values.size(); i < values.size() + 7 * day; ++i) {
+      EXPECT_EQ(IsMissing(found.predicted[i]), IsMissing(valueAt(i))) << i;
+      if (!IsMissing(valueAt(i))) error += std::abs(found.predicted[i] - valueAt(i)), ++known;
+    }
+    EXPECT_LT(error / known, 0.8) << day;
+    return found.season;
+  };
+  for (const std::size_t day : {48, 96, 24 * 60}) {
+    const auto curve = [day](std::size_t i) {
+      return 100 + 40 * std::sin(2 * M_PI * static_cast<double>(i % day) / static_cast<double>(day));
+    };
+    EXPECT_EQ(forecast(day, 9, curve), day);
+    EXPECT_EQ(forecast(day, 30, [&](std::size_t i) { return i / day % 7 > 4 ? 70 : curve(i); }), 7 * day);
+    const auto atWork = [&](std::size_t i) {
+      const bool isOpen = i / day % 7 < 5 && i % day >= day / 3 && i % day < day * 3 / 4;
+      return isOpen ? curve(i) : kMissing;
+    };
+    EXPECT_EQ(forecast(day, 28, atWork), day);
+    EXPECT_EQ(forecast(day, 9, [](std::size_t) { return 100.0; }), 1u);
+  }
+}
+
 TEST(ForecastTest, FewValuesAreNotFittedByManyCovariates) {
   const std::vector<double> values{10, 12, 9, 11};
   std::vector<Covariate> covariates;
@@ -247,6 +300,9 @@ TEST(CalendarTest, DetectsPeriods) {
       {{3, 4, 5, 8}, DateKind::Dates, "DAY", 5, 9},
       {{3, 10, 24}, DateKind::Dates, "WEEK", 3, 31},
       {{7200, 10800, 18000}, DateKind::DateTimes, "HOUR", 3, 21600},
+      {{1800, 3600, 7200}, DateKind::DateTimes, "MINUTE30", 3, 9000},
+      {{0, 900, 2700}, DateKind::DateTimes, "MINUTE15", 3, 3600},
+      {{60, 120, 300}, DateKind::DateTimes, "MINUTE", 4, 360},
       {{0, 31 * 86400.0, 60 * 86400.0}, DateKind::DateTimes, "MONTH", 2, 91 * 86400.0},
       {{1871, 1872, 1874}, DateKind::None, "OBS", 3, 1875},
       {{0.1, 0.2, 0.3}, DateKind::None, "OBS", 2, 0.4},
@@ -287,6 +343,10 @@ TEST(CalendarTest, CountsKnownIntervals) {
       EXPECT_EQ(calendar.TimeAt(last + static_cast<std::int64_t>(i) + 1), next[i]) << interval;
     }
   }
+  EXPECT_EQ(Calendar({0, 1000}, DateKind::Dates, "DAY").Interval(), "YEAR");
+  EXPECT_EQ(Calendar({0, 1000}, DateKind::Dates, "DAY", ManyGaps::Keep).LastPlace(), 1000);
+  EXPECT_EQ(Calendar({0, 2, 5}, DateKind::Dates).LastPlace(), 2);
+  EXPECT_EQ(Calendar({0, 2, 5}, DateKind::Dates, {}, ManyGaps::Keep).LastPlace(), 5);
 }
 
 }  // namespace

@@ -302,6 +302,39 @@ TEST_F(ClientProgram, ForecastsColumnsOfGroupsUnderTheirOwnNames) {
             "g,t,income in thousands of euro_predicted,income in thousands of pounds_predicted\na,7,7,7\n");
 }
 
+// A day without rows has no sum, but the commands in the message make it 0.
+TEST_F(ClientProgram, ExplainsHowToForecastSumsOfZero) {
+  Run("(echo day,shop,u; for i in 01 02 03 07 09 10 15 16 17; do echo 2024-01-$i,a,4; echo 2024-01-$i,b,4; "
+      "done) > " +
+      file + "; zolt load " + file + " t");
+  for (const std::string by : {"", " --by shop"}) {
+    const std::string forecast = " --time day --ahead 1" + by + " --csv 2>&1 > /dev/null";
+    const std::string advice = Run("zolt forecast t u:sum --where \"shop ne 'c'\"" + forecast).text;
+    EXPECT_THAT(advice, testing::StartsWith("u has no values in some periods")) << by;
+    const std::string commands = advice.substr(advice.find('\n') + 1);
+    EXPECT_EQ(Run("(" + commands + ") > /dev/null 2>&1; echo $?").text, "0\n") << commands;
+    EXPECT_EQ(Run("zolt count filled --where 'u_sum = 0' --csv | tail -1").text, by.empty() ? "8\n" : "16\n");
+    EXPECT_EQ(Run("zolt forecast filled u_sum:sum" + forecast).text, "");
+    EXPECT_EQ(Run("zolt forecast t u:n" + forecast + "; zolt drop filled 2> /dev/null").text, "");
+  }
+}
+
+TEST_F(ClientProgram, ForecastsCountsOfDates) {
+  Run("(echo day; for i in 01 02 02 05; do echo 2024-01-$i; done) > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt forecast t day:n --time day:day --csv | cut -d, -f 1,2 | sed '1d;6q'").text,
+            "2024-01-01,1\n2024-01-02,2\n2024-01-03,0\n2024-01-04,0\n2024-01-05,1\n");
+}
+
+TEST_F(ClientProgram, ExplainsForecastsWithoutValues) {
+  Run("(echo t,x; for d in 1 2 3 4 5; do for h in 08 09 10 11 12; do for m in 00 15 30 45; do "
+      "echo 2024-01-0$d $h:$m:00,$d$h; done; done; done) > " +
+      file + "; zolt load " + file + " t");
+  EXPECT_THAT(Run("zolt forecast t x --time t --ahead 6 2>&1 > /dev/null").text,
+              testing::StartsWith("x never has values at the times of the next periods"));
+  EXPECT_THAT(Run("zolt forecast t x --time t --ahead 80 2>&1").text,
+              testing::HasSubstr("\n2024-01-06T08:00:00  "));
+}
+
 TEST_F(ClientProgram, KeepsTheRowsOfClusters) {
   Run("(echo id,x; seq 1 9 | sed 's/.*/r&,&/'; seq 101 109 | sed 's/.*/r&,&/') > " + file + "; zolt load " +
       file + " t");
@@ -1278,7 +1311,8 @@ TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
   EXPECT_THAT(Run("zolt recommender build r slopeone --where \"day > 'soon'\"").text,
               testing::HasSubstr("isn't a date"));
   EXPECT_EQ(
-      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f2,4-").text,
+      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f2,4-")
+          .text,
       "Rank,item,made,rank\n1,z,2003-01-31,2003-02-01\n");
   Run("zolt drop items");
   EXPECT_THAT(Run("zolt recommender for r a --method avg --where \"made > '2002-12-31'\"").text,

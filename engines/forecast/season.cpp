@@ -1,0 +1,82 @@
+#include "engines/forecast/season.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+// Distances of the values from a moving average over a season, which continues the overall trend at both
+// ends. If values are missing by chance, it contains some steps more often than others, so their known
+// `effects` are subtracted.
+std::vector<double> DistancesFromLevel(std::span<const double> values, std::span<const double> effects) {
+  const std::size_t season = effects.size(), size = values.size();
+  std::vector<double> levels;
+  double sum = 0, known = 0;
+  const auto add = [&](std::size_t i, double sign) {
+    if (IsMissing(values[i])) return;
+    sum += sign * (values[i] - effects[i % season]);
+    known += sign;
+  };
+  for (std::size_t i = 0; i < size; ++i) {
+    add(i, 1);
+    if (i >= season) add(i - season, -1);
+    if (i + 1 >= season) levels.push_back(known > 0 ? sum / known : levels.empty() ? 0 : levels.back());
+  }
+  const auto last = static_cast<double>(levels.size() - 1);
+  const double slope = last > 0 ? (levels.back() - levels.front()) / last : 0;
+  std::vector<double> distances(size);
+  for (std::size_t i = 0; i < size; ++i) {
+    const double place = static_cast<double>(i) - static_cast<double>(season - 1) / 2;
+    const double within = std::clamp(place, 0.0, last);
+    distances[i] = values[i] - levels[static_cast<std::size_t>(within)] - (place - within) * slope;
+  }
+  return distances;
+}
+
+struct StepAverages {
+  std::vector<double> effects;
+  double error = 0;  // sum of squares if each cycle is predicted from the others
+};
+
+StepAverages AverageSteps(std::span<const double> distances, std::size_t season) {
+  StepAverages averages{std::vector<double>(season)};
+  std::vector<double> counts(season);
+  for (std::size_t i = 0; i < distances.size(); ++i) {
+    if (!IsMissing(distances[i])) averages.effects[i % season] += distances[i], ++counts[i % season];
+  }
+  for (std::size_t i = 0; i < season; ++i) averages.effects[i] /= std::max(counts[i], 1.0);
+  for (std::size_t i = 0; i < distances.size(); ++i) {
+    if (IsMissing(distances[i])) continue;
+    const double count = counts[i % season];
+    const double error =
+        count > 1 ? (distances[i] - averages.effects[i % season]) * count / (count - 1) : distances[i];
+    averages.error += error * error;
+  }
+  return averages;
+}
+
+}  // namespace
+
+std::vector<double> SeasonalAverages(std::span<const double> values, std::size_t season) {
+  std::vector<double> effects(season);
+  for (int round = 0; round < 2; ++round) {
+    effects = AverageSteps(DistancesFromLevel(values, effects), season).effects;
+  }
+  return effects;
+}
+
+std::size_t FindSeason(std::span<const double> values, std::span<const std::size_t> seasons) {
+  std::vector<std::size_t> possible{1};
+  for (const std::size_t season : seasons) {
+    if (values.size() / 2 >= season) possible.push_back(season);
+  }
+  const std::vector<double> noEffects(std::ranges::max(possible));
+  const std::vector<double> distances = DistancesFromLevel(values, noEffects);
+  return std::ranges::min(possible, {},
+                          [&](std::size_t season) { return AverageSteps(distances, season).error; });
+}
+
+}  // namespace zolt
