@@ -281,6 +281,11 @@ TEST_F(ClientProgram, ShowsWhichModelItHasFitted) {
   Run("printf 'x,n\\n1,2\\n2,4\\n3,5\\n4,9\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt fit t 'n = x' --distribution poisson").text,
               testing::ContainsRegex("Distribution +Poisson\nLink function +Log\n"));
+  EXPECT_EQ(
+      Run("zolt fit t 'n = x' --distribution poisson --show model --csv").text,
+      "Description,Value\nSource table,T\nResponse variable,n\nDistribution,Poisson\nLink function,Log\n");
+  EXPECT_EQ(Run("zolt fit t 'n = x' --show model --csv").text,
+            "Description,Value\nSource table,T\nResponse variable,n\n");
 }
 
 TEST_F(ClientProgram, AcceptsCommasInAllLists) {
@@ -1278,7 +1283,8 @@ TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
   EXPECT_THAT(Run("zolt recommender build r slopeone --where \"day > 'soon'\"").text,
               testing::HasSubstr("isn't a date"));
   EXPECT_EQ(
-      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f2,4-").text,
+      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f2,4-")
+          .text,
       "Rank,item,made,rank\n1,z,2003-01-31,2003-02-01\n");
   Run("zolt drop items");
   EXPECT_THAT(Run("zolt recommender for r a --method avg --where \"made > '2002-12-31'\"").text,
