@@ -12,6 +12,12 @@ bool RaisesSupport(const RequestContext& ccx, const RuleQuery& query) {
   return IsOurClient(ccx) && query.Has(query.kRaisesSupport) && !query.IsToScore();
 }
 
+// The maximum number of items in a rule or sequence.
+template <typename Query>
+auto& MostItems(Query& query) {
+  return query.Has(query.kSequences) ? query.sequMaxNumItems : query.maxNumItems;
+}
+
 QJTable ARMSummary(const RequestContext& ccx, const RuleQuery& query, const Baskets& baskets,
                    const RuleResult& result) {
   QJTable table = MakeQJTab(ccx, U"ARMSummary");
@@ -35,6 +41,7 @@ QJTable ARMSummary(const RequestContext& ccx, const RuleQuery& query, const Bask
                                        ZOLT_T_ARMTAB_9ED};
   if (RaisesSupport(ccx, query)) {
     table.AddRow(kMinimumSupport, std::string_view(NumberToText(query.minSupport, 12)));
+    table.AddRow(kMaximumSize, std::string_view(std::to_string(MostItems(query))));
   }
   for (std::size_t i = 0; i < kListTableCount; ++i) {
     if (result.stored[i].table) table.AddRow(kLabels[i], std::string_view(result.stored[i].table->name));
@@ -59,23 +66,35 @@ Status Search(RequestContext& ccx, const RuleQuery& query, const Baskets& basket
   return {};
 }
 
-// Raises the support until the search ends within seconds. If that left no results, it isn't raised. The free
-// memory only matters if it is less than 2 GB, so that the same request usually gets the same results.
+// Raises the support until the search ends within seconds. If that leaves no results, or only items that
+// nearly all baskets have, it searches for smaller sets instead, with the support for these. The free memory
+// only matters if it is less than 2 GB, so that the same request usually gets the same results.
 Status SearchWithFittingSupport(RequestContext& ccx, RuleQuery& query, const Baskets& baskets,
                                 RuleResult& result) {
   constexpr double kShare = 0.6, kMostPatterns = 1 << 24, kMostBytes = 0x1p30;
+  std::int32_t& size = MostItems(query);
+  const bool mayLimitSize = query.Has(query.kLimitsSize);
   for (;;) {
     ResultLimit limit(ccx, kShare, kMostPatterns, kMostBytes);
+    limit.needsRarerItems = mayLimitSize && query.minSupport > query.smallSetSupport;
     const Status status = Search(ccx, query, baskets, limit, result);
     if (!FoundTooMuch(status, limit)) return status;
     ccx.journal->Clear();
-    if (*limit.higherSupport == 0) break;
-    query.minSupport = query.sequMinSupport = *limit.higherSupport;
     result = {};
+    if (*limit.higherSupport > 0) {
+      query.minSupport = query.sequMinSupport = *limit.higherSupport;
+    } else if (mayLimitSize && size > 2) {
+      size = std::min(size - 1, 3);
+      query.minSupport = query.sequMinSupport = query.smallSetSupport;
+    } else {
+      ccx.journal->Message(
+          StatusLevel::Error,
+          U"There are too many results: many items are often together, and a higher minimum "
+          U"support would leave nothing else. Leave out the most frequent items with --where" +
+              Text(mayLimitSize ? U"." : U", or choose a lower --size."));
+      return status;
+    }
   }
-  result = {};
-  ResultLimit limit(ccx);
-  return Search(ccx, query, baskets, limit, result);
 }
 
 Status Compute(RequestContext& ccx, Parameters<RuleQuery>& query, Baskets& baskets, RuleResult& result) {

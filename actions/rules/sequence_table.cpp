@@ -36,7 +36,9 @@ class SequenceList {
     const auto find = [&] { return FindSequences(ccx.Grid(), ccx.Threads(), baskets, options, found); };
     const Status status = Supervise(ccx, [&] { return AttemptCollective(ccx.Grid(), find); });
     limit.higherSupport = found.higherLeast;
-    return status;
+    if (status.Failed() || !limit.needsRarerItems || !HasOnlyCommonItems()) return status;
+    limit.higherSupport = 0;
+    return ZOLT_E_MEMORY_LIMIT;
   }
 
   Status List(RequestContext& ccx, RuleResult& result) const;
@@ -44,6 +46,7 @@ class SequenceList {
  private:
   using Items = std::vector<SequenceItem>;
 
+  bool HasOnlyCommonItems() const;
   bool IsWanted(std::uint32_t size, std::uint32_t number, Items& items, Expectation& expected) const;
   bool IsExpected(const Items& items, Expectation& expected) const;
   // Calls use(items, tally, expected) for the requested sequences in a chunk, and returns their number.
@@ -69,6 +72,17 @@ class SequenceList {
   std::uint32_t least = 1;  // number of baskets
   Sequences found;
 };
+
+// Longer sequences contain such pairs.
+bool SequenceList::HasOnlyCommonItems() const {
+  Items items;
+  const auto isCommon = [this](SequenceItem each) { return IsCommon(baskets, each.Item()); };
+  for (std::uint32_t pair = 0; pair < found.tree.Count(2); ++pair) {
+    found.tree.ItemsOf(2, pair, items);
+    if (!std::ranges::all_of(items, isCommon)) return false;
+  }
+  return found.tree.Count(2) > 0;
+}
 
 bool SequenceList::IsExpected(const Items& items, Expectation& expected) const {
   if (query.sequItemsetFilter == kNoFilter) return true;

@@ -83,6 +83,11 @@ ResultLimit::ResultLimit(RequestContext& ccx, double share, double mostPatterns,
   bytes = std::min(mostBytes, leftForAll * std::max(ccx.Grid().Size() - 1, 1));  // tables are distributed
 }
 
+bool IsCommon(const Baskets& baskets, std::uint32_t item) {
+  constexpr double kShare = 0.9;
+  return baskets.countsWith[item] >= kShare * baskets.count;
+}
+
 std::vector<SizeChunk> SplitBySize(std::uint32_t smallest, std::uint32_t largest,
                                    const std::function<std::size_t(std::uint32_t size)>& count) {
   std::vector<SizeChunk> chunks;
@@ -184,7 +189,20 @@ Status FrequentItemsets::Find(RequestContext& ccx) {
   const auto find = [&] { return FindItemsets(ccx.Grid(), ccx.Threads(), baskets, options, sets); };
   const Status status = Supervise(ccx, [&] { return AttemptCollective(ccx.Grid(), find); });
   limit.higherSupport = sets.higherLeast;
-  return status;
+  if (status.Failed() || !limit.needsRarerItems || most == 1 || !HasOnlyCommonItems()) return status;
+  limit.higherSupport = 0;
+  return ZOLT_E_MEMORY_LIMIT;
+}
+
+// Larger sets contain such pairs.
+bool FrequentItemsets::HasOnlyCommonItems() const {
+  std::vector<std::uint32_t> items;
+  const auto isCommon = [this](std::uint32_t item) { return IsCommon(baskets, item); };
+  for (Itemset pair{2, 0}; pair.place < sets.Count(2); ++pair.place) {
+    sets.ItemsOf(pair, items);
+    if (!std::ranges::all_of(items, isCommon)) return false;
+  }
+  return sets.Count(2) > 0;
 }
 
 bool FrequentItemsets::IsReported(Itemset set) const {

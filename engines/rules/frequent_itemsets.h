@@ -34,12 +34,17 @@ class ResultLimit {
 
   // Set if there are very many results: a minimum support with far fewer, or 0 if there is none.
   std::optional<double> higherSupport;
+  // If set, a search fails and higherSupport is 0 if it finds only items that nearly all baskets have.
+  bool needsRarerItems = false;
 
  private:
   static constexpr double kNoLimit = std::numeric_limits<double>::infinity();
 
   double patterns, bytes;
 };
+
+// Whether nearly all baskets have an item.
+bool IsCommon(const Baskets& baskets, std::uint32_t item);
 
 // Writes the rows of a chunk of a table, or only counts them if `rows` is null. Returns their number.
 using TableChunkWriter = std::function<std::int64_t(std::size_t chunk, RowWriter* rows)>;
@@ -68,6 +73,7 @@ class FrequentItemsets {
   Itemsets sets;
 
  private:
+  bool HasOnlyCommonItems() const;
   std::uint32_t LargestReported() const;
   bool HasWantedItem(Itemset set) const;
   Status CheckRules(RequestContext& ccx, std::size_t chunks, const TableChunkWriter& write,

@@ -63,7 +63,10 @@ const std::vector<Rule>& RuleFinder::Of(Itemset set) {
   // All subsets of a frequent set are frequent, too, and in memory: so it can't have 64 items.
   Effort effort;
   std::vector<ItemBits> accepted{0};
-  for (std::size_t size = 1; size < items.size() && !accepted.empty(); ++size) {
+  const std::size_t below = options.rightBelow > 0
+                                ? std::min(items.size(), static_cast<std::size_t>(options.rightBelow))
+                                : items.size();
+  for (std::size_t size = 1; size < below && !accepted.empty(); ++size) {
     std::vector<ItemBits> next;
     for (const ItemBits right : accepted) {
       const int last = right == 0 ? static_cast<int>(items.size()) : std::countr_zero(right);

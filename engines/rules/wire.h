@@ -32,6 +32,7 @@ struct ARMParms {
     kFittingSupport = 0x20000,  // chosen from the data
     kShortestRules = 0x10000,   // without rules for which a shorter one has the same confidence
     kRaisesSupport = 0x40000,   // if there are too many results
+    kLimitsSize = 0x80000,      // with kRaisesSupport, if a higher support leaves nothing of interest
   };
 
   QJChar itemName[36];
@@ -87,7 +88,8 @@ struct ARMParms {
   std::int32_t itemKeyLen;  // bytes after the record, from clients of level 4 on
   std::byte reserved4[156];
   std::int32_t sequTimeAgg;
-  std::byte reserved5[220];
+  std::int32_t smallSetSupport;  // minimum support if kLimitsSize has an effect; minSupport can be higher
+  std::byte reserved5[216];
 };
 static_assert(sizeof(ARMParms) == 2528);
 static_assert(offsetof(ARMParms, minSupport) == 584);
@@ -100,8 +102,9 @@ static_assert(offsetof(ARMParms, flags) == 2044);
 static_assert(offsetof(ARMParms, itemKeyLen) == 2144);
 static_assert(offsetof(ARMParms, sequTimeAgg) == 2304);
 
-// Label of the support that was chosen, in the summary for clients that let it rise.
-inline constexpr TextView kMinimumSupport = U"Minimum support";
+// Labels of the support and the number of items that were chosen, in the summary for clients that let the
+// support rise.
+inline constexpr TextView kMinimumSupport = U"Minimum support", kMaximumSize = U"Maximum size";
 
 }  // namespace zolt
 #pragma GCC diagnostic pop

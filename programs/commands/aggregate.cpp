@@ -296,10 +296,11 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<AggregateArguments>();
   AddRows(command, *arguments);
   command
-      .add_option("statistics", arguments->statistics,
-                  "Columns and their statistics, such as units:sum price:mean. Text columns are counted if "
-                  "they don't support the statistic. Statistics: " +
-                      Statistics() + ". The coefficient of variation (cv) is in percent")
+      .add_option(
+          "statistics", arguments->statistics,
+          "Columns and their statistics, such as units:sum price:mean; by default the sum, which only "
+          "numbers have. Text columns are counted if they don't support another statistic. Statistics: " +
+              Statistics() + ". The coefficient of variation (cv) is in percent")
       ->required();
   AddBy(command, arguments->by);
   CLI::Option* const time =

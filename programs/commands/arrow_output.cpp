@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdint>
 #include <cstdio>
 #include <cstring>
 #include <span>
@@ -14,28 +13,42 @@ namespace {
 // Arrow messages begin with 0xFFFFFFFF and their length; a length of 0 ends the stream.
 constexpr std::array<std::int32_t, 2> kEnd{-1, 0};
 
-void Write(std::span<const std::byte> bytes) { std::fwrite(bytes.data(), 1, bytes.size(), stdout); }
-
 }  // namespace
 
-// Each batch is a complete stream. Omits its end, and its schema except for the first batch.
-void ArrowOutput::Add(const QJTable& rows) {
+void ArrowOutput::Write(std::span<const std::byte> bytes) {
+  written += std::ssize(bytes);
+  std::fwrite(bytes.data(), 1, bytes.size(), stdout);
+}
+
+void ArrowOutput::Add(const QJTable& rows, bool areLast) {
+  if (isFile && batches.empty()) Write(std::as_bytes(std::span(kArrowFileBegin)));
+  AddBatch(rows);
+  if (!areLast) return;
+  Write(std::as_bytes(std::span(kEnd)));
+  if (!isFile) return;
+  const std::string end = EndArrowFile(rows, batches);
+  Write(std::as_bytes(std::span(end)));
+}
+
+// Each batch is a complete stream, which begins with two messages: the schema, and the head of the batch.
+// Omits its end, and its schema except for the first batch.
+void ArrowOutput::AddBatch(const QJTable& rows) {
   const TableBlob blob(rows);
-  std::size_t left = blob.Length() - sizeof kEnd, skipped = 0;
+  std::size_t left = blob.Length() - sizeof kEnd;
   bool isFirst = true;
   blob.Write([&](std::span<const std::byte> bytes) {
+    bytes = bytes.first(std::min(bytes.size(), left));
+    left -= bytes.size();
     if (std::exchange(isFirst, false)) {
       std::array<std::int32_t, 2> prefix;
       std::memcpy(prefix.data(), bytes.data(), sizeof prefix);
-      if (std::exchange(hasSchema, true)) skipped = sizeof prefix + static_cast<std::size_t>(prefix[1]);
+      const std::size_t schema = sizeof prefix + static_cast<std::size_t>(prefix[1]);
+      if (batches.empty()) Write(bytes.first(schema));
+      bytes = bytes.subspan(schema);
+      batches.push_back({written, static_cast<std::int32_t>(bytes.size()), static_cast<std::int64_t>(left)});
     }
-    const std::span<const std::byte> wanted = bytes.first(std::min(bytes.size(), left)).subspan(skipped);
-    left -= skipped + wanted.size();
-    skipped = 0;
-    Write(wanted);
+    Write(bytes);
   });
 }
-
-void ArrowOutput::Finish() { Write(std::as_bytes(std::span(kEnd))); }
 
 }  // namespace zolt

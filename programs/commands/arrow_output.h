@@ -1,19 +1,29 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
 
+#include "host/api/arrow_files.h"
 #include "host/api/results.h"
 
 namespace zolt {
 
-// Writes an Apache Arrow stream to stdout. The rows are added in batches with the same columns.
+// Writes an Apache Arrow stream or file to stdout. The rows are added in batches with the same columns.
 class ArrowOutput {
  public:
-  void Add(const QJTable& rows);
-  void Finish();
+  // The last rows end the output; there may be none.
+  void Add(const QJTable& rows, bool areLast);
+
+  static inline bool isFile = false;  // with an index, for programs that open files
 
  private:
-  bool hasSchema = false;
+  void AddBatch(const QJTable& rows);
+  void Write(std::span<const std::byte> bytes);
+
+  std::int64_t written = 0;
+  std::vector<ArrowBatch> batches;
 };
 
 }  // namespace zolt

@@ -10,6 +10,7 @@
 #include "client/columns.h"
 #include "client/files.h"
 #include "host/api/folder.h"
+#include "programs/commands/arrow_output.h"
 #include "programs/commands/command.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
@@ -57,6 +58,7 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
   const std::int64_t count = AskNumRows(server, rows);
   if (isForOthers) {
     TextTable::form = isArrow ? TextTable::Form::Arrow : TextTable::Form::Csv;
+    ArrowOutput::isFile = EndsWith(file, ".arrow");
     ExportRows(server, rows, file, existing);
   } else {
     ExportTable(server, rows.table, rows.where, file, existing);

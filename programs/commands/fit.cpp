@@ -76,6 +76,9 @@ constexpr std::pair<TextView, const char*> kTables[] = {
     {U"ModelAnova", "effects"},           {U"Tests3", "effects"},           {U"GlobalTests", "tests"},
     {U"ResponseProfile", "response"},     {U"ConvergenceStatus", "reason"}, {U"Dimensions", "description"}};
 
+// The table that all groups share.
+constexpr const char* kModel = "model";
+
 void PrintGroupName(const std::vector<std::string>& by, const ModelResult::Group& group,
                     const GroupCells& shown) {
   std::istringstream key(group.key);
@@ -138,7 +141,8 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
                             ? dimensions | overallAnova | modelAnova | parameterEstimates
                             : convergenceStatus | responseProfile | dimensions | fitStatistics | globalTests |
                                   parameterEstimates | tests3;
-  if (record.distribution != Family::kNone && arguments.results.empty()) record.selectTables |= modelInfo;
+  const bool hasInfo = record.distribution != Family::kNone || !NamedTables::wanted.empty();
+  if (hasInfo && arguments.results.empty()) record.selectTables |= modelInfo;
   record.fitModelFlags |= record.kKeepLevelOrder;  // models the probability of yes or 1, not of no or 0
   if (arguments.noIntercept) record.fitModelFlags |= record.kNoIntercept;
   if (arguments.stayLevel > 0) record.fitModelFlags |= record.kSelect | record.kShowSelected;
@@ -251,16 +255,16 @@ class ModelPrinter {
     }
   }
 
-  // Prints the remaining tables; `info` contains the distribution and the link.
+  // Prints the remaining tables; `info` describes the model.
   void Finish(const QJTable* info) {
     if (TextTable::IsForPeople()) {
       PrintWaiting();
-      if (info && NamedTables::Begin("model")) Print(*info, 1);
-      return;
+    } else {
+      for (std::size_t i = 0; i < std::size(kTables); ++i) {
+        if (!rows[i].IsEmpty() && NamedTables::Begin(kTables[i].second)) rows[i].Print();
+      }
     }
-    for (std::size_t i = 0; i < std::size(kTables); ++i) {
-      if (!rows[i].IsEmpty() && NamedTables::Begin(kTables[i].second)) rows[i].Print();
-    }
+    if (info && NamedTables::Begin(kModel)) Print(*info, 1);
   }
 
  private:
@@ -275,6 +279,7 @@ class ModelPrinter {
   }
 
   void PrintWaiting() {
+    if (NamedTables::wanted == kModel) waiting.clear();  // all groups have the same one
     for (const ModelResult::Group& group : waiting) {
       if (std::exchange(hasPrinted, true)) PrintGap();
       PrintGroupName(arguments.by, group, shown);

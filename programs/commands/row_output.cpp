@@ -121,12 +121,11 @@ class CsvOutput {
 void PrintArrow(RowStream& rows) {
   constexpr std::int64_t kAtOnce = 1 << 16;
   ArrowOutput output;
-  for (std::int64_t got = kAtOnce; got == kAtOnce;) {
+  for (bool areLast = false; !areLast;) {
     const QJTable some = Collect(rows, kAtOnce);
-    got = static_cast<std::int64_t>(some.Rows());
-    output.Add(some);
+    areLast = std::cmp_less(some.Rows(), kAtOnce);
+    output.Add(some, areLast);
   }
-  output.Finish();
 }
 
 }  // namespace

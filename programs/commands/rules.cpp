@@ -23,16 +23,21 @@ struct RulesOptions : TableRows {
   std::string basket, item, time, into, scores;
   std::optional<double> support;
   double confidence = 0.5;
-  int most = 4;
+  std::optional<int> size;
   bool hasAll = false;
   Output output;
+
+  int MostItems() const {
+    constexpr int kUsual = 4;
+    return size.value_or(kUsual);
+  }
 
   BasketRequest Request() const {
     BasketRequest request{Decode(basket), Decode(item), Decode(time)};
     ARMParms& parameters = request.parameters;
     parameters.flags = parameters.kSkipMissing;
     parameters.minNumItems = parameters.sequMinNumItems = 2;
-    parameters.maxNumItems = parameters.sequMaxNumItems = most;
+    parameters.maxNumItems = parameters.sequMaxNumItems = MostItems();
     if (time.empty()) {
       parameters.flags |= parameters.kRules | parameters.kRuleTable;
       parameters.ruleMinConf = confidence;
@@ -80,36 +85,44 @@ bool IsLarge(double items, int largestSet) {
   return sets > kMostSets;
 }
 
-// Default support: 1 % of the baskets, at least 3, and more than the number of large baskets. Otherwise all
-// sets that a few large baskets have in common would be frequent.
-double UsualSupport(const ServerAddress& server, const RulesOptions& options, double baskets) {
-  constexpr double kShare = 0.01, kFewest = 3;
+// Raises the default support above the number of large baskets. Otherwise all sets that a few large baskets
+// have in common would be frequent.
+double SupportDespiteLarge(const ServerAddress& server, const RulesOptions& options, double least) {
   constexpr std::int32_t kMostLarge = 20;
-  const double least = std::max(std::ceil(kShare * baskets), kFewest);
   if (least > kMostLarge) return least;
   const std::vector<std::string> by{options.basket};
   const QJTable largest =
       AskGroups(server, options.Selected(by), {.ranking = {.by = Ranking::Rows}, .most = kMostLarge}).best;
   if (largest.Rows() == 0) return least;
   const auto large = std::ranges::count_if(largest.Columns().back().Numbers(),
-                                           [&](double items) { return IsLarge(items, options.most); });
+                                           [&](double items) { return IsLarge(items, options.MostItems()); });
   return std::max(least, static_cast<double>(large + 1));
 }
 
-// Minimum number of baskets for a pattern.
-double FewestBaskets(const ServerAddress& server, const RulesOptions& options) {
+// Sets the minimum number of baskets for a pattern; by default 1 % of them, but at least 3.
+void SetSupport(const ServerAddress& server, const RulesOptions& options, ARMParms& parameters) {
   constexpr double kRounding = 1e-9;  // 0.07 * 100 is more than 7
-  if (options.support >= 1) return *options.support;
-  const double all = CountBaskets(server, options.Selected(), options.Request());
-  if (!options.support) return UsualSupport(server, options, all);
-  return std::max(std::ceil(*options.support * all - kRounding), 1.0);
+  constexpr double kUsual = 0.01, kFewest = 3;
+  double least = options.support.value_or(0);
+  if (least < 1) {
+    const double all = CountBaskets(server, options.Selected(), options.Request());
+    least = options.support ? std::max(std::ceil(least * all - kRounding), 1.0)
+                            : std::max(std::ceil(kUsual * all), kFewest);
+  }
+  if (!options.support) {
+    parameters.flags |= ARMParms::kRaisesSupport;
+    if (!options.size) parameters.flags |= ARMParms::kLimitsSize;
+    parameters.smallSetSupport = static_cast<std::int32_t>(least);
+    least = SupportDespiteLarge(server, options, least);
+  }
+  parameters.minSupport = parameters.sequMinSupport = least;
 }
 
-// The minimum support that the server has chosen, if it had to raise that of the request.
-double ChosenSupport(const QJTable& summary, double requested) {
+// A limit that the server has chosen, if it couldn't use that of the request.
+double ChosenLimit(const QJTable& summary, TextView label, double requested) {
   const std::span<const QJTabColumn> columns = summary.Columns();
   for (std::size_t row = 0; row < summary.Rows(); ++row) {
-    if (Decode(columns[0].TextAt(row)) == kMinimumSupport)
+    if (Decode(columns[0].TextAt(row)) == label)
       return TextToNumber(columns[1].TextAt(row)).value_or(requested);
   }
   return requested;
@@ -174,6 +187,26 @@ std::string WhyNothing(const ServerAddress& server, const RulesOptions& options,
               : ".");
 }
 
+// Reports the limits with which the server has avoided too many results.
+void PrintLimits(const RulesOptions& options, const ARMParms& requested, const QJTable& summary) {
+  const double size = ChosenLimit(summary, kMaximumSize, options.MostItems());
+  const bool isLimited = size < options.MostItems();
+  const double least = isLimited ? requested.smallSetSupport : requested.minSupport,
+               support = ChosenLimit(summary, kMinimumSupport, least);
+  std::string limits;
+  if (isLimited) {
+    limits = " have at most " + ReadableNumber(size) + " items (--size " + ReadableNumber(size) + ')';
+  }
+  if (support > least) {
+    limits += (limits.empty() ? "" : " and") +
+              (" are in at least " + CountText(static_cast<std::int64_t>(support), "basket")) +
+              " (--support " + ReadableNumber(support) + ')';
+  }
+  if (limits.empty()) return;
+  PrintInfo("There are too many " + std::string(options.time.empty() ? "rules" : "sequences") +
+            " to find all. These" + limits + '.');
+}
+
 void AddRules(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<RulesOptions>();
   AddRows(command, *options);
@@ -191,9 +224,12 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command.add_option("--confidence", options->confidence, "Minimum confidence of a rule")
       ->check(Between(0.0, 1.0))
       ->capture_default_str();
-  command.add_option("--size", options->most, "Maximum number of items of a rule or sequence")
-      ->check(Between(2, 1000))
-      ->capture_default_str();
+  command
+      .add_option(
+          "--size", options->size,
+          "Maximum number of items of a rule or sequence; by default 4, and fewer if many items are in "
+          "nearly all baskets")
+      ->check(Between(2, 1000));
   command.add_flag("--details", options->hasAll,
                    "Include rules with several items on the right side, and rules that are no more confident "
                    "than a shorter one");
@@ -210,13 +246,11 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     if (!options->scores.empty()) return Score(server, *options);
     const bool areRules = options->time.empty();
     BasketRequest request = options->Request();
-    const double least = FewestBaskets(server, *options);
-    request.parameters.minSupport = request.parameters.sequMinSupport = least;
-    if (!options->support) request.parameters.flags |= ARMParms::kRaisesSupport;
+    SetSupport(server, *options, request.parameters);
     const BasketResult answer = AskRules(server, options->Selected(), request);
-    const double chosen = ChosenSupport(answer.summary, least);
     if (answer.temporaryTables.empty()) {
-      const std::string nothing = WhyNothing(server, *options, chosen);
+      const double least = ChosenLimit(answer.summary, kMinimumSupport, request.parameters.minSupport);
+      const std::string nothing = WhyNothing(server, *options, least);
       if (!options->into.empty()) throw std::runtime_error(nothing);
       if (TextTable::IsForPeople()) return PrintMessage(nothing);
       return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));
@@ -229,12 +263,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     const QJTable found = AskRows(server, rows, {areRules ? "tnnn" : "tn"});
     const std::int64_t count = AskNumRows(server, {made});
     options->into.empty() ? AskDrop(server, made) : SaveResult(server, made, options->into);
-    if (chosen > least) {
-      PrintInfo("There are too many " + std::string(areRules ? "rules" : "sequences") +
-                " to find all. These are in at least " +
-                CountText(static_cast<std::int64_t>(chosen), "basket") + " (--support " +
-                ReadableNumber(chosen) + ").");
-    }
+    PrintLimits(*options, request.parameters, answer.summary);
     areRules ? PrintRules(found) : PrintSequences(found);
     options->output.PrintOmitted(count, areRules ? "rule" : "sequence");
   });

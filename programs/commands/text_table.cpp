@@ -266,9 +266,7 @@ void TextTable::PrintArrow() const {
       table.Add(cell);
     }
   });
-  ArrowOutput output;
-  output.Add(table);
-  output.Finish();
+  ArrowOutput().Add(table, true);
 }
 
 // Scales pictures to the remaining width.

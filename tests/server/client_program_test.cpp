@@ -281,6 +281,11 @@ TEST_F(ClientProgram, ShowsWhichModelItHasFitted) {
   Run("printf 'x,n\\n1,2\\n2,4\\n3,5\\n4,9\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt fit t 'n = x' --distribution poisson").text,
               testing::ContainsRegex("Distribution +Poisson\nLink function +Log\n"));
+  EXPECT_EQ(
+      Run("zolt fit t 'n = x' --distribution poisson --show model --csv").text,
+      "Description,Value\nSource table,T\nResponse variable,n\nDistribution,Poisson\nLink function,Log\n");
+  EXPECT_EQ(Run("zolt fit t 'n = x' --show model --csv").text,
+            "Description,Value\nSource table,T\nResponse variable,n\n");
 }
 
 TEST_F(ClientProgram, AcceptsCommasInAllLists) {

@@ -7,6 +7,7 @@
 #include "request/wire.h"
 #include "runtime/time/date_formats.h"
 #include "tables/saved/csv_lines.h"
+#include "tests/arrow_reader.h"
 #include "tests/server/client_program.h"
 
 namespace zolt {
@@ -342,6 +343,29 @@ TEST_F(Imports, KeepTheOldTableWithoutRoomForBoth) {
     EXPECT_EQ(RunInFolder(port + "zolt count t").text, "2\n");
   }
   EXPECT_THAT(RunInFolder(port + "zolt load t.csv new").text, testing::Not(testing::HasSubstr("old table")));
+}
+
+// Files have an index of their batches, of 65,536 rows each; streams have none.
+TEST_F(Imports, ExportArrowFilesAndStreams) {
+  Write("t.csv", "n,word\n1,größer\n,\n");
+  RunInFolder(
+      "zolt load t.csv; zolt copy t --where 'n > 9' --into none; zolt derive t 'do i = 1 to 65536; output; "
+      "end;' --where 'n = 1' --into many");
+  const auto read = [this](const std::string& name) {
+    std::ifstream saved(folder + '/' + name, std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(saved), {});
+  };
+  for (const std::string table : {"t", "none", "many"}) {
+    RunInFolder("zolt save " + table + " a.arrow --replace; zolt save " + table +
+                " a.arrows --replace; zolt rows " + table + " --arrow > printed");
+    const std::string indexed = read("a.arrow"), stream = read("a.arrows");
+    ASSERT_GT(stream.size(), 100u);
+    EXPECT_TRUE(stream == read("printed"));
+    EXPECT_TRUE(indexed.substr(8, stream.size()) == stream);
+    EXPECT_TRUE(ArrowReader::OfFile(std::as_bytes(std::span(indexed))).Shown() ==
+                ArrowReader(std::as_bytes(std::span(stream))).Shown())
+        << table;
+  }
 }
 
 TEST_F(Imports, StorePeriodsAsTheirFirstDays) {

@@ -54,13 +54,15 @@ class ManyRules : public testing::Test {
   std::optional<ServerProgram> server;
 };
 
-double ChosenSupport(const QJTable& summary) {
+double ChosenLimit(const QJTable& summary, TextView label) {
   for (std::size_t row = 0; row < summary.Rows(); ++row) {
-    if (FromUtf8(summary.Columns()[0].TextAt(row)) == kMinimumSupport)
+    if (FromUtf8(summary.Columns()[0].TextAt(row)) == label)
       return TextToNumber(summary.Columns()[1].TextAt(row)).value_or(0);
   }
   return 0;
 }
+
+double ChosenSupport(const QJTable& summary) { return ChosenLimit(summary, kMinimumSupport); }
 
 constexpr std::uint32_t kSearches[] = {ARMParms::kRules | ARMParms::kRuleTable,
                                        ARMParms::kSequences | ARMParms::kSequenceTable};
@@ -105,6 +107,46 @@ TEST_F(ManyRules, AreFoundWithAHigherSupportIfTheClientAllowsThat) {
     const BasketResult expected = AskRules(server->Address(), {"T"}, Ask(support, flags));
     EXPECT_EQ(AskNumRows(server->Address(), {expected.temporaryTables.at(0)}), count);
     AskDrop(server->Address(), expected.temporaryTables.at(0));
+  }
+}
+
+// All baskets have some items, and 5 each have the same 20 of 400 others. With a higher support, the sets of
+// four items would have none of these.
+TEST_F(ManyRules, HaveFewerItemsIfManyAreInAllBaskets) {
+  for (const auto& [processes, common] : {std::pair{1, 60}, {3, 61}}) {
+    server.emplace(processes);
+    TestColumn basket{U"basket", {}}, item{U"item", {}}, time{U"time", {}};
+    for (int i = 0; i < 100; ++i) {
+      for (int k = 0; k < common + 20; ++k) {
+        basket.values.push_back(i);
+        item.values.push_back(k < common ? k : k + i % 20 * 20);
+        time.values.push_back(k);
+      }
+    }
+    Upload(server->Address(), "U", TestRows({basket, item, time}));
+    for (const std::uint32_t flags : kSearches) {
+      SCOPED_TRACE(testing::Message() << common << " items, flags " << flags);
+      const bool areRules = flags & ARMParms::kRules;
+      BasketRequest query = Ask(3, flags | ARMParms::kRaisesSupport | ARMParms::kLimitsSize);
+      query.parameters.flags |= ARMParms::kShortestRules;
+      query.parameters.smallSetSupport = 3;
+      query.parameters.ruleMaxNumRHS = 2;
+      const BasketResult found = AskRules(server->Address(), {"U"}, query);
+      EXPECT_EQ(ChosenLimit(found.summary, kMaximumSize), 3);
+      EXPECT_EQ(ChosenSupport(found.summary), 3);
+      const std::string& made = found.temporaryTables.at(0);
+      EXPECT_GT(AskNumRows(server->Address(), {made, areRules ? U"_Lift_ = 20" : U"_Count_ = 5"}), 1000);
+      AskDrop(server->Address(), made);
+      // The client has chosen the size.
+      query.parameters.flags -= ARMParms::kLimitsSize;
+      if (common == 60 || !areRules) continue;
+      try {
+        AskRules(server->Address(), {"U"}, query);
+        FAIL();
+      } catch (const RequestFailed& failure) {
+        EXPECT_THAT(failure.what(), testing::HasSubstr("--size"));
+      }
+    }
   }
 }
 

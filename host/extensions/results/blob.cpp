@@ -1,9 +1,10 @@
-// Serializes tables as Arrow streams.
+// Serializes tables as Arrow streams, and the index of Arrow files.
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
 
+#include "host/api/arrow_files.h"
 #include "host/api/results.h"
 #include "host/extensions/results/arrow_generated.h"
 #include "host/extensions/results/framing.h"
@@ -40,10 +41,11 @@ Offset<arrow::Field> DescribeColumn(FlatBufferBuilder& builder, const QJTabColum
   return arrow::CreateField(builder, name, true, arrow::Type::Utf8, type, children, metadata);
 }
 
+constexpr std::int16_t kVersion = 4;  // version 5 of the format
+
 // Precedes a message by its length and pads it to a multiple of 8.
 std::string Frame(FlatBufferBuilder& builder, arrow::Header type, Offset<void> header,
                   std::int64_t bodyLength) {
-  constexpr std::int16_t kVersion = 4;  // version 5 of the format
   builder.Finish(arrow::CreateMessage(builder, kVersion, type, header, bodyLength));
   const MessagePrefix prefix{.length = static_cast<std::int32_t>(Padded(builder.GetSize()))};
   std::string message(reinterpret_cast<const char*>(&prefix), sizeof prefix);
@@ -52,16 +54,19 @@ std::string Frame(FlatBufferBuilder& builder, arrow::Header type, Offset<void> h
   return message;
 }
 
-std::string FrameSchema(const QJTable& table) {
-  FlatBufferBuilder builder;
+Offset<arrow::Schema> DescribeTable(FlatBufferBuilder& builder, const QJTable& table) {
   std::vector<Offset<arrow::Field>> fields;
   for (const QJTabColumn& column : table.Columns()) fields.push_back(DescribeColumn(builder, column));
   Text notes;
   for (const Text& note : table.notes) (notes += notes.empty() ? U"" : U"\n") += note;
   const Metadata metadata = Describe(
       builder, {{"name", ToUtf8(table.Name())}, {"label", ToUtf8(table.label)}, {"notes", ToUtf8(notes)}});
-  const auto schema = arrow::CreateSchema(builder, 0, builder.CreateVector(fields), metadata);
-  return Frame(builder, arrow::Header::Schema, schema.Union(), 0);
+  return arrow::CreateSchema(builder, 0, builder.CreateVector(fields), metadata);
+}
+
+std::string FrameSchema(const QJTable& table) {
+  FlatBufferBuilder builder;
+  return Frame(builder, arrow::Header::Schema, DescribeTable(builder, table).Union(), 0);
 }
 
 void WriteZeros(std::size_t count, const TableBlob::Writer& write) {
@@ -133,6 +138,20 @@ void TableBlob::Write(const Writer& write) const {
   }
   const MessagePrefix end{.length = 0};
   write(std::as_bytes(std::span(&end, 1)));
+}
+
+std::string EndArrowFile(const QJTable& table, std::span<const ArrowBatch> batches) {
+  FlatBufferBuilder builder;
+  std::vector<arrow::Block> blocks;
+  for (const auto& [offset, headLength, bodyLength] : batches) {
+    blocks.emplace_back(offset, headLength, bodyLength);
+  }
+  const std::vector<arrow::Block> none;
+  builder.Finish(arrow::CreateFooterDirect(builder, kVersion, DescribeTable(builder, table), &none, &blocks));
+  const auto length = static_cast<std::int32_t>(builder.GetSize());
+  std::string end(reinterpret_cast<const char*>(builder.GetBufferPointer()), builder.GetSize());
+  end.append(reinterpret_cast<const char*>(&length), sizeof length);
+  return end += "ARROW1";
 }
 
 }  // namespace zolt
