@@ -558,20 +558,28 @@ TEST(SharedServer, LetsUsersChangeTablesThatTheyLoadFromSavedFiles) {
   fs::remove_all(folder);
 }
 
+// Gives all new files of a folder an access control list with this entry. Returns whether the file system
+// supports it.
+bool SetDefaultList(const fs::path& folder, const posix_acl_xattr_entry& entry) {
+  constexpr auto kNobody = static_cast<std::uint32_t>(ACL_UNDEFINED_ID);
+  struct {
+    posix_acl_xattr_header head{POSIX_ACL_XATTR_VERSION};
+    posix_acl_xattr_entry entries[5]{{ACL_USER_OBJ, 7, kNobody},
+                                     {ACL_GROUP_OBJ, 5, kNobody},
+                                     {},
+                                     {ACL_MASK, 7, kNobody},
+                                     {ACL_OTHER, 5, kNobody}};
+  } list;
+  list.entries[2] = entry;
+  if (entry.e_tag == ACL_USER) std::swap(list.entries[1], list.entries[2]);  // the system expects this order
+  return setxattr(folder.c_str(), "system.posix_acl_default", &list, sizeof list, 0) == 0;
+}
+
 // All key files then have an access control list, which admits nobody else to those of private tables.
 TEST(SharedServer, CopiesPrivateTablesIfTheKeyFolderHasAnAccessControlList) {
   const fs::path folder = fs::path(testing::TempDir()) / ("listed_" + std::to_string(getpid()));
   fs::create_directories(folder);
-  constexpr auto kNobody = static_cast<std::uint32_t>(ACL_UNDEFINED_ID);
-  const struct {
-    posix_acl_xattr_header head{POSIX_ACL_XATTR_VERSION};
-    posix_acl_xattr_entry entries[5]{{ACL_USER_OBJ, 7, kNobody},
-                                     {ACL_USER, 5, kOtherUser},
-                                     {ACL_GROUP_OBJ, 5, kNobody},
-                                     {ACL_MASK, 7, kNobody},
-                                     {ACL_OTHER, 5, kNobody}};
-  } list;
-  if (setxattr(folder.c_str(), "system.posix_acl_default", &list, sizeof list, 0) != 0) {
+  if (!SetDefaultList(folder, {ACL_USER, 5, kOtherUser})) {
     GTEST_SKIP() << "The file system has no access control lists.";
   }
   {
@@ -580,6 +588,56 @@ TEST(SharedServer, CopiesPrivateTablesIfTheKeyFolderHasAnAccessControlList) {
     UploadFor(server, "SECRET", 0600);
     EXPECT_NO_THROW(AskRename(server, AskDerive(server, {.rows = {"SECRET"}}), "COPY", {.access = 0644}));
     EXPECT_EQ(AskNumRows(server, {"COPY"}), 3);
+  }
+  fs::remove_all(folder);
+}
+
+// The same list in all key files admits the same users, so a team can use what its members make.
+TEST(SharedServer, LetsGroupsShareTheirTablesIfTheKeyFolderHasAnAccessControlList) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
+  constexpr gid_t kTeam = 60'010, kOther = 60'011;
+  const fs::path folder = fs::path(testing::TempDir()) / ("shared_" + std::to_string(getpid()));
+  for (const int processes : {1, 3}) {
+    fs::create_directories(folder);
+    fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+    if (!SetDefaultList(folder, {ACL_GROUP, 7, kTeam})) {
+      GTEST_SKIP() << "The file system has no access control lists.";
+    }
+    const ServerProgram program(processes, {"--keys", folder, "--access", "666"});
+    const ServerAddress& server = program.Address();
+    for (const unsigned access : {0660u, 0664u, 0644u, 0640u, 0600u}) {
+      SCOPED_TRACE(access);
+      const bool mayTeamChange = access & 0020, mayTeamRead = access & 0040, mayAllRead = access & 0004;
+      AsMember(kAnna, {kTeam}, [&] { UploadFor(server, "HERS", access); });
+      const auto canUse = [&](uid_t user, const std::string& table) {
+        const gid_t group = user == kCarl ? kOther : kTeam;
+        std::array<bool, 2> can{};  // read and change
+        AsMember(user, {group}, [&] {
+          can = {StatusOfRequest([&] { (void)AskNumRows(server, {table}); }).Ok(),
+                 StatusOfRequest([&] { (void)AskUpdate(server, {table}, U"x = x;"); }).Ok()};
+        });
+        return can;
+      };
+      EXPECT_THAT(canUse(kBob, "HERS"), testing::ElementsAre(mayTeamRead, mayTeamChange));
+      EXPECT_THAT(canUse(kCarl, "HERS"), testing::ElementsAre(mayAllRead, false));
+      if (!mayTeamRead) continue;
+      AsMember(kBob, {kTeam}, [&] {
+        AskRename(server, AskDerive(server, {.rows = {"HERS"}}), "COPY", {.access = access});
+        JoinTables(server, "HERS", "COPY", access);
+        UploadFor(server, "MODEL", PermissionsToCopy(server, "HERS", kTeam));
+      });
+      for (const std::string table : {"COPY", "J"}) {
+        EXPECT_THAT(canUse(kAnna, table), testing::ElementsAre(true, mayTeamChange)) << table;
+        EXPECT_THAT(canUse(kCarl, table), testing::ElementsAre(mayAllRead, false)) << table;
+      }
+      EXPECT_TRUE(canUse(kAnna, "MODEL")[0]);
+      for (const std::string table : {"COPY", "J", "MODEL"}) {
+        AsMember(table == "MODEL" || !mayTeamChange ? kBob : kAnna, {kTeam},
+                 [&] { EXPECT_NO_THROW(AskDrop(server, table)); });
+      }
+      AsMember(kAnna, {kTeam}, [&] { AskDrop(server, "HERS"); });
+    }
   }
   fs::remove_all(folder);
 }
