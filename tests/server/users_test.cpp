@@ -532,6 +532,74 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
   fs::remove_all(folder);
 }
 
+// Users who may change one of her tables can't replace the files that she has saved from others.
+TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
+  const fs::path folder = fs::path(testing::TempDir()) / ("replaced_" + std::to_string(getpid())),
+                 files = folder / "files", initial = folder / "initial.csv";
+  fs::create_directories(files);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  std::ofstream(initial) << "x\n1\n";
+  {
+    const ServerProgram program(3,
+                                {"--keys", folder, "--access", "666", "--files", files, "--load", initial});
+    const ServerAddress& server = program.Address();
+    const std::string ofServer = AskTables(server).at(0).name;
+    const auto as = [](uid_t user, const std::function<void()>& step) {
+      constexpr gid_t kTeam = 60'010, kOther = 60'011;
+      AsMember(user, {user == kCarl ? kOther : kTeam}, step);
+    };
+    const auto save = [&](const std::string& table, const std::string& file) {
+      EXPECT_EQ(ReplaceFile(server, table, file), Status()) << table << " as " << file;
+    };
+    as(kAnna, [&] {
+      for (const auto& [table, access] : {std::pair("HERS", 0600u), {"SHARED", 0664u}, {"OPEN", 0666u}}) {
+        UploadFor(server, table, access);
+        save(table, table);
+      }
+      save("SHARED", "old");
+    });
+    removexattr((files / "old.ulbhdat").c_str(), "user.zolt.changers");  // as saved by an earlier version
+    UploadFor(server, "ROOTS", 0644);
+    save("ROOTS", "ROOTS");
+
+    struct Case {
+      uid_t user;
+      std::string table, file;
+      bool isAllowed;
+    };
+    for (const auto& [user, table, file, isAllowed] : {Case{kBob, "SHARED", "HERS", false},
+                                                       {kBob, "SHARED", "old", false},
+                                                       {kBob, "SHARED", "OPEN", false},
+                                                       {kBob, "SHARED", "SHARED", true},
+                                                       {kCarl, "SHARED", "SHARED", false},
+                                                       {kCarl, "OPEN", "HERS", false},
+                                                       {kCarl, "OPEN", "SHARED", false},
+                                                       {kCarl, "OPEN", "OPEN", true},
+                                                       {kCarl, ofServer, "ROOTS", false},
+                                                       {kCarl, ofServer, "OPEN", true},
+                                                       {kAnna, "SHARED", "old", true},
+                                                       {kBob, "SHARED", "old", true},
+                                                       {kAnna, "OPEN", "HERS", true}}) {
+      SCOPED_TRACE(std::to_string(user) + ": " + table + " as " + file);
+      as(user, [&] { EXPECT_EQ(ReplaceFile(server, table, file).Ok(), isAllowed); });
+    }
+
+    as(kBob, [&] {
+      const TestRows rows({{U"x", {1, 2}}});
+      TableUpload table(server, "SHARED", *rows.Layout().Columns(),
+                        {.recordLength = static_cast<std::int32_t>(rows.Layout().RowLength()),
+                         .access = 0664,
+                         .mayReplace = true});
+      table.Send(rows.Bytes(0, rows.Count()));
+      table.Finish();
+    });
+    for (const uid_t user : {kBob, kAnna, kBob}) as(user, [&] { save("SHARED", "SHARED"); });
+  }
+  fs::remove_all(folder);
+}
+
 // She is a member of the server's group, but her files belong to another one, which may change her tables.
 TEST(SharedServer, LetsUsersChangeTablesThatTheyLoadFromSavedFiles) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
