@@ -532,6 +532,43 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
   fs::remove_all(folder);
 }
 
+// They don't become its owners.
+TEST(SharedServer, LetsColleaguesRenewRecommenders) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
+  constexpr gid_t kTeam = 60'010;
+  for (const int processes : {1, 3}) {
+    const ServerProgram program(processes, {"--access", "666"});
+    const ServerAddress& server = program.Address();
+    const auto keyToChange = [&server] {
+      QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+      header.subAction = recommender::drop;
+      Connection connection(server);
+      connection.Write(header);
+      connection.Expect();
+      return fs::path(connection.Read<Text>(connection.Read<std::int32_t>()));
+    };
+    AsMember(kAnna, {kTeam}, [&] {
+      UploadFor(server, "T", 0664);
+      MakeRecommender(server, "R", {.user = U"x", .item = U"x", .rating = U"x"});
+      AddToRecommender(server, "R", RecommenderSource::Ratings, {"T"});
+    });
+    const fs::path key = keyToChange();
+    fs::permissions(key, fs::perms::group_read, fs::perm_options::add);
+    AsMember(kBob, {kTeam}, [&] {
+      EXPECT_NO_THROW(RebuildRecommender(server, "R"));
+      (void)AskUpdate(server, {"T"}, U"x = x + 1;");
+      EXPECT_NO_THROW(RebuildRecommender(server, "R"));
+      // She couldn't use it any more.
+      AskDrop(server, "T");
+      UploadFor(server, "T", 0600);
+      EXPECT_EQ(StatusOfRequest([&] { RebuildRecommender(server, "R"); }), ZOLT_E_NOT_AUTHORIZED);
+    });
+    EXPECT_EQ(keyToChange(), key);
+    AsMember(kAnna, {kTeam}, [&] { EXPECT_NO_THROW(DropRecommender(server, "R")); });
+  }
+}
+
 // Users who may change one of her tables can't replace the files that she has saved from others.
 TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
