@@ -478,6 +478,10 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
       const std::vector<std::string> more = {"HIS"};
       EXPECT_EQ(StatusOfRequest([&] { (void)AskAppendTables(server, {"HERS"}, more); }),
                 ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_THAT([&] { (void)AskAppendTables(server, {"HERS"}, more); },
+                  testing::ThrowsMessage<RequestFailed>(testing::HasSubstr("A private table can take")));
+      AskRename(server, AskDerive(server, {.rows = {"HERS"}}), "PRIVATE", {.access = 0600});
+      EXPECT_EQ(AppendTo(server, "PRIVATE", "HIS"), Status());
     });
     AsMember(kBob, {kTeam}, [&] {
       EXPECT_TRUE(canRead());
