@@ -364,7 +364,7 @@ std::uint64_t Connection::FindKey(const Text& store) {
 
 mode_t Connection::PermissionsToCopy(gid_t group) const {
   const Readers readers(keyFile);
-  return keyFile.empty() || readers.AreAll() ? 0 : readers.Limit(DefaultAccess(), group);
+  return keyFile.empty() || readers.AreAll() ? 0 : readers.Limit(DefaultAccess(), group, true);
 }
 
 void Connection::ThrowUntrusted() const {

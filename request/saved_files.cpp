@@ -1,5 +1,6 @@
 #include "request/saved_files.h"
 
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -20,6 +21,8 @@
 
 namespace zolt {
 namespace {
+
+constexpr const char* kChangers = "user.zolt.changers";
 
 // The server's own user can access all files anyway.
 bool IsOfClient(const RequestContext& ccx, const Descriptor& file) {
@@ -49,6 +52,16 @@ std::string OwnerOf(const Descriptor& file) {
   if (!file.CanHaveOwner()) return Readers(file.Number()).Owner();
   const std::string stored = file.Owner();
   return stored.empty() ? NameOrNumber(geteuid()) : stored;
+}
+
+std::string ChangersOf(const Descriptor& file) {
+  std::array<char, 256> users;
+  const ssize_t length = fgetxattr(file.Number(), kChangers, users.data(), users.size());
+  return {users.data(), static_cast<std::size_t>(std::max<ssize_t>(length, 0))};
+}
+
+void SetChangers(const Descriptor& file, const std::string& users) {
+  (void)fsetxattr(file.Number(), kChangers, users.data(), users.size(), 0);
 }
 
 const ProtectionEntry& RightToLoad(RequestContext& ccx) {

@@ -14,6 +14,10 @@ std::string SharedFolder(QJHandle& host);
 
 // Name or number of the user for whom the server has saved a file.
 std::string OwnerOf(const Descriptor& file);
+// The users who may change the table that was saved, as Readers describes them. Empty if only the owner may,
+// and for files of earlier versions, which ignore this.
+std::string ChangersOf(const Descriptor& file);
+void SetChangers(const Descriptor& file, const std::string& users);
 
 // The right that a client must prove to load the file named in the header: to add tables and to read this
 // file. The table can be used by all users who can read the file.

@@ -85,24 +85,26 @@ bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
 }
 
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,
-                  const SharedPublishedKeys& sources) {
+                  const SharedPublishedKeys& sources, TextView advice) {
   if (!own || !sources || IncludeOwner(ccx, sources, own)) return {};
   ccx.journal->Message(StatusLevel::Error, U"Permission denied: the owner or the group of " + Text(name) +
-                                               U" can't read all source tables.");
+                                               U" can't read all source tables." + Text(advice));
   return ZOLT_E_NOT_AUTHORIZED;
 }
 
 Status CheckOwner(RequestContext& ccx, const ServerTable& before, const ServerTable& next) {
+  constexpr TextView kAdvice =
+      U" A private table can take their rows, such as a copy that you make with umask 077.";
   // The owner may be able to read the previous sources, although the server doesn't know it.
   if (next.sources != before.sources) {
-    RETURN_IF_FAILED(CheckOwner(ccx, next.wideName, next.keys, next.sources));
+    RETURN_IF_FAILED(CheckOwner(ccx, next.wideName, next.keys, next.sources, kAdvice));
   }
   // Private tables store no keys of their sources, as if their owner had read these. The owner of this one
   // may be another client than the one that adds rows.
   for (const SharedPublishedKeys& keys : ccx.sources) {
     const bool isOther = next.keys && keys != KeysToRead(before);
     if (isOther && AreOfRemoteClient(next.keys)) {
-      RETURN_IF_FAILED(CheckOwner(ccx, next.wideName, next.keys, keys));
+      RETURN_IF_FAILED(CheckOwner(ccx, next.wideName, next.keys, keys, kAdvice));
     }
   }
   return {};

@@ -47,8 +47,9 @@ SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file);
 bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table);
 
 // Prevents that a table's owner loses access to it because data is added that the owner may not read.
+// `advice` follows the error message.
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,
-                  const SharedPublishedKeys& sources);
+                  const SharedPublishedKeys& sources, TextView advice = {});
 
 // The same for a change of a table.
 Status CheckOwner(RequestContext& ccx, const ServerTable& before, const ServerTable& next);

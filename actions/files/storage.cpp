@@ -151,24 +151,42 @@ std::string UserOf(const SharedPublishedKeys& keys) {
   return AreOfRemoteClient(keys) ? std::string(kElsewhere) : UsersWithKey(keys, 1).Owner();
 }
 
-bool IsOwner(const std::string& user, const Descriptor& file) {
-  const std::string owner = OwnerOf(file);
-  return owner == user || (owner == kElsewhere && user == NameOrNumber(geteuid()));
+// The user who runs the client. Unknown, and so empty, if a client on this machine has disconnected.
+std::string UserOf(const ClientLink& client) {
+  const uid_t user = client.User();
+  if (user != static_cast<uid_t>(-1)) return NameOrNumber(user);
+  return client.IsRemote() && !client.HasGivenUp() ? std::string(kElsewhere) : std::string();
 }
 
-// Users who can read a table can save it. Replacing a file requires permission to change tables, and the same
-// owner.
+// The users who may change a table with these keys. The server doesn't know who has those of a client on
+// another machine, except for this client.
+std::string ChangersWith(const RequestContext& ccx, const SharedPublishedKeys& keys) {
+  if (!keys) return {};
+  return AreOfRemoteClient(keys) ? UserOf(ccx.client) : UsersWithKey(keys, 1).Description();
+}
+
+// `users`: a user, or all users who may change a table.
+bool MayReplace(const std::string& users, const Descriptor& file) {
+  const std::string owner = OwnerOf(file);
+  const bool isOwner = users == owner || (owner == kElsewhere && users == NameOrNumber(geteuid()));
+  return !users.empty() && (isOwner || users == ChangersOf(file));
+}
+
+// Users who can read a table can save it. To replace a file, the client must have proved the right to change
+// the table. Others may have this right, too: either all of them may replace the file, or the connection
+// shows that the client's user may.
 Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::string& name,
                         const NewFile& file) {
-  const std::string owner = UserOf(KeysToFiles(*ccx.visible.table));
+  const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
+  const std::string owner = UserOf(keys), changers = ChangersWith(ccx, keys);
   if (file.IsReplacing()) {
     const Descriptor replaced = folder.Open(name);
-    const bool isOwned = replaced && !owner.empty() && IsOwner(owner, replaced);
-    if (!isOwned || !MayReplaceFiles(ccx)) {
-      return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
-    }
+    const bool isAllowed = replaced && !owner.empty() && MayReplaceFiles(ccx) &&
+                           (MayReplace(changers, replaced) || MayReplace(UserOf(ccx.client), replaced));
+    if (!isAllowed) return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
   }
   if (!owner.empty()) file.File().SetOwner(owner);
+  if (!changers.empty() && changers != owner) SetChangers(file.File(), changers);
   return RestrictAccess(ccx, file.File());
 }
 

@@ -57,6 +57,22 @@ SharedRecommender Describe(const RequestContext& ccx, const StoredRecommender& o
   return made;
 }
 
+// For our own client, a renewed recommender keeps its owner and keys, so that colleagues can renew it, too.
+// Other clients get new keys and become the owner.
+Status SetKeys(RequestContext& ccx, const StoredRecommender& old, StoredRecommender& made) {
+  if (!IsOurClient(ccx)) return MakeKeys(ccx, made.identity);
+  made.identity.keys = old.identity.keys;
+  made.identity.owner = old.identity.owner;
+  return {};
+}
+
+// Colleagues may have loaded tables again that the owner can't read.
+Status CheckOwnerMayUse(RequestContext& ccx, const StoredRecommender& made) {
+  const SharedPublishedKeys& keys = made.identity.keys;
+  const bool isOwner = UsersWithKey(keys).Owner() == NameOrNumber(ccx.client.User());
+  return isOwner ? Status() : CheckOwner(ccx, made.identity.wideName, keys, made.Now()->sources);
+}
+
 // Members are built before ensembles.
 Status BuildAll(RequestContext& ccx, const std::vector<SharedStoredMethod>& methods,
                 const SharedRecommender& made) {
@@ -83,24 +99,26 @@ Status Renew(RequestContext& ccx, const RecommenderHandle& old, SharedRecommende
   SharedRecommender next;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     next = Describe(ccx, *old.recommender);
-    return MakeKeys(ccx, next->identity);
+    return SetKeys(ccx, *old.recommender, *next);
   }));
   StoredRecommender::Knowledge known;
   known.modified = qjzdttme();
   for (SourceTable& table : tables) RETURN_IF_FAILED(LearnTable(ccx, *next, std::move(table), known));
   next->Update([&](StoredRecommender::Knowledge& its) { its = std::move(known); });
+  RETURN_IF_FAILED(AtClient(ccx, [&] { return CheckOwnerMayUse(ccx, *next); }));
   RETURN_IF_FAILED(BuildAll(ccx, old.known->methods, next));
   made = std::move(next);
   return {};
 }
 
-// Sends the client's value and the keys, those of the old recommender if it stays.
+// Sends the client's value and the keys, those of the old recommender if it stays. Our own client needs none.
 Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* made) {
   ccx.client.Write(std::int32_t{0});
   SendQJTabs(ccx, {}, {.withNames = true});
   ccx.client.Write(old.clientWord);
-  if (made) return HandOverKeys(ccx, made->identity);
-  WriteKeys(ccx.client, old.identity);
+  const bool needsKeys = !IsOurClient(ccx);
+  if (made && needsKeys) return HandOverKeys(ccx, made->identity);
+  WriteKeys(ccx.client, needsKeys ? old.identity : ServerTable());
   std::int32_t result;
   RETURN_IF_FAILED(ccx.client.Read(result));
   return result == 0 ? Status() : ZOLT_E_KEY_FILES;

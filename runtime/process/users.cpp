@@ -1,9 +1,13 @@
 #include "runtime/process/users.h"
 
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <pwd.h>
 #include <sys/xattr.h>
 
 #include <array>
+#include <cerrno>
+#include <span>
 
 namespace zolt {
 namespace {
@@ -25,38 +29,80 @@ std::string NameOrNumber(uid_t user) {
   return name.empty() ? std::to_string(user) : name;
 }
 
+// As the system returns it.
+struct Readers::AccessList {
+  posix_acl_xattr_header head;
+  std::array<posix_acl_xattr_entry, 100> entries;
+};
+
 Readers::Readers(const std::string& path) {
-  Find(lstat(path.c_str(), &file), lgetxattr(path.c_str(), kList, nullptr, 0));
+  AccessList list;
+  const int found = lstat(path.c_str(), &file);
+  Find(found, list, lgetxattr(path.c_str(), kList, &list, sizeof list));
 }
 
-Readers::Readers(int descriptor) { Find(fstat(descriptor, &file), fgetxattr(descriptor, kList, nullptr, 0)); }
+Readers::Readers(int descriptor) {
+  AccessList list;
+  const int found = fstat(descriptor, &file);
+  Find(found, list, fgetxattr(descriptor, kList, &list, sizeof list));
+}
 
-void Readers::Find(int found, ssize_t list) {
+void Readers::Find(int found, const AccessList& list, ssize_t length) {
   isThere = found == 0;
-  // With an access control list, the permissions of the group are the most that it gives to anybody.
-  isUnclear = (list > 0 && file.st_mode & kAll) || S_ISLNK(file.st_mode);
-  if (isThere && !isUnclear) others = file.st_mode & kAll;
+  isUnclear = S_ISLNK(file.st_mode) || (length < 0 && errno == ERANGE);
+  if (!isThere || isUnclear) return;
+  others = file.st_mode & kAll;
+  if (length < static_cast<ssize_t>(sizeof list.head)) return;
+  const std::size_t count = (static_cast<std::size_t>(length) - sizeof list.head) / sizeof list.entries[0];
+  bool isUserExcluded = false;
+  areMembersListed = false;
+  for (const auto& [tag, rights, number] : std::span(list.entries).first(count)) {
+    const bool isUser = tag == ACL_USER, isFilesGroup = tag == ACL_GROUP_OBJ;
+    if (!isUser && !isFilesGroup && tag != ACL_GROUP) continue;
+    const std::uint32_t id = isFilesGroup ? file.st_gid : number;
+    const bool canRead = rights & ACL_READ;
+    listed += (isUser ? ", user " : ", group ") + std::to_string(id) + (canRead ? "" : " excluded");
+    areAllListed = areAllListed && canRead;
+    areMembersListed = areMembersListed || (canRead && !isUser && id == file.st_gid);
+    isUserExcluded = isUserExcluded || (isUser && !canRead);
+  }
+  areMembersListed = areMembersListed && !isUserExcluded;
 }
 
 std::string Readers::Owner() const { return isThere ? NameOrNumber(file.st_uid) : ""; }
+
+std::string Readers::Description() const {
+  if (isUnclear) return {};
+  if (AreAll()) return "all users";
+  if (others == 0) return Owner();
+  std::string text =
+      (IncludeGroup(file.st_gid) ? "" : Owner() + ", ") + "group " + std::to_string(file.st_gid);
+  if (others == S_IROTH) text += " excluded";
+  if (others == kAll) text += " and others";
+  return text + listed;
+}
 
 bool Readers::IncludeUser(uid_t user) const {
   return AreAll() || (isThere && (user == file.st_uid || user == 0));
 }
 
+bool Readers::IncludeGroup(gid_t group) const {
+  return others & S_IRGRP && areMembersListed && file.st_gid == group;
+}
+
 bool Readers::IncludeOwner(const Readers& some) const {
-  // The owner of a file is a member of its group.
-  const bool hasGroup = others & S_IRGRP && file.st_gid == some.file.st_gid;
-  return some.isThere && (AreAll() || hasGroup || (isThere && file.st_uid == some.file.st_uid));
+  return some.isThere &&
+         (AreAll() || IncludeGroup(some.file.st_gid) || (isThere && file.st_uid == some.file.st_uid));
 }
 
 bool Readers::IncludeGuests(const Readers& some) const {
   const mode_t wanted = some.isUnclear ? kAll : some.others;
-  return wanted == 0 || AreAll() || (file.st_gid == some.file.st_gid && (wanted & ~others) == 0);
+  const bool isOfGroup = file.st_gid == some.file.st_gid && listed == some.listed;
+  return wanted == 0 || AreAll() || (isOfGroup && (wanted & ~others) == 0);
 }
 
-mode_t Readers::Limit(mode_t access, gid_t group) const {
-  const bool hasGroup = others & S_IRGRP && file.st_gid == group;
+mode_t Readers::Limit(mode_t access, gid_t group, bool isBeside) const {
+  const bool hasGroup = IncludeGroup(group) && (listed.empty() || isBeside);
   return AreAll() ? access : access & (hasGroup ? 0770 : 0700);
 }
 

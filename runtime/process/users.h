@@ -13,33 +13,45 @@ std::string UserName(uid_t user);
 // Falls back to the user's number.
 std::string NameOrNumber(uid_t user);
 
-// The users who can read a file: its owner, and others according to its permissions. Ignores superusers.
+// The users who can read a file: its owner, and others according to its permissions and access control list.
+// Ignores superusers.
 class Readers {
  public:
   explicit Readers(const std::string& path = {});  // empty if the file doesn't exist
   explicit Readers(int descriptor);
 
   std::string Owner() const;  // name or number; empty if the file doesn't exist
+  // The owner's name if nobody else can read the file. Equal only for files that the same users can read, and
+  // empty if these are unclear.
+  std::string Description() const;
   gid_t Group() const { return file.st_gid; }
-  bool AreAll() const { return others == kAll; }
+  bool AreAll() const { return others == kAll && areAllListed; }
   // Whether all readers of the other file can read this one.
   bool Include(const Readers& some) const { return IncludeOwner(some) && IncludeGuests(some); }
   bool IncludeUser(uid_t user) const;  // considering only permissions for named users
   bool IncludeOwner(const Readers& some) const;
   bool IncludeGuests(const Readers& some) const;  // all except the owner
 
-  // Removes permissions of a new file that would admit other readers than these.
-  mode_t Limit(mode_t access, gid_t group) const;
+  // Removes permissions of a new file that would admit other readers than these. `isBeside`: the new file is
+  // in the same folder, and so has the same access control list.
+  mode_t Limit(mode_t access, gid_t group, bool isBeside = false) const;
 
  private:
   static constexpr mode_t kAll = 0044;
+  struct AccessList;
 
-  void Find(int found, ssize_t list);
+  void Find(int found, const AccessList& list, ssize_t length);
+  // Whether the members of a group, which include the owners of its files, can read the file.
+  bool IncludeGroup(gid_t group) const;
 
   struct stat file {};
   mode_t others = 0;
   bool isThere = false;
-  bool isUnclear = false;  // for a link, or a file whose access control list may admit others
+  bool isUnclear = false;  // for a link, or a file whose access control list is too long
+  // The users and groups in the access control list, with their right to read if `others` admits the group.
+  std::string listed;
+  bool areAllListed = true;      // all of them have this right
+  bool areMembersListed = true;  // all members of the file's group have it
 };
 
 }  // namespace zolt

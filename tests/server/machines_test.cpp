@@ -4,7 +4,9 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -122,9 +124,9 @@ class MachinesSlow : public testing::Test {
            (folder / "shell").string() + " --oversubscribe --host " + machines + " " +
            Quoted(programs / program) + " ";
   }
-  void Start() {
+  void Start(const std::string& options = "") {
     server = popen((OnGrid(*alpha, "alpha,beta,beta", "zoltserver") +
-                    "--port 0 --memory 100 --log none --keys " + own.string() + " 2>&1")
+                    "--port 0 --memory 100 --log none --keys " + own.string() + options + " 2>&1")
                        .c_str(),
                    "r");
     ASSERT_EQ(std::fscanf(server, "port %d", &port), 1);
@@ -140,6 +142,31 @@ class MachinesSlow : public testing::Test {
     return RunCommand(from.Enter() + Quoted(programs / "zolt") + " --host alpha --port " +
                       std::to_string(port) + " " + query);
   }
+  // The same as a user of one team, with this umask.
+  ProgramResult AskAs(uid_t user, const Machine& from, const std::string& mask,
+                      const std::string& query) const {
+    const std::string number = std::to_string(user), copies = own / number;
+    return RunCommand(from.Enter() + "setpriv --reuid " + number + " --regid " + std::to_string(kTeam) +
+                      " --clear-groups sh -c 'umask " + mask + "; exec \"$0\" \"$@\"' " +
+                      Quoted(programs / "zolt") + " --host alpha --port " + std::to_string(port) +
+                      (&from == beta.get() ? " --keys " + copies : "") + " " + query);
+  }
+  // Copies the key files that a user of the team can read from alpha to beta.
+  void CopyKeysFor(uid_t user) const {
+    const fs::path copies = OwnOf(*beta) / std::to_string(user);
+    fs::create_directory(copies);
+    EXPECT_EQ(chown(copies.c_str(), user, kTeam), 0);
+    for (const auto& file : fs::recursive_directory_iterator(OwnOf(*alpha))) {
+      const fs::path copy = copies / file.path().lexically_relative(OwnOf(*alpha));
+      struct stat found {};
+      EXPECT_EQ(stat(file.path().c_str(), &found), 0);
+      const bool isReadable = found.st_uid == user || found.st_mode & S_IROTH ||
+                              (found.st_gid == kTeam && found.st_mode & S_IRGRP);
+      if (!file.is_directory() && !isReadable) continue;
+      file.is_directory() ? (void)fs::create_directory(copy) : (void)fs::copy_file(file.path(), copy);
+      EXPECT_EQ(chown(copy.c_str(), user, kTeam), 0);
+    }
+  }
   static std::string Quoted(const fs::path& path) { return "'" + path.string() + "'"; }
   fs::path OwnOf(const Machine& machine) const { return machine.Root() / own.relative_path(); }
   void ExpectNoFilesLeft(const Machine& machine) const {
@@ -150,6 +177,7 @@ class MachinesSlow : public testing::Test {
     EXPECT_TRUE(fs::is_empty(OwnOf(machine)));
   }
 
+  static constexpr gid_t kTeam = 60'010;
   const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
   const fs::path folder = fs::absolute(testing::TempDir()) / ("machines_" + std::to_string(getpid()));
   const fs::path own = folder / "own";
@@ -186,6 +214,58 @@ TEST_F(MachinesSlow, ServeClientsOfBothMachines) {
   EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
   EXPECT_EQ(End(), "\n");
   for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNoFilesLeft(*machine);
+}
+
+// The user of a client on another machine is unknown. Only its right to change the table tells which files it
+// may replace.
+TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
+  constexpr uid_t kAnna = 60'002, kBob = 60'003;
+  fs::create_directory(folder / "files");
+  Start(" --access 666 --files " + (folder / "files").string());
+  if (!AskAs(kAnna, *alpha, "077", "help").hasSucceeded) {
+    EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
+    (void)End();
+    GTEST_SKIP() << "Other users have no access to the programs of this build.";
+  }
+  const std::string rows = (folder / "rows.csv").string();
+  const auto save = [&](uid_t user, const Machine& from, const std::string& names) {
+    const ProgramResult saved = AskAs(user, from, "002", "save " + names + " --on-server --replace");
+    EXPECT_EQ(saved.hasSucceeded, saved.output.find("ermission denied") == saved.output.npos) << saved.output;
+    return saved.hasSucceeded;
+  };
+  EXPECT_TRUE(AskAs(kAnna, *alpha, "077", "load " + rows + " hers").hasSucceeded);
+  EXPECT_TRUE(AskAs(kAnna, *alpha, "002", "load " + rows + " shared").hasSucceeded);
+  for (const std::string names : {"hers hers", "shared shared", "shared old"}) {
+    EXPECT_TRUE(save(kAnna, *alpha, names)) << names;
+  }
+  removexattr((folder / "files/old.ulbhdat").c_str(),
+              "user.zolt.changers");  // as saved by an earlier version
+  for (const uid_t user : {kAnna, kBob}) CopyKeysFor(user);
+
+  EXPECT_FALSE(save(kBob, *beta, "shared hers"));
+  EXPECT_FALSE(save(kBob, *beta, "shared old"));
+  EXPECT_TRUE(save(kBob, *beta, "shared shared"));
+  EXPECT_FALSE(save(kAnna, *beta, "shared hers"));
+  EXPECT_FALSE(save(kAnna, *beta, "shared old"));
+  EXPECT_TRUE(save(kAnna, *beta, "hers hers"));
+  EXPECT_TRUE(save(kAnna, *beta, "hers old"));
+
+  // Files of tables from other machines belong to all clients there, also if all users may change the table.
+  for (const uid_t user : {kAnna, kBob}) {
+    const std::string table = "from_" + std::to_string(user);
+    EXPECT_TRUE(AskAs(user, *beta, "000", "load " + rows + " " + table).hasSucceeded);
+    EXPECT_TRUE(save(user, *beta, table + " elsewhere"));
+    EXPECT_FALSE(save(user, *beta, table + " hers"));
+  }
+  for (const std::string table : {"hers", "from_60003"}) {
+    EXPECT_FALSE(save(kAnna, *alpha, table + " elsewhere"));
+    EXPECT_TRUE(save(kAnna, *alpha, table + " " + table));
+  }
+  EXPECT_TRUE(Ask(*alpha, "save shared elsewhere --on-server --replace").hasSucceeded);
+
+  for (const uid_t user : {kAnna, kBob}) fs::remove_all(OwnOf(*beta) / std::to_string(user));
+  EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
+  EXPECT_EQ(End(), "\n");
 }
 
 TEST_F(MachinesSlow, EndWhenOneMachineIsLost) {

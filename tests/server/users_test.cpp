@@ -478,6 +478,10 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
       const std::vector<std::string> more = {"HIS"};
       EXPECT_EQ(StatusOfRequest([&] { (void)AskAppendTables(server, {"HERS"}, more); }),
                 ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_THAT([&] { (void)AskAppendTables(server, {"HERS"}, more); },
+                  testing::ThrowsMessage<RequestFailed>(testing::HasSubstr("A private table can take")));
+      AskRename(server, AskDerive(server, {.rows = {"HERS"}}), "PRIVATE", {.access = 0600});
+      EXPECT_EQ(AppendTo(server, "PRIVATE", "HIS"), Status());
     });
     AsMember(kBob, {kTeam}, [&] {
       EXPECT_TRUE(canRead());
@@ -532,6 +536,111 @@ TEST(SharedServer, LetsGroupsShareTheirTables) {
   fs::remove_all(folder);
 }
 
+// They don't become its owners.
+TEST(SharedServer, LetsColleaguesRenewRecommenders) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
+  constexpr gid_t kTeam = 60'010;
+  for (const int processes : {1, 3}) {
+    const ServerProgram program(processes, {"--access", "666"});
+    const ServerAddress& server = program.Address();
+    const auto keyToChange = [&server] {
+      QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+      header.subAction = recommender::drop;
+      Connection connection(server);
+      connection.Write(header);
+      connection.Expect();
+      return fs::path(connection.Read<Text>(connection.Read<std::int32_t>()));
+    };
+    AsMember(kAnna, {kTeam}, [&] {
+      UploadFor(server, "T", 0664);
+      MakeRecommender(server, "R", {.user = U"x", .item = U"x", .rating = U"x"});
+      AddToRecommender(server, "R", RecommenderSource::Ratings, {"T"});
+    });
+    const fs::path key = keyToChange();
+    fs::permissions(key, fs::perms::group_read, fs::perm_options::add);
+    AsMember(kBob, {kTeam}, [&] {
+      EXPECT_NO_THROW(RebuildRecommender(server, "R"));
+      (void)AskUpdate(server, {"T"}, U"x = x + 1;");
+      EXPECT_NO_THROW(RebuildRecommender(server, "R"));
+      // She couldn't use it any more.
+      AskDrop(server, "T");
+      UploadFor(server, "T", 0600);
+      EXPECT_EQ(StatusOfRequest([&] { RebuildRecommender(server, "R"); }), ZOLT_E_NOT_AUTHORIZED);
+    });
+    EXPECT_EQ(keyToChange(), key);
+    AsMember(kAnna, {kTeam}, [&] { EXPECT_NO_THROW(DropRecommender(server, "R")); });
+  }
+}
+
+// Users who may change one of her tables can't replace the files that she has saved from others.
+TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
+  const fs::path folder = fs::path(testing::TempDir()) / ("replaced_" + std::to_string(getpid())),
+                 files = folder / "files", initial = folder / "initial.csv";
+  fs::create_directories(files);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  std::ofstream(initial) << "x\n1\n";
+  {
+    const ServerProgram program(3,
+                                {"--keys", folder, "--access", "666", "--files", files, "--load", initial});
+    const ServerAddress& server = program.Address();
+    const std::string ofServer = AskTables(server).at(0).name;
+    const auto as = [](uid_t user, const std::function<void()>& step) {
+      constexpr gid_t kTeam = 60'010, kOther = 60'011;
+      AsMember(user, {user == kCarl ? kOther : kTeam}, step);
+    };
+    const auto save = [&](const std::string& table, const std::string& file) {
+      EXPECT_EQ(ReplaceFile(server, table, file), Status()) << table << " as " << file;
+    };
+    as(kAnna, [&] {
+      for (const auto& [table, access] : {std::pair("HERS", 0600u), {"SHARED", 0664u}, {"OPEN", 0666u}}) {
+        UploadFor(server, table, access);
+        save(table, table);
+      }
+      save("SHARED", "old");
+    });
+    removexattr((files / "old.ulbhdat").c_str(), "user.zolt.changers");  // as saved by an earlier version
+    UploadFor(server, "ROOTS", 0644);
+    save("ROOTS", "ROOTS");
+
+    struct Case {
+      uid_t user;
+      std::string table, file;
+      bool isAllowed;
+    };
+    for (const auto& [user, table, file, isAllowed] : {Case{kBob, "SHARED", "HERS", false},
+                                                       {kBob, "SHARED", "old", false},
+                                                       {kBob, "SHARED", "OPEN", false},
+                                                       {kBob, "SHARED", "SHARED", true},
+                                                       {kCarl, "SHARED", "SHARED", false},
+                                                       {kCarl, "OPEN", "HERS", false},
+                                                       {kCarl, "OPEN", "SHARED", false},
+                                                       {kCarl, "OPEN", "OPEN", true},
+                                                       {kCarl, ofServer, "ROOTS", false},
+                                                       {kCarl, ofServer, "OPEN", true},
+                                                       {kAnna, "SHARED", "old", true},
+                                                       {kBob, "SHARED", "old", true},
+                                                       {kAnna, "OPEN", "HERS", true}}) {
+      SCOPED_TRACE(std::to_string(user) + ": " + table + " as " + file);
+      as(user, [&] { EXPECT_EQ(ReplaceFile(server, table, file).Ok(), isAllowed); });
+    }
+
+    as(kBob, [&] {
+      const TestRows rows({{U"x", {1, 2}}});
+      TableUpload table(server, "SHARED", *rows.Layout().Columns(),
+                        {.recordLength = static_cast<std::int32_t>(rows.Layout().RowLength()),
+                         .access = 0664,
+                         .mayReplace = true});
+      table.Send(rows.Bytes(0, rows.Count()));
+      table.Finish();
+    });
+    for (const uid_t user : {kBob, kAnna, kBob}) as(user, [&] { save("SHARED", "SHARED"); });
+  }
+  fs::remove_all(folder);
+}
+
 // She is a member of the server's group, but her files belong to another one, which may change her tables.
 TEST(SharedServer, LetsUsersChangeTablesThatTheyLoadFromSavedFiles) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
@@ -558,20 +667,28 @@ TEST(SharedServer, LetsUsersChangeTablesThatTheyLoadFromSavedFiles) {
   fs::remove_all(folder);
 }
 
+// Gives all new files of a folder an access control list with this entry. Returns whether the file system
+// supports it.
+bool SetDefaultList(const fs::path& folder, const posix_acl_xattr_entry& entry) {
+  constexpr auto kNobody = static_cast<std::uint32_t>(ACL_UNDEFINED_ID);
+  struct {
+    posix_acl_xattr_header head{POSIX_ACL_XATTR_VERSION};
+    posix_acl_xattr_entry entries[5]{{ACL_USER_OBJ, 7, kNobody},
+                                     {ACL_GROUP_OBJ, 5, kNobody},
+                                     {},
+                                     {ACL_MASK, 7, kNobody},
+                                     {ACL_OTHER, 5, kNobody}};
+  } list;
+  list.entries[2] = entry;
+  if (entry.e_tag == ACL_USER) std::swap(list.entries[1], list.entries[2]);  // the system expects this order
+  return setxattr(folder.c_str(), "system.posix_acl_default", &list, sizeof list, 0) == 0;
+}
+
 // All key files then have an access control list, which admits nobody else to those of private tables.
 TEST(SharedServer, CopiesPrivateTablesIfTheKeyFolderHasAnAccessControlList) {
   const fs::path folder = fs::path(testing::TempDir()) / ("listed_" + std::to_string(getpid()));
   fs::create_directories(folder);
-  constexpr auto kNobody = static_cast<std::uint32_t>(ACL_UNDEFINED_ID);
-  const struct {
-    posix_acl_xattr_header head{POSIX_ACL_XATTR_VERSION};
-    posix_acl_xattr_entry entries[5]{{ACL_USER_OBJ, 7, kNobody},
-                                     {ACL_USER, 5, kOtherUser},
-                                     {ACL_GROUP_OBJ, 5, kNobody},
-                                     {ACL_MASK, 7, kNobody},
-                                     {ACL_OTHER, 5, kNobody}};
-  } list;
-  if (setxattr(folder.c_str(), "system.posix_acl_default", &list, sizeof list, 0) != 0) {
+  if (!SetDefaultList(folder, {ACL_USER, 5, kOtherUser})) {
     GTEST_SKIP() << "The file system has no access control lists.";
   }
   {
@@ -580,6 +697,56 @@ TEST(SharedServer, CopiesPrivateTablesIfTheKeyFolderHasAnAccessControlList) {
     UploadFor(server, "SECRET", 0600);
     EXPECT_NO_THROW(AskRename(server, AskDerive(server, {.rows = {"SECRET"}}), "COPY", {.access = 0644}));
     EXPECT_EQ(AskNumRows(server, {"COPY"}), 3);
+  }
+  fs::remove_all(folder);
+}
+
+// The same list in all key files admits the same users, so a team can use what its members make.
+TEST(SharedServer, LetsGroupsShareTheirTablesIfTheKeyFolderHasAnAccessControlList) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
+  constexpr gid_t kTeam = 60'010, kOther = 60'011;
+  const fs::path folder = fs::path(testing::TempDir()) / ("shared_" + std::to_string(getpid()));
+  for (const int processes : {1, 3}) {
+    fs::create_directories(folder);
+    fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+    if (!SetDefaultList(folder, {ACL_GROUP, 7, kTeam})) {
+      GTEST_SKIP() << "The file system has no access control lists.";
+    }
+    const ServerProgram program(processes, {"--keys", folder, "--access", "666"});
+    const ServerAddress& server = program.Address();
+    for (const unsigned access : {0660u, 0664u, 0644u, 0640u, 0600u}) {
+      SCOPED_TRACE(access);
+      const bool mayTeamChange = access & 0020, mayTeamRead = access & 0040, mayAllRead = access & 0004;
+      AsMember(kAnna, {kTeam}, [&] { UploadFor(server, "HERS", access); });
+      const auto canUse = [&](uid_t user, const std::string& table) {
+        const gid_t group = user == kCarl ? kOther : kTeam;
+        std::array<bool, 2> can{};  // read and change
+        AsMember(user, {group}, [&] {
+          can = {StatusOfRequest([&] { (void)AskNumRows(server, {table}); }).Ok(),
+                 StatusOfRequest([&] { (void)AskUpdate(server, {table}, U"x = x;"); }).Ok()};
+        });
+        return can;
+      };
+      EXPECT_THAT(canUse(kBob, "HERS"), testing::ElementsAre(mayTeamRead, mayTeamChange));
+      EXPECT_THAT(canUse(kCarl, "HERS"), testing::ElementsAre(mayAllRead, false));
+      if (!mayTeamRead) continue;
+      AsMember(kBob, {kTeam}, [&] {
+        AskRename(server, AskDerive(server, {.rows = {"HERS"}}), "COPY", {.access = access});
+        JoinTables(server, "HERS", "COPY", access);
+        UploadFor(server, "MODEL", PermissionsToCopy(server, "HERS", kTeam));
+      });
+      for (const std::string table : {"COPY", "J"}) {
+        EXPECT_THAT(canUse(kAnna, table), testing::ElementsAre(true, mayTeamChange)) << table;
+        EXPECT_THAT(canUse(kCarl, table), testing::ElementsAre(mayAllRead, false)) << table;
+      }
+      EXPECT_TRUE(canUse(kAnna, "MODEL")[0]);
+      for (const std::string table : {"COPY", "J", "MODEL"}) {
+        AsMember(table == "MODEL" || !mayTeamChange ? kBob : kAnna, {kTeam},
+                 [&] { EXPECT_NO_THROW(AskDrop(server, table)); });
+      }
+      AsMember(kAnna, {kTeam}, [&] { AskDrop(server, "HERS"); });
+    }
   }
   fs::remove_all(folder);
 }
