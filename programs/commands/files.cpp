@@ -64,6 +64,13 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
   PrintInfo(file + ": " + CountText(count, "row") + ".");
 }
 
+// The name of the file that 'zolt load NAME --on-server' reads into the table HADOOP.NAME.
+std::string FileNameOf(const std::string& table) {
+  constexpr std::string_view kPrefix = "HADOOP.";
+  const bool isLoaded = strncasecmp(table.c_str(), kPrefix.data(), kPrefix.size()) == 0;
+  return isLoaded ? table.substr(kPrefix.size()) : table;
+}
+
 // Files of the server contain stored columns only. Returns the names of the others.
 std::string NamesOfComputed(const ServerAddress& server, const std::string& table) {
   std::string names;
@@ -90,7 +97,8 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   AddRows(command, *arguments);
   command.add_option("file", arguments->file,
-                     "File to write; optional with --on-server. NAME.zolt keeps formulas and formats for "
+                     "File to write; with --on-server, by default named after the table. NAME.zolt keeps "
+                     "formulas and formats for "
                      "'zolt load'; NAME.csv and NAME.arrow are for other programs");
   NewTableNames::AddReplace(command);
   CLI::Option* const onServer = command.add_flag(
@@ -112,10 +120,11 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
       }
       return SaveHere(server, rows.Selected(), file);
     }
-    const bool isCsv = EndsWith(file, ".csv");
+    const std::string path = file.empty() ? FileNameOf(rows.table) : file;
+    const bool isCsv = EndsWith(path, ".csv");
     const std::string computed = NamesOfComputed(server, rows.table);
     const SavedTableInfo saved = SaveThere(server, rows.Selected(),
-                                           {.path = isCsv ? file.substr(0, file.size() - 4) : file,
+                                           {.path = isCsv ? path.substr(0, path.size() - 4) : path,
                                             .replace = NewTableNames::mayReplace,
                                             .compress = compress,
                                             .csv = isCsv,
