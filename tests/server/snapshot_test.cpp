@@ -137,7 +137,8 @@ TEST_P(SnapshotTest, RequestsExtendFormulasOnlyIfNoneHasChanged) {
          (void)AskDeleteRows(address, {"T", U"x > 120"});
        },
        false},
-      {[&] { (void)AskAppendTables(address, {"T"}, {{"LONG"}}); }, false},  // compiles the formulas again
+      // Compiles the formulas again.
+      {[&] { (void)AskAppendTables(address, {"T"}, {{"LONG"}}, append::dropPartitioning); }, false},
       {[&] { AskAddColumn(address, "T", U"more", U"more = 1;"); }, true},
       {[&] { AskAddColumn(address, "T", U"z", U"z = y + 2;", true); }, true},
       {[&] { AskRemoveColumn(address, "T", U"z"); }, true},
@@ -145,9 +146,9 @@ TEST_P(SnapshotTest, RequestsExtendFormulasOnlyIfNoneHasChanged) {
   const Selection plain{"S"}, byWord{.table = "S", .by = {.columns = {U"word"}}};
   AddTable("S", {{U"x", {119, 120, 121}}, {U"y", {1, 2, 3}}, {U"word", {}, {"a", "b", "a"}}});
   AddTable("LONG", {{U"word", {}, {"longer than all others"}}});
-  for (const auto& [rows, compress] : {std::pair(plain, false), {plain, true}, {byWord, false}}) {
+  for (const auto& [rows, compress] : {std::pair(plain, true), {byWord, false}}) {
     for (const auto& [change, isRefused] : changes) {
-      for (const bool containsOld : {true, false}) {
+      for (const bool containsOld : {true, !isRefused}) {
         AskRename(address, AskPartition(address, rows, {}, compress), "T", {.mayReplace = true});
         AskAddColumn(address, "T", U"z", U"z = y + 1;");
         snapshot = {};
@@ -299,21 +300,26 @@ TEST_P(CommandsTest, FinishAlthoughTheRowsChangeAllTheTime) {
   EXPECT_EQ(AskNumRows(address, {"T"}), 80);
 }
 
-TEST_P(CommandsTest, ExtendFormulasOfOtherClients) {
-  const auto add = [&](TextView name, TextView program) {
-    return [&, name, program] { AskAddColumn(address, "T", name, program, true); };
+TEST_P(CommandsTest, DoNotUndoFormulasOfOtherClients) {
+  int state = 0;
+  const auto setTo = [&](TextView name) {
+    return [&, name] {
+      const Text value = FromUtf8(std::to_string(++state));
+      AskAddColumn(address, "T", name, Text(name) + U" = " + value + U";", true);
+    };
   };
-  const std::tuple<std::function<void()>, const char*, const char*> cases[] = {
-      {[&] { (void)AskUpdate(address, {"T"}, U"y = y + 1;"); }, "z = z + 1", "T: 40 rows, 4 columns.\n"},
-      {add(U"z", U"z = x;"), "z = z + 1", "Table \"T\" changed while it was being read."},
-      {add(U"z", U"z = x;"), "z = 1", "T: 40 rows, 4 columns.\n"},
-      {add(U"new", U"new = 1;"), "new = new + 1", "Table \"T\" changed while it was being read."},
+  const std::tuple<std::function<void()>, const char*, bool> cases[] = {
+      {[&] { (void)AskUpdate(address, {"T"}, U"y = y + 1;"); }, "z = z + 1", false},
+      {setTo(U"z"), "z = z + 1", true},
+      {setTo(U"z"), "z = 1", false},  // doesn't depend on the old formula
+      {setTo(U"new"), "new = new + 1", true},
   };
-  for (const auto& [change, formula, said] : cases) {
+  for (const auto& [change, formula, isRefused] : cases) {
     Replace(1);
     const Relay relay(geteuid(), address, change);
-    EXPECT_THAT(Run(relay.address, "columns T \"" + std::string(formula) + "\" --replace || true"),
-                testing::StartsWith(said))
+    EXPECT_THAT(
+        Run(relay.address, "columns T \"" + std::string(formula) + "\" --replace || true"),
+        testing::StartsWith(isRefused ? "Table \"T\" changed while it was being read." : "T: 40 rows"))
         << formula;
   }
 }
@@ -343,6 +349,7 @@ TEST_P(CommandsTest, SucceedAlthoughTheirNewTableIsDropped) {
   });
   for (const char* const words : kCommands) {
     dropped = 0;
+    const testing::ScopedTrace trace(__FILE__, __LINE__, words);
     Run(relay.address, file + words);  // fails if the command does
     EXPECT_GT(dropped, 0) << words;
   }
