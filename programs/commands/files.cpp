@@ -10,6 +10,7 @@
 #include "client/columns.h"
 #include "client/files.h"
 #include "host/api/folder.h"
+#include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
@@ -64,11 +65,12 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
   PrintInfo(file + ": " + CountText(count, "row") + ".");
 }
 
-// The name of the file that 'zolt load NAME --on-server' reads into the table HADOOP.NAME.
-std::string FileNameOf(const std::string& table) {
-  constexpr std::string_view kPrefix = "HADOOP.";
-  const bool isLoaded = strncasecmp(table.c_str(), kPrefix.data(), kPrefix.size()) == 0;
-  return isLoaded ? table.substr(kPrefix.size()) : table;
+// The name of a table's file in the server's folder. 'zolt load NAME --on-server' creates the table
+// HADOOP.NAME.
+std::string FileNameOf(std::string table) {
+  constexpr std::string_view kPrefix = "hadoop.";
+  LowerCaseText(table, kUtf8);
+  return table.starts_with(kPrefix) ? table.substr(kPrefix.size()) : table;
 }
 
 // Files of the server contain stored columns only. Returns the names of the others.
