@@ -65,8 +65,7 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
   PrintInfo(file + ": " + CountText(count, "row") + ".");
 }
 
-// The name of a table's file in the server's folder. 'zolt load NAME --on-server' creates the table
-// HADOOP.NAME.
+// The usual name of a table's file on the server. 'zolt load NAME --on-server' creates the table HADOOP.NAME.
 std::string FileNameOf(std::string table) {
   constexpr std::string_view kPrefix = "hadoop.";
   LowerCaseText(table, kUtf8);
@@ -100,8 +99,7 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *arguments);
   command.add_option("file", arguments->file,
                      "File to write; with --on-server, by default named after the table. NAME.zolt keeps "
-                     "formulas and formats for "
-                     "'zolt load'; NAME.csv and NAME.arrow are for other programs");
+                     "formulas and formats for 'zolt load'; NAME.csv and NAME.arrow are for other programs");
   NewTableNames::AddReplace(command);
   CLI::Option* const onServer = command.add_flag(
       "--on-server", arguments->isOnServer,
