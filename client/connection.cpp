@@ -143,7 +143,8 @@ bool Apply(TableSnapshot& snapshot, QJPLIM_ACTION& header) {
   if (header.mayReplace && !wasRead) return false;  // in any state
   const bool canRepeat = std::exchange(snapshot.canRepeat, false);
   if (!header.mayReplace) return false;
-  header.mayReplace = header.kReplaceUnchanged;
+  // A formula can replace any other one, unless it contains the old one.
+  if (header.action != action::computedColumn) header.mayReplace = header.kReplaceUnchanged;
   SetLastChange(header, snapshot.lastChange.value_or(0));
   return canRepeat;
 }

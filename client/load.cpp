@@ -274,7 +274,12 @@ LoadedFile DescribeLoaded(const CsvReader& reader, const ServerAddress& server, 
                           const LoadOptions& options, const UploadOptions& upload) {
   LoadedFile loaded = reader.Describe();
   loaded.isCompressed = upload.compress && !options.compress;
-  if (!options.where.empty()) loaded.rows = AskTable(server, table).info.rows;
+  if (options.where.empty()) return loaded;
+  try {
+    loaded.rows = AskTable(server, table).info.rows;
+  } catch (const RequestFailed&) {
+    loaded.rows = -1;
+  }
   return loaded;
 }
 

@@ -15,7 +15,7 @@ namespace zolt {
 
 // What a CSV file contained and how it was read, for messages to the user.
 struct LoadedFile {
-  std::int64_t rows;  // number of rows in the table
+  std::int64_t rows;  // number of rows in the table; -1 if another client has dropped it at once
   std::size_t columns;
   std::vector<std::string> unclearDates{};  // columns read as text, see CsvColumn::HasUnclearDates
   std::vector<std::string> leftZones{};     // columns whose time zones were ignored

@@ -207,9 +207,10 @@ void RenameTemporaries(const ServerAddress& server,
 }
 
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program,
-                  bool mayReplace) {
+                  bool mayReplace, bool containsOldProgram) {
   QJPLIM_ACTION header = MakeHeader(action::computedColumn, table);
   header.mayReplace = mayReplace;
+  if (mayReplace && containsOldProgram) header.mayReplace = header.kReplaceUnchanged;
   Connection connection(server);
   connection.Write(header);
   connection.Authenticate();

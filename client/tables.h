@@ -59,9 +59,10 @@ void RenameTemporaries(const ServerAddress& server,
                        const std::vector<std::pair<std::string, std::string>>& namesByTemporary,
                        bool mayReplace = false);
 
-// Adds a column that is computed by a program such as `ratio = a / b`. Can replace a computed column.
+// Adds a column that is computed by a program such as `ratio = a / b`. Can replace a computed column. If the
+// program contains the old one, the server refuses it when another client has changed a formula of the table.
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program,
-                  bool mayReplace = false);
+                  bool mayReplace = false, bool containsOldProgram = false);
 void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name);
 
 // Receives the keys of a new table and stores them in the files that the server names. `access` is that of

@@ -25,7 +25,13 @@ Status RefuseChanged(RequestContext& ccx, const ServerTable& table) {
   const bool seesOneState = IsOurClient(ccx) && LastChangeOf(ccx.header) > 0;
   // Only the command that has created a temporary table knows it.
   if (!seesOneState || table.isTemporary) return {};
-  const bool isSameTable = std::cmp_less_equal(table.identity->named.load(), LastChangeOf(ccx.header));
+  const auto isKnown = [&](std::uint64_t change) {
+    return std::cmp_less_equal(change, LastChangeOf(ccx.header));
+  };
+  // The new formula of a computed column contains the old one.
+  const bool needsFormulas = ccx.header.mayReplace == QJPLIM_ACTION::kReplaceUnchanged;
+  const bool isSameTable =
+      isKnown(table.identity->named) && (!needsFormulas || isKnown(table.identity->computed));
   if (isSameTable && MayRowsChange(ccx.header)) {
     // A client that has been told to continue may not expect a status next.
     const bool canTell = ccx.instance.TalksToClients() && !MutableStateOf(ccx).mayContinue;

@@ -23,7 +23,7 @@ inline void SetLastChange(QJPLIM_ACTION& header, std::int64_t number) {
   header.clientSlots[3] = std::bit_cast<Slot>(number);
 }
 // Whether the request accepts a table whose rows or columns have changed since, but not another one of the
-// same name.
+// same name, nor changed formulas if it replaces one of them by a program that contains the old one.
 inline bool MayRowsChange(const QJPLIM_ACTION& header) {
   return std::bit_cast<std::int64_t>(header.clientSlots[2]) != 0;
 }

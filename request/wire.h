@@ -47,7 +47,7 @@ struct QJPLIM_ACTION {
   std::int32_t timeLimit;            // seconds
 
   static constexpr std::int32_t kStoresNoKeys = 1;
-  // In mayReplace: only if the table hasn't changed since the command began.
+  // In mayReplace: only if the table, or for columns its formulas, are those that the command has read.
   static constexpr std::int16_t kReplaceUnchanged = 2;
 
   std::string_view TableName() const { return FieldText(tableName); }

@@ -3,7 +3,21 @@
 #include <algorithm>
 #include <utility>
 
+#include "tables/columns/computed.h"
+
 namespace zolt {
+namespace {
+
+bool HaveSameFormulas(const ServerTable& one, const ServerTable& other) {
+  if (one.computed == other.computed) return true;
+  const auto isSame = [](const Formula& a, const Formula& b) {
+    return a.names == b.names && a.program == b.program;
+  };
+  return one.computed && other.computed &&
+         std::ranges::equal(one.computed->formulas, other.computed->formulas, isSame);
+}
+
+}  // namespace
 
 const ProtectionEntry& ServerTable::Right(std::size_t entry) const {
   static const ProtectionEntry open;
@@ -82,6 +96,7 @@ Status TableList::Replace(const ServerTable& old, SharedTable next) {
     byName.insert(std::move(node));
     next->identity->named = thisChange;
   }
+  if (!HaveSameFormulas(*entry->table, *next)) next->identity->computed = thisChange;
   entry->table.swap(next);
   entry->change = thisChange;
   return {};

@@ -60,6 +60,8 @@ struct TableIdentity {
 
   // Number of the change that gave the table its name. Earlier, the name may have belonged to another table.
   std::atomic<std::uint64_t> named = 0;
+  // Number of the last change that added, replaced or dropped a computed column.
+  std::atomic<std::uint64_t> computed = 0;
 
   // Number of read replicas that get a copy, if the client has set it. Negative: none.
   std::atomic<std::int32_t> copies = 0;

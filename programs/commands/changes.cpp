@@ -14,6 +14,7 @@
 #include "programs/commands/load_arguments.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/match_columns.h"
 
@@ -97,16 +98,6 @@ LongestText FindLongestText(const ServerAddress& server, const std::string& tabl
   return longest;
 }
 
-// Describes a table to which rows were appended. If another client has dropped it since, or moved its rows to
-// another table, the command hasn't failed: repeating it would add the rows twice.
-template <typename Describe>
-void DescribeIfKept(Describe describe) {
-  try {
-    describe();
-  } catch (const RequestFailed&) {
-  }
-}
-
 // Appends rows, and tells if the table has been compressed because of a long text.
 template <typename Append>
 void AppendTo(const ServerAddress& server, const std::string& table, Append append) {
@@ -169,6 +160,30 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
 const Command kAppend("append", "Append rows from a CSV file or from other tables", AddAppend, Topic::Tables,
                       "append sales programs/sample.csv");
 
+// If the message says that a text doesn't fit into its column, adds a command that copies the table with a
+// longer one.
+std::string WithLongerColumn(const ServerAddress& server, const std::string& table, std::string message) {
+  constexpr std::string_view kRefusal = "doesn't fit into \"";
+  constexpr std::int64_t kUsual = 30;  // bytes
+  const std::size_t found = message.find(kRefusal), begin = found + kRefusal.size();
+  if (found == message.npos) return message;
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const ColumnInfo* const column =
+      FindColumn(columns, Decode(message.substr(begin, message.find('"', begin) - begin)));
+  if (!column) return message;
+  std::string others;
+  for (const ColumnInfo& each : columns) {
+    if (&each != column) others += (others.empty() ? "" : ",") + Encode(FieldText(each.record.name));
+  }
+  std::string name = Encode(GenerateNLiteral(FieldText(column->record.name)));
+  std::ranges::replace(name, '\'', '"');  // the shell takes single quotes for itself
+  if (others.find(' ') != others.npos) others = '\'' + others + '\'';
+  const std::string length = std::to_string(std::max(std::int64_t{2} * column->record.length, kUsual));
+  return message + " To store longer texts, copy the table: zolt derive " + table + " 'length longer $" +
+         length + "; longer = " + name + "'" + (others.empty() ? "" : " --keep " + others) + " --into " +
+         table + "2";
+}
+
 void AddUpdate(CLI::App& command, const ServerAddress& server) {
   const auto rows = std::make_shared<TableRows>();
   const auto program = std::make_shared<std::string>();
@@ -176,8 +191,14 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   command.add_option("program", *program, "Assignments to columns, such as 'price = price * 2'")->required();
   command.callback([&command, &server, rows, program] {
     CheckClause(command, *rows);
-    const Text read = CheckInput(server, rows->table, *program, Purpose::Update);
-    PrintCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
+    try {
+      const Text read = CheckInput(server, rows->table, *program, Purpose::Update);
+      PrintCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
+    } catch (const std::runtime_error& error) {
+      const std::string explained = WithLongerColumn(server, rows->table, error.what());
+      if (explained == error.what()) throw;
+      throw std::runtime_error(explained);
+    }
   });
 }
 const Command kUpdate("update", "Change values in rows", AddUpdate, Topic::Rows,

@@ -55,7 +55,7 @@ void SetFormula(const ServerAddress& server, const std::string& table, const Tex
   // Computed columns start at 0 in each row.
   const bool readsUnset = FindUseOfOldValues(formula, {name, false, sizeof(double)}) == OldValues::Used;
   if (readsUnset || MayLeaveUnset(formula, name)) program.insert(0, GenerateNLiteral(name) + U" = .;\n");
-  AskAddColumn(server, table, name, program, NewTableNames::mayReplace);
+  AskAddColumn(server, table, name, program, NewTableNames::mayReplace, usesOldValues || readsUnset);
 }
 
 void CheckIsFree(const ServerAddress& server, const std::string& table, const Text& name) {
@@ -145,11 +145,11 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, arguments] {
     if (!arguments->dropped.empty()) {
       AskRemoveColumn(server, arguments->table, Decode(arguments->dropped));
-      return PrintTableSize(server, arguments->table);
+      return DescribeIfKept([&] { PrintTableSize(server, arguments->table); });
     }
     if (arguments->formula.empty()) return PrintColumns(server, arguments->table);
     Compute(server, arguments->table, Decode(arguments->formula), Decode(arguments->name));
-    PrintTableSize(server, arguments->table);
+    DescribeIfKept([&] { PrintTableSize(server, arguments->table); });
   });
 }
 const Command kColumns("columns", "List the columns of a table, or add a computed column", AddColumns,

@@ -362,11 +362,18 @@ void CheckAreKnown(const CLI::App& app) {
 }
 
 std::string Explain(const ServerAddress& server, const CLI::App& app, const RequestFailed& failure) {
+  std::string message = failure.what();
   try {
-    return ExplainStatus(server, Innermost(app), failure);
+    message = ExplainStatus(server, Innermost(app), failure);
   } catch (const std::exception&) {  // the connection is lost, or the message has an unexpected form
-    return failure.what();
   }
+  return WithAdviceOnKeys(server, std::move(message));
+}
+
+std::string WithAdviceOnKeys(const ServerAddress& server, std::string message) {
+  const bool mayBeOld = !server.keys.empty() && message.starts_with("Permission denied");
+  if (mayBeOld) message += " If the server was restarted, copied access keys must be copied again.";
+  return message;
 }
 
 }  // namespace zolt

@@ -18,5 +18,7 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error);
 std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& columns,
                      const std::string& table = {});
 std::string Explain(const ServerAddress& server, const CLI::App& app, const RequestFailed& failure);
+// Adds to a refusal that copied access keys may be outdated: a server creates new ones when it starts.
+std::string WithAdviceOnKeys(const ServerAddress& server, std::string message);
 
 }  // namespace zolt

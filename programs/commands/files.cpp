@@ -10,6 +10,7 @@
 #include "client/columns.h"
 #include "client/files.h"
 #include "host/api/folder.h"
+#include "host/api/language.h"
 #include "programs/commands/arrow_output.h"
 #include "programs/commands/command.h"
 #include "programs/commands/new_tables.h"
@@ -66,6 +67,13 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
   PrintInfo(file + ": " + CountText(count, "row") + ".");
 }
 
+// The usual name of a table's file on the server. 'zolt load NAME --on-server' creates the table HADOOP.NAME.
+std::string FileNameOf(std::string table) {
+  constexpr std::string_view kPrefix = "hadoop.";
+  LowerCaseText(table, kUtf8);
+  return table.starts_with(kPrefix) ? table.substr(kPrefix.size()) : table;
+}
+
 // Files of the server contain stored columns only. Returns the names of the others.
 std::string NamesOfComputed(const ServerAddress& server, const std::string& table) {
   std::string names;
@@ -92,8 +100,8 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   AddRows(command, *arguments);
   command.add_option("file", arguments->file,
-                     "File to write; optional with --on-server. NAME.zolt keeps formulas and formats for "
-                     "'zolt load'; NAME.csv and NAME.arrow are for other programs");
+                     "File to write; with --on-server, by default named after the table. NAME.zolt keeps "
+                     "formulas and formats for 'zolt load'; NAME.csv and NAME.arrow are for other programs");
   NewTableNames::AddReplace(command);
   CLI::Option* const onServer = command.add_flag(
       "--on-server", arguments->isOnServer,
@@ -114,10 +122,11 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
       }
       return SaveHere(server, rows.Selected(), file);
     }
-    const bool isCsv = EndsWith(file, ".csv");
+    const std::string path = file.empty() ? FileNameOf(rows.table) : file;
+    const bool isCsv = EndsWith(path, ".csv");
     const std::string computed = NamesOfComputed(server, rows.table);
     const SavedTableInfo saved = SaveThere(server, rows.Selected(),
-                                           {.path = isCsv ? file.substr(0, file.size() - 4) : file,
+                                           {.path = isCsv ? path.substr(0, path.size() - 4) : path,
                                             .replace = NewTableNames::mayReplace,
                                             .compress = compress,
                                             .csv = isCsv,

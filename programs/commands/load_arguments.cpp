@@ -104,7 +104,7 @@ void PrintLongText(const std::string& column, std::int64_t bytes, bool isCompres
 }
 
 void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed) {
-  PrintInfo(WithoutControls(table) + ": " + CountText(loaded.rows, "row") + ", " +
+  PrintInfo(WithoutControls(table) + ": " + (loaded.rows < 0 ? "" : CountText(loaded.rows, "row") + ", ") +
             CountText(static_cast<std::int64_t>(loaded.columns), "column") + ".");
   if (loaded.hasNumbersAsNames) {
     std::fputs("The first line contains numbers, which were taken for column names.\n", stderr);

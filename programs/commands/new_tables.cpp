@@ -91,9 +91,11 @@ void SaveResult(const ServerAddress& server, const std::vector<std::pair<std::st
 
 void PrintSaved(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
   for (const auto& [made, name] : names) {
-    PrintTableSize(server, name);
-    PrintMissingKeys(server, name);
-    PrintRenamedColumns(server, name);
+    DescribeIfKept([&, &table = name] {
+      PrintTableSize(server, table);
+      PrintMissingKeys(server, table);
+      PrintRenamedColumns(server, table);
+    });
   }
 }
 

@@ -52,6 +52,16 @@ inline void SaveResult(const ServerAddress& server, const std::string& made, con
   SaveResult(server, {{made, name}});
 }
 
+// Describes a table that the command has made or changed. If another client has dropped it since, or moved
+// its rows to another table, the command hasn't failed: repeating it could add the rows twice.
+template <typename Describe>
+void DescribeIfKept(Describe describe) {
+  try {
+    describe();
+  } catch (const RequestFailed&) {
+  }
+}
+
 // Prints the size of a table, such as "guessed: 600 rows, 9 columns."
 void PrintTableSize(const ServerAddress& server, const std::string& table);
 // Memory for the rows of a compressed table, and for the same rows uncompressed: 0 if the table isn't

@@ -8,6 +8,7 @@
 #include "client/collective_steps.h"
 #include "client/parallel_upload.h"
 #include "host/api/kernel.h"
+#include "programs/commands/error_messages.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/progress.h"
@@ -56,7 +57,7 @@ void UploadSavedInParallel(QJHandle& host, Communicator& world, const ServerAddr
       arguments.Options());
   if (!IsGeneral(world)) return;
   std::printf("%s is loaded.\n", table.c_str());
-  PrintMissingKeys(server, table);
+  DescribeIfKept([&] { PrintMissingKeys(server, table); });
 }
 
 void HandOverText(Communicator& world, const ServerAddress& server, const FileToLoad& arguments) {
@@ -71,9 +72,11 @@ void HandOverText(Communicator& world, const ServerAddress& server, const FileTo
   world.Barrier();  // waits until the progress has been erased
   if (!IsGeneral(world)) return;
   PrintLoaded(table, loaded, arguments.compress);
-  WarnOfMissing(server, table, Decode(arguments.where));
-  PrintMissingKeys(server, table);
-  PrintRenamedColumns(server, table);
+  DescribeIfKept([&] {
+    WarnOfMissing(server, table, Decode(arguments.where));
+    PrintMissingKeys(server, table);
+    PrintRenamedColumns(server, table);
+  });
 }
 
 }  // namespace
@@ -99,7 +102,7 @@ void LoadInParallel(const ServerAddress& server, const FileToLoad& arguments) {
     isSaved ? UploadSavedInParallel(*host, world, server, arguments) : HandOverText(world, server, arguments);
   } catch (const std::exception& error) {
     // All processes have the error; one prints it while mpiexec still waits.
-    if (IsGeneral(world)) std::fprintf(stderr, "%s\n", error.what());
+    if (IsGeneral(world)) std::fprintf(stderr, "%s\n", WithAdviceOnKeys(server, error.what()).c_str());
     throw AlreadyReported();
   }
 }

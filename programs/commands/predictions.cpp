@@ -425,7 +425,7 @@ void ModelOutput::Finish(const ServerAddress& server, const Selection& rows, con
   TableUpload upload = UploadProgram(server, rows.table, model, program);
   SaveResult(server, tables);  // fails if a table that it replaces has changed; then there is no new model
   upload.Finish();
-  PrintTableSize(server, model);
+  DescribeIfKept([&] { PrintTableSize(server, model); });
 }
 
 std::string ClassText(std::string_view shown) {

@@ -18,20 +18,38 @@
 namespace zolt {
 namespace {
 
+// Calls load(), which may replace a table, and explains a lack of memory for both versions.
+template <typename Load>
+void WithRoomForBoth(const ServerAddress& server, const std::string& table, Load load) {
+  try {
+    load();
+  } catch (const RequestFailed& failure) {
+    const bool isShort =
+        failure.reply.status == ZOLT_E_MEMORY_LIMIT || failure.reply.status == ZOLT_E_NO_MEMORY;
+    if (!isShort || !NewTableNames::mayReplace || !HasTable(server, table)) throw;
+    throw std::runtime_error(std::string(failure.what()) + "\nThe old table " + WithoutControls(table) +
+                             " was kept, as there isn't enough memory for both. To load the new one, first "
+                             "drop the old one: zolt drop " +
+                             WithoutControls(table));
+  }
+}
+
 void Load(const ServerAddress& server, const std::string& file, const std::string& table,
           const LoadOptions& options) {
   NewTableNames::Check(server, {table});
   LoadedFile loaded;
-  {
+  WithRoomForBoth(server, table, [&] {
     Progress progress;
     loaded = LoadCsv(
         server, file, table, [&](double part) { progress.Show(part); }, options);
-  }
+  });
   PrintLoaded(table, loaded, options.compress);
-  WarnOfMissing(server, table, options.where);
-  if (options.compress) PrintMemory(server, table);
-  PrintMissingKeys(server, table);
-  PrintRenamedColumns(server, table);
+  DescribeIfKept([&] {
+    WarnOfMissing(server, table, options.where);
+    if (options.compress) PrintMemory(server, table);
+    PrintMissingKeys(server, table);
+    PrintRenamedColumns(server, table);
+  });
 }
 
 void PrintTables(const std::vector<TableDescription>& tables, const std::map<std::string, int>& copies) {
@@ -70,10 +88,13 @@ void LoadSaved(const ServerAddress& server, const FileToLoad& arguments) {
         name + " --where CONDITION --into NEW");
   }
   NewTableNames::Check(server, {name});
-  const std::string table =
-      AskLoad(server, arguments.path, ReadPassword(arguments.passwordFile), arguments.Options());
-  PrintTableSize(server, table);
-  PrintMissingKeys(server, table);
+  const Secret password = ReadPassword(arguments.passwordFile);
+  WithRoomForBoth(server, name,
+                  [&] { (void)AskLoad(server, arguments.path, password, arguments.Options()); });
+  DescribeIfKept([&] {
+    PrintTableSize(server, name);
+    PrintMissingKeys(server, name);
+  });
 }
 
 // A .zolt file is loaded as it was saved.
@@ -89,22 +110,6 @@ void CheckOptions(const LoadArguments& arguments, const std::string& table) {
                              : arguments.withLevels   ? "--levels"
                                                       : nullptr;
   if (option) throw InvalidCommand(std::string(option) + " can only be used with CSV files.");
-}
-
-// Calls load(), which may replace a table, and explains a lack of memory for both versions.
-template <typename Load>
-void WithRoomForBoth(const ServerAddress& server, const std::string& table, Load load) {
-  try {
-    load();
-  } catch (const RequestFailed& failure) {
-    const bool isShort =
-        failure.reply.status == ZOLT_E_MEMORY_LIMIT || failure.reply.status == ZOLT_E_NO_MEMORY;
-    if (!isShort || !NewTableNames::mayReplace || !HasTable(server, table)) throw;
-    throw std::runtime_error(std::string(failure.what()) + "\nThe old table " + WithoutControls(table) +
-                             " was kept, as there isn't enough memory for both. To load the new one, first "
-                             "drop the old one: zolt drop " +
-                             WithoutControls(table));
-  }
 }
 
 void AddLoad(CLI::App& command, const ServerAddress& server) {
@@ -133,19 +138,17 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
     if (name->count() > 0 && arguments->table.empty())
       throw InvalidCommand("The name of the new table is empty.");
     if (IsUnderMpi()) return LoadInParallel(server, *arguments);
-    if (arguments->isOnServer || IsTableFile(arguments->path)) {
-      const std::string table = TableNameOf(WithoutExtension(arguments->path), kUtf8);
-      return WithRoomForBoth(server, table, [&] { LoadSaved(server, *arguments); });
+    if (arguments->isOnServer || IsTableFile(arguments->path)) return LoadSaved(server, *arguments);
+    if (!arguments->passwordFile.empty()) {
+      throw InvalidCommand("--password requires a file that was saved with --on-server.");
     }
     const std::string table = arguments->TableName(arguments->path);
-    WithRoomForBoth(server, table, [&] {
-      if (!arguments->passwordFile.empty()) {
-        throw InvalidCommand("--password requires a file that was saved with --on-server.");
-      }
-      if (!IsExported(arguments->path)) return Load(server, arguments->path, table, arguments->Options());
-      CheckOptions(*arguments, table);
-      NewTableNames::Check(server, {table});
-      ImportTable(server, arguments->path, table, NewTableNames::mayReplace);
+    if (!IsExported(arguments->path)) return Load(server, arguments->path, table, arguments->Options());
+    CheckOptions(*arguments, table);
+    NewTableNames::Check(server, {table});
+    WithRoomForBoth(server, table,
+                    [&] { ImportTable(server, arguments->path, table, NewTableNames::mayReplace); });
+    DescribeIfKept([&] {
       PrintTableSize(server, table);
       PrintMissingKeys(server, table);
     });

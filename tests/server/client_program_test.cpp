@@ -694,14 +694,21 @@ TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
   EXPECT_EQ(Run("zolt aggregate sums sum:max sum:sum --csv").text, "sum:max,sum:sum\n100000,5000050000\n");
 
   Run("printf 'x,name,code\n1,ab,xy\n3,cd,zz\n' > " + file + "; zolt load " + file + " s");
-  const std::pair<const char*, const char*> cases[] = {
+  const std::string tooLong =
+      "A value doesn't fit into \"code\", which holds 2 bytes. To store longer texts, copy the table: zolt "
+      "derive "
+      "s 'length longer $30; longer = code' --keep x,name,size,c --into s2\n";
+  const std::pair<const char*, std::string> cases[] = {
       {"columns s 'if x > 2 then size = 1' --only size; zolt rows s size --csv",
        "s: 2 rows, 4 columns.\nsize\n\"\"\n1\n"},
       {"columns s 'c = name; do i = 1 to 3; c = c || \"-\" || name; end'; zolt rows s c --csv",
        "s: 2 rows, 5 columns.\nc\nab-ab-ab-ab\ncd-cd-cd-cd\n"},
       {"derive s 'retain last; before = last; last = name' --only before --csv", "before\n\"\"\nab\n"},
-      {"update s 'code = x * 500000'", "A value doesn't fit into \"code\", which holds 2 bytes.\n"},
-      {"update s 'code = code || name'", "A value doesn't fit into \"code\", which holds 2 bytes.\n"},
+      {"update s 'code = x * 500000'", tooLong},
+      {"update s 'code = code || name'", tooLong},
+      {"derive s 'length longer $30; longer = code' --keep x,name,size,c --into s2; zolt update s2 "
+       "'longer = longer || name'; zolt rows s2 longer c --csv",
+       "s2: 2 rows, 5 columns.\ns2: 2 rows updated.\nlonger,c\nxyab,ab-ab-ab-ab\nzzcd,cd-cd-cd-cd\n"},
       {"rows s code --csv", "code\nxy\nzz\n"},
       {"derive s 'if x > 2 then size2 = 1; else size2 = \"small\"' --csv",
        "Line 1, column 39: \"size2\" is assigned a number elsewhere, but a text here.\n"},
@@ -1385,7 +1392,9 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
        "\"town\" contains text, but is compared with a number. Put text in quotes.\n"},
       {"derive t 'half = m / 2' --csv", "There is no column m.\n"},
       {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
-       "\"Oslo city\" doesn't fit into \"town\", which holds 4 bytes.\n"},
+       "\"Oslo city\" doesn't fit into \"town\", which holds 4 bytes. To store longer texts, copy the table: "
+       "zolt "
+       "derive t 'length longer $30; longer = town' --keep n --into t2\n"},
       {"update t 'n = 3; m = 4'", "There is no column m.\n"},
       {"update t 'town = town + n'",
        "Arithmetic for column \"town\" uses a text that isn't a number. To concatenate texts, use \"||\".\n"},

@@ -129,6 +129,45 @@ TEST_P(SnapshotTest, RequestsReplaceTablesThatWereReadOnlyIfTheyAreUnchanged) {
   }
 }
 
+// A formula that contains the old one would lack what other clients have changed.
+TEST_P(SnapshotTest, RequestsExtendFormulasOnlyIfNoneHasChanged) {
+  const std::pair<std::function<void()>, bool> changes[] = {
+      {[&] { (void)AskUpdate(address, {"T"}, U"y = 3;"); }, false},
+      {[&] {
+         (void)AskDeleteRows(address, {"T", U"x > 120"});
+       },
+       false},
+      // Compiles the formulas again.
+      {[&] { (void)AskAppendTables(address, {"T"}, {{"LONG"}}, append::dropPartitioning); }, false},
+      {[&] { AskAddColumn(address, "T", U"more", U"more = 1;"); }, true},
+      {[&] { AskAddColumn(address, "T", U"z", U"z = y + 2;", true); }, true},
+      {[&] { AskRemoveColumn(address, "T", U"z"); }, true},
+  };
+  const Selection plain{"S"}, byWord{.table = "S", .by = {.columns = {U"word"}}};
+  AddTable("S", {{U"x", {119, 120, 121}}, {U"y", {1, 2, 3}}, {U"word", {}, {"a", "b", "a"}}});
+  AddTable("LONG", {{U"word", {}, {"longer than all others"}}});
+  for (const auto& [rows, compress] : {std::pair(plain, true), {byWord, false}}) {
+    for (const auto& [change, isRefused] : changes) {
+      for (const bool containsOld : {true, !isRefused}) {
+        AskRename(address, AskPartition(address, rows, {}, compress), "T", {.mayReplace = true});
+        AskAddColumn(address, "T", U"z", U"z = y + 1;");
+        snapshot = {};
+        snapshot.mayRowsChange = true;
+        (void)AskNumRows(command, {"T"});
+        change();
+        const auto replace = [&] {
+          AskAddColumn(command, "T", U"z", U"z = y + 1; z = z + 1;", true, containsOld);
+        };
+        if (isRefused && containsOld) {
+          EXPECT_THROW(replace(), TableChanged);
+        } else {
+          EXPECT_NO_THROW(replace());
+        }
+      }
+    }
+  }
+}
+
 TEST_P(SnapshotTest, RequestsReplaceOtherTablesInAnyState) {
   Replace(1);
   AddTable("OTHER", {{U"x", {1, 2}}});
@@ -259,6 +298,62 @@ TEST_P(CommandsTest, FinishAlthoughTheRowsChangeAllTheTime) {
               testing::HasSubstr("It wasn\'t replaced."));
   EXPECT_FALSE(HasTable(address, "L"));
   EXPECT_EQ(AskNumRows(address, {"T"}), 80);
+}
+
+TEST_P(CommandsTest, DoNotUndoFormulasOfOtherClients) {
+  int state = 0;
+  const auto setTo = [&](TextView name) {
+    return [&, name] {
+      const Text value = FromUtf8(std::to_string(++state));
+      AskAddColumn(address, "T", name, Text(name) + U" = " + value + U";", true);
+    };
+  };
+  const std::tuple<std::function<void()>, const char*, bool> cases[] = {
+      {[&] { (void)AskUpdate(address, {"T"}, U"y = y + 1;"); }, "z = z + 1", false},
+      {setTo(U"z"), "z = z + 1", true},
+      {setTo(U"z"), "z = 1", false},  // doesn't depend on the old formula
+      {setTo(U"new"), "new = new + 1", true},
+  };
+  for (const auto& [change, formula, isRefused] : cases) {
+    Replace(1);
+    const Relay relay(geteuid(), address, change);
+    EXPECT_THAT(
+        Run(relay.address, "columns T \"" + std::string(formula) + "\" --replace || true"),
+        testing::StartsWith(isRefused ? "Table \"T\" changed while it was being read." : "T: 40 rows"))
+        << formula;
+  }
+}
+
+// Another client drops each new table, or moves its rows, as soon as it finds it.
+TEST_P(CommandsTest, SucceedAlthoughTheirNewTableIsDropped) {
+  constexpr const char* kCommands[] = {
+      "load $F.csv T",
+      "load $F.csv T --replace --compress --where \"x < 120\"",
+      "load $F.zolt T",
+      "copy S --into T --compress",
+      "fit S y = x --into T --model M",
+  };
+  Replace(1);
+  AskRename(address, "T", "S");
+  const std::string folder = testing::TempDir() + "dropped" + std::to_string(getpid());
+  std::filesystem::create_directory(folder);
+  const std::string file = "--version && export F=" + folder + "/t && zolt ";
+  Run(address, file + "save S $F.csv && zolt save S $F.zolt");
+  int dropped = 0;
+  const Relay relay(geteuid(), address, [&] {
+    for (const char* const name : {"T", "M"}) {
+      if (!HasTable(address, name)) continue;
+      AskDrop(address, name);
+      ++dropped;
+    }
+  });
+  for (const char* const words : kCommands) {
+    dropped = 0;
+    const testing::ScopedTrace trace(__FILE__, __LINE__, words);
+    Run(relay.address, file + words);  // fails if the command does
+    EXPECT_GT(dropped, 0) << words;
+  }
+  std::filesystem::remove_all(folder);
 }
 
 // The last attempt accepts changed rows, but these tables are only replaced.

@@ -950,6 +950,8 @@ TEST(SharedServer, ServesAllUsersByDefault) {
     EXPECT_EQ(ask(kBob, "summary all"), "");
     EXPECT_EQ(ask(0, "summary hers"), "");
     EXPECT_THAT(ask(kBob, "summary hers"), testing::HasSubstr("Permission denied"));
+    EXPECT_THAT(ask(kBob, "summary hers --keys " + keys.string()),
+                testing::HasSubstr("must be copied again"));
     EXPECT_EQ(ask(kAnna, "copy all --by a --into parts"), "");
     EXPECT_EQ(ask(kAnna, "summary parts"), "");
     EXPECT_EQ(ask(kBob, "summary parts"), "");
@@ -1003,8 +1005,10 @@ TEST(SharedServer, ServesAllUsersByDefault) {
       EXPECT_EQ(ask(kAnna, "summary " + loaded), "");
       EXPECT_EQ(ask(kBob, "summary " + loaded) == "", !isPrivate);
       EXPECT_THAT(ask(kBob, "drop " + loaded), testing::HasSubstr("Permission denied"));
-      EXPECT_THAT(ask(kAnna, "save " + loaded + " " + table + " --on-server"),
-                  testing::HasSubstr("Use --replace to overwrite it."));
+      for (const std::string& words : {loaded + " " + table, loaded, table}) {  // all name the same file
+        EXPECT_THAT(ask(kAnna, "save " + words + " --on-server"),
+                    testing::HasSubstr("Use --replace to overwrite it."));
+      }
       EXPECT_EQ(ask(kAnna, "save " + loaded + " " + table + " --on-server --replace"), "");
       EXPECT_NE(ask(kBob, "save all " + table + " --on-server --replace"), "");
       EXPECT_EQ(ask(kAnna, "drop " + loaded), "");
