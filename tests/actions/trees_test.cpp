@@ -1231,6 +1231,13 @@ TEST_P(TreesTest, OurForestsAreTheSameOnAnyNumberOfProcesses) {
   const ShapedNumbers numbers(20'000);
   std::vector<Column> columns = numbers.columns;
   columns.push_back(numbers.target);
+  for (const auto& [name, texts] : {std::pair{U"shop", 40}, {U"street", 1200}}) {
+    Column& column = columns.emplace_back(Column{name, {}});
+    int i = 0;
+    for (const double value : numbers.columns[0].values) {
+      column.texts.push_back("text " + std::to_string(static_cast<int>(texts * value) + ++i % (texts / 2)));
+    }
+  }
   const ServerProgram alone;
   std::vector<double> found[2];
   for (std::vector<double>& ofServer : found) {
