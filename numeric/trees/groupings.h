@@ -165,12 +165,12 @@ class GroupingSearch {
       typename SplitScorer::SplitTerms all =
           scorer.Of(std::span(rests).subspan(count * sums.width, sums.width));
       all += scorer.Of(first);
+      effort.Spend(2 * sums.width);
       const std::optional<Merit> merit = scorer(all);
       if (!merit || std::abs(merit->gain) <= merit->noise || !merit->IsBetterThan(best.merit)) continue;
       best.merit = *merit;
       bestCount = count;
     }
-    effort.Spend(2 * sums.numbers.size());
     if (bestCount == 0) return;
     best.branches = 2;
     best.branchOf.assign(sums.Size(), -1);

@@ -434,7 +434,8 @@ double LogWorth(double pValue) {
 }  // namespace
 
 Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
-  if (column.hasRanges || (rules.triesAll && (rules.smoothsTexts || column.rows.Size() < kManyLevels))) {
+  const bool isSmoothed = rules.smoothsTexts && !column.isOrdered;
+  if (column.hasRanges || (rules.triesAll && (isSmoothed || column.rows.Size() < kManyLevels))) {
     const bool cachesLogs = column.hasRanges || rules.sortsTexts;
     return TryGroupings(column, rules, true, [=](const LevelSums& levels, const SplitRules& its) {
       return ClassSplitScorer(levels, its, cachesLogs);

@@ -15,7 +15,7 @@
 
 namespace zolt {
 
-// For classes, levels of columns with at least this many are clustered, unless texts are smoothed.
+// For columns with at least this many levels, not all groupings are tried, unless texts are smoothed.
 constexpr std::size_t kManyLevels = 1024;
 
 // Limits for the branches, and the split criterion.

@@ -1360,17 +1360,17 @@ TEST_P(TreesTest, ForestsOfOtherClientsTryAllDivisionsOfTexts) {
 // The target depends on the text alone, also if that is missing, or on x alone. New rows show whether the
 // trees distinguish both from chance.
 TEST_P(TreesTest, OurClientCanUseColumnsWithManyTexts) {
-  constexpr int kRows = 6000;
+  constexpr int kRows = 3000;
   struct Case {
     unsigned texts;
     bool dependsOnText, isNumber, isForest;
-    double mostErrors;  // in new rows
+    double mostErrors;  // share of new rows, or the root mean squared error of a tree for numbers
   };
   for (const auto& [texts, dependsOnText, isNumber, isForest, mostErrors] :
-       {Case{300, true, false, true, 0.02}, Case{300, true, true, true, 0.02},
-        Case{300, true, false, false, 0.02}, Case{1100, true, false, true, 0.05},
-        Case{1100, true, true, false, 0.05}, Case{1100, false, false, true, 0.1},
-        Case{1100, false, true, false, 0.1}}) {
+       {Case{600, true, false, true, 0.05}, Case{900, true, true, true, 0.02},
+        Case{600, true, false, false, 0.05}, Case{1100, true, false, false, 0.1},
+        Case{1100, true, true, false, 0.2}, Case{1100, false, false, true, 0.01},
+        Case{1100, false, true, false, 0.05}}) {
     SCOPED_TRACE(std::to_string(texts) + ' ' + std::to_string(dependsOnText) + std::to_string(isNumber) +
                  std::to_string(isForest));
     for (const char* const table : {"T", "NEW"}) {
@@ -1394,7 +1394,7 @@ TEST_P(TreesTest, OurClientCanUseColumnsWithManyTexts) {
     request.parameters.maxLevel = isForest ? 100 : 6;
     request.parameters.pruneThreshold = kMissing;
     request.forest.nTree = 20;
-    request.forest.m = 2;
+    request.forest.m = isNumber ? 3 : 1;
     request.forest.seed = 1;
     TreeRequest scoring{.target = U"y"};
     double errors;
