@@ -44,7 +44,7 @@ Status Grow(RequestContext& ccx, const TreeQuery& query, TreeResult& result) {
   CodedRows rows;
   RETURN_IF_FAILED(FindLevels(ccx, design));
   RETURN_IF_FAILED(CodeRows(ccx, design, rows));
-  RETURN_IF_FAILED(BuildDecisionTree(ccx, design, rows, query.Rules(), result.grown));
+  RETURN_IF_FAILED(BuildDecisionTree(ccx, design, rows, query.Rules(ccx), result.grown));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     result.forest.trees = {FinishTree(design, result.grown, nullptr)};
     if (!ccx.instance.TalksToClients()) return Status();

@@ -189,7 +189,7 @@ Status CheckForestSize(RequestContext& ccx, const TreeDesign& design, const Grow
     branches = std::max(branches, CountBranches(design, tree, node));
   }
   const double nodes = static_cast<double>(tree.nodes.size()) * trees;
-  return Explain(ccx, CheckModelSize(nodes, kBytesOfLevel * branches));
+  return Explain(ccx, CheckModelSize(nodes, kBytesOfLevel * branches, Rows::Compressed));
 }
 
 Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const GrownTree> trees,

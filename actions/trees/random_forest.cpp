@@ -24,7 +24,7 @@ Status TryTree(RequestContext& ccx, const TreeDesign& design, CodedRows& rows, c
   }
   const auto all = static_cast<double>(ccx.Grid().Sum(static_cast<std::int64_t>(rows.Size())));
   const double mostNodes = 2 * all / rules.split.leastRows * forest.trees;
-  if (CheckModelSize(mostNodes, kBytesOfLevel * levels).Ok()) return {};
+  if (CheckModelSize(mostNodes, kBytesOfLevel * levels, Rows::Compressed).Ok()) return {};
   const std::int32_t trees = std::exchange(forest.trees, 1);
   std::vector<GrownTree> grown;
   std::vector<SampledRows> drawn;
@@ -37,7 +37,7 @@ Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& desig
   RETURN_IF_FAILED(FindLevels(ccx, design));
   RETURN_IF_FAILED(CodeRows(ccx, design, rows));
   const bool isStored = WantsTable(ccx), hasProgram = query.Has(query.forest.kScoreCode);
-  TreeOptions rules = query.Rules();
+  TreeOptions rules = query.Rules(ccx);
   rules.keepsLastGains = isStored && !design.isRegression;
   rules.split.sortsTexts = IsOurClient(ccx);
   const ForestOptions forestRules = query.RulesOfForest(ccx, design);

@@ -79,13 +79,14 @@ Status TreeQuery::Complete(std::size_t columns) {
   return {};
 }
 
-TreeOptions TreeQuery::Rules() const {
+TreeOptions TreeQuery::Rules(const RequestContext& ccx) const {
   TreeOptions rules;
   rules.split.leastRows = leafSize;
   rules.split.mostBranches = static_cast<std::size_t>(maxBranches);
   rules.split.isStrict = Has(kTryAll) || Has(kKeepSmall);
   rules.split.byGainAlone = Has(kByGain);
   rules.split.triesAll = Has(kTryAll);
+  rules.split.smoothsTexts = IsOurClient(ccx) && maxBranches == 2;
   rules.mostLevels = maxLevel;
   rules.reusesColumns = multiVar == 1;
   rules.pruning = pruneTree == 0 ? Pruning::None : pruneTree == 2 ? Pruning::WhileGrowing : Pruning::After;

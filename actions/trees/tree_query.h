@@ -34,7 +34,7 @@ struct TreeQuery : QJPLIM_DTREE_PARMS {
   // Fills in defaults.
   Status Complete(std::size_t columns);
 
-  TreeOptions Rules() const;
+  TreeOptions Rules(const RequestContext& ccx) const;
   ForestOptions RulesOfForest(RequestContext& ccx, const TreeDesign& design) const;
 };
 

@@ -177,7 +177,7 @@ class ModelWriter {
         describe(itsDescribe),
         result(itsAnswer) {}
 
-  Status Measure(RowLayout& layout) {
+  Status Measure(RowLayout& layout, Rows rows) {
     const std::size_t count = rowsOf.size(), slices = std::min(threads.Size(), count);
     std::vector<ModelRow> measured(slices, row);
     RETURN_IF_FAILED(RunJobs(threads, slices, slices, [&](std::size_t slice) {
@@ -196,7 +196,7 @@ class ModelWriter {
       }
     }
     if (result) layout.AddVar(DerivedNumberColumn(result, ValueRelation::Value), U"_Answer_");
-    return CheckModelSize(std::accumulate(rowsOf.begin(), rowsOf.end(), 0.0), layout.RowLength());
+    return CheckModelSize(std::accumulate(rowsOf.begin(), rowsOf.end(), 0.0), layout.RowLength(), rows);
   }
 
   // Each process writes consecutive parts.
@@ -255,7 +255,7 @@ Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Desc
   ModelWriter writer(ccx.Threads(), *ccx.visible.table->encoding, count, describe,
                      isDate ? predicted : nullptr);
   RowLayout layout;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return writer.Measure(layout); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return writer.Measure(layout, rows); }));
   RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable, rows));
   return Agreed(
       ccx, [&] { return writer.Write(layout, ItemsOfProcess(ccx.Grid(), count), *newTable.table->file); });
@@ -368,8 +368,10 @@ class SharedRows {
 
 // `bytesOfRow`: memory for each row of the loaded model, which contains no padding.
 Status CheckMemoryFor(RequestContext& ccx, const VisibleTable& visible, double bytesOfRow) {
-  const auto rows = static_cast<double>(visible.table->file->globalRows);
-  RETURN_IF_FAILED(CheckModelSize(rows, visible.table->file->RowLength()));
+  const TableFile& file = *visible.table->file;
+  const auto rows = static_cast<double>(file.globalRows);
+  const Rows kind = file.IsCompressed() ? Rows::Compressed : Rows::Plain;
+  RETURN_IF_FAILED(CheckModelSize(rows, file.RowLength(), kind));
   return Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(rows * bytesOfRow); });
 }
 
@@ -398,9 +400,9 @@ Status LoadModel(RequestContext& ccx, const VisibleTable& visible,
   });
 }
 
-Status CheckModelSize(double rows, std::size_t rowLength) {
-  constexpr double kMostBytes = 5e10;
-  return rows * static_cast<double>(rowLength) > kMostBytes ? ZOLT_E_MODEL_TOO_LARGE : Status();
+Status CheckModelSize(double count, std::size_t rowLength, Rows rows) {
+  const double mostBytes = rows == Rows::Compressed ? 1e11 : 5e10;  // plain rows fill as much memory
+  return count * static_cast<double>(rowLength) > mostBytes ? ZOLT_E_MODEL_TOO_LARGE : Status();
 }
 
 Status RefuseModel(RequestContext& ccx, const VisibleTable& visible) {

@@ -149,7 +149,7 @@ Status ScanModel(RequestContext& ccx, const VisibleTable& visible,
                  const std::function<void(PoolThread& thread, ModelRow& row)>& describe);
 
 // Fails with ZOLT_E_MODEL_TOO_LARGE if reading or writing the rows of a model would take minutes.
-Status CheckModelSize(double rows, std::size_t rowLength);
+Status CheckModelSize(double count, std::size_t rowLength, Rows rows);
 
 // Fails with ZOLT_E_MODEL_TABLE_LAYOUT, with a message in the journal.
 Status RefuseModel(RequestContext& ccx, const VisibleTable& visible);

@@ -383,7 +383,7 @@ TreeGrower::SplitQuality TreeGrower::Evaluate(const OpenNode& openNode, TriedCol
     if (forest) split.random = [&] { return random.Next(); };
   }
   SplitRules how = rules.split;
-  how.triesAll &= !HasManyLevels(tried.column);  // even if few of them remain in this node
+  how.triesAll &= how.smoothsTexts || !HasManyLevels(tried.column);  // even if few remain in this node
   Branching found = design.isRegression ? FindMeanSplit(split, how) : FindClassSplit(split, how);
   SplitQuality qualities{
       .merit = found.merit,

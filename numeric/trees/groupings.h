@@ -81,7 +81,7 @@ class GroupingSearch {
     if (!Begin(mostBranches)) return best;
     branches.assign(most * sums.width, 0);
     if (!TriesAll(present.size(), most)) {
-      SplitGreedily(orderLevels());
+      most == 2 ? SplitInTwo(orderLevels()) : SplitGreedily(orderLevels());
     } else if (most == 2) {
       TryPairs();
     } else {
@@ -94,7 +94,7 @@ class GroupingSearch {
   // Considers only branches of levels that are adjacent in `present`.
   Branching FindRanges(std::size_t mostBranches) {
     if (!Begin(mostBranches)) return best;
-    most == 2 ? SplitInTwo() : SplitGreedily(present);
+    most == 2 ? SplitInTwo(present) : SplitGreedily(present);
     return best;
   }
 
@@ -155,27 +155,27 @@ class GroupingSearch {
   }
 
   // Finds the best split into two branches. Deep trees need millions of these.
-  void SplitInTwo() {
-    const std::vector<double> rests = Rests(present);
+  void SplitInTwo(std::span<const std::int32_t> order) {
+    const std::vector<double> rests = Rests(order);
     std::vector<double> first(sums.width);
     std::size_t bestCount = 0;
-    for (std::size_t count = 1; count < present.size(); ++count) {
-      const std::span<const double> level = sums.Of(static_cast<std::size_t>(present[count - 1]));
+    for (std::size_t count = 1; count < order.size(); ++count) {
+      const std::span<const double> level = sums.Of(static_cast<std::size_t>(order[count - 1]));
       for (std::size_t i = 0; i < first.size(); ++i) first[i] += level[i];
       typename SplitScorer::SplitTerms all =
           scorer.Of(std::span(rests).subspan(count * sums.width, sums.width));
       all += scorer.Of(first);
+      effort.Spend(2 * sums.width);
       const std::optional<Merit> merit = scorer(all);
       if (!merit || std::abs(merit->gain) <= merit->noise || !merit->IsBetterThan(best.merit)) continue;
       best.merit = *merit;
       bestCount = count;
     }
-    effort.Spend(2 * sums.numbers.size());
     if (bestCount == 0) return;
     best.branches = 2;
     best.branchOf.assign(sums.Size(), -1);
-    for (std::size_t i = 0; i < present.size(); ++i) {
-      best.branchOf[static_cast<std::size_t>(present[i])] = i < bestCount;
+    for (std::size_t i = 0; i < order.size(); ++i) {
+      best.branchOf[static_cast<std::size_t>(order[i])] = i < bestCount;
     }
   }
 

@@ -104,6 +104,35 @@ struct MeanSplitScorer {
   }
 };
 
+// Split criterion for smoothed sums, which follow the plain ones of each level. The minimum number of rows
+// refers to the latter.
+template <typename SplitScorer>
+struct SmoothedSplitScorer {
+  struct SplitTerms {
+    typename SplitScorer::SplitTerms plain{}, smoothed{};
+
+    void operator+=(const SplitTerms& other) {
+      plain += other.plain;
+      smoothed += other.smoothed;
+    }
+  };
+
+  const SplitScorer plain, smoothed;
+
+  SplitTerms Of(std::span<const double> branch) const {
+    const std::size_t width = branch.size() / 2;
+    return {plain.Of(branch.first(width)), smoothed.Of(branch.subspan(width))};
+  }
+  // A division that loses most of its gain separates texts that have few rows each.
+  std::optional<Merit> operator()(const SplitTerms& all) const {
+    constexpr double kLeastShare = 0.25;
+    const std::optional<Merit> known = plain(all.plain), merit = smoothed(all.smoothed);
+    if (!known || !merit) return {};
+    const bool isReliable = static_cast<float>(merit->gain) >= static_cast<float>(kLeastShare * known->gain);
+    return isReliable ? merit : std::nullopt;
+  }
+};
+
 double RowsOf(const SplitColumn& column, bool hasClasses, std::size_t level) {
   const std::span<const double> numbers = column.rows.Of(level);
   return hasClasses ? Total(numbers) : numbers[0];
@@ -161,36 +190,116 @@ std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses
   return levels;
 }
 
-// Sorts levels by the mean of the target, or by the share of its most frequent class.
-void SortByTarget(const SplitColumn& column, bool hasClasses, std::span<std::int32_t> levels) {
-  std::size_t place = 1;  // of the sum of the target
-  if (hasClasses) {
-    std::vector<double> classes(column.rows.width);
+// The sums over the rows of a node.
+struct NodeSums {
+  NodeSums(const SplitColumn& column, bool hasClasses, std::span<const std::int32_t> levels)
+      : sums(column.rows.width) {
     for (const std::int32_t level : levels) {
-      const std::span<const double> rows = column.rows.Of(static_cast<std::size_t>(level));
-      std::ranges::transform(classes, rows, classes.begin(), std::plus());
+      const std::span<const double> its = column.rows.Of(static_cast<std::size_t>(level));
+      std::ranges::transform(sums, its, sums.begin(), std::plus());
     }
-    place = static_cast<std::size_t>(std::ranges::max_element(classes) - classes.begin());
+    rows = hasClasses ? Total(sums) : sums[0];
+    if (hasClasses) place = static_cast<std::size_t>(std::ranges::max_element(sums) - sums.begin());
   }
+
+  std::vector<double> sums;
+  double rows;
+  std::size_t place = 1;  // of the sum of the target, or of its most frequent class
+};
+
+// Sorts levels by the mean of the target, or by the share of its most frequent class. `added` rows with the
+// mean of the node are added to each level.
+void SortByTarget(const SplitColumn& column, bool hasClasses, const NodeSums& node, double added,
+                  std::span<std::int32_t> levels) {
+  const double sum = added * node.sums[node.place] / node.rows;
   // In single precision, because the rounding of the sums depends on the number of processes.
   std::vector<std::pair<float, std::int32_t>> order;
+  order.reserve(levels.size());
   for (const std::int32_t level : levels) {
     const auto i = static_cast<std::size_t>(level);
-    const double mean = column.rows.Of(i)[place] / RowsOf(column, hasClasses, i);
+    const double mean = (column.rows.Of(i)[node.place] + sum) / (RowsOf(column, hasClasses, i) + added);
     order.emplace_back(static_cast<float>(mean), level);
   }
   std::ranges::sort(order);
   std::ranges::transform(order, levels.begin(), &std::pair<float, std::int32_t>::second);
 }
 
-template <typename SplitScorer>
+// Returns how many rows with the mean of the node must be added to each text, so that its mean target is the
+// best prediction for new rows: the variance within texts relative to that between them, and some more. Both
+// are estimated by an analysis of variance. Returns nothing if texts differ only by chance.
+std::optional<double> FindSmoothing(const SplitColumn& column, bool hasClasses, const NodeSums& node,
+                                    std::span<const std::int32_t> texts) {
+  constexpr double kMost = 1e6, kMore = 2;
+  const auto squareOf = [&](std::span<const double> sums, double rows) {
+    if (!hasClasses) return sums[1] * sums[1] / rows;
+    return std::inner_product(sums.begin(), sums.end(), sums.begin(), 0.0) / rows;
+  };
+  double within = 0, between = -squareOf(node.sums, node.rows), squaredRows = 0;
+  for (const std::int32_t text : texts) {
+    const std::span<const double> sums = column.rows.Of(static_cast<std::size_t>(text));
+    const double rows = hasClasses ? Total(sums) : sums[0], square = squareOf(sums, rows);
+    within += (hasClasses ? rows : sums[2]) - square;
+    between += square;
+    squaredRows += rows * rows;
+  }
+  const auto count = static_cast<double>(texts.size());
+  if (node.rows <= count) return {};
+  const double ofRows = within / (node.rows - count), byChance = (count - 1) * ofRows;
+  if (static_cast<float>(between) <= static_cast<float>(byChance)) return {};
+  const double ofTexts = (between - byChance) / (node.rows - squaredRows / node.rows);
+  if (ofRows > kMost * ofTexts) return {};
+  return ofRows / ofTexts + kMore;
+}
+
+// Divides texts in two along the order of their smoothed mean target. Returns a single branch if there is no
+// reliable division.
+template <typename SplitScorer, typename ScorerFor>
+Branching DivideSmoothed(const SplitColumn& column, const SplitRules& rules, bool hasClasses,
+                         std::vector<std::int32_t> texts, const SplitScorer& plain,
+                         const ScorerFor& scorerFor) {
+  const NodeSums node(column, hasClasses, texts);
+  const std::optional<double> added = FindSmoothing(column, hasClasses, node, texts);
+  if (!added) return {};
+  SortByTarget(column, hasClasses, node, *added, texts);
+  const std::size_t width = column.rows.width;
+  std::vector<double> means = node.sums, all(width), sums;
+  for (double& mean : means) mean *= *added / node.rows;
+  ReserveMemory(sums, 2 * width * texts.size());
+  for (const std::int32_t text : texts) {
+    const auto i = static_cast<std::size_t>(text);
+    const std::span<const double> its = column.rows.Of(i);
+    const double rows = RowsOf(column, hasClasses, i), share = rows / (rows + *added);
+    sums.insert(sums.end(), its.begin(), its.end());
+    for (std::size_t k = 0; k < width; ++k) all[k] += sums.emplace_back(share * (its[k] + means[k]));
+  }
+  SplitRules anyRows = rules;
+  anyRows.leastRows = 0;
+  const SmoothedSplitScorer<SplitScorer> scorer{plain, scorerFor(LevelSums{width, all}, anyRows)};
+  std::vector<std::int32_t> order(texts.size());
+  std::iota(order.begin(), order.end(), 0);
+  Branching found = GroupingSearch(LevelSums{2 * width, sums}, order, scorer).FindRanges(2);
+  const std::vector<std::int32_t> branchOf =
+      std::exchange(found.branchOf, std::vector<std::int32_t>(column.rows.Size(), -1));
+  for (std::size_t i = 0; i < texts.size(); ++i) {
+    found.branchOf[static_cast<std::size_t>(texts[i])] = branchOf[i];
+  }
+  return found;
+}
+
+template <typename ScorerFor>
 Branching TryGroupings(const SplitColumn& column, const SplitRules& rules, bool hasClasses,
-                       const SplitScorer& scorer) {
+                       const ScorerFor& scorerFor) {
+  const auto scorer = scorerFor(column.rows, rules);
+  using Search = GroupingSearch<std::remove_const_t<decltype(scorer)>>;
   std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
-  const bool isSorted = rules.sortsTexts && !column.isOrdered &&
-                        GroupingSearch<SplitScorer>::TriesAll(present.size(), rules.mostBranches);
-  if (isSorted) SortByTarget(column, hasClasses, present);
-  GroupingSearch search(column.rows, present, scorer);
+  const bool areFew = Search::TriesAll(present.size(), rules.mostBranches);
+  if (rules.smoothsTexts && !column.isOrdered && !areFew) {
+    const Branching found = DivideSmoothed(column, rules, hasClasses, present, scorer, scorerFor);
+    if (found.branches > 1) return found;
+  }
+  const bool isSorted = rules.sortsTexts && !column.isOrdered && areFew;
+  if (isSorted) SortByTarget(column, hasClasses, {column, hasClasses, present}, 0, present);
+  Search search(column.rows, present, scorer);
   if (column.hasRanges || isSorted) return search.FindRanges(rules.mostBranches);
   return search.Find(rules.mostBranches,
                      [&] { return column.isOrdered ? present : OrderByRows(column, hasClasses); });
@@ -325,15 +434,19 @@ double LogWorth(double pValue) {
 }  // namespace
 
 Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
-  if (column.hasRanges || (rules.triesAll && column.rows.Size() < kManyLevels)) {
+  const bool isSmoothed = rules.smoothsTexts && !column.isOrdered;
+  if (column.hasRanges || (rules.triesAll && (isSmoothed || column.rows.Size() < kManyLevels))) {
     const bool cachesLogs = column.hasRanges || rules.sortsTexts;
-    return TryGroupings(column, rules, true, ClassSplitScorer(column.rows, rules, cachesLogs));
+    return TryGroupings(column, rules, true, [=](const LevelSums& levels, const SplitRules& its) {
+      return ClassSplitScorer(levels, its, cachesLogs);
+    });
   }
   return ClassClusters(column, rules).Find();
 }
 
 Branching FindMeanSplit(const SplitColumn& column, const SplitRules& rules) {
-  return TryGroupings(column, rules, false, MeanSplitScorer{rules});
+  return TryGroupings(column, rules, false,
+                      [](const LevelSums&, const SplitRules& its) { return MeanSplitScorer{its}; });
 }
 
 SplitStats TestClassSplit(const SplitColumn& column, const Branching& split) {

@@ -15,7 +15,7 @@
 
 namespace zolt {
 
-// For columns with at least this many levels, not all groupings are tried.
+// For columns with at least this many levels, not all groupings are tried, unless texts are smoothed.
 constexpr std::size_t kManyLevels = 1024;
 
 // Limits for the branches, and the split criterion.
@@ -25,6 +25,9 @@ struct SplitRules {
   // Instead of trying all groupings of a few texts, sorts them by the target and divides them along this
   // order.
   bool sortsTexts = false;
+  // If there are too many texts to try all groupings, sorts them by a mean of the target to which texts with
+  // few rows contribute little. Only for two branches.
+  bool smoothsTexts = false;
   // For classes:
   bool isStrict = false;     // all branches need the minimum number of rows; otherwise two of them
   bool byGainAlone = false;  // instead of the gain ratio, which is relative to the entropy of the branches

@@ -1231,6 +1231,13 @@ TEST_P(TreesTest, OurForestsAreTheSameOnAnyNumberOfProcesses) {
   const ShapedNumbers numbers(20'000);
   std::vector<Column> columns = numbers.columns;
   columns.push_back(numbers.target);
+  for (const auto& [name, texts] : {std::pair{U"shop", 40}, {U"street", 1200}}) {
+    Column& column = columns.emplace_back(Column{name, {}});
+    int i = 0;
+    for (const double value : numbers.columns[0].values) {
+      column.texts.push_back("text " + std::to_string(static_cast<int>(texts * value) + ++i % (texts / 2)));
+    }
+  }
   const ServerProgram alone;
   std::vector<double> found[2];
   for (std::vector<double>& ofServer : found) {
@@ -1350,9 +1357,69 @@ TEST_P(TreesTest, ForestsOfOtherClientsTryAllDivisionsOfTexts) {
               ElementsAre(testing::DoubleNear(best, 1e-12)));
 }
 
+// The target depends on the text alone, also if that is missing, or on x alone. New rows show whether the
+// trees distinguish both from chance.
+TEST_P(TreesTest, OurClientCanUseColumnsWithManyTexts) {
+  constexpr int kRows = 3000;
+  struct Case {
+    unsigned texts;
+    bool dependsOnText, isNumber, isForest;
+    double mostErrors;  // share of new rows, or the root mean squared error of a tree for numbers
+  };
+  for (const auto& [texts, dependsOnText, isNumber, isForest, mostErrors] :
+       {Case{600, true, false, true, 0.05}, Case{900, true, true, true, 0.02},
+        Case{600, true, false, false, 0.05}, Case{1100, true, false, false, 0.1},
+        Case{1100, true, true, false, 0.2}, Case{1100, false, false, true, 0.01},
+        Case{1100, false, true, false, 0.05}}) {
+    SCOPED_TRACE(std::to_string(texts) + ' ' + std::to_string(dependsOnText) + std::to_string(isNumber) +
+                 std::to_string(isForest));
+    for (const char* const table : {"T", "NEW"}) {
+      std::mt19937 random(*table);
+      std::vector<Column> columns{{U"shop", {}, {}}, {U"x", {}}, {U"other", {}}, {U"y", {}}};
+      for (int i = 0; i < kRows; ++i) {
+        const unsigned shop = random() % texts;
+        columns[0].texts.push_back(shop == 0 ? "" : "shop " + std::to_string(shop));
+        columns[1].values.push_back(random() % 1000);
+        columns[2].values.push_back(random() % 1000);
+        const bool isHigh = dependsOnText ? shop % 2 == 0 : columns[1].values.back() >= 500;
+        columns[3].values.push_back(isHigh);
+      }
+      AddTable(table, columns);
+    }
+    TreeRequest request{.target = U"y", .inputs = {U"shop", U"x", U"other"}};
+    request.parameters.treeFlag =
+        Parms::kTryAll | Parms::kByGain | (isNumber ? std::uint32_t{Parms::kRegression} : 0);
+    request.parameters.bins = 255;
+    request.parameters.multiVar = 1;
+    request.parameters.maxLevel = isForest ? 100 : 6;
+    request.parameters.pruneThreshold = kMissing;
+    request.forest.nTree = 20;
+    request.forest.m = isNumber ? 3 : 1;
+    request.forest.seed = 1;
+    TreeRequest scoring{.target = U"y"};
+    double errors;
+    if (isForest) {
+      scoring.model = zolt::AskForest(address, {"T"}, request, true).made;
+      scoring.carried = {U"y"};
+      scoring.forest.flags = RandomForestOptions::kScore;
+      const std::string scored = zolt::AskForest(address, {"NEW"}, scoring, true).made;
+      const Text wrong = isNumber ? U"abs(_Vote_ - y) > 0.5" : U"_Status_ = 1";
+      errors = static_cast<double>(AskNumRows(address, {scored, wrong})) / kRows;
+    } else {
+      request.parameters.treeFlag |= Parms::kGrow | Parms::kAsTable | Parms::kDontScore;
+      scoring.model = zolt::AskTree(address, {"T"}, request).model;
+      scoring.parameters.treeFlag = Parms::kScore;
+      errors = zolt::AskTree(address, {"NEW"}, scoring).score->scoreError;
+    }
+    EXPECT_LT(errors, mostErrors);
+    AskDrop(address, "T");
+    AskDrop(address, "NEW");
+  }
+}
+
 // Each text value has five columns in the table of a forest, but most nodes use few of them.
 TEST_P(TreesTest, ForestsWithManyTextsNeedLittleMemory) {
-  const TreeRequest request = AddTowns(3000, 200);
+  const TreeRequest request = AddTowns(3200, 200);
   const std::vector<pid_t> processes = ProcessIds();
   const std::vector<MemoryPeak> peaks(processes.begin(), processes.end());
   const std::string model = zolt::AskForest(address, {"T"}, request, true).made;
