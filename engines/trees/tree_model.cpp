@@ -178,22 +178,28 @@ TreeModel FinishTree(const TreeDesign& design, const GrownTree& grown,
 }
 
 Importance ComputeVarImp(const TreeDesign& design, std::span<const GrownTree> trees) {
-  std::vector<std::vector<double>> taken(design.columns.size());  // by each split
-  for (const GrownTree& tree : trees) {
-    for (const GrownNode& node : tree.nodes) {
-      if (node.children.empty()) continue;
-      double& its = taken[static_cast<std::size_t>(node.column)].emplace_back(Impurity(design, node));
-      for (const std::int32_t child : node.children) its -= Impurity(design, tree.At(child));
+  // Forests have so many splits that a list of them would need much memory.
+  const auto forEachSplit = [&](auto use) {
+    for (const GrownTree& tree : trees) {
+      for (const GrownNode& node : tree.nodes) {
+        if (node.children.empty()) continue;
+        double reduction = Impurity(design, node);
+        for (const std::int32_t child : node.children) reduction -= Impurity(design, tree.At(child));
+        use(static_cast<std::size_t>(node.column), reduction);
+      }
     }
-  }
+  };
+  const std::size_t size = design.columns.size();
+  std::vector<double> sums(size), counts(size), squares(size);
+  forEachSplit([&](std::size_t column, double its) { sums[column] += its, ++counts[column]; });
+  forEachSplit([&](std::size_t column, double its) {
+    const double difference = its - sums[column] / counts[column];
+    squares[column] += difference * difference;
+  });
   Importance found;
-  for (const std::vector<double>& ofColumn : taken) {
-    const double sum = std::accumulate(ofColumn.begin(), ofColumn.end(), 0.0),
-                 count = std::max(static_cast<double>(ofColumn.size()), 1.0);
-    double squares = 0;
-    for (const double each : ofColumn) squares += (each - sum / count) * (each - sum / count);
-    found.means.push_back(sum / static_cast<double>(trees.size()));
-    found.deviations.push_back(std::sqrt(squares / count));
+  for (std::size_t i = 0; i < size; ++i) {
+    found.means.push_back(sums[i] / static_cast<double>(trees.size()));
+    found.deviations.push_back(std::sqrt(squares[i] / std::max(counts[i], 1.0)));
   }
   return found;
 }
