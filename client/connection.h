@@ -36,7 +36,7 @@ class LaunchChannel;
 // that replaces such a table, even afterwards.
 struct TableSnapshot {
   std::optional<std::int64_t> lastChange;  // see request/snapshot.h; unknown before the first request
-  std::vector<std::string> temporaries{};  // all tables that the server has made for these requests
+  std::vector<std::string> temporaries{};  // made for these requests; dropped if their command fails
   std::vector<std::string> read{};         // all tables that they have read
   // Accepts changes of rows, for commands that would never finish because their table changes all the time.
   // Replaced tables are still refused.

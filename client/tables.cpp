@@ -195,6 +195,7 @@ void RenameTemporaries(const ServerAddress& server,
     const bool startsOver = dynamic_cast<const TableChanged*>(&failure) != nullptr;
     if (mayReplace && renamedCount > 0 && !startsOver) {
       const auto& [temporary, name] = namesByTemporary[renamedCount];
+      if (server.snapshot) std::erase(server.snapshot->temporaries, temporary);  // so that it stays
       throw std::runtime_error(std::string(failure.what()) +
                                " The new table is available for ten minutes as " + temporary + ", not as " +
                                name + ".");

@@ -6,6 +6,7 @@
 #include <stdexcept>
 #include <system_error>
 
+#include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/elapsed_time.h"
 #include "programs/commands/error_messages.h"
@@ -13,7 +14,6 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/parallel_load.h"
-#include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
 #include "programs/default_port.h"
 #include "programs/option_checks.h"
@@ -40,6 +40,19 @@ bool IsOutputWhole() {
   }
   if (!isWhole) std::fputs("The output can't be written: part of it was lost.\n", stderr);
   return isWhole;
+}
+
+// Drops the temporary tables of a failed command, except those that its message offers to the user. The
+// command may have dropped or renamed some of them itself.
+void DropTemporaries(const zolt::ServerAddress& server) {
+  for (const std::string& table : server.snapshot->temporaries) {
+    try {
+      AskDrop(server, table);
+    } catch (const zolt::ConnectionLost&) {
+      return;
+    } catch (const std::exception&) {
+    }
+  }
 }
 
 // Exit status: 1 if a command failed, 2 if the command line is invalid. Throws TableChanged if the command
@@ -93,7 +106,12 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
   });
   try {
     const zolt::ElapsedTime counter;
-    app.parse(argc, argv);
+    try {
+      app.parse(argc, argv);
+    } catch (...) {
+      DropTemporaries(server);
+      throw;
+    }
     const std::string missing = zolt::NamedTables::Missing(app.get_subcommands().front()->get_name());
     if (!missing.empty()) throw zolt::InvalidCommand(missing);
     if (!IsOutputWhole()) return 1;
@@ -112,7 +130,6 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
     std::fprintf(stderr, "%s\n", error.what());
     return 2;
   } catch (const zolt::TableChanged& changed) {
-    for (const std::string& table : snapshot.temporaries) const zolt::ScopedTable dropped(server, table);
     if (!isLast) throw;
     std::fprintf(stderr, "%s The same happened in further attempts. Try again later.\n",
                  zolt::Explain(server, app, changed.failure).c_str());

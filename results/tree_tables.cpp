@@ -18,8 +18,8 @@ QJTable DTreeVarStatInfo(const RequestContext& ccx, const TreeDesign& design, co
     table.AddColumns(
         {{U"ChiSq"}, {U"G2"}, {U"PValueChiSq"}, {U"PValueG2"}, {U"LogWorthChiSq"}, {U"LogWorthG2"}});
   }
-  for (std::size_t node = 0; node < tree.nodes.size(); ++node) {
-    const std::vector<SplitStats>& statistics = tree.nodes[node].statistics;
+  for (std::size_t node = 0; node < tree.statistics.size(); ++node) {
+    const std::vector<SplitStats>& statistics = tree.statistics[node];
     for (std::size_t i = 0; i < statistics.size(); ++i) {
       if (i == design.target) continue;
       const TextView name = design.columns[i].Column().name;
@@ -87,7 +87,7 @@ QJTable TreeInfo(const RequestContext& ccx, const ForestReport& report) {
                     {U"MCR"}});
   if (!report.errors.empty()) table.AddColumns({{U"CumOOBErr"}});
   for (std::size_t i = 0; i < report.trees.size(); ++i) {
-    const std::vector<GrownNode>& nodes = report.trees[i].nodes;
+    const auto& nodes = report.trees[i].nodes;
     std::vector<std::int32_t> columns;
     double leaves = 0, errors = 0;
     for (const GrownNode& node : nodes) {
@@ -110,7 +110,7 @@ QJTable TreeInfo(const RequestContext& ccx, const ForestReport& report) {
     table.Add(i + 1);
     table.Add(encoding.Cut(names, kLongest));
     for (const double number :
-         {root.rows, root.distinctRows, static_cast<double>(nodes.size()), isEmpty ? 0 : leaves,
+         {root.rows, report.trees[i].distinctRows, static_cast<double>(nodes.size()), isEmpty ? 0 : leaves,
           static_cast<double>(report.trees[i].Levels()), isEmpty ? kMissing : errors / root.rows}) {
       table.Add(number);
     }

@@ -28,7 +28,11 @@ double Grants::Grant(double bytes, double used, double most) {
   return left;
 }
 
-GrantedMemory::GrantedMemory(const char* kind) : name("/zolt_grants_" + std::to_string(geteuid()) + kind) {
+std::string GrantedMemory::FileName(const char* kind) {
+  return "/zolt_grants_" + std::to_string(geteuid()) + "_" + std::to_string(kFileVersion) + kind;
+}
+
+GrantedMemory::GrantedMemory(const char* kind) : name(FileName(kind)) {
   struct stat found {};
   bool isOurs;
   do {  // repeats if the last process that had the file is just removing it
@@ -56,7 +60,8 @@ GrantedMemory::~GrantedMemory() {
   if (isLast && fstat(file.Number(), &found) == 0 && found.st_nlink > 0) shm_unlink(name.c_str());
 }
 
-// All processes that share the file hold a read lock, so only the last one gets a write lock.
+// All processes that share the file hold a read lock, so only the last one gets a write lock. See
+// kFileVersion before you change any lock.
 bool GrantedMemory::Hold(int command, short type) const {
   struct flock all {};
   all.l_type = type;

@@ -46,6 +46,8 @@ class GrantedMemory {
   GrantedMemory(const GrantedMemory&) = delete;
   GrantedMemory& operator=(const GrantedMemory&) = delete;
 
+  static std::string FileName(const char* kind);  // of shared memory, for shm_open
+
   double Grant(double bytes, double used, double most);
   void Lower(double bytes);
 
@@ -55,10 +57,15 @@ class GrantedMemory {
   double Reserved() const;  // in all processes; those that have been killed have nothing reserved
 
  private:
+  // Version of the file and its locks, as a part of its name. Grids of earlier versions may run at the same
+  // time and would misread the file or wait for its locks forever. So increase this number whenever you
+  // change Account, Grants, Hold, HoldPlace or Locked.
+  static constexpr int kFileVersion = 2;
   struct Account {
     Grants grants;
     std::array<std::atomic<std::int64_t>, 256> reserved;  // by each process, in bytes
   };
+  static_assert(sizeof(Account) == 48 + 256 * 8, "Increase kFileVersion, too");
 
   template <typename Step>
   auto Locked(Step step);

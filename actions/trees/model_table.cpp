@@ -168,7 +168,7 @@ Status RefuseDamaged(RequestContext& ccx, Status status) {
 std::size_t CountBranches(const TreeDesign& design, const GrownTree& tree, const GrownNode& node) {
   const bool isRange =
       node.parent >= 0 && design.HasRanges(static_cast<std::size_t>(tree.At(node.parent).column));
-  return isRange ? 1 : node.levels.size();
+  return isRange ? 1 : tree.LevelsOf(design, node).size();
 }
 
 // Adds what to do about a forest that is too large.

@@ -23,6 +23,7 @@ void FlatTree::AddSplit(std::uint32_t column, std::int32_t largest, std::span<co
     node.kind = Node::Kind::Bits;
     node.next = first.child;
     node.first = words.size();
+    CheckCapacity(words, words.size() + wordCount);
     words.resize(words.size() + wordCount);
     for (std::size_t level = 0, i = 0; level <= levels; ++level) {
       while (i + 1 < its.size() && its[i + 1].from <= static_cast<double>(level)) ++i;
@@ -31,6 +32,7 @@ void FlatTree::AddSplit(std::uint32_t column, std::int32_t largest, std::span<co
   } else {
     node.kind = Node::Kind::Lists;
     node.list.begin = static_cast<std::uint32_t>(branches.size());
+    CheckCapacity(branches, branches.size() + its.size());
     branches.insert(branches.end(), its.begin(), its.end());
     node.list.end = static_cast<std::uint32_t>(branches.size());
   }

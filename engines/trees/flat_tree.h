@@ -9,7 +9,9 @@
 #include <span>
 #include <vector>
 
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
@@ -36,8 +38,8 @@ class FlatTree {
   };
 
   void Reserve(std::size_t count) {
-    nodes.reserve(count);
-    largestChildren.reserve(count);
+    ReserveMemory(nodes, count);
+    ReserveMemory(largestChildren, count);
   }
   // Nodes are added in the order of their numbers. `largest` is the child with most rows.
   void AddLeaf() { Add(0, kNone); }
@@ -124,8 +126,8 @@ class FlatTree {
   Node& Add(std::uint32_t column, std::int32_t largest);
   void AddSplit(std::uint32_t column, std::int32_t largest, std::span<const Branch> its, std::size_t levels);
 
-  std::vector<Node> nodes;
-  std::vector<std::int32_t> largestChildren;  // by node
+  AreaVector<Node> nodes;
+  AreaVector<std::int32_t> largestChildren;  // by node
   std::vector<std::uint64_t> words;
   std::vector<Branch> branches;
 };

@@ -1,12 +1,14 @@
 #include "engines/trees/growth.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <utility>
 
 #include "engines/trees/tree_grower.h"
 #include "request/tables.h"
 #include "scan/task_group.h"
+#include "tables/memory_left.h"
 
 namespace zolt {
 namespace {
@@ -260,6 +262,13 @@ PartLimits LimitParts(RequestContext& ccx, const TreeDesign& design, const Coded
 
 double GrownNode::LargestShare() const { return shares.empty() ? 0 : *std::ranges::max_element(shares); }
 
+// Without known rows, `squares` is 0 or missing.
+double GrownNode::Deviation() const {
+  if (knownRows <= 0) return squares;
+  return knownRows > 1 ? std::sqrt(squares / (knownRows - 1)) : 0;
+}
+double GrownNode::Spread() const { return knownRows <= 0 ? squares : std::sqrt(squares / knownRows); }
+
 std::int32_t GrownTree::Levels() const {
   std::int32_t deepest = 0;
   for (const GrownNode& node : nodes) deepest = std::max(deepest, node.depth);
@@ -284,24 +293,25 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
                          const TreeOptions& rules, const ForestOptions& forest, std::vector<GrownTree>& trees,
                          std::vector<SampledRows>& drawn) {
   const auto count = static_cast<std::size_t>(forest.trees);
-  // Trees that grow together share each pass, but all their counts must fit into memory.
-  auto together =
+  const auto most =
       ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Threads().Size(), std::size_t{16})));
   const PartLimits limits = LimitParts(
       ccx, design, rows, std::max(rows.chunks.size() / count, std::size_t{1}), !forest.weights.empty());
   trees.resize(count);
   drawn.resize(forest.fraction > 0 ? count : 0);
   if (!drawn.empty()) RETURN_IF_FAILED(NumberRows(ccx, design, rows));
-  if (design.hasFrequencyBins) {
-    // Deep trees have counts for nearly each value of each row in the columns that are tried.
-    const double values = static_cast<double>(rows.all) * forest.columnsPerNode,
-                 bytes = values * static_cast<double>(design.CellWidth() * sizeof(double));
-    const MemoryLimit limit = TablesOf(ccx).Limit();
-    while (together > 1 && !limit.HasSpare(bytes * static_cast<double>(together))) together /= 2;
-    together = ccx.Grid().Minimum(together);
-  }
+  // Trees that grow together share each pass, but their counts must fit into memory, beside the finished
+  // trees. Deep trees have counts for nearly each value of each row in the columns that are tried.
+  const double values = static_cast<double>(rows.all) * forest.columnsPerNode,
+               bytes = values * static_cast<double>(design.CellWidth() * sizeof(double));
+  const auto countTogether = [&] {
+    if (!design.hasFrequencyBins) return most;
+    const double fitting = MemoryLeft(TablesOf(ccx).Limit()) / bytes;
+    return ccx.Grid().Minimum(fitting < static_cast<double>(most) ? static_cast<std::int64_t>(fitting)
+                                                                  : most);
+  };
   for (std::size_t begin = 0, size; begin < count; begin += size) {
-    size = std::min(static_cast<std::size_t>(together), count - begin);
+    size = std::min(static_cast<std::size_t>(std::max(countTogether(), std::int64_t{1})), count - begin);
     std::vector<TreeGrower> growing;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       for (std::size_t i = 0; i < size; ++i) growing.emplace_back(design, rules, rows);

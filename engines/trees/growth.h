@@ -4,12 +4,17 @@
 // random samples of rows and columns.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
+#include <ranges>
+#include <span>
 #include <vector>
 
 #include "engines/trees/coded_rows.h"
+#include "groups/list_arena.h"
 #include "numeric/trees/splits.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
@@ -36,35 +41,62 @@ struct ForestOptions {
   std::vector<double> weights{};  // of rows, by the level of the target; empty: all are 1
 };
 
-// A node with its statistics and, if it has children, its split.
+// A node with its statistics and, if it has children, its split. Forests have millions of nodes, so these are
+// small, and their lists are in the memory of the tree.
 struct GrownNode {
   std::int32_t parent = -1;
   std::int32_t depth = 0;
-  std::vector<std::int32_t> children{};
-  // Levels of the parent's column that lead to this node; for a range, its first and last one.
-  std::vector<std::int32_t> levels{};
+  std::ranges::iota_view<std::int32_t, std::int32_t> children{};
+  // Levels of the parent's column that lead to this node, see GrownTree::LevelsOf.
+  union {
+    std::array<std::int32_t, 2> range{};
+    const std::int32_t* list;  // begins with its length
+  } levels{};
 
-  std::int32_t column = -1;                // by which it is split
-  std::shared_ptr<const BinEdges> bins{};  // its levels if they are intervals
+  std::int32_t column = -1;  // by which it is split
+  std::int32_t bins = -1;    // index in the own bins of the tree; -1: those of the column
 
-  double rows = 0;  // each counts as often as it was drawn
-  double distinctRows = 0;
-  double missingRows = 0;  // with a missing numeric target
+  double rows = 0;       // each counts as often as it was drawn
+  double knownRows = 0;  // the same without those that lack a numeric target
   double gain = 0;
-  std::vector<double> shares{};  // of the levels of the target
-  // Of the target; `deviation` is the sample's, `spread` the population's.
-  double mean = 0, deviation = 0, spread = 0, squares = 0;
-  std::vector<SplitStats> statistics{};  // by column
+  std::span<const double> shares{};  // of the levels of the target
+  double mean = 0, squares = 0;      // of the target
 
   double LargestShare() const;
   double ErrorRate() const { return 1 - LargestShare(); }
+  // Standard deviations of the target: that of the sample, and of the population.
+  double Deviation() const;
+  double Spread() const;
 };
 
 struct GrownTree {
-  std::vector<GrownNode> nodes;  // parents and children are indices in this list
+  AreaVector<GrownNode> nodes;  // parents and children are indices in this list
+  ListArena lists;              // memory of their lists
+  std::vector<std::shared_ptr<const BinEdges>> ownBins{};
+  std::vector<std::vector<SplitStats>> statistics{};  // by node and column, if they are kept
+  double distinctRows = 0;
+
+  // Allocates a list for a node.
+  template <typename Item>
+  std::span<Item> MakeList(std::size_t size) {
+    constexpr std::size_t kUnit = alignof(double);
+    static_assert(alignof(Item) <= kUnit);
+    return {static_cast<Item*>(lists.Take((size * sizeof(Item) + kUnit - 1) / kUnit * kUnit)), size};
+  }
 
   GrownNode& At(std::int32_t node) { return nodes[static_cast<std::size_t>(node)]; }
   const GrownNode& At(std::int32_t node) const { return nodes[static_cast<std::size_t>(node)]; }
+  // Levels of the parent's column that lead to a node; for a range, its first and last one.
+  std::span<const std::int32_t> LevelsOf(const TreeDesign& design, const GrownNode& node) const {
+    if (node.parent < 0) return {};
+    if (design.HasRanges(static_cast<std::size_t>(At(node.parent).column))) return node.levels.range;
+    return {node.levels.list + 1, static_cast<std::size_t>(*node.levels.list)};
+  }
+  // Levels of the column that splits a node, if they are intervals.
+  const BinEdges& BinsOf(const TreeDesign& design, const GrownNode& node) const {
+    return node.bins < 0 ? *design.columns[static_cast<std::size_t>(node.column)].bins
+                         : *ownBins[static_cast<std::size_t>(node.bins)];
+  }
   std::int32_t Levels() const;
 };
 

@@ -56,6 +56,15 @@ class TreeGrower::NodeByNode {
     std::size_t begin, end;
   };
 
+  // Checks the memory limit before a buffer grows.
+  template <typename Item>
+  static void MakeRoom(AreaVector<Item>& buffer, std::size_t count) {
+    buffer.clear();
+    if (count <= buffer.capacity()) return;
+    CheckInterruption(count * sizeof(Item));
+    buffer.reserve(count);
+  }
+
   const Code* CodesOf(const Row& row) const { return codes[row.chunk] + row.row * grower.coded.columns; }
 
   void CollectRows() {
@@ -65,6 +74,7 @@ class TreeGrower::NodeByNode {
       for (const std::int32_t openNode : chunk.places) ++begins[static_cast<std::size_t>(openNode) + 1];
     }
     std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    MakeRoom(rows, begins.back());
     rows.resize(begins.back());
     for (std::size_t i = 0; i < grower.open.size(); ++i) {
       next.push_back({std::move(grower.open[i]), grower.level, begins[i], begins[i + 1]});
@@ -114,7 +124,7 @@ class TreeGrower::NodeByNode {
     const std::vector<double>& weights = grower.forest->weights;
     const std::size_t targetLevels = grower.targetLevels;
     own.assign(1 + targetLevels + kSums, 0);
-    counted.clear();
+    MakeRoom(counted, ofNode.size());
     for (std::size_t i = 0; i < ofNode.size(); ++i) {
       if (i + kRowsAhead < ofNode.size()) __builtin_prefetch(CodesOf(ofNode[i + kRowsAhead]));
       const Row& row = ofNode[i];
@@ -188,9 +198,10 @@ class TreeGrower::NodeByNode {
   void MoveRows(const PendingNode& pending) {
     const RowRouting& routing = grower.routings.front();
     std::vector<std::size_t> begins(grower.open.size() + 1);
+    MakeRoom(moved, pending.end - pending.begin);
     moved.assign(rows.begin() + static_cast<std::ptrdiff_t>(pending.begin),
                  rows.begin() + static_cast<std::ptrdiff_t>(pending.end));
-    places.clear();
+    MakeRoom(places, moved.size());
     for (const Row& row : moved) {
       places.push_back(routing.places[CodesOf(row)[routing.column]]);
       if (places.back() >= 0) ++begins[static_cast<std::size_t>(places.back()) + 1];
@@ -208,15 +219,15 @@ class TreeGrower::NodeByNode {
   TreeGrower& grower;
   const TreeDesign& design;
   std::vector<const Code*> codes;  // by chunk
-  std::vector<Row> rows;
+  AreaVector<Row> rows;
   std::vector<PendingNode> next, retried;
   std::set<std::int32_t> splitLevels;
   Effort effort;
 
   // Buffers for one node:
-  std::vector<Row> moved;
-  std::vector<std::int32_t> places;
-  std::vector<CountedRow> counted;
+  AreaVector<Row> moved;
+  AreaVector<std::int32_t> places;
+  AreaVector<CountedRow> counted;
   std::vector<double> own;
   std::vector<SplitQuality> qualities;
   // Buffers for one of its columns:

@@ -13,6 +13,8 @@ class CodedTree {
  public:
   CodedTree() = default;
   CodedTree(const TreeDesign& design, const GrownTree& tree) {
+    nodes.Reserve(tree.nodes.size());
+    ReserveMemory(results, tree.nodes.size());
     for (const GrownNode& node : tree.nodes) {
       const auto likeliest = std::ranges::max_element(node.shares) - node.shares.begin();
       results.push_back(design.isRegression ? node.mean : static_cast<double>(likeliest));
@@ -45,17 +47,18 @@ class CodedTree {
     for (const std::int32_t child : node.children) {
       const GrownNode& there = tree.At(child);
       if (there.rows > tree.At(largest).rows) largest = child;
+      const std::span<const std::int32_t> levels = tree.LevelsOf(design, there);
       if (hasRanges) {
-        ranges.push_back({there.levels.front(), there.levels.back() + 1, child});
+        ranges.push_back({levels.front(), levels.back() + 1, child});
       } else {
-        for (const std::int32_t level : there.levels) ranges.push_back({level, level + 1, child});
+        for (const std::int32_t level : levels) ranges.push_back({level, level + 1, child});
       }
     }
     const TreeColumn& of = design.columns[column];
     nodes.AddSplit(column, largest, ranges, of.Levels(), !of.isNominal);
   }
 
-  std::vector<double> results;  // of the nodes
+  AreaVector<double> results;  // of the nodes
   FlatTree nodes;
 };
 

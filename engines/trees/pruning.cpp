@@ -11,7 +11,7 @@ namespace {
 class TreePruner {
  public:
   TreePruner(const TreeDesign& itsDesign, const TreeOptions& itsRules, GrownTree& itsTree)
-      : design(itsDesign), rules(itsRules), nodes(itsTree.nodes), isRemoved(nodes.size()) {}
+      : design(itsDesign), rules(itsRules), tree(itsTree), nodes(itsTree.nodes), isRemoved(nodes.size()) {}
 
   void Prune() {
     if (rules.pruning != Pruning::None) design.isRegression ? PruneMeans() : PruneClasses();
@@ -35,7 +35,7 @@ class TreePruner {
   }
   void MakeLeaf(GrownNode& node) {
     for (const std::int32_t child : node.children) Drop(child);
-    node.children.clear();
+    node.children = {};
   }
   void Drop(std::int32_t node) {
     isRemoved[static_cast<std::size_t>(node)] = true;
@@ -105,43 +105,51 @@ class TreePruner {
   // Nodes with only one remaining branch become leaves.
   void DropSmallBranches() {
     for (GrownNode& node : nodes) {
-      std::vector<std::int32_t> remaining;
+      int remaining = 0;
       for (const std::int32_t child : node.children) {
         if (At(child).rows >= rules.split.leastRows || rules.keepsSmallBranches) {
-          remaining.push_back(child);
+          ++remaining;
         } else {
           Drop(child);
         }
       }
-      node.children = std::move(remaining);
-      if (node.children.size() < 2) MakeLeaf(node);
+      if (remaining < 2) MakeLeaf(node);
     }
   }
 
-  // Numbers the nodes level by level, in whatever order they were grown.
+  // Numbers the remaining nodes level by level, in whatever order they were grown.
   void Renumber() {
-    std::vector<std::int32_t> order{0}, numbers(nodes.size());
+    std::vector<std::int32_t> order{0};
     for (std::size_t i = 0; i < order.size(); ++i) {
-      numbers[static_cast<std::size_t>(order[i])] = static_cast<std::int32_t>(i);
-      const std::vector<std::int32_t>& children = At(order[i]).children;
-      order.insert(order.end(), children.begin(), children.end());
-    }
-    std::vector<GrownNode> left;
-    left.reserve(order.size());
-    for (const std::int32_t node : order) left.push_back(std::move(At(node)));
-    for (GrownNode& node : left) {
-      if (node.parent >= 0) node.parent = numbers[static_cast<std::size_t>(node.parent)];
-      for (std::int32_t& child : node.children) child = numbers[static_cast<std::size_t>(child)];
+      GrownNode& node = At(order[i]);
+      const auto first = static_cast<std::int32_t>(order.size());
+      for (const std::int32_t child : node.children) {
+        if (isRemoved[static_cast<std::size_t>(child)]) continue;
+        At(child).parent = static_cast<std::int32_t>(i);
+        order.push_back(child);
+      }
+      node.children = std::views::iota(first, static_cast<std::int32_t>(order.size()));
       if (!node.children.empty()) continue;
       node.column = -1;
       if (design.isRegression) node.gain = 0;
     }
+    CheckInterruption(order.size() * sizeof(GrownNode));
+    AreaVector<GrownNode> left;
+    left.reserve(order.size());
+    for (const std::int32_t node : order) left.push_back(At(node));
     nodes = std::move(left);
+    if (tree.statistics.empty()) return;
+    std::vector<std::vector<SplitStats>> statistics;
+    for (const std::int32_t node : order) {
+      statistics.push_back(std::move(tree.statistics[static_cast<std::size_t>(node)]));
+    }
+    tree.statistics = std::move(statistics);
   }
 
   const TreeDesign& design;
   const TreeOptions& rules;
-  std::vector<GrownNode>& nodes;
+  GrownTree& tree;
+  AreaVector<GrownNode>& nodes;
   std::vector<bool> isRemoved;
 };
 

@@ -44,6 +44,7 @@ void TreeGrower::DrawRows(const ForestOptions& rulesOfForest, std::uint64_t seed
     const std::size_t size = coded.chunks[i].rows;
     std::vector<std::uint64_t>& known = bits.emplace_back(size / 64 + 1);
     const std::size_t some = size - static_cast<std::size_t>(std::ranges::count(times[i], 0));
+    CheckInterruption(some * OpenRows::kBytesPerRow);
     chunks[i].rows.reserve(some);
     chunks[i].drawn.reserve(some);
     for (std::uint32_t row = 0; row < size; ++row) {
@@ -240,16 +241,32 @@ void TreeGrower::Count(std::size_t begin, std::size_t end, std::span<double> cou
   }
 }
 
+// Returns the shares of the classes in a node. All nodes with a single class share a list.
+std::span<const double> TreeGrower::SharesOf(std::span<const double> classes, double rows) {
+  const auto isThere = [](double its) { return its != 0; };
+  const std::size_t size = classes.size();
+  if (std::ranges::count_if(classes, isThere) == 1) {
+    if (certainty.empty()) {
+      certainty = tree.MakeList<double>(2 * size - 1);
+      std::ranges::fill(certainty, 0);
+      certainty[size - 1] = 1;
+    }
+    const auto only = static_cast<std::size_t>(std::ranges::find_if(classes, isThere) - classes.begin());
+    return certainty.subspan(size - 1 - only, size);
+  }
+  const std::span<double> shares = tree.MakeList<double>(size);
+  std::ranges::transform(classes, shares.begin(), [rows](double its) { return rows > 0 ? its / rows : its; });
+  return shares;
+}
+
 void TreeGrower::Describe(const OpenNode& openNode, std::span<const double> counts) {
   GrownNode& node = tree.At(openNode.node);
   const TreeColumn& target = design.Target();
   const std::span<const double> classes = counts.subspan(openNode.counts + 1, design.TargetLevels());
-  node.distinctRows = counts[openNode.counts];
+  if (openNode.node == 0) tree.distinctRows = counts[openNode.counts];
   node.rows = std::accumulate(classes.begin(), classes.end(), 0.0);
-  node.shares.assign(classes.begin(), classes.end());
-  if (node.rows > 0) {
-    for (double& share : node.shares) share /= node.rows;
-  }
+  if (node.shares.empty()) node.shares = SharesOf(classes, node.rows);  // else it is tried again
+  node.knownRows = node.rows;
   if (target.isNominal && target.key.place.isText && !design.isRegression) return;
 
   const double* const found = &counts[openNode.counts + 1 + classes.size()];
@@ -262,16 +279,14 @@ void TreeGrower::Describe(const OpenNode& openNode, std::span<const double> coun
     sum += classes[i] * number;
     squares += classes[i] * (isText ? number * number : target.squares[i]);
   }
-  node.missingRows = node.rows - n;
+  node.knownRows = n;
   if (n <= 0) {
-    if (node.rows > 0) node.mean = node.deviation = node.spread = node.squares = kMissing;
+    if (node.rows > 0) node.mean = node.squares = kMissing;
     return;
   }
   const double left = squares - sum * sum / n;
   node.squares = left > RoundingOf(n, squares) ? left : 0;
   node.mean = sum / n + design.Shift();
-  node.deviation = n > 1 ? std::sqrt(node.squares / (n - 1)) : 0;
-  node.spread = std::sqrt(node.squares / n);
 }
 
 // Merges the fine bins of a column into bins with about the same number of the node's rows. Sets the bin of
@@ -408,11 +423,11 @@ void TreeGrower::ChooseBest(OpenNode& openNode, std::span<const double> counts,
                             std::span<const SplitQuality> qualities) {
   Describe(openNode, counts);
   GrownNode& node = tree.At(openNode.node);
-  if (rules.keepsStatistics) node.statistics.assign(design.columns.size(), SplitStats());
+  std::vector<SplitStats> statistics(rules.keepsStatistics ? design.columns.size() : 0);
   SplitQuality best{.merit = {0, 1}};
   for (std::uint32_t i = 0; i < openNode.tried.size(); ++i) {
     const SplitQuality& its = qualities[i];
-    if (rules.keepsStatistics) node.statistics[openNode.tried[i].column] = its.statistics;
+    if (rules.keepsStatistics) statistics[openNode.tried[i].column] = its.statistics;
     // Among columns with the same gain, prefer the one with the simplest split.
     const bool isSame = std::abs(its.merit.gain - best.merit.gain) <= its.merit.noise &&
                         std::abs(its.merit.tie - best.merit.tie) < kRounding && node.column >= 0;
@@ -424,6 +439,9 @@ void TreeGrower::ChooseBest(OpenNode& openNode, std::span<const double> counts,
     node.column = static_cast<std::int32_t>(openNode.tried[i].column);
     node.gain = best.merit.gain;
   }
+  if (!rules.keepsStatistics) return;
+  tree.statistics.resize(tree.nodes.size());
+  tree.statistics[static_cast<std::size_t>(openNode.node)] = std::move(statistics);
 }
 
 // Sets the split by the best column: the branch of each level and, if the node has its own bins, these and
@@ -433,7 +451,10 @@ void TreeGrower::ApplyBestSplit(OpenNode& openNode, SomeLevels branchOf, SomeLev
   const TriedColumn& tried = openNode.tried[openNode.best];
   const TreeColumn& column = design.columns[tried.column];
   openNode.binOf = std::move(binOf);
-  tree.At(openNode.node).bins = openNode.binOf.empty() ? column.bins : std::move(bins);
+  if (!openNode.binOf.empty()) {
+    tree.At(openNode.node).bins = static_cast<std::int32_t>(tree.ownBins.size());
+    tree.ownBins.push_back(std::move(bins));
+  }
   if (tried.present) {
     openNode.branchOf.assign(column.Levels(), -1);
     for (std::size_t i = 0; i < branchOf.size(); ++i) openNode.branchOf[LevelOf(tried, i)] = branchOf[i];
@@ -553,7 +574,10 @@ void TreeGrower::AddChildren(const OpenNode& openNode, std::vector<OpenNode>& ne
   const std::shared_ptr<const SomeClasses> classes = FindClasses(openNode);
   const auto column = static_cast<std::uint32_t>(tree.At(openNode.node).column);
   const SomeLevels* const withRows = HasManyLevels(column) ? present.at(column).get() : nullptr;
-  std::vector<SomeLevels> levels = LevelsOfBranches(openNode.branchOf, design.HasRanges(column), withRows);
+  const std::vector<SomeLevels> levels =
+      LevelsOfBranches(openNode.branchOf, design.HasRanges(column), withRows);
+  const auto first = static_cast<std::int32_t>(tree.nodes.size());
+  CheckCapacity(tree.nodes, tree.nodes.size() + levels.size());
   for (std::size_t branch = 0; branch < levels.size(); ++branch) {
     const auto number = static_cast<std::int32_t>(tree.nodes.size());
     next.push_back({.node = number,
@@ -562,11 +586,18 @@ void TreeGrower::AddChildren(const OpenNode& openNode, std::vector<OpenNode>& ne
                     .present = present});
     GrownNode& child = tree.nodes.emplace_back();
     GrownNode& node = tree.At(openNode.node);
-    node.children.push_back(number);
+    node.children = std::views::iota(first, number + 1);
     child.parent = openNode.node;
     child.depth = node.depth + 1;
-    child.levels = std::move(levels[branch]);
-    if (HasManyLevels(column)) next.back().present[column] = std::make_shared<SomeLevels>(child.levels);
+    if (design.HasRanges(column)) {
+      child.levels.range = {levels[branch].front(), levels[branch].back()};
+    } else {
+      const std::span<std::int32_t> list = tree.MakeList<std::int32_t>(1 + levels[branch].size());
+      list.front() = static_cast<std::int32_t>(levels[branch].size());
+      std::ranges::copy(levels[branch], list.begin() + 1);
+      child.levels.list = list.data();
+    }
+    if (HasManyLevels(column)) next.back().present[column] = std::make_shared<SomeLevels>(levels[branch]);
   }
 }
 

@@ -21,6 +21,7 @@ struct OpenRows {
   std::vector<std::uint32_t> rows;
   std::vector<std::int32_t> places;  // of their nodes in the list of open ones
   std::vector<std::uint8_t> drawn;   // how often; 255 is never reached
+  static constexpr std::size_t kBytesPerRow = 9;
 };
 
 // Bitmap of bins of a column.
@@ -193,6 +194,7 @@ class TreeGrower {
   template <typename Code>
   void AddRow(const Code* code, std::size_t chunk, std::size_t i, std::span<double> counts) const;
   void Describe(const OpenNode& openNode, std::span<const double> counts);
+  std::span<const double> SharesOf(std::span<const double> classes, double rows);
   std::vector<double> NodeBins(TriedColumn& tried, std::span<const double> cells) const;
   bool IsDivisible(const GrownNode& node) const;
   bool MaySplit(const GrownNode& node) const;
@@ -215,6 +217,7 @@ class TreeGrower {
   std::vector<OpenRows> chunks;
   std::vector<OpenNode> open;
   std::size_t nodeCounts = 0;
+  std::span<double> certainty{};            // the shares of nodes with a single class: a 1 between zeros
   std::vector<MarkedBins> marks;            // of the columns of open nodes
   std::vector<std::uint32_t> markedBefore;  // number of marked bins of the same column before each word
   std::vector<RowRouting> routings;         // empty on the first level

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-std::int32_t PlaceOfLargest(const std::vector<double>& shares, const TargetLevels& levels) {
+std::int32_t PlaceOfLargest(std::span<const double> shares, const TargetLevels& levels) {
   std::size_t best = 0;
   for (std::size_t i = 1; i < shares.size(); ++i) {
     const double difference = shares[i] - shares[best];
@@ -40,12 +40,14 @@ void PutLargestFirst(TreeNode& node) {
   node.target = std::make_shared<const TargetLevels>(std::move(levels));
 }
 
-void DescribeBranch(const TreeDesign& design, const GrownNode& parent, TreeNode& node) {
+void DescribeBranch(const TreeDesign& design, const GrownTree& tree, TreeNode& node) {
+  const GrownNode& parent = tree.At(node.parent);
   const auto place = static_cast<std::size_t>(parent.column);
   const TreeColumn& column = design.columns[place];
   if (design.HasRanges(place)) {
-    node.lower = {parent.bins->lower[static_cast<std::size_t>(node.levels.front())]};
-    node.upper = {parent.bins->upper[static_cast<std::size_t>(node.levels.back())]};
+    const BinEdges& bins = tree.BinsOf(design, parent);
+    node.lower = {bins.lower[static_cast<std::size_t>(node.levels.front())]};
+    node.upper = {bins.upper[static_cast<std::size_t>(node.levels.back())]};
     node.levels.resize(1);
     return;
   }
@@ -54,8 +56,8 @@ void DescribeBranch(const TreeDesign& design, const GrownNode& parent, TreeNode&
     if (column.isNominal) {
       node.texts.push_back(column.texts[i]);
     } else {
-      node.lower.push_back(parent.bins->lower[i]);
-      node.upper.push_back(parent.bins->upper[i]);
+      node.lower.push_back(tree.BinsOf(design, parent).lower[i]);
+      node.upper.push_back(tree.BinsOf(design, parent).upper[i]);
     }
   }
 }
@@ -122,18 +124,18 @@ TreeNode FinishNode(const TreeDesign& design, const GrownTree& grown, const Grow
   TreeNode node;
   node.level = from.depth;
   node.parent = from.parent;
-  node.children = from.children;
+  node.children.assign(from.children.begin(), from.children.end());
   node.column = static_cast<std::int32_t>(place);
   node.name = column.Column().name;
   node.isNominal = column.isNominal;
   node.isNumeric = column.Column().type == qjVar::kNumeric;
   node.rows = from.rows;
   node.gain = from.gain;
-  node.missingRows = from.missingRows;
+  node.missingRows = from.rows - from.knownRows;
   node.mean = from.mean;
-  node.deviation = from.deviation;
+  node.deviation = from.Deviation();
   node.target = levels;
-  node.shares = from.shares;
+  node.shares.assign(from.shares.begin(), from.shares.end());
   node.predicted = PlaceOfLargest(from.shares, *levels);
   const auto predicted = static_cast<std::size_t>(node.predicted);
   if (target.isNominal) {
@@ -141,19 +143,21 @@ TreeNode FinishNode(const TreeDesign& design, const GrownTree& grown, const Grow
     if (!target.key.place.isText) node.low = node.high = kMissing;
   } else if (design.isRegression) {
     node.low = from.mean;
-    node.high = from.spread;
+    node.high = from.Spread();
   } else {
     node.low = target.bins->lower[predicted];
     node.high = target.bins->upper[predicted];
   }
   if (design.isRegression) {
     node.worth = target.key.place.isText ? from.mean : kMissing;
-  } else if (isSplit && !from.statistics.empty()) {
-    node.worth = from.statistics[place].logWorthG2;
+  } else if (isSplit && !grown.statistics.empty()) {
+    const auto number = static_cast<std::size_t>(&from - grown.nodes.data());
+    node.worth = grown.statistics[number][place].logWorthG2;
   }
   if (!areShared) PutLargestFirst(node);
-  node.levels = from.levels;
-  if (from.parent >= 0) DescribeBranch(design, grown.At(from.parent), node);
+  const std::span<const std::int32_t> branch = grown.LevelsOf(design, from);
+  node.levels.assign(branch.begin(), branch.end());
+  if (from.parent >= 0) DescribeBranch(design, grown, node);
   return node;
 }
 
@@ -174,22 +178,28 @@ TreeModel FinishTree(const TreeDesign& design, const GrownTree& grown,
 }
 
 Importance ComputeVarImp(const TreeDesign& design, std::span<const GrownTree> trees) {
-  std::vector<std::vector<double>> taken(design.columns.size());  // by each split
-  for (const GrownTree& tree : trees) {
-    for (const GrownNode& node : tree.nodes) {
-      if (node.children.empty()) continue;
-      double& its = taken[static_cast<std::size_t>(node.column)].emplace_back(Impurity(design, node));
-      for (const std::int32_t child : node.children) its -= Impurity(design, tree.At(child));
+  // Forests have so many splits that a list of them would need much memory.
+  const auto forEachSplit = [&](auto use) {
+    for (const GrownTree& tree : trees) {
+      for (const GrownNode& node : tree.nodes) {
+        if (node.children.empty()) continue;
+        double reduction = Impurity(design, node);
+        for (const std::int32_t child : node.children) reduction -= Impurity(design, tree.At(child));
+        use(static_cast<std::size_t>(node.column), reduction);
+      }
     }
-  }
+  };
+  const std::size_t size = design.columns.size();
+  std::vector<double> sums(size), counts(size), squares(size);
+  forEachSplit([&](std::size_t column, double its) { sums[column] += its, ++counts[column]; });
+  forEachSplit([&](std::size_t column, double its) {
+    const double difference = its - sums[column] / counts[column];
+    squares[column] += difference * difference;
+  });
   Importance found;
-  for (const std::vector<double>& ofColumn : taken) {
-    const double sum = std::accumulate(ofColumn.begin(), ofColumn.end(), 0.0),
-                 count = std::max(static_cast<double>(ofColumn.size()), 1.0);
-    double squares = 0;
-    for (const double each : ofColumn) squares += (each - sum / count) * (each - sum / count);
-    found.means.push_back(sum / static_cast<double>(trees.size()));
-    found.deviations.push_back(std::sqrt(squares / count));
+  for (std::size_t i = 0; i < size; ++i) {
+    found.means.push_back(sums[i] / static_cast<double>(trees.size()));
+    found.deviations.push_back(std::sqrt(squares[i] / std::max(counts[i], 1.0)));
   }
   return found;
 }

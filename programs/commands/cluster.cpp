@@ -14,6 +14,7 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
+#include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
 #include "programs/option_checks.h"
 #include "runtime/text/strings.h"
@@ -142,6 +143,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
     request.parameters.seed = FindBestSeed(server, *options);
     request.carried = CarriedColumns(server, *options);
     const ClusterReply reply = AskClusters(server, options->Selected(), request);
+    ScopedTable made(server, reply.members);
     if (options->wantsCode) {
       const std::string_view program =
           reply.tables.empty() ? "" : TableNamed(reply.tables, U"CodeGen").Columns()[0].Texts();
@@ -155,13 +157,12 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
     }
     const std::vector<Text> columns = Decode(options->columns);
     std::ranges::copy(columns, std::back_inserter(request.carried));
-    const Text cluster = AddedColumns(server, reply.members, request.carried).Find(U"_ClusterID_");
-    const std::vector<Box> all = AskBoxPlot(server, {.table = reply.members}, columns),
-                           clusters = AskBoxPlot(
-                               server, {.table = reply.members, .by = {.columns = {cluster}}}, columns);
+    const Text cluster = AddedColumns(server, made.Name(), request.carried).Find(U"_ClusterID_");
+    const std::vector<Box> all = AskBoxPlot(server, {.table = made.Name()}, columns),
+                           clusters = AskBoxPlot(server, {.table = made.Name(), .by = {.columns = {cluster}}},
+                                                 columns);
     const DateColumns dates(server, options->table);
-    options->members.empty() ? AskDrop(server, reply.members)
-                             : SaveResult(server, reply.members, options->members);
+    options->members.empty() ? made.Take({}) : SaveResult(server, made.Release(), options->members);
     PrintSpreads(all, clusters, dates);
   });
 }

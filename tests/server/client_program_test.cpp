@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "client/columns.h"
+#include "request/action_codes.h"
 #include "tables/columns/row_layout.h"
 #include "tests/failure.h"
 #include "tests/iris.h"
@@ -1020,6 +1021,37 @@ TEST_F(ClientProgram, DropsTemporaryTables) {
   EXPECT_THAT(Run("zolt graph t a b --into k").text, testing::HasSubstr("There is a table k_EDGES already."));
   EXPECT_EQ(Run("zolt graph t a b --by n --into m && zolt drop m m_vertices m_edges").exitCode, 0);
   Await([&] { return Run(memory).text == before; });
+}
+
+TEST_F(ClientProgram, DropsTemporaryTablesOfFailedCommands) {
+  Run("for i in $(seq 60); do echo $((i/3)),p$((i%3)),$i,$((i*i%7)); done > " + file +
+      "; sed -i '1i basket,item,x,y' " + file + "; zolt load " + file + " t");
+  const std::string memory = "zolt rows _T_ZOLTMEMORY TableAllocatedMemory --csv";
+  const std::string before = Run(memory).text;
+  std::atomic<int> next;  // number of requests before the one that fails
+  const Relay failing(
+      geteuid(), address, [] {},
+      [&next](QJPLIM_ACTION& header) {
+        constexpr std::int32_t kUnknown = 9999;
+        if (header.action != action::dropTable && next-- == 0) header.action = kUnknown;
+        return std::string();
+      });
+  const std::string port = "ZOLT_PORT=" + std::to_string(failing.address.port) + " ";
+  for (const std::string command :
+       {"cluster t x y --into k", "graph t basket item", "rules t --basket basket --item item"}) {
+    int failures = 0, saved = 0;
+    for (int request = 0;; ++request) {
+      next = request;
+      failures += Run(port + "zolt " + command).exitCode != 0;
+      const bool hasFailed = next < 0, isSaved = HasTable(address, "k");
+      if (isSaved) AskDrop(address, "k");
+      Await([&] { return Run(memory).text == before; });
+      if (!hasFailed) break;
+      saved += isSaved;  // only the message about the new table has failed
+    }
+    EXPECT_GT(failures, 3) << command;
+    EXPECT_EQ(saved > 0, command.ends_with(" k")) << command;
+  }
 }
 
 TEST_F(ClientProgram, FindsComponentsTooLargeForShortestPaths) {

@@ -5,6 +5,7 @@
 #include "client/aggregates.h"
 #include "request/action_codes.h"
 #include "request/wire.h"
+#include "tables/granted_memory.h"
 #include "tests/failure.h"
 #include "tests/server_program.h"
 #include "tests/simulated_memory.h"
@@ -24,7 +25,7 @@ void AllowHalf(const ServerProgram& server) {
   connection.Expect();
 }
 
-std::string ReservationsFile() { return "/dev/shm/zolt_grants_" + std::to_string(geteuid()); }
+std::string ReservationsFile() { return "/dev/shm" + GrantedMemory::FileName(""); }
 
 // Each of four worker processes needs about 25 MB for the days of its customers.
 Status AskForWindows(int times) {
