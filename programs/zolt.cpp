@@ -93,6 +93,7 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
   });
   try {
     const zolt::ElapsedTime counter;
+    zolt::CheckIsQuoted(std::span(argv, static_cast<std::size_t>(argc)));
     app.parse(argc, argv);
     const std::string missing = zolt::NamedTables::Missing(app.get_subcommands().front()->get_name());
     if (!missing.empty()) throw zolt::InvalidCommand(missing);

@@ -125,6 +125,7 @@ class MistakeFinder {
     });
   }
   void AddUnknown(const Symbol& symbol) {
+    if (source.purpose == Purpose::Objective) return;
     if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
     const bool isLost = symbol.isAssigned && !symbol.isRead && source.purpose == Purpose::Update;
     if (!isLost && (symbol.isAssigned || !symbol.isRead)) return;

@@ -23,8 +23,8 @@ struct KnownColumn {
 };
 
 // Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns
-// are lost.
-enum class Purpose { Clause, Program, Update };
+// are lost, and in an objective function, other names are its parameters.
+enum class Purpose { Clause, Program, Update, Objective };
 
 // A text for the rows of a table with these columns.
 struct SourceText {
