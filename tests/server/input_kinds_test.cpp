@@ -57,7 +57,7 @@ TEST_F(InputKinds, YearsArentAppendedToDates) {
   }
 }
 
-// A model of days must not take seconds for days.
+// A model of days must not take seconds for days. The input has the name of a keyword.
 TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
   Show("(for i in $(seq 10 40); do echo $((i / 25)),$i; done) | sed '1i late,n' > " + file + "; zolt load " +
        file + " rows");
@@ -136,7 +136,7 @@ TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
   for (const auto& [words, result] : kCases) {
     EXPECT_THAT(Show("zolt " + words), testing::HasSubstr(result)) << words;
   }
-  EXPECT_THAT(Show("zolt tables"), testing::Not(testing::HasSubstr("big")));
+  EXPECT_EQ(Show("zolt tables --csv | cut -d, -f 1"), "Table\nT\n");
 }
 
 }  // namespace
