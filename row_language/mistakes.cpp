@@ -1,6 +1,7 @@
 #include "row_language/mistakes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "host/api/formats.h"
@@ -312,13 +313,12 @@ class MistakeFinder {
 
   // when > 2005, which means a day in 1965
   template <typename Word>
-  static bool IsYear(const Word& word) {
-    constexpr double kFirst = 1900, kLast = 2100;
-    return word.kind == Word::Number && word.number >= kFirst && word.number <= kLast;
+  static bool IsWrittenAsDate(const Word& word) {
+    return word.kind == Word::Number && LooksLikeDate(word.number);
   }
   bool AddYear(const Node& dates, const Node& number) {
     const KnownColumn* const column = analysis.ColumnOf(dates);
-    if (!column || !column->isDate || !IsYear(number)) return false;
+    if (!column || !column->isDate || !IsWrittenAsDate(number)) return false;
     AddNoDate(ToUtf8(analysis.Spelling(number)));
     return true;
   }
@@ -370,7 +370,7 @@ class MistakeFinder {
   void AddYears(const Node& list) {
     for (Lexer lexer(text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
       const Token& each = lexer.Current();
-      if (IsYear(each) && !lexer.Peek().Is("-")) return AddNoDate(ToUtf8(lexer.Spelling()));
+      if (IsWrittenAsDate(each) && !lexer.Peek().Is("-")) return AddNoDate(ToUtf8(lexer.Spelling()));
     }
   }
 
@@ -446,6 +446,14 @@ bool MayLeaveUnset(const SourceText& program, TextView variable) {
     if (statement.kind != Statement::Assign && statement.kind != Statement::Bind) return true;
   }
   return true;
+}
+
+bool LooksLikeDate(double number) {
+  const auto isYear = [](double year) { return year >= 1900 && year <= 2100; };
+  if (isYear(number)) return true;
+  const double year = std::floor(number / 10000), monthAndDay = number - year * 10000;
+  const double month = std::floor(monthAndDay / 100), day = monthAndDay - month * 100;
+  return isYear(year) && month >= 1 && month <= 12 && day >= 1 && day <= 31 && day == std::floor(day);
 }
 
 bool IsSingleValue(TextView clause) {

@@ -40,6 +40,10 @@ struct SourceText {
 // error more precisely.
 std::vector<Text> FindMistakes(const SourceText& source);
 
+// Whether a number in place of a date was probably meant as a year, such as 2024, or as a date such as
+// 20240112. As numbers of days, these are dates in 1965 and far in the future.
+bool LooksLikeDate(double number);
+
 // Whether a clause is only a name or a number, or arithmetic without blanks. It selects nearly all rows then,
 // and often the rest is missing: in `--where units*2 > 30`, the shell takes `> 30` for itself.
 bool IsSingleValue(TextView clause);

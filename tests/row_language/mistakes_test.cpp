@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace zolt {
 namespace {
 
@@ -127,6 +129,15 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
   }
   EXPECT_EQ(Mistake(U"half = price", Purpose::Program), U"");
   EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
+}
+
+TEST(Mistakes, NumbersMayLookLikeDates) {
+  for (const double date : {1900., 2024., 2100., 20240112., 19991231.})
+    EXPECT_TRUE(LooksLikeDate(date)) << date;
+  for (const double number :
+       {0., 1899., 2101., 23387., 20241301., 20240100., 20240112.5, -2024., 2020730400.})
+    EXPECT_FALSE(LooksLikeDate(number)) << number;
+  EXPECT_FALSE(LooksLikeDate(std::nan("")));
 }
 
 TEST(Mistakes, ClausesMayBeSingleValues) {
