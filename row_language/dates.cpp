@@ -1,7 +1,7 @@
 // Finds date literals, and conditions that include rows without a date unintentionally.
 #include <algorithm>
-#include <map>
 #include <set>
+#include <tuple>
 
 #include "row_language/analyzed_text.h"
 #include "row_language/lexer.h"
@@ -46,6 +46,31 @@ class DateFinder {
 
   DateUses Find() {
     if (!analysis.Compiles()) return {};
+    // A value that is used twice, as in a < b < c, has only one unit, so that others may follow.
+    for (std::size_t known = 1; known != inSeconds.size();) {
+      known = inSeconds.size();
+      found = {};
+      Look();
+    }
+    for (const Node* const value : inSeconds) {
+      if (analysis.HasDates(*value)) Append(*value, U" * 86400");
+    }
+    std::ranges::stable_sort(found.places, {}, PlaceOf);
+    // Lists with numbers and texts are two nodes.
+    const auto twice = std::ranges::unique(found.places, {}, PlaceOf);
+    found.places.erase(twice.begin(), twice.end());
+    return std::move(found);
+  }
+
+ private:
+  static std::tuple<std::size_t, std::size_t, TextView> PlaceOf(const DatePosition& place) {
+    return {place.begin, place.end, place.inserted};
+  }
+  DateUnit UnitOf(const Node& value) const {
+    return inSeconds.contains(&value) ? DateUnit::Seconds : analysis.DatesOf(value);
+  }
+
+  void Look() {
     for (const Node& node : analysis.Parsed().tree.nodes) {
       if (node.kind == Node::Operation) Look(node);
     }
@@ -53,56 +78,42 @@ class DateFinder {
       const bool isAssigned = statement.kind == Statement::Assign && analysis.ColumnOf(*statement.target);
       if (isAssigned) Meet(analysis.DatesOf(*statement.target), *statement.value);
     }
-    std::ranges::stable_sort(found.places, {}, PlaceOf);
-    const auto isSame = [&](const DatePosition& a, const DatePosition& b) {
-      const bool areEqual = PlaceOf(a) == PlaceOf(b) && a.inserted.empty() && b.inserted.empty();
-      if (areEqual && a.hasTimes != b.hasTimes) Refuse();  // as in day < '2005-01-31' < time
-      return areEqual;
-    };
-    const auto twice =
-        std::unique(found.places.begin(), found.places.end(), isSame);  // of lists with numbers and texts
-    found.places.erase(twice, found.places.end());
-    return std::move(found);
   }
-
- private:
-  static std::pair<std::size_t, std::size_t> PlaceOf(const DatePosition& place) {
-    return {place.begin, place.end};
-  }
-
   void Look(const Node& node) {
-    const Node& first = *node.arguments[0];
+    const Node &first = *node.arguments[0], *const second = node.arguments[1];
     if (IsOfDates(node.opcode)) {
       if (analysis.DatesOf(first) == DateUnit::Seconds) Enclose(node, first);
     } else if (node.opcode == Opcode::IsAmongNumbers) {
-      if (analysis.HasDates(first)) AddList(node, first);
+      if (analysis.HasDates(first)) AddList(node, analysis.DatesOf(first) == DateUnit::Seconds);
     } else if (node.opcode == Opcode::AddNumberToKey) {
-      Meet(static_cast<DateUnit>(node.constant), *node.arguments[1], {.isCompared = true});
+      Meet(static_cast<DateUnit>(node.constant), *second, {.isCompared = true});
     } else if (IsComparison(node) || node.opcode == Opcode::IsPast) {
-      Meet(first, *node.arguments[1], {.isCompared = true});
+      Meet(first, *second, {.isCompared = true});
     } else if (node.opcode == Opcode::Subtract) {
-      Meet(first, *node.arguments[1], {.isSubtracted = true});
+      Meet(first, *second, {.isSubtracted = true});
     } else if (node.opcode == Opcode::Add || node.opcode == Opcode::Minimum ||
                node.opcode == Opcode::Maximum) {
-      Meet(first, *node.arguments[1]);
+      Meet(first, *second);
     }
   }
 
   void Meet(const Node& first, const Node& second, const DatePosition& use = {}) {
-    const DateUnit unit = analysis.DatesOf(first), other = analysis.DatesOf(second);
-    const bool areSame = unit == other || unit == DateUnit::None || other == DateUnit::None;
-    if (use.isSubtracted && !areSame && unit == DateUnit::Seconds) {
-      Convert(first, U" * 1");  // so that the server doesn't format the difference as a date
-    } else {
-      Meet(other, first, {.isCompared = use.isCompared});
-    }
+    const DateUnit unit = UnitOf(first), other = UnitOf(second);
+    Meet(other, first, {.isCompared = use.isCompared});
     Meet(unit, second, use);
+    const bool isConverted = unit == DateUnit::Seconds && analysis.DatesOf(second) == DateUnit::Days;
+    // Otherwise the server would format the difference as a date.
+    if (use.isSubtracted && isConverted) Append(first, U" * 1");
+    if (IsNumber(first) && inSeconds.contains(&second)) Refuse();
+    if (IsNumber(second) && inSeconds.contains(&first)) Refuse();
   }
-  // Converts a value to the unit of the dates that it meets.
+  bool IsNumber(const Node& value) const { return !value.isText && !analysis.HasDates(value); }
+
+  // Gives a value the unit of the dates that it meets.
   void Meet(DateUnit unit, const Node& value, DatePosition use = {}) {
-    const DateUnit its = analysis.DatesOf(value);
-    if (its != DateUnit::None) return Convert(value, its < unit ? U" * 86400" : U"");
     if (unit == DateUnit::None) return;
+    if (UnitOf(value) < unit && unit == DateUnit::Seconds && !IsNumber(value)) inSeconds.insert(&value);
+    if (analysis.HasDates(value)) return;
     use.hasTimes = unit == DateUnit::Seconds;
     const Node* const literal = analysis.TextLiteral(value);
     if (literal && literal != &value) use.literal = analysis.Spelling(*literal);
@@ -117,9 +128,7 @@ class DateFinder {
     place.end = leaf.position + analysis.Spelling(leaf).size();
     found.places.push_back(place);
   }
-  void AddList(const Node& list, const Node& value) {
-    Convert(value, U"");
-    const bool hasTimes = analysis.DatesOf(value) == DateUnit::Seconds;
+  void AddList(const Node& list, bool hasTimes) {
     for (Lexer lexer(text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
       const Token& token = lexer.Current();
       if (token.kind == Token::Symbol) continue;
@@ -133,22 +142,16 @@ class DateFinder {
     found.places.push_back({.begin = place, .end = place, .inserted = inserted});
   }
 
-  // Appends a factor to a value, or to its parts if it is a sum. Each value has only one unit, even if it is
-  // used twice, as in a < b < c.
-  void Convert(const Node& value, TextView factor) {
-    const auto [known, isNew] = factors.emplace(&value, factor);
-    if (!isNew && known->second != factor) return Refuse();
-    if (!isNew || factor.empty()) return;
+  // Appends a factor to a value, or to the parts of a sum.
+  void Append(const Node& value, TextView factor) {
     if (value.position < text.size()) return Insert(EndOf(value), factor);
     if (value.kind != Node::Operation) return Refuse();
     switch (value.opcode) {
       case Opcode::Add:
-      case Opcode::Subtract:
-        Convert(*value.arguments[0], factor);
-        return Convert(*value.arguments[1], factor);
+      case Opcode::Subtract: Append(*value.arguments[0], factor); return Append(*value.arguments[1], factor);
       case Opcode::Multiply:
       case Opcode::Divide:
-      case Opcode::Negate: return Convert(*value.arguments[0], factor);
+      case Opcode::Negate: return Append(*value.arguments[0], factor);
       default: Refuse();
     }
   }
@@ -186,7 +189,7 @@ class DateFinder {
 
   const AnalyzedText& analysis;
   const TextView text;
-  std::map<const Node*, TextView> factors;  // what each date is multiplied by
+  std::set<const Node*> inSeconds;  // dates without times that are converted, and literals
   DateUses found;
 };
 

@@ -103,10 +103,25 @@ class MistakeFinder {
   }
   void ExplainFailure() {
     AddNames();
+    AddDatePattern();
     if (!mistakes.empty()) return;
     if (std::optional<Text> foreign = ExplainForeignSyntax(text)) return Add(std::move(*foreign));
     const std::optional<CompileError>& failure = analysis.Failure();
     if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME) AddUnknownFunction(failure->position);
+  }
+  // shipped like '2024%'
+  void AddDatePattern() {
+    for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+      const Text name = FoldCase(lexer.Current().text);
+      const auto isIt = [&](const KnownColumn& column) {
+        return column.isDate && FoldCase(column.name) == name;
+      };
+      const Token next = lexer.Peek(), pattern = next.Is("not") ? lexer.Peek(next) : next;
+      if (!pattern.Is("like") && !pattern.Is("contains")) continue;
+      if (std::ranges::none_of(source.columns, isIt)) continue;
+      return Add(U"To select a range of dates, write for example: '2024-01-01' <= " + Text(lexer.Spelling()) +
+                 U" < '2024-02-01'");
+    }
   }
   void AddUnknownFunction(std::size_t place) {
     const Text name(Lexer(text.substr(place)).Spelling()), own(EquivalentName(name));
@@ -344,14 +359,16 @@ class MistakeFinder {
   void AddDateWithText(const Node& date, const Node& other) {
     const Node* const literal = analysis.TextLiteral(other);
     if (literal && IsDate(literal->text)) return;
-    literal ? AddNoDate(literal->text) : AddDateAsText(date, U"is compared with text");
+    literal ? AddNoDate(literal->text) : AddDateAsText(date);
   }
-  void AddDateAsText(const Node& date, TextView use) {
-    const bool isLeaf = date.kind == Node::Variable && date.position < text.size();
-    const Text name = isLeaf ? Text(analysis.Spelling(date)) : U"day";
+  void AddDateAsText(const Node& date) {
     const bool hasTimes = analysis.DatesOf(date) == DateUnit::Seconds;
-    Add((isLeaf ? U'"' + name + U"\" contains dates" : U"A date") + U", but " + Text(use) +
-        U". To convert dates to text, write: put(" + name + (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)"));
+    Add(U"Dates can't be used as text. To convert them, write: put(" + NameOf(date) +
+        (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)"));
+  }
+  Text NameOf(const Node& value) const {
+    const bool isName = value.kind == Node::Variable && value.position < text.size();
+    return isName ? Text(analysis.Spelling(value)) : U"value";
   }
   // index(shipped, '2024'), but `put` and || may write numbers
   void AddDatesAsTexts(const Node& node) {
@@ -363,7 +380,7 @@ class MistakeFinder {
     for (std::size_t i = 0; i < node.arguments.size(); ++i) {
       const Node* const each = node.arguments[i];
       if (each && signature.operands[i] == OperandKind::Text && analysis.HasDates(*each))
-        return AddDateAsText(*each, U"is used as text");
+        return AddDateAsText(*each);
     }
   }
   // lookup('rates', 'rate', 'day', ordered)
@@ -378,9 +395,8 @@ class MistakeFinder {
       AddTimesForDates(U"The key column", value);
   }
   void AddTimesForDates(const Text& column, const Node& value) {
-    const bool isLeaf = value.kind == Node::Variable && value.position < text.size();
-    Add(column + U" contains dates without times. To leave out the times, write: floor(" +
-        (isLeaf ? Text(analysis.Spelling(value)) : U"time") + U" / 86400)");
+    Add(column + U" contains dates without times. To leave out the times, write: floor(" + NameOf(value) +
+        U" / 86400)");
   }
   // Whether a text has a value as a number or date.
   bool IsNumber(const Node& literal) const {
@@ -474,8 +490,7 @@ class MistakeFinder {
     const KnownColumn* const column = analysis.ColumnOf(*statement.target);
     if (!column) return AddTextsForNumbers(*statement.target, *statement.value);
     const DateUnit unit = analysis.DatesOf(*statement.value);
-    if (column->isText && unit != DateUnit::None)
-      return AddDateAsText(*statement.value, U"\"" + column->name + U"\" contains text");
+    if (column->isText && unit != DateUnit::None) return AddDateAsText(*statement.value);
     if (column->isDate && !column->hasTimes && unit == DateUnit::Seconds)
       return AddTimesForDates(U'"' + column->name + U'"', *statement.value);
     const Node* const literal = analysis.TextLiteral(*statement.value);
