@@ -72,7 +72,7 @@ class DateFinder {
 
   void Look() {
     for (const Node& node : analysis.Parsed().tree.nodes) {
-      if (node.kind == Node::Operation) Look(node);
+      if (node.kind == Node::Operation && node.arguments[0]) Look(node);
     }
     for (const Statement& statement : analysis.Parsed().statements) {
       const bool isAssigned = statement.kind == Statement::Assign && analysis.ColumnOf(*statement.target);
@@ -82,7 +82,7 @@ class DateFinder {
   void Look(const Node& node) {
     const Node &first = *node.arguments[0], *const second = node.arguments[1];
     if (IsOfDates(node.opcode)) {
-      if (analysis.DatesOf(first) == DateUnit::Seconds) Enclose(node, first);
+      analysis.DatesOf(first) == DateUnit::Seconds ? Enclose(node, first) : Meet(DateUnit::Days, first);
     } else if (node.opcode == Opcode::IsAmongNumbers) {
       if (analysis.HasDates(first)) AddList(node, analysis.DatesOf(first) == DateUnit::Seconds);
     } else if (node.opcode == Opcode::AddNumberToKey) {

@@ -303,6 +303,7 @@ class MistakeFinder {
     if (node.kind != Node::Operation || !isArithmetic) return;
     for (const Node* const each : node.arguments) {
       if (!each || each->kind != Node::Text || IsNumber(*each)) continue;
+      if (MeetsDate(*each)) return AddNoDate(each->text);
       const Text value = source.encoding.Decode(each->text);
       const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
       return Add(U"\"" + value + U"\" isn't a number. " +
@@ -398,10 +399,14 @@ class MistakeFinder {
     Add(column + U" contains dates without times. To leave out the times, write: floor(" + NameOf(value) +
         U" / 86400)");
   }
+  // Whether a date can be written in place of a literal.
+  bool MeetsDate(const Node& literal) const {
+    return std::ranges::find(dates.places, literal.position, &DatePosition::begin) != dates.places.end();
+  }
   // Whether a text has a value as a number or date.
   bool IsNumber(const Node& literal) const {
     if (IsMissingText(literal.text) || TextToNumber(literal.text)) return true;
-    return std::ranges::find(dates.places, literal.position, &DatePosition::begin) != dates.places.end();
+    return MeetsDate(literal) && IsDate(literal.text);
   }
   // year(when) > '2005-01-31'
   void AddNoNumber(const Node& literal) {
