@@ -492,10 +492,10 @@ class MistakeFinder {
 
   void AddAssignment(const Statement& statement) {
     if (statement.kind != Statement::Assign || AddYear(*statement.target, *statement.value)) return;
+    const DateUnit unit = analysis.DatesOf(*statement.value);
+    if (statement.target->isText && unit != DateUnit::None) return AddDateAsText(*statement.value);
     const KnownColumn* const column = analysis.ColumnOf(*statement.target);
     if (!column) return AddTextsForNumbers(*statement.target, *statement.value);
-    const DateUnit unit = analysis.DatesOf(*statement.value);
-    if (column->isText && unit != DateUnit::None) return AddDateAsText(*statement.value);
     if (column->isDate && !column->hasTimes && unit == DateUnit::Seconds)
       return AddTimesForDates(U'"' + column->name + U'"', *statement.value);
     const Node* const literal = analysis.TextLiteral(*statement.value);

@@ -227,6 +227,8 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
       {U"when = at",
        U"\"when\" contains dates without times. To leave out the times, write: floor(at / 86400)"},
       {U"region = when", U"Dates can't be used as text. To convert them, write: put(when, E8601DA10.)"},
+      {U"if price > 1 then t = 'a'; else t = at",
+       U"Dates can't be used as text. To convert them, write: put(at, E8601DT19.)"},
       {U"ok = index(at, '2005')",
        U"Dates can't be used as text. To convert them, write: put(at, E8601DT19.)"},
       {U"ok = upper(region) = when",
