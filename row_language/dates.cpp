@@ -168,12 +168,11 @@ class DateFinder {
 
   // Converts the argument of a function such as year() to days.
   void Enclose(const Node& call, const Node& argument) {
-    if (argument.kind == Node::Variable) {
-      if (argument.position >= text.size()) return;
+    if (argument.kind == Node::Variable && argument.position < text.size()) {
       Insert(argument.position, U"floor(");
       return Insert(EndOf(argument), U" / 86400)");
     }
-    Insert(text.find(U'(', call.position) + 1, U"floor((");
+    Insert(call.position + Lexer(text.substr(call.position)).Peek().end, U"floor((");
     Insert(EndOf(call) - 1, U") / 86400)");
   }
   // The end of a literal, a variable or a call.

@@ -244,6 +244,7 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
       {U"retain n 0; if when > n then n = when; ok = n > 2005", U""},
       {U"t = at; h = t - 3600; t = when; d = t + 1", U""},
       {U"key = region || when; put when; ok = missing(when); price = when", U""},
+      {U"array a{2} price units; ok = a{units} > '5' and a{1} > 2005", U""},
       {U"ok = floor(at / 86400) = when and when > at / 86400 - 1 and mod(when, 7) = 0", U""},
   };
   for (const auto& [program, sentence] : kCases) {
