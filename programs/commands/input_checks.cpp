@@ -57,7 +57,7 @@ LinkedTable DescribeLinked(const ServerAddress& server, const std::string& table
   LinkedTable linked{.name = Decode(table), .rowLength = 0, .columns = {}, .chunks = {}};
   const DateColumns columns(server, table);
   for (const KnownColumn& column : columns.All()) {
-    linked.columns.push_back({column.name, column.isText, 0, column.length});
+    linked.columns.push_back({column.name, column.isText, 0, column.length, UnitOf(column)});
   }
   return linked;
 }

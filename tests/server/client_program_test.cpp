@@ -1278,7 +1278,8 @@ TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
   EXPECT_THAT(Run("zolt recommender build r slopeone --where \"day > 'soon'\"").text,
               testing::HasSubstr("isn't a date"));
   EXPECT_EQ(
-      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f2,4-").text,
+      Run("zolt recommender for r a --method avg --csv --where \"made > '2002-12-31'\" | cut -d, -f2,4-")
+          .text,
       "Rank,item,made,rank\n1,z,2003-01-31,2003-02-01\n");
   Run("zolt drop items");
   EXPECT_THAT(Run("zolt recommender for r a --method avg --where \"made > '2002-12-31'\"").text,
@@ -1342,8 +1343,10 @@ TEST_F(ClientProgram, TruncatesLongTextsToTheTerminal) {
 TEST_F(ClientProgram, RefusesLikelyMistakes) {
   Run("printf 'town,n\\nRome,1\\nOslo,2\\n' > " + file + "; zolt load " + file + " t");
   const std::pair<const char*, const char*> refused[] = {
-      {"count t --where 'town > 5'",
+      {"count t --where 'town = 5'",
        "\"town\" contains text, but is compared with a number. Put text in quotes.\n"},
+      {"count t --where 'town > 5'",
+       "\"town\" contains text, but is compared with a number. To compare numbers, write: town + 0 > 5\n"},
       {"derive t 'half = m / 2' --csv", "There is no column m.\n"},
       {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
        "\"Oslo city\" doesn't fit into \"town\", which holds 4 bytes.\n"},
