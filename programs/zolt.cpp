@@ -106,6 +106,7 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
   });
   try {
     const zolt::ElapsedTime counter;
+    zolt::CheckIsQuoted(std::span(argv, static_cast<std::size_t>(argc)));
     try {
       app.parse(argc, argv);
     } catch (...) {

@@ -1,5 +1,7 @@
 #include "row_language/analyzed_text.h"
 
+#include <algorithm>
+
 #include "row_language/lexer.h"
 #include "row_language/program_types.h"
 #include "row_language/statement_parser.h"
@@ -12,7 +14,10 @@ AnalyzedText::AnalyzedText(const SourceText& itsText) : source(itsText) {
     symbol.isText = column.isText;
     symbol.length = column.length;
     symbol.isTyped = symbol.hasLength = symbol.isInput = true;
-    if (column.length > 0) columns.emplace(&symbol, &column);
+    if (column.length == 0) continue;
+    columns.emplace(&symbol, &column);
+    symbol.unit = UnitOf(column);
+    if (symbol.unit.kind == 0) symbol.initial = 0.0;  // assigned dates don't make all its values dates
   }
   CompilationContext context(source.encoding);
   for (const LinkedTable& table : source.linked) context.linkedTables.Attach(table);
@@ -25,6 +30,8 @@ AnalyzedText::AnalyzedText(const SourceText& itsText) : source(itsText) {
       StatementParser(program, source.text, context).Parse();
     }
     FindTypes(program);
+    units = FindNodeUnits(program);
+    FindConstants();
     compiles = true;
   } catch (const CompileError& error) {
     failure = error;
@@ -34,6 +41,46 @@ AnalyzedText::AnalyzedText(const SourceText& itsText) : source(itsText) {
 const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
   const auto found = node.kind == Node::Variable ? columns.find(node.symbol) : columns.end();
   return found == columns.end() ? nullptr : found->second;
+}
+
+// Skips variables that are assigned conditionally, or that a `goto` may leave unassigned.
+void AnalyzedText::FindConstants() {
+  std::vector<std::size_t> places(static_cast<std::size_t>(program.labelCount));
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    const Statement& statement = program.statements[i];
+    if (statement.kind == Statement::Bind) places[static_cast<std::size_t>(statement.label)] = i;
+  }
+  std::map<const Symbol*, int> assignments;
+  std::size_t passed = 0;  // the last statement to which an earlier one may jump, except for the end
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    const Statement& statement = program.statements[i];
+    if (statement.kind == Statement::JumpIf || statement.kind == Statement::Jump) {
+      const std::size_t target = places[static_cast<std::size_t>(statement.label)];
+      if (target + 1 < program.statements.size()) passed = std::max(passed, target);
+    }
+    if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) continue;
+    const Symbol* const variable = statement.target->symbol;
+    const bool isOnly = ++assignments[variable] == 1;
+    const bool isKnown =
+        isOnly && passed <= i && statement.value->kind == Node::Text && !columns.contains(variable);
+    isKnown ? (void)constants.emplace(variable, statement.value) : (void)constants.erase(variable);
+  }
+  for (const Array& array : program.symbols.Arrays()) {
+    if (!array.isAssigned) continue;
+    for (const Symbol* const member : array.members) constants.erase(member);
+  }
+}
+
+DateUnit AnalyzedText::DatesOf(const Node& node) const {
+  const auto found = units.find(&node);
+  return found == units.end() ? DateUnit::None : static_cast<DateUnit>(found->second.kind);
+}
+
+const Node* AnalyzedText::TextLiteral(const Node& node) const {
+  if (node.kind != Node::Variable) return node.kind == Node::Text ? &node : nullptr;
+  const auto found = constants.find(node.symbol);
+  const bool isKnown = found != constants.end() && found->second->position < node.position;
+  return isKnown ? found->second : nullptr;
 }
 
 TextView AnalyzedText::Spelling(const Node& leaf) const {
@@ -53,3 +100,15 @@ bool IsComparison(const Node& node) {
 }
 
 }  // namespace zolt::programs
+
+namespace zolt {
+
+ProgramUnit UnitOf(const KnownColumn& column) {
+  using programs::DateUnit;
+  const DateUnit unit = !column.isDate    ? DateUnit::None
+                        : column.hasTimes ? DateUnit::Seconds
+                                          : DateUnit::Days;
+  return {static_cast<int>(unit), nullptr};
+}
+
+}  // namespace zolt

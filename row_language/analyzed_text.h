@@ -10,8 +10,12 @@
 #include "row_language/lexer.h"
 #include "row_language/mistakes.h"
 #include "row_language/program.h"
+#include "row_language/program_units.h"
 
 namespace zolt::programs {
+
+// What the number of a value means, as far as that is known.
+enum class DateUnit { None, Days, Seconds };
 
 class AnalyzedText {
  public:
@@ -23,17 +27,34 @@ class AnalyzedText {
   const Node* Clause() const { return clause; }         // null for programs
   const KnownColumn* ColumnOf(const Node& node) const;  // null unless the node is a column
 
+  // The unit of a value that is a date, also if it is a variable or a result.
+  DateUnit DatesOf(const Node& node) const;
+  bool HasDates(const Node& node) const { return DatesOf(node) != DateUnit::None; }
+  // The text literal that the node is, or that its variable always contains there. Null for other values.
+  const Node* TextLiteral(const Node& node) const;
+
   // The node's characters in the source.
   TextView Spelling(const Node& leaf) const;
 
  private:
+  void FindConstants();
+
   const SourceText& source;
   Program program;
   const Node* clause = nullptr;
   bool compiles = false;
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
+  std::map<const Symbol*, const Node*> constants;  // literals of variables with a single assignment
+  NodeUnits units;
 };
+
+// The text that must be changed so that values with different units can be compared, and the dates in it.
+struct DateUses {
+  std::vector<DatePosition> places;
+  std::optional<Text> mistake;  // if the text can't be changed
+};
+DateUses FindDateUses(const AnalyzedText& analysis, TextView text);
 
 bool IsComparison(const Node& node);
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }

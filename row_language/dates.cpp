@@ -1,7 +1,7 @@
 // Finds date literals, and conditions that include rows without a date unintentionally.
 #include <algorithm>
-#include <map>
 #include <set>
+#include <tuple>
 
 #include "row_language/analyzed_text.h"
 #include "row_language/lexer.h"
@@ -15,12 +15,6 @@ using namespace programs;
 bool IsOfDates(Opcode function) {
   return function == Opcode::Year || function == Opcode::Month || function == Opcode::Day ||
          function == Opcode::Weekday;
-}
-
-// Operations whose result is a date, too.
-bool KeepsDates(Opcode operation) {
-  return operation == Opcode::Add || operation == Opcode::Subtract || operation == Opcode::Minimum ||
-         operation == Opcode::Maximum;
 }
 
 // Operations whose result is missing, and thus less than all numbers, if an operand is.
@@ -45,79 +39,168 @@ void AddNeeded(const AnalyzedText& analysis, const Node* value, Columns& needed)
   }
 }
 
-// Finds the places in a text where dates can be written.
+// Finds the places in a text where dates can be written, or where their unit must be changed.
 class DateFinder {
  public:
-  explicit DateFinder(const SourceText& itsText) : source(itsText), analysis(source) {}
+  DateFinder(const AnalyzedText& itsAnalysis, TextView itsText) : analysis(itsAnalysis), text(itsText) {}
 
-  std::vector<DatePosition> Find() {
+  DateUses Find() {
     if (!analysis.Compiles()) return {};
-    for (const Node& node : analysis.Parsed().tree.nodes) Look(node);
-    for (const Statement& statement : analysis.Parsed().statements) {
-      if (statement.kind != Statement::Assign) continue;
-      const KnownColumn* const column = analysis.ColumnOf(*statement.target);
-      if (column && column->isDate) AddConstant(*statement.value, *column);
+    // A value that is used twice, as in a < b < c, has only one unit, so that others may follow.
+    for (std::size_t known = 1; known != inSeconds.size();) {
+      known = inSeconds.size();
+      found = {};
+      Look();
     }
-    std::ranges::sort(places, {}, &DatePosition::begin);
-    const auto isSame = [](const DatePosition& a, const DatePosition& b) { return a.begin == b.begin; };
-    const auto twice = std::unique(places.begin(), places.end(), isSame);  // of lists with numbers and texts
-    places.erase(twice, places.end());
-    return std::move(places);
+    for (const Node* const value : inSeconds) {
+      if (analysis.HasDates(*value)) Append(*value, U" * 86400");
+    }
+    std::ranges::stable_sort(found.places, {}, PlaceOf);
+    // Lists with numbers and texts are two nodes.
+    const auto twice = std::ranges::unique(found.places, {}, PlaceOf);
+    found.places.erase(twice.begin(), twice.end());
+    return std::move(found);
   }
 
  private:
-  void Look(const Node& node) {
-    const KnownColumn* column = analysis.ColumnOf(node);
-    if (column && column->isDate) dated.emplace(&node, column);
-    if (node.kind != Node::Operation) return;
-    for (const Node* const each : node.arguments) {
-      const auto known = dated.find(each);
-      if (known != dated.end()) column = known->second;
-    }
-    if (!column || node.isText) return;  // a date that is formatted as a text is compared with texts
-    if (IsOfDates(node.opcode)) {
-      if (column->hasTimes && node.arguments[0]->kind == Node::Variable)
-        Add(*node.arguments[0], {.hasTimes = true, .isColumn = true});
-      return;
-    }
-    if (node.opcode == Opcode::IsAmongNumbers) return AddList(node, *column);
-    for (const Node* const each : node.arguments) {
-      const bool isSubtracted = node.opcode == Opcode::Subtract && each == node.arguments[1];
-      if (each && !dated.contains(each)) AddConstant(*each, *column, isSubtracted);
-    }
-    if (KeepsDates(node.opcode)) dated.emplace(&node, column);
+  static std::tuple<std::size_t, std::size_t, TextView> PlaceOf(const DatePosition& place) {
+    return {place.begin, place.end, place.inserted};
+  }
+  DateUnit UnitOf(const Node& value) const {
+    return inSeconds.contains(&value) ? DateUnit::Seconds : analysis.DatesOf(value);
   }
 
-  // 2015-01-31 without quotes is parsed as a difference whose first operand is a literal.
-  void AddConstant(const Node& value, const KnownColumn& column, bool isSubtracted = false) {
+  void Look() {
+    for (const Node& node : analysis.Parsed().tree.nodes) {
+      if (node.kind == Node::Operation && node.arguments[0]) Look(node);
+    }
+    for (const Statement& statement : analysis.Parsed().statements) {
+      const bool isAssigned = statement.kind == Statement::Assign && analysis.ColumnOf(*statement.target);
+      if (isAssigned) Meet(analysis.DatesOf(*statement.target), *statement.value);
+    }
+  }
+  void Look(const Node& node) {
+    const Node &first = *node.arguments[0], *const second = node.arguments[1];
+    if (IsOfDates(node.opcode)) {
+      analysis.DatesOf(first) == DateUnit::Seconds ? Enclose(node, first) : Meet(DateUnit::Days, first);
+    } else if (node.opcode == Opcode::IsAmongNumbers) {
+      if (analysis.HasDates(first)) AddList(node, analysis.DatesOf(first) == DateUnit::Seconds);
+    } else if (node.opcode == Opcode::AddNumberToKey) {
+      Meet(static_cast<DateUnit>(node.constant), *second, {.isCompared = true});
+    } else if (IsComparison(node) || node.opcode == Opcode::IsPast) {
+      Meet(first, *second, {.isCompared = true});
+    } else if (node.opcode == Opcode::Subtract) {
+      Meet(first, *second, {.isSubtracted = true});
+    } else if (node.opcode == Opcode::Add || node.opcode == Opcode::Minimum ||
+               node.opcode == Opcode::Maximum) {
+      Meet(first, *second);
+    }
+  }
+
+  void Meet(const Node& first, const Node& second, const DatePosition& use = {}) {
+    const DateUnit unit = UnitOf(first), other = UnitOf(second);
+    Meet(other, first, {.isCompared = use.isCompared});
+    Meet(unit, second, use);
+    const bool isConverted = unit == DateUnit::Seconds && analysis.DatesOf(second) == DateUnit::Days;
+    // Otherwise the server would format the difference as a date.
+    if (use.isSubtracted && isConverted) Append(first, U" * 1");
+    if (IsNumber(first) && inSeconds.contains(&second)) Refuse();
+    if (IsNumber(second) && inSeconds.contains(&first)) Refuse();
+  }
+  bool IsNumber(const Node& value) const { return !value.isText && !analysis.HasDates(value); }
+
+  // Gives a value the unit of the dates that it meets.
+  void Meet(DateUnit unit, const Node& value, DatePosition use = {}) {
+    if (unit == DateUnit::None) return;
+    if (UnitOf(value) < unit && unit == DateUnit::Seconds && !IsNumber(value)) inSeconds.insert(&value);
+    if (analysis.HasDates(value)) return;
+    use.hasTimes = unit == DateUnit::Seconds;
+    const Node* const literal = analysis.TextLiteral(value);
+    if (literal && literal != &value) use.literal = analysis.Spelling(*literal);
+    // 2015-01-31 without quotes is parsed as a difference whose first operand is a literal.
     const Node* first = &value;
     while (first->kind == Node::Operation && first->opcode == Opcode::Subtract) first = first->arguments[0];
-    if (IsLiteral(*first)) Add(*first, {.hasTimes = column.hasTimes, .isSubtracted = isSubtracted});
+    if (literal || IsLiteral(*first)) Add(*first, use);
   }
   void Add(const Node& leaf, DatePosition place) {
-    if (leaf.position >= source.text.size()) return;  // a value that isn't in the source
+    if (leaf.position >= text.size()) return;  // a value that isn't in the source
     place.begin = leaf.position;
     place.end = leaf.position + analysis.Spelling(leaf).size();
-    places.push_back(place);
+    found.places.push_back(place);
   }
-  void AddList(const Node& list, const KnownColumn& column) {
-    for (Lexer lexer(source.text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
+  void AddList(const Node& list, bool hasTimes) {
+    for (Lexer lexer(text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
       const Token& token = lexer.Current();
       if (token.kind == Token::Symbol) continue;
-      places.push_back({list.position + token.position, list.position + token.end, column.hasTimes});
+      found.places.push_back({.begin = list.position + token.position,
+                              .end = list.position + token.end,
+                              .hasTimes = hasTimes,
+                              .isCompared = true});
+    }
+  }
+  void Insert(std::size_t place, TextView inserted) {
+    found.places.push_back({.begin = place, .end = place, .inserted = inserted});
+  }
+
+  // Appends a factor to a value, or to the parts of a sum.
+  void Append(const Node& value, TextView factor) {
+    if (value.position < text.size()) return Insert(EndOf(value), factor);
+    if (value.kind != Node::Operation) return Refuse();
+    switch (value.opcode) {
+      case Opcode::Add:
+      case Opcode::Subtract: Append(*value.arguments[0], factor); return Append(*value.arguments[1], factor);
+      case Opcode::Multiply:
+      case Opcode::Divide:
+      case Opcode::Negate: return Append(*value.arguments[0], factor);
+      default: Refuse();
+    }
+  }
+  void Refuse() {
+    const auto isDate = [&](const Node& node) {
+      return node.kind == Node::Variable && node.position < text.size() &&
+             analysis.DatesOf(node) == DateUnit::Days;
+    };
+    const auto& nodes = analysis.Parsed().tree.nodes;
+    const auto date = std::ranges::find_if(nodes, isDate);
+    found.mistake = U"To use dates together with dates and times, convert them to seconds: " +
+                    (date == nodes.end() ? U"day" : Text(analysis.Spelling(*date))) + U" * 86400";
+  }
+
+  // Converts the argument of a function such as year() to days.
+  void Enclose(const Node& call, const Node& argument) {
+    if (argument.kind == Node::Variable && argument.position < text.size()) {
+      Insert(argument.position, U"floor(");
+      return Insert(EndOf(argument), U" / 86400)");
+    }
+    Insert(call.position + Lexer(text.substr(call.position)).Peek().end, U"floor((");
+    Insert(EndOf(call) - 1, U") / 86400)");
+  }
+  // The end of a literal, a variable or a call.
+  std::size_t EndOf(const Node& node) const {
+    if (node.kind != Node::Operation) return node.position + analysis.Spelling(node).size();
+    Lexer lexer(text.substr(node.position));
+    for (int depth = 0;; lexer.Next()) {
+      const Token& token = lexer.Current();
+      depth += token.Is("(") - token.Is(")");
+      if (token.Is(")") && depth == 0) return node.position + token.end;
     }
   }
 
-  const SourceText& source;
-  const AnalyzedText analysis;
-  // Values that are dates, with the column that makes them so.
-  std::map<const Node*, const KnownColumn*> dated;
-  std::vector<DatePosition> places;
+  const AnalyzedText& analysis;
+  const TextView text;
+  std::set<const Node*> inSeconds;  // dates without times that are converted, and literals
+  DateUses found;
 };
 
 }  // namespace
 
-std::vector<DatePosition> FindDates(const SourceText& source) { return DateFinder(source).Find(); }
+DateUses programs::FindDateUses(const AnalyzedText& analysis, TextView text) {
+  return DateFinder(analysis, text).Find();
+}
+
+std::vector<DatePosition> FindDates(const SourceText& source) {
+  return FindDateUses(AnalyzedText(source), source.text).places;
+}
 
 std::vector<Text> FindImplicitlyMissing(const SourceText& clause) {
   const AnalyzedText analysis(clause);

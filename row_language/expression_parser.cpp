@@ -224,7 +224,10 @@ Node* ExpressionParser::ParseOperand() {
     return inner;
   }
   if (token.kind == Token::Name && lexer.Peek().Is("(") && symbols.FindArray(token.text) == nullptr) {
-    return ParseCall();
+    const std::size_t position = token.position;
+    Node* const call = ParseCall();
+    call->position = position;
+    return call;
   }
   if (token.kind == Token::Name || token.kind == Token::QuotedName) return ParseVariable(false);
 
@@ -421,6 +424,7 @@ Node* ExpressionParser::ParseLookup() {
     Expect(",");
     key =
         tree.Add(keys.back()->isText ? Opcode::AddTextToKey : Opcode::AddNumberToKey, key, ParseBinary(kOr));
+    key->constant = keys.back()->unit.kind;
   } while (lexer.Current().Is(","));
   Expect(")");
 

@@ -1,6 +1,7 @@
 #include "row_language/mistakes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "host/api/formats.h"
@@ -59,7 +60,8 @@ const Node* FindComparison(const Node& condition) {
 
 class MistakeFinder {
  public:
-  explicit MistakeFinder(const SourceText& itsText) : source(itsText), text(itsText.text), analysis(source) {}
+  explicit MistakeFinder(const SourceText& itsText)
+      : source(itsText), text(itsText.text), analysis(source), dates(FindDateUses(analysis, text)) {}
 
   std::vector<Text> Find() {
     if (!analysis.Compiles()) return ExplainFailure(), std::move(mistakes);
@@ -71,10 +73,13 @@ class MistakeFinder {
       AddLoneLiterals(node);
       AddNamesInFunctions(node);
       AddTextsInArithmetic(node);
+      AddDatesAsTexts(node);
+      AddKey(node);
       AddComparison(node);
       AddMembership(node);
     }
     for (const Statement& statement : analysis.Parsed().statements) AddAssignment(statement);
+    if (dates.mistake) Add(*dates.mistake);
     return std::move(mistakes);
   }
 
@@ -98,10 +103,25 @@ class MistakeFinder {
   }
   void ExplainFailure() {
     AddNames();
+    AddDatePattern();
     if (!mistakes.empty()) return;
     if (std::optional<Text> foreign = ExplainForeignSyntax(text)) return Add(std::move(*foreign));
     const std::optional<CompileError>& failure = analysis.Failure();
     if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME) AddUnknownFunction(failure->position);
+  }
+  // shipped like '2024%'
+  void AddDatePattern() {
+    for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+      const Text name = FoldCase(lexer.Current().text);
+      const auto isIt = [&](const KnownColumn& column) {
+        return column.isDate && FoldCase(column.name) == name;
+      };
+      const Token next = lexer.Peek(), pattern = next.Is("not") ? lexer.Peek(next) : next;
+      if (!pattern.Is("like") && !pattern.Is("contains")) continue;
+      if (std::ranges::none_of(source.columns, isIt)) continue;
+      return Add(U"To select a range of dates, write for example: '2024-01-01' <= " + Text(lexer.Spelling()) +
+                 U" < '2024-02-01'");
+    }
   }
   void AddUnknownFunction(std::size_t place) {
     const Text name(Lexer(text.substr(place)).Spelling()), own(EquivalentName(name));
@@ -124,6 +144,7 @@ class MistakeFinder {
     });
   }
   void AddUnknown(const Symbol& symbol) {
+    if (source.purpose == Purpose::Objective) return;
     if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
     const bool isLost = symbol.isAssigned && !symbol.isRead && source.purpose == Purpose::Update;
     if (!isLost && (symbol.isAssigned || !symbol.isRead)) return;
@@ -277,12 +298,13 @@ class MistakeFinder {
 
   // region + 'x'
   void AddTextsInArithmetic(const Node& node) {
-    constexpr Opcode kArithmetic[] = {Opcode::Add,    Opcode::Subtract, Opcode::Multiply,
-                                      Opcode::Divide, Opcode::Power,    Opcode::Negate};
+    constexpr Opcode kArithmetic[] = {Opcode::Add,   Opcode::Subtract, Opcode::Multiply, Opcode::Divide,
+                                      Opcode::Power, Opcode::Negate,   Opcode::Minimum,  Opcode::Maximum};
     const bool isArithmetic = std::ranges::find(kArithmetic, node.opcode) != std::end(kArithmetic);
     if (node.kind != Node::Operation || !isArithmetic) return;
     for (const Node* const each : node.arguments) {
       if (!each || each->kind != Node::Text || IsNumber(*each)) continue;
+      if (MeetsDate(*each)) return AddNoDate(each->text);
       const Text value = source.encoding.Decode(each->text);
       const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
       return Add(U"\"" + value + U"\" isn't a number. " +
@@ -294,6 +316,13 @@ class MistakeFinder {
 
   void AddTextsWithNumber(const KnownColumn& column) {
     Add(U"\"" + column.name + U"\" contains text, but is compared with a number. Put text in quotes.");
+  }
+  // region > 5, where '10' is less than '5'
+  void AddOrderOfTexts(const KnownColumn& column, const Node& leaf) {
+    const Text asNumber = Text(analysis.Spelling(leaf)) + U" + 0";
+    Add(U"\"" + column.name +
+        U"\" contains text, but is compared with a number. To compare numbers, write: " +
+        ApplyCorrections(text, leaf.position, {ReplaceLeaf(leaf, asNumber)}));
   }
   // Whether `value` can be converted to a number of the column.
   bool IsValueOf(const KnownColumn& column, const std::string& value) const {
@@ -312,21 +341,73 @@ class MistakeFinder {
 
   // when > 2005, which means a day in 1965
   template <typename Word>
-  static bool IsYear(const Word& word) {
-    constexpr double kFirst = 1900, kLast = 2100;
-    return word.kind == Word::Number && word.number >= kFirst && word.number <= kLast;
+  static bool IsWrittenAsDate(const Word& word) {
+    return word.kind == Word::Number && LooksLikeDate(word.number);
   }
-  bool AddYear(const Node& dates, const Node& number) {
-    const KnownColumn* const column = analysis.ColumnOf(dates);
-    if (!column || !column->isDate || !IsYear(number)) return false;
+  bool AddYear(const Node& date, const Node& number) {
+    if (!analysis.HasDates(date) || !IsWrittenAsDate(number) || IsSigned(number.position)) return false;
     AddNoDate(ToUtf8(analysis.Spelling(number)));
     return true;
+  }
+  // Dates that have been replaced by such numbers are written as +1947.
+  bool IsSigned(std::size_t number) const { return number > 0 && text[number - 1] == U'+'; }
+
+  // Texts that are dates, with or without a time, or missing.
+  bool IsDate(const std::string& value) const {
+    const auto column = std::ranges::find_if(source.columns, &KnownColumn::isDate);
+    return column == source.columns.end() || IsValueOf(*column, value);
+  }
+  // shipped > note
+  void AddDateWithText(const Node& date, const Node& other) {
+    const Node* const literal = analysis.TextLiteral(other);
+    if (literal && IsDate(literal->text)) return;
+    literal ? AddNoDate(literal->text) : AddDateAsText(date);
+  }
+  void AddDateAsText(const Node& date) {
+    const bool hasTimes = analysis.DatesOf(date) == DateUnit::Seconds;
+    Add(U"Dates can't be used as text. To convert them, write: put(" + NameOf(date) +
+        (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)"));
+  }
+  Text NameOf(const Node& value) const {
+    const bool isName = value.kind == Node::Variable && value.position < text.size();
+    return isName ? Text(analysis.Spelling(value)) : U"value";
+  }
+  // index(shipped, '2024'), but `put` and || may write numbers
+  void AddDatesAsTexts(const Node& node) {
+    if (node.kind != Node::Operation) return;
+    const bool isCall = node.position != Text::npos && !IsList(node),
+               isKey = node.opcode == Opcode::AddTextToKey;
+    if (!isCall && !isKey) return;
+    const Signature signature = SignatureOf(node.opcode);
+    for (std::size_t i = 0; i < node.arguments.size(); ++i) {
+      const Node* const each = node.arguments[i];
+      if (each && signature.operands[i] == OperandKind::Text && analysis.HasDates(*each))
+        return AddDateAsText(*each);
+    }
+  }
+  // lookup('rates', 'rate', 'day', ordered)
+  void AddKey(const Node& node) {
+    if (node.kind != Node::Operation || node.opcode != Opcode::AddNumberToKey || node.constant == 0) return;
+    const Node& value = *node.arguments[1];
+    if (IsWrittenAsDate(value) && !IsSigned(value.position))
+      return AddNoDate(ToUtf8(analysis.Spelling(value)));
+    const Node* const literal = analysis.TextLiteral(value);
+    if (literal && !IsDate(literal->text)) return AddNoDate(literal->text);
+    if (static_cast<DateUnit>(node.constant) < analysis.DatesOf(value))
+      AddTimesForDates(U"The key column", value);
+  }
+  void AddTimesForDates(const Text& column, const Node& value) {
+    Add(column + U" contains dates without times. To leave out the times, write: floor(" + NameOf(value) +
+        U" / 86400)");
+  }
+  // Whether a date can be written in place of a literal.
+  bool MeetsDate(const Node& literal) const {
+    return std::ranges::find(dates.places, literal.position, &DatePosition::begin) != dates.places.end();
   }
   // Whether a text has a value as a number or date.
   bool IsNumber(const Node& literal) const {
     if (IsMissingText(literal.text) || TextToNumber(literal.text)) return true;
-    const std::vector<DatePosition> dates = FindDates(source);
-    return std::ranges::find(dates, literal.position, &DatePosition::begin) != dates.end();
+    return MeetsDate(literal) && IsDate(literal.text);
   }
   // year(when) > '2005-01-31'
   void AddNoNumber(const Node& literal) {
@@ -345,21 +426,26 @@ class MistakeFinder {
     }
     if (first.isText == second.isText) return;
     const Node &ofText = first.isText ? first : second, &ofNumber = first.isText ? second : first;
+    if (analysis.HasDates(ofNumber)) return AddDateWithText(ofNumber, ofText);
     if (areLiterals) return Add(U"There is no column " + source.encoding.Decode(ofText.text) + U".");
     const KnownColumn *const texts = analysis.ColumnOf(ofText), *const numbers = analysis.ColumnOf(ofNumber);
-    if (texts) return AddTextsWithNumber(*texts);
-    if (ofText.kind != Node::Text) return;
-    if (numbers) return AddNumbersWithText(*numbers, ofText.text);
-    if (ofNumber.kind == Node::Operation) AddNoNumber(ofText);
+    const bool isQuotable =
+        ofNumber.kind == Node::Number && (node.opcode == Opcode::IsEqual || node.opcode == Opcode::IsUnequal);
+    if (texts) return isQuotable ? AddTextsWithNumber(*texts) : AddOrderOfTexts(*texts, ofText);
+    const Node* const literal = analysis.TextLiteral(ofText);
+    if (!literal) return;
+    if (numbers) return AddNumbersWithText(*numbers, literal->text);
+    AddNoNumber(*literal);
   }
 
   void AddMembership(const Node& node) {
     if (!IsList(node)) return;
     const Node& value = *node.arguments[0];
     if (value.kind == Node::Text) return (void)AddNameInQuotes(value);
+    if (analysis.HasDates(value)) return AddNoDates(node);
     const KnownColumn* const column = analysis.ColumnOf(value);
     if (!column) return;
-    column->isDate ? AddYears(node) : AddRange(node);
+    AddRange(node);
     for (const Constant& constant : analysis.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
       const auto* const each = std::get_if<std::string>(&constant);
       if (column->isText && !each) return AddTextsWithNumber(*column);
@@ -367,10 +453,16 @@ class MistakeFinder {
     }
   }
   // when in (2005), but 2005-01-31 is a date
-  void AddYears(const Node& list) {
+  void AddNoDates(const Node& list) {
     for (Lexer lexer(text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
       const Token& each = lexer.Current();
-      if (IsYear(each) && !lexer.Peek().Is("-")) return AddNoDate(ToUtf8(lexer.Spelling()));
+      const bool isNumber =
+          IsWrittenAsDate(each) && !lexer.Peek().Is("-") && !IsSigned(list.position + each.position);
+      if (isNumber) return AddNoDate(ToUtf8(lexer.Spelling()));
+    }
+    for (const Constant& constant : analysis.Parsed().tree.lists[static_cast<std::size_t>(list.constant)]) {
+      const auto* const each = std::get_if<std::string>(&constant);
+      if (each && !IsDate(*each)) return AddNoDate(*each);
     }
   }
 
@@ -401,10 +493,15 @@ class MistakeFinder {
 
   void AddAssignment(const Statement& statement) {
     if (statement.kind != Statement::Assign || AddYear(*statement.target, *statement.value)) return;
+    const DateUnit unit = analysis.DatesOf(*statement.value);
+    if (statement.target->isText && unit != DateUnit::None) return AddDateAsText(*statement.value);
     const KnownColumn* const column = analysis.ColumnOf(*statement.target);
-    const std::string& value = statement.value->text;
     if (!column) return AddTextsForNumbers(*statement.target, *statement.value);
-    if (statement.value->kind != Node::Text) return;
+    if (column->isDate && !column->hasTimes && unit == DateUnit::Seconds)
+      return AddTimesForDates(U'"' + column->name + U'"', *statement.value);
+    const Node* const literal = analysis.TextLiteral(*statement.value);
+    if (!literal) return;
+    const std::string& value = literal->text;
     if (column->isText) return AddLongText(*column, value);
     if (IsValueOf(*column, value)) return;
     if (column->isDate) return AddNoDate(value);
@@ -432,6 +529,7 @@ class MistakeFinder {
   const SourceText& source;
   const TextView text;
   const AnalyzedText analysis;
+  const DateUses dates;
   std::vector<Text> mistakes;
 };
 
@@ -446,6 +544,14 @@ bool MayLeaveUnset(const SourceText& program, TextView variable) {
     if (statement.kind != Statement::Assign && statement.kind != Statement::Bind) return true;
   }
   return true;
+}
+
+bool LooksLikeDate(double number) {
+  const auto isYear = [](double year) { return year >= 1900 && year <= 2100; };
+  if (isYear(number)) return true;
+  const double year = std::floor(number / 10000), monthAndDay = number - year * 10000;
+  const double month = std::floor(monthAndDay / 100), day = monthAndDay - month * 100;
+  return isYear(year) && month >= 1 && month <= 12 && day >= 1 && day <= 31 && day == std::floor(day);
 }
 
 bool IsSingleValue(TextView clause) {

@@ -22,9 +22,12 @@ struct KnownColumn {
   bool hasTimes = false;
 };
 
+// The unit of the column's values, for programs that look them up.
+ProgramUnit UnitOf(const KnownColumn& column);
+
 // Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns
-// are lost.
-enum class Purpose { Clause, Program, Update };
+// are lost, and in an objective function, other names are its parameters.
+enum class Purpose { Clause, Program, Update, Objective };
 
 // A text for the rows of a table with these columns.
 struct SourceText {
@@ -39,6 +42,10 @@ struct SourceText {
 // their columns, invalid dates, operators of other languages. Returns nothing if the compiler reports the
 // error more precisely.
 std::vector<Text> FindMistakes(const SourceText& source);
+
+// Whether a number in place of a date was probably meant as a year, such as 2024, or as a date such as
+// 20240112. As numbers of days, these are dates in 1965 and far in the future.
+bool LooksLikeDate(double number);
 
 // Whether a clause is only a name or a number, or arithmetic without blanks. It selects nearly all rows then,
 // and often the rest is missing: in `--where units*2 > 30`, the shell takes `> 30` for itself.
@@ -55,13 +62,16 @@ OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old);
 // Whether a formula can be appended to the old one of its column without changing what either computes.
 bool CanFollow(const SourceText& formula, const SourceText& old, TextView column);
 
-// A position where a date can be written, with or without quotes, because it is compared with a date column.
-// Or such a column itself, if it contains times and a function such as year() expects dates.
+// A position where a date can be written, with or without quotes, because it meets a date column or a value
+// that was computed from one. Or one where an operation must be inserted, since dates are numbers of days and
+// dates with times are numbers of seconds.
 struct DatePosition {
   std::size_t begin = 0, end = 0;  // without quotes the date may be longer
-  bool hasTimes = false;
-  bool isColumn = false;
-  bool isSubtracted = false;  // from a date, so that the difference isn't one
+  TextView inserted{};             // if this isn't empty, there is no date
+  TextView literal{};              // in quotes, if a variable with this value is there
+  bool hasTimes = false;           // whether the date is needed in seconds
+  bool isCompared = false;         // with dates, so that its time counts even if they have none
+  bool isSubtracted = false;       // from a date, so that the difference isn't one
 };
 std::vector<DatePosition> FindDates(const SourceText& source);  // in the order of the text
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "host/api/formats.h"
 #include "host/api/missing.h"
 
 namespace zolt::programs {
@@ -29,28 +30,54 @@ Unit Common(Unit a, Unit b) {
 // Propagates units along the assignments of a program.
 class UnitFinder {
  public:
-  explicit UnitFinder(const Program& itsProgram) : program(itsProgram) {}
+  // With `itsHaveDates`, texts that aren't numbers are dates that will be replaced by their numbers.
+  explicit UnitFinder(const Program& itsProgram, bool itsHaveDates = false)
+      : program(itsProgram), haveDates(itsHaveDates) {}
 
+  void Find() {
+    // Values may flow back to the beginning of a loop. If that needs more rounds, no variable gets a unit.
+    // Units that turn out to be wrong may take some more to disappear.
+    constexpr int kMostRounds = 4;
+    for (int round = 0; Read(); ++round) {
+      hasGivenUp = round >= kMostRounds && (hasNew || round >= 2 * kMostRounds);
+      if (hasGivenUp) return (void)Read();
+    }
+  }
+  ProgramUnit Of(const Symbol& variable) { return hasGivenUp ? ProgramUnit() : variables[&variable].unit; }
+  NodeUnits OfNodes() const {
+    NodeUnits found;
+    for (const auto& [node, unit] : units) {
+      if (unit.kind == Unit::OfColumn) found.emplace(node, unit.unit);
+    }
+    return found;
+  }
+
+ private:
   // Makes one pass over the program. Returns whether any variable's unit has changed.
   bool Read() {
-    hasChanged = false;
+    hasChanged = hasNew = false;
     auto node = program.tree.nodes.begin();
     std::size_t read = 0;
     for (const Statement& statement : program.statements) {
-      for (; read < statement.nodesEnd; ++read, ++node) {
-        if (const Unit unit = UnitOf(*node); unit != kNoUnit) units[&*node] = unit;
-      }
+      for (; read < statement.nodesEnd; ++read, ++node) Read(*node);
       if (statement.kind != Statement::Assign) continue;
       const Node& target = *statement.target;
       if (target.kind == Node::Variable) Merge(*target.symbol, Of(statement.value));
       if (target.kind != Node::Element) continue;
       for (const Symbol* const member : target.array->members) Merge(*member, kNoUnit);
     }
+    for (; node != program.tree.nodes.end(); ++node) Read(*node);  // of a clause
+    isFirst = false;
     return hasChanged;
   }
-  ProgramUnit Of(const Symbol& variable) { return variables[&variable].unit; }
+  void Read(const Node& node) {
+    if (const Unit unit = UnitOf(node); unit != kNoUnit) {
+      units[&node] = unit;
+    } else if (!isFirst) {
+      units.erase(&node);
+    }
+  }
 
- private:
   Unit Of(const Node* node) const {
     const auto known = units.find(node);
     return known == units.end() ? kNoUnit : known->second;
@@ -65,7 +92,8 @@ class UnitFinder {
     switch (node.opcode) {
       case Opcode::Add: return UnitOfSum(Of(first), Of(second));
       case Opcode::Subtract:
-        return Of(second).kind == Unit::OfColumn || IsRounded(*second) ? kNoUnit : Of(first);
+        return Of(second).kind == Unit::OfColumn || IsRounded(*second) || IsDate(*second) ? kNoUnit
+                                                                                          : Of(first);
       case Opcode::Minimum:
       case Opcode::Maximum: return Common(UnitAsOperand(*first), UnitAsOperand(*second));
       case Opcode::Copy:
@@ -87,11 +115,16 @@ class UnitFinder {
 
   // A number that is compared with days is a day: in max(day, '2015-01-31') the date has already been
   // converted.
-  Unit UnitAsOperand(const Node& node) const { return node.kind == Node::Number ? Unit() : Of(&node); }
+  Unit UnitAsOperand(const Node& node) const {
+    return node.kind == Node::Number || IsDate(node) ? Unit() : Of(&node);
+  }
+  bool IsDate(const Node& node) const {
+    return haveDates && node.kind == Node::Text && !TextToNumber(node.text);
+  }
 
   Unit OfVariable(const Symbol& symbol) {
     if (symbol.unit.kind != 0) return {Unit::OfColumn, symbol.unit};
-    return symbol.isAssigned ? variables[&symbol] : kNoUnit;
+    return symbol.isAssigned && !hasGivenUp ? variables[&symbol] : kNoUnit;
   }
 
   // Unit of a sum: a day plus a number of days is a day, the sum of two days isn't.
@@ -105,13 +138,16 @@ class UnitFinder {
     const bool startsAsNumber = variable.initial || variable.start;
     const Unit now = Common(its, startsAsNumber ? kNoUnit : value);
     hasChanged |= now != its;
+    hasNew |= now != its && its.kind == Unit::Any;
     its = now;
   }
 
   const Program& program;
   std::unordered_map<const Node*, Unit> units;  // without those whose unit is None
   std::unordered_map<const Symbol*, Unit> variables;
-  bool hasChanged = false;
+  const bool haveDates;
+  bool isFirst = true;  // no node has an old unit
+  bool hasChanged = false, hasNew = false, hasGivenUp = false;
 };
 
 }  // namespace
@@ -122,15 +158,17 @@ void FindUnits(Program& program) {
       std::ranges::none_of(program.tree.linkedValues, hasUnit)) {
     return;
   }
-  // Values may flow back to the beginning of a loop. If that needs more rounds, no variable gets a unit.
-  constexpr int kMostRounds = 4;
   UnitFinder finder(program);
-  for (int round = 0; finder.Read(); ++round) {
-    if (round == kMostRounds) return;
-  }
+  finder.Find();
   for (Symbol& symbol : program.symbols.InOrder()) {
     if (symbol.isAssigned && symbol.unit.kind == 0) symbol.unit = finder.Of(symbol);
   }
+}
+
+NodeUnits FindNodeUnits(const Program& program) {
+  UnitFinder finder(program, true);
+  finder.Find();
+  return finder.OfNodes();
 }
 
 }  // namespace zolt::programs

@@ -95,12 +95,14 @@ struct Node {
   std::int32_t length = 0;       // maximum length of a text in bytes
   std::int32_t numberWidth = 0;  // maximum length of the text that a number is converted to
   std::int32_t width = 0;        // length where it doesn't follow from the arguments
-  std::int32_t constant = 0;     // index of the format, list or linked value that the operation uses
+  // Index of the format, list or linked value that the operation uses. For a value of a lookup, the kind of
+  // unit that the key column has.
+  std::int32_t constant = 0;
   std::int32_t foreign = kNone;  // index of a ForeignText that this text contains or may return
   // The first argument of an element is its index: as the array counts or, with several dimensions,
   // zero-based. It is null for a constant index, which `constant` then has, zero-based.
   std::array<Node*, 3> arguments{};
-  std::size_t position = std::string::npos;  // in the source, for literals, names and lists
+  std::size_t position = std::string::npos;  // in the source, for literals, names, lists and calls
   double number = 0;                         // value, or the number of characters that a format gives a text
   std::string text;
   Symbol* symbol = nullptr;

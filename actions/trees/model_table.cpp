@@ -195,10 +195,16 @@ Status CheckForestSize(RequestContext& ccx, const TreeDesign& design, const Grow
 Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const GrownTree> trees,
                  TreeModelKind kind, TemporaryTable& newTable) {
   TableForm form{kind == TreeModelKind::Forest, design.Target().isNominal};
+  std::vector<bool> isUsed(design.columns.size());
   for (const GrownTree& tree : trees) {
     for (const GrownNode& node : tree.nodes) {
       form.branches = std::max(form.branches, CountBranches(design, tree, node));
+      if (!node.children.empty()) isUsed[static_cast<std::size_t>(node.column)] = true;
     }
+  }
+  ModelColumns columns{design.Target().Column().name, {}};
+  for (std::size_t i = 0; i < isUsed.size(); ++i) {
+    if (isUsed[i]) columns.inputs.push_back(design.columns[i].Column().name);
   }
   const std::shared_ptr<const TargetLevels> levels = LevelsOfTarget(design);
   const TreeModel outline = FinishTree(design, {}, levels);
@@ -214,7 +220,7 @@ Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const 
     }
   };
   const Rows rows = form.isForest && IsOurClient(ccx) ? Rows::Compressed : Rows::Plain;
-  return Explain(ccx, SaveModel(ccx, trees.size(), describe, design.Target().Column().name, rows, newTable));
+  return Explain(ccx, SaveModel(ccx, trees.size(), describe, columns, rows, newTable));
 }
 
 Status LoadTree(RequestContext& ccx, TreeModel& tree, FlatForest& forest) {

@@ -245,7 +245,9 @@ Status SaveNetworks(RequestContext& ccx, const NetworkModel& model, TemporaryTab
     row.Describe(target, form);
     target.Finish();
   };
-  return SaveModel(ccx, rows.size(), describe, model.target.name, Rows::Plain, newTable);
+  ModelColumns columns{model.target.name, {}};
+  for (const NetworkVariable& input : model.inputs) columns.inputs.push_back(input.name);
+  return SaveModel(ccx, rows.size(), describe, columns, Rows::Plain, newTable);
 }
 
 Status LoadNetworks(RequestContext& ccx, const VisibleTable& visible, NetworkModel& model) {

@@ -32,11 +32,11 @@ class ModelBlocks {
  public:
   static constexpr std::size_t kBytes = std::size_t{1} << 20;
 
-  ModelBlocks(const RowLayout& layout, const TableFile& itsFile, bool hasAnswer)
-      : writer(layout), file(itsFile), answers(hasAnswer) {}
+  ModelBlocks(const RowLayout& layout, const TableFile& itsFile, std::size_t itsDates)
+      : writer(layout), file(itsFile), dates(itsDates) {}
 
   void FinishRow() {
-    if (answers) writer.Add(0);
+    for (std::size_t i = 0; i < dates; ++i) writer.Add(0);
     if (++rows * file.RowLength() >= kBytes) FinishBlock();
   }
   Status Finish(std::vector<std::shared_ptr<const FileBlock>>& made) {
@@ -69,8 +69,8 @@ class ModelBlocks {
   }
 
   const TableFile& file;
-  const bool answers;
-  std::size_t rows = 0;  // of the current block
+  const std::size_t dates;  // number of the columns that only show a format
+  std::size_t rows = 0;     // of the current block
   std::vector<std::byte> packed;
   std::vector<std::shared_ptr<const FileBlock>> blocks;
   Status status;
@@ -170,12 +170,12 @@ class ModelWriter {
   using Describe = std::function<void(std::size_t part, ModelRow& row)>;
 
   ModelWriter(ThreadPool& itsThreads, const Transcoder& encoding, std::size_t count,
-              const Describe& itsDescribe, const qjVar* itsAnswer)
+              const Describe& itsDescribe, std::vector<qjVar> itsDates)
       : threads(itsThreads),
         row(encoding, encoding, nullptr),
         rowsOf(count),
         describe(itsDescribe),
-        result(itsAnswer) {}
+        dates(std::move(itsDates)) {}
 
   Status Measure(RowLayout& layout, Rows rows) {
     const std::size_t count = rowsOf.size(), slices = std::min(threads.Size(), count);
@@ -195,7 +195,7 @@ class ModelWriter {
                       : layout.AddNumVar(name);
       }
     }
-    if (result) layout.AddVar(DerivedNumberColumn(result, ValueRelation::Value), U"_Answer_");
+    for (const qjVar& each : dates) layout.AddVar(each);
     return CheckModelSize(std::accumulate(rowsOf.begin(), rowsOf.end(), 0.0), layout.RowLength(), rows);
   }
 
@@ -210,7 +210,7 @@ class ModelWriter {
     }
     std::vector<std::vector<std::shared_ptr<const FileBlock>>> written(begins.size() - 1);
     RETURN_IF_FAILED(RunJobs(threads, written.size(), written.size(), [&](std::size_t job) {
-      ModelBlocks blocks(layout, file, result != nullptr);
+      ModelBlocks blocks(layout, file, dates.size());
       ModelRow mine = row;
       mine.blocks = &blocks;
       for (std::size_t i = begins[job]; i < begins[job + 1]; ++i) describe(i, mine);
@@ -227,7 +227,7 @@ class ModelWriter {
   ModelRow row;
   std::vector<std::size_t> rowsOf;  // number of rows by part
   const Describe& describe;
-  const qjVar* const result;
+  const std::vector<qjVar> dates;
 };
 
 // Reads the rows of a model's table.
@@ -249,11 +249,21 @@ class ModelReader {
 };
 
 Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Describe& describe,
-                 TextView result, Rows rows, TemporaryTable& newTable) {
-  const qjVar* const predicted = ColumnsOf(ccx.visible).FindName(result);
-  const bool isDate = predicted && DatesOfFormat(predicted->format) != DateKind::None;
-  ModelWriter writer(ccx.Threads(), *ccx.visible.table->encoding, count, describe,
-                     isDate ? predicted : nullptr);
+                 const ModelColumns& columns, Rows rows, TemporaryTable& newTable) {
+  std::vector<qjVar> dates;
+  const auto addDates = [&](TextView column, const Text& name, const Text& label) {
+    const qjVar* const found = ColumnsOf(ccx.visible).FindName(column);
+    if (!found || DatesOfFormat(found->format) == DateKind::None) return;
+    dates.push_back(DerivedNumberColumn(found, ValueRelation::Value));
+    dates.back().name = name;
+    dates.back().label = label;
+  };
+  addDates(columns.result, U"_Answer_", {});
+  const std::size_t answers = dates.size();
+  for (const Text& input : columns.inputs) {
+    if (IsOurClient(ccx)) addDates(input, Numbered(U"_Input", dates.size() - answers), input);
+  }
+  ModelWriter writer(ccx.Threads(), *ccx.visible.table->encoding, count, describe, std::move(dates));
   RowLayout layout;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return writer.Measure(layout, rows); }));
   RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable, rows));

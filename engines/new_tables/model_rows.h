@@ -131,13 +131,20 @@ class ModelRow {
   Effort effort;
 };
 
+// Columns of the request's table: the one that a model predicts, and those that it reads for that.
+struct ModelColumns {
+  Text result;
+  std::vector<Text> inputs;
+};
+
 // All processes have the same model, and each stores some of its `count` parts, such as trees. `describe`
-// describes the rows of a part, and is called by several threads. `result` is the column of the request's
-// table that the model predicts. If it has dates, a last column `_Answer_` with its format and the constant 0
-// is added, since tables for prediction may lack the column. Collective.
+// describes the rows of a part, and is called by several threads. If the result has dates, a last column
+// `_Answer_` with its format and the constant 0 is added, since tables for prediction may lack the column.
+// For our client, such columns follow for inputs with dates, too: `_Input0_` and so on, with the name of the
+// input as their label. Collective.
 Status SaveModel(RequestContext& ccx, std::size_t count,
-                 const std::function<void(std::size_t part, ModelRow& row)>& describe, TextView result,
-                 Rows rows, TemporaryTable& newTable);
+                 const std::function<void(std::size_t part, ModelRow& row)>& describe,
+                 const ModelColumns& columns, Rows rows, TemporaryTable& newTable);
 // All processes get all rows in their order, a few blocks at a time. Fails like RefuseModel if the table
 // isn't a model. Collective.
 Status LoadModel(RequestContext& ccx, const VisibleTable& visible,

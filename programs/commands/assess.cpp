@@ -80,6 +80,20 @@ void CheckAreChances(const ServerAddress& server, const std::string& table, cons
   }
 }
 
+// Rejects predicted days of a target with times, and the other way round.
+void CheckSameDates(const DateColumns& dates, const std::string& table, const Text& target,
+                    const std::vector<Text>& predictions) {
+  const DateKind kind = dates.KindOf(target);
+  for (const Text& prediction : predictions) {
+    const DateKind its = dates.KindOf(prediction);
+    if (kind == its || kind == DateKind::None || its == DateKind::None) continue;
+    const Text timed = GenerateNLiteral(kind == DateKind::DateTimes ? target : prediction);
+    throw std::runtime_error("Only one of " + Encode(target) + " and " + Encode(prediction) +
+                             " contains times. To compare the days, write: zolt columns " + table +
+                             " \"only_day = floor(" + Encode(timed) + " / 86400)\"");
+  }
+}
+
 // Rows with a target and predictions. Reports rows without a prediction, whose omission makes the model look
 // better.
 Selection JudgedRows(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& by,
@@ -282,6 +296,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     if (!arguments->events.empty()) {
       CheckChances(server, arguments->table, target, predictions, Decode(arguments->events));
     }
+    const DateColumns dates(server, arguments->table);
+    CheckSameDates(dates, arguments->table, target, predictions);
     const Selection rows = JudgedRows(server, *arguments, arguments->by, target, predictions);
     const std::vector<QJTable> tables = AskAssessment(server, rows,
                                                       {.predictions = predictions,
@@ -289,7 +305,6 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
                                                        .events = arguments->events,
                                                        .bins = arguments->bins,
                                                        .cutStep = arguments->step});
-    const DateColumns dates(server, arguments->table);
     const auto show = [&](const QJTabColumn& column, double value) {
       const bool isNumber = column.Name() == U"Depth" || column.Name() == U"NObs" || column.Name() == U"RMSE";
       return isNumber || !dates.Has(target) ? std::nullopt : std::optional(dates.Show(target, value));

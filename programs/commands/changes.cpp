@@ -8,14 +8,17 @@
 #include "client/columns.h"
 #include "client/load.h"
 #include "client/rows.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/load_arguments.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
+#include "row_language/mistakes.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
+#include "runtime/time/date_formats.h"
 #include "tables/columns/match_columns.h"
 
 namespace zolt {
@@ -32,10 +35,7 @@ void CheckClause(const CLI::App& command, const TableRows& rows) {
   if (Trimmed(rows.where).empty()) {
     throw InvalidCommand("The condition of --where is empty. To use all rows, leave --where out.");
   }
-  if (!IsSingleValue(Decode(rows.where))) return;
-  throw InvalidCommand("The condition is only \"" + WithoutControls(rows.where) +
-                       "\", without a comparison. Put all of it in quotes, because the shell takes < and > "
-                       "for itself: --where 'units < 2'");
+  if (IsSingleValue(Decode(rows.where))) RefuseSingleValue(rows.where);
 }
 
 Command::Add Marking(DeleteMode mode, const char* whatHappened) {
@@ -67,22 +67,48 @@ const Command kPurgeRows("purge-rows",
                          "Remove rows permanently: the deleted ones, or with --where all that match",
                          Marking(DeleteMode::Purge, "purged"), Topic::Rows, "purge-rows sales");
 
-// Tables with further columns are refused, like files.
-void CheckColumns(const ServerAddress& server, const std::string& table, const std::string& source) {
-  const auto namesOf = [&](const std::string& name) {
+bool HasDates(const ColumnInfo& column) {
+  return DatesOfFormat(FieldText(column.record.formatName)) != DateKind::None;
+}
+
+// Programs often return dates as plain numbers, which can be appended to dates. But the year 2024 would
+// become a day in 1965.
+void CheckNumbers(const ServerAddress& server, const Selection& added, const Text& numbers,
+                  const std::string& table, const Text& dates) {
+  const QJPLIM_VARINFO column = AskSummary(server, added, std::span(&numbers, 1)).at(0);
+  if (!LooksLikeDate(column.min) || !LooksLikeDate(column.max)) return;
+  const Text hasValue = U"not missing(" + GenerateNLiteral(dates) + U")";
+  if (AskNumRows(server, {table, hasValue}) == 0) return;  // then the column takes the type of the numbers
+  throw std::runtime_error('"' + WithoutControls(Encode(dates)) + "\" contains dates in " + table +
+                           ", but numbers such as " + NumberText(column.max) + " in " + added.table +
+                           ". Nothing was changed.");
+}
+
+// Refuses tables with further columns, like files, and numbers for dates.
+void CheckColumns(const ServerAddress& server, const std::string& table, const Selection& added) {
+  const auto namesOf = [](const std::vector<ColumnInfo>& columns) {
     std::vector<LabelledName> names;
-    for (const auto& [record, label] : AskColumnInfo(server, name)) {
-      names.push_back({Text(FieldText(record.name)), label});
-    }
+    for (const auto& [record, label] : columns) names.push_back({Text(FieldText(record.name)), label});
     return names;
   };
-  const std::vector<LabelledName> names = namesOf(source), known = namesOf(table);
-  const std::vector<std::size_t> matches = MatchColumns(names, known);
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, added.table),
+                                known = AskColumnInfo(server, table);
+  const std::vector<LabelledName> names = namesOf(columns), knownNames = namesOf(known);
+  const std::vector<std::size_t> matches = MatchColumns(names, knownNames);
   const auto missing = std::ranges::find(matches, known.size());
-  if (missing == matches.end()) return;
-  const LabelledName& name = names[static_cast<std::size_t>(missing - matches.begin())];
-  throw std::runtime_error(source + " has a column \"" + Encode(name.Whole()) + "\", which " + table +
-                           " lacks. Nothing was changed.");
+  if (missing != matches.end()) {
+    const LabelledName& name = names[static_cast<std::size_t>(missing - matches.begin())];
+    throw std::runtime_error(added.table + " has a column \"" + Encode(name.Whole()) + "\", which " + table +
+                             " lacks. Nothing was changed.");
+  }
+  for (std::size_t i = 0; i < matches.size(); ++i) {
+    const ColumnInfo& target = known[matches[i]];
+    const bool isNumeric = columns[i].record.type == QJPLIM_COLINFO::kNumeric,
+               isStored = target.record.offset >= 0;
+    if (isNumeric && isStored && HasDates(target) && !HasDates(columns[i])) {
+      CheckNumbers(server, added, names[i].name, table, knownNames[matches[i]].name);
+    }
+  }
 }
 
 struct LongestText {
@@ -123,7 +149,11 @@ void AppendFile(const ServerAddress& server, const std::string& table, const std
 
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
                 std::int32_t options) {
-  for (const std::string& source : sources) CheckColumns(server, rows.table, source);
+  Selection added = rows.Selected();
+  for (const std::string& source : sources) {
+    added.table = source;
+    CheckColumns(server, rows.table, added);
+  }
   (void)AskAppendTables(server, rows.Selected(), sources, options);
   DescribeIfKept([&] { PrintTableSize(server, rows.table); });
 }

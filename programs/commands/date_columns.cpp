@@ -70,6 +70,19 @@ TextView WithoutQuotes(TextView word) {
   return isQuoted ? word.substr(1, word.size() - 2) : word;
 }
 
+// The number that replaces a date in a program.
+Text NumberOf(TextView date, const DatePosition& place) {
+  constexpr int kExact = 24;
+  constexpr double kSecondsOfDay = 86400;
+  const auto read = [&](bool hasTime) { return *ReadDate(Encode(date), kYearFirst, hasTime); };
+  const bool isTimeOfDay = place.isCompared && !place.hasTimes;
+  const double number = isTimeOfDay ? read(true) / kSecondsOfDay : read(place.hasTimes);
+  const Text written = Decode(NumberToText(number, kExact));
+  if (place.isSubtracted) return U"int(" + written + U')';  // the server doesn't format this difference
+  // The sign tells further checks that this isn't a year.
+  return LooksLikeDate(number) ? U'+' + written : written;
+}
+
 }  // namespace
 
 // Missing dates are empty for programs.
@@ -151,7 +164,7 @@ bool DateColumns::HasDates(TextView clause) {
     return false;
   }
   const auto isDate = [&](const DatePosition& place) {
-    if (place.isColumn) return true;
+    if (!place.inserted.empty()) return true;
     const TextView date = WithoutQuotes(WordAt(clause, place.begin, place.end));
     // Texts such as 1-2-3 may be something else.
     constexpr std::size_t kYear = 4;
@@ -161,23 +174,19 @@ bool DateColumns::HasDates(TextView clause) {
 }
 
 Text DateColumns::WithNumbers(const SourceText& written) {
-  constexpr int kExact = 24;
   Text result;
   std::size_t done = 0;
   const TextView text = written.text;
-  for (const auto& [begin, end, hasTimes, isColumn, isSubtracted] : FindDates(written)) {
-    if (begin < done) continue;
-    const TextView word = isColumn ? text.substr(begin, end - begin) : WordAt(text, begin, end),
-                   date = WithoutQuotes(word);
-    if (!isColumn && !IsDate(date)) continue;
-    result += text.substr(done, begin - done);
-    done = begin + word.size();
-    if (isColumn) {
-      result += U"floor(" + Text(word) + U" / 86400)";
-      continue;
-    }
-    const Text number = Decode(NumberToText(*ReadDate(Encode(date), kYearFirst, hasTimes), kExact));
-    result += isSubtracted ? U"int(" + number + U')' : number;  // the server doesn't format this difference
+  for (const DatePosition& place : FindDates(written)) {
+    if (place.begin < done) continue;
+    const bool isVariable = !place.literal.empty();
+    TextView word = text.substr(place.begin, place.end - place.begin);
+    if (place.inserted.empty() && !isVariable) word = WordAt(text, place.begin, place.end);
+    const TextView date = isVariable ? WithoutQuotes(place.literal) : WithoutQuotes(word);
+    if (place.inserted.empty() && !IsDate(date)) continue;
+    result += text.substr(done, place.begin - done);
+    result += place.inserted.empty() ? NumberOf(date, place) : Text(place.inserted);
+    done = place.begin + word.size();
   }
   return result.append(text.substr(done));
 }

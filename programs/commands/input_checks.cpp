@@ -5,12 +5,14 @@
 
 #include "client/columns.h"
 #include "client/tables.h"
+#include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"
+#include "row_language/lexer.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
@@ -51,16 +53,16 @@ void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
   }
 }
 
-namespace {
-
-LinkedTable Describe(const ServerAddress& server, const std::string& table) {
+LinkedTable DescribeLinked(const ServerAddress& server, const std::string& table) {
   LinkedTable linked{.name = Decode(table), .rowLength = 0, .columns = {}, .chunks = {}};
   const DateColumns columns(server, table);
   for (const KnownColumn& column : columns.All()) {
-    linked.columns.push_back({column.name, column.isText, 0, column.length});
+    linked.columns.push_back({column.name, column.isText, 0, column.length, UnitOf(column)});
   }
   return linked;
 }
+
+namespace {
 
 // ASCII texts are identical in all encodings, so the server isn't asked for that of the table.
 const Transcoder& EncodingFor(const ServerAddress& server, const std::string& table, TextView text) {
@@ -84,6 +86,18 @@ void TakeTypes(const ServerAddress& server, const std::vector<std::string>& sour
       if (AskNumRows(server, {source, hasValue}) > 0) *column = added;
     }
   }
+}
+
+// In `--where units > 30`, the shell takes `> 30` for itself. A column alone is only a condition if it marks
+// rows by 1.
+void CheckIsCondition(const ServerAddress& server, const std::string& table, const Text& clause) {
+  if (!IsSingleValue(clause)) return;
+  const programs::Lexer lexer(clause);
+  const programs::Token::Kind kind = lexer.Current().kind;
+  const bool isName = kind == programs::Token::Name || kind == programs::Token::QuotedName;
+  if (!isName || lexer.Peek().kind != programs::Token::End) return;
+  const Text others = U"not missing(" + clause + U") and not (" + clause + U" in (0 1))";
+  if (AskNumRows(server, {table, others}) > 0) RefuseSingleValue(Encode(clause));
 }
 
 // Warns if a condition such as price < 5 also selects missing values.
@@ -130,13 +144,35 @@ Text CheckInput(SourceText written) {
   return DateColumns::WithNumbers(written);
 }
 
+void CheckIsQuoted(std::span<const char* const> words) {
+  constexpr std::string_view kOperators[] = {"=", "==", "!=", "~=", "^="};
+  const auto where = std::ranges::find(words, std::string_view("--where"));
+  const std::vector<std::string> rest(where, words.end());
+  const bool isSplit = rest.size() > 3 && IsSingleValue(Decode(rest[1])) &&
+                       std::ranges::find(kOperators, rest[2]) != std::end(kOperators);
+  if (!isSplit) return;
+  const std::string value = TextToNumber(rest[3]) ? rest[3] : '\'' + rest[3] + '\'',
+                    whole = WithoutControls(rest[1] + ' ' + rest[2] + ' ' + value);
+  throw InvalidCommand("The condition is only \"" + WithoutControls(rest[1]) +
+                       "\". Put all of it in quotes, and texts in single quotes: --where \"" + whole + '"');
+}
+
+void RefuseSingleValue(const std::string& clause) {
+  throw InvalidCommand("The condition is only \"" + WithoutControls(clause) +
+                       "\", without a comparison. Put all of it in quotes, because the shell takes < and > "
+                       "for itself: --where 'units < 2'");
+}
+
 Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
                 Purpose purpose, const std::vector<std::string>& lookups) {
   std::vector<LinkedTable> linked;
-  for (const std::string& lookup : lookups) linked.push_back(Describe(server, lookup));
+  for (const std::string& lookup : lookups) linked.push_back(DescribeLinked(server, lookup));
   const DateColumns columns(server, table);
   const Text decoded = Decode(text);
-  return CheckInput({decoded, purpose, columns.All(), EncodingFor(server, table, decoded), linked});
+  const Text read =
+      CheckInput({decoded, purpose, columns.All(), EncodingFor(server, table, decoded), linked});
+  if (purpose == Purpose::Clause && !columns.All().empty()) CheckIsCondition(server, table, read);
+  return read;
 }
 
 void WarnOfMissing(const ServerAddress& server, const std::string& table, const Text& clause) {
@@ -168,6 +204,9 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     for (const std::string& sources : words("--from")) TakeTypes(server, SplitList(sources), types);
     const Text read =
         CheckInput({written, Purpose::Clause, types, EncodingFor(server, table.front(), written)});
+    const std::vector<std::string> sources = words("--from");
+    for (const std::string& each : sources.empty() ? table : SplitList(sources.front()))
+      CheckIsCondition(server, each, read);
     Replace(*command.get_option("--where"), Encode(read));
     // These commands select rows of other tables, or deleted rows.
     constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};

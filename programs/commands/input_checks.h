@@ -17,12 +17,18 @@ bool Mentions(TextView program, TextView words);
 // Generated programs include the formulas of computed columns, between comments. Removes those that the table
 // has or that aren't used.
 void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns);
+// Describes a table that programs look up.
+LinkedTable DescribeLinked(const ServerAddress& server, const std::string& table);
 // Returns a condition or program with dates replaced by numbers. Throws for likely mistakes that the server
 // would accept, but that would select all or no rows, or compute missing values. `lookups` are the tables
 // that a program may read.
 Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
                 Purpose purpose, const std::vector<std::string>& lookups = {});
 Text CheckInput(SourceText written);  // the same for columns that the caller knows
+// Fails for a condition without quotes: `--where region = East` is the condition `region` and two more words.
+void CheckIsQuoted(std::span<const char* const> words);
+// Refuses a condition without a comparison, part of which the shell has probably taken for itself.
+[[noreturn]] void RefuseSingleValue(const std::string& clause);
 // Warns if a condition such as price < 5 also selects missing values.
 void WarnOfMissing(const ServerAddress& server, const std::string& table, const Text& clause);
 // Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and for names of

@@ -184,6 +184,7 @@ void NetworkOptions::Complete(const ServerAddress& server) {
     if (!FindColumn(columns, Decode(name))) throw std::runtime_error(NoColumn(name, columns));
   }
   CheckHaveNumbers(server, {weight}, "--weight");
+  if (!start.empty()) CheckDates(server, table, start);
   if (!start.empty() && imputation.empty()) imputation = ImputationOf(server, start);
   ListInputs(server, columns);
   const std::vector<Text> classes = Decode(nominal);

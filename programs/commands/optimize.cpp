@@ -7,6 +7,7 @@
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "programs/commands/command.h"
+#include "programs/commands/input_checks.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -100,7 +101,8 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
         "Optimize for each group of these columns, by which the table must be partitioned (see 'zolt copy')");
   command.add_flag("--details", options->withDetails, "Also show the starting values and their objectives");
   command.callback([&server, options] {
-    OptimizeRequest request{.program = Decode(options->program)};
+    OptimizeRequest request{.program =
+                                CheckInput(server, options->table, options->program, Purpose::Objective)};
     for (const auto& [name, values] : ReadSettings(options->starts, "--start")) {
       request.parameters.push_back({Decode(name), values});
     }

@@ -3,7 +3,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <map>
 #include <random>
+#include <ranges>
 #include <stdexcept>
 
 #include "client/columns.h"
@@ -19,6 +21,7 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
+#include "row_language/analyzed_text.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
@@ -27,15 +30,23 @@ namespace zolt {
 namespace {
 
 constexpr TextView kNumber = U"_Number_", kProgram = U"_Program_", kResult = U"_Result_";
-// Column of a saved model that predicts dates: day 0 in the format of the response.
-constexpr TextView kAnswer = U"_Answer_";
+// Columns of a saved model: day 0 in the format of the response, if that is a date, and in the formats of the
+// inputs that are dates. The labels of the latter are the names of the inputs.
+constexpr TextView kAnswer = U"_Answer_", kInput = U"_Input";
 
-std::vector<Text> NamesOf(const ServerAddress& server, const std::string& table) {
+std::vector<Text> NamesOf(const std::vector<ColumnInfo>& columns) {
   std::vector<Text> names;
-  for (const ColumnInfo& column : AskColumnInfo(server, table)) {
-    names.emplace_back(FieldText(column.record.name));
-  }
+  for (const ColumnInfo& column : columns) names.emplace_back(FieldText(column.record.name));
   return names;
+}
+std::vector<Text> NamesOf(const ServerAddress& server, const std::string& table) {
+  return NamesOf(AskColumnInfo(server, table));
+}
+
+// None if there is no such column.
+DateKind DatesIn(const std::vector<ColumnInfo>& columns, TextView name) {
+  const ColumnInfo* const column = FindColumn(columns, name);
+  return column ? DatesOfFormat(FieldText(column->record.formatName)) : DateKind::None;
 }
 
 bool Has(const std::vector<Text>& names, TextView name) {
@@ -99,8 +110,10 @@ Predicted Finish(const ServerAddress& server, Answers answers, std::vector<Text>
   const bool hasClasses = !answers.chances.empty();
   Selection rows{answers.table};
   Text prediction = GenerateNLiteral(answers.prediction);
-  if (!answers.model.empty() && !DateColumns(server, answers.table).Has(answers.prediction)) {
-    prediction = DayZero(answers.model, U"_NodeID_") + U" + " + prediction;
+  if (!answers.model.empty() && DatesIn(AskColumnInfo(server, answers.table), answers.prediction) !=
+                                    DatesIn(AskColumnInfo(server, answers.model), kAnswer)) {
+    // The quotient isn't a date, even if the table has a response of another kind.
+    prediction = DayZero(answers.model, U"_NodeID_") + U" + " + prediction + U" / 1";
     rows.furtherTables = {answers.model};
   }
   const auto isNumber = [](const auto& chance) { return TextToNumber(TextView(chance.first)).has_value(); };
@@ -183,7 +196,7 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
 }
 
 PredictionProgram DownloadProgram(const ServerAddress& server, const std::string& table,
-                                  const std::vector<Text>& known) {
+                                  const std::vector<ColumnInfo>& columns) {
   const QJTable lines = AskRows(server,
                                 {.rows = {table, Text(kNumber) + U" >= 0"},
                                  .columns = {Text(kProgram), Text(kResult)},
@@ -195,7 +208,7 @@ PredictionProgram DownloadProgram(const ServerAddress& server, const std::string
     const Text result = Decode(Trimmed(lines.Columns()[1].TextAt(row)));
     if (!result.empty()) saved.results.push_back(result);
   }
-  saved.knowsDates = Has(known, kAnswer);
+  saved.dates = DatesIn(columns, kAnswer);
   saved.model = table;
   return saved;
 }
@@ -219,10 +232,12 @@ Text WithUnit(const ServerAddress& server, const std::string& table, const Predi
   const std::vector<KnownColumn>& all = dates.All();
   const Text& result = saved.results.front();
   const auto isResponse = [&](const KnownColumn& column) {
-    return dates.Has(column.name) && IsSameName(NameOfPrediction(column.name), result);
+    const DateKind kind = dates.KindOf(column.name);
+    return kind != DateKind::None && (saved.dates == DateKind::None || kind == saved.dates) &&
+           IsSameName(NameOfPrediction(column.name), result);
   };
   const auto response = std::ranges::find_if(all, isResponse);
-  if (response == all.end() && !saved.knowsDates) return saved.program;
+  if (response == all.end() && saved.dates == DateKind::None) return saved.program;
   const Text number = UniqueName(U"_Prediction_", [&](TextView name) {
     return std::ranges::any_of(all, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
   });
@@ -232,23 +247,27 @@ Text WithUnit(const ServerAddress& server, const std::string& table, const Predi
   return Renamed(saved.program, result, number) + Assign(result, first + U" + " + GenerateNLiteral(number));
 }
 
-// The response column if the program predicts dates.
-std::optional<qjVar> PredictedDates(const ServerAddress& server, const std::string& table,
-                                    const PredictionProgram& program) {
+// The columns that show the formats of dates: of the response, if the program predicts it, and of the inputs.
+std::vector<qjVar> DateFormats(const ServerAddress& server, const std::string& table,
+                               const PredictionProgram& program) {
+  std::vector<qjVar> columns;
+  int inputs = 0;
   for (const auto& [column, label] : AskColumnInfo(server, table)) {
-    const TextView format = FieldText(column.formatName);
-    const bool isResponse = program.results.size() == 1 &&
-                            IsSameName(NameOfPrediction(FieldText(column.name)), program.results.front());
-    if (!isResponse || column.type != QJPLIM_COLINFO::kNumeric || DatesOfFormat(format) == DateKind::None)
-      continue;
+    const TextView name = FieldText(column.name), format = FieldText(column.formatName);
+    if (column.type != QJPLIM_COLINFO::kNumeric || DatesOfFormat(format) == DateKind::None) continue;
     qjVar dates = NumericColumn(kAnswer);
     dates.format = format;
     dates.formatWidth = column.formattedWidth;
     dates.formatW = column.formatWidth;
     dates.formatD = column.formatDecimals;
-    return dates;
+    if (program.results.size() == 1 && IsSameName(NameOfPrediction(name), program.results.front()))
+      columns.push_back(dates);
+    if (FindLiteral(program.program, GenerateNLiteral(Text(name))) == TextView::npos) continue;
+    dates.name = Text(kInput) + Decode(std::to_string(inputs++)) + U'_';
+    dates.label = name;
+    columns.push_back(std::move(dates));
   }
-  return std::nullopt;
+  return columns;
 }
 
 std::vector<std::string> SplitLines(const std::string& text) {
@@ -273,8 +292,8 @@ TableUpload UploadProgram(const ServerAddress& server, const std::string& source
   layout.AddNumVar(kNumber);
   layout.AddChrVar(kProgram, longest(lines));
   layout.AddChrVar(kResult, program.estimates ? longest(results) : 4 * ColumnName::kLongest);
-  const std::optional<qjVar> dates = PredictedDates(server, source, program);
-  if (dates) layout.AddVar(*dates);
+  const std::vector<qjVar> dates = DateFormats(server, source, program);
+  for (const qjVar& column : dates) layout.AddVar(column);
   for (const QJTabColumn& column : estimates.Columns()) {
     if (column.IsNumeric()) {
       layout.AddNumVar(column.Name());
@@ -289,14 +308,14 @@ TableUpload UploadProgram(const ServerAddress& server, const std::string& source
   RowWriter writer(layout);
   for (std::size_t i = 0; i < lines.size(); ++i) {
     writer.Add(static_cast<double>(i)).Add(lines[i]).Add(i < results.size() ? results[i] : "");
-    if (dates) writer.Add(0.0);
+    for (std::size_t date = 0; date < dates.size(); ++date) writer.Add(0.0);
     for (const QJTabColumn& column : estimates.Columns())
       column.IsNumeric() ? writer.Add(kMissing) : writer.Add("");
     upload.Send(writer.View());
   }
   for (std::size_t i = 0; i < estimates.Rows(); ++i) {
     writer.Add(kMissing).Add("").Add("");
-    if (dates) writer.Add(0.0);
+    for (std::size_t date = 0; date < dates.size(); ++date) writer.Add(0.0);
     for (const QJTabColumn& column : estimates.Columns()) {
       column.IsNumeric() ? writer.Add(column.Numbers()[i]) : writer.Add(column.TextAt(i));
     }
@@ -338,6 +357,53 @@ Text MissingIn(const std::vector<Text>& columns) {
     clause += (clause.empty() ? U"missing(" : U" or missing(") + GenerateNLiteral(column) + U")";
   }
   return clause;
+}
+
+// An input that has dates in one table and dates with times in the other.
+struct OtherDates {
+  Text input;
+  DateKind ofModel;
+};
+std::vector<OtherDates> FindOtherDates(const ServerAddress& server, const std::string& table,
+                                       const std::vector<ColumnInfo>& model) {
+  std::vector<OtherDates> found;
+  std::vector<ColumnInfo> columns;
+  for (const auto& [record, input] : model) {
+    if (input.empty() || !FieldText(record.name).starts_with(kInput)) continue;
+    if (columns.empty()) columns = AskColumnInfo(server, table);
+    const DateKind ofModel = DatesOfFormat(FieldText(record.formatName)), here = DatesIn(columns, input);
+    if (here != DateKind::None && ofModel != DateKind::None && here != ofModel) {
+      found.push_back({input, ofModel});
+    }
+  }
+  return found;
+}
+
+// Converts these inputs in a program, whose names may also be keywords such as `end`.
+Text WithDatesOfModel(const ServerAddress& server, const std::string& table, const PredictionProgram& saved,
+                      const std::vector<OtherDates>& others) {
+  if (others.empty()) return saved.program;
+  LinkedTable estimates = DescribeLinked(server, saved.model);
+  estimates.name = Decode(std::string(QJPLIM_CODEGEN_PARMS::kEstimatesTable));
+  const DateColumns columns(server, table);
+  const SourceText source{saved.program, Purpose::Program, columns.All(), *CreateTranscoder(kUtf8),
+                          std::span(&estimates, 1)};
+  const programs::AnalyzedText analysis(source);
+  std::map<std::size_t, DateKind> places;
+  for (const programs::Node& node : analysis.Parsed().tree.nodes) {
+    for (const auto& [input, ofModel] : others) {
+      const KnownColumn* const column = analysis.ColumnOf(node);
+      if (column && IsSameName(column->name, input)) places.emplace(node.position, ofModel);
+    }
+  }
+  Text program = saved.program;
+  for (const auto& [place, ofModel] : std::views::reverse(places)) {
+    const Text name(programs::Lexer(TextView(program).substr(place)).Spelling());
+    program.replace(
+        place, name.size(),
+        ofModel == DateKind::Dates ? U"floor(" + name + U" / 86400)" : U"(" + name + U" * 86400)");
+  }
+  return program;
 }
 
 // Reports rows without a prediction and returns the name of the table.
@@ -456,13 +522,27 @@ PredictionProgram MakePredictionProgram(const Text& program, const Text& respons
   return saved;
 }
 
+void CheckDates(const ServerAddress& server, const std::string& table, const std::string& model) {
+  for (const auto& [input, ofModel] : FindOtherDates(server, table, AskColumnInfo(server, model))) {
+    const bool hasTimes = ofModel == DateKind::Dates;
+    throw std::runtime_error('"' + WithoutControls(Encode(input)) + "\" contains dates " +
+                             (hasTimes ? "with" : "without") + " times, but " + model +
+                             " was trained with dates " + (hasTimes ? "without" : "with") +
+                             " times. Train it with the same kind of dates.");
+  }
+}
+
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
                     std::vector<Text> columns) {
-  const std::vector<Text> known = NamesOf(server, model);
+  const std::vector<ColumnInfo> described = AskColumnInfo(server, model);
+  const std::vector<Text> known = NamesOf(described);
   if (Has(known, kProgram)) {
-    const PredictionProgram saved = DownloadProgram(server, model, known);
+    PredictionProgram saved = DownloadProgram(server, model, described);
+    saved.program =
+        WithDatesOfModel(server, rows.table, saved, FindOtherDates(server, rows.table, described));
     return PrintUnpredicted(server, rows, PredictWithProgram(server, rows, saved, std::move(columns)));
   }
+  CheckDates(server, rows.table, model);
   if (columns.empty()) columns = NamesOf(server, rows.table);
   if (Has(known, U"_StdData_"))
     return PrintUnpredicted(server, rows, PredictWithNetwork(server, rows, model, known, columns));

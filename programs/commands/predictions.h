@@ -10,6 +10,7 @@
 
 #include "client/selection.h"
 #include "host/api/results.h"
+#include "runtime/time/date_formats.h"
 
 namespace zolt {
 
@@ -42,7 +43,7 @@ struct PredictionProgram {
   std::vector<Text> results;
   const QJTable* estimates = nullptr;  // estimates that the program looks up, before they are uploaded
   std::string model{};                 // the table with the estimates
-  bool knowsDates = false;             // the table has a column with the format of predicted dates
+  DateKind dates = DateKind::None;     // that are predicted, as far as this table says
 };
 // Converts the program that the server generated for a fitted model. `levels` are the one or two levels of a
 // categorical response; the probability is that of the last one.
@@ -56,6 +57,9 @@ std::string ClassText(std::string_view shown);
 // given. Reports the number of rows without a prediction.
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
                     std::vector<Text> columns);
+
+// Fails if an input of a saved tree, forest or network has dates with times in one of both tables only.
+void CheckDates(const ServerAddress& server, const std::string& table, const std::string& model);
 
 std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model);
 // Reports the number of rows without a prediction, and whether inputs are missing or unknown to the model, or

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace zolt {
 namespace {
 
@@ -63,7 +65,12 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"region = East and price > 1",
        U"There is no column East. Put text in quotes: region = \"East\" and price > 1"},
       {U"sold > 3", U"There is no column sold."},
-      {U"region > 5", U"\"region\" contains text, but is compared with a number. Put text in quotes."},
+      {U"region = 5", U"\"region\" contains text, but is compared with a number. Put text in quotes."},
+      {U"units = 1 and region > 5",
+       U"\"region\" contains text, but is compared with a number. To compare numbers, write: units = 1 and "
+       U"region + 0 > 5"},
+      {U"when not like '2024%'",
+       U"To select a range of dates, write for example: '2024-01-01' <= when < '2024-02-01'"},
       {U"price in (3 'x')", U"\"price\" contains numbers, but is compared with \"x\"."},
       {U"pryce > 3", U"There is no column pryce. Did you mean price?"},
       {U"units => 3 and price =< 5", U"Use \">=\": units >= 3 and price <= 5"},
@@ -127,6 +134,15 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
   }
   EXPECT_EQ(Mistake(U"half = price", Purpose::Program), U"");
   EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
+}
+
+TEST(Mistakes, NumbersMayLookLikeDates) {
+  for (const double date : {1900., 2024., 2100., 20240112., 19991231.})
+    EXPECT_TRUE(LooksLikeDate(date)) << date;
+  for (const double number :
+       {0., 1899., 2101., 23387., 20241301., 20240100., 20240112.5, -2024., 2020730400.})
+    EXPECT_FALSE(LooksLikeDate(number)) << number;
+  EXPECT_FALSE(LooksLikeDate(std::nan("")));
 }
 
 TEST(Mistakes, ClausesMayBeSingleValues) {
@@ -199,7 +215,44 @@ TEST(Mistakes, FormulasMayFollowOthers) {
   }
 }
 
-// The mistakes that are found are marked with braces.
+TEST(Mistakes, WithDatesAreFoundInAllValues) {
+  constexpr TextView kSeconds =
+                         U"To use dates together with dates and times, convert them to seconds: when * 86400",
+                     kNoDate = U"\"2005\" isn't a date. Write dates as '2005-01-31'.";
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"ok = when + 1 > 2005", kNoDate},
+      {U"due = when + 3; if due in (7, 2005) then ok = 1", kNoDate},
+      {U"first = '2005'; ok = when > first", kNoDate},
+      {U"days = 2; ok = days > '2005-01-31'", U"\"2005-01-31\" is compared with a number, but isn't one."},
+      {U"when = at",
+       U"\"when\" contains dates without times. To leave out the times, write: floor(at / 86400)"},
+      {U"region = when", U"Dates can't be used as text. To convert them, write: put(when, E8601DA10.)"},
+      {U"if price > 1 then t = 'a'; else t = at",
+       U"Dates can't be used as text. To convert them, write: put(at, E8601DT19.)"},
+      {U"ok = index(at, '2005')",
+       U"Dates can't be used as text. To convert them, write: put(at, E8601DT19.)"},
+      {U"ok = upper(region) = when",
+       U"Dates can't be used as text. To convert them, write: put(when, E8601DA10.)"},
+      {U"if price > 1 then d = '2005-01-31'; else d = '2006-01-31'; ok = when > d",
+       U"Dates can't be used as text. To convert them, write: put(when, E8601DA10.)"},
+      {U"days = when - '31.01.2005'", U"\"31.01.2005\" isn't a date. Write dates as '2005-01-31'."},
+      {U"last = max(when, '2005-01-31', 'x')", U"\"x\" isn't a date. Write dates as '2005-01-31'."},
+      {U"ok = price < when < at", kSeconds},
+      {U"array a{2} price units; ok = when + a{units} < at", kSeconds},
+      {U"ok = when > +2005 and when in (+2005) and when > . and when ~= ''", U""},
+      {U"d = when; if missing(d) then d = 0; ok = d > 2005", U""},
+      {U"retain n 0; if when > n then n = when; ok = n > 2005", U""},
+      {U"t = at; h = t - 3600; t = when; d = t + 1", U""},
+      {U"key = region || when; put when; ok = missing(when); price = when", U""},
+      {U"array a{2} price units; ok = a{units} > '5' and a{1} > 2005", U""},
+      {U"ok = floor(at / 86400) = when and when > at / 86400 - 1 and mod(when, 7) = 0", U""},
+  };
+  for (const auto& [program, sentence] : kCases) {
+    EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
+  }
+}
+
+// The dates that are found are marked with braces.
 TEST(Mistakes, DatesAreFoundByTheirColumns) {
   constexpr std::pair<TextView, TextView> kCases[] = {
       {U"when not in ('2005-01-31', 7) and price = '2005'",
@@ -207,14 +260,22 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
       {U"'a' < region and \"2005-01-31\" < when", U"'a' < region and {\"2005-01-31\"} < when"},
       {U"max(when + 1, '2005-01-31') > 2005-02-01", U"max(when + {1}, {'2005-01-31'}) > {2005}-02-01"},
       {U"put(when, E8601DA10.) = '2005-01-31'", U"put(when, E8601DA10.) = '2005-01-31'"},
-      {U"year(at) = 2005 and year(when) = 2005", U"year({at}) = 2005 and year(when) = 2005"},
+      {U"year(at) = 2005 and year(when) = 2005", U"year(floor(at / 86400)) = 2005 and year(when) = 2005"},
+      {U"day(at + 60) = day(max(at, '2005-01-31'))",
+       U"day(floor((at + {60}) / 86400)) = day(floor((max(at, {'2005-01-31'})) / 86400))"},
+      {U"year('2005-01-31') = 2005", U"year({'2005-01-31'}) = 2005"},
+      {U"at > when and when = when", U"at > when * 86400 and when = when"},
+      {U"when <= at < (when + 1)", U"when * 86400 <= at < (when * 86400 + {1} * 86400)"},
+      {U"'2005-01-31' < when < at", U"{'2005-01-31'} < when * 86400 < at"},
+      {U"at - when > when - at", U"at * 1 - when * 86400 > when * 86400 - at"},
   };
   for (const auto& [clause, marked] : kCases) {
     Text found(clause);
     std::vector<DatePosition> places = FindDates(Written(clause, Purpose::Clause));
     for (; !places.empty(); places.pop_back()) {
-      found.insert(places.back().end, U"}");
-      found.insert(places.back().begin, U"{");
+      const auto& [begin, end, inserted, literal, hasTimes, isCompared, isSubtracted] = places.back();
+      found.insert(end, inserted.empty() ? U"}" : Text(inserted));
+      if (inserted.empty()) found.insert(begin, U"{");
     }
     EXPECT_EQ(found, marked) << ToUtf8(clause);
   }

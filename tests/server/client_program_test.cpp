@@ -1420,8 +1420,10 @@ TEST_F(ClientProgram, TruncatesLongTextsToTheTerminal) {
 TEST_F(ClientProgram, RefusesLikelyMistakes) {
   Run("printf 'town,n\\nRome,1\\nOslo,2\\n' > " + file + "; zolt load " + file + " t");
   const std::pair<const char*, const char*> refused[] = {
-      {"count t --where 'town > 5'",
+      {"count t --where 'town = 5'",
        "\"town\" contains text, but is compared with a number. Put text in quotes.\n"},
+      {"count t --where 'town > 5'",
+       "\"town\" contains text, but is compared with a number. To compare numbers, write: town + 0 > 5\n"},
       {"derive t 'half = m / 2' --csv", "There is no column m.\n"},
       {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
        "\"Oslo city\" doesn't fit into \"town\", which holds 4 bytes. To store longer texts, copy the table: "

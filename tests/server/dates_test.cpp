@@ -56,6 +56,79 @@ TEST_F(Dates, HaveTheSamePeriodsInAllCommands) {
   }
 }
 
+// Each value is compared with those below it: less, equal or greater. Minus signs are combinations that are
+// refused. A date counts as its midnight, and numbers are allowed if they don't look like dates.
+TEST_F(Dates, AreComparedWithAllKindsOfValues) {
+  constexpr std::pair<std::string_view, std::string_view> kValues[] = {
+      {"day", "<>-=<-=<=<-=-"},
+      {"time", ">->=-><>=->-"},
+      {"n", "-<<>-<--=<<"},
+      {"t", "--=>->>>--"},
+      {"d", "<-=<=<-=-"},
+      {"s", "-><>=->-"},
+      {"w", ">->>><<"},
+      {"c", "<=<<--"},
+      {"day + 1", ">>->-"},
+      {"'2024-01-11'", "<<--"},
+      {"'2024-01-11 09:00'", "<--"},
+      {"'5'", "--"},
+      {"23386", ">"},
+      {"2024", ""},
+  };
+  std::ofstream(file) << "day,time,n,t\n2024-01-11,2024-01-11 09:00:00,5,x\n";
+  Run("zolt load " + file + " kinds");
+  for (const auto* first = std::begin(kValues); first != std::end(kValues); ++first) {
+    std::string found;
+    for (const auto* second = first + 1; second != std::end(kValues); ++second) {
+      const auto compare = [&](const char* comparison) {
+        return '(' + std::string(first->first) + comparison + std::string(second->first) + ')';
+      };
+      const std::string result =
+          Run("zolt derive kinds \"d = day; s = time; w = t; c = '2024-01-11'; r = " + compare("<") +
+              " + 2 * " + compare("=") + " + 3 * " + compare(">") + "\" --only r --csv")
+              .text;
+      found += result == "r\n1\n" ? '<' : result == "r\n2\n" ? '=' : result == "r\n3\n" ? '>' : '-';
+    }
+    EXPECT_EQ(found, first->second) << first->first;
+  }
+}
+
+// Each row of the table changes or remains in its own way, or the command is refused.
+TEST_F(Dates, MeetOtherKindsOfValuesInCommands) {
+  std::ofstream(file)
+      << "day,time,n,t\n2024-01-11,2024-01-10 08:00:00,1,x\n2024-01-20,2024-01-20 12:30:00,2,y\n";
+  constexpr std::pair<const char*, const char*> kCases[] = {
+      {"update a 'time = day; n = 0'",
+       "2024-01-11,2024-01-11T00:00:00,0,x\n2024-01-20,2024-01-20T00:00:00,0,y\n"},
+      {"update a \"due = day + 3; if due > '2024-01-20' then n = 0\"",
+       "2024-01-11,2024-01-10T08:00:00,1,x\n2024-01-20,2024-01-20T12:30:00,0,y\n"},
+      {"update a 'day = time'", ""},
+      {"update a 'day = 20240112'", ""},
+      {"update a 't = day'", ""},
+      {"update a 'day = floor(time / 86400)'",
+       "2024-01-10,2024-01-10T08:00:00,1,x\n2024-01-20,2024-01-20T12:30:00,2,y\n"},
+      {"delete-rows a --where 'day < time'", "2024-01-11,2024-01-10T08:00:00,1,x\n"},
+      {"delete-rows a --where 'day <= time < day + 1'", "2024-01-11,2024-01-10T08:00:00,1,x\n"},
+      {"delete-rows a --where \"day + 1 > '12.01.2024'\"", ""},
+      {"delete-rows a --where \"day = '2024-01-20 09:00'\"", ""},
+      {"delete-rows a --where \"day > '1965-03-15' and n = 2\"", "2024-01-11,2024-01-10T08:00:00,1,x\n"},
+      {"delete-rows a --where \"day in ('1965-03-15' '2024-01-20')\"",
+       "2024-01-11,2024-01-10T08:00:00,1,x\n"},
+      {"delete-rows a --where 'year(time + 86400 * 360) = 2025 and n = 2'",
+       "2024-01-11,2024-01-10T08:00:00,1,x\n"},
+  };
+  Run("zolt load " + file + " a");
+  const std::string old = Show("rows a");
+  for (const auto& [command, rows] : kCases) {
+    Run("zolt load " + file + " a --replace; zolt " + command);
+    EXPECT_EQ(Show("rows a"), *rows ? "day,time,n,t\n" + std::string(rows) : old) << command;
+  }
+  Run("zolt load " + file + " a --replace");
+  // The server doesn't format these differences as dates.
+  EXPECT_EQ(Show("derive a 'retain last; gap = day - last; last = day' --only gap"), "gap\n\"\"\n9\n");
+  EXPECT_EQ(Show("derive a 'gap = time - day' --only gap"), "gap\n-57600\n45000\n");
+}
+
 TEST_F(Dates, CanBeLookedUp) {
   Run("zolt derive t \"then = lookup('T', 'at', 'n', n / 2) + 60;\" --lookup t --into made");
   EXPECT_EQ(

@@ -1,0 +1,143 @@
+// Commands tell dates, dates with times and numbers apart where no formula shows what is meant, and recognize
+// conditions that the shell has divided.
+#include "tests/server/client_program.h"
+
+namespace zolt {
+namespace {
+
+// Runs all commands on a single process and on a grid.
+class InputKinds : public ClientProgram {
+ protected:
+  InputKinds() {
+    std::ofstream(file) << "day,at,n,side,late\n2024-01-11,2024-01-11 09:00:00,1,a,0\n"
+                           "2024-01-12,2024-01-12 21:00:00,2,b,1\n2024-01-13,2024-01-13 12:30:00,3,b,\n";
+    Show("zolt load " + file + " t");
+  }
+  ~InputKinds() override {
+    for (const TableDescription& table : AskTables(Grid().Address())) AskDrop(Grid().Address(), table.name);
+  }
+
+  std::string Show(const std::string& commands) const {
+    const std::string text = Run(commands).text;
+    EXPECT_EQ(Run("export ZOLT_PORT=" + std::to_string(Grid().Address().port) + "; " + commands).text, text)
+        << commands;
+    return text;
+  }
+
+ private:
+  static const ServerProgram& Grid() {
+    static const ServerProgram grid(3);
+    return grid;
+  }
+};
+
+TEST_F(InputKinds, YearsArentAppendedToDates) {
+  Show("zolt copy t --keep n --into numbers; zolt copy t --keep day --where 0 --into empty");
+  const std::string days = "day = 2024 * (n = 1) + 23387 * (n > 1)";  // one of them could be a year
+  const struct {
+    std::string program, append, result;
+  } kCases[] = {
+      {"day = 2021 + n", "dates",
+       "\"day\" contains dates in dates, but numbers such as 2024 in added. Nothing"},
+      {"day = 20240110 + n", "dates", "\"day\" contains dates in dates, but numbers such as 20240113 in"},
+      {"at = 2021 + n", "dates", "\"at\" contains dates in dates, but numbers such as 2024 in added."},
+      {days, "dates", "\n1965-07-17\n2024-01-12\n2024-01-12\n"},
+      {days, "dates --where 'day < 9999'", "\"day\" contains dates in dates, but numbers such as 2024 in"},
+      {days, "dates --where 'day > 9999'", "\n2024-01-13\n2024-01-12\n2024-01-12\n"},
+      {"day = n / 0", "dates", "\n\"\"\n\"\"\n\"\"\n"},
+      {"day = 2021 + n", "empty", "day\n2022\n2023\n2024\n"},  // takes the type of the numbers
+  };
+  for (const auto& [program, append, result] : kCases) {
+    Show("zolt copy t --keep day,at --into dates --replace; zolt derive numbers '" + program +
+         "' --into added --replace");
+    const std::string table = append.substr(0, append.find(' '));
+    EXPECT_THAT(Show("zolt append " + append + " --from added; zolt rows " + table + " day --csv"),
+                testing::HasSubstr(result))
+        << program;
+  }
+}
+
+// A model of days must not take seconds for days. The input has the name of a keyword.
+TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
+  Show("(for i in $(seq 10 40); do echo $((i / 25)),$i; done) | sed '1i late,n' > " + file + "; zolt load " +
+       file + " rows");
+  const auto derive = [&](const std::string& value, const std::string& table) {
+    Show("zolt derive rows \"end = " + value + "\" --lookup t --keep late,n --into " + table);
+  };
+  const std::string day = "lookup('T', 'day', 'n', 1) + n", at = "lookup('T', 'at', 'n', 1) + n * 86400";
+  derive(day, "days");
+  derive(at, "times");
+  derive(at + " - 9 * 3600", "midnights");
+  derive("(" + day + ") / 1", "numbers");
+  const auto predict = [&](const std::string& table) {
+    return Show("zolt predict " + table + " m --keep n --csv");
+  };
+  Show("zolt fit days 'n = end' --model m");
+  const std::string right = predict("days");
+  EXPECT_THAT(right, testing::HasSubstr("\n12,12"));
+  EXPECT_EQ(predict("times"), right);
+  EXPECT_EQ(predict("numbers"), right);
+  Show("zolt copy m --keep _Number_,_Program_,_Result_ --into m --replace");  // as older versions saved it
+  EXPECT_EQ(predict("days"), right);
+  EXPECT_NE(predict("times"), right);
+  Show("zolt fit times 'n = end' --model m --replace");
+  EXPECT_EQ(predict("days"), predict("midnights"));
+
+  for (const std::string model :
+       {"tree @ late end", "forest @ late end --trees 3", "network @ 'late = end' --hidden 0"}) {
+    for (const auto& [table, other] : {std::pair("days", "times"), std::pair("times", "days")}) {
+      std::string train = model;
+      train.replace(train.find('@'), 1, table);
+      Show("zolt " + train + " --model m --replace");
+      EXPECT_THAT(predict(table), testing::HasSubstr("\n40,1")) << train;
+      EXPECT_THAT(predict(other), testing::HasSubstr("but m was trained with dates")) << train;
+    }
+    EXPECT_THAT(predict("numbers"), testing::StartsWith("n,")) << model;
+  }
+}
+
+// The predicted column may have dates of another kind in the rows, or none.
+TEST_F(InputKinds, PredictedDatesAreOfTheKindThatTheModelKnows) {
+  Show("zolt derive t 'end = day' --keep n --into days; zolt derive t 'end = at' --keep n --into times");
+  for (const std::string model : {"fit days 'end = n'", "tree days end n --number"}) {
+    Show("zolt " + model + " --model m --replace");
+    EXPECT_THAT(Show("zolt predict times m --keep n --csv"), testing::HasSubstr("\n2,2024-01-12\n")) << model;
+  }
+  EXPECT_THAT(Show("zolt predict times m --into both; zolt assess both end = end_predicted"),
+              testing::HasSubstr("zolt columns both \"only_day = floor(end / 86400)\""));
+}
+
+TEST_F(InputKinds, ObjectivesMayContainDates) {
+  EXPECT_THAT(Show("zolt optimize t \"_objfnc_ = -((day > '2024-01-12') - m)**2\" --csv | cut -d, -f 1-2"),
+              testing::MatchesRegex("Parameter,Estimate\nm,0.333333333[0-9]*\n"));
+  EXPECT_EQ(Show("zolt optimize t \"_objfnc_ = -(day > 'soon') * m**2\""),
+            "\"soon\" isn't a date. Write dates as '2005-01-31'.\n");
+}
+
+TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
+  Show("zolt columns t 'first = n = 1'");
+  const struct {
+    std::string words, result;
+  } kCases[] = {
+      {"count t --where late", "1\n"},
+      {"count t --where first", "1\n"},
+      {"count t --where 1", "3\n"},
+      {"count t --where ''", "3\n"},
+      {"count t --where n > /dev/stdout",
+       "The condition is only \"n\", without a comparison. Put all of it in"},
+      {"copy t --where n > /dev/stdout --into big", "The condition is only \"n\", without a comparison."},
+      {"rows t --where side", "The condition is only \"side\", without a comparison."},
+      {"append t --from t --where n", "The condition is only \"n\", without a comparison."},
+      {"rows t --where side = b", "quotes, and texts in single quotes: --where \"side = 'b'\"\n"},
+      {"rows t n --where late = 1", "quotes, and texts in single quotes: --where \"late = 1\"\n"},
+      {"count t --where side = b", "quotes, and texts in single quotes: --where \"side = 'b'\"\n"},
+      {"derive t 'm = n' --where n = 2", "quotes, and texts in single quotes: --where \"n = 2\"\n"},
+  };
+  for (const auto& [words, result] : kCases) {
+    EXPECT_THAT(Show("zolt " + words), testing::HasSubstr(result)) << words;
+  }
+  EXPECT_EQ(Show("zolt tables --csv | cut -d, -f 1"), "Table\nT\n");
+}
+
+}  // namespace
+}  // namespace zolt
