@@ -302,6 +302,8 @@ TEST(CalendarTest, DetectsPeriods) {
       {{7200, 10800, 18000}, DateKind::DateTimes, "HOUR", 3, 21600},
       {{1800, 3600, 7200}, DateKind::DateTimes, "MINUTE30", 3, 9000},
       {{0, 900, 2700}, DateKind::DateTimes, "MINUTE15", 3, 3600},
+      {{600, 1200, 2400}, DateKind::DateTimes, "MINUTE10", 3, 3000},
+      {{300, 600, 1200}, DateKind::DateTimes, "MINUTE5", 3, 1500},
       {{60, 120, 300}, DateKind::DateTimes, "MINUTE", 4, 360},
       {{0, 31 * 86400.0, 60 * 86400.0}, DateKind::DateTimes, "MONTH", 2, 91 * 86400.0},
       {{1871, 1872, 1874}, DateKind::None, "OBS", 3, 1875},
