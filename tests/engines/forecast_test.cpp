@@ -265,6 +265,17 @@ TEST(ForecastTest, ShortStepsHaveDailyAndWeeklySeasons) {
   }
 }
 
+// Half of the values are missing, so that some half hours of the week never have one.
+TEST(ForecastTest, StepsThatAreMissingByChanceAreForecast) {
+  std::mt19937 engine(1);
+  std::vector<double> values;
+  while (values.size() < 36 * 48) {
+    values.push_back(engine() % 2 == 0 ? kMissing : static_cast<double>(values.size() % 48));
+  }
+  const Forecast found = MakeForecast({values}, {.season = 48, .longSeason = 7 * 48, .ahead = 7 * 48});
+  EXPECT_EQ(std::ranges::count_if(found.predicted, IsMissing), 0);
+}
+
 TEST(ForecastTest, FewValuesAreNotFittedByManyCovariates) {
   const std::vector<double> values{10, 12, 9, 11};
   std::vector<Covariate> covariates;
