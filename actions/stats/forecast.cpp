@@ -126,6 +126,17 @@ std::string_view KnownInterval(const ForecastQuery& query) {
   return format.name == U"E8601DA" ? "DAY" : format.name == U"E8601DT" && format.d == 0 ? "SECOND" : "";
 }
 
+// Fails if there are many periods, nearly all without rows, because counts have a value for each. A single
+// wrong date can cause billions.
+Status CheckPeriods(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
+                    std::size_t withRows) {
+  constexpr std::int64_t kMany = 10'000'000;  // take about a minute
+  const std::int64_t periods = withRows > 0 && query.HasCounts() ? calendar.LastPlace() + 1 : 0;
+  if (periods <= std::max(kMany, 10 * static_cast<std::int64_t>(withRows))) return {};
+  ReportManySteps(ccx, periods, query.time->name);
+  return ZOLT_E_MEMORY_LIMIT;
+}
+
 // Fails if there isn't enough memory, because the client chooses the number of periods.
 Status ForecastGroups(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
                       std::span<const GroupPeriods> groupPeriods) {
@@ -227,6 +238,7 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
   if (isByPartition) RETURN_IF_FAILED(GroupByPartition(ccx, ccx.visible, groupBy));
   const Calendar calendar(periods.times, DatesOfFormat(stamps.format.name), KnownInterval(query),
                           query.HasCounts() ? ManyGaps::Keep : ManyGaps::Close);
+  RETURN_IF_FAILED(CheckPeriods(ccx, query, calendar, periods.times.size()));
   Groups<PeriodStats> found;
   const std::vector<ValueLocation> places = PlacesOf(query.columns);
   if (periods.axis) {

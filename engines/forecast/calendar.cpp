@@ -73,6 +73,8 @@ void Calendar::Name(std::string_view its) {
                   {"HOUR", 24, 7 * 24},
                   {"MINUTE30", 48, 7 * 48},
                   {"MINUTE15", 96, 7 * 96},
+                  {"MINUTE10", 144, 7 * 144},
+                  {"MINUTE5", 288, 7 * 288},
                   {"MINUTE", 24 * 60, 7 * 24 * 60}};
   interval = its;
   for (const auto& each : kSeasons) {
@@ -141,8 +143,8 @@ bool Calendar::FindSteps() {
   constexpr struct {
     double seconds;
     std::string_view interval;
-  } kSteps[] = {{60, "MINUTE"}, {15 * 60, "MINUTE15"}, {30 * 60, "MINUTE30"},
-                {3600, "HOUR"}, {kDayLength, "DAY"},   {7 * kDayLength, "WEEK"}};
+  } kSteps[] = {{60, "MINUTE"},        {5 * 60, "MINUTE5"}, {10 * 60, "MINUTE10"}, {15 * 60, "MINUTE15"},
+                {30 * 60, "MINUTE30"}, {3600, "HOUR"},      {kDayLength, "DAY"},   {7 * kDayLength, "WEEK"}};
   for (const auto& each : kSteps) {
     if (each.seconds == seconds) Name(each.interval);
   }

@@ -80,8 +80,11 @@ std::vector<bool> FindIdleSteps(std::span<const double> values, std::size_t seas
   }
   for (std::size_t i = 0; i < values.size(); ++i) possible += !isIdle[i % season];
   const std::size_t cycles = values.size() / season;
-  const double gaps = 1 - (known + 1) / (possible + 2);
-  if (cycles < 2 || std::pow(gaps, cycles) > kChance) isIdle.assign(season, false);
+  const double gaps = 1 - (known + 1) / (possible + 2), byChance = std::pow(gaps, cycles);
+  // Of the many steps of a long season, some are always missing by chance.
+  const auto idle = static_cast<double>(std::ranges::count(isIdle, true));
+  const bool areFew = idle < 2 * byChance * static_cast<double>(season);
+  if (cycles < 2 || byChance > kChance || areFew) isIdle.assign(season, false);
   return isIdle;
 }
 

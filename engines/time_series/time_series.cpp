@@ -40,6 +40,14 @@ TimeSeries::TimeSeries(const GroupKeys& keys) {
   }
 }
 
+void ReportManySteps(RequestContext& ccx, std::int64_t steps, TextView column) {
+  ccx.journal->Message(
+      StatusLevel::Error,
+      qjzFormat("There are %lld steps between the first and the last value of \"%s\". Leave out "
+                "values that are far from all others, or choose larger steps.",
+                {steps, column}));
+}
+
 Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup,
                   StepLimit most, double hidden) {
   constexpr double kOfKey = 64;       // approximate bytes
@@ -57,12 +65,7 @@ Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, st
     if (areAllowed && groups <= kMostNumbers && hasMemory()) return Status();
     const std::int64_t steps = groupBy.keys.back().axis->Last() + 1;
     if (steps >= kMany) {
-      const TextView column = groupBy.columns.back().column->name;
-      ccx.journal->Message(
-          StatusLevel::Error,
-          qjzFormat("There are %lld steps between the first and the last value of \"%s\". Leave out "
-                    "values that are far from all others, or choose larger steps.",
-                    {steps, column}));
+      ReportManySteps(ccx, steps, groupBy.columns.back().column->name);
     } else if (!areAllowed) {
       ccx.journal->Message(
           StatusLevel::Error,

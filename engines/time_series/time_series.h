@@ -62,6 +62,9 @@ enum class Gaps {
 using StepLimit = std::int64_t;
 inline constexpr StepLimit kAnySteps = std::numeric_limits<StepLimit>::max();
 
+// Explains an error: values of a time column that are far apart cause too many steps.
+void ReportManySteps(RequestContext& ccx, std::int64_t steps, TextView column);
+
 // Checks the number of groups against the group limit and the memory limit, and without the `hidden` ones,
 // which the result omits, against `most`. Collective.
 Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup,

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <stdexcept>
 
 #include "actions/stats/wire.h"
@@ -20,6 +21,7 @@
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_steps.h"
 #include "programs/option_checks.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -139,23 +141,39 @@ void PrintFutures(const std::vector<ColumnStatistic>& measured, const std::vecto
   table.Print();
 }
 
+// Quotes a word of a command for the shell if necessary.
+std::string ForShell(const std::string& word) {
+  constexpr char kSpecial[] = " \t\n!\"#$&'()*;<=>?[\\]^`{|}~", kSpecialInQuotes[] = "\"$\\`";
+  if (word.find_first_of(kSpecial) == word.npos) return word;
+  if (word.find('\'') == word.npos) return '\'' + word + '\'';
+  std::string quoted = "\"";
+  for (const char c : word) {
+    if (std::strchr(kSpecialInQuotes, c)) quoted += '\\';
+    quoted += c;
+  }
+  return quoted + '"';
+}
+
 // Explains that a sum is missing in periods without values, and how to forecast with 0 instead. `interval` is
 // the server's name of the periods.
 void ExplainGaps(const ForecastArguments& arguments, const std::string& column, std::string_view interval) {
-  const auto quoted = [](const std::string& text) {
-    const char quote = text.find('\'') == text.npos ? '\'' : '"';
-    return quote + text + quote;
-  };
-  const std::string step = interval == "OBS" ? "WIDTH" : TimeStepOf(interval);
+  const bool isNamed = interval != "OBS";
+  const std::string step = isNamed ? TimeStepOf(interval) : "WIDTH";
   std::string by;
-  for (const std::string& each : arguments.by) by += (by.empty() ? " --by " : ",") + each;
-  const std::string where = arguments.where.empty() ? "" : " --where " + quoted(arguments.where);
-  const std::string sum = column + "_sum";
-  PrintInfo(column + " has no values in some periods, so its sum is missing there, not 0. For 0, write:\n" +
-            "zolt aggregate " + arguments.table + ' ' + column + ":sum --time " + arguments.time + ':' +
-            step + by + (by.empty() ? "" : " --gaps") + where + " --into filled\n" +  //
-            "zolt update filled " + quoted(sum + " = 0") + " --where " + quoted(sum + " = .") + '\n' +
-            "zolt forecast filled " + sum + " --time " + arguments.time + by);
+  for (const std::string& each : arguments.by) by += (by.empty() ? "" : ",") + each;
+  if (!by.empty()) by = " --by " + ForShell(by);
+  const std::string where = arguments.where.empty() ? "" : " --where " + ForShell(arguments.where);
+  const std::string sum = column + "_sum", literal = Encode(GenerateNLiteral(Decode(sum)));
+  PrintInfo(column + " has no values in some periods, so its sum is missing there, not 0. For 0, write" +
+            (isNamed ? "" : ", with the distance between periods as WIDTH") + ':');
+  // Without line breaks, so that they can be pasted.
+  const std::string commands[] = {
+      "aggregate " + ForShell(arguments.table) + ' ' + ForShell(column + ":sum") + " --time " +
+          ForShell(arguments.time + ':' + step) + by + (by.empty() ? "" : " --gaps") + where +
+          " --into filled",
+      "update filled " + ForShell(literal + " = 0") + " --where " + ForShell(literal + " = ."),
+      "forecast filled " + ForShell(sum) + " --time " + ForShell(arguments.time) + by};
+  for (const std::string& command : commands) std::fprintf(stderr, "zolt %s\n", command.c_str());
 }
 
 // Explains why a forecast is empty: for nights and weekends that never had values, none are forecast.
@@ -181,6 +199,7 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
   }
   TableNamed(forecasts, U"Forecast");  // reports that there is none
   if (!TextTable::IsForPeople()) PrintFutures(arguments.measured, forecasts, dates);
+  bool areGapsExplained = false;
   for (std::size_t i = 0; i < std::min(information.size(), forecasts.size()); ++i) {
     const ColumnStatistic& column = arguments.measured.at(i);
     const QJTable& its = TableNamed({&information[i], 1}, U"ForecastInfo");
@@ -189,7 +208,8 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
     if (ColumnNamed(its, U"NFit", CellType::Numeric).Numbers()[0] > 0)
       ExplainEmptyForecast(arguments, column.name, forecasts[i]);
     const double gaps = ColumnNamed(its, U"NMissT", CellType::Numeric).Numbers()[0];
-    if (column.statistic != statistic::sum || !(gaps > 0)) continue;
+    if (areGapsExplained || column.statistic != statistic::sum || !(gaps > 0)) continue;
+    areGapsExplained = true;
     ExplainGaps(arguments, column.name, ColumnNamed(its, U"Interval", CellType::Character).TextAt(0));
   }
 }

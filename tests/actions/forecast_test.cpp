@@ -105,6 +105,10 @@ TEST_P(ForecastActionTest, CountsAreZeroInGaps) {
   const SavedForecasts saved = AskForecastTables(address, {"GROUPS"}, wanted);
   const QJTable ahead = AskRows(address, {.rows = {saved.tables.at(0)}, .order = {U"g"}});
   EXPECT_EQ(Numbers(ahead, U"_Date_"), (std::vector{91.0, 91.0}));  // both end with the table
+
+  wanted.format = U"E8601DT19.";  // each second
+  AddTable("FAR", {{U"day", {0, 86400 * 365}}, {U"g", {1, 1}}});
+  EXPECT_EQ(StatusOfRequest([&] { AskForecasts(address, {"FAR"}, wanted); }), ZOLT_E_MEMORY_LIMIT);
 }
 
 TEST_P(ForecastActionTest, KeepsForecastsOfPartitions) {

@@ -265,6 +265,17 @@ TEST(ForecastTest, ShortStepsHaveDailyAndWeeklySeasons) {
   }
 }
 
+// Half of the values are missing, so that some half hours of the week never have one.
+TEST(ForecastTest, StepsThatAreMissingByChanceAreForecast) {
+  std::mt19937 engine(1);
+  std::vector<double> values;
+  while (values.size() < 36 * 48) {
+    values.push_back(engine() % 2 == 0 ? kMissing : static_cast<double>(values.size() % 48));
+  }
+  const Forecast found = MakeForecast({values}, {.season = 48, .longSeason = 7 * 48, .ahead = 7 * 48});
+  EXPECT_EQ(std::ranges::count_if(found.predicted, IsMissing), 0);
+}
+
 TEST(ForecastTest, FewValuesAreNotFittedByManyCovariates) {
   const std::vector<double> values{10, 12, 9, 11};
   std::vector<Covariate> covariates;
@@ -302,6 +313,8 @@ TEST(CalendarTest, DetectsPeriods) {
       {{7200, 10800, 18000}, DateKind::DateTimes, "HOUR", 3, 21600},
       {{1800, 3600, 7200}, DateKind::DateTimes, "MINUTE30", 3, 9000},
       {{0, 900, 2700}, DateKind::DateTimes, "MINUTE15", 3, 3600},
+      {{600, 1200, 2400}, DateKind::DateTimes, "MINUTE10", 3, 3000},
+      {{300, 600, 1200}, DateKind::DateTimes, "MINUTE5", 3, 1500},
       {{60, 120, 300}, DateKind::DateTimes, "MINUTE", 4, 360},
       {{0, 31 * 86400.0, 60 * 86400.0}, DateKind::DateTimes, "MONTH", 2, 91 * 86400.0},
       {{1871, 1872, 1874}, DateKind::None, "OBS", 3, 1875},

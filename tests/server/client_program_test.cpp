@@ -310,18 +310,20 @@ TEST_F(ClientProgram, ForecastsColumnsOfGroupsUnderTheirOwnNames) {
 
 // A day without rows has no sum, but the commands in the message make it 0.
 TEST_F(ClientProgram, ExplainsHowToForecastSumsOfZero) {
-  Run("(echo day,shop,u; for i in 01 02 03 07 09 10 15 16 17; do echo 2024-01-$i,a,4; echo 2024-01-$i,b,4; "
+  Run("(echo day,shop,net units; for i in 01 02 03 07 09 10 15 16 17; do echo 2024-01-$i,a,4; echo "
+      "2024-01-$i,b,4; "
       "done) > " +
       file + "; zolt load " + file + " t");
   for (const std::string by : {"", " --by shop"}) {
     const std::string forecast = " --time day --ahead 1" + by + " --csv 2>&1 > /dev/null";
-    const std::string advice = Run("zolt forecast t u:sum --where \"shop ne 'c'\"" + forecast).text;
-    EXPECT_THAT(advice, testing::StartsWith("u has no values in some periods")) << by;
+    const std::string advice = Run("zolt forecast t 'net units:sum' --where \"shop ne 'c'\"" + forecast).text;
+    EXPECT_THAT(advice, testing::StartsWith("net units has no values in some periods")) << by;
     const std::string commands = advice.substr(advice.find('\n') + 1);
     EXPECT_EQ(Run("(" + commands + ") > /dev/null 2>&1; echo $?").text, "0\n") << commands;
-    EXPECT_EQ(Run("zolt count filled --where 'u_sum = 0' --csv | tail -1").text, by.empty() ? "8\n" : "16\n");
-    EXPECT_EQ(Run("zolt forecast filled u_sum:sum" + forecast).text, "");
-    EXPECT_EQ(Run("zolt forecast t u:n" + forecast + "; zolt drop filled 2> /dev/null").text, "");
+    EXPECT_EQ(Run("zolt count filled --where \"'net units_sum'n = 0\" --csv | tail -1").text,
+              by.empty() ? "8\n" : "16\n");
+    EXPECT_EQ(Run("zolt forecast filled 'net units_sum:sum'" + forecast).text, "");
+    EXPECT_EQ(Run("zolt forecast t 'net units:n'" + forecast + "; zolt drop filled 2> /dev/null").text, "");
   }
 }
 
