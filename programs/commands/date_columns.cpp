@@ -170,7 +170,18 @@ bool DateColumns::HasDates(TextView clause) {
     constexpr std::size_t kYear = 4;
     return date.find_first_not_of(U"0123456789") == kYear && IsDate(date);
   };
-  return std::ranges::any_of(FindDates({clause, Purpose::Clause, columns, *CreateTranscoder(kUtf8)}), isDate);
+  const auto hasDates = [&](const std::vector<KnownColumn>& known) {
+    return std::ranges::any_of(FindDates({clause, Purpose::Clause, known, *CreateTranscoder(kUtf8)}), isDate);
+  };
+  // A sum or difference is a date only if a single column is.
+  const auto hasWithNumbers = [&](const KnownColumn& date) {
+    std::vector<KnownColumn> known = columns;
+    for (KnownColumn& column : known) {
+      if (!IsSameName(column.name, date.name)) column.isDate = nullptr;
+    }
+    return hasDates(known);
+  };
+  return hasDates(columns) || std::ranges::any_of(columns, hasWithNumbers);
 }
 
 Text DateColumns::WithNumbers(const SourceText& written) {

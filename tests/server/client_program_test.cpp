@@ -1577,6 +1577,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt count t --were x", 2, "count has no option --were. Did you mean --where?\n"},
       {"zolt load x ''", 2, "is empty"},
       {"zolt load x --on-server --where \"day > '2015-01-31'\"", 2, "--where can't contain dates"},
+      {"zolt load x --on-server --where \"day - n > '2015-01-31'\"", 2, "--where can't contain dates"},
       {"zolt load x --on-server --where 'year(day) = 2015'", 2, "functions of dates"},
       {"zolt load " + file + " s; zolt delete-rows s", 2, "--all"},
       {"zolt crosstab t a b --mean n", 2, "crosstab has no option --mean. Did you mean --cells price:mean?"},
