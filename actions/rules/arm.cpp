@@ -67,8 +67,9 @@ Status Search(RequestContext& ccx, const RuleQuery& query, const Baskets& basket
 }
 
 // Raises the support until the search ends within seconds. If that leaves no results, or only items that
-// nearly all baskets have, it searches for smaller sets instead, with the support for these. The free memory
-// only matters if it is less than 2 GB, so that the same request usually gets the same results.
+// nearly all baskets have, it searches for smaller sets instead, with the support for these. If the client
+// has chosen the size, it searches without a limit then. The free memory only matters if it is less than 2
+// GB, so that the same request usually gets the same results.
 Status SearchWithFittingSupport(RequestContext& ccx, RuleQuery& query, const Baskets& baskets,
                                 RuleResult& result) {
   constexpr double kShare = 0.6, kMostPatterns = 1 << 24, kMostBytes = 0x1p30;
@@ -77,6 +78,7 @@ Status SearchWithFittingSupport(RequestContext& ccx, RuleQuery& query, const Bas
   for (;;) {
     ResultLimit limit(ccx, kShare, kMostPatterns, kMostBytes);
     limit.needsRarerItems = mayLimitSize && query.minSupport > query.smallSetSupport;
+    limit.maySearchSmaller = mayLimitSize && size > 3;
     const Status status = Search(ccx, query, baskets, limit, result);
     if (!FoundTooMuch(status, limit)) return status;
     ccx.journal->Clear();
@@ -86,15 +88,18 @@ Status SearchWithFittingSupport(RequestContext& ccx, RuleQuery& query, const Bas
     } else if (mayLimitSize && size > 2) {
       size = std::min(size - 1, 3);
       query.minSupport = query.sequMinSupport = query.smallSetSupport;
-    } else {
+    } else if (mayLimitSize) {
       ccx.journal->Message(
           StatusLevel::Error,
           U"There are too many results: many items are often together, and a higher minimum "
-          U"support would leave nothing else. Leave out the most frequent items with --where" +
-              Text(mayLimitSize ? U"." : U", or choose a lower --size."));
+          U"support would leave nothing else. Leave out the most frequent items with --where.");
       return status;
+    } else {
+      break;
     }
   }
+  ResultLimit limit(ccx);
+  return Search(ccx, query, baskets, limit, result);
 }
 
 Status Compute(RequestContext& ccx, Parameters<RuleQuery>& query, Baskets& baskets, RuleResult& result) {

@@ -33,6 +33,7 @@ class SequenceList {
     }
     least = LeastCount(options.leastCount);
     options.mostSequences = std::min(limit.Patterns(), MostRows());
+    options.failsEarly = limit.maySearchSmaller && HasManyCommonItems();
     const auto find = [&] { return FindSequences(ccx.Grid(), ccx.Threads(), baskets, options, found); };
     const Status status = Supervise(ccx, [&] { return AttemptCollective(ccx.Grid(), find); });
     limit.higherSupport = found.higherLeast;
@@ -46,6 +47,7 @@ class SequenceList {
  private:
   using Items = std::vector<SequenceItem>;
 
+  bool HasManyCommonItems() const;
   bool HasOnlyCommonItems() const;
   bool IsWanted(std::uint32_t size, std::uint32_t number, Items& items, Expectation& expected) const;
   bool IsExpected(const Items& items, Expectation& expected) const;
@@ -72,6 +74,14 @@ class SequenceList {
   std::uint32_t least = 1;  // number of baskets
   Sequences found;
 };
+
+// Whether sequences of four items are mostly those of common ones, whatever their support.
+bool SequenceList::HasManyCommonItems() const {
+  constexpr std::uint32_t kMany = 50;
+  std::uint32_t count = 0;
+  for (std::uint32_t item = 0; item < baskets.countsWith.size(); ++item) count += IsCommon(baskets, item);
+  return count >= kMany;
+}
 
 // Longer sequences contain such pairs.
 bool SequenceList::HasOnlyCommonItems() const {

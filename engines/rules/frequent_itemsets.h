@@ -36,6 +36,8 @@ class ResultLimit {
   std::optional<double> higherSupport;
   // If set, a search fails and higherSupport is 0 if it finds only items that nearly all baskets have.
   bool needsRarerItems = false;
+  // Whether the caller searches for three items at most if a search for more sets higherSupport to 0.
+  bool maySearchSmaller = false;
 
  private:
   static constexpr double kNoLimit = std::numeric_limits<double>::infinity();

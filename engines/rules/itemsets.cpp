@@ -318,8 +318,7 @@ class BitSearch {
   }
 
   // An item that is rare together with a set is rare with all extensions of this set, too.
-  void Extend(std::uint32_t size, const std::vector<BasketBits::Word>& having,
-              const std::vector<Next>& some) {
+  void Extend(std::uint32_t size, const std::vector<BasketBits::Word>& having, std::span<const Next> some) {
     effort.Spend(1 + some.size() * having.size() / 8);
     std::vector<Next> later;
     for (const Next& next : some) {
@@ -327,13 +326,13 @@ class BitSearch {
       if (count >= output.Least()) later.push_back({next.item, count});
     }
     std::vector<BasketBits::Word> both(having.size());
-    while (!later.empty()) {
-      const Next next = later.front();
-      later.erase(later.begin());
+    for (std::span<const Next> rest = later; !rest.empty();) {
+      const Next next = rest.front();
+      rest = rest.subspan(1);
       Report(size + 1, next);
-      if (size + 1 == mostItems || later.empty()) continue;
+      if (size + 1 == mostItems || rest.empty()) continue;
       std::transform(having.begin(), having.end(), baskets.Of(next.item), both.begin(), std::bit_and());
-      Extend(size + 1, both, later);
+      Extend(size + 1, both, rest);
     }
   }
 

@@ -208,6 +208,7 @@ Status FindOrderedSequences(Communicator& grid, ThreadPool& pool, const Baskets&
   }));
   const auto most = static_cast<std::uint32_t>(std::max(options.mostItems, 1));
   PatternLimit limit(grid, options.leastCount, options.mostSequences);
+  limit.failsEarly = options.failsEarly;
   const Status status = limit.Run(grid, sequences, [&] {
     const auto step = static_cast<std::size_t>(grid.Size());
     std::atomic<std::size_t> next = static_cast<std::size_t>(grid.Rank());

@@ -193,7 +193,9 @@ struct SequenceOptions {
   std::int32_t mostItems = 1;
   SequenceRules rules{};
   std::vector<bool> items{};  // items that sequences may contain, by number; if empty, all
-  double mostSequences = std::numeric_limits<double>::max();  // if only the order of items matters
+  // If only the order of items matters:
+  double mostSequences = std::numeric_limits<double>::max();
+  bool failsEarly = false;  // if there are many sequences, rather than counting them, which can take minutes
 };
 
 // The frequent sequences with their counts and scores.

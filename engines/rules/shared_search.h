@@ -94,6 +94,10 @@ class PatternLimit {
   Status Run(Communicator& grid, std::vector<FrequentPatterns>& found, Search search) {
     const Status status = Agreed(grid, search);
     if (grid.Maximum(HasMany()) == 0) return status;
+    if (failsEarly) {
+      higherLeast = 0;
+      return ZOLT_E_MEMORY_LIMIT;
+    }
     isCounting = true;
     found.assign(found.size(), {});
     RETURN_IF_FAILED(Agreed(grid, search));
@@ -103,6 +107,8 @@ class PatternLimit {
     return Agreed(grid, search);
   }
 
+  // Fail with a higherLeast of 0 instead of counting many patterns.
+  bool failsEarly = false;
   // The result of HigherLeast if there are so many patterns that they were counted first.
   std::optional<double> higherLeast;
 

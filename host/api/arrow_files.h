@@ -20,7 +20,7 @@ struct ArrowBatch {
   std::int64_t bodyLength;
 };
 
-// Returns what follows the stream. The table has the columns of all batches.
+// Returns what follows the stream. The table describes the columns like the first batch.
 std::string EndArrowFile(const QJTable& table, std::span<const ArrowBatch> batches);
 
 }  // namespace zolt

@@ -13,6 +13,19 @@ namespace {
 // Arrow messages begin with 0xFFFFFFFF and their length; a length of 0 ends the stream.
 constexpr std::array<std::int32_t, 2> kEnd{-1, 0};
 
+// Readers expect the same description of the columns at both ends of a file, but the widths of texts differ
+// between batches.
+QJTable WithoutRows(const QJTable& table) {
+  QJTable same(table.Name());
+  same.label = table.label;
+  same.notes = table.notes;
+  for (const QJTabColumn& column : table.Columns()) {
+    same.AddColumns({{column.Name(), column.IsNumeric() ? CellType::Numeric : CellType::Character,
+                      column.Label(), column.Width()}});
+  }
+  return same;
+}
+
 }  // namespace
 
 void ArrowOutput::Write(std::span<const std::byte> bytes) {
@@ -21,12 +34,15 @@ void ArrowOutput::Write(std::span<const std::byte> bytes) {
 }
 
 void ArrowOutput::Add(const QJTable& rows, bool areLast) {
-  if (isFile && batches.empty()) Write(std::as_bytes(std::span(kArrowFileBegin)));
+  if (isFile && batches.empty()) {
+    Write(std::as_bytes(std::span(kArrowFileBegin)));
+    first = WithoutRows(rows);
+  }
   AddBatch(rows);
   if (!areLast) return;
   Write(std::as_bytes(std::span(kEnd)));
   if (!isFile) return;
-  const std::string end = EndArrowFile(rows, batches);
+  const std::string end = EndArrowFile(first, batches);
   Write(std::as_bytes(std::span(end)));
 }
 

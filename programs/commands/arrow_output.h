@@ -22,6 +22,7 @@ class ArrowOutput {
   void AddBatch(const QJTable& rows);
   void Write(std::span<const std::byte> bytes);
 
+  QJTable first{U""};  // the first batch without its rows
   std::int64_t written = 0;
   std::vector<ArrowBatch> batches;
 };

@@ -348,9 +348,8 @@ TEST_F(Imports, KeepTheOldTableWithoutRoomForBoth) {
 // Files have an index of their batches, of 65,536 rows each; streams have none.
 TEST_F(Imports, ExportArrowFilesAndStreams) {
   Write("t.csv", "n,word\n1,größer\n,\n");
-  RunInFolder(
-      "zolt load t.csv; zolt copy t --where 'n > 9' --into none; zolt derive t 'do i = 1 to 65536; output; "
-      "end;' --where 'n = 1' --into many");
+  RunInFolder("zolt load t.csv; zolt copy t --where 'n > 9' --into none");
+  RunInFolder("zolt derive t 'w = word; do i = 1 to 65536; output; end;' --where 'n = 1' --into many");
   const auto read = [this](const std::string& name) {
     std::ifstream saved(folder + '/' + name, std::ios::binary);
     return std::string(std::istreambuf_iterator<char>(saved), {});

@@ -137,15 +137,6 @@ TEST_F(ManyRules, HaveFewerItemsIfManyAreInAllBaskets) {
       const std::string& made = found.temporaryTables.at(0);
       EXPECT_GT(AskNumRows(server->Address(), {made, areRules ? U"_Lift_ = 20" : U"_Count_ = 5"}), 1000);
       AskDrop(server->Address(), made);
-      // The client has chosen the size.
-      query.parameters.flags -= ARMParms::kLimitsSize;
-      if (common == 60 || !areRules) continue;
-      try {
-        AskRules(server->Address(), {"U"}, query);
-        FAIL();
-      } catch (const RequestFailed& failure) {
-        EXPECT_THAT(failure.what(), testing::HasSubstr("--size"));
-      }
     }
   }
 }
