@@ -9,6 +9,7 @@
 #include "host/api/files.h"
 #include "host/api/folder.h"
 #include "request/action.h"
+#include "request/authentication.h"
 #include "request/body.h"
 #include "request/flags.h"
 #include "request/grants.h"
@@ -112,10 +113,11 @@ const ProtectionEntry& RightToSave(RequestContext& ccx) {
 }
 
 // Clients that have only proved the right to read the table are identified by their user on this machine.
-bool MayReplaceFiles(const RequestContext& ccx) {
+bool MayReplaceFiles(RequestContext& ccx, const SharedPublishedKeys& keys) {
   if (ccx.header.flags & flag::isSigned) return !HidesSome(ccx.visible);
-  const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
-  return ProvesMore(ccx) || (keys && UsersWithKey(keys, 1).IncludeUser(ccx.client.User()));
+  if (!ProvesMore(ccx)) return keys && UsersWithKey(keys, 1).IncludeUser(ccx.client.User());
+  // The client may have changed the permissions of its key files since then, and so which keys these are.
+  return !keys || CheckProvedKey(ccx, keys->Entries()[1], ccx.visible.table->wideName).Ok();
 }
 
 }  // namespace zolt

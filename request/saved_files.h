@@ -35,7 +35,7 @@ Status LoadPrivate(RequestContext& ccx);
 const SharedPublishedKeys& KeysToFiles(const ServerTable& table);
 // The right that a client must prove to save a table.
 const ProtectionEntry& RightToSave(RequestContext& ccx);
-// Whether this right allows the client to overwrite another file of the same owner.
-bool MayReplaceFiles(const RequestContext& ccx);
+// Whether the client has proved the right that these KeysToFiles protect.
+bool MayReplaceFiles(RequestContext& ccx, const SharedPublishedKeys& keys);
 
 }  // namespace zolt

@@ -70,7 +70,8 @@ Status ProtectInHadoop(RequestContext& ccx, SaveOptions& options) {
   const auto protect = [&]() -> Status {
     const SharedPublishedKeys& keys = KeysToRead(*ccx.visible.table);
     options.access = !keys || UsersWithKey(keys).AreAll() ? ccx.instance.options.access : 0700;
-    const bool isAllowed = options.existing == Folder::Existing::Refuse || MayReplaceFiles(ccx);
+    const bool isAllowed =
+        options.existing == Folder::Existing::Refuse || MayReplaceFiles(ccx, KeysToFiles(*ccx.visible.table));
     return isAllowed ? Status()
                      : ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(options.path)});
   };

@@ -181,7 +181,7 @@ Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::st
   const std::string owner = UserOf(keys), changers = ChangersWith(ccx, keys);
   if (file.IsReplacing()) {
     const Descriptor replaced = folder.Open(name);
-    const bool isAllowed = replaced && !owner.empty() && MayReplaceFiles(ccx) &&
+    const bool isAllowed = replaced && !owner.empty() && MayReplaceFiles(ccx, keys) &&
                            (MayReplace(changers, replaced) || MayReplace(UserOf(ccx.client), replaced));
     if (!isAllowed) return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
   }

@@ -16,6 +16,7 @@
 #include <latch>
 #include <map>
 
+#include "actions/files/wire.h"
 #include "client/changes.h"
 #include "client/columns.h"
 #include "client/derived.h"
@@ -637,6 +638,49 @@ TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
       table.Finish();
     });
     for (const uid_t user : {kBob, kAnna, kBob}) as(user, [&] { save("SHARED", "SHARED"); });
+  }
+  fs::remove_all(folder);
+}
+
+// The client proves its right to change the table before it sends the name of the file.
+TEST(SharedServer, ChecksWhoMayReplaceFilesByTheProvedKey) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
+  constexpr gid_t kTeam = 60'010;
+  const fs::path folder = fs::path(testing::TempDir()) / ("proved_" + std::to_string(getpid())),
+                 files = folder / "files";
+  fs::create_directories(files);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  {
+    const ServerProgram program(3, {"--keys", folder, "--access", "666", "--files", files});
+    const ServerAddress& server = program.Address();
+    AsMember(kAnna, {kTeam}, [&] {
+      UploadFor(server, "HERS", 0600);
+      UploadFor(server, "SHARED", 0640);
+      EXPECT_EQ(ReplaceFile(server, "HERS", "hers"), Status());
+    });
+    AsMember(kBob, {kTeam},
+             [&] { AskRename(server, AskDerive(server, {.rows = {"SHARED"}}), "COPY", {.access = 0644}); });
+    std::vector<fs::path> keysOfCopy;
+    for (const auto& key : fs::recursive_directory_iterator(folder)) {
+      struct stat found {};
+      if (stat(key.path().c_str(), &found) == 0 && found.st_uid == kBob) keysOfCopy.push_back(key);
+    }
+    EXPECT_EQ(keysOfCopy.size(), 3u);
+    AsMember(kBob, {kTeam}, [&] {
+      Connection connection(server);
+      QJPLIM_MULTITABLE asked{};
+      asked.options = asked.kMayReplace;
+      Ask(connection, MakeHeader(action::saveTable, "COPY"), {"COPY"}, &asked);
+      // Afterwards the keys of her table protect his copy.
+      for (const fs::path& key : keysOfCopy) EXPECT_EQ(chmod(key.c_str(), 0666), 0);
+      QJPLIM_SAVE_PARMS parameters{};
+      parameters.fullPath = parameters.replace = true;
+      FillField(parameters.path, U"hers");
+      connection.Write(parameters);
+      connection.Write(FileKeyHead{});
+      EXPECT_NE(StatusOfRequest([&] { connection.Expect(); }), Status());
+    });
   }
   fs::remove_all(folder);
 }
