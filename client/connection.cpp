@@ -263,6 +263,7 @@ Status Connection::ReadCode() {
 StatusReply Connection::ReadMessage(Status status) {
   StatusReply reply;
   reply.status = status;
+  reply.areKeysOld = areKeysOld;
   if (reply.status.Ok()) return reply;
   auto length = Read<std::int32_t>();
   if (length < 0) {  // the final status follows that of an intermediate step
@@ -340,6 +341,7 @@ std::string Connection::CopyOf(const Text& store) const {
 // `store` contains the paths of several key files, separated by NUL. Any of their keys is sufficient.
 std::uint64_t Connection::FindKey(const Text& store) {
   keyFile.clear();
+  areKeysOld = false;
   // Worker processes trust the coordinator.
   if (store.empty() || isToWorkerProcess) return ProtectionEntry::kNoKey;
   for (TextView rest = store; !rest.empty() && socket->IsOfThisMachine();) {
@@ -353,9 +355,13 @@ std::uint64_t Connection::FindKey(const Text& store) {
   if (address.keys.empty()) return ProtectionEntry::kNoKey;
   isElsewhere = true;
   const bool isFolder = std::filesystem::is_directory(address.keys);
+  areKeysOld = true;
   for (TextView rest = store; !rest.empty();) {
     const Text path(TakeName(rest));
     keyFile = isFolder ? CopyOf(path) : address.keys;
+    // If the file is there, it belongs to this server, and only its permissions exclude this user.
+    std::error_code ignored;
+    if (isFolder && std::filesystem::exists(keyFile, ignored)) areKeysOld = false;
     const StoredKey its = ReadKey(std::filesystem::path(keyFile).u32string());
     copyOwner = its.owner;
     if (its.key != ProtectionEntry::kNoKey) return its.key;

@@ -67,6 +67,9 @@ struct StatusReply {
   Status status;
   StatusLevel level = StatusLevel::Plain;
   Text message;  // may be empty
+  // Whether the client's copies of the server's keys lack the one that the request needed, because they are
+  // older than the server or the table, or may do so.
+  bool areKeysOld = false;
 };
 
 // Thrown when the server replies with an error.
@@ -177,8 +180,9 @@ class Connection {
   std::unique_ptr<Buffer> buffer;  // read buffer
   std::span<const std::byte> unread;
   ServerHello hello;
-  std::string place;    // host and port of the server
-  std::string keyFile;  // file of the last key
+  std::string place;        // host and port of the server
+  std::string keyFile;      // file of the last key
+  bool areKeysOld = false;  // see StatusReply
   // Owner of the last key copy: the user of the server, if it shares that folder.
   uid_t copyOwner = static_cast<uid_t>(-1);
   ServerAddress address;

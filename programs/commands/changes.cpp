@@ -1,5 +1,6 @@
 // Commands that change the rows of a table.
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <stdexcept>
 #include <utility>
@@ -190,28 +191,42 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
 const Command kAppend("append", "Append rows from a CSV file or from other tables", AddAppend, Topic::Tables,
                       "append sales programs/sample.csv");
 
-// If the message says that a text doesn't fit into its column, adds a command that copies the table with a
-// longer one.
-std::string WithLongerColumn(const ServerAddress& server, const std::string& table, std::string message) {
-  constexpr std::string_view kRefusal = "doesn't fit into \"";
+// A word of a command line, in quotes if the shell would change it.
+std::string ForShell(const std::string& word) {
+  const auto isPlain = [](unsigned char each) {
+    return std::isalnum(each) != 0 || each > 0x7F ||
+           std::string_view("_.,-/").find(static_cast<char>(each)) != std::string_view::npos;
+  };
+  if (std::ranges::all_of(word, isPlain)) return word;
+  std::string quoted = "'";
+  for (const char each : word) quoted += each == '\'' ? "'\\''" : std::string(1, each);
+  return quoted + '\'';
+}
+
+// If a message such as '"Northern" doesn't fit into "region", which holds 5 bytes.' refuses a text, returns a
+// command that copies the table with a longer column.
+std::string AdviseLongerColumn(const ServerAddress& server, const std::string& table,
+                               const std::string& message) {
+  constexpr std::string_view kRefusal = "doesn't fit into \"", kLength = "\", which holds ";
   constexpr std::int64_t kUsual = 30;  // bytes
-  const std::size_t found = message.find(kRefusal), begin = found + kRefusal.size();
-  if (found == message.npos) return message;
+  const std::size_t refusal = message.rfind(kRefusal), end = message.rfind(kLength);
+  if (refusal == message.npos || end == message.npos) return "";
+  const std::size_t begin = refusal + kRefusal.size();
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
-  const ColumnInfo* const column =
-      FindColumn(columns, Decode(message.substr(begin, message.find('"', begin) - begin)));
-  if (!column) return message;
-  std::string others;
+  const ColumnInfo* const column = FindColumn(columns, Decode(message.substr(begin, end - begin)));
+  if (!column) return "";
+  std::string others, longer = "longer";
   for (const ColumnInfo& each : columns) {
-    if (&each != column) others += (others.empty() ? "" : ",") + Encode(FieldText(each.record.name));
+    const std::string name = Encode(FieldText(each.record.name));
+    const bool hasComma = name.find(',') != name.npos;
+    if (&each != column) others += (others.empty() ? "" : ",") + (hasComma ? '\'' + name + '\'' : name);
   }
-  std::string name = Encode(GenerateNLiteral(FieldText(column->record.name)));
-  std::ranges::replace(name, '\'', '"');  // the shell takes single quotes for itself
-  if (others.find(' ') != others.npos) others = '\'' + others + '\'';
-  const std::string length = std::to_string(std::max(std::int64_t{2} * column->record.length, kUsual));
-  return message + " To store longer texts, copy the table: zolt derive " + table + " 'length longer $" +
-         length + "; longer = " + name + "'" + (others.empty() ? "" : " --keep " + others) + " --into " +
-         table + "2";
+  while (FindColumn(columns, Decode(longer))) longer += '2';
+  const std::string program =
+      "length " + longer + " $" + std::to_string(std::max(std::int64_t{2} * column->record.length, kUsual)) +
+      "; " + longer + " = " + Encode(GenerateNLiteral(FieldText(column->record.name)));
+  return " To store longer texts, copy the table: zolt derive " + ForShell(table) + ' ' + ForShell(program) +
+         (others.empty() ? "" : " --keep " + ForShell(others)) + " --into " + ForShell(table + "2");
 }
 
 void AddUpdate(CLI::App& command, const ServerAddress& server) {
@@ -225,9 +240,9 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
       const Text read = CheckInput(server, rows->table, *program, Purpose::Update);
       PrintCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
     } catch (const std::runtime_error& error) {
-      const std::string explained = WithLongerColumn(server, rows->table, error.what());
-      if (explained == error.what()) throw;
-      throw std::runtime_error(explained);
+      const std::string advice = AdviseLongerColumn(server, rows->table, error.what());
+      if (advice.empty()) throw;
+      throw std::runtime_error(error.what() + advice);
     }
   });
 }

@@ -367,12 +367,13 @@ std::string Explain(const ServerAddress& server, const CLI::App& app, const Requ
     message = ExplainStatus(server, Innermost(app), failure);
   } catch (const std::exception&) {  // the connection is lost, or the message has an unexpected form
   }
-  return WithAdviceOnKeys(server, std::move(message));
+  return WithAdviceOnKeys(failure, std::move(message));
 }
 
-std::string WithAdviceOnKeys(const ServerAddress& server, std::string message) {
-  const bool mayBeOld = !server.keys.empty() && message.starts_with("Permission denied");
-  if (mayBeOld) message += " If the server was restarted, copied access keys must be copied again.";
+std::string WithAdviceOnKeys(const RequestFailed& failure, std::string message) {
+  const bool isRefusal = message.starts_with("Permission denied");
+  if (isRefusal && failure.reply.areKeysOld)
+    message += " If the server was restarted, copied access keys must be copied again.";
   return message;
 }
 

@@ -19,6 +19,6 @@ std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& col
                      const std::string& table = {});
 std::string Explain(const ServerAddress& server, const CLI::App& app, const RequestFailed& failure);
 // Adds to a refusal that copied access keys may be outdated: a server creates new ones when it starts.
-std::string WithAdviceOnKeys(const ServerAddress& server, std::string message);
+std::string WithAdviceOnKeys(const RequestFailed& failure, std::string message);
 
 }  // namespace zolt

@@ -67,11 +67,13 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
   PrintInfo(file + ": " + CountText(count, "row") + ".");
 }
 
-// The usual name of a table's file on the server. 'zolt load NAME --on-server' creates the table HADOOP.NAME.
-std::string FileNameOf(std::string table) {
+// The usual name of a table's file on the server. 'zolt load NAME --on-server' creates the table HADOOP.NAME,
+// whose file is found again if its name has no capitals.
+std::string FileNameOf(const std::string& table) {
   constexpr std::string_view kPrefix = "hadoop.";
-  LowerCaseText(table, kUtf8);
-  return table.starts_with(kPrefix) ? table.substr(kPrefix.size()) : table;
+  std::string lower = table;
+  LowerCaseText(lower, kUtf8);
+  return lower.starts_with(kPrefix) ? lower.substr(kPrefix.size()) : table;
 }
 
 // Files of the server contain stored columns only. Returns the names of the others.
@@ -122,8 +124,8 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
       }
       return SaveHere(server, rows.Selected(), file);
     }
+    const bool isCsv = EndsWith(file, ".csv");
     const std::string path = file.empty() ? FileNameOf(rows.table) : file;
-    const bool isCsv = EndsWith(path, ".csv");
     const std::string computed = NamesOfComputed(server, rows.table);
     const SavedTableInfo saved = SaveThere(server, rows.Selected(),
                                            {.path = isCsv ? path.substr(0, path.size() - 4) : path,

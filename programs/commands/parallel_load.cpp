@@ -102,7 +102,9 @@ void LoadInParallel(const ServerAddress& server, const FileToLoad& arguments) {
     isSaved ? UploadSavedInParallel(*host, world, server, arguments) : HandOverText(world, server, arguments);
   } catch (const std::exception& error) {
     // All processes have the error; one prints it while mpiexec still waits.
-    if (IsGeneral(world)) std::fprintf(stderr, "%s\n", WithAdviceOnKeys(server, error.what()).c_str());
+    const auto* const refused = dynamic_cast<const RequestFailed*>(&error);
+    const std::string message = refused ? WithAdviceOnKeys(*refused, error.what()) : error.what();
+    if (IsGeneral(world)) std::fprintf(stderr, "%s\n", message.c_str());
     throw AlreadyReported();
   }
 }

@@ -712,6 +712,10 @@ TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
       {"derive s 'length longer $30; longer = code' --keep x,name,size,c --into s2; zolt update s2 "
        "'longer = longer || name'; zolt rows s2 longer c --csv",
        "s2: 2 rows, 5 columns.\ns2: 2 rows updated.\nlonger,c\nxyab,ab-ab-ab-ab\nzzcd,cd-cd-cd-cd\n"},
+      {"update s2 'longer = c || c || c'",
+       "A value doesn't fit into \"longer\", which holds 30 bytes. To store longer texts, copy the table: "
+       "zolt "
+       "derive s2 'length longer2 $60; longer2 = longer' --keep x,name,size,c --into s22\n"},
       {"rows s code --csv", "code\nxy\nzz\n"},
       {"derive s 'if x > 2 then size2 = 1; else size2 = \"small\"' --csv",
        "Line 1, column 39: \"size2\" is assigned a number elsewhere, but a text here.\n"},

@@ -994,8 +994,12 @@ TEST(SharedServer, ServesAllUsersByDefault) {
     EXPECT_EQ(ask(kBob, "summary all"), "");
     EXPECT_EQ(ask(0, "summary hers"), "");
     EXPECT_THAT(ask(kBob, "summary hers"), testing::HasSubstr("Permission denied"));
-    EXPECT_THAT(ask(kBob, "summary hers --keys " + keys.string()),
-                testing::HasSubstr("must be copied again"));
+    // The server's own folder is never outdated.
+    for (const auto& [folderOfKeys, isOld] : {std::pair(keys, false), {files, true}}) {
+      const std::string refusal = ask(kBob, "summary hers --keys " + folderOfKeys.string());
+      EXPECT_THAT(refusal, testing::HasSubstr("Permission denied"));
+      EXPECT_EQ(refusal.find("must be copied again") != refusal.npos, isOld) << refusal;
+    }
     EXPECT_EQ(ask(kAnna, "copy all --by a --into parts"), "");
     EXPECT_EQ(ask(kAnna, "summary parts"), "");
     EXPECT_EQ(ask(kBob, "summary parts"), "");
@@ -1049,7 +1053,8 @@ TEST(SharedServer, ServesAllUsersByDefault) {
       EXPECT_EQ(ask(kAnna, "summary " + loaded), "");
       EXPECT_EQ(ask(kBob, "summary " + loaded) == "", !isPrivate);
       EXPECT_THAT(ask(kBob, "drop " + loaded), testing::HasSubstr("Permission denied"));
-      for (const std::string& words : {loaded + " " + table, loaded, table}) {  // all name the same file
+      // All name the same file.
+      for (const std::string& words : {loaded + " " + table, loaded, table}) {
         EXPECT_THAT(ask(kAnna, "save " + words + " --on-server"),
                     testing::HasSubstr("Use --replace to overwrite it."));
       }
