@@ -73,7 +73,7 @@ class UnitFinder {
     if (const Unit unit = UnitOf(node); unit != kNoUnit) {
       units[&node] = unit;
     } else if (haveDates || node.kind == Node::Operation) {
-      // Otherwise, variables keep the unit that they have before they are assigned others.
+      // The server leaves a variable the unit that it has there, although it gets other values later.
       units.erase(&node);
     }
   }
@@ -122,7 +122,7 @@ class UnitFinder {
     return haveDates && node.kind == Node::Text && !TextToNumber(node.text);
   }
 
-  // Clients convert dates to the greater unit of those with times.
+  // Clients convert dates to seconds, the greater kind, where these meet dates with times.
   Unit UnitOfChoice(Unit a, Unit b) const {
     const bool areDates = haveDates && a.kind == Unit::OfColumn && b.kind == Unit::OfColumn;
     if (areDates) return a.unit.kind > b.unit.kind ? a : b;
