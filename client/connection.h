@@ -67,8 +67,8 @@ struct StatusReply {
   Status status;
   StatusLevel level = StatusLevel::Plain;
   Text message;  // may be empty
-  // Whether the client's copies of the server's keys lack the one that the request needed, because they are
-  // older than the server or the table, or may do so.
+  // Whether the client's copies of the access keys may be older than this server: they lack the file of the
+  // key that the request needed, or are a single file.
   bool areKeysOld = false;
 };
 
