@@ -56,8 +56,11 @@ class DateFinder {
       if (analysis.HasDates(*value)) Append(*value, U" * 86400");
     }
     std::ranges::stable_sort(found.places, {}, PlaceOf);
-    // Lists with numbers and texts are two nodes.
-    const auto twice = std::ranges::unique(found.places, {}, PlaceOf);
+    // Lists with numbers and texts are two nodes. A factor may be needed twice.
+    const auto isSame = [](const DatePosition& a, const DatePosition& b) {
+      return a.inserted.empty() && PlaceOf(a) == PlaceOf(b);
+    };
+    const auto twice = std::ranges::unique(found.places, isSame);
     found.places.erase(twice.begin(), twice.end());
     return std::move(found);
   }
@@ -104,8 +107,12 @@ class DateFinder {
     const bool isConverted = unit == DateUnit::Seconds && analysis.DatesOf(second) == DateUnit::Days;
     // Otherwise the server would format the difference as a date.
     if (use.isSubtracted && isConverted) Append(first, U" * 1");
-    if (IsNumber(first) && inSeconds.contains(&second)) Refuse();
-    if (IsNumber(second) && inSeconds.contains(&first)) Refuse();
+    if (HasUnit(first) && inSeconds.contains(&second)) Refuse();
+    if (HasUnit(second) && inSeconds.contains(&first)) Refuse();
+  }
+  // Whether a number would have to be converted, too, unlike 0 and missing values.
+  bool HasUnit(const Node& value) const {
+    return IsNumber(value) && !(value.kind == Node::Number && (value.number == 0 || IsMissing(value.number)));
   }
   bool IsNumber(const Node& value) const { return !value.isText && !analysis.HasDates(value); }
 
@@ -148,7 +155,9 @@ class DateFinder {
     if (value.kind != Node::Operation) return Refuse();
     switch (value.opcode) {
       case Opcode::Add:
-      case Opcode::Subtract: Append(*value.arguments[0], factor); return Append(*value.arguments[1], factor);
+      case Opcode::Subtract:
+      case Opcode::Minimum:
+      case Opcode::Maximum: Append(*value.arguments[0], factor); return Append(*value.arguments[1], factor);
       case Opcode::Multiply:
       case Opcode::Divide:
       case Opcode::Negate: return Append(*value.arguments[0], factor);

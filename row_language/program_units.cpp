@@ -67,13 +67,13 @@ class UnitFinder {
       for (const Symbol* const member : target.array->members) Merge(*member, kNoUnit);
     }
     for (; node != program.tree.nodes.end(); ++node) Read(*node);  // of a clause
-    isFirst = false;
     return hasChanged;
   }
   void Read(const Node& node) {
     if (const Unit unit = UnitOf(node); unit != kNoUnit) {
       units[&node] = unit;
-    } else if (!isFirst) {
+    } else if (haveDates || node.kind == Node::Operation) {
+      // Otherwise, variables keep the unit that they have before they are assigned others.
       units.erase(&node);
     }
   }
@@ -95,7 +95,7 @@ class UnitFinder {
         return Of(second).kind == Unit::OfColumn || IsRounded(*second) || IsDate(*second) ? kNoUnit
                                                                                           : Of(first);
       case Opcode::Minimum:
-      case Opcode::Maximum: return Common(UnitAsOperand(*first), UnitAsOperand(*second));
+      case Opcode::Maximum: return UnitOfChoice(UnitAsOperand(*first), UnitAsOperand(*second));
       case Opcode::Copy:
       case Opcode::Truncate:
       case Opcode::Floor:
@@ -122,6 +122,13 @@ class UnitFinder {
     return haveDates && node.kind == Node::Text && !TextToNumber(node.text);
   }
 
+  // Clients convert dates to the greater unit of those with times.
+  Unit UnitOfChoice(Unit a, Unit b) const {
+    const bool areDates = haveDates && a.kind == Unit::OfColumn && b.kind == Unit::OfColumn;
+    if (areDates) return a.unit.kind > b.unit.kind ? a : b;
+    return Common(a, b);
+  }
+
   Unit OfVariable(const Symbol& symbol) {
     if (symbol.unit.kind != 0) return {Unit::OfColumn, symbol.unit};
     return symbol.isAssigned && !hasGivenUp ? variables[&symbol] : kNoUnit;
@@ -146,7 +153,6 @@ class UnitFinder {
   std::unordered_map<const Node*, Unit> units;  // without those whose unit is None
   std::unordered_map<const Symbol*, Unit> variables;
   const bool haveDates;
-  bool isFirst = true;  // no node has an old unit
   bool hasChanged = false, hasNew = false, hasGivenUp = false;
 };
 

@@ -268,6 +268,10 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
       {U"when <= at < (when + 1)", U"when * 86400 <= at < (when * 86400 + {1} * 86400)"},
       {U"'2005-01-31' < when < at", U"{'2005-01-31'} < when * 86400 < at"},
       {U"at - when > when - at", U"at * 1 - when * 86400 > when * 86400 - at"},
+      {U"at < when + (when - at) / 86400",
+       U"at < when * 86400 + (when * 86400 * 86400 - at * 86400) / 86400"},
+      {U"max(when, 7, at) > '2005-01-31'", U"max(when * 86400, {7} * 86400, at) > {'2005-01-31'}"},
+      {U"0 < when < at", U"{0} < when * 86400 < at"},
   };
   for (const auto& [clause, marked] : kCases) {
     Text found(clause);

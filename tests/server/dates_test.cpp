@@ -103,6 +103,7 @@ TEST_F(Dates, MeetOtherKindsOfValuesInCommands) {
       {"update a \"due = day + 3; if due > '2024-01-20' then n = 0\"",
        "2024-01-11,2024-01-10T08:00:00,1,x\n2024-01-20,2024-01-20T12:30:00,0,y\n"},
       {"update a 'day = time'", ""},
+      {"update a 'day = max(day, time)'", ""},
       {"update a 'day = 20240112'", ""},
       {"update a 't = day'", ""},
       {"update a 'day = floor(time / 86400)'",
@@ -127,6 +128,9 @@ TEST_F(Dates, MeetOtherKindsOfValuesInCommands) {
   // The server doesn't format these differences as dates.
   EXPECT_EQ(Show("derive a 'retain last; gap = day - last; last = day' --only gap"), "gap\n\"\"\n9\n");
   EXPECT_EQ(Show("derive a 'gap = time - day' --only gap"), "gap\n-57600\n45000\n");
+  // But it does format dates in a variable that is assigned other values later.
+  EXPECT_EQ(Show("derive a 'd = time; later = d + 60; d = n' --only later"),
+            "later\n2024-01-10T08:01:00\n2024-01-20T12:31:00\n");
 }
 
 TEST_F(Dates, CanBeLookedUp) {
