@@ -72,11 +72,21 @@ bool HasDates(const ColumnInfo& column) {
   return DatesOfFormat(FieldText(column.record.formatName)) != DateKind::None;
 }
 
+QJPLIM_VARINFO AskRange(const ServerAddress& server, const Selection& rows, const Text& column) {
+  try {
+    return AskSummary(server, rows, std::span(&column, 1)).at(0);
+  } catch (const RequestFailed&) {
+    // The condition may be about columns that only the target has, such as computed ones.
+    if (rows.where.empty()) throw;
+    return AskRange(server, {rows.table}, column);
+  }
+}
+
 // Programs often return dates as plain numbers, which can be appended to dates. But the year 2024 would
 // become a day in 1965.
 void CheckNumbers(const ServerAddress& server, const Selection& added, const Text& numbers,
                   const std::string& table, const Text& dates) {
-  const QJPLIM_VARINFO column = AskSummary(server, added, std::span(&numbers, 1)).at(0);
+  const QJPLIM_VARINFO column = AskRange(server, added, numbers);
   if (!LooksLikeDate(column.min) || !LooksLikeDate(column.max)) return;
   const Text hasValue = U"not missing(" + GenerateNLiteral(dates) + U")";
   if (AskNumRows(server, {table, hasValue}) == 0) return;  // then the column takes the type of the numbers

@@ -96,6 +96,7 @@ void CheckIsCondition(const ServerAddress& server, const std::string& table, con
   const programs::Token::Kind kind = lexer.Current().kind;
   const bool isName = kind == programs::Token::Name || kind == programs::Token::QuotedName;
   if (!isName || lexer.Peek().kind != programs::Token::End) return;
+  if (!FindColumn(AskColumnInfo(server, table), lexer.Current().text)) return;  // only the target has it
   const Text others = U"not missing(" + clause + U") and not (" + clause + U" in (0 1))";
   if (AskNumRows(server, {table, others}) > 0) RefuseSingleValue(Encode(clause));
 }
@@ -201,12 +202,14 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   if (!clause.empty()) {
     const Text written = Decode(clause.front());
     std::vector<KnownColumn> types = known.All();
-    for (const std::string& sources : words("--from")) TakeTypes(server, SplitList(sources), types);
+    std::vector<std::string> sources;
+    for (const std::string& list : words("--from"))
+      std::ranges::copy(SplitList(list), std::back_inserter(sources));
+    TakeTypes(server, sources, types);
     const Text read =
         CheckInput({written, Purpose::Clause, types, EncodingFor(server, table.front(), written)});
-    const std::vector<std::string> sources = words("--from");
-    for (const std::string& each : sources.empty() ? table : SplitList(sources.front()))
-      CheckIsCondition(server, each, read);
+    CheckIsCondition(server, table.front(), read);
+    for (const std::string& source : sources) CheckIsCondition(server, source, read);
     Replace(*command.get_option("--where"), Encode(read));
     // These commands select rows of other tables, or deleted rows.
     constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};

@@ -57,6 +57,24 @@ TEST_F(InputKinds, YearsArentAppendedToDates) {
   }
 }
 
+// Conditions on appended rows may be about columns that only the target has.
+TEST_F(InputKinds, ConditionsOfAppendedRowsAreAboutTheTarget) {
+  Show(
+      "zolt copy t --keep day,n --into target; zolt columns target 'last = n = 3'; zolt columns target 'm = "
+      "n'");
+  Show(
+      "zolt copy t --keep n --into numbers; zolt derive numbers 'day = 23387' --keep n --into days; "
+      "zolt derive numbers 'day = 2024' --keep n --into years");
+  const std::pair<std::string, std::string> kCases[] = {
+      {"days --where last", "target: 4 rows, 4 columns.\n"},
+      {"days --where 'last = 1'", "target: 5 rows, 4 columns.\n"},
+      {"years --where last", "\"day\" contains dates in target, but numbers such as 2024 in years."},
+      {"days --where m", "The condition is only \"m\", without a comparison."},
+  };
+  for (const auto& [sources, result] : kCases)
+    EXPECT_THAT(Show("zolt append target --from " + sources), testing::StartsWith(result)) << sources;
+}
+
 // A model of days must not take seconds for days. The input has the name of a keyword.
 TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
   Show("(for i in $(seq 10 40); do echo $((i / 25)),$i; done) | sed '1i late,n' > " + file + "; zolt load " +
