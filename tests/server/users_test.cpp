@@ -679,7 +679,7 @@ TEST(SharedServer, ChecksWhoMayReplaceFilesByTheProvedKey) {
       FillField(parameters.path, U"hers");
       connection.Write(parameters);
       connection.Write(FileKeyHead{});
-      EXPECT_NE(StatusOfRequest([&] { connection.Expect(); }), Status());
+      EXPECT_EQ(StatusOfRequest([&] { connection.Expect(); }), ZOLT_E_NOT_AUTHORIZED);
     });
   }
   fs::remove_all(folder);
