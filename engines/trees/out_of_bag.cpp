@@ -124,8 +124,9 @@ class OutOfBagEvaluation {
           ++vote.count;
           vote.sum += result;
           if (!design.isRegression) {
+            const std::size_t index = place * classes + static_cast<std::size_t>(result);
+            if (counts[index] == 0) counted.push_back(index);
             Count(&counts[place * classes], static_cast<std::int32_t>(result), vote.winner);
-            counted.push_back(place * classes + static_cast<std::size_t>(result));
           }
           const double error = vote.sum / vote.count - truth;
           const double score =
