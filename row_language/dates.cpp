@@ -60,8 +60,8 @@ class DateFinder {
     const auto isSame = [](const DatePosition& a, const DatePosition& b) {
       return a.inserted.empty() && PlaceOf(a) == PlaceOf(b);
     };
-    const auto twice = std::ranges::unique(found.places, isSame);
-    found.places.erase(twice.begin(), twice.end());
+    const auto twice = std::unique(found.places.begin(), found.places.end(), isSame);
+    found.places.erase(twice, found.places.end());
     return std::move(found);
   }
 

@@ -5,9 +5,10 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <memory>
-#include <ranges>
 #include <span>
 #include <vector>
 
@@ -41,12 +42,47 @@ struct ForestOptions {
   std::vector<double> weights{};  // of rows, by the level of the target; empty: all are 1
 };
 
+// Successive node numbers, such as those of the children of a node. clang 14 can't compile
+// std::ranges::iota_view.
+class NodeNumbers {
+ public:
+  class Iterator {
+   public:
+    using iterator_category = std::forward_iterator_tag;
+    using value_type = std::int32_t;
+    using difference_type = std::ptrdiff_t;
+    using pointer = void;
+    using reference = std::int32_t;
+
+    explicit Iterator(std::int32_t its = 0) : number(its) {}
+    std::int32_t operator*() const { return number; }
+    Iterator& operator++() { return ++number, *this; }
+    Iterator operator++(int) { return Iterator(number++); }
+    friend bool operator==(const Iterator&, const Iterator&) = default;
+
+   private:
+    std::int32_t number;
+  };
+
+  NodeNumbers() = default;
+  NodeNumbers(std::int32_t itsFirst, std::int32_t itsEnd) : first(itsFirst), last(itsEnd) {}
+
+  Iterator begin() const { return Iterator(first); }
+  Iterator end() const { return Iterator(last); }
+  std::size_t size() const { return static_cast<std::size_t>(last - first); }
+  bool empty() const { return first == last; }
+  std::int32_t front() const { return first; }
+
+ private:
+  std::int32_t first = 0, last = 0;
+};
+
 // A node with its statistics and, if it has children, its split. Forests have millions of nodes, so these are
 // small, and their lists are in the memory of the tree.
 struct GrownNode {
   std::int32_t parent = -1;
   std::int32_t depth = 0;
-  std::ranges::iota_view<std::int32_t, std::int32_t> children{};
+  NodeNumbers children{};
   // Levels of the parent's column that lead to this node, see GrownTree::LevelsOf.
   union {
     std::array<std::int32_t, 2> range{};

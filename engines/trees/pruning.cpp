@@ -128,7 +128,7 @@ class TreePruner {
         At(child).parent = static_cast<std::int32_t>(i);
         order.push_back(child);
       }
-      node.children = std::views::iota(first, static_cast<std::int32_t>(order.size()));
+      node.children = NodeNumbers(first, static_cast<std::int32_t>(order.size()));
       if (!node.children.empty()) continue;
       node.column = -1;
       if (design.isRegression) node.gain = 0;

@@ -586,7 +586,7 @@ void TreeGrower::AddChildren(const OpenNode& openNode, std::vector<OpenNode>& ne
                     .present = present});
     GrownNode& child = tree.nodes.emplace_back();
     GrownNode& node = tree.At(openNode.node);
-    node.children = std::views::iota(first, number + 1);
+    node.children = NodeNumbers(first, number + 1);
     child.parent = openNode.node;
     child.depth = node.depth + 1;
     if (design.HasRanges(column)) {
