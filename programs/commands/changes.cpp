@@ -1,6 +1,5 @@
 // Commands that change the rows of a table.
 #include <algorithm>
-#include <cctype>
 #include <cstdio>
 #include <stdexcept>
 #include <utility>
@@ -200,18 +199,6 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
 }
 const Command kAppend("append", "Append rows from a CSV file or from other tables", AddAppend, Topic::Tables,
                       "append sales programs/sample.csv");
-
-// A word of a command line, in quotes if the shell would change it.
-std::string ForShell(const std::string& word) {
-  const auto isPlain = [](unsigned char each) {
-    return std::isalnum(each) != 0 || each > 0x7F ||
-           std::string_view("_.,-/").find(static_cast<char>(each)) != std::string_view::npos;
-  };
-  if (std::ranges::all_of(word, isPlain)) return word;
-  std::string quoted = "'";
-  for (const char each : word) quoted += each == '\'' ? "'\\''" : std::string(1, each);
-  return quoted + '\'';
-}
 
 // If a message such as '"Northern" doesn't fit into "region", which holds 5 bytes.' refuses a text, returns a
 // command that copies the table with a longer column.

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <cstring>
 #include <stdexcept>
 
 #include "actions/stats/wire.h"
@@ -139,19 +138,6 @@ void PrintFutures(const std::vector<ColumnStatistic>& measured, const std::vecto
     table.AddRow(cells);
   }
   table.Print();
-}
-
-// Quotes a word of a command for the shell if necessary.
-std::string ForShell(const std::string& word) {
-  constexpr char kSpecial[] = " \t\n!\"#$&'()*;<=>?[\\]^`{|}~", kSpecialInQuotes[] = "\"$\\`";
-  if (word.find_first_of(kSpecial) == word.npos) return word;
-  if (word.find('\'') == word.npos) return '\'' + word + '\'';
-  std::string quoted = "\"";
-  for (const char c : word) {
-    if (std::strchr(kSpecialInQuotes, c)) quoted += '\\';
-    quoted += c;
-  }
-  return quoted + '"';
 }
 
 // Explains that a sum is missing in periods without values, and how to forecast with 0 instead. `interval` is

@@ -57,6 +57,19 @@ inline std::vector<std::string> SplitList(std::string_view words) {
   return list;
 }
 
+// Quotes a word of a suggested command if the shell would change it.
+inline std::string ForShell(const std::string& word) {
+  constexpr std::string_view kSpecial = " \t\n!\"#$&'()*;<=>?[\\]^`{|}~", kSpecialInQuotes = "\"$\\`";
+  if (word.find_first_of(kSpecial) == word.npos) return word;
+  if (word.find('\'') == word.npos) return '\'' + word + '\'';
+  std::string quoted = "\"";
+  for (const char each : word) {
+    if (kSpecialInQuotes.find(each) != kSpecialInQuotes.npos) quoted += '\\';
+    quoted += each;
+  }
+  return quoted + '"';
+}
+
 // Lists the allowed values of an option.
 template <typename Value>
 std::string Choices(const std::map<std::string, Value>& words) {
