@@ -153,6 +153,9 @@ void SendCurve(RequestContext& ccx, const CurveRequest& query, std::span<const S
 
   // Without a curve, the client gets a line between two corners of the range.
   const auto count = static_cast<std::size_t>(query.points);
+  // Between distant points, a curve may leave the range of the response.
+  const double beyond = IsOurClient(ccx) ? (y.max - y.min) / 10 : HUGE_VAL;
+  const double lowest = y.min - beyond, highest = y.max + beyond;
   std::vector<double> values(count, kMissing), positions(count, kMissing);
   if (pair.isExcluded) {
     positions[0] = pair.low, positions[1] = pair.high;
@@ -161,7 +164,7 @@ void SendCurve(RequestContext& ccx, const CurveRequest& query, std::span<const S
   for (std::size_t i = 0; i < count && !pair.isExcluded; ++i) {
     positions[i] =
         pair.low + static_cast<double>(i) * (pair.high - pair.low) / static_cast<double>(count - 1);
-    values[i] = basis.Value(curve.coefficients, positions[i]);
+    values[i] = std::clamp(basis.Value(curve.coefficients, positions[i]), lowest, highest);
   }
   std::vector<double> coefficients = curve.coefficients;
   coefficients.resize(static_cast<std::size_t>(basis.Size()));
@@ -196,8 +199,9 @@ void ShareCloseCurves(RequestContext& ccx, const CurveSums& sums, std::span<Curv
 Status FindCurves(RequestContext& ccx, const CurveRequest& query, std::span<const SummaryStats> ranges,
                   std::span<CurvePair> pairs) {
   const bool isEarly = Flags(ccx) & flag::asFound;
-  const SmoothingRules rules{query.diffOrder, query.initialLambda, query.initialStep,  query.stepGrowth,
-                             query.tolerance, query.flatTolerance, query.maxIterations};
+  const SmoothingRules rules{
+      query.diffOrder, query.initialLambda, query.initialStep,   query.stepGrowth,
+      query.tolerance, query.flatTolerance, query.maxIterations, IsOurClient(ccx) ? 1e-4 : 0};
   const std::vector<ValueLocation> columns = PlacesOf(query.columns);
   RowScan scan(ccx, ChunkSizes{.maxChunks = 32});
   for (int pass = 0; pass < 2; ++pass) {

@@ -68,7 +68,8 @@ void GroupSearch::AddPoint(std::vector<double>& points) const {
   points.resize(first + columns.from.size());
   const std::vector<double>& parameters = search->Point();
   for (std::size_t i = 0; i < used.size(); ++i) points[first + PlaceInPoint(i)] = parameters[i];
-  points.push_back(HasScale() ? parameters.back() : 1);
+  const double scale = HasScale() ? parameters.back() : 1;
+  points.push_back(isReweighting ? -scale : scale);
 }
 
 void GroupSearch::ProcessSums(const LikelihoodSums& sums, bool isLate) {
@@ -98,6 +99,7 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   }
   const double value = factor * (sums.value + model.likelihood.totals.constant);
   search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
+  if (isReweighting) EndReweighting();
   if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
   if (likelihood.family.kind == Family::kBetaBinomial) TryLargestScale();
 }
@@ -170,6 +172,7 @@ void GroupSearch::StoreResult() {
 
 void GroupSearch::FindStart() {
   isFromMean = false;
+  isReweighting = likelihood.startsRobustly && likelihood.family.kind == Family::kT;
   beforeLargestScale.reset();
   if (preciseStart) basis.emplace(*preciseStart, RangesOf(model));
   startFit = basis ? basis->OrthogonalFit() : FitLeastSquares(start, RangesOf(model));
@@ -194,10 +197,16 @@ void GroupSearch::FindStart() {
     // From a large scale, the search takes too many steps for counts that vary less than under a Poisson
     // distribution, for example only between groups.
     const bool varyLittle = !(startFit.errorSS > totals.weights);
-    if (likelihood.predictsZeros && PredictsCount(likelihood.family) && varyLittle) parameters.back() = 0;
+    if (likelihood.predictsZeros && PredictsCount(likelihood.family) && varyLittle) {
+      parameters.back() = 0;
+    } else if (likelihood.startsRobustly && likelihood.family.kind == Family::kGeneralizedPoisson) {
+      // The working response already has the variance relative to a Poisson distribution.
+      parameters.back() = 0.5 * std::log(std::max(startFit.errorSS / totals.weights, 1.0));
+    }
     constexpr double kLargest = 1e8, kInfinite = std::numeric_limits<double>::infinity();
     const double unit = likelihood.family.HasScaleInUnits() ? std::min(parameters.back(), 1.0) : 1;
-    const double smallest = 1e-8 * unit;
+    // The initial scale of reweighted least squares may be that of outliers.
+    const double smallest = (isReweighting ? 1e-16 : 1e-8) * unit;
     limits.lower.assign(parameters.size(), -kInfinite);
     limits.upper.assign(parameters.size(), kInfinite);
     limits.lower.back() = smallest;
@@ -225,6 +234,19 @@ void GroupSearch::StartFromMean() {
     if (column == 0) ofOne[static_cast<std::size_t>(base)] = size;
   }
   for (std::size_t i = 0; i < used.size(); ++i) parameters[i] = predictor * ofOne[used[i]];
+  search.emplace(std::move(parameters), startLimits, shape);
+}
+
+// Newton's method needs a start near the maximum if there are outliers. Reweighted least squares doesn't, but
+// it is slow near the maximum.
+void GroupSearch::EndReweighting() {
+  if (search->HowItEnded() == NewtonSearch::kNoValue) return;
+  constexpr double kLittle = 0.01;  // gain per row
+  const double all = std::max(model.counts.observationsUsed, 1.0);
+  const bool isClose = search->Steps().back().change * Rows() < kLittle * all;
+  if (search->IsRunning() && !isClose) return;
+  isReweighting = false;
+  std::vector<double> parameters = search->Best();
   search.emplace(std::move(parameters), startLimits, shape);
 }
 

@@ -56,6 +56,7 @@ class GroupSearch {
   bool IsSeparated() const;
   void FindStart();
   void StartFromMean();
+  void EndReweighting();
   void TryLargestScale();
   LeastSquaresProblem Information() const;
   void ExtractScale();
@@ -87,6 +88,7 @@ class GroupSearch {
   std::optional<NewtonSearch> search;
   NewtonSearch::Limits startLimits;
   bool isFromMean = false;
+  bool isReweighting = false;                      // takes steps of reweighted least squares
   std::optional<NewtonSearch> beforeLargestScale;  // set once the largest scale has been tried
 };
 

@@ -10,8 +10,9 @@ struct LikelihoodOptions {
   Family family;
   NewtonSearch::Limits limits{};
   double mostSeconds = std::numeric_limits<double>::max();
-  bool isTotal = false;        // the objective is the sum over rows, not their mean
-  bool predictsZeros = false;  // counts have predictions also if some of their means tend to 0
+  bool isTotal = false;         // the objective is the sum over rows, not their mean
+  bool predictsZeros = false;   // counts have predictions also if some of their means tend to 0
+  bool startsRobustly = false;  // finds the maximum also for skewed responses and outliers
 };
 
 // The coordinator gets the models. Not finding a maximum isn't an error. Fails like FitLeastSquares, and if

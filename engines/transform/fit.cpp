@@ -225,12 +225,21 @@ class TransformFit {
         } else {
           step.a = column.location, step.b = column.scale;
         }
+        if (plan.acceptsTiny && !HasUnit(step, stats)) step.b = kMissing;
       } else if (!t.arguments.empty()) {
         step.a = t.arguments[0];
       }
+      step.acceptsTiny = plan.acceptsTiny;
       column.steps.push_back(step);
     }
     return {};
+  }
+
+  // Returns false if all values are equal except for rounding errors.
+  static bool HasUnit(const ValueStep& step, const SummaryStats& stats) {
+    if (step.kind == ValueStep::Range) return ValueBins::AreApart(step.a, step.b);
+    const double most = std::max(std::abs(stats.min), std::abs(stats.max));
+    return ValueBins::AreApart(most, most + step.b);
   }
 
   // Series without steps have the statistics of their columns already.

@@ -68,7 +68,9 @@ struct TransformPlan {
   const qjVar* weight = nullptr;
   bool needsNames = false;   // results become columns or variables
   bool needsTotals = false;  // of all bins
-  bool hasOpenBins = false;  // for our own client: the first and last bin are unbounded
+  // For our own client:
+  bool hasOpenBins = false;  // the first and last bin are unbounded
+  bool acceptsTiny = false;  // functions accept tiny values and units
 
   bool areNamesMade = false;  // some transformations have generated names
   // Numeric variables without levels, then those with levels, then texts.

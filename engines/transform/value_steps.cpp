@@ -24,21 +24,25 @@ double Power(double x, double exponent) {
   return status == 0 ? power : kMissing;
 }
 
-void TakeLogarithms(std::span<double> values, double base) {
+void TakeLogarithms(std::span<double> values, double base, double least) {
   const bool isNatural = base == ValueStep::kNaturalBase;
-  const double unit = isNatural ? 1 : base >= kNegligible ? std::log(base) : 0;
+  const double unit = isNatural ? 1 : base > 0 && base >= least ? std::log(base) : 0;
   const bool isBase = std::abs(unit) > kRoundingOfOne;
-  Map(values, [=](double x) { return isBase && x >= kNegligible ? std::log(x) / unit : kMissing; });
+  Map(values, [=](double x) { return isBase && x > 0 && x >= least ? std::log(x) / unit : kMissing; });
 }
 
 }  // namespace
+
+bool ValueStep::HasUnit() const {
+  return kind == Range ? b - a > Least(kRounding) : !IsMissing(a) && b > Least(kNegligible);
+}
 
 bool ValueStep::KeepsOrder() const {
   switch (kind) {
     case Winsor: return true;
     case Center: return !IsMissing(a);
-    case Standardize: return !IsMissing(a) && b > kNegligible;
-    case Range: return b - a > kRounding && d >= c;
+    case Standardize: return HasUnit();
+    case Range: return HasUnit() && d >= c;
     default: return false;
   }
 }
@@ -57,12 +61,12 @@ void ValueStep::Apply(std::span<double> values) const {
       return;
     case Center: return Map(values, [=](double x) { return IsMissing(low) ? kMissing : x - low; });
     case Standardize: {
-      const bool hasScale = !IsMissing(low) && high > kNegligible;
+      const bool hasScale = HasUnit();
       return Map(values, [=](double x) { return hasScale ? (x - low) / high : kMissing; });
     }
     case Range: {
       const double range = high - low, factor = (d - c) / range, first = c;
-      const bool hasRange = range > kRounding;
+      const bool hasRange = HasUnit();
       return Map(values, [=](double x) { return hasRange ? first + factor * (x - low) : kMissing; });
     }
     case Power: return Map(values, [=](double x) { return zolt::Power(x, low); });
@@ -71,8 +75,11 @@ void ValueStep::Apply(std::span<double> values) const {
         return x > kLargestLog ? kMissing : x < -kLargestLog ? 0 : std::exp(x);
       });
     case Sqrt: return Map(values, [](double x) { return x < 0 ? kMissing : std::sqrt(x); });
-    case Log: return TakeLogarithms(values, low);
-    case Inverse: return Map(values, [](double x) { return std::abs(x) > kRounding ? 1 / x : kMissing; });
+    case Log: return TakeLogarithms(values, low, Least(kNegligible));
+    case Inverse: {
+      const double least = acceptsTiny ? 1 / kLargest : kRounding;
+      return Map(values, [=](double x) { return std::abs(x) > least ? 1 / x : kMissing; });
+    }
     case ArcSin:
       return Map(values, [](double x) { return x < 0 || x > 1 ? kMissing : std::asin(std::sqrt(x)); });
     case Sinh:
@@ -82,7 +89,7 @@ void ValueStep::Apply(std::span<double> values) const {
     case Tanh: return Map(values, [](double x) { return std::tanh(x); });
     case Abs: return Map(values, [](double x) { return std::abs(x); });
     case BoxCox:
-      if (std::abs(low) < kNegligible) return TakeLogarithms(values, kNaturalBase);
+      if (std::abs(low) < kNegligible) return TakeLogarithms(values, kNaturalBase, Least(kNegligible));
       return Map(values, [=](double x) {
         const double power = zolt::Power(x, low);
         return IsMissing(power) ? kMissing : (power - 1) / low;

@@ -38,10 +38,16 @@ struct ValueStep {
 
   Kind kind;
   double a = kMissing, b = kMissing, c = kMissing, d = kMissing;
+  // Whether functions accept any positive argument or unit. Otherwise tiny ones have missing results.
+  bool acceptsTiny = false;
 
   void Apply(std::span<double> values) const;
   // Returns whether the step is monotone and doesn't make values missing.
   bool KeepsOrder() const;
+
+ private:
+  double Least(double usual) const { return acceptsTiny ? 0 : usual; }
+  bool HasUnit() const;
 };
 
 using ValueSteps = std::vector<ValueStep>;

@@ -136,6 +136,19 @@ RowLikelihood LogisticLikelihoodOf(const Observation& row, double eta) {
   return {row.weight * found.value, row.weight * found.slope, row.weight * found.curvature};
 }
 
+// The t distribution is a normal one in which rows far from their mean have small weights. These are constant
+// here.
+RowLikelihood ReweightedLikelihoodOf(const Family& family, const Observation& row, double eta, double scale) {
+  RowLikelihood found = LikelihoodOf(family, row, eta, scale);
+  const double mean = InverseLink(family.link, eta), slope = DerMuDerLinp(family.link, mean, eta);
+  const double square = row.weight * (row.response - mean) * (row.response - mean) / scale;
+  const double weight = row.weight * (family.tDF + 1) / (family.tDF + square);
+  found.curvature = -weight * slope * slope / scale;
+  found.scaleCurvature = -0.5 / (scale * scale);
+  found.mixed = 0;
+  return found;
+}
+
 // For an extreme predictor the mean rounds to 0 or 1. This must be allowed if it agrees with the response,
 // since a single invalid row would stop the optimization.
 bool IsInRange(const Family& family, double mu, double scale, double response) {
@@ -247,6 +260,7 @@ double VarianceofDist(const Family& family, double mu, const double* scale, cons
 RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale) {
   constexpr RowLikelihood kImpossible{kMissing, 0, 0};
   if (family.IsLogistic()) return LogisticLikelihoodOf(row, eta);
+  if (family.kind == Family::kT && scale < 0) return ReweightedLikelihoodOf(family, row, eta, -scale);
   const double mean = InverseLink(family.link, eta);
   if (IsMissing(mean) || !IsInRange(family, mean, scale, row.response)) return kImpossible;
   const double slope = DerMuDerLinp(family.link, mean, eta);

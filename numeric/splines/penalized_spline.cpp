@@ -328,6 +328,13 @@ void Equations::AddPenalty(std::span<const double> first, std::int32_t differenc
   }
 }
 
+// The largest product of a spline with itself, which grows with the number of points near it.
+double LargestProduct(const SplineSums& sums) {
+  double most = 0;
+  for (std::size_t i = 0; i < sums.First().size(); ++i) most = std::max(most, sums.Of(i)[1]);
+  return most;
+}
+
 }  // namespace
 
 SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double penalty) {
@@ -337,8 +344,7 @@ SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double pe
   // points, the difference to the first curve changes evenly. A large penalty must not hide the points by
   // rounding errors, either.
   constexpr double kHardly = 1e-11, kMost = 1e10;
-  double most = 0;
-  for (std::size_t i = 0; i < size; ++i) most = std::max(most, sums.Of(i)[1]);
+  const double most = LargestProduct(sums);
   Equations equations(sums);
   equations.AddPenalty(first, differences, std::min(penalty, kMost * most));
   for (std::size_t i = 0; i < size; ++i) {
@@ -371,11 +377,12 @@ SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double pe
 }
 
 SmoothCurve FindCurve(const SplineSums& sums, const SmoothingRules& rules) {
-  BracketingSearch search(rules, [&](double penalty) {
-    return FitCurve(sums, rules.differences, std::max(penalty, 0.0)).criterion;
-  });
-  const double penalty = std::max(search.Find().x, 0.0);
-  SmoothCurve curve = FitCurve(sums, rules.differences, penalty);
+  const double least = std::min(rules.leastPenalty * LargestProduct(sums), 1.0);
+  const auto fit = [&](double more) {
+    return FitCurve(sums, rules.differences, least + std::max(more, 0.0));
+  };
+  BracketingSearch search(rules, [&](double more) { return fit(more).criterion; });
+  SmoothCurve curve = fit(search.Find().x);
   curve.steps = search.Steps();
   curve.isSettled = search.IsSettled() && curve.criterion < kTooFree;  // false if the criterion is missing
   return curve;

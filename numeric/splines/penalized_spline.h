@@ -65,6 +65,9 @@ struct SmoothingRules {
   double tolerance = 0.01;
   double flatness = 1e-6;  // changes of the criterion below which the search ends
   std::int32_t mostSteps = 15;
+  // The smallest penalty, relative to the largest product of a spline with itself, but at most 1. Where most
+  // points are close together, they would otherwise leave the curve free to overshoot between all others.
+  double leastPenalty = 0;
 };
 
 // A fitted curve with its penalty.

@@ -45,7 +45,8 @@ TargetValues AskTargetValues(const ServerAddress& server, const TableRows& rows,
   const std::vector<Text> names{target};  // also reports an unknown column
   const auto groups = AskDistinct(server, rows.Selected(), names, {}, TargetValues::kMost);
   return {.areTexts = found && found->record.type != QJPLIM_COLINFO::kNumeric,
-          .distinct = groups.empty() ? 0 : groups[0].columns.at(0).distinct};
+          .distinct = groups.empty() ? 0 : groups[0].columns.at(0).distinct,
+          .rows = AskNumRows(server, rows.With({target}))};
 }
 
 }  // namespace zolt

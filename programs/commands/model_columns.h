@@ -17,9 +17,10 @@ struct TargetValues {
 
   bool areTexts;
   std::int64_t distinct;  // limited to kMost
+  std::int64_t rows;      // with a value
 
-  // Numbers with few distinct values, such as 0 and 1, may be classes.
-  bool MayBeClasses() const { return areTexts || distinct <= 10; }
+  // Numbers with few distinct values, such as 0 and 1, may be classes. Measurements of a few rows aren't.
+  bool MayBeClasses() const { return areTexts || distinct <= 2 || (distinct <= 10 && rows >= 2 * distinct); }
 };
 TargetValues AskTargetValues(const ServerAddress& server, const TableRows& rows, const Text& target);
 

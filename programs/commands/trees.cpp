@@ -342,7 +342,8 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
   constexpr double kShareOfRows = 0.999;
   // Rows for each additional row in a leaf; limits the size of the model.
   constexpr std::int64_t kRowsOfALeaf = 20'000;
-  constexpr std::int32_t kLeafOfNumbers = 3;  // as accurate as smaller leaves, with half the nodes
+  // In large tables, leaves of three numbers are as accurate as smaller ones, with half the nodes.
+  constexpr std::int64_t kManyRows = 10'000;
   struct Options : TreeOptions {
     int trees = 100;
     double seed = 1;
@@ -350,7 +351,7 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<Options>();
   AddTreeOptions(
       command, *options, "Maximum tree depth; 100 by default",
-      "Minimum number of rows in a leaf; by default 1 for classes and 3 for numbers, and more for large "
+      "Minimum number of rows in a leaf; by default 1 for classes and 2 for numbers, and more for large "
       "tables");
   command.add_option("--trees", options->trees, "Number of trees")
       ->check(Between(1, 10'000))
@@ -371,8 +372,8 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
     const std::int64_t rows = AskNumRows(server, options->With({request.target}));
     if (options->levels == 0) request.parameters.maxLevel = kDeepest;
     if (options->leaf == 0) {
-      request.parameters.leafSize =
-          std::max(isRegression ? kLeafOfNumbers : 1, 1 + static_cast<std::int32_t>(rows / kRowsOfALeaf));
+      const std::int32_t least = !isRegression ? 1 : rows < kManyRows ? 2 : 3;
+      request.parameters.leafSize = std::max(least, 1 + static_cast<std::int32_t>(rows / kRowsOfALeaf));
     }
     options->CheckAnyHas(server, {request.target});
     const ForestReply reply =

@@ -399,6 +399,48 @@ TEST_P(LikelihoodModelsTest, ConvergesDespiteAnOutlier) {
   }
 }
 
+// A target value with a typing error, and counts that vary 4,000 times as much as under a Poisson
+// distribution. The expected values are from SciPy.
+TEST_P(LikelihoodModelsTest, FindsTheMaximumForSkewedResponses) {
+  constexpr int kGroups = 80;
+  std::vector<Column> columns{{U"copy", {}}, {U"x", {}}, {U"y", {}}, {U"count", {}}};
+  for (int i = 0; i < 60 * kGroups; ++i) {
+    const int k = i / kGroups;
+    const double x = k * 37 % 23 / 4.0, u = (k * 29 % 13 + 0.5) / 6.5;
+    const double y = 1 + 2 * x + 2 * (u - 1) * std::abs(u - 1);
+    const double row[] = {double(i % kGroups), x, k == 20 ? 1000 * y : y,
+                          std::floor(2000 * std::exp(0.2 * x) * u * u)};
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      columns[column].values.push_back(row[column]);
+    }
+  }
+  AddTable("M", columns);
+  const struct {
+    Family::Kind family;
+    Text response;
+    double intercept, x, scale, deviance;
+  } kExpected[] = {
+      {Family::kT, U"y", 1.15763792418698, 1.93525887522372, 0.511584127703071, 221.654036688375},
+      {Family::kGeneralizedPoisson, U"count", 8.52231214885512, -0.035623265046513, 5.45128176418118,
+       1188.22294679399}};
+  Selection one{.table = "M", .where = U"copy = 0"}, many{.table = "M"};
+  many.by.columns = {U"copy"};
+  for (const auto& its : kExpected) {
+    ModelRequest query{.response = its.response, .effects = {{U"x"}}};
+    query.parameters.distribution = its.family;
+    for (const Selection& rows : {one, many}) {
+      const ModelResult answer = Fit(query, rows);
+      const auto estimate = [&](std::string_view name) {
+        return Cell(answer, U"ParameterEstimates", name, U"Estimate");
+      };
+      EXPECT_NEAR(estimate("Intercept"), its.intercept, 1e-6);
+      EXPECT_NEAR(estimate("x"), its.x, 1e-6);
+      EXPECT_NEAR(estimate("Scale parameter"), its.scale, 1e-6);
+      EXPECT_NEAR(Cell(answer, U"FitStatistics", "-2 log-likelihood", U"Value"), its.deviance, 1e-6);
+    }
+  }
+}
+
 // A search on a subset of rows may reach parameters for which other rows have no valid mean. R's glm finds
 // the same result.
 TEST_P(LikelihoodModelsTest, FindsPossibleParametersForManyRows) {

@@ -96,6 +96,7 @@ TEST_P(SmoothingTest, SendsCurvesWhenTheyAreFitted) {
   }
   AddTable("T", {{U"x", wave.x}, {U"line", line}, {U"y", wave.y}, {U"infinite", infinite}});
   SmoothingRequest query{.columns = {U"line", U"y", U"x", U"infinite"}};
+  query.parameters.order = 3;  // without a penalty on slopes, two curves are exact
   const auto inOrder = AskSmoothCurves(address, {"T"}, query);
   query.asFound = true;
   const auto early = AskSmoothCurves(address, {"T"}, query);
@@ -105,7 +106,8 @@ TEST_P(SmoothingTest, SendsCurvesWhenTheyAreFitted) {
     return Text(FieldText(pair.record.yName)) + U' ' + Text(FieldText(pair.record.xName));
   };
   EXPECT_EQ(nameOf(inOrder[1]), U"line x");
-  EXPECT_EQ(nameOf(early.back()), U"line x");
+  EXPECT_EQ(nameOf(early[4]), U"line x");
+  EXPECT_EQ(nameOf(early[5]), U"y infinite");
   for (const SmoothedPair& pair : inOrder) {
     const auto same = std::ranges::find(early, nameOf(pair), nameOf);
     ASSERT_NE(same, early.end());
@@ -156,6 +158,19 @@ TEST_P(SmoothingTest, InterpolatesSmoothlyBetweenPoints) {
   AddTable("T", {{U"x", line.x}, {U"y", line.y}});
   const SmoothedPair curve = AskSmoothCurves(address, {"T"}, {.columns = {U"y", U"x"}})[0];
   for (std::size_t i = 0; i < curve.x.size(); ++i) EXPECT_NEAR(curve.y[i], 2 * curve.x[i] + 1, 0.1);
+}
+
+// Thousands of points at the left must not leave the curve free at the right, where there are few.
+TEST_P(SmoothingTest, StaysNearDistantPoints) {
+  Points skewed;
+  for (int i = 0; i < 20'000; ++i) {
+    const double u = (7919 * i % 20'011 + 0.5) / 20'011, noise = (104'729 * i % 1009 + 0.5) / 1009 - 0.5;
+    skewed.x.push_back(std::floor(20 / std::pow(u, 0.35)) / 100);
+    skewed.y.push_back(std::min(4000 * std::pow(skewed.x.back(), 1.7) * (1 + noise), 18'000.0));
+  }
+  AddTable("T", {{U"x", skewed.x}, {U"y", skewed.y}});
+  const SmoothedPair curve = AskSmoothCurves(address, {"T"}, {.columns = {U"y", U"x"}})[0];
+  for (const double y : curve.y) EXPECT_THAT(y, testing::AllOf(testing::Gt(-1800), testing::Lt(19'800)));
 }
 
 // A long search reaches penalties that dominate the data.

@@ -545,6 +545,27 @@ TEST_P(TransformTest, FindsOutliersAmongSmallNumbers) {
   }
 }
 
+// Other clients get missing values for them.
+TEST_P(TransformTest, TransformsTinyValues) {
+  AddTable(
+      "T",
+      {{U"row", {0, 1, 2, 3}}, {U"p", {1e-17, 3e-20, 2e-19, 4e-18}}, {U"same", {0.3, 0.1 + 0.2, 0.3, 0.3}}});
+  const Relay others = ForOtherClients(address);
+  for (const FunctionType function :
+       {FunctionType::Log, FunctionType::Inverse, FunctionType::Standardize, FunctionType::Range}) {
+    SCOPED_TRACE(static_cast<int>(function));
+    ColumnTransformation phases{U"a", {U"p", U"same"}};
+    phases.options.funcMethod = static_cast<int>(function);
+    const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases}));
+    ExpectSame(reply, {U"a_p"});
+    EXPECT_THAT(Column(reply.made, U"a_p"), testing::Each(testing::Not(Near(_))));
+    const bool needsUnit = function == FunctionType::Standardize || function == FunctionType::Range;
+    EXPECT_EQ(IsMissing(Column(reply.made, U"a_same")[0]), needsUnit);
+    const std::string made = AskTransform(others.address, {"T"}, WithTable({phases})).made;
+    EXPECT_THAT(Column(made, U"a_p"), testing::Contains(Near(_)));
+  }
+}
+
 TEST_P(TransformTest, FindsBinsOfSmallNumbers) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
                  {U"x", {1e-8, 2e-8, 3e-8, 4e-8, 5e-8, 6e-8, 7e-8, 8e-8}},
