@@ -133,6 +133,22 @@ TEST_F(Dates, MeetOtherKindsOfValuesInCommands) {
             "later\n2024-01-10T08:01:00\n2024-01-20T12:31:00\n");
 }
 
+// The column names need quotes, or look like an operator, a keyword or a function.
+TEST_F(Dates, HavePartsWhateverTheirColumnIsCalled) {
+  const std::string first = "2024-02-01 09:00,", second = "2023-12-31 23:30,";
+  std::ofstream(file) << "Order Date,it's,or,then,year\n"
+                      << first << first << first << first << "2024-02-01 09:00\n"
+                      << second << second << ",,\n";
+  Run("zolt load " + file + " od");
+  for (const std::string name : {"'Order Date'n", "'it''s'n", "or", "then", "year"}) {
+    for (const std::string condition : {"year(@) = 2024", "month(@) = 2", "1 = day(@)", "weekday( @ ) = 5"}) {
+      std::string clause = condition;
+      clause.replace(clause.find('@'), 1, name);
+      EXPECT_EQ(Run("zolt count od --where \"" + clause + '"').text, "1\n") << clause;
+    }
+  }
+}
+
 TEST_F(Dates, CanBeLookedUp) {
   Run("zolt derive t \"then = lookup('T', 'at', 'n', n / 2) + 60;\" --lookup t --into made");
   EXPECT_EQ(
