@@ -14,9 +14,10 @@
 namespace zolt {
 namespace {
 
-// True and false as R, Python and other programs write them.
+// True and false as R, Python and other programs write them, and the word for missing values in such columns.
 constexpr std::pair<TextView, TextView> kTruths[] = {
     {U"TRUE", U"FALSE"}, {U"True", U"False"}, {U"true", U"false"}};
+constexpr TextView kMissingWord = U"NA";
 
 // Reads one column of a file.
 TextValues ReadTexts(const std::string& path, TextView name) {
@@ -34,13 +35,14 @@ TextValues ReadTexts(const std::string& path, TextView name) {
     for (std::size_t at = 0; at < texts.size(); at += wanted->width) {
       const std::string_view text = TrimBlanks(std::string_view(texts).substr(at, wanted->width));
       if (TextToNumber(text)) return {};
-      if (!text.empty() && words.size() <= 2) words.insert(Decode(text));
+      if (!text.empty() && words.size() <= 3) words.insert(Decode(text));
     }
   }
   if (words.empty()) return {};
+  words.erase(Text(kMissingWord));
   for (const auto& [yes, no] : kTruths) {
     const auto isOne = [&](const Text& word) { return word == yes || word == no; };
-    if (std::ranges::all_of(words, isOne)) return {true, Text(yes), Text(no)};
+    if (!words.empty() && std::ranges::all_of(words, isOne)) return {true, Text(yes), Text(no)};
   }
   return {true};
 }
@@ -59,7 +61,10 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
     if (!hasRows(hasValue) || hasRows(U"not missing(" + name + U" + 0)")) return {};
     for (const auto& [yes, no] : kTruths) {
       const Text isOne = name + U" in ('" + Text(yes) + U"' '" + Text(no) + U"')";
-      if (!hasRows(hasValue + U" and not " + isOne)) return {true, Text(yes), Text(no)};
+      if (!hasRows(isOne)) continue;
+      const bool hasOthers =
+          hasRows(hasValue + U" and " + name + U" ~= '" + Text(kMissingWord) + U"' and not " + isOne);
+      return hasOthers ? TextValues{true} : TextValues{true, Text(yes), Text(no)};
     }
     return {true};
   };

@@ -1468,7 +1468,7 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
 
 // R and Python write TRUE and True. As texts, all of these are true.
 TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
-  Run("printf 'name,late flag,wind,note\\nAmy,True,3,hurricane\\nBob,False,5,storm\\nCy,,5,storm\\n' > " +
+  Run("printf 'name,late flag,wind,note\\nAmy,True,3,hurricane\\nBob,False,5,storm\\nCy,NA,5,storm\\n' > " +
       file + "; zolt load " + file + " t; zolt copy t --where 'wind > 9' --into none");
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
@@ -1480,7 +1480,8 @@ TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
       {"append none --from t --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
       {"load " + file + " new --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
       {"columns t 'label = name + note'", "label = trim(name) || note"},
-      {"load " + file + " new --where 'note + 1 > 0'", "\"note\" contains texts that aren't numbers."},
+      {"load " + file + " new --where 'name or note + 1 > 0'",
+       "\"note\" contains texts that aren't numbers."},
       {"count t --where 'note = win'", "note = \"win\""},
       {"count t --where note = \"it's\"", "--where \"note = 'it''s'\""},
   };
@@ -1489,7 +1490,7 @@ TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
     EXPECT_THAT(answer.text, testing::EndsWith(correction + '\n')) << command;
     EXPECT_NE(answer.exitCode, 0) << command;
   }
-  EXPECT_EQ(Run("zolt count t --where \"'late flag'n = 'True' or note and missing('late flag'n)\"").text,
+  EXPECT_EQ(Run("zolt count t --where \"'late flag'n = 'True' or note and 'late flag'n = 'NA'\"").text,
             "2\n");
 }
 
