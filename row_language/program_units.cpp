@@ -13,9 +13,9 @@ namespace {
 // The units that a number may have: a set, since a variable may get different values. The set of a value that
 // is always missing is empty, as that is compatible with all units.
 using Units = std::uint8_t;
-constexpr Units kPlain = 1, kDays = 2, kSeconds = 4,
-                kZero = 8,  // where clients convert dates, 0 stands for no date
-    kMultiple = 16;         // of a date, such as hours; its difference to a date isn't one
+constexpr Units kPlain = 1, kDays = 2, kSeconds = 4;
+constexpr Units kZero = 8;       // where clients convert dates, 0 stands for no date
+constexpr Units kMultiple = 16;  // of a date, such as hours; a date minus this isn't a date
 constexpr Units kDates = kDays | kSeconds, kOfDates = kDates | kMultiple, kNumbers = kPlain | kZero;
 
 constexpr Units UnitsOf(int kind) { return static_cast<Units>(1 << kind); }
@@ -73,12 +73,12 @@ class UnitFinder {
 
   void Find() {
     if (!ReadAll()) return GiveUp();
-    // In t = day; y = year(t); t = at; only the first value reaches year(). This needs to be known for
-    // variables with different units only.
+    // In t = day; y = year(t); t = at; only the first value reaches year(). That matters for variables whose
+    // values have different units.
     for (auto& [symbol, variable] : variables) {
-      const Units units = variable.units & ~kZero;
-      if (units & kDates && units != kDays && units != kSeconds)
-        variable.place = flow.size(), flow.push_back(0);
+      if (!(variable.units & kDates) || KindOf(variable.units) != 0) continue;
+      variable.place = flow.size();
+      flow.push_back(0);
     }
     const std::size_t reaching = static_cast<std::size_t>(program.labelCount) * flow.size();
     if (flow.empty() || reaching > kMostSteps) return;

@@ -10,8 +10,8 @@
 namespace zolt::programs {
 
 // Sets `unit` of each variable whose values all have the unit of one column or looked-up column. Variables
-// for which that can't be determined get none. In a program with a very long chain of retained variables,
-// none of them gets a unit, since that would take too long.
+// for which that can't be determined get none. If it takes too long, no variable gets a unit: that happens if
+// thousands of retained variables get each other's values in random order.
 void FindUnits(Program& program);
 
 // The units of all values of a clause or program that has dates in quotes, before these are replaced by their
