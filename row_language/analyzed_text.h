@@ -30,7 +30,7 @@ class AnalyzedText {
   // The unit of a value that is a date, also if it is a variable or a result.
   DateUnit DatesOf(const Node& node) const;
   bool HasDates(const Node& node) const { return DatesOf(node) != DateUnit::None; }
-  // Whether the node is a variable that contains days in some rows and seconds in others.
+  // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
   // The text literal or column that a variable always contains there. Returns other nodes unchanged.
   const Node& SourceOf(const Node& node) const;

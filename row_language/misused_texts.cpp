@@ -23,14 +23,14 @@ class MisusedTextFinder {
     if (analysis.Clause()) CheckCondition(*analysis.Clause());
     for (const Statement& statement : analysis.Parsed().statements) {
       if (statement.kind == Statement::JumpIf) CheckCondition(*statement.value);
-      const bool isOther = statement.kind == Statement::Assign && statement.value->kind != Node::Text;
-      if (isOther && analysis.ColumnOf(*statement.target))
-        CheckComparison(*statement.target, *statement.value);
+      const bool changesColumn = statement.kind == Statement::Assign && analysis.ColumnOf(*statement.target);
+      if (changesColumn) CheckComparison(*statement.target, *statement.value);
     }
-    // missing(code + 0) asks which texts aren't numbers.
-    const bool mayBeMissing = std::ranges::any_of(nodes, [](const Node& node) {
-      return node.kind == Node::Operation && node.opcode == Opcode::IsMissingNumber;
-    });
+    // missing(code + 0) asks which texts aren't numbers, and updates with missing results fail.
+    const bool mayBeMissing =
+        source.purpose == Purpose::Update || std::ranges::any_of(nodes, [](const Node& node) {
+          return node.kind == Node::Operation && node.opcode == Opcode::IsMissingNumber;
+        });
     for (const Node& node : nodes) {
       if (node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not) {
         CheckCondition(*node.arguments[0]);
@@ -40,7 +40,8 @@ class MisusedTextFinder {
         CheckComparison(*node.arguments[1], *node.arguments[0]);
       } else if (node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers) {
         CheckList(node);
-      } else if (node.kind == Node::Operation && TextVariant(node.opcode) == node.opcode) {
+      } else if (node.kind == Node::Operation && TextVariant(node.opcode) == node.opcode &&
+                 node.opcode != Opcode::PutNumber) {
         CheckOperands(node, mayBeMissing);
       }
     }
@@ -77,22 +78,20 @@ class MisusedTextFinder {
     AddTruth(condition, values, ReplaceNode(condition, test));
   }
 
-  // The truth value that is written as 1, TRUE or 'true'.
-  std::optional<bool> TruthOf(const Node& node) const {
-    if (node.kind == Node::Number)
-      return IsMissing(node.number) ? std::nullopt : std::optional(node.number != 0);
-    const bool isUnknown = node.kind == Node::Variable && node.symbol->IsUnknown();
-    if (!isUnknown && node.kind != Node::Text) return {};
-    const TextView value = EquivalentName(isUnknown ? node.symbol->name : source.encoding.Decode(node.text));
+  // The truth value that is written as 1 or TRUE.
+  static std::optional<bool> TruthOf(const Node& node) {
+    const bool isNumber = node.kind == Node::Number && !IsMissing(node.number);
+    if (isNumber) return node.number != 0;
+    if (node.kind != Node::Variable || !node.symbol->IsUnknown()) return {};
+    const TextView value = EquivalentName(node.symbol->name);
     return value == U"1" ? std::optional(true) : value == U"0" ? std::optional(false) : std::nullopt;
   }
   // retired = 1, as a condition or assignment
   void CheckComparison(const Node& flag, const Node& other) {
     const std::optional<bool> truth = TruthOf(other);
     const TextValues values = truth ? ValuesOf(flag) : TextValues();
-    const Text& right = truth.value_or(true) ? values.yes : values.no;
-    const bool isRight = other.kind == Node::Text && source.encoding.Decode(other.text) == right;
-    if (!right.empty() && !isRight) AddTruth(flag, values, ReplaceNode(other, InQuotes(right)));
+    if (!values.yes.empty())
+      AddTruth(flag, values, ReplaceNode(other, InQuotes(*truth ? values.yes : values.no)));
   }
 
   // retired in (1)

@@ -18,7 +18,7 @@ void FindUnits(Program& program);
 // numbers.
 struct NodeUnits {
   std::unordered_map<const Node*, ProgramUnit> units;
-  std::unordered_set<const Node*> mixed;  // variables with days in some rows and seconds in others
+  std::unordered_set<const Node*> mixed;  // values in days in some rows and in seconds in others
 };
 // `literalOf` returns the text literal that a node is or always contains, or null.
 NodeUnits FindNodeUnits(const Program& program, std::function<const Node*(const Node&)> literalOf);

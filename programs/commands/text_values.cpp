@@ -58,7 +58,7 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
         return hasIt && AskNumRows(server, {table, clause}) > 0;
       });
     };
-    if (!hasRows(hasValue) || hasRows(U"not missing(" + name + U" + 0)")) return {};
+    if (hasRows(U"not missing(" + name + U" + 0)") || !hasRows(hasValue)) return {};
     for (const auto& [yes, no] : kTruths) {
       const Text isOne = name + U" in ('" + Text(yes) + U"' '" + Text(no) + U"')";
       if (!hasRows(isOne)) continue;

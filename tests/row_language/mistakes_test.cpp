@@ -290,7 +290,6 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"ok = region == false", "ok = region = 'False'"},
       {U"region = TRUE", "region = 'True'"},
       {U"region = 'true'; product = 1", ""},
-      {U"ok = region = 'true'", "ok = region = 'True'"},
       {U"ok = region in (1) or price = 3", "ok = region = 'True' or price = 3"},
       {U"ok = region in ('True' '') or product in ('Tea')", ""},
       {U"n + region", "n + (region = 'True')"},

@@ -1437,7 +1437,7 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
        "derive t 'length longer $30; longer = town' --keep n --into t2\n"},
       {"update t 'n = 3; m = 4'", "There is no column m.\n"},
       {"update t 'town = town + n'",
-       "\"town\" contains texts that aren't numbers. To concatenate texts, write: town = trim(town) || n\n"},
+       "Arithmetic for column \"town\" uses a text that isn't a number. To concatenate texts, use \"||\".\n"},
       {"column t \"towns = town + 's'\"",
        "\"town\" contains texts that aren't numbers. To concatenate texts, write: towns = trim(town) || "
        "'s'\n"},
