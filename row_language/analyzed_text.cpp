@@ -17,7 +17,6 @@ AnalyzedText::AnalyzedText(const SourceText& itsText) : source(itsText) {
     if (column.length == 0) continue;
     columns.emplace(&symbol, &column);
     symbol.unit = UnitOf(column);
-    if (symbol.unit.kind == 0) symbol.initial = 0.0;  // assigned dates don't make all its values dates
   }
   CompilationContext context(source.encoding);
   for (const LinkedTable& table : source.linked) context.linkedTables.Attach(table);
@@ -30,8 +29,8 @@ AnalyzedText::AnalyzedText(const SourceText& itsText) : source(itsText) {
       StatementParser(program, source.text, context).Parse();
     }
     FindTypes(program);
-    units = FindNodeUnits(program);
     FindConstants();
+    units = FindNodeUnits(program, [this](const Node& node) { return TextLiteral(node); });
     compiles = true;
   } catch (const CompileError& error) {
     failure = error;
@@ -61,8 +60,8 @@ void AnalyzedText::FindConstants() {
     if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) continue;
     const Symbol* const variable = statement.target->symbol;
     const bool isOnly = ++assignments[variable] == 1;
-    const bool isKnown =
-        isOnly && passed <= i && statement.value->kind == Node::Text && !columns.contains(variable);
+    const bool isConstant = statement.value->kind == Node::Text || ColumnOf(*statement.value);
+    const bool isKnown = isOnly && passed <= i && isConstant && !columns.contains(variable);
     isKnown ? (void)constants.emplace(variable, statement.value) : (void)constants.erase(variable);
   }
   for (const Array& array : program.symbols.Arrays()) {
@@ -72,19 +71,39 @@ void AnalyzedText::FindConstants() {
 }
 
 DateUnit AnalyzedText::DatesOf(const Node& node) const {
-  const auto found = units.find(&node);
-  return found == units.end() ? DateUnit::None : static_cast<DateUnit>(found->second.kind);
+  const auto found = units.units.find(&node);
+  return found == units.units.end() ? DateUnit::None : static_cast<DateUnit>(found->second.kind);
+}
+
+const Node& AnalyzedText::SourceOf(const Node& node) const {
+  const auto found = node.kind == Node::Variable ? constants.find(node.symbol) : constants.end();
+  const bool isKnown = found != constants.end() && found->second->position < node.position;
+  return isKnown ? *found->second : node;
 }
 
 const Node* AnalyzedText::TextLiteral(const Node& node) const {
-  if (node.kind != Node::Variable) return node.kind == Node::Text ? &node : nullptr;
-  const auto found = constants.find(node.symbol);
-  const bool isKnown = found != constants.end() && found->second->position < node.position;
-  return isKnown ? found->second : nullptr;
+  const Node& value = SourceOf(node);
+  return value.kind == Node::Text ? &value : nullptr;
 }
 
-TextView AnalyzedText::Spelling(const Node& leaf) const {
-  return Lexer(source.text.substr(leaf.position)).Spelling();
+TextView AnalyzedText::Spelling(const Node& node) const {
+  const TextView text = source.text.substr(node.position);
+  Lexer lexer(text);
+  const auto opens = [](const Token& token) { return token.Is("(") || token.Is("[") || token.Is("{"); };
+  const auto closes = [](const Token& token) { return token.Is(")") || token.Is("]") || token.Is("}"); };
+  if (IsLiteral(node) || !opens(lexer.Peek())) return lexer.Spelling();
+  lexer.Next();
+  for (int depth = 1; depth > 0;) {
+    lexer.Next();
+    depth += opens(lexer.Current()) - closes(lexer.Current());
+  }
+  return text.substr(0, lexer.Current().end);
+}
+
+const Node& FirstLeaf(const Node& node) {
+  const Node* leaf = &node;
+  while (leaf->arguments[0]) leaf = leaf->arguments[0];
+  return *leaf;
 }
 
 bool IsComparison(const Node& node) {

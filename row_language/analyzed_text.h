@@ -30,11 +30,15 @@ class AnalyzedText {
   // The unit of a value that is a date, also if it is a variable or a result.
   DateUnit DatesOf(const Node& node) const;
   bool HasDates(const Node& node) const { return DatesOf(node) != DateUnit::None; }
+  // Whether the value is in days in some rows and in seconds in others.
+  bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
+  // The text literal or column that a variable always contains there. Returns other nodes unchanged.
+  const Node& SourceOf(const Node& node) const;
   // The text literal that the node is, or that its variable always contains there. Null for other values.
   const Node* TextLiteral(const Node& node) const;
 
-  // The node's characters in the source.
-  TextView Spelling(const Node& leaf) const;
+  // The characters of a literal, variable, element of an array or call in the source.
+  TextView Spelling(const Node& node) const;
 
  private:
   void FindConstants();
@@ -45,7 +49,7 @@ class AnalyzedText {
   bool compiles = false;
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
-  std::map<const Symbol*, const Node*> constants;  // literals of variables with a single assignment
+  std::map<const Symbol*, const Node*> constants;  // texts or columns of variables with a single assignment
   NodeUnits units;
 };
 
@@ -56,7 +60,11 @@ struct DateUses {
 };
 DateUses FindDateUses(const AnalyzedText& analysis, TextView text);
 
+// Sentences about texts that are used as numbers or conditions, although they are neither.
+std::vector<Text> FindMisusedTexts(const AnalyzedText& analysis, const SourceText& source);
+
 bool IsComparison(const Node& node);
+const Node& FirstLeaf(const Node& node);
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
 
 }  // namespace zolt::programs

@@ -3,6 +3,7 @@
 #include <set>
 #include <tuple>
 
+#include "host/api/formats.h"
 #include "row_language/analyzed_text.h"
 #include "row_language/lexer.h"
 #include "row_language/mistakes.h"
@@ -102,6 +103,7 @@ class DateFinder {
 
   void Meet(const Node& first, const Node& second, const DatePosition& use = {}) {
     const DateUnit unit = UnitOf(first), other = UnitOf(second);
+    if (analysis.HasMixedDates(first) && IsDate(second)) return Refuse();
     Meet(other, first, {.isCompared = use.isCompared});
     Meet(unit, second, use);
     const bool isConverted = unit == DateUnit::Seconds && analysis.DatesOf(second) == DateUnit::Days;
@@ -109,6 +111,11 @@ class DateFinder {
     if (use.isSubtracted && isConverted) Append(first, U" * 1");
     if (HasUnit(first) && inSeconds.contains(&second)) Refuse();
     if (HasUnit(second) && inSeconds.contains(&first)) Refuse();
+  }
+  bool IsDate(const Node& value) const {
+    const Node* const literal = analysis.TextLiteral(value);
+    return analysis.HasMixedDates(value) ||
+           (literal && !literal->text.empty() && !TextToNumber(literal->text));
   }
   // Whether a number would have to be converted, too, unlike 0 and missing values.
   bool HasUnit(const Node& value) const {
@@ -119,14 +126,19 @@ class DateFinder {
   // Gives a value the unit of the dates that it meets.
   void Meet(DateUnit unit, const Node& value, DatePosition use = {}) {
     if (unit == DateUnit::None) return;
+    if (analysis.HasMixedDates(value)) return Refuse();
     if (UnitOf(value) < unit && unit == DateUnit::Seconds && !IsNumber(value)) inSeconds.insert(&value);
     if (analysis.HasDates(value)) return;
     use.hasTimes = unit == DateUnit::Seconds;
     const Node* const literal = analysis.TextLiteral(value);
     if (literal && literal != &value) use.literal = analysis.Spelling(*literal);
-    // 2015-01-31 without quotes is parsed as a difference whose first operand is a literal.
+    // 2015-01-31 or 2015/01/31 without quotes is parsed as an operation whose first operand is a literal.
     const Node* first = &value;
-    while (first->kind == Node::Operation && first->opcode == Opcode::Subtract) first = first->arguments[0];
+    const auto isJoined = [](const Node& node) {
+      return node.kind == Node::Operation &&
+             (node.opcode == Opcode::Subtract || node.opcode == Opcode::Divide);
+    };
+    while (isJoined(*first)) first = first->arguments[0];
     if (literal || IsLiteral(*first)) Add(*first, use);
   }
   void Add(const Node& leaf, DatePosition place) {
@@ -184,16 +196,7 @@ class DateFinder {
     Insert(call.position + Lexer(text.substr(call.position)).Peek().end, U"floor((");
     Insert(EndOf(call) - 1, U") / 86400)");
   }
-  // The end of a literal, a variable or a call.
-  std::size_t EndOf(const Node& node) const {
-    if (node.kind != Node::Operation) return node.position + analysis.Spelling(node).size();
-    Lexer lexer(text.substr(node.position));
-    for (int depth = 0;; lexer.Next()) {
-      const Token& token = lexer.Current();
-      depth += token.Is("(") - token.Is(")");
-      if (token.Is(")") && depth == 0) return node.position + token.end;
-    }
-  }
+  std::size_t EndOf(const Node& node) const { return node.position + analysis.Spelling(node).size(); }
 
   const AnalyzedText& analysis;
   const TextView text;

@@ -255,7 +255,11 @@ Node* ExpressionParser::ParseVariable(bool isTarget) {
   const Token& next = lexer.Current();
   const bool isElement = next.Is("{") || next.Is("[");
   if (isElement || next.Is("(")) {
-    if (Array* array = symbols.FindArray(name.text)) return ParseElement(*array, isTarget);
+    if (Array* array = symbols.FindArray(name.text)) {
+      Node* const element = ParseElement(*array, isTarget);
+      element->position = name.position;
+      return element;
+    }
     if (isElement) throw CompileError{U'"' + name.text + U"\" isn't an array", name.position};
   }
   Symbol& symbol = symbols.Mention(name.text, name.position);

@@ -191,6 +191,17 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
   return U"Enclose a block of statements in \"do;\" and \"end;\".";
 }
 
+// Returns a part of a text with the corrections applied.
+Text Corrected(TextView text, std::size_t at, std::size_t end, const std::vector<Correction>& corrections) {
+  Text correct;
+  for (const Correction& each : corrections) {
+    if (each.begin < at || each.end > end) continue;
+    correct.append(text.substr(at, each.begin - at)).append(each.text);
+    at = each.end;
+  }
+  return correct.append(text.substr(at, end - at));
+}
+
 }  // namespace
 
 Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
@@ -199,13 +210,7 @@ Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correc
   std::size_t at = before == text.npos ? 0 : before + 1;
   at = std::min(text.find_first_not_of(U' ', at), place);
   const std::size_t end = std::min(text.find_first_of(kEnds, place), text.size());
-  Text correct;
-  for (const Correction& each : corrections) {
-    if (each.begin < at || each.end > end) continue;
-    correct.append(text.substr(at, each.begin - at)).append(each.text);
-    at = each.end;
-  }
-  return correct.append(TrimRight(text.substr(at, end - at)));
+  return Text(TrimRight(Corrected(text, at, end, corrections)));
 }
 
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word) {
@@ -216,7 +221,7 @@ Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView w
 }
 
 // Texts with && probably use || for `or`, which is corrected, too.
-std::optional<Text> ExplainForeignOperators(TextView text) {
+std::optional<ForeignOperators> FindForeignOperators(TextView text) {
   const ForeignSign* found = nullptr;
   std::size_t place = 0;
   std::vector<Correction> corrections;
@@ -232,7 +237,8 @@ std::optional<Text> ExplainForeignOperators(TextView text) {
     lexer.Next();
   }
   if (!found) return {};
-  return Text(found->explanation) + ApplyCorrections(text, place, corrections);
+  return ForeignOperators{Text(found->explanation) + ApplyCorrections(text, place, corrections),
+                          Corrected(text, 0, text.size(), corrections)};
 }
 
 std::optional<Text> ExplainForeignSyntax(TextView text) {

@@ -20,9 +20,13 @@ Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correc
 // Replaces a token, with blanks around it where a word needs them.
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word);
 
-// These explain the first unknown operator or phrase, if there is one.
-std::optional<Text> ExplainForeignOperators(TextView text);
-std::optional<Text> ExplainForeignSyntax(TextView text);  // for texts that don't compile
+// Explains the first unknown operator, if there is one, and replaces all of them.
+struct ForeignOperators {
+  Text explanation, corrected;
+};
+std::optional<ForeignOperators> FindForeignOperators(TextView text);
+// Explains the first unknown operator or phrase in a text that doesn't compile, if there is one.
+std::optional<Text> ExplainForeignSyntax(TextView text);
 
 // The equivalent of another language's function or unquoted value: `length` for `len`, a dot for `null`.
 // Empty if unknown.

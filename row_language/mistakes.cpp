@@ -43,12 +43,6 @@ bool JoinsLiterals(const Node& node) {
   return IsJoin(node) && IsLiteral(*first);
 }
 
-const Node& FirstLeaf(const Node& node) {
-  const Node* leaf = &node;
-  while (leaf->arguments[0]) leaf = leaf->arguments[0];
-  return *leaf;
-}
-
 // The comparison next to the other operand of `and` or `or`.
 const Node* FindComparison(const Node& condition) {
   const Node* node = &condition;
@@ -65,6 +59,8 @@ class MistakeFinder {
 
   std::vector<Text> Find() {
     if (!analysis.Compiles()) return ExplainFailure(), std::move(mistakes);
+    mistakes = FindMisusedTexts(analysis, source);
+    if (dates.mistake) Add(*dates.mistake);
     if (analysis.Clause() && analysis.Clause()->kind == Node::Text)
       AddLoneLiteral(*analysis.Clause(), nullptr);
     for (const Symbol& symbol : analysis.Parsed().symbols.InOrder()) AddUnknown(symbol);
@@ -79,7 +75,6 @@ class MistakeFinder {
       AddMembership(node);
     }
     for (const Statement& statement : analysis.Parsed().statements) AddAssignment(statement);
-    if (dates.mistake) Add(*dates.mistake);
     return std::move(mistakes);
   }
 
@@ -140,7 +135,9 @@ class MistakeFinder {
 
   bool IsComparedWithTexts(const Symbol& symbol) const {
     return std::ranges::any_of(analysis.Parsed().tree.nodes, [&](const Node& node) {
-      return IsComparison(node) && node.arguments[0]->isText && node.arguments[1]->symbol == &symbol;
+      if (!IsComparison(node)) return false;
+      const Node &first = *node.arguments[0], &second = *node.arguments[1];
+      return (first.isText && second.symbol == &symbol) || (second.isText && first.symbol == &symbol);
     });
   }
   void AddUnknown(const Symbol& symbol) {
@@ -156,9 +153,11 @@ class MistakeFinder {
       if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
     }
     const Text near = NearestName(symbol.name, names);
-    if (!near.empty()) {
+    const Symbol* const similar = near.empty() ? nullptr : analysis.Parsed().symbols.Find(near);
+    const bool isText = IsComparedWithTexts(symbol);
+    if (similar && (similar->isText || !isText)) {
       sentence += Suggest(near);
-    } else if (IsComparedWithTexts(symbol)) {
+    } else if (isText) {
       const Correction inQuotes{symbol.position, symbol.position + symbol.name.size(),
                                 U'"' + symbol.name + U'"'};
       sentence += U" Put text in quotes: " + ApplyCorrections(text, symbol.position, {inQuotes});
@@ -170,6 +169,7 @@ class MistakeFinder {
   bool AddForeignValue(const Symbol& symbol) {
     const Text own(EquivalentName(symbol.name));
     if (own.empty() || IsAsciiLetter(own.front())) return false;
+    if (own != U"." && IsComparedWithTexts(symbol)) return false;
     const std::size_t end = symbol.position + symbol.name.size();
     for (const Node& node : analysis.Parsed().tree.nodes) {
       const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
@@ -569,8 +569,15 @@ bool IsSingleValue(TextView clause) {
 
 std::vector<Text> FindMistakes(const SourceText& source) {
   try {
-    if (std::optional<Text> foreign = ExplainForeignOperators(source.text)) return {std::move(*foreign)};
-    return MistakeFinder(source).Find();
+    std::optional<ForeignOperators> foreign = FindForeignOperators(source.text);
+    if (!foreign) return MistakeFinder(source).Find();
+    // In retired == True, the text would remain wrong with the right operator.
+    SourceText corrected = source;
+    corrected.text = foreign->corrected;
+    const AnalyzedText analysis(corrected);
+    std::vector<Text> misused;
+    if (analysis.Compiles()) misused = FindMisusedTexts(analysis, corrected);
+    return misused.empty() ? std::vector{std::move(foreign->explanation)} : misused;
   } catch (const CompileError&) {  // unterminated quotes or comments
     return {};
   }

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -25,6 +26,12 @@ struct KnownColumn {
 // The unit of the column's values, for programs that look them up.
 ProgramUnit UnitOf(const KnownColumn& column);
 
+// What the texts of a column are. Texts that are used as conditions are true unless they are blank.
+struct TextValues {
+  bool areWords = false;  // there are some, and none is a number
+  Text yes{}, no{};       // the words for true and false, if the column has no others
+};
+
 // Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns
 // are lost, and in an objective function, other names are its parameters.
 enum class Purpose { Clause, Program, Update, Objective };
@@ -36,6 +43,8 @@ struct SourceText {
   std::span<const KnownColumn> columns;
   const Transcoder& encoding;
   std::span<const LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
+  // Describes the texts of a column. Called only where that matters, since it reads the column.
+  std::function<TextValues(const KnownColumn&)> describe{};
 };
 
 // Returns a sentence for each mistake: unknown columns, texts that are compared with numbers or too long for

@@ -1,19 +1,26 @@
 // Propagates units such as days from columns to variables: next = day + 1.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "row_language/program.h"
 
 namespace zolt::programs {
 
 // Sets `unit` of each variable whose values all have the unit of one column or looked-up column. Variables
-// for which that can't be determined get none.
+// for which that can't be determined get none. If it takes too long, no variable gets a unit: that happens if
+// thousands of retained variables get each other's values in random order.
 void FindUnits(Program& program);
 
 // The units of all values of a clause or program that has dates in quotes, before these are replaced by their
 // numbers.
-using NodeUnits = std::unordered_map<const Node*, ProgramUnit>;
-NodeUnits FindNodeUnits(const Program& program);
+struct NodeUnits {
+  std::unordered_map<const Node*, ProgramUnit> units;
+  std::unordered_set<const Node*> mixed;  // values in days in some rows and in seconds in others
+};
+// `literalOf` returns the text literal that a node is or always contains, or null.
+NodeUnits FindNodeUnits(const Program& program, std::function<const Node*(const Node&)> literalOf);
 
 }  // namespace zolt::programs

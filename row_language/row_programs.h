@@ -21,10 +21,10 @@
 
 namespace zolt {
 
-// Unit of the numbers in a column, such as days, which sums with other numbers preserve. Callers define the
-// kinds and the meaning of `column`.
+// Unit of the numbers in a column, which sums with other numbers preserve. Callers define the meaning of
+// `column`.
 struct ProgramUnit {
-  int kind = 0;  // 0: none
+  int kind = 0;  // 0: none, 1: days, 2: seconds
   const void* column = nullptr;
 
   friend bool operator==(const ProgramUnit&, const ProgramUnit&) = default;

@@ -11,6 +11,7 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/text_values.h"
 #include "row_language/lexer.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -85,6 +86,7 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
   const OldValues use = old == columns.end() ? OldValues::Unused : FindUseOfOldValues(formula, *old);
   SourceText checked = formula;
   if (use != OldValues::Unused) checked.columns = columns;
+  checked.describe = TextsInTables(server, {table});
   const Text read = CheckInput(checked);
   if (name.empty()) {
     throw InvalidCommand("The program doesn't begin with an assignment. Name the new column with --only.");

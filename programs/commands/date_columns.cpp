@@ -190,14 +190,18 @@ Text DateColumns::WithNumbers(const SourceText& written) {
   const TextView text = written.text;
   for (const DatePosition& place : FindDates(written)) {
     if (place.begin < done) continue;
-    const bool isVariable = !place.literal.empty();
-    TextView word = text.substr(place.begin, place.end - place.begin);
-    if (place.inserted.empty() && !isVariable) word = WordAt(text, place.begin, place.end);
-    const TextView date = isVariable ? WithoutQuotes(place.literal) : WithoutQuotes(word);
-    if (place.inserted.empty() && !IsDate(date)) continue;
-    result += text.substr(done, place.begin - done);
-    result += place.inserted.empty() ? NumberOf(date, place) : Text(place.inserted);
-    done = place.begin + word.size();
+    Text instead(place.inserted);
+    std::size_t end = place.end;
+    if (instead.empty()) {
+      const bool isVariable = !place.literal.empty();
+      if (!isVariable) end = place.begin + WordAt(text, place.begin, place.end).size();
+      const TextView date =
+          WithoutQuotes(isVariable ? place.literal : text.substr(place.begin, end - place.begin));
+      if (!IsDate(date)) continue;
+      instead = NumberOf(date, place);
+    }
+    result.append(text.substr(done, place.begin - done)).append(instead);
+    done = end;
   }
   return result.append(text.substr(done));
 }

@@ -10,6 +10,7 @@
 #include "programs/commands/error_messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/text_values.h"
 #include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"
 #include "row_language/lexer.h"
@@ -152,7 +153,8 @@ void CheckIsQuoted(std::span<const char* const> words) {
   const bool isSplit = rest.size() > 3 && IsSingleValue(Decode(rest[1])) &&
                        std::ranges::find(kOperators, rest[2]) != std::end(kOperators);
   if (!isSplit) return;
-  const std::string value = TextToNumber(rest[3]) ? rest[3] : '\'' + rest[3] + '\'',
+  const std::string quoted = '\'' + Encode(DupSingleQuote(Decode(rest[3]))) + '\'',
+                    value = TextToNumber(rest[3]) ? rest[3] : quoted,
                     whole = WithoutControls(rest[1] + ' ' + rest[2] + ' ' + value);
   throw InvalidCommand("The condition is only \"" + WithoutControls(rest[1]) +
                        "\". Put all of it in quotes, and texts in single quotes: --where \"" + whole + '"');
@@ -170,8 +172,8 @@ Text CheckInput(const ServerAddress& server, const std::string& table, const std
   for (const std::string& lookup : lookups) linked.push_back(DescribeLinked(server, lookup));
   const DateColumns columns(server, table);
   const Text decoded = Decode(text);
-  const Text read =
-      CheckInput({decoded, purpose, columns.All(), EncodingFor(server, table, decoded), linked});
+  const Text read = CheckInput({decoded, purpose, columns.All(), EncodingFor(server, table, decoded), linked,
+                                TextsInTables(server, {table})});
   if (purpose == Purpose::Clause && !columns.All().empty()) CheckIsCondition(server, table, read);
   return read;
 }
@@ -206,8 +208,13 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     for (const std::string& list : words("--from"))
       std::ranges::copy(SplitList(list), std::back_inserter(sources));
     TakeTypes(server, sources, types);
-    const Text read =
-        CheckInput({written, Purpose::Clause, types, EncodingFor(server, table.front(), written)});
+    std::vector<std::string> tables = sources;
+    tables.push_back(table.front());
+    const Text read = CheckInput({.text = written,
+                                  .purpose = Purpose::Clause,
+                                  .columns = types,
+                                  .encoding = EncodingFor(server, table.front(), written),
+                                  .describe = TextsInTables(server, std::move(tables))});
     CheckIsCondition(server, table.front(), read);
     for (const std::string& source : sources) CheckIsCondition(server, source, read);
     Replace(*command.get_option("--where"), Encode(read));

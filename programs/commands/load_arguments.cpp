@@ -8,6 +8,7 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/text_values.h"
 
 namespace zolt {
 
@@ -27,11 +28,15 @@ void AddFileFormat(CLI::App& command, FileFormat& format) {
       ->type_name("MARK");
 }
 
-LoadOptions LoadArguments::Options() const {
+LoadOptions LoadArguments::Options(const std::string& csvFile) const {
   LoadOptions options = FileFormat::Options();
   options.where = Decode(where);
-  options.readWhere = [written = options.where](const qjVarList& columns) {
-    return CheckInput({written, Purpose::Clause, DateColumns::OfFile(columns), *CreateTranscoder(kUtf8)});
+  options.readWhere = [written = options.where, csvFile](const qjVarList& columns) {
+    return CheckInput({.text = written,
+                       .purpose = Purpose::Clause,
+                       .columns = DateColumns::OfFile(columns),
+                       .encoding = *CreateTranscoder(kUtf8),
+                       .describe = csvFile.empty() ? TextsOfColumn() : TextsInFile(csvFile)});
   };
   options.withLevels = withLevels;
   options.compress = compress;

@@ -24,8 +24,8 @@ struct LoadArguments : TableRows, FileFormat {
   std::vector<std::string> texts;
   bool compress = false, withLevels = false;
 
-  LoadOptions Options() const;
-  std::string TableName(const std::string& file) const;  // by default the name of the file
+  LoadOptions Options(const std::string& csvFile = {}) const;  // the condition may depend on the file's texts
+  std::string TableName(const std::string& file) const;        // by default the name of the file
 };
 void AddLoadArguments(CLI::App& command, LoadArguments& table);
 // Reports how ambiguous and missing values were read.

@@ -1,7 +1,7 @@
 // Mistakes that the command line explains before it sends a request.
 #include "row_language/mistakes.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
 
@@ -73,6 +73,9 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
        U"To select a range of dates, write for example: '2024-01-01' <= when < '2024-02-01'"},
       {U"price in (3 'x')", U"\"price\" contains numbers, but is compared with \"x\"."},
       {U"pryce > 3", U"There is no column pryce. Did you mean price?"},
+      {U"region = unit", U"There is no column unit. Put text in quotes: region = \"unit\""},
+      {U"produc = region", U"There is no column produc. Did you mean product?"},
+      {U"region = TRUE", U"There is no column TRUE. Put text in quotes: region = \"TRUE\""},
       {U"units => 3 and price =< 5", U"Use \">=\": units >= 3 and price <= 5"},
       {U"region = 'East' and units between -3 and 5",
        U"To select a range, write: region = 'East' and -3 <= units <= 5"},
@@ -123,6 +126,12 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
        U"\"size\" is assigned a number elsewhere, but \"region\" contains text. To convert it to numbers, "
        U"write: region + 0"},
       {U"if price > 3 then size = 1; else size = region + 0;", U""},
+      {U"array a{2} units price; if a{1} < 2 || units <= 3 then z = 5;",
+       U"\"||\" concatenates texts. Use \"or\": if a{1} < 2 or units <= 3 then z = 5"},
+      {U"array a{2} units price; z = a{1} = null", U"To test for missing values, write: z = missing(a{1})"},
+      {U"array a{2} units price; i = 2; z = a[i] > 'x'", U"\"x\" is compared with a number, but isn't one."},
+      {U"array a{2} _temporary_; if a{1} < 2 || units <= 3 then z = 5;",
+       U"\"||\" concatenates texts. Use \"or\": if a{1} < 2 or units <= 3 then z = 5"},
       {U"label = region + ' (' + product", U"\" (\" isn't a number. To concatenate texts, use \"||\"."},
       {U"days = when - '2005-01-31' + '1' + '' - '.'", U""},
       {U"due = '2005-01-31' + 30",
@@ -238,10 +247,24 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
       {U"days = when - '31.01.2005'", U"\"31.01.2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"last = max(when, '2005-01-31', 'x')", U"\"x\" isn't a date. Write dates as '2005-01-31'."},
       {U"ok = price < when < at", kSeconds},
-      {U"array a{2} price units; ok = when + a{units} < at", kSeconds},
+      {U"d = when; if missing(d) then d = at; ok = month(d) = 1", kSeconds},
+      {U"d = when; if missing(d) then d = at; ok = d > '2005-01-31'", kSeconds},
+      {U"if price > 1 then goto times; d = when; goto all; times: d = at; all: ok = d < at", kSeconds},
+      {U"retain d; ok = year(d); d = when; if price > 1 then d = at", kSeconds},
+      {U"array d{2} when at; do i = 1 to 2; ok = year(d{i}); end",
+       U"To use dates together with dates and times, convert them to seconds: day * 86400"},
+      {U"d = when; if missing(d) then d = 0; ok = d > 2005", kNoDate},
+      {U"retain n 0; if when > n then n = when; ok = n > 2005", kNoDate},
+      {U"if price > 1 then d = '2005-01-31'; else d = '2006-01-31'; days = max(when, d)",
+       U"\"d\" contains text. Write the date itself: days = max(when, '2005-01-31')"},
       {U"ok = when > +2005 and when in (+2005) and when > . and when ~= ''", U""},
-      {U"d = when; if missing(d) then d = 0; ok = d > 2005", U""},
-      {U"retain n 0; if when > n then n = when; ok = n > 2005", U""},
+      {U"d = 2; if price > 1 then d = when; ok = d > 2005", U""},
+      {U"do i = 1 to 3; d = when; ok = year(d); d = at; ok = year(d); end", U""},
+      {U"if price > 1 then do; d = at; ok = year(d); end; else do; d = when; ok = year(d); end", U""},
+      {U"d = price; ok = d > 2005; d = when", U""},
+      {U"ok = at - 24 * 3600 * when < 2005 and at - floor(at / 3600) * 3600 < 2005", U""},
+      {U"if price > 1 then k = '5'; else k = '7'; days = when - k", U""},
+      {U"array a{2} price units; ok = when + a{units} < at", U""},
       {U"t = at; h = t - 3600; t = when; d = t + 1", U""},
       {U"key = region || when; put when; ok = missing(when); price = when", U""},
       {U"array a{2} price units; ok = a{units} > '5' and a{1} > 2005", U""},
@@ -249,6 +272,51 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
   };
   for (const auto& [program, sentence] : kCases) {
     EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
+  }
+}
+
+// `region` has the texts True and False, `product` has names, and `kind` numbers.
+TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
+  const std::pair<TextView, std::string> kCases[] = {
+      {U"ok = not region", "ok = not region = 'True'"},
+      {U"ok = price > 3 and region", "ok = price > 3 and region = 'True'"},
+      {U"if region then ok = 1; else ok = 2", "if region = 'True' then ok = 1"},
+      {U"do while (region); region = ''; end", "do while (region = 'True')"},
+      {U"select; when (region) ok = 1; end", "when (region = 'True') ok = 1"},
+      {U"it = region; if it then ok = 1", "if it = 'True' then ok = 1"},
+      {U"ok = region = 1", "ok = region = 'True'"},
+      {U"ok = 0 ~= region", "ok = 'False' ~= region"},
+      {U"ok = region = TRUE", "ok = region = 'True'"},
+      {U"ok = region == false", "ok = region = 'False'"},
+      {U"region = TRUE", "region = 'True'"},
+      {U"region = 'true'; product = 1", ""},
+      {U"ok = region in (1) or price = 3", "ok = region = 'True' or price = 3"},
+      {U"ok = region in ('True' '') or product in ('Tea')", ""},
+      {U"n + region", "n + (region = 'True')"},
+      {U"ok = region = 'True' or region ~= 'False' or missing(region) or region = 'x'", ""},
+      {U"label = region || ' ' || upper(region)", ""},
+      {U"label = product + region", "label = trim(product) || region"},
+      {U"label = product + ' ' + kind+price", "label = trim(product) || ' ' || trim(kind)||price"},
+      {U"half = kind / 2 + price", ""},
+      {U"half = product + 2", "\"product\" contains texts that aren't numbers."},
+      {U"half = product / 2", "\"product\" contains texts that aren't numbers."},
+      {U"ok = missing(product + 0)", ""},
+      {U"do i = 1 to product; ok = i; end", ""},
+      {U"if product then ok = 1; ok = not kind", ""},
+  };
+  std::vector<KnownColumn> columns = kColumns;
+  columns.push_back({U"kind", true, 5});
+  for (const auto& [program, correction] : kCases) {
+    SourceText written = Written(program, Purpose::Program);
+    written.columns = columns;
+    written.describe = [](const KnownColumn& column) -> TextValues {
+      if (column.name == U"kind") return {};
+      return column.name == U"region" ? TextValues{true, U"True", U"False"} : TextValues{true};
+    };
+    const std::vector<Text> found = FindMistakes(written);
+    EXPECT_EQ(found.empty(), correction.empty()) << ToUtf8(program);
+    const std::string sentence = found.empty() ? std::string() : ToUtf8(found.front());
+    EXPECT_THAT(sentence, testing::EndsWith(correction)) << ToUtf8(program);
   }
 }
 
@@ -272,6 +340,9 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
        U"at < when * 86400 + (when * 86400 * 86400 - at * 86400) / 86400"},
       {U"max(when, 7, at) > '2005-01-31'", U"max(when * 86400, {7} * 86400, at) > {'2005-01-31'}"},
       {U"0 < when < at", U"{0} < when * 86400 < at"},
+      {U"when > 2005/01/31 - 3 and when = 2005/01/31", U"when > {2005}/01/31 - 3 and when = {2005}/01/31"},
+      {U"at - 86400 * when < 7 and when = floor(at / 86400)",
+       U"at - 86400 * when < 7 and when = floor(at / 86400)"},
   };
   for (const auto& [clause, marked] : kCases) {
     Text found(clause);
@@ -283,6 +354,18 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
     }
     EXPECT_EQ(found, marked) << ToUtf8(clause);
   }
+}
+
+// Each variable gets the value that the next one had in the previous row.
+TEST(Mistakes, DatesAreFoundInLongChainsOfVariables) {
+  constexpr int kVariables = 3000;
+  const auto name = [](int number) { return U'v' + FromAscii(std::to_string(number)); };
+  Text program = U"retain v0-v" + FromAscii(std::to_string(kVariables)) + U';';
+  for (int i = kVariables; i > 0; --i) program += name(i) + U" = " + name(i - 1) + U';';
+  program += U"v0 = when; late = at > " + name(kVariables);
+  const std::vector<DatePosition> places = FindDates(Written(program, Purpose::Program));
+  ASSERT_EQ(places.size(), 1u);
+  EXPECT_EQ(places[0].inserted, U" * 86400");
 }
 
 TEST(Mistakes, ColumnsWhoseMissingValuesAreSelectedAreFound) {

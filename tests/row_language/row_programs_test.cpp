@@ -846,6 +846,12 @@ TEST(Programs, KeepTheUnitsOfTheirInputs) {
       {U"y = day; do i = 1 to n; y = y + 1; x = y; end;", U"day"},
       {U"do i = 1 to n; x = y; y = day; if i > 5 then y = i; end;", U""},
       {U"array all{2} x n2; all{n} = day; x = day;", U""},
+      {U"x = max(day * 86400, second);", U"second"},
+      {U"x = day - floor(second / 86400);", U""},
+      {U"x = second - 24 * 3600 * day;", U""},
+      {U"retain before x; gap = day - before; before = day; x = max(x, gap);", U""},
+      {U"retain a b c d e x; x = e; e = d; d = c; c = b; b = a; a = due;", U"due"},
+      {U"y = second; n2 = y; y = due; x = y + 1;", U"due"},
   };
   for (const auto& [text, source] : cases) {
     const auto compiler = CreateCompiler({.encoding = &Rows::Utf8()});

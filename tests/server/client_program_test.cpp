@@ -1438,7 +1438,9 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
       {"update t 'n = 3; m = 4'", "There is no column m.\n"},
       {"update t 'town = town + n'",
        "Arithmetic for column \"town\" uses a text that isn't a number. To concatenate texts, use \"||\".\n"},
-      {"column t \"towns = town + 's'\"", "\"s\" isn't a number. To concatenate texts, use \"||\".\n"},
+      {"column t \"towns = town + 's'\"",
+       "\"town\" contains texts that aren't numbers. To concatenate texts, write: towns = trim(town) || "
+       "'s'\n"},
       {"update t 'n = 3' --where \"n > 'x'\"", "\"n\" contains numbers, but is compared with \"x\".\n"},
       {"delete-rows t --where \"town = 'Rome' or 'Oslo'\"",
        "'Oslo' isn't a condition. Write: town = 'Rome' or town = 'Oslo'\n"}};
@@ -1462,6 +1464,34 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text,
             "1 of the selected rows has no value in n: missing values are less than any number.\nt: 2 rows "
             "deleted.\n");
+}
+
+// R and Python write TRUE and True. As texts, all of these are true.
+TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
+  Run("printf 'name,late flag,wind,note\\nAmy,True,3,hurricane\\nBob,False,5,storm\\nCy,NA,5,storm\\n' > " +
+      file + "; zolt load " + file + " t; zolt copy t --where 'wind > 9' --into none");
+  const std::pair<std::string, std::string> kCases[] = {
+      {"count t --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
+      {"rows t --where \"'late flag'n\"", "'late flag'n = 'True'"},
+      {"delete-rows t --where \"'late flag'n = FALSE\"", "'late flag'n = 'False'"},
+      {"update t \"'late flag'n = TRUE\"", "'late flag'n = 'True'"},
+      {"derive t \"if 'late flag'n == 1 then x = 1\"", "if 'late flag'n = 'True' then x = 1"},
+      {"columns t \"x = wind * 'late flag'n\"", "x = wind * ('late flag'n = 'True')"},
+      {"append none --from t --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
+      {"load " + file + " new --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
+      {"columns t 'label = name + note'", "label = trim(name) || note"},
+      {"load " + file + " new --where 'name or note + 1 > 0'",
+       "\"note\" contains texts that aren't numbers."},
+      {"count t --where 'note = win'", "note = \"win\""},
+      {"count t --where note = \"it's\"", "--where \"note = 'it''s'\""},
+  };
+  for (const auto& [command, correction] : kCases) {
+    const Answer answer = Run("zolt " + command);
+    EXPECT_THAT(answer.text, testing::EndsWith(correction + '\n')) << command;
+    EXPECT_NE(answer.exitCode, 0) << command;
+  }
+  EXPECT_EQ(Run("zolt count t --where \"'late flag'n = 'True' or note and 'late flag'n = 'NA'\"").text,
+            "2\n");
 }
 
 // Programs contain formulas for computed columns, which the scored table may also have.

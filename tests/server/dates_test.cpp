@@ -133,6 +133,51 @@ TEST_F(Dates, MeetOtherKindsOfValuesInCommands) {
             "later\n2024-01-10T08:01:00\n2024-01-20T12:31:00\n");
 }
 
+// The column names need quotes, or look like an operator, a keyword or a function.
+TEST_F(Dates, HavePartsWhateverTheirColumnIsCalled) {
+  const std::string first = "2024-02-01 09:00,", second = "2023-12-31 23:30,";
+  std::ofstream(file) << "Order Date,it's,or,then,year\n"
+                      << first << first << first << first << "2024-02-01 09:00\n"
+                      << second << second << ",,\n";
+  Run("zolt load " + file + " od");
+  for (const std::string name : {"'Order Date'n", "'it''s'n", "or", "then", "year"}) {
+    for (const std::string condition : {"year(@) = 2024", "month(@) = 2", "1 = day(@)", "weekday( @ ) = 5"}) {
+      std::string clause = condition;
+      clause.replace(clause.find('@'), 1, name);
+      EXPECT_EQ(Run("zolt count od --where \"" + clause + '"').text, "1\n") << clause;
+    }
+  }
+}
+
+// Variables get the kinds of their values: numbers, dates, or dates with times.
+TEST_F(Dates, AreKnownInVariables) {
+  std::ofstream(file) << "day,at,n\n2015-01-01,2015-01-04 10:00:00,1\n2015-01-15,2015-01-05 10:00:00,2\n";
+  Run("zolt load " + file + " r");
+  const struct {
+    std::string program, variable, values;
+  } kCases[] = {
+      {"retain a b c d e; e = d; d = c; c = b; b = a; a = n; due = day + 1; late = at > due", "late", "1 0"},
+      {"retain last 0; last = max(last, day + 3); early = at < last", "early", "0 1"},
+      {"due = 0; if n = 2 then due = day + 3; early = at < due", "early", "0 1"},
+      {"retain prev longest; gap = day - prev; prev = day; longest = max(longest, gap)", "longest",
+       "\"\" 14"},
+      {"soon = at - day * 86400 < 2000", "soon", "0 1"},
+      {"gap = day - floor(at / 86400)", "gap", "-3 10"},
+      {"last = max(day, at)", "last", "2015-01-04T10:00:00 2015-01-15T00:00:00"},
+      {"late = day > 2015/01/10", "late", "0 1"},
+      {"t = day; y = year(t); t = at", "y", "2015 2015"},
+  };
+  for (const auto& [program, variable, values] : kCases) {
+    std::string shown = Show("derive r \"" + program + "\" --only " + variable);
+    std::ranges::replace(shown, '\n', ' ');
+    EXPECT_EQ(shown, variable + ' ' + values + ' ') << program;
+  }
+  EXPECT_THAT(Show("derive r 'd = day; if missing(d) then d = at; y = year(d)'"),
+              testing::HasSubstr("day * 86400"));
+  EXPECT_THAT(Show("derive r \"if n = 1 then lim = '2015-01-01'; else lim = '2015-01-10'; gap = day - lim\""),
+              testing::HasSubstr("gap = day - '2015-01-01'"));
+}
+
 TEST_F(Dates, CanBeLookedUp) {
   Run("zolt derive t \"then = lookup('T', 'at', 'n', n / 2) + 60;\" --lookup t --into made");
   EXPECT_EQ(

@@ -1,0 +1,77 @@
+#include "programs/commands/text_values.h"
+
+#include <algorithm>
+#include <set>
+#include <thread>
+
+#include "client/columns.h"
+#include "client/csv.h"
+#include "host/api/formats.h"
+#include "programs/commands/words.h"
+#include "runtime/text/literals.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+// True and false as R, Python and other programs write them, and the word for missing values in such columns.
+constexpr std::pair<TextView, TextView> kTruths[] = {
+    {U"TRUE", U"FALSE"}, {U"True", U"False"}, {U"true", U"false"}};
+constexpr TextView kMissingWord = U"NA";
+
+// Reads one column of a file.
+TextValues ReadTexts(const std::string& path, TextView name) {
+  const auto threads = CreatePuddle(static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u)));
+  CsvFile file(path, *threads);
+  const auto isIt = [&](const CsvColumn& column) { return IsSameName(Decode(column.name), name); };
+  const auto wanted = std::ranges::find_if(file.Columns(), isIt);
+  if (wanted == file.Columns().end() || wanted->isNumeric) return {};
+  for (CsvColumn& column : file.Columns()) column.isIgnored = &column != &*wanted;
+  const std::vector<std::size_t> offsets(file.Columns().size());
+  std::set<Text> words;  // a few
+  for (const CsvFile::Chunk& chunk : file.Chunks()) {
+    std::string texts(chunk.rows * wanted->width, ' ');
+    file.Fill(chunk, offsets, wanted->width, reinterpret_cast<std::byte*>(texts.data()));
+    for (std::size_t at = 0; at < texts.size(); at += wanted->width) {
+      const std::string_view text = TrimBlanks(std::string_view(texts).substr(at, wanted->width));
+      if (TextToNumber(text)) return {};
+      if (!text.empty() && words.size() <= 3) words.insert(Decode(text));
+    }
+  }
+  if (words.empty()) return {};
+  words.erase(Text(kMissingWord));
+  for (const auto& [yes, no] : kTruths) {
+    const auto isOne = [&](const Text& word) { return word == yes || word == no; };
+    if (!words.empty() && std::ranges::all_of(words, isOne)) return {true, Text(yes), Text(no)};
+  }
+  return {true};
+}
+
+}  // namespace
+
+TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string> tables) {
+  return [&server, tables = std::move(tables)](const KnownColumn& column) -> TextValues {
+    const Text name = GenerateNLiteral(column.name), hasValue = U"not missing(" + name + U')';
+    const auto hasRows = [&](const Text& clause) {
+      return std::ranges::any_of(tables, [&](const std::string& table) {
+        const bool hasIt = FindColumn(AskColumnInfo(server, table), column.name) != nullptr;
+        return hasIt && AskNumRows(server, {table, clause}) > 0;
+      });
+    };
+    if (hasRows(U"not missing(" + name + U" + 0)") || !hasRows(hasValue)) return {};
+    for (const auto& [yes, no] : kTruths) {
+      const Text isOne = name + U" in ('" + Text(yes) + U"' '" + Text(no) + U"')";
+      if (!hasRows(isOne)) continue;
+      const bool hasOthers =
+          hasRows(hasValue + U" and " + name + U" ~= '" + Text(kMissingWord) + U"' and not " + isOne);
+      return hasOthers ? TextValues{true} : TextValues{true, Text(yes), Text(no)};
+    }
+    return {true};
+  };
+}
+
+TextsOfColumn TextsInFile(const std::string& path) {
+  return [path](const KnownColumn& column) { return ReadTexts(path, column.name); };
+}
+
+}  // namespace zolt

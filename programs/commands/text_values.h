@@ -1,0 +1,18 @@
+// Describes the texts of columns, for checks of conditions and programs (SourceText::describe).
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "client/connection.h"
+#include "row_language/mistakes.h"
+
+namespace zolt {
+
+using TextsOfColumn = std::function<TextValues(const KnownColumn&)>;
+
+TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string> tables);
+TextsOfColumn TextsInFile(const std::string& path);  // a CSV file
+
+}  // namespace zolt

@@ -1,0 +1,193 @@
+// Finds texts that are used as numbers or conditions, although they aren't numbers and FALSE counts as true.
+#include <algorithm>
+#include <map>
+#include <optional>
+
+#include "host/api/formats.h"
+#include "host/api/missing.h"
+#include "row_language/analyzed_text.h"
+#include "row_language/foreign_syntax.h"
+
+namespace zolt {
+namespace {
+
+using namespace programs;
+
+class MisusedTextFinder {
+ public:
+  MisusedTextFinder(const AnalyzedText& itsAnalysis, const SourceText& itsSource)
+      : analysis(itsAnalysis), source(itsSource), text(itsSource.text) {}
+
+  std::vector<Text> Find() {
+    const auto& nodes = analysis.Parsed().tree.nodes;
+    if (analysis.Clause()) CheckCondition(*analysis.Clause());
+    for (const Statement& statement : analysis.Parsed().statements) {
+      if (statement.kind == Statement::JumpIf) CheckCondition(*statement.value);
+      const bool changesColumn = statement.kind == Statement::Assign && analysis.ColumnOf(*statement.target);
+      if (changesColumn) CheckComparison(*statement.target, *statement.value);
+    }
+    // missing(code + 0) asks which texts aren't numbers, and updates with missing results fail.
+    const bool mayBeMissing =
+        source.purpose == Purpose::Update || std::ranges::any_of(nodes, [](const Node& node) {
+          return node.kind == Node::Operation && node.opcode == Opcode::IsMissingNumber;
+        });
+    for (const Node& node : nodes) {
+      if (node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not) {
+        CheckCondition(*node.arguments[0]);
+        if (node.arguments[1]) CheckCondition(*node.arguments[1]);
+      } else if (IsComparison(node)) {
+        CheckComparison(*node.arguments[0], *node.arguments[1]);
+        CheckComparison(*node.arguments[1], *node.arguments[0]);
+      } else if (node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers) {
+        CheckList(node);
+      } else if (node.kind == Node::Operation && TextVariant(node.opcode) == node.opcode &&
+                 node.opcode != Opcode::PutNumber) {
+        CheckOperands(node, mayBeMissing);
+      }
+    }
+    return std::move(mistakes);
+  }
+
+ private:
+  static bool IsSum(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Add; }
+  static Text InQuotes(TextView word) { return U'\'' + Text(word) + U'\''; }
+  Correction ReplaceNode(const Node& node, const Text& instead) const {
+    return {node.position, node.position + analysis.Spelling(node).size(), instead};
+  }
+  // Reads each column only once, and none after the first mistake, which is the one that users see.
+  TextValues ValuesOf(const Node& node) {
+    const KnownColumn* const column = analysis.ColumnOf(analysis.SourceOf(node));
+    const bool isInText = node.position < text.size();  // unlike the last value of a loop, which is copied
+    if (!isInText || !column || !column->isText || !source.describe || !mistakes.empty()) return {};
+    const auto [found, isNew] = known.try_emplace(column);
+    if (isNew) found->second = source.describe(*column);
+    return found->second;
+  }
+
+  void AddTruth(const Node& flag, const TextValues& values, const Correction& correction) {
+    mistakes.push_back(U'"' + Text(analysis.Spelling(flag)) + U"\" contains the texts " + values.yes +
+                       U" and " + values.no + U". Write: " +
+                       ApplyCorrections(text, flag.position, {correction}));
+  }
+
+  // not retired
+  void CheckCondition(const Node& condition) {
+    const TextValues values = ValuesOf(condition);
+    if (values.yes.empty()) return;
+    const Text test = Text(analysis.Spelling(condition)) + U" = " + InQuotes(values.yes);
+    AddTruth(condition, values, ReplaceNode(condition, test));
+  }
+
+  // The truth value that is written as 1 or TRUE.
+  static std::optional<bool> TruthOf(const Node& node) {
+    const bool isNumber = node.kind == Node::Number && !IsMissing(node.number);
+    if (isNumber) return node.number != 0;
+    if (node.kind != Node::Variable || !node.symbol->IsUnknown()) return {};
+    const TextView value = EquivalentName(node.symbol->name);
+    return value == U"1" ? std::optional(true) : value == U"0" ? std::optional(false) : std::nullopt;
+  }
+  // retired = 1, as a condition or assignment
+  void CheckComparison(const Node& flag, const Node& other) {
+    const std::optional<bool> truth = TruthOf(other);
+    const TextValues values = truth ? ValuesOf(flag) : TextValues();
+    if (!values.yes.empty())
+      AddTruth(flag, values, ReplaceNode(other, InQuotes(*truth ? values.yes : values.no)));
+  }
+
+  // retired in (1)
+  void CheckList(const Node& list) {
+    const Node& flag = *list.arguments[0];
+    const Constant& first = analysis.Parsed().tree.lists[static_cast<std::size_t>(list.constant)].front();
+    const TextValues values = std::holds_alternative<double>(first) ? ValuesOf(flag) : TextValues();
+    if (values.yes.empty()) return;
+    const Text test = Text(analysis.Spelling(flag)) + U" = " + InQuotes(values.yes);
+    AddTruth(flag, values, {flag.position, text.find(U')', list.position) + 1, test});
+  }
+
+  void CheckOperands(const Node& operation, bool mayBeMissing) {
+    const Signature& signature = SignatureOf(operation.opcode);
+    for (std::size_t i = 0; i < operation.arguments.size(); ++i) {
+      const Node* const operand = operation.arguments[i];
+      if (!operand || !operand->isText || signature.operands[i] != OperandKind::Number) continue;
+      const TextValues values = ValuesOf(*operand);
+      if (!values.yes.empty()) {
+        const Text test = U'(' + Text(analysis.Spelling(*operand)) + U" = " + InQuotes(values.yes) + U')';
+        AddTruth(*operand, values, ReplaceNode(*operand, test));
+      } else if (values.areWords && !mayBeMissing) {
+        AddWords(operation, *operand);
+      } else if (const Node* const date = DateIn(*operand); date && MeetsDates(operation)) {
+        mistakes.push_back(U'"' + Text(analysis.Spelling(*operand)) +
+                           U"\" contains text. Write the date itself: " +
+                           ApplyCorrections(text, operand->position,
+                                            {ReplaceNode(*operand, Text(analysis.Spelling(*date)))}));
+      }
+    }
+  }
+
+  // A date that a text variable contains in some rows. If it always contains the same, the date is known.
+  const Node* DateIn(const Node& variable) const {
+    if (variable.kind != Node::Variable || analysis.TextLiteral(variable)) return nullptr;
+    for (const Statement& statement : analysis.Parsed().statements) {
+      const bool isIt = statement.kind == Statement::Assign && statement.target->symbol == variable.symbol &&
+                        statement.value->kind == Node::Text;
+      if (!isIt || TextToNumber(statement.value->text)) continue;
+      const Text value = source.encoding.Decode(statement.value->text);
+      const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
+      if (std::ranges::any_of(source.columns, hasIt)) return statement.value;
+    }
+    return nullptr;
+  }
+  bool MeetsDates(const Node& operation) const {
+    return std::ranges::any_of(operation.arguments,
+                               [&](const Node* each) { return each && analysis.HasDates(*each); });
+  }
+
+  // name + status
+  void AddWords(const Node& operation, const Node& operand) {
+    Text sentence = U'"' + Text(analysis.Spelling(operand)) + U"\" contains texts that aren't numbers.";
+    if (IsSum(operation)) {
+      if (const std::vector<Correction> joins = JoinTexts(operation); !joins.empty()) {
+        sentence += U" To concatenate texts, write: " + ApplyCorrections(text, operand.position, joins);
+      }
+    }
+    mistakes.push_back(std::move(sentence));
+  }
+  // Replaces the signs of a sum by ||, and removes the blanks behind the texts of its columns. Returns
+  // nothing if the sum contains numbers, and for sum statements.
+  std::vector<Correction> JoinTexts(const Node& part) const {
+    const Node* sum = &part;
+    for (const Node& node : analysis.Parsed().tree.nodes) {
+      if (IsSum(node) && node.arguments[0] == sum) sum = &node;
+    }
+    std::vector<Correction> corrections;
+    for (const Node* each = sum; IsSum(*each);) {
+      const std::size_t next = FirstLeaf(*each->arguments[1]).position;
+      const std::size_t sign = next < text.size() ? text.rfind(U'+', next) : text.npos;
+      if (sign == text.npos) return {};
+      corrections.push_back(Replace(text, sign, sign + 1, U"||"));
+      const Node& after = *each->arguments[1];
+      each = each->arguments[0];
+      const Node& before = IsSum(*each) ? *each->arguments[1] : *each;
+      if (after.kind == Node::Number || before.kind == Node::Number) return {};
+      if (before.kind == Node::Variable && before.isText) {
+        corrections.push_back(ReplaceNode(before, U"trim(" + Text(analysis.Spelling(before)) + U')'));
+      }
+    }
+    std::ranges::reverse(corrections);
+    return corrections;
+  }
+
+  const AnalyzedText& analysis;
+  const SourceText& source;
+  const TextView text;
+  std::map<const KnownColumn*, TextValues> known;
+  std::vector<Text> mistakes;
+};
+
+}  // namespace
+
+std::vector<Text> programs::FindMisusedTexts(const AnalyzedText& analysis, const SourceText& source) {
+  return MisusedTextFinder(analysis, source).Find();
+}
+
+}  // namespace zolt
