@@ -346,7 +346,8 @@ Status ChooseResults(RequestContext& ccx, AggregateQuery& query, bool isGrouped,
                      .aggregator = item.aggregator,
                      .threshold = item.threshold,
                      .thresholdText = shared.Encode(item.texts[2]),
-                     .edge = edge};
+                     .edge = edge,
+                     .usesTableOrder = IsOurClient(ccx)};
     RETURN_IF_FAILED(shared.Find(column, item, hasAnyMode, wanted.column));
     AggregateColumn result{.place = plan.wanted.size(),
                            .item = i,

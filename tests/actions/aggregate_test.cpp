@@ -999,5 +999,91 @@ TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
   }
 }
 
+// Among rows with the same time, the first or the last one in the table counts, wherever it is stored. The
+// number of groups determines the algorithm.
+TEST_P(AggregateTest, TakesFirstAndLastRowsInTheOrderOfTheTable) {
+  constexpr int kRows = 120'000;
+  std::mt19937 random(11);
+  std::vector<double> at, few, some, many, x;
+  std::vector<std::string> who;
+  for (int i = 0; i < kRows; ++i) {
+    at.push_back(random() % 20 == 0 ? kMissing : 1e9 + static_cast<double>(random() % 3) / 4);
+    few.push_back(random() % 7);
+    some.push_back(random() % 6000);
+    many.push_back(random() % 100'000);
+    x.push_back(random() % 5 == 0 ? kMissing : random() % 1000);
+    who.push_back(std::to_string(random() % 1000));
+  }
+  AddTable("T", {{U"at", at}, {U"few", few}, {U"some", some}, {U"many", many}, {U"x", x}, {U"who", {}, who}});
+  RenameTemporary(address,
+                  AskPartition(address, {.table = "T", .by = {.columns = {U"few"}, .order = {{U"x"}}}}),
+                  "PARTS");
+  AskDeleteRows(address, {"T", U"x = 3"}, DeleteMode::Purge);
+  AskAppendTables(address, {"T", U"few < 2"}, std::array{std::string("PARTS")});
+  namespace a = aggregator;
+  AggregateRequest query{.items = {{U"x", a::firstNotEmpty}, {U"x", a::lastNotEmpty}, {U"x", a::last}},
+                         .edge = U"at"};
+  const AggregateRequest texts{.items = {{U"who", a::first}, {U"who", a::last}}, .edge = U"at"};
+  for (const std::string table : {"T", "PARTS"}) {
+    const QJTable rows =
+        AskRows(address, {.rows = {table}, .columns = {U"at", U"few", U"some", U"many", U"x", U"who"}});
+    ASSERT_GT(rows.Rows(), 100'000u);
+    const auto columns = rows.Columns();
+    for (const std::size_t key : {1, 2, 3}) {
+      struct Found {
+        double at = kMissing;
+        std::size_t row = 0;
+      };
+      struct Group {
+        Found firstNumber, lastNumber, first, last;
+      };
+      std::map<double, Group> expected;
+      for (std::size_t row = 0; row < rows.Rows(); ++row) {
+        const double time = columns[0].Numbers()[row];
+        if (IsMissing(time)) continue;
+        Group& group = expected[columns[key].Numbers()[row]];
+        const auto take = [&](Found& first, Found& last) {
+          if (IsMissing(first.at) || time < first.at) first = {time, row};
+          if (IsMissing(last.at) || time >= last.at) last = {time, row};
+        };
+        take(group.first, group.last);
+        if (!IsMissing(columns[4].Numbers()[row])) take(group.firstNumber, group.lastNumber);
+      }
+      Selection selected{.table = table, .by = {.columns = {columns[key].Name()}}};
+      selected.by.flags2 = flag2::withoutPartitions;
+      const QJTable numbers = AskAggregates(address, selected, query).at(0),
+                    words = AskAggregates(address, selected, texts).at(0);
+      std::size_t wrong = 0;
+      for (std::size_t i = 0; i < numbers.Rows(); ++i) {
+        const auto its = expected.find(*TextToNumber(numbers.Columns()[1].TextAt(i)));
+        if (its == expected.end()) continue;  // without a time
+        const auto& [firstNumber, lastNumber, first, last] = its->second;
+        const auto numberOf = [&](const Found& found) {
+          return IsMissing(found.at) ? kMissing : columns[4].Numbers()[found.row];
+        };
+        const auto isSame = [](double one, double other) { return CompareNumbers(one, other) == 0; };
+        wrong += !isSame(numbers.Columns()[3].Numbers()[i], numberOf(firstNumber)) ||
+                 !isSame(numbers.Columns()[4].Numbers()[i], numberOf(lastNumber)) ||
+                 !isSame(numbers.Columns()[5].Numbers()[i], numberOf(last)) ||
+                 words.Columns()[3].TextAt(i) != columns[5].TextAt(first.row) ||
+                 words.Columns()[4].TextAt(i) != columns[5].TextAt(last.row);
+      }
+      EXPECT_EQ(wrong, 0u) << table << ' ' << key;
+    }
+  }
+}
+
+TEST_P(AggregateTest, KeepsTheSmallestOfSeveralLastValuesForOtherClients) {
+  AddTable("T", {{U"day", {30, 31, 31, 31}}, {U"x", {900, 1500, 300, 1200}}});
+  AggregateRequest query{.items = {{U"x", aggregator::last}}, .edge = U"day"};
+  const Relay others = ForOtherClients(address);
+  for (const Text interval : {U"", U"YEAR"}) {
+    if (!interval.empty()) query.Every(U"day", interval);
+    for (const auto& [server, expected] : {std::pair(address, 1200), std::pair(others.address, 300)}) {
+      EXPECT_EQ(AskAggregates(server, {"T"}, query).at(0).Columns().back().Numbers()[0], expected);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace zolt
