@@ -115,13 +115,13 @@ std::vector<NumberSummary> SummarizeNumbers(const ServerAddress& server, const S
   for (const QJPLIM_VARINFO_12BIN& record : AskTwelveBins(server, rows, columns)) {
     numbers.push_back({dates, record, {}});
   }
-  const std::vector<PercentileInGroup> quartiles = AskPercentiles(server, rows, columns);
-  for (std::size_t i = 0; i < std::min(numbers.size(), quartiles.size() / 3); ++i) {
+  const auto medians = AskPercentiles(server, rows, columns, std::vector{50.0});
+  for (std::size_t i = 0; i < std::min(numbers.size(), medians.size()); ++i) {
+    numbers[i].median = medians[i].value;
+  }
+  for (std::size_t i = 0; TextTable::IsForPeople() && i < numbers.size(); ++i) {
     QJPLIM_VARINFO_12BIN& record = numbers[i].record;
-    const double its[] = {quartiles[3 * i].value, quartiles[3 * i + 1].value, quartiles[3 * i + 2].value};
-    numbers[i].median = its[1];
-    const ValueRange usual = UsualRange(its, record.n);
-    if (!TextTable::IsForPeople() || (usual.Has(record.min) && usual.Has(record.max))) continue;
+    if (!MayHaveOutliers(record)) continue;
     const std::vector column{Text(FieldText(record.name))};
     const VisibleRows visible(server, rows, column[0]);
     if (visible.AreAll()) continue;

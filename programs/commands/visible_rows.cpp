@@ -12,7 +12,9 @@
 namespace zolt {
 namespace {
 
-constexpr double kReach = 8;  // multiple of the distance between two percentiles
+// Multiples of the distance between two percentiles: how far the usual values reach, and the minimum range of
+// columns with extreme outliers.
+constexpr double kReach = 8, kMuch = 25;
 
 }  // namespace
 
@@ -21,7 +23,7 @@ void ValueRange::Include(const ValueRange& other) {
   to = std::fmax(to, other.to);
 }
 
-ValueRange UsualRange(const double* quartiles, double count) {
+ValueRange UsualRange(const double (&quartiles)[3], double count) {
   constexpr double kFew = 5;
   const double median = quartiles[1], below = median - quartiles[0], above = quartiles[2] - median;
   if (count >= kFew) {
@@ -45,10 +47,19 @@ ValueRange UsualRange(const std::vector<Box>& groups, TextView column) {
   return rows < 2 * count ? ValueRange() : usual;
 }
 
+// Beside outliers, the values between the quartiles take less than half a bin, so they are in two adjacent
+// ones.
+bool MayHaveOutliers(const QJPLIM_VARINFO_12BIN& histogram) {
+  constexpr double kNearlyHalf = 0.45;
+  const auto& counts = histogram.binCounts;
+  double most = 0;
+  for (std::size_t i = 1; i < std::size(counts); ++i) most = std::max(most, counts[i - 1] + counts[i]);
+  return histogram.min < histogram.max && most >= kNearlyHalf * histogram.n;
+}
+
 VisibleRows::VisibleRows(const ServerAddress& server, Selection all, const Text& itsColumn,
                          const ValueRange& usual)
     : column(itsColumn), rows(std::move(all)), summary(AskSummary(server, rows, std::vector{column}).at(0)) {
-  constexpr double kMuch = 25;  // multiple of the distance between two percentiles
   constexpr std::array kPercentages{1.0, 5.0, 25.0, 75.0, 95.0, 99.0};
   const std::vector<PercentileInGroup> found =
       AskPercentiles(server, rows, std::vector{column}, kPercentages);

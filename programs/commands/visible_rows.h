@@ -21,10 +21,14 @@ struct ValueRange {
 };
 
 // The values around these three quartiles of `count` values: others may be extreme outliers.
-ValueRange UsualRange(const double* quartiles, double count);
+ValueRange UsualRange(const double (&quartiles)[3], double count);
 // The same for all groups of a column, so that small groups with other values stay visible. Empty if most
 // groups have a single row, which can't be told from an outlier.
 ValueRange UsualRange(const std::vector<Box>& groups, TextView column);
+
+// Whether a column with this histogram may have extreme outliers. That saves the requests of VisibleRows for
+// most columns.
+bool MayHaveOutliers(const QJPLIM_VARINFO_12BIN& histogram);
 
 // The rows without the extreme outliers of a column.
 class VisibleRows {
