@@ -25,6 +25,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/wire.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -415,6 +416,9 @@ TEST_P(Derived, StarsCountRowsWithTheKeyOfAnEarlierOne) {
     (void)AskJoin(address, {"EMPTY"}, {{"SOME", U"a"}}, asView, &ignored);
     EXPECT_THAT(ignored, ElementsAre(5));
   }
+  const Relay others = ForOtherClients(address);  // their reply ends with the name of the table
+  std::vector<std::int64_t> ignored;
+  EXPECT_THROW((void)AskJoin(others.address, {"FACTS"}, {{"SOME", U"a"}}, false, &ignored), ConnectionLost);
 }
 
 // Processes only get the rows of a large dimension that their facts need.
