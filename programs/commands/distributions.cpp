@@ -79,7 +79,7 @@ std::vector<Box> WithoutOutliers(const ServerAddress& server, const Distribution
   for (const std::string& each : arguments.by) keys.push_back(Decode(GroupColumn(each).name));
   for (const Text& column : columns) {
     const std::vector<Box*>& its = ofColumns[column];
-    const ValueRange usual = UsualRange(boxes, column);
+    const VisibleRange usual = UsualRange(boxes, column);
     const auto isUsual = [&](const Box* box) {
       return usual.Has(box->record.min) && usual.Has(box->record.max);
     };

@@ -166,7 +166,7 @@ class Plot {
   }
 
   // The usual values of all groups, if `by` has so few values that they are groups.
-  ValueRange RangeOfGroups(const Text& column, const Text& by) const {
+  VisibleRange RangeOfGroups(const Text& column, const Text& by) const {
     constexpr std::int32_t kFewNumbers = 20, kFewTexts = 1000;
     const std::int32_t most = IsText(by) ? kFewTexts : kFewNumbers;
     const std::vector groups{by};

@@ -18,12 +18,12 @@ constexpr double kReach = 8, kMuch = 25;
 
 }  // namespace
 
-void ValueRange::Include(const ValueRange& other) {
+void VisibleRange::Include(const VisibleRange& other) {
   from = std::fmin(from, other.from);
   to = std::fmax(to, other.to);
 }
 
-ValueRange UsualRange(const double (&quartiles)[3], double count) {
+VisibleRange UsualRange(const double (&quartiles)[3], double count) {
   constexpr double kFew = 5;
   const double median = quartiles[1], below = median - quartiles[0], above = quartiles[2] - median;
   if (count >= kFew) {
@@ -35,8 +35,8 @@ ValueRange UsualRange(const double (&quartiles)[3], double count) {
   return {median - reach, median + reach};
 }
 
-ValueRange UsualRange(const std::vector<Box>& groups, TextView column) {
-  ValueRange usual;
+VisibleRange UsualRange(const std::vector<Box>& groups, TextView column) {
+  VisibleRange usual;
   double count = 0, rows = 0;
   for (const auto& [keys, record, low, high] : groups) {
     if (!IsSameName(FieldText(record.name), column) || record.n == 0) continue;
@@ -44,7 +44,7 @@ ValueRange UsualRange(const std::vector<Box>& groups, TextView column) {
     rows += record.n;
     ++count;
   }
-  return rows < 2 * count ? ValueRange() : usual;
+  return rows < 2 * count ? VisibleRange() : usual;
 }
 
 // Beside outliers, the values between the quartiles take less than half a bin, so they are in two adjacent
@@ -58,7 +58,7 @@ bool MayHaveOutliers(const QJPLIM_VARINFO_12BIN& histogram) {
 }
 
 VisibleRows::VisibleRows(const ServerAddress& server, Selection all, const Text& itsColumn,
-                         const ValueRange& usual)
+                         const VisibleRange& usual)
     : column(itsColumn), rows(std::move(all)), summary(AskSummary(server, rows, std::vector{column}).at(0)) {
   constexpr std::array kPercentages{1.0, 5.0, 25.0, 75.0, 95.0, 99.0};
   const std::vector<PercentileInGroup> found =
@@ -67,7 +67,7 @@ VisibleRows::VisibleRows(const ServerAddress& server, Selection all, const Text&
   // Uses the narrowest pair of percentiles that differ. Values that are as frequent as 5 % aren't outliers.
   for (std::size_t low = 2, high = 3; high < found.size(); --low, ++high) {
     const double spread = found[high].value - found[low].value;
-    ValueRange range{found[low].value - kReach * spread, found[high].value + kReach * spread};
+    VisibleRange range{found[low].value - kReach * spread, found[high].value + kReach * spread};
     if (!(spread > 0) || !range.Has(found[1].value) || !range.Has(found[4].value)) continue;
     range.Include(usual);
     const bool hasOthers = !range.Has(summary.min) || !range.Has(summary.max);
@@ -76,7 +76,7 @@ VisibleRows::VisibleRows(const ServerAddress& server, Selection all, const Text&
   }
 }
 
-void VisibleRows::Limit(const ServerAddress& server, const ValueRange& range) {
+void VisibleRows::Limit(const ServerAddress& server, const VisibleRange& range) {
   const Text name = GenerateNLiteral(column);
   const auto compare = [&](const char* how, double value) {
     std::string number;

@@ -13,18 +13,18 @@
 namespace zolt {
 
 // A range of values; empty by default.
-struct ValueRange {
+struct VisibleRange {
   double from = HUGE_VAL, to = -HUGE_VAL;
 
   bool Has(double value) const { return value >= from && value <= to; }
-  void Include(const ValueRange& other);
+  void Include(const VisibleRange& other);
 };
 
 // The values around these three quartiles of `count` values: others may be extreme outliers.
-ValueRange UsualRange(const double (&quartiles)[3], double count);
+VisibleRange UsualRange(const double (&quartiles)[3], double count);
 // The same for all groups of a column, so that small groups with other values stay visible. Empty if most
 // groups have a single row, which can't be told from an outlier.
-ValueRange UsualRange(const std::vector<Box>& groups, TextView column);
+VisibleRange UsualRange(const std::vector<Box>& groups, TextView column);
 
 // Whether a column with this histogram may have extreme outliers. That saves the requests of VisibleRows for
 // most columns.
@@ -35,7 +35,7 @@ class VisibleRows {
  public:
   // Values in `usual` are no outliers.
   VisibleRows(const ServerAddress& server, Selection all, const Text& itsColumn,
-              const ValueRange& usual = {});
+              const VisibleRange& usual = {});
 
   const Selection& Rows() const { return rows; }
   double Count() const { return summary.n; }
@@ -49,7 +49,7 @@ class VisibleRows {
   static void PrintOutliers(const std::vector<VisibleRows>& columns, const DateColumns& dates);
 
  private:
-  void Limit(const ServerAddress& server, const ValueRange& range);
+  void Limit(const ServerAddress& server, const VisibleRange& range);
 
   Text column;
   Selection rows;
