@@ -7,6 +7,7 @@
 #include "actions/derived/wire.h"
 #include "client/column_field.h"
 #include "client/columns.h"
+#include "client/groups.h"
 #include "client/results.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
@@ -36,7 +37,10 @@ class FittedDimensions {
   FittedDimensions(const ServerAddress& address, const std::string& facts, std::vector<StarDimension> all)
       : server(address), dimensions(std::move(all)) {
     const std::vector<ColumnInfo> columns = AskColumnInfo(server, facts);
-    for (StarDimension& dimension : dimensions) Fit(FindText(columns, dimension.factKey), dimension);
+    for (StarDimension& dimension : dimensions) {
+      repeated.push_back(0);
+      Fit(FindText(columns, dimension.factKey), dimension);
+    }
   }
   ~FittedDimensions() {
     for (const std::string& copy : copies) {
@@ -50,6 +54,10 @@ class FittedDimensions {
   FittedDimensions& operator=(const FittedDimensions&) = delete;
 
   const std::vector<StarDimension>& All() const { return dimensions; }
+  // Adds the rows that the copies lack because their keys are too long, if earlier rows have the same keys.
+  void AddIgnored(std::vector<std::int64_t>& ignored) const {
+    for (std::size_t i = 0; i < repeated.size(); ++i) ignored.at(i) += repeated[i];
+  }
 
  private:
   static const QJPLIM_COLINFO* FindText(const std::vector<ColumnInfo>& columns, TextView name) {
@@ -73,16 +81,24 @@ class FittedDimensions {
     const Text fitted =
         UniqueName(U"key", [&](TextView name) { return FindColumn(columns, name) != nullptr; });
     const Text width = FromAscii(std::to_string(factKey->length)), name = GenerateNLiteral(old);
-    const Text program = U"length " + fitted + U" $" + width + U"; " + fitted + U" = " + name + U"; if " +
-                         fitted + U" ~= " + name + U" then delete;";
-    dimension.table = copies.emplace_back(
-        AskDerive(server, {.rows = {dimension.table}, .columns = dimension.columns, .program = program}));
+    const Text program = U"length " + fitted + U" $" + width + U"; " + fitted + U" = " + name + U";",
+               isTooLong = fitted + U" ~= " + name;
+    const Selection others{dimension.table, isTooLong, {fitted}, program};
+    const std::int64_t count = key->length > factKey->length ? AskNumRows(server, others) : 0;
+    if (count > 0) {
+      repeated.back() = count - AskDistinct(server, others, std::vector{old}).at(0).columns.at(0).distinct;
+    }
+    dimension.table =
+        copies.emplace_back(AskDerive(server, {.rows = {dimension.table},
+                                               .columns = dimension.columns,
+                                               .program = program + U" if " + isTooLong + U" then delete;"}));
     dimension.key = fitted;
   }
 
   const ServerAddress& server;
   std::vector<StarDimension> dimensions;
   std::vector<std::string> copies;
+  std::vector<std::int64_t> repeated;  // by dimension
 };
 
 }  // namespace
@@ -133,7 +149,7 @@ std::string AskDerive(const ServerAddress& server, const Derivation& derivation)
 namespace {
 
 std::string Join(const ServerAddress& server, Selection facts, const std::vector<StarDimension>& dimensions,
-                 bool asView) {
+                 bool asView, std::vector<std::int64_t>* ignored) {
   for (const StarDimension& dimension : dimensions) facts.furtherTables.push_back(dimension.table);
   Connection connection(server);
   Ask(connection, action::defineSchema, facts);
@@ -155,20 +171,25 @@ std::string Join(const ServerAddress& server, Selection facts, const std::vector
     connection.WriteText(names);
   }
   connection.Expect();
-  return ReadTableName(connection);
+  const std::string made = ReadTableName(connection);
+  if (ignored) *ignored = connection.Read<std::vector<std::int64_t>>(schema.dimensionCount);
+  return made;
 }
 
 }  // namespace
 
 std::string AskJoin(const ServerAddress& server, const Selection& facts,
-                    const std::vector<StarDimension>& dimensions, bool asView) {
+                    const std::vector<StarDimension>& dimensions, bool asView,
+                    std::vector<std::int64_t>* ignored) {
   try {
-    return Join(server, facts, dimensions, asView);
+    return Join(server, facts, dimensions, asView, ignored);
   } catch (const RequestFailed& refusal) {
     if (refusal.reply.status != ZOLT_E_KEY_VARS_DIFFER) throw;
   }
   const FittedDimensions fitted(server, facts.table, dimensions);
-  return Join(server, facts, fitted.All(), asView);
+  std::string made = Join(server, facts, fitted.All(), asView, ignored);
+  if (ignored) fitted.AddIgnored(*ignored);
+  return made;
 }
 
 }  // namespace zolt

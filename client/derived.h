@@ -34,7 +34,10 @@ struct StarDimension {
   std::string prefix{};         // prefix of the column names; empty: Dim1 for the first table
 };
 // Joins a fact table with its dimension tables (star schema). Key columns may have different text lengths.
+// `ignored` gets the number of rows of each dimension that aren't used because an earlier one has the same
+// key.
 std::string AskJoin(const ServerAddress& server, const Selection& facts,
-                    const std::vector<StarDimension>& dimensions, bool asView = false);
+                    const std::vector<StarDimension>& dimensions, bool asView = false,
+                    std::vector<std::int64_t>* ignored = nullptr);
 
 }  // namespace zolt

@@ -8,6 +8,7 @@
 #include "request/columns.h"
 #include "request/copied_columns.h"
 #include "request/parameters.h"
+#include "results/table_reply.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -195,7 +196,8 @@ class SchemaMaker {
   std::vector<NewColumn> added;
 };
 
-Status Join(RequestContext& ccx, SchemaQuery& query, TemporaryTable& newTable) {
+Status Join(RequestContext& ccx, SchemaQuery& query, TemporaryTable& newTable,
+            std::vector<std::int64_t>& ignored) {
   SchemaMaker schema(ccx, query);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return schema.Prepare(); }); }));
   RETURN_IF_FAILED(AddTempTable(ccx, schema.layout, newTable));
@@ -206,7 +208,7 @@ Status Join(RequestContext& ccx, SchemaQuery& query, TemporaryTable& newTable) {
     newTable.table->formatCatalogs.insert(newTable.table->formatCatalogs.end(), catalogs.begin(),
                                           catalogs.end());
   }
-  return JoinRows(ccx, ccx.visible, schema.dimensions, query.flags & query.kView, newTable);
+  return JoinRows(ccx, ccx.visible, schema.dimensions, query.flags & query.kView, newTable, ignored);
 }
 
 }  // namespace
@@ -216,7 +218,12 @@ Status MakeSchema(RequestContext& ccx) {
   RETURN_IF_FAILED(query.Read());
   query.Complete();
   TemporaryTable newTable;
-  return SendTempTableResult(ccx, Join(ccx, query, newTable), newTable);
+  std::vector<std::int64_t> ignored;
+  const Status status = Join(ccx, query, newTable, ignored);
+  return SendTableReply(ccx, status, {&newTable, 1}, AfterFailure::Nothing, [&] {
+    SendTemporaryTables(ccx, {&newTable, 1});
+    if (IsOurClient(ccx)) ccx.client.Write(std::as_bytes(std::span(ignored)));
+  });
 }
 
 }  // namespace zolt

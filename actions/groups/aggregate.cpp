@@ -77,7 +77,9 @@ class Finisher {
 
  private:
   // Including the step that is added before the oldest one is dropped.
-  std::size_t StepsOfWindow() const { return static_cast<std::size_t>(axis->WindowLength()) + 1; }
+  std::size_t StepsOfWindow() const {
+    return static_cast<std::size_t>(LongestWindow(*axis, plan.window)) + 1;
+  }
 
   bool IsGap(double step) const {
     return plan.gaps == Gaps::Leave && step < FirstCompleteStep(*axis, plan.window);

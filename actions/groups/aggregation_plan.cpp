@@ -161,7 +161,9 @@ void CheckSteps(AggregateQuery& query) {
   if (query.aggregateFlags & query.kEachRow) query.aggregateFlags |= query.kNoFilling;
 }
 
-Status MakeAxis(const AggregateQuery& query, double first, double last, std::shared_ptr<const Axis>& axis) {
+// `steps` gets the options of a time axis.
+Status MakeAxis(const AggregateQuery& query, double first, double last, TimeSteps& steps,
+                std::shared_ptr<const Axis>& axis) {
   static constexpr Alignment kAlignments[] = {Alignment::Middle, Alignment::Beginning, Alignment::End};
   const Alignment label = kAlignments[query.alignType];
   if (!(query.aggregateFlags & query.kOfTime)) {
@@ -179,13 +181,13 @@ Status MakeAxis(const AggregateQuery& query, double first, double last, std::sha
                            .partWidth = query.subBinWidth},
                           axis);
   }
-  TimeSteps steps{.first = first,
-                  .last = last,
-                  .label = label,
-                  .intervalShift = query.intervalShift,
-                  .windowShift = query.windowShift,
-                  .intervalToDate = query.dateReference,
-                  .windowToDate = query.dateReference2};
+  steps = {.first = first,
+           .last = last,
+           .label = label,
+           .intervalShift = query.intervalShift,
+           .windowShift = query.windowShift,
+           .intervalToDate = query.dateReference,
+           .windowToDate = query.dateReference2};
   RETURN_IF_FAILED(ParseInterval(FieldText(query.intervalName), steps.interval));
   RETURN_IF_FAILED(ParseInterval(FieldText(query.subIntervalName), steps.intervalUnit));
   RETURN_IF_FAILED(ParseInterval(FieldText(query.windowIntervalName), steps.window));
@@ -242,10 +244,14 @@ Status AddSteps(RequestContext& ccx, AggregateQuery& query, GroupBy& groupBy, Ag
   RETURN_IF_FAILED(FindEnds(ccx, ccx.visible, *plan.time, first, last));
   if (IsMissing(first) || IsMissing(last)) return ccx.journal->Report(ZOLT_E_ID_VAR_EMPTY, {name});
   std::shared_ptr<const Axis> axis;
-  RETURN_IF_FAILED(MakeAxis(query, first, last, axis));
+  TimeSteps steps;
+  RETURN_IF_FAILED(MakeAxis(query, first, last, steps, axis));
   const bool isInOrder =
       query.aggregateFlags & query.kInOrder && IsInOrder(*ccx.visible.table, groupBy, *plan.time);
   ChooseWindows(query, isInOrder, IsOurClient(ccx), *axis, plan);
+  if (IsOurClient(ccx) && plan.window.kind == WindowRule::Moving) {
+    plan.window.calendar = CalendarWindows::Create(*axis, steps);
+  }
   return groupBy.AddSteps(ccx, ccx.visible, FormatColumns({plan.time}, Text(format) + U'\0', true)[0],
                           std::move(axis));
 }
@@ -346,7 +352,8 @@ Status ChooseResults(RequestContext& ccx, AggregateQuery& query, bool isGrouped,
                      .aggregator = item.aggregator,
                      .threshold = item.threshold,
                      .thresholdText = shared.Encode(item.texts[2]),
-                     .edge = edge};
+                     .edge = edge,
+                     .usesTableOrder = IsOurClient(ccx)};
     RETURN_IF_FAILED(shared.Find(column, item, hasAnyMode, wanted.column));
     AggregateColumn result{.place = plan.wanted.size(),
                            .item = i,

@@ -1,6 +1,7 @@
 #include "engines/aggregates/aggregates.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <map>
@@ -24,6 +25,7 @@ struct RowValue {
   double value;
   bool isMissing, isInRange;
   double edge;
+  std::int64_t number;  // of the row in the whole table; only read by states with kTakesNumbers
 
   bool Counts() const { return !isMissing && isInRange; }
 };
@@ -137,18 +139,44 @@ struct FirstOrLast {
   static constexpr bool kHasValues = true;
   double edge = kMissing, value = kMissing;
 
-  void Add(const RowValue& row, const ValueCodes& codes, const StatisticOptions& options) {
+  static bool Counts(const RowValue& row, const ValueCodes& codes, const StatisticOptions& options) {
     const bool mayBeEmpty = options.aggregator == aggregator::first || options.aggregator == aggregator::last;
-    if (!row.isInRange || (!mayBeEmpty && (row.isMissing || codes.IsBlank(row.value)))) return;
-    Merge({row.edge, row.value}, codes, options);
+    return row.isInRange && (mayBeEmpty || (!row.isMissing && !codes.IsBlank(row.value)));
+  }
+  static bool IsFirst(const StatisticOptions& options) {
+    return options.aggregator == aggregator::first || options.aggregator == aggregator::firstNotEmpty;
+  }
+
+  void Add(const RowValue& row, const ValueCodes& codes, const StatisticOptions& options) {
+    if (Counts(row, codes, options)) Merge({row.edge, row.value}, codes, options);
   }
   void Merge(const FirstOrLast& other, const ValueCodes& codes, const StatisticOptions& options) {
     if (IsMissing(other.edge)) return;
-    const bool isFirst =
-        options.aggregator == aggregator::first || options.aggregator == aggregator::firstNotEmpty;
-    const int order = isFirst ? CompareDoubleFuzzy(other.edge, edge) : CompareDoubleFuzzy(edge, other.edge);
+    const int order =
+        IsFirst(options) ? CompareDoubleFuzzy(other.edge, edge) : CompareDoubleFuzzy(edge, other.edge);
     const bool isBetter = order < 0 || (order == 0 && codes.Compare(other.value, value) < 0);
     if (IsMissing(edge) || isBetter) *this = other;
+  }
+  template <typename Use>
+  void ForValues(Use use) {
+    use(value);
+  }
+  double Find(const ValueCodes&, std::uint32_t, double) const { return value; }
+};
+
+// The same, but among rows with the same number in `edge`, the first or the last one in the table counts.
+struct FirstOrLastRow {
+  static constexpr bool kHasValues = true;
+  double edge = kMissing, value = kMissing;
+  std::int64_t number = 0;
+
+  void Add(const RowValue& row, const ValueCodes& codes, const StatisticOptions& options) {
+    if (FirstOrLast::Counts(row, codes, options)) Merge({row.edge, row.value, row.number}, codes, options);
+  }
+  void Merge(const FirstOrLastRow& other, const ValueCodes&, const StatisticOptions& options) {
+    if (IsMissing(other.edge)) return;
+    const bool isEarlier = other.edge < edge || (other.edge == edge && other.number < number);
+    if (IsMissing(edge) || isEarlier == FirstOrLast::IsFirst(options)) *this = other;
   }
   template <typename Use>
   void ForValues(Use use) {
@@ -221,7 +249,8 @@ State Translated(State state, ValueCodes& mine, const ValueCodes& theirs) {
 template <typename State>
 class StateAccumulator final : public Accumulator {
   static constexpr bool kStoresValues = std::is_same_v<State, AllValues>,
-                        kAreSums = std::is_same_v<State, NumberSums>;
+                        kAreSums = std::is_same_v<State, NumberSums>,
+                        kTakesNumbers = std::is_same_v<State, FirstOrLastRow>;
 
  public:
   StateAccumulator(const std::shared_ptr<const AggregatedColumn>& column,
@@ -269,8 +298,9 @@ class StateAccumulator final : public Accumulator {
     if (options->edge) rows.Gather(*options->edge, edges);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (groups[i] == kNoGroup) continue;
-      states[groups[i]].Add({batch.values[i], batch.isMissing[i], batch.isInRange[i], edges[i]}, codes,
-                            *options);
+      states[groups[i]].Add(
+          {batch.values[i], batch.isMissing[i], batch.isInRange[i], edges[i], rows.GlobalRowNumber(i)}, codes,
+          *options);
     }
   }
 
@@ -280,16 +310,21 @@ class StateAccumulator final : public Accumulator {
   void BufferRows(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
     BufferValues(rows, {&codes.Column().column.place, 1}, places, offset);
     if (options->edge) BufferValues(rows, {&*options->edge, 1}, places, offset + sizeof(double));
+    for (std::size_t i = 0; kTakesNumbers && i < rows.Size(); ++i) {
+      const std::int64_t number = rows.GlobalRowNumber(i);
+      std::memcpy(places[i] + offset + 2 * sizeof(double), &number, sizeof number);
+    }
   }
   void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
     if constexpr (kStoresValues) listedBytes += groups.size() * sizeof(double);
     if (TakesAllNumbers()) return AddAllBuffered(rows, stride, groups);
     for (const std::uint32_t group : groups) {
-      double row[2] = {};
+      double row[3] = {};
       std::memcpy(row, rows, BufferedLengthOfNumbers());
       rows += stride;
       const bool isInRange = !hasBounds || codes.IsInRange(row[0]);
-      states[group].Add({row[0], IsMissing(row[0]), isInRange, row[1]}, codes, *options);
+      states[group].Add({row[0], IsMissing(row[0]), isInRange, row[1], std::bit_cast<std::int64_t>(row[2])},
+                        codes, *options);
     }
   }
 
@@ -368,7 +403,7 @@ class StateAccumulator final : public Accumulator {
     } else {
       for (std::size_t i = 0; i < values.size(); ++i) {
         if (groups[i] != kNoGroup)
-          states[groups[i]].Add({values[i], IsMissing(values[i]), true, 0}, codes, *options);
+          states[groups[i]].Add({values[i], IsMissing(values[i]), true, 0, 0}, codes, *options);
       }
     }
   }
@@ -385,7 +420,10 @@ class StateAccumulator final : public Accumulator {
     }
   }
 
-  std::size_t BufferedLengthOfNumbers() const { return options->edge ? 2 * sizeof(double) : sizeof(double); }
+  // The value, its edge and its row number.
+  std::size_t BufferedLengthOfNumbers() const {
+    return (1 + options->edge.has_value() + kTakesNumbers) * sizeof(double);
+  }
 
   ValueCodes codes;
   const std::shared_ptr<const StatisticOptions> options;
@@ -407,7 +445,8 @@ std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted, Aggregator
   switch (needs) {
     case Aggregator::Sums: break;
     case Aggregator::Moments: return Make<Moments>(wanted);
-    case Aggregator::Edge: return Make<FirstOrLast>(wanted);
+    case Aggregator::Edge:
+      return wanted.edge && wanted.usesTableOrder ? Make<FirstOrLastRow>(wanted) : Make<FirstOrLast>(wanted);
     case Aggregator::Share: return Make<Percentages>(wanted);
     case Aggregator::Values: return Make<AllValues>(wanted);
   }

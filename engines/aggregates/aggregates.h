@@ -45,6 +45,9 @@ struct Aggregate {
   // First and last values are those of the rows with the smallest and the largest number in this column.
   // Without it all rows are equal in this, and the smallest value is taken.
   std::optional<ValueLocation> edge{};
+  // If several rows have that number, takes the first or the last of them in the table, instead of the
+  // smallest value.
+  bool usesTableOrder = false;
 };
 
 // The aggregate states of all groups for one statistic or several. Usually of one column; otherwise each

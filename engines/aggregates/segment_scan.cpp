@@ -221,8 +221,7 @@ class SegmentScan {
   // another segment.
   void WeighSteps(std::vector<StepSample>& samples) const {
     constexpr double kRowsForStep = 4, kRowsForReached = 2, kMostPlaces = 1024;
-    const double places = std::min(steps, kMostPlaces),
-                 length = static_cast<double>(time.axis->WindowLength());
+    const double places = std::min(steps, kMostPlaces), length = LongestWindow(*time.axis, query.window);
     const bool isLong =
         query.window.kind == WindowRule::Moving && length * static_cast<double>(series.owners) > steps / 2;
     for (double i = 0; i < places; ++i) {

@@ -6,6 +6,11 @@
 namespace zolt {
 namespace {
 
+// The first later step whose moving window doesn't contain this one.
+double FirstWithout(const Axis& axis, const WindowRule& rule, double step) {
+  return rule.calendar ? rule.calendar->FirstWithout(step) : step + static_cast<double>(axis.WindowLength());
+}
+
 // Calls visit(group, begin, end) for the steps after those of a series whose windows still contain one of
 // them.
 template <typename Visit>
@@ -20,10 +25,14 @@ void ForReached(const GroupKeys& keys, std::span<const std::uint32_t> line, cons
 
 }  // namespace
 
+double LongestWindow(const Axis& axis, const WindowRule& rule) {
+  return rule.calendar ? rule.calendar->Longest() : static_cast<double>(axis.WindowLength());
+}
+
 double FirstCompleteStep(const Axis& axis, const WindowRule& rule) {
-  const std::int64_t first = axis.WindowLength() - 1;
-  const bool hasFirst = rule.kind == WindowRule::Moving && !rule.beginsWithSeries && first <= axis.Last();
-  return hasFirst ? static_cast<double>(first) : 0;
+  if (rule.kind != WindowRule::Moving || rule.beginsWithSeries) return 0;
+  const double first = FirstWithout(axis, rule, -1);
+  return first <= static_cast<double>(axis.Last()) ? first : 0;
 }
 
 Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule, StepLimit most,
@@ -66,14 +75,14 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
 }
 
 bool IsInWindow(const Axis& axis, const WindowRule& rule, double step, double later) {
-  if (rule.kind == WindowRule::Moving) return step > later - static_cast<double>(axis.WindowLength());
+  if (rule.kind == WindowRule::Moving) return later < FirstWithout(axis, rule, step);
   return rule.kind == WindowRule::ToDate && axis.WindowOf(step) == axis.WindowOf(later);
 }
 
 double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double end) {
   if (rule.kind == WindowRule::Moving) {
-    const bool isAnyComplete = axis.WindowLength() <= axis.Last() + 1;
-    return isAnyComplete ? std::min(begin - 1 + static_cast<double>(axis.WindowLength()), end) : begin;
+    const bool isAnyComplete = FirstWithout(axis, rule, -1) <= static_cast<double>(axis.Last());
+    return isAnyComplete ? std::min(FirstWithout(axis, rule, begin - 1), end) : begin;
   }
   const double window = axis.WindowOf(begin - 1);
   while (begin < end) {
@@ -164,7 +173,7 @@ void Windows::ForEach(std::span<const WindowItem> line, const Use& use, std::siz
   current = kMissing;
   const double first = rule.beginsWithSeries && !line.empty() ? line.front().step : 0;
   const bool needsAll = rule.kind == WindowRule::Moving && !rule.withPartial;
-  const auto length = static_cast<double>(axis.WindowLength());
+  const double firstComplete = needsAll ? FirstWithout(axis, rule, first - 1) : -HUGE_VAL;
   for (std::size_t i = 0; i < line.size(); ++i) {
     effort.Spend(100);
     const WindowItem& item = line[i];
@@ -175,9 +184,8 @@ void Windows::ForEach(std::span<const WindowItem> line, const Use& use, std::siz
     DropOthers(item.step);
     if (!rule.withoutItself) window.Add(item);
     if (i < begin) continue;
-    const bool isIncomplete = needsAll && item.step - first + 1 < length;
-    isIncomplete ? use(i, nothing, rule.leavesIncompleteOut ? kNoGroup : 0)
-                 : use(i, window.merged, window.Merge());
+    item.step < firstComplete ? use(i, nothing, rule.leavesIncompleteOut ? kNoGroup : 0)
+                              : use(i, window.merged, window.Merge());
     if (rule.withoutItself) window.Add(item);
   }
 }

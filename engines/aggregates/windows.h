@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "engines/aggregates/aggregates.h"
+#include "engines/aggregates/calendar_windows.h"
 #include "engines/time_series/time_series.h"
 
 namespace zolt {
@@ -12,7 +13,8 @@ namespace zolt {
 struct WindowRule {
   enum Kind : std::uint8_t {
     None,    // each step by itself
-    Moving,  // as many steps as the window of day 0 has, ending with the current one
+    Moving,  // ending with the current step: as many steps as the window of day 0 has, unless `calendar` is
+             // set
     ToDate,  // from the start of the current window to the current step
     InStep,  // rows of the current step up to each of them
   };
@@ -26,7 +28,11 @@ struct WindowRule {
   // Incomplete windows have no result at all; otherwise they have the result of no rows, such as a count of
   // 0.
   bool leavesIncompleteOut = false;
+  std::shared_ptr<const CalendarWindows> calendar{};  // of moving windows; null: all have the same length
 };
+
+// Maximum number of steps in a moving window.
+double LongestWindow(const Axis& axis, const WindowRule& rule);
 
 // Without gap filling, results omit the steps before this one: their windows begin before the axis. 0 if all
 // windows do.

@@ -59,9 +59,11 @@ Status DimensionRows::Find(RequestContext& ccx, const VisibleTable& facts, const
   RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(dimension, copied); }));
   factKey = PlaceOf(*dimension.factKey);
   const RowMap map = copied.Map();
-  RETURN_IF_FAILED(IsForAll(ccx, facts, table) ? GatherRows(ccx, table, map, rows)
-                                               : FetchRows(ccx, facts, table, map));
-  return Agreed(ccx, [&] { return Supervise(ccx, [&] { return Index(); }); });
+  const bool isForAll = IsForAll(ccx, facts, table);
+  RETURN_IF_FAILED(isForAll ? GatherRows(ccx, table, map, rows) : FetchRows(ccx, facts, table, map));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return Index(); }); }));
+  ignored = isForAll ? ccx.Grid().Maximum(ignored) : ccx.Grid().Sum(ignored);
+  return {};
 }
 
 void DimensionRows::Find(const SelectedRows& facts,
@@ -96,7 +98,11 @@ Status DimensionRows::Index() {
     const char* row = reinterpret_cast<const char*>(place.block->stored.data());
     for (std::int64_t i = 0; i < place.block->rows; ++i, row += rows->RowLength()) {
       Key room;
-      if (keys.FindOrAdd(BytesOf(row, room)) < firstRows.size()) continue;
+      if (keys.FindOrAdd(BytesOf(row, room)) < firstRows.size()) {
+        ignored += !factKey.isText || std::string_view(row, KeyLength()).find_first_not_of(kSubstitute) !=
+                                          std::string_view::npos;
+        continue;
+      }
       CheckCapacity(firstRows, firstRows.size() + 1);
       firstRows.push_back(row);
     }

@@ -26,6 +26,9 @@ class DimensionRows {
   // is none.
   void Find(const SelectedRows& facts, std::array<const char*, SelectedRows::kMost>& values) const;
   std::size_t Length() const { return length; }
+  // Number of rows that are ignored because an earlier one has the same key, in all processes. Keys that no
+  // text of the facts can equal don't count.
+  std::int64_t Ignored() const { return ignored; }
 
  private:
   using Key = double;  // normalized, so that numbers that compare equal have the same bytes
@@ -61,6 +64,7 @@ class DimensionRows {
   ValueLocation factKey;
   Numbering keys{0};
   std::vector<const char*> firstRows;  // by key number
+  std::int64_t ignored = 0;
 };
 
 }  // namespace zolt

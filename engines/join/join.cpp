@@ -125,10 +125,12 @@ Status AddStored(const VisibleTable& visible, CopiedColumns& facts) {
 }  // namespace
 
 Status JoinRows(RequestContext& ccx, const VisibleTable& visible, const std::vector<Dimension>& dimensions,
-                bool asView, TemporaryTable& made) {
+                bool asView, TemporaryTable& made, std::vector<std::int64_t>& ignored) {
   std::vector<DimensionRows> found(dimensions.size());
-  for (std::size_t i = 0; i < dimensions.size(); ++i)
+  for (std::size_t i = 0; i < dimensions.size(); ++i) {
     RETURN_IF_FAILED(found[i].Find(ccx, visible, dimensions[i]));
+    ignored.push_back(found[i].Ignored());
+  }
   CopiedColumns facts(ccx);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddStored(visible, facts); }));
 

@@ -18,8 +18,9 @@ struct Dimension {
 
 // `made` has the stored columns of the facts, then those of each dimension, and no rows yet. A view shares
 // the memory of all tables as they are now and joins rows when they are read; the fact table must be
-// uncompressed for that. Collective.
+// uncompressed for that. `ignored` gets the number of rows of each dimension that aren't used because an
+// earlier one has the same key. Collective.
 Status JoinRows(RequestContext& ccx, const VisibleTable& facts, const std::vector<Dimension>& dimensions,
-                bool asView, TemporaryTable& made);
+                bool asView, TemporaryTable& made, std::vector<std::int64_t>& ignored);
 
 }  // namespace zolt

@@ -144,9 +144,10 @@ void CheckJoin(const ServerAddress& server, const std::string& table,
 }
 
 std::string JoinTables(const ServerAddress& server, const Selection& facts,
-                       const std::vector<StarDimension>& dimensions, bool asView) {
+                       const std::vector<StarDimension>& dimensions, bool asView,
+                       std::vector<std::int64_t>& ignored) {
   try {
-    return AskJoin(server, facts, dimensions, asView);
+    return AskJoin(server, facts, dimensions, asView, &ignored);
   } catch (const RequestFailed& failure) {
     if (failure.reply.status != ZOLT_E_TABLE_IS_COMPRESSED) throw;
   }
@@ -172,17 +173,27 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
       .add_option("--with", arguments->dimensions,
                   "Lookup table and key column, such as products:item, or products:item=id if the key is "
                   "called id there. Column price of products becomes products_price; it is missing in rows "
-                  "without a match. Repeat the option for further tables")
+                  "without a match. If several rows of products have the same key, the first one is used. "
+                  "Repeat the option for further tables")
       ->required()
       ->type_name("TABLE:COLUMN");
   command.add_flag("--view", arguments->asView,
-                   "Create a view, which joins the rows when they are read and takes little memory");
+                   "Create a view, which joins the rows when they are read and takes little memory. It "
+                   "doesn't show later changes of the tables");
   command.callback([&server, arguments] {
     std::vector<StarDimension> dimensions;
     for (const std::string& text : arguments->dimensions) dimensions.push_back(ReadDimension(text));
     CheckJoin(server, arguments->table, dimensions);
-    SaveResult(server, JoinTables(server, arguments->Selected(), dimensions, arguments->asView),
+    std::vector<std::int64_t> ignored;
+    SaveResult(server, JoinTables(server, arguments->Selected(), dimensions, arguments->asView, ignored),
                arguments->name);
+    for (std::size_t i = 0; i < ignored.size(); ++i) {
+      const auto& [table, factKey, key, columns, prefix] = dimensions[i];
+      if (ignored[i] == 0) continue;
+      PrintInfo("Ignored: " + CountText(ignored[i], "row") + " of " + WithoutControls(table) +
+                ", because earlier rows have the same " +
+                WithoutControls(Encode(key.empty() ? factKey : key)) + '.');
+    }
   });
 }
 const Command kJoin("join", "Join a table with lookup tables", AddJoin, Topic::Tables,

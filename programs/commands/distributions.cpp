@@ -1,6 +1,7 @@
 // The commands percentiles and boxplot.
 #include "client/distributions.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/group_cells.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/visible_rows.h"
 #include "programs/option_checks.h"
 
 namespace zolt {
@@ -61,6 +63,45 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
 const Command kPercentiles("percentiles", "Compute percentiles of numeric columns", AddPercentiles,
                            Topic::Statistics, "percentiles sales price --at 5,95");
 
+// Returns the boxes as they are drawn: minima and maxima are those of the rows without extreme outliers. Adds
+// the columns that have some to `withOutliers`.
+std::vector<Box> WithoutOutliers(const ServerAddress& server, const DistributionArguments& arguments,
+                                 std::vector<Box> boxes, std::vector<VisibleRows>& withOutliers) {
+  std::map<Text, std::vector<Box*>> ofColumns;
+  std::vector<Text> columns;  // in their order
+  for (Box& box : boxes) {
+    if (box.record.n == 0) continue;
+    std::vector<Box*>& its = ofColumns[Text(FieldText(box.record.name))];
+    if (its.empty()) columns.emplace_back(FieldText(box.record.name));
+    its.push_back(&box);
+  }
+  std::vector<Text> keys;
+  for (const std::string& each : arguments.by) keys.push_back(Decode(GroupColumn(each).name));
+  for (const Text& column : columns) {
+    const std::vector<Box*>& its = ofColumns[column];
+    const VisibleRange usual = UsualRange(boxes, column);
+    const auto isUsual = [&](const Box* box) {
+      return usual.Has(box->record.min) && usual.Has(box->record.max);
+    };
+    if (std::ranges::all_of(its, isUsual)) continue;
+    const VisibleRows visible(server, arguments.With(keys), column, usual);
+    if (visible.AreAll()) continue;
+    Selection rows = arguments.Selected(arguments.by);
+    rows.where = visible.Rows().where;
+    std::map<std::vector<std::string>, QJPLIM_BOXPLOT> shown;
+    for (const Box& box : AskBoxPlot(server, rows, std::vector{column})) shown[box.keys] = box.record;
+    for (Box* const box : its) {
+      const auto found = shown.find(box->keys);
+      const bool isShown = found != shown.end();
+      box->record.min = isShown ? found->second.min : kMissing;
+      box->record.max = isShown ? found->second.max : kMissing;
+      if (!isShown) box->record.quartiles[0] = kMissing;  // draws nothing
+    }
+    withOutliers.push_back(visible);
+  }
+  return boxes;
+}
+
 void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<DistributionArguments>();
   AddDistributionArguments(command, *arguments);
@@ -76,25 +117,30 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
     const GroupCells keys(server, arguments->table, arguments->by);
     const std::vector<Box> boxes =
         AskBoxPlot(server, arguments->Selected(arguments->by), Decode(arguments->columns));
+    std::vector<VisibleRows> withOutliers;
+    const std::vector<Box> drawn =
+        TextTable::IsForPeople() ? WithoutOutliers(server, *arguments, boxes, withOutliers) : boxes;
     std::map<TextView, std::pair<double, double>> scales;  // common scale for all groups of a column
-    for (const Box& box : boxes) {
+    for (const Box& box : drawn) {
       const auto its = scales.try_emplace(FieldText(box.record.name), box.record.min, box.record.max).first;
       auto& [low, high] = its->second;
       low = std::fmin(low, box.record.min);
       high = std::fmax(high, box.record.max);
     }
-    for (const Box& box : boxes) {
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+      const Box& box = boxes[i];
       const TextView name = FieldText(box.record.name);
       const auto [low, high] = scales.at(name);
       const auto show = [&](double value) { return dates.Show(name, value, kAllDigits); };
       std::vector<std::string> cells = keys.Show(box.keys);
       cells.insert(cells.end(), {Encode(name), show(box.record.min), "", show(box.record.max),
                                  show(box.record.quartiles[1])});
-      table.AddRow(cells, [record = box.record, low = low, high = high](int width) {
+      table.AddRow(cells, [record = drawn[i].record, low = low, high = high](int width) {
         return DrawBox(record, low, high, width);
       });
     }
     table.Print();
+    VisibleRows::PrintOutliers(withOutliers, dates);
   });
 }
 const Command kBoxPlot("boxplot", "Draw box plots", AddBoxPlot, Topic::Statistics,

@@ -1,6 +1,5 @@
 // The commands histogram and density.
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <map>
 
@@ -8,76 +7,16 @@
 #include "client/distributions.h"
 #include "client/frequencies.h"
 #include "client/groups.h"
-#include "client/statistics.h"
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/intervals.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/visible_rows.h"
 #include "programs/option_checks.h"
-#include "runtime/text/literals.h"
-#include "tables/saved/csv_lines.h"
 
 namespace zolt {
 namespace {
-
-// The rows without extreme outliers, which would compress all other values into a single bar.
-class VisibleRows {
- public:
-  VisibleRows(const ServerAddress& server, Selection all, const Text& itsColumn)
-      : column(itsColumn),
-        rows(std::move(all)),
-        summary(AskSummary(server, rows, std::vector{column}).at(0)) {
-    constexpr double kMuch = 25, kReach = 8;  // multiples of the distance between two percentiles
-    constexpr std::array kPercentages{1.0, 5.0, 25.0, 75.0, 95.0, 99.0};
-    const std::vector<PercentileInGroup> found =
-        AskPercentiles(server, rows, std::vector{column}, kPercentages);
-    if (found.size() < kPercentages.size()) return;
-    // Uses the narrowest pair of percentiles that differ. Values that are as frequent as 5 % aren't outliers.
-    for (std::size_t low = 2, high = 3; high < found.size(); --low, ++high) {
-      const double spread = found[high].value - found[low].value;
-      const double from = found[low].value - kReach * spread, to = found[high].value + kReach * spread;
-      if (!(spread > 0) || found[1].value < from || found[4].value > to) continue;
-      if (summary.max - summary.min > kMuch * spread) Limit(server, from, to);
-      return;
-    }
-  }
-
-  const Selection& Rows() const { return rows; }
-  double Count() const { return summary.n; }
-  double Lowest() const { return summary.min; }
-  double Highest() const { return summary.max; }
-
-  void PrintOutliers(const DateColumns& dates) const {
-    if (outside == 0) return;
-    const auto show = [&](double value) { return dates.Show(column, value, kAllDigits); };
-    PrintMessage("Omitted: " + CountText(static_cast<std::int64_t>(outside), "value") +
-                 " outside these limits. The minimum is " + show(lowest) + ", the maximum " + show(highest) +
-                 '.');
-  }
-
- private:
-  void Limit(const ServerAddress& server, double from, double to) {
-    const Text name = GenerateNLiteral(column);
-    const auto compare = [&](const char* how, double value) {
-      std::string number;
-      AddNumber(value, number);
-      return name + Decode(how + number);
-    };
-    Text& where = rows.where;
-    where = (where.empty() ? U"" : U"(" + where + U") and ") + compare(" >= ", from) + U" and " +
-            compare(" <= ", to);
-    const QJPLIM_VARINFO all = std::exchange(summary, AskSummary(server, rows, std::vector{column}).at(0));
-    outside = all.n - summary.n;
-    lowest = all.min;
-    highest = all.max;
-  }
-
-  const Text column;
-  Selection rows;
-  QJPLIM_VARINFO summary;
-  double outside = 0, lowest = 0, highest = 0;
-};
 
 struct Interval {
   double from, to, rows;

@@ -5,12 +5,14 @@
 #include <map>
 
 #include "client/columns.h"
+#include "client/groups.h"
 #include "client/pairs.h"
 #include "client/statistics.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/model_formula.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/visible_rows.h"
 #include "request/flags.h"
 
 namespace zolt {
@@ -112,8 +114,8 @@ class Plot {
       if (!Find(column)) (void)AskSummary(server, {rows.table}, std::vector{column});
     }
     rows.by.flags2 |= flag2::exactBins;
-    wanted.y = Side(columns[0], y);
-    wanted.x = Side(columns[1], x);
+    wanted.y = Side(columns[0], columns[1], y);
+    wanted.x = Side(columns[1], columns[0], x);
     wanted.y.pixels = kHeight;
   }
 
@@ -132,6 +134,7 @@ class Plot {
       }
     } while (margin != before);
     Draw(margin);
+    for (const VisibleRows& column : withOutliers) column.PrintOutliers(dates, true);
   }
 
  private:
@@ -141,15 +144,36 @@ class Plot {
     return found == dates.All().end() ? nullptr : &*found;
   }
 
-  ScatterRequest::Axis Side(const Text& column, Limits& limits) const {
-    ScatterRequest::Axis axis{.column = column};
+  bool IsText(const Text& column) const {
     const KnownColumn* const known = Find(column);
-    if (known && known->isText) return axis;
-    const QJPLIM_VARINFO values = AskSummary(server, rows, std::vector{column}).at(0);
+    return known && known->isText;
+  }
+
+  ScatterRequest::Axis Side(const Text& column, const Text& other, Limits& limits) {
+    ScatterRequest::Axis axis{.column = column};
+    if (IsText(column)) return axis;
+    const QJPLIM_VARINFO_12BIN values = AskTwelveBins(server, rows, std::vector{column}).at(0);
     axis.lowest = values.min;
     axis.highest = values.max;
-    limits = {dates.Show(column, values.min, kAllDigits), dates.Show(column, values.max, kAllDigits)};
+    if (MayHaveOutliers(values) && !VisibleRows(server, rows, column).AreAll()) {
+      const VisibleRows visible(server, rows, column, RangeOfGroups(column, other));
+      axis.lowest = visible.Lowest();
+      axis.highest = visible.Highest();
+      withOutliers.push_back(visible);
+    }
+    limits = {dates.Show(column, axis.lowest, kAllDigits), dates.Show(column, axis.highest, kAllDigits)};
     return axis;
+  }
+
+  // The usual values of all groups, if `by` has so few values that they are groups.
+  VisibleRange RangeOfGroups(const Text& column, const Text& by) const {
+    constexpr std::int32_t kFewNumbers = 20, kFewTexts = 1000;
+    const std::int32_t most = IsText(by) ? kFewTexts : kFewNumbers;
+    const std::vector groups{by};
+    if (AskDistinct(server, rows, groups, {}, most + 1).at(0).columns.at(0).distinct > most) return {};
+    Selection grouped = rows;
+    grouped.by.columns = groups;
+    return UsualRange(AskBoxPlot(server, grouped, std::vector{column}), column);
   }
 
   void Draw(std::size_t margin) const {
@@ -218,6 +242,7 @@ class Plot {
   const DateColumns dates;
   Selection rows;
   Limits y, x;
+  std::vector<VisibleRows> withOutliers;
   ScatterRequest wanted;
   ScatterResult answer{};
 };

@@ -13,6 +13,7 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/group_cells.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/visible_rows.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -106,8 +107,10 @@ struct NumberSummary {
   }
 };
 
+// Adds the columns whose pictures omit outliers to `withOutliers`.
 std::vector<NumberSummary> SummarizeNumbers(const ServerAddress& server, const Selection& rows,
-                                            const std::vector<Text>& columns, const DateColumns& dates) {
+                                            const std::vector<Text>& columns, const DateColumns& dates,
+                                            std::vector<VisibleRows>& withOutliers) {
   std::vector<NumberSummary> numbers;
   for (const QJPLIM_VARINFO_12BIN& record : AskTwelveBins(server, rows, columns)) {
     numbers.push_back({dates, record, {}});
@@ -115,6 +118,16 @@ std::vector<NumberSummary> SummarizeNumbers(const ServerAddress& server, const S
   const auto medians = AskPercentiles(server, rows, columns, std::vector{50.0});
   for (std::size_t i = 0; i < std::min(numbers.size(), medians.size()); ++i) {
     numbers[i].median = medians[i].value;
+  }
+  for (std::size_t i = 0; TextTable::IsForPeople() && i < numbers.size(); ++i) {
+    QJPLIM_VARINFO_12BIN& record = numbers[i].record;
+    if (!MayHaveOutliers(record)) continue;
+    const std::vector column{Text(FieldText(record.name))};
+    const VisibleRows visible(server, rows, column[0]);
+    if (visible.AreAll()) continue;
+    const std::vector<QJPLIM_VARINFO_12BIN> shown = AskTwelveBins(server, visible.Rows(), column);
+    std::ranges::copy(shown.at(0).binCounts, record.binCounts);
+    withOutliers.push_back(visible);
   }
   return numbers;
 }
@@ -175,11 +188,14 @@ void PrintMain(const ServerAddress& server, const SummaryArguments& arguments) {
   const std::vector<TextSummary> texts = SummarizeTexts(server, rows, textColumns);
   std::optional<DateColumns> dates;
   std::vector<NumberSummary> numbers;
+  std::vector<VisibleRows> withOutliers;
   if (!numberColumns.empty()) {
-    numbers = SummarizeNumbers(server, rows, numberColumns, dates.emplace(server, arguments.table));
+    dates.emplace(server, arguments.table);
+    numbers = SummarizeNumbers(server, rows, numberColumns, *dates, withOutliers);
   }
   if (!TextTable::IsForPeople()) return PrintFacts(numbers, texts);
   if (!numbers.empty()) PrintFacts(numbers, {});
+  if (!withOutliers.empty()) VisibleRows::PrintOutliers(withOutliers, *dates);
   if (!numbers.empty() && !texts.empty()) PrintGap();
   if (!texts.empty()) PrintFacts({}, texts);
 }

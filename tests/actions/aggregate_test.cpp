@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -331,6 +332,107 @@ TEST_P(AggregateTest, UsesCalendarLengthsForWindows) {
   query.Every(U"day", U"DAY", U"WEEK").steps.aggregateFlags = 0;
   lines = Ask(query);
   EXPECT_THAT(std::vector(lines.begin() + 5, lines.begin() + 8), ElementsAre("187 .", "188 1", "189 ."));
+}
+
+// Day 0 is 1 January 1960.
+double DayNumber(std::chrono::year_month_day date) {
+  return (std::chrono::sys_days(date) - std::chrono::sys_days(std::chrono::year(1960) / 1 / 1)).count();
+}
+
+// Each window ends with a day. It begins after the same day of an earlier month, if that has such a day.
+TEST_P(AggregateTest, MovesWindowsByTheCalendar) {
+  using namespace std::chrono;
+  // The day from which on windows of so many months don't contain this one.
+  const auto endOf = [](double day, int length) {
+    const year_month_day date = sys_days(year(1960) / 1 / 1) + days(static_cast<int>(day));
+    const year_month month = year_month(date.year(), date.month()) + months(length);
+    const year_month_day last = month / std::chrono::last;
+    return DayNumber(std::min(month / date.day(), last));
+  };
+  const double first = DayNumber(year(2022) / 12 / 20), last = DayNumber(year(2025) / 4 / 2);
+  std::vector<double> day, x;
+  for (double next = first; next <= last; ++next) {
+    const int row = static_cast<int>(next - first);
+    if (row > 0 && next < last && (row % 7 == 3 || row % 100 < 40)) continue;
+    day.push_back(next);
+    x.push_back(row * 37 % 101);
+  }
+  AddTable("T", {{U"day", day}, {U"x", x}, {U"g", std::vector<double>(x.size(), 1)}});
+  const std::pair<Text, int> windows[] = {{U"MONTH", 1},  {U"MONTH2", 2}, {U"QTR", 3},
+                                          {U"MONTH5", 5}, {U"YEAR", 12},  {U"YEAR2", 24}};
+  for (const auto& [window, length] : windows) {
+    std::vector<std::string> expected, withRows;
+    for (double end = first; end <= last; ++end) {
+      std::vector<double> values;
+      for (std::size_t i = 0; i < day.size(); ++i) {
+        if (day[i] <= end && endOf(day[i], length) > end) values.push_back(x[i]);
+      }
+      const bool isComplete = endOf(first - 1, length) <= end;
+      std::ranges::sort(values);
+      const std::size_t half = values.size() / 2;
+      const std::string key = NumberToText(end, 8);
+      if (!isComplete || values.empty()) {
+        expected.push_back(key + (isComplete ? " 0 . ." : " . . ."));
+        continue;
+      }
+      const double median = values.size() % 2 ? values[half] : (values[half - 1] + values[half]) / 2;
+      expected.push_back(key + ' ' + std::to_string(values.size()) + ' ' +
+                         NumberToText(std::accumulate(values.begin(), values.end(), 0.0), 8) + ' ' +
+                         NumberToText(median, 8));
+      withRows.push_back(expected.back());
+    }
+    ASSERT_GT(withRows.size(), 50u);
+    AggregateRequest query{.items = {{U"x", aggregator::n}, {U"x"}, {U"x", aggregator::q2}}};
+    query.Every(U"day", U"DAY", window);
+    const auto inGroup = [&] {
+      std::vector<std::string> lines = Ask(query, {U"g"});
+      for (std::string& line : lines) line.erase(0, 2);
+      return lines;
+    };
+    EXPECT_EQ(Ask(query), expected) << ToUtf8(window);
+    EXPECT_EQ(inGroup(), expected) << ToUtf8(window);
+    query.steps.aggregateFlags = AggregateParms::kNoFilling;
+    EXPECT_EQ(Ask(query), withRows) << ToUtf8(window);
+    EXPECT_EQ(inGroup(), withRows) << ToUtf8(window);
+  }
+}
+
+// Hours of the last days of January leave the windows together, at the end of February.
+TEST_P(AggregateTest, MovesWindowsOfHoursByTheCalendar) {
+  using namespace std::chrono;
+  constexpr double kHour = 3600;
+  const double begin = DayNumber(year(2025) / 1 / 1) * 24;
+  std::vector<double> times;
+  for (int hour = 0; hour < 90 * 24; ++hour) times.push_back((begin + hour) * kHour);
+  AddTable("T", {{U"t", times}, {U"x", std::vector<double>(times.size(), 1)}});
+  AggregateRequest query{.items = {{U"x"}}};
+  query.Every(U"t", U"HOUR", U"DTMONTH");
+  const std::vector<std::string> lines = Ask(query);
+  ASSERT_EQ(lines.size(), times.size());
+  const auto windowOf = [&](int month, int day, int hour) {
+    const double step = DayNumber(year(2025) / month / day) * 24 + hour - begin;
+    const std::string& line = lines.at(static_cast<std::size_t>(step));
+    return line.substr(line.find(' ') + 1);
+  };
+  EXPECT_EQ(windowOf(1, 31, 22), ".");
+  EXPECT_EQ(windowOf(1, 31, 23), std::to_string(31 * 24));
+  EXPECT_EQ(windowOf(2, 28, 22), std::to_string(31 * 24));  // from 28 January, 23:00
+  EXPECT_EQ(windowOf(2, 28, 23), std::to_string(28 * 24));
+  EXPECT_EQ(windowOf(3, 14, 23), std::to_string(28 * 24));
+  EXPECT_EQ(windowOf(3, 30, 5), std::to_string(29 * 24 + 6));  // from 1 March
+}
+
+TEST_P(AggregateTest, KeepsTheLengthOfWindowsForOtherClients) {
+  using namespace std::chrono;
+  std::vector<double> day;
+  for (int i = 0; i < 59; ++i) day.push_back(DayNumber(year(2025) / 1 / 1) + i);
+  AddTable("T", {{U"day", day}});
+  AggregateRequest query{.items = {{U"day", aggregator::n}}};
+  query.Every(U"day", U"DAY", U"MONTH");
+  const Relay others = ForOtherClients(address);
+  for (const auto& [server, expected] : {std::pair(address, 28), std::pair(others.address, 31)}) {
+    EXPECT_EQ(AskAggregates(server, {"T"}, query).at(0).Columns().back().Numbers().back(), expected);
+  }
 }
 
 TEST_P(AggregateTest, RefusesInvalidParameters) {
@@ -996,6 +1098,92 @@ TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
     where = U"i > 30000";  // excludes most chunks of the table
     EXPECT_EQ(expectSame(*query, U"few", 10), 3 * 30u);
     where.clear();
+  }
+}
+
+// Among rows with the same time, the first or the last one in the table counts, wherever it is stored. The
+// number of groups determines the algorithm.
+TEST_P(AggregateTest, TakesFirstAndLastRowsInTheOrderOfTheTable) {
+  constexpr int kRows = 120'000;
+  std::mt19937 random(11);
+  std::vector<double> at, few, some, many, x;
+  std::vector<std::string> who;
+  for (int i = 0; i < kRows; ++i) {
+    at.push_back(random() % 20 == 0 ? kMissing : 1e9 + static_cast<double>(random() % 3) / 4);
+    few.push_back(random() % 7);
+    some.push_back(random() % 6000);
+    many.push_back(random() % 100'000);
+    x.push_back(random() % 5 == 0 ? kMissing : random() % 1000);
+    who.push_back(std::to_string(random() % 1000));
+  }
+  AddTable("T", {{U"at", at}, {U"few", few}, {U"some", some}, {U"many", many}, {U"x", x}, {U"who", {}, who}});
+  RenameTemporary(address,
+                  AskPartition(address, {.table = "T", .by = {.columns = {U"few"}, .order = {{U"x"}}}}),
+                  "PARTS");
+  AskDeleteRows(address, {"T", U"x = 3"}, DeleteMode::Purge);
+  AskAppendTables(address, {"T", U"few < 2"}, std::array{std::string("PARTS")});
+  namespace a = aggregator;
+  AggregateRequest query{.items = {{U"x", a::firstNotEmpty}, {U"x", a::lastNotEmpty}, {U"x", a::last}},
+                         .edge = U"at"};
+  const AggregateRequest texts{.items = {{U"who", a::first}, {U"who", a::last}}, .edge = U"at"};
+  for (const std::string table : {"T", "PARTS"}) {
+    const QJTable rows =
+        AskRows(address, {.rows = {table}, .columns = {U"at", U"few", U"some", U"many", U"x", U"who"}});
+    ASSERT_GT(rows.Rows(), 100'000u);
+    const auto columns = rows.Columns();
+    for (const std::size_t key : {1, 2, 3}) {
+      struct Found {
+        double at = kMissing;
+        std::size_t row = 0;
+      };
+      struct Group {
+        Found firstNumber, lastNumber, first, last;
+      };
+      std::map<double, Group> expected;
+      for (std::size_t row = 0; row < rows.Rows(); ++row) {
+        const double time = columns[0].Numbers()[row];
+        if (IsMissing(time)) continue;
+        Group& group = expected[columns[key].Numbers()[row]];
+        const auto take = [&](Found& first, Found& last) {
+          if (IsMissing(first.at) || time < first.at) first = {time, row};
+          if (IsMissing(last.at) || time >= last.at) last = {time, row};
+        };
+        take(group.first, group.last);
+        if (!IsMissing(columns[4].Numbers()[row])) take(group.firstNumber, group.lastNumber);
+      }
+      Selection selected{.table = table, .by = {.columns = {columns[key].Name()}}};
+      selected.by.flags2 = flag2::withoutPartitions;
+      const QJTable numbers = AskAggregates(address, selected, query).at(0),
+                    words = AskAggregates(address, selected, texts).at(0);
+      std::size_t wrong = 0;
+      for (std::size_t i = 0; i < numbers.Rows(); ++i) {
+        const auto its = expected.find(*TextToNumber(numbers.Columns()[1].TextAt(i)));
+        if (its == expected.end()) continue;  // without a time
+        const auto& [firstNumber, lastNumber, first, last] = its->second;
+        const auto numberOf = [&](const Found& found) {
+          return IsMissing(found.at) ? kMissing : columns[4].Numbers()[found.row];
+        };
+        const auto isSame = [](double one, double other) { return CompareNumbers(one, other) == 0; };
+        wrong += !isSame(numbers.Columns()[3].Numbers()[i], numberOf(firstNumber)) ||
+                 !isSame(numbers.Columns()[4].Numbers()[i], numberOf(lastNumber)) ||
+                 !isSame(numbers.Columns()[5].Numbers()[i], numberOf(last)) ||
+                 words.Columns()[3].TextAt(i) != columns[5].TextAt(first.row) ||
+                 words.Columns()[4].TextAt(i) != columns[5].TextAt(last.row);
+      }
+      EXPECT_EQ(wrong, 0u) << table << ' ' << key;
+    }
+  }
+}
+
+TEST_P(AggregateTest, KeepsTheSmallestOfSeveralLastValuesForOtherClients) {
+  AddTable("T", {{U"day", {30, 31, 31, 31}}, {U"x", {900, 1500, 300, 1200}}});
+  AggregateRequest query{.items = {{U"x", aggregator::last}}, .edge = U"day"};
+  const Relay others = ForOtherClients(address);
+  for (const Text interval : {U"", U"YEAR"}) {
+    if (!interval.empty()) query.Every(U"day", interval);
+    for (const auto& [server, expected] : {std::pair(address, 1200), std::pair(others.address, 300)}) {
+      EXPECT_EQ(AskAggregates(server, {"T"}, query).at(0).Columns().back().Numbers()[0], expected);
+    }
   }
 }
 

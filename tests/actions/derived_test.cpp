@@ -25,6 +25,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/wire.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -398,6 +399,28 @@ TEST_P(Derived, StarsMatchMissingKeys) {
               UnorderedElementsAre(20, 10, 30));
 }
 
+TEST_P(Derived, StarsCountRowsWithTheKeyOfAnEarlierOne) {
+  AddTable("FACTS", {{U"a", {1, 2, kMissing}}, {U"name", {}, {"ab", "c", ""}}});
+  AddTable("NONE", {{U"a", {1, 2, 7}}});
+  AddTable("SOME", {{U"a", {1, 5, 1, kMissing, 5, -0.0, 0.0, 5, kMissing, skMissVal('A')}}});
+  AddTable("TEXTS", {{U"name", {}, {"c", "long", "ab", "ab", "c", "c", "long"}}});  // of another length
+  AddTable("EMPTY", {{U"a", {1}}});
+  AskDeleteRows(address, {"EMPTY"}, DeleteMode::Purge);
+  for (const bool asView : {false, true}) {
+    std::vector<std::int64_t> ignored;
+    const std::vector<StarDimension> numbers{{"NONE", U"a"}, {"SOME", U"a"}, {"EMPTY", U"a"}};
+    EXPECT_EQ(Count(AskJoin(address, {"FACTS"}, numbers, asView, &ignored)), 3);
+    EXPECT_THAT(ignored, ElementsAre(0, 5, 0));
+    EXPECT_EQ(Count(AskJoin(address, {"FACTS"}, {{"TEXTS", U"name"}}, asView, &ignored)), 3);
+    EXPECT_THAT(ignored, ElementsAre(4));
+    (void)AskJoin(address, {"EMPTY"}, {{"SOME", U"a"}}, asView, &ignored);
+    EXPECT_THAT(ignored, ElementsAre(5));
+  }
+  const Relay others = ForOtherClients(address);  // their reply ends with the name of the table
+  std::vector<std::int64_t> ignored;
+  EXPECT_THROW((void)AskJoin(others.address, {"FACTS"}, {{"SOME", U"a"}}, false, &ignored), ConnectionLost);
+}
+
 // Processes only get the rows of a large dimension that their facts need.
 TEST_P(Derived, StarsHaveLargeDimensions) {
   constexpr int kKeys = 110'000;
@@ -411,12 +434,17 @@ TEST_P(Derived, StarsHaveLargeDimensions) {
     for (int i = key; i < key + 1000; ++i) rows.Add(2 * i).Add("of " + std::to_string(2 * i));
     upload.Send(rows.Take());
   }
+  RowWriter repeated(layout);
+  for (int i = 0; i < 500; ++i) repeated.Add(6 * i).Add("again");
+  upload.Send(repeated.Take());
   upload.Finish();
   std::vector<double> facts{kMissing, -0.0};
   std::mt19937 random;
   for (int i = 0; i < 3000; ++i) facts.push_back(random() % (2 * kKeys));
   AddTable("FACTS", {{U"key", facts}});
-  const std::string made = AskJoin(address, {"FACTS"}, {{"LARGE", U"key"}}, true);
+  std::vector<std::int64_t> ignored;
+  const std::string made = AskJoin(address, {"FACTS"}, {{"LARGE", U"key"}}, true, &ignored);
+  EXPECT_THAT(ignored, ElementsAre(500));
   AskDrop(address, "LARGE");
   const QJTable rows = AskRows(address, {.rows = {made}, .columns = {U"key", U"Dim1_name"}});
   ASSERT_EQ(rows.Rows(), facts.size());

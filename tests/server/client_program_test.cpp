@@ -1165,6 +1165,15 @@ TEST_F(ClientProgram, JoinsAndDerivesTables) {
             "more: 3 rows, 3 columns.\ntown,size,lands_land\nRome,1,it\nOslo,2,no\nOsloveien,3,\n");
 }
 
+TEST_F(ClientProgram, ReportsRowsThatJoinsIgnore) {
+  Run("printf 'item,units\nA,1\nB,2\n' > " + file + "; zolt load " + file + " t");
+  Run("printf 'item,price\nA,3\nLong,4\nA,5\nLong,6\nA,7\n' > " + file + "; zolt load " + file + " items");
+  EXPECT_EQ(Run("zolt join t --with items:item --with t:units --into both; zolt rows both --csv").text,
+            "both: 2 rows, 4 columns.\n"
+            "Ignored: 3 rows of items, because earlier rows have the same item.\n"
+            "item,units,items_price,t_item\nA,1,3,A\nB,2,,B\n");
+}
+
 TEST_F(ClientProgram, ShowsStoredLevels) {
   Run("printf 'town\nRome\nOslo\n\"\"\nRome\n' > " + file);
   Run("zolt load --levels " + file + " t");

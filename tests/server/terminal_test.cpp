@@ -268,6 +268,44 @@ TEST_F(TerminalTest, OmitsOutliersFromHistograms) {
   }
 }
 
+// A typing error would hide all other values. Group c has few rows, but other values, which stay visible. A
+// group of three values may have an error, too.
+TEST_F(TerminalTest, OmitsOutliersFromPicturesOnly) {
+  std::string numbers = "n,g,code,half,zero\n50000,a,1,1,0\n";
+  for (int i = 0; i < 300; ++i) {
+    const char* const group = i == 100 || i == 200 ? "c,3" : i < 3 ? "d,4" : i % 2 ? "a,1" : "b,2";
+    const double n = group[0] == 'c' ? 400 + i / 100 : i == 2 ? 70'000 : 40 + i * 37 % 200 / 10.0;
+    numbers += std::to_string(n) + ',' + group + ',' + (i % 2 ? "1" : "10000") + ',' +
+               (i % 50 == 7 ? "500" : "0") + '\n';
+  }
+  Load(numbers);
+  const std::string inPlot =
+      "\nOmitted: 2 values of n outside these limits. The minimum is 40, the maximum 70000.\n";
+  const struct {
+    std::string command, shown, omitted;
+  } cases[] = {
+      // The mean includes all values.
+      {"summary t n", " 40  ▇▇▇█▇▇▇▇▇▇▇█    70000    50.2  450.666 ",
+       "\nOmitted from the pictures: 4 values of n outside 40 to 59.9.\n"},
+      {"boxplot t n", "──█", "\nOmitted from the pictures: 4 values of n outside 40 to 59.9.\n"},
+      {"boxplot t n --by g", " 70000 ", "\nOmitted from the pictures: 2 values of n outside 40 to 402.\n"},
+      {"scatter t n = g", "\n402 │", inPlot},
+      {"scatter t n = code", "\n402 │", inPlot},
+      {"scatter t code = n", " 402\n", inPlot},
+  };
+  for (const auto& [command, shown, omitted] : cases) {
+    const std::string text = Run("zolt " + command).text;
+    EXPECT_THAT(text, testing::HasSubstr(shown)) << command;
+    EXPECT_THAT(text, testing::HasSubstr(omitted)) << command;
+  }
+  EXPECT_THAT(Run("zolt summary t n --csv").text, testing::Not(testing::HasSubstr("Omitted")));
+  // Frequent values aren't errors, however large they are.
+  for (const std::string command :
+       {"summary t half zero", "boxplot t half zero --by g", "scatter t half = zero"}) {
+    EXPECT_THAT(Run("zolt " + command).text, testing::Not(testing::HasSubstr("Omitted"))) << command;
+  }
+}
+
 TEST_F(TerminalTest, CountsRowsWithoutAValueInTablesOfTwoColumns) {
   Load("town,kind,n\nRome,a,1\nRome,,2\nOslo,b,3\nOslo,b,\n,a,5\n");
   EXPECT_EQ(Run("zolt crosstab t town kind").text,
