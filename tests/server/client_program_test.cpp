@@ -1117,6 +1117,18 @@ TEST_F(ClientProgram, FindsRulesDespiteLargeBaskets) {
               testing::HasSubstr("none of 2 baskets has two items"));
 }
 
+// There are too many pairs of items to find them all.
+TEST_F(ClientProgram, CountsBasketsDespiteAHugeOne) {
+  Run("(echo who,what; seq -f 1,%.0f 60000; for i in 2 3 4 5 6 7 8 9; do echo $i,tea; echo $i,milk; done) "
+      "> " +
+      file + "; zolt load " + file + " t");
+  for (const std::string support : {"4", "0.4"}) {
+    EXPECT_EQ(Run("zolt rules t --basket who --item what --csv --support " + support + " | sort").text,
+              "milk ==> tea,8,1,1.125\nrule,baskets,confidence,lift\ntea ==> milk,8,1,1.125\n")
+        << support;
+  }
+}
+
 TEST_F(ClientProgram, ReplacesRecommendersOnlyOnSuccess) {
   EXPECT_EQ(Run("zolt recommender info --csv").text, "Recommender,Owner,Time\n");
   Run("printf 'user,item,rating\\na,x,5\\na,y,3\\nb,x,4\\n' > " + file + "; zolt load " + file + " t");
