@@ -376,6 +376,27 @@ TEST_P(RecommenderMethodsTest, ContinuesTheFitOfFactors) {
   EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
 }
 
+// The ratings are 4 or 2, and a single one is 33.
+TEST_P(RecommenderMethodsTest, FindsFactorsDespiteAWrongRating) {
+  const auto rate = [](int user, int item) { return (user + item) % 2 == 0 ? 4.0 : 2.0; };
+  Learn(30, 20, [&](int user, int item) -> std::optional<double> {
+    if ((user * 7 + item * 3) % 11 == 0) return {};
+    return user == 3 && item == 5 ? 33 : rate(user, item);
+  });
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+  parameters.svdTechnique = parameters.kAlternating;
+  parameters.svdLambda = kMissing;
+  parameters.factorCount = 3;
+  parameters.maxIterations = 50;
+  parameters.seed = 1;
+  const QJTable found = AskRecommendations(address, "R", parameters, {.users = {"1010"}});
+  ASSERT_GT(found.Rows(), 0u);
+  for (std::size_t i = 0; i < found.Rows(); ++i) {
+    const int item = std::stoi(std::string(found.Columns()[2].TextAt(i))) - 1000;
+    EXPECT_NEAR(found.Columns()[4].Numbers()[i], rate(10, item), 0.5) << item;
+  }
+}
+
 TEST_P(RecommenderMethodsTest, RecommendsNothingWithoutRatings) {
   UploadRatings("T", "x:p1");
   MakeRecommender(address, "R", {});
