@@ -112,6 +112,18 @@ Status Collect(ThreadPool& pool, const Ratings& from, std::span<const std::uint3
   });
 }
 
+// Returns the median of the items' means, weighted by the number of their ratings.
+double FindUsualMean(std::span<const RatingMean> ofItems, double count) {
+  std::vector<RatingMean> ascending;
+  std::ranges::copy_if(ofItems, std::back_inserter(ascending),
+                       [](const RatingMean& its) { return its.count > 0; });
+  std::ranges::sort(ascending, {}, &RatingMean::mean);
+  for (double before = 0; const RatingMean& its : ascending) {
+    if (2 * (before += its.count) >= count) return its.mean;
+  }
+  return 0;
+}
+
 // Sends ratings to the processes of their users.
 Status Distribute(const TaskGroup& taskGroup, const DistributedNumbers& users, std::uint32_t items,
                   const std::vector<std::vector<Rating>>& lists, RatingRows& made) {
@@ -438,6 +450,7 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
   }
   ofAll = RatingMean(sum);
   if (ofAll.count == 0) ofAll.mean = 0;
+  usualMean = FindUsualMean(ofItems, ofAll.count);
   rootMeanSquare = std::sqrt(stats.squares.Total() / std::max(ofAll.count, 1.0));
   if (taskGroup.IsAlone()) return {};
   const std::string_view name = users.Size() > 0 ? users[0].text : std::string_view();

@@ -128,7 +128,7 @@ TEST_P(RecommenderMethodsTest, PredictsMeansForNewUsers) {
   users[200] = "a";
   const QJTable found = AskRecommendations(address, "R", ensemble, {.users = users});
   EXPECT_EQ(found.Rows(), 299u * 4 + 1);
-  EXPECT_THAT(LinesOf(found), testing::Contains("l 3.27381").Times(299));
+  EXPECT_THAT(LinesOf(found), testing::Contains("l 3.24176").Times(299));
 }
 
 TEST_P(RecommenderMethodsTest, RefusesInvalidEnsembles) {
@@ -395,6 +395,24 @@ TEST_P(RecommenderMethodsTest, FindsFactorsDespiteAWrongRating) {
     const int item = std::stoi(std::string(found.Columns()[2].TextAt(i))) - 1000;
     EXPECT_NEAR(found.Columns()[4].Numbers()[i], rate(10, item), 0.5) << item;
   }
+}
+
+// A single user has rated item 1005, and one rating of item 1004 is wrong.
+TEST_P(RecommenderMethodsTest, RecommendsPopularItemsToNewUsers) {
+  Learn(20, 6, [](int user, int item) -> std::optional<double> {
+    if (item == 5) return user == 0 ? std::optional(5) : std::nullopt;
+    return user == 1 && item == 4 ? 1000 : 4 - item + user % 2;
+  });
+  const RecommendParms parameters = UsualRecommendParms(MethodKind::Avg);
+  const auto listItems = [&](const ServerAddress& client) {
+    const QJTable found = AskRecommendations(client, "R", parameters, {.users = {"new"}});
+    std::vector<std::string> items;
+    for (std::size_t i = 0; i < found.Rows(); ++i) items.emplace_back(found.Columns()[2].TextAt(i));
+    return items;
+  };
+  const Relay others = ForOtherClients(address);
+  EXPECT_THAT(listItems(address), ElementsAre("1004", "1000", "1005", "1001", "1002", "1003"));
+  EXPECT_THAT(listItems(others.address), ElementsAre("1004", "1005", "1000", "1001", "1002", "1003"));
 }
 
 TEST_P(RecommenderMethodsTest, RecommendsNothingWithoutRatings) {
