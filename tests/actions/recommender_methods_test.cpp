@@ -415,6 +415,14 @@ TEST_P(RecommenderMethodsTest, RecommendsPopularItemsToNewUsers) {
   EXPECT_THAT(listItems(others.address), ElementsAre("1004", "1005", "1000", "1001", "1002", "1003"));
 }
 
+TEST_P(RecommenderMethodsTest, RecommendsItemsWithoutSimilarOnes) {
+  Learn("a:i1j1 b:i1j1k1 c:j1k1l1");
+  const RecommendParms parameters = UsualRecommendParms(MethodKind::Knn);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 1", "l 1"));
+  const Relay others = ForOtherClients(address);
+  EXPECT_EQ(AskRecommendations(others.address, "R", parameters, {.users = {"a"}}).Rows(), 0u);
+}
+
 TEST_P(RecommenderMethodsTest, RecommendsNothingWithoutRatings) {
   UploadRatings("T", "x:p1");
   MakeRecommender(address, "R", {});
