@@ -336,6 +336,7 @@ class ListMaker {
   Status FillEmpty(std::span<const Profile> users, std::size_t first, const std::vector<std::size_t>& begins,
                    std::vector<List>& found) const {
     for (const bool hidesKnown : {true, false}) {
+      if (!hidesKnown && fallback != Fallback::ForOtherClients) break;
       std::vector<char> areEmpty;
       for (const List& list : found) areEmpty.push_back(list.empty());
       RETURN_IF_FAILED(taskGroup.Agree());

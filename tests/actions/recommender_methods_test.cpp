@@ -253,9 +253,12 @@ TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   parameters.recomFlags = parameters.kGoOn;
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.5"));
-  // Users who know all items get the most frequent ones.
-  EXPECT_EQ(Best(parameters, "b").size(), 4u);
-  EXPECT_THAT(Best(parameters, "b")[0], testing::EndsWith(" 1"));
+  // Users who know all items get nothing. Other clients get the most frequent items for them.
+  EXPECT_THAT(Best(parameters, "b"), testing::IsEmpty());
+  const Relay others = ForOtherClients(address);
+  const auto known = LinesOf(AskRecommendations(others.address, "R", parameters, {.users = {"b"}}));
+  EXPECT_EQ(known.size(), 4u);
+  EXPECT_THAT(known[0], testing::EndsWith(" 1"));
 
   // An item that is too rare for any rule.
   parameters.recomFlags = 0;
