@@ -181,17 +181,44 @@ TEST_P(RecommenderMethodsTest, LimitsSimilarUsersForOtherClients) {
   RecommendParms nearest = UserClusters(), threshold = nearest;
   nearest.numNeighbours = 10;
   threshold.neighbourhoodMode = 2;
-  threshold.simThreshold = 60;
+  threshold.simThreshold = 300;  // our own client gets larger similarities, as it standardizes x
   const Relay others = ForOtherClients(address);
   const auto predict = [&](const ServerAddress& client, const RecommendParms& parameters) {
     BuildMethod(client, "R", parameters, {}, TwoClusters());
-    return AskRecommendations(address, "R", parameters, {.users = {"a"}}).Columns()[4].Numbers()[0];
+    return AskRecommendations(client, "R", parameters, {.users = {"a"}}).Columns()[4].Numbers()[0];
   };
   EXPECT_NEAR(predict(address, nearest), 3 + (-0.5 * 50 + 1.5 / 2 + 1.5 / 4) / 50.75, 1e-12);
   EXPECT_NEAR(predict(others.address, nearest), 3 + (-0.5 * 50 + 1.5 / 2) / 50.5,
               1e-12);  // a has two ratings
   EXPECT_NEAR(predict(address, threshold), 2.5, 1e-12);
   EXPECT_NEAR(predict(others.address, threshold), (3 + 11 / 3.0) / 2, 1e-12);  // the means of a and l
+}
+
+// Clusters and distances don't depend on the units of the columns.
+TEST_P(RecommenderMethodsTest, StandardizesWhatDescribesUsers) {
+  const std::vector<std::string> names = Learn(40, 12, [](int user, int item) -> std::optional<double> {
+    if ((user + item) % 3 == 0) return {};
+    return item % 2 == (user < 20 ? 0 : 1) ? 5 - user % 2 : 1 + item % 3;
+  });
+  const auto recommend = [&](const ServerAddress& client, double unit) {
+    TestColumn age{U"age", {}}, income{U"income", {}}, same{U"same", std::vector<double>(40, 0.1)};
+    for (int user = 0; user < 40; ++user) {
+      age.values.push_back((user < 20 ? 25 : 65) + user % 5);
+      income.values.push_back(unit * (user * 17 % 40));
+    }
+    AddTable("U", {{U"user", {}, names}, age, income, same});
+    Teach("U", RecommenderSource::Users);
+    AskDrop(address, "U");  // the recommender has its own copy
+    MethodOptions parts = TwoClusters();
+    parts.clusters.columns = {U"age", U"income", U"same"};
+    BuildMethod(client, "R", UserClusters(), {}, parts);
+    return LinesOf(AskRecommendations(client, "R", UserClusters(), {.users = names}));
+  };
+  const std::vector<std::string> found = recommend(address, 1);
+  EXPECT_EQ(found.size(), 160u);
+  EXPECT_EQ(recommend(address, 1024), found);
+  const Relay others = ForOtherClients(address);
+  EXPECT_NE(recommend(others.address, 1024), recommend(others.address, 1));
 }
 
 TEST_P(RecommenderMethodsTest, UsesTheFirstRowOfEachName) {
