@@ -240,7 +240,7 @@ class LeidenSearch {
   double allEnds = 0;
 };
 
-// Returns whether the numbers of edges form communities.
+// Returns whether the modularity is higher than by chance.
 bool FindBest(const GraphView& graph, const CommunityOptions& options, std::span<std::uint32_t> found) {
   // Small graphs are searched thoroughly, since that takes little time.
   constexpr std::size_t kMostStarts = 5, kEndsOfStarts = 20'000;
@@ -272,6 +272,7 @@ bool FindBest(const GraphView& graph, const CommunityOptions& options, std::span
 void MaximizeModularity(const GraphView& graph, const CommunityOptions& options,
                         std::span<std::uint32_t> found) {
   if (graph.counts && FindBest(graph, options, found)) return;
+  // The numbers of edges only differ by chance.
   GraphView distinct = graph;
   distinct.counts = nullptr;
   FindBest(distinct, options, found);

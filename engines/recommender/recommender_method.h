@@ -40,9 +40,10 @@ struct SimilarUsers {
 
 // What replaces predictions that a method itself can't make.
 enum class Fallback : std::uint8_t {
-  Means,
-  // Means that ignore how many ratings an item has. Other clients than our own also get no predictions of
-  // nearest neighbours for items without similar ones, and their users' own items if no others are left.
+  Means,  // of the user's and the item's ratings
+  // The same, but they ignore how many ratings an item has. Other clients than our own also get no
+  // predictions of nearest neighbours for items without similar ones, and their users' own items if no others
+  // are left.
   ForOtherClients,
   Nothing,  // missing values
 };

@@ -201,16 +201,18 @@ TEST_P(RecommenderMethodsTest, StandardizesWhatDescribesUsers) {
     return item % 2 == (user < 20 ? 0 : 1) ? 5 - user % 2 : 1 + item % 3;
   });
   const auto recommend = [&](const ServerAddress& client, double unit) {
-    TestColumn age{U"age", {}}, income{U"income", {}}, same{U"same", std::vector<double>(40, 0.1)};
+    TestColumn age{U"age", {}}, income{U"income", {}}, same{U"same", std::vector<double>(40, 0.1)},
+        town{U"town", {}, {}};
     for (int user = 0; user < 40; ++user) {
       age.values.push_back((user < 20 ? 25 : 65) + user % 5);
       income.values.push_back(unit * (user * 17 % 40));
+      town.texts.emplace_back(1, static_cast<char>('a' + user % 3));
     }
-    AddTable("U", {{U"user", {}, names}, age, income, same});
+    AddTable("U", {{U"user", {}, names}, town, age, income, same});
     Teach("U", RecommenderSource::Users);
     AskDrop(address, "U");  // the recommender has its own copy
     MethodOptions parts = TwoClusters();
-    parts.clusters.columns = {U"age", U"income", U"same"};
+    parts.clusters.columns = {U"town", U"age", U"income", U"same"};
     BuildMethod(client, "R", UserClusters(), {}, parts);
     return LinesOf(AskRecommendations(client, "R", UserClusters(), {.users = names}));
   };
