@@ -1,6 +1,7 @@
 #include "engines/clusters/members.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "engines/new_tables/scored_table.h"

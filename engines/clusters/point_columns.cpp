@@ -63,6 +63,7 @@ Status PointColumns::Find(RequestContext& ccx, const VisibleTable& visible,
 Status PointColumns::Standardize(RequestContext& ccx, const VisibleTable& visible) {
   constexpr double kRounding = 1e-12;  // relative deviation of a constant column
   PerThread<PointReader> readers(ccx.Threads());
+  // The first pass finds the means. Readers subtract them in the second one, which sums up squares.
   for (const bool areCentred : {false, true}) {
     CoordinateSums found{*this, areCentred, readers};
     RETURN_IF_FAILED(RowScan(ccx, visible).Run(found));
