@@ -41,7 +41,7 @@ RecommenderRules UsualRecommenderRules();
 // Parameters that only some methods have.
 struct MethodOptions {
   std::vector<std::string> members{};  // labels of the methods of an ensemble; empty: all
-  ClusterRequest clusters{};
+  ClusterRequest clusters{};           // distances are those of standardized columns
   RecommenderRules rules = UsualRecommenderRules();
 };
 // Builds a method from all ratings, or from those that match the condition. Replaces an earlier version,

@@ -1,5 +1,6 @@
 #include "actions/recommender/clusters_and_rules.h"
 
+#include <algorithm>
 #include <cstring>
 #include <limits>
 
@@ -43,12 +44,28 @@ Status NumberMembers(const TaskGroup& taskGroup, const Ratings& rated, const Tex
   return ofUsers ? rated.FindUsers(taskGroup, names, numbers) : Status();
 }
 
+// Returns the clustered columns in the order of the member table, where they follow the name: numbers, which
+// it has only once, then texts.
+std::vector<const PointColumns::Column*> ColumnsOfMembers(const PointColumns& clustered, const Text& key) {
+  std::vector<const PointColumns::Column*> columns;
+  for (const PointColumns::Column& each : clustered.Columns()) {
+    const Text& name = each.source.column->name;
+    const auto isIt = [&](const PointColumns::Column* other) { return other->source.column->name == name; };
+    if (!each.levels && name != key && std::ranges::none_of(columns, isIt)) columns.push_back(&each);
+  }
+  for (const PointColumns::Column& each : clustered.Columns()) {
+    if (each.levels) columns.push_back(&each);
+  }
+  return columns;
+}
+
 // Sends the coordinates of members to the processes that need them. Each process has read some rows, which
 // contain the name, the coordinates and the cluster number. In the sent rows, the member's number replaces
 // its name, and the row's position in the table is appended, because only the first row of each member
 // counts.
 Status DistributePoints(const TaskGroup& taskGroup, const Ratings& rated, const Descriptions& members,
-                        SimilarityClusters& alike) {
+                        const PointColumns& clustered, SimilarityClusters& alike) {
+  const std::vector<const PointColumns::Column*> columns = ColumnsOfMembers(clustered, alike.column);
   std::vector<std::uint32_t> numbers;
   RETURN_IF_FAILED(NumberMembers(taskGroup, rated, members.Names(), alike.ofUsers, numbers));
   std::vector<std::int32_t> offsets;
@@ -61,8 +78,11 @@ Status DistributePoints(const TaskGroup& taskGroup, const Ratings& rated, const 
     std::vector<double>& its = rows[alike.ofUsers ? ((numbers[i] + std::size_t{1}) * size - 1) / users : 0];
     CheckCapacity(its, its.size() + width);
     its.push_back(numbers[i]);
-    for (std::size_t k = 1; k < offsets.size(); ++k)
-      std::memcpy(&its.emplace_back(), members.Row(i) + offsets[k], sizeof(double));
+    for (std::size_t k = 1; k < offsets.size(); ++k) {
+      double& value = its.emplace_back();
+      std::memcpy(&value, members.Row(i) + offsets[k], sizeof value);
+      if (k <= columns.size()) value = columns[k - 1]->Standardize(value);
+    }
     its.push_back(static_cast<double>(members.PlaceOf(i)));
   }
   RETURN_IF_FAILED(taskGroup.Agree());
@@ -158,6 +178,7 @@ Status ClusterSimilar(RequestContext& ccx, const RecommenderHandle& found, const
   if (!table)
     return ccx.journal->Report(ofUsers ? ZOLT_E_RECOM_NO_USERS : ZOLT_E_RECOM_NO_ITEMS, {found.Name()});
   ClusterQuery clusters = query.clusters;
+  clusters.standardizesColumns = !query.isOfOtherClient;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindColumns(ccx, table->visible, key, query, clusters); }));
   ClusterResult result;
   RETURN_IF_FAILED(FindClusters(ccx, table->visible, clusters, result));
@@ -174,8 +195,9 @@ Status ClusterSimilar(RequestContext& ccx, const RecommenderHandle& found, const
                 .count = result.clusters.size(),
                 .distance = clusters.Kind()};
   const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
-  RETURN_IF_FAILED(
-      taskGroup.Do([&] { return DistributePoints(taskGroup, *found.known->ratings, members, made.alike); }));
+  RETURN_IF_FAILED(taskGroup.Do([&] {
+    return DistributePoints(taskGroup, *found.known->ratings, members, result.columns, made.alike);
+  }));
   made.clusters = std::move(result.clusters);
   made.members = std::move(result.members);
   if (!query.Has(query.kClusterTable)) return {};

@@ -115,7 +115,7 @@ Status FindItems(RequestContext& ccx, const RecommendQuery& query, std::vector<c
       named.push_back(found.Source().NameOf(found.users[i]));
     RETURN_IF_FAILED(found.Source().FindUsers(taskGroup, found.areOfTable ? found.users : named, numbers));
     RETURN_IF_FAILED(taskGroup.Broadcast(isWanted));
-    return Recommend(taskGroup, *method, numbers, most, isWanted, found.items);
+    return Recommend(taskGroup, *method, numbers, most, isWanted, found.items, query.MissingPredictions());
   });
 }
 
@@ -289,7 +289,9 @@ Status StoreRecommendations(RequestContext& ccx, const RecommenderHandle& recomm
 Status RecommendItems(RequestContext& ccx) {
   RecommenderHandle recommender;
   RETURN_IF_FAILED(FindRecommender(ccx, recommender));
-  Parameters<RecommendQuery> query(ccx);
+  RecommendQuery expected{};
+  expected.isOfOtherClient = !IsOurClient(ccx);
+  Parameters<RecommendQuery> query(ccx, std::move(expected));
   Status status = query.Read();
   Recommendations found;
   std::vector<TemporaryTable> stored;

@@ -7,7 +7,7 @@ std::string RecommendQuery::LabelOf(MethodKind kind) const {
 }
 
 HoldOutRules RecommendQuery::HoldOut() const {
-  return {holdProportion, perUserCount == 0 ? 1 : perUserCount, likeThreshold, seed};
+  return {holdProportion, perUserCount == 0 ? 1 : perUserCount, likeThreshold, seed, MissingPredictions()};
 }
 
 NeighbourRules RecommendQuery::Neighbours() const {

@@ -69,7 +69,10 @@ struct RecommendQuery : RecommendParms {
   NeighbourRules Neighbours() const;
   void CopyNeighbourRules(const RecommendQuery& first);
   FactorRules Factors() const;
-  EnsembleRules Ensemble() const { return {Has(kNormalizedWeights), likeThreshold}; }
+  EnsembleRules Ensemble() const { return {Has(kNormalizedWeights), likeThreshold, MissingPredictions()}; }
+  Fallback MissingPredictions() const {
+    return isOfOtherClient ? Fallback::ForOtherClients : Fallback::Means;
+  }
   bool ClustersUsers() const { return clusterSide == kUsers || clusterSide == kRatingsOfUsers; }
 };
 

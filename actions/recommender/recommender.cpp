@@ -57,7 +57,6 @@ Status BuildRequested(RequestContext& ccx, const RecommendQuery& query, const Re
     return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
   }
   RecommendQuery wanted = query;
-  wanted.isOfOtherClient = !isOurClient;
   if (method && kind == MethodKind::Knn && !isOurClient) wanted.CopyNeighbourRules(method->query);
   // The result wouldn't be reported.
   if (kind == MethodKind::Avg && !isOurClient) wanted.holdProportion = kMissing;
@@ -79,6 +78,7 @@ Status BuildMethod(RequestContext& ccx, Reply reply) {
   RETURN_IF_FAILED(FindRecommender(ccx, found));
   RecommendQuery expected{};
   expected.isToBuild = reply == Reply::WithTables;
+  expected.isOfOtherClient = !IsOurClient(ccx);
   Parameters<RecommendQuery> query(ccx, std::move(expected));
   Status status = query.Read();
   if (status.Failed()) return SendTables(ccx, status);

@@ -15,6 +15,7 @@ struct ClusterQuery : ClusterParms {
   std::vector<Text> displayed, counted, carried;  // names of further columns
   ClusterTerms documents{};
   std::vector<std::string> terms, delimiters;
+  bool standardizesColumns = false;                                    // not sent
   const VisibleTable *termTable = nullptr, *delimiterTable = nullptr;  // their texts are added to the lists
 
   bool Has(Flag flag) const { return clusterFlag & flag; }

@@ -64,6 +64,7 @@ Status FindClusters(RequestContext& ccx, const VisibleTable& visible, const Clus
     RETURN_IF_FAILED(result.columns.Find(ccx, visible, query.columns, hasDocuments ? &rules : nullptr));
   }
   if (result.columns.Dimension() == 0) return ZOLT_E_INVALID_OPTION;
+  if (query.standardizesColumns) RETURN_IF_FAILED(result.columns.Standardize(ccx, visible));
   // A row can be among both the nearest and the farthest samples of its cluster.
   const auto rows = static_cast<double>(visible.file->LocalLiveRows());
   const double clusters = query.method == query.kMeans ? query.numClusters : rows;

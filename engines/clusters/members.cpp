@@ -1,6 +1,7 @@
 #include "engines/clusters/members.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "engines/new_tables/scored_table.h"
@@ -70,7 +71,9 @@ class MemberWriter {
     if (columns.hasWeights) {
       for (std::size_t i = source.Columns().size(); i < source.Dimension(); ++i) to.Add(coordinate(i));
     }
-    for (const std::size_t i : columns.levels) to.Add(IsMissing(coordinate(i)) ? -1 : coordinate(i));
+    for (const std::size_t i : columns.levels) {
+      to.Add(IsMissing(coordinate(i)) ? -1 : std::rint(source.Columns()[i].Restore(coordinate(i))));
+    }
     const std::int32_t cluster = clusters[row] < 0 ? clusters[row] : clusters[row] - first;
     if (firstOfProcess.empty()) {
       to.Add(clusters[row]);

@@ -1,5 +1,6 @@
 // Converts rows to points with a coordinate for each column: numbers unchanged, texts as the indices of their
-// levels. Alternatively texts are documents, whose terms have coordinates after those of the numbers.
+// levels, and both standardized on request. Alternatively texts are documents, whose terms have coordinates
+// after those of the numbers.
 #pragma once
 
 #include <memory>
@@ -22,11 +23,17 @@ class PointColumns {
     FormattedColumn source;
     ValueLocation place;
     LevelList levels;  // of a text column
+    double mean = 0, deviation = 1;
+
+    double Standardize(double value) const { return (value - mean) / deviation; }
+    double Restore(double coordinate) const { return coordinate * deviation + mean; }
   };
 
   // With `documents`, text columns are documents. Collective.
   Status Find(RequestContext& ccx, const VisibleTable& visible, std::span<const FormattedColumn> wanted,
               const TermRules* documents = nullptr);
+  // Gives the columns the mean 0 and the standard deviation 1. Collective.
+  Status Standardize(RequestContext& ccx, const VisibleTable& visible);
 
   // The columns with a coordinate of their own, which come first.
   const std::vector<Column>& Columns() const { return columns; }

@@ -25,6 +25,7 @@ struct CommunityOptions {
   std::int32_t mostRounds = 10;  // of updates; for Modularity, on each level
   std::int32_t most = 0;         // maximum number of communities; 0: any number
   bool keepsOwn = false;         // a vertex keeps its label or community if no other is better
+  bool countsEdges = false;      // for Modularity: repeated and opposite edges count each time
 };
 
 // Finds the community of each vertex, numbered from 0 without gaps. Only the last process of the task group

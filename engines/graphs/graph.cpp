@@ -22,7 +22,7 @@ class Neighbours {
  public:
   // Each process builds the lists of some vertices, and the last one gets them all. Collective.
   Status Find(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
-              std::uint32_t vertices) {
+              std::uint32_t vertices, bool areCounted) {
     // There are two matrix columns for each vertex.
     if (vertices >= std::uint32_t{1} << 31) return ZOLT_E_NO_MEMORY;
     const auto owners = static_cast<std::uint64_t>(grid.Size());
@@ -33,20 +33,30 @@ class Neighbours {
     const auto ownerOf = [&](const GraphEdge& edge) { return edge.row * owners / vertices; };
     RETURN_IF_FAILED(MoveRecords(grid, ownerOf, edges));
     const auto rank = static_cast<std::uint64_t>(grid.Rank());
-    RETURN_IF_FAILED(Agreed(
-        grid, [&] { return ListNeighboursOf(pool, edges, beginOf(rank), beginOf(rank + 1), vertices); }));
-    RETURN_IF_FAILED(MoveToLast(grid, counts));
+    RETURN_IF_FAILED(Agreed(grid, [&] {
+      return ListNeighboursOf(pool, edges, beginOf(rank), beginOf(rank + 1), vertices, areCounted);
+    }));
+    RETURN_IF_FAILED(MoveToLast(grid, degrees));
     RETURN_IF_FAILED(MoveToLast(grid, all));
+    if (areCounted) RETURN_IF_FAILED(MoveToLast(grid, counts));
     return Agreed(grid, [&] {
-      CheckInterruption(counts.size() * sizeof(std::size_t));
-      begins.reserve(counts.size() + 1);
-      for (const std::uint32_t count : counts) begins.push_back(begins.back() + count);
-      FreeMemory(counts);
+      CheckInterruption(degrees.size() * sizeof(std::size_t));
+      begins.reserve(degrees.size() + 1);
+      for (const std::uint32_t degree : degrees) begins.push_back(begins.back() + degree);
+      FreeMemory(degrees);
+      const auto differs = [&](std::uint32_t count) { return count != counts.front(); };
+      if (std::ranges::none_of(counts, differs)) FreeMemory(counts);
       return Status();
     });
   }
   std::span<const std::uint32_t> operator[](std::uint32_t vertex) const {
     return {all.data() + begins[vertex], begins[vertex + 1] - begins[vertex]};
+  }
+  // Whether the numbers of edges are unknown or all the same.
+  bool HaveSameCounts() const { return counts.empty(); }
+  // The number of edges to each neighbour.
+  std::span<const std::uint32_t> CountsOf(std::uint32_t vertex) const {
+    return {counts.data() + begins[vertex], begins[vertex + 1] - begins[vertex]};
   }
 
  private:
@@ -65,50 +75,66 @@ class Neighbours {
   }
   // Builds the lists of the vertices from `begin` to `end`.
   Status ListNeighboursOf(ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t begin,
-                          std::uint32_t end, std::uint32_t vertices) {
+                          std::uint32_t end, std::uint32_t vertices, bool areCounted) {
     for (std::vector<GraphEdge>& list : edges) {
       for (GraphEdge& edge : list) edge.row -= begin;
     }
     SparseMatrix<NoValue> ends;
-    RETURN_IF_FAILED(ends.Make(pool, edges, end - begin, 2 * vertices));
+    const auto merge = [areCounted](const NoValue&, const NoValue&) { return !areCounted; };
+    RETURN_IF_FAILED(ends.Make(pool, edges, end - begin, 2 * vertices, merge));
     FreeMemory(edges);
-    CheckInterruption(ends.Entries() * sizeof(std::uint32_t));
+    CheckInterruption(ends.Entries() * sizeof(std::uint32_t) * (areCounted ? 2 : 1));
     all.resize(ends.Entries());
-    counts.resize(end - begin);
+    counts.resize(areCounted ? ends.Entries() : 0);
+    degrees.resize(end - begin);
     RETURN_IF_FAILED(ends.ForEachRow(pool, [&](std::uint32_t row, const SparseRow<NoValue>& its) {
-      std::uint32_t* const first = all.data() + ends.BeginOf(row);
-      counts[row] = static_cast<std::uint32_t>(Clean(its.columns, begin + row, vertices, first) - first);
+      const std::size_t first = ends.BeginOf(row);
+      std::size_t next = first;
+      ForEachNeighbour(its.columns, begin + row, vertices, [&](std::uint32_t neighbour, std::size_t count) {
+        if (areCounted) counts[next] = static_cast<std::uint32_t>(count);
+        all[next++] = neighbour;
+      });
+      degrees[row] = static_cast<std::uint32_t>(next - first);
     }));
-    auto next = all.begin();  // repeated edges leave gaps
-    for (std::uint32_t row = 0; row < counts.size(); ++row) {
-      next = std::copy_n(all.begin() + static_cast<std::ptrdiff_t>(ends.BeginOf(row)), counts[row], next);
+    for (std::vector<std::uint32_t>* const list : {&all, &counts}) {
+      auto next = list->begin();  // repeated edges leave gaps
+      for (std::uint32_t row = 0; row < degrees.size() && !list->empty(); ++row) {
+        next =
+            std::copy_n(list->begin() + static_cast<std::ptrdiff_t>(ends.BeginOf(row)), degrees[row], next);
+      }
+      list->erase(next, list->end());
     }
-    all.erase(next, all.end());
     return {};
   }
 
-  // Writes the neighbours of a vertex and returns the end. Of two opposite edges only the one that starts at
-  // the smaller vertex counts.
-  static std::uint32_t* Clean(std::span<const std::uint32_t> columns, std::uint32_t vertex,
-                              std::uint32_t vertices, std::uint32_t* end) {
+  // Calls use(neighbour, count) with the number of edges to each neighbour of a vertex. Of two opposite
+  // edges, the one that starts at the smaller vertex determines the order.
+  template <typename Use>
+  static void ForEachNeighbour(std::span<const std::uint32_t> columns, std::uint32_t vertex,
+                               std::uint32_t vertices, Use use) {
     const auto middle = std::ranges::lower_bound(columns, vertices);
-    auto other = middle;
-    for (auto each = columns.begin(); each != middle; ++each) {
-      while (other != columns.end() && *other - vertices < *each) ++other;
-      const bool isOpposite = other != columns.end() && *other - vertices == *each;
-      if (!isOpposite || vertex > *each) *end++ = *each;
-    }
-    other = columns.begin();
-    for (auto each = middle; each != columns.end(); ++each) {
-      const std::uint32_t neighbour = *each - vertices;
-      while (other != middle && *other < neighbour) ++other;
-      const bool isOpposite = other != middle && *other == neighbour;
-      if (!isOpposite || vertex < neighbour) *end++ = neighbour;
-    }
-    return end;
+    const std::span incoming(columns.begin(), middle), outgoing(middle, columns.end());
+    const auto visit = [&](auto some, std::uint32_t first, auto opposite, std::uint32_t firstOpposite) {
+      auto other = opposite.begin();
+      for (auto each = some.begin(); each != some.end();) {
+        const std::uint32_t neighbour = *each - first;
+        const auto begin = each;
+        while (each != some.end() && *each - first == neighbour) ++each;
+        while (other != opposite.end() && *other - firstOpposite < neighbour) ++other;
+        const auto otherBegin = other;
+        while (other != opposite.end() && *other - firstOpposite == neighbour) ++other;
+        const bool isFirst = first == 0 ? neighbour < vertex : vertex < neighbour;
+        if (other == otherBegin || isFirst) {
+          use(neighbour, static_cast<std::size_t>((each - begin) + (other - otherBegin)));
+        }
+      }
+    };
+    visit(incoming, 0, outgoing, vertices);
+    visit(outgoing, vertices, incoming, 0);
   }
 
   std::vector<std::uint32_t> all, counts;  // of all vertices, concatenated
+  std::vector<std::uint32_t> degrees;
   std::vector<std::size_t> begins{0};
 };
 
@@ -188,11 +214,20 @@ Status GraphParts::DistributeEdges(Communicator& grid, ThreadPool& pool, bool to
   return taskGroup.Do([&]() -> Status {
     if (toAll) {
       RETURN_IF_FAILED(taskGroup.Broadcast(edges.begins));
+      RETURN_IF_FAILED(taskGroup.Broadcast(edges.counts));
       return taskGroup.Broadcast(edges.neighbours);
     }
-    GraphView all = edges.View();
-    all.size = static_cast<std::uint32_t>(order.size());
-    return DistributeVertices(taskGroup, ownerOf, all, edges);
+    const auto distribute = [&](const std::vector<std::uint32_t>& ofEnds, Adjacency& own) {
+      GraphView all{static_cast<std::uint32_t>(order.size()), edges.begins.data(), ofEnds.data()};
+      return DistributeVertices(taskGroup, ownerOf, all, own);
+    };
+    Adjacency counted;  // has counts in the place of neighbours
+    bool areCounted = !edges.counts.empty();
+    taskGroup.BroadcastPlain(areCounted);
+    if (areCounted) RETURN_IF_FAILED(distribute(edges.counts, counted));
+    RETURN_IF_FAILED(distribute(edges.neighbours, edges));
+    if (areCounted && !taskGroup.IsLast()) edges.counts = std::move(counted.neighbours);
+    return {};
   });
 }
 
@@ -228,9 +263,9 @@ Status GraphParts::Split(ThreadPool& pool, std::span<const std::uint32_t> labels
 }
 
 Status FindHypergroups(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
-                       std::uint32_t vertices, GraphParts& made, bool withEdges) {
+                       std::uint32_t vertices, GraphParts& made, StoredEdges stored) {
   Neighbours neighbours;
-  RETURN_IF_FAILED(neighbours.Find(grid, pool, edges, vertices));
+  RETURN_IF_FAILED(neighbours.Find(grid, pool, edges, vertices, stored == StoredEdges::Counted));
   const int last = grid.Size() - 1;
   const auto onLast = [&](auto step) {
     return Agreed(grid, [&] { return grid.Rank() == last ? step() : Status(); });
@@ -244,10 +279,18 @@ Status FindHypergroups(Communicator& grid, ThreadPool& pool, std::vector<std::ve
     made.Arrange(std::move(order), std::move(begins));
     return Status();
   }));
-  if (!withEdges) return {};
-  return onLast([&] {
-    return made.Link(pool,
-                     [&](std::uint32_t vertex, auto use) { std::ranges::for_each(neighbours[vertex], use); });
+  if (stored == StoredEdges::None) return {};
+  return onLast([&]() -> Status {
+    RETURN_IF_FAILED(made.Link(
+        pool, [&](std::uint32_t vertex, auto use) { std::ranges::for_each(neighbours[vertex], use); }));
+    if (neighbours.HaveSameCounts()) return {};
+    std::vector<std::uint32_t>& counts = made.edges.counts;
+    ReserveMemory(counts, made.edges.neighbours.size());
+    for (const std::uint32_t vertex : made.order) {
+      const std::span<const std::uint32_t> its = neighbours.CountsOf(vertex);
+      counts.insert(counts.end(), its.begin(), its.end());
+    }
+    return {};
   });
 }
 
@@ -278,7 +321,7 @@ GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t
       for (std::size_t end = graph.begins[vertex]; end < graph.begins[vertex + 1]; ++end) {
         const std::uint32_t other = groups[graph.neighbours[end]];
         if (edges[other] == 0) met.push_back(other);
-        edges[other] += weights.empty() ? 1 : weights[end];
+        edges[other] += weights.empty() ? 1 : weights[end - graph.begins[0]];
       }
     }
     std::ranges::sort(met);

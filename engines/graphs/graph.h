@@ -25,6 +25,7 @@ struct GraphView {
   std::uint32_t size;
   const std::size_t* begins;  // of the neighbours of each vertex, then the end
   const std::uint32_t* neighbours;
+  const std::uint32_t* counts = nullptr;  // number of edges to each neighbour; null: one to each
 
   std::span<const std::uint32_t> operator[](std::uint32_t vertex) const {
     return {neighbours + begins[vertex], begins[vertex + 1] - begins[vertex]};
@@ -36,10 +37,19 @@ struct GraphView {
 struct Adjacency {
   std::vector<std::size_t> begins{0};
   std::vector<std::uint32_t> neighbours;
+  std::vector<std::uint32_t> counts{};  // as in GraphView; may be empty
 
   GraphView View() const {
-    return {static_cast<std::uint32_t>(begins.size() - 1), begins.data(), neighbours.data()};
+    return {static_cast<std::uint32_t>(begins.size() - 1), begins.data(), neighbours.data(),
+            counts.empty() ? nullptr : counts.data()};
   }
+};
+
+// Which edges of a graph are stored.
+enum class StoredEdges : std::uint8_t {
+  None,
+  Distinct,  // repeated and opposite edges count once
+  Counted,   // the same, with the number of edges between two vertices
 };
 
 // The parts of a graph, with the numbers of their vertices. Initially only the last process of a grid has the
@@ -48,7 +58,10 @@ class GraphParts {
  public:
   std::size_t Count() const { return begins.size() - 1; }
   GraphView operator[](std::size_t part) const {
-    return {begins[part + 1] - begins[part], &edges.begins[begins[part]], edges.neighbours.data()};
+    GraphView graph = edges.View();
+    graph.size = begins[part + 1] - begins[part];
+    graph.begins += begins[part];
+    return graph;
   }
   std::span<const std::uint32_t> Vertices(std::size_t part) const {
     return std::span(order).subspan(begins[part], begins[part + 1] - begins[part]);
@@ -75,7 +88,7 @@ class GraphParts {
  private:
   friend Status FindHypergroups(Communicator& grid, ThreadPool& pool,
                                 std::vector<std::vector<SparseEntry<NoValue>>>& edges, std::uint32_t vertices,
-                                GraphParts& made, bool withEdges);
+                                GraphParts& made, StoredEdges stored);
 
   // `vertices` lists the vertices part by part, and `partBegins` the start of each part and the end.
   void Arrange(std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins);
@@ -93,10 +106,10 @@ class GraphParts {
 using GraphEdge = SparseEntry<NoValue>;
 
 // Finds connected components, numbered by their first vertices. Vertices of a component are in the order of a
-// depth-first traversal. Repeated edges count once, loops are ignored. Each process passes some of the edges,
-// and all get the components. Collective.
+// depth-first traversal. Loops are ignored. Each process passes some of the edges, and all get the
+// components. Collective.
 Status FindHypergroups(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
-                       std::uint32_t vertices, GraphParts& made, bool withEdges = true);
+                       std::uint32_t vertices, GraphParts& made, StoredEdges stored = StoredEdges::Distinct);
 
 inline constexpr std::size_t kWorthAllThreads = 4096;  // vertices and edge ends
 

@@ -37,7 +37,9 @@ class GraphMeasurement {
   Status Run(std::vector<std::vector<GraphEdge>>& edges) {
     const bool needsEdges =
         graphQuery.centrality || graphQuery.communities || graphQuery.places || graphQuery.colors;
-    RETURN_IF_FAILED(FindHypergroups(grid, pool, edges, firstVertices.back(), hypergroups, needsEdges));
+    StoredEdges stored = needsEdges ? StoredEdges::Distinct : StoredEdges::None;
+    if (graphQuery.communities && graphQuery.community.countsEdges) stored = StoredEdges::Counted;
+    RETURN_IF_FAILED(FindHypergroups(grid, pool, edges, firstVertices.back(), hypergroups, stored));
     if (needsEdges) RETURN_IF_FAILED(DistributeEdges(hypergroups, graphQuery.centrality));
     RETURN_IF_FAILED(Agreed(grid, [&] { return NumberHypergroups(); }));
     RETURN_IF_FAILED(MeasureParts(hypergroups, kOfHypergroups, graphQuery.places, graphQuery.centrality,

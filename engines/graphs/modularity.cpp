@@ -1,6 +1,7 @@
 #include "engines/graphs/modularity.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -52,7 +53,7 @@ class Gains {
       if (!isCounted(neighbour)) continue;
       double& edges = groups[groupOf[neighbour]].edges;
       if (edges == 0) around.push_back(groupOf[neighbour]);
-      edges += level.edges.empty() ? 1 : level.edges[i];
+      edges += level.edges.empty() ? 1 : level.edges[i - level.graph.begins[0]];
     }
     return around;
   }
@@ -75,20 +76,59 @@ class Gains {
   Effort effort;
 };
 
+template <typename ValueOf>
+std::vector<double> SumAtVertices(const GraphView& graph, ValueOf valueOf) {
+  std::vector<double> sums;
+  ReserveMemory(sums, graph.size);
+  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
+    double& sum = sums.emplace_back();
+    for (std::size_t i = graph.begins[vertex]; i < graph.begins[vertex + 1]; ++i) sum += valueOf(i);
+  }
+  return sums;
+}
+
+// Returns the number of edges to each neighbour; empty if there is one to each. The edges between two
+// vertices count at most ten times as often as all others of one of them. Otherwise a single pair could
+// outweigh all communities.
+std::vector<double> CountEdges(const GraphView& graph) {
+  constexpr double kMost = 10;
+  std::vector<double> counts;
+  if (!graph.counts) return counts;
+  const std::vector<double> degrees = SumAtVertices(graph, [&](std::size_t i) { return graph.counts[i]; });
+  ReserveMemory(counts, graph.Ends());
+  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
+    for (std::size_t i = graph.begins[vertex]; i < graph.begins[vertex + 1]; ++i) {
+      const double count = graph.counts[i],
+                   others = std::max(degrees[vertex], degrees[graph.neighbours[i]]) - count;
+      counts.push_back(std::min(count, std::max(kMost * others, 1.0)));
+    }
+  }
+  return counts;
+}
+
 class LeidenSearch {
  public:
   LeidenSearch(const GraphView& itsGraph, const CommunityOptions& itsOptions)
-      : graph(itsGraph), options(itsOptions), allEnds(static_cast<double>(graph.Ends())) {}
+      : graph(itsGraph), options(itsOptions), counts(CountEdges(graph)) {
+    degrees =
+        SumAtVertices(graph, [&](std::size_t i) { return counts.empty() ? 1 : counts[i - graph.begins[0]]; });
+    for (const double degree : degrees) allEnds += degree;
+  }
+
+  // The modularity if each vertex is a community.
+  double Lowest() const {
+    double sum = 0;
+    for (const double degree : degrees) sum -= degree * degree;
+    return sum / (allEnds * allEnds);
+  }
+  // The modularity that random numbers of edges reach.
+  double ByChance() const { return std::sqrt(graph.size / allEnds); }
 
   // Improves the communities of all vertices, and returns by how much their modularity has risen. Other seeds
   // find other improvements. With seed 0, communities aren't divided before they are merged (Louvain
   // algorithm), which is faster.
   double Improve(std::uint64_t seed, std::span<std::uint32_t> found) const {
-    Level level{graph, {}, {}};
-    ReserveMemory(level.ends, graph.size);
-    for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
-      level.ends.push_back(static_cast<double>(graph[vertex].size()));
-    }
+    Level level{graph, counts, degrees};
     GroupedGraph grouped;  // has the edges of the later levels
     Groups nodeOf = AllApart(graph.size), communities(found.begin(), found.end());
     double rise = 0;
@@ -195,13 +235,13 @@ class LeidenSearch {
 
   const GraphView& graph;
   const CommunityOptions& options;
-  const double allEnds;
+  const std::vector<double> counts;  // see CountEdges
+  std::vector<double> degrees;
+  double allEnds = 0;
 };
 
-}  // namespace
-
-void MaximizeModularity(const GraphView& graph, const CommunityOptions& options,
-                        std::span<std::uint32_t> found) {
+// Returns whether the modularity is higher than by chance.
+bool FindBest(const GraphView& graph, const CommunityOptions& options, std::span<std::uint32_t> found) {
   // Small graphs are searched thoroughly, since that takes little time.
   constexpr std::size_t kMostStarts = 5, kEndsOfStarts = 20'000;
   constexpr std::size_t kLeastRounds = 2, kMostRounds = 20, kEndsOfRounds = 5'000'000;
@@ -224,6 +264,18 @@ void MaximizeModularity(const GraphView& graph, const CommunityOptions& options,
     best = total;
     std::ranges::copy(communities, found.begin());
   }
+  return search.Lowest() + best >= search.ByChance();
+}
+
+}  // namespace
+
+void MaximizeModularity(const GraphView& graph, const CommunityOptions& options,
+                        std::span<std::uint32_t> found) {
+  if (graph.counts && FindBest(graph, options, found)) return;
+  // The numbers of edges only differ by chance.
+  GraphView distinct = graph;
+  distinct.counts = nullptr;
+  FindBest(distinct, options, found);
 }
 
 }  // namespace zolt

@@ -10,8 +10,9 @@
 
 namespace zolt {
 
-// Finds the community of each vertex, numbered below the number of vertices. Uses one thread, and always
-// finds the same communities.
+// Finds the community of each vertex, numbered below the number of vertices. If the graph has the numbers of
+// edges between vertices, these count, unless they only differ by chance. Uses one thread, and always finds
+// the same communities.
 void MaximizeModularity(const GraphView& graph, const CommunityOptions& options,
                         std::span<std::uint32_t> found);
 

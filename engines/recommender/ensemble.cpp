@@ -110,7 +110,7 @@ struct Predictions {
 
 // Rebuilds the members without the held-out ratings and predicts these.
 Status PredictHeldOut(const TaskGroup& taskGroup, const Ratings& ratings,
-                      std::span<const EnsembleMember> members, Predictions& heldOut,
+                      std::span<const EnsembleMember> members, Fallback fallback, Predictions& heldOut,
                       std::vector<SharedMethod>& built) {
   constexpr std::size_t kMany = std::size_t{1} << 20;
   if (ratings.rows.byUser.Entries() >= kMany) ReleaseCachedMemory();  // the memory used to build the members
@@ -123,7 +123,7 @@ Status PredictHeldOut(const TaskGroup& taskGroup, const Ratings& ratings,
     if (known) RETURN_IF_FAILED(known->Without(taskGroup.Threads(), heldOut.ratings, its));
     RETURN_IF_FAILED(method->Rebuild(taskGroup, rest, known ? its : rest->rows, built.emplace_back()));
     RETURN_IF_FAILED(PredictRatings(taskGroup, *built.back(), heldOut.ratings, rest->rows,
-                                    heldOut.ofMembers.emplace_back()));
+                                    heldOut.ofMembers.emplace_back(), fallback));
   }
   return {};
 }
@@ -285,7 +285,8 @@ Status BuildEnsemble(const TaskGroup& taskGroup, SharedRatings ratings, const Ra
   fit.heldOut.ratings = ListRatings(known.heldOut, known.first);
   RETURN_IF_FAILED(taskGroup.Agree());
   const bool isAnyHeldOut = taskGroup.BeginsOf(fit.heldOut.ratings.size()).back() > 0;
-  if (isAnyHeldOut) RETURN_IF_FAILED(PredictHeldOut(taskGroup, *ratings, members, fit.heldOut, others));
+  if (isAnyHeldOut)
+    RETURN_IF_FAILED(PredictHeldOut(taskGroup, *ratings, members, rules.fallback, fit.heldOut, others));
   RETURN_IF_FAILED(fit.Run(weights));
   if (isAnyHeldOut) {
     assessed = std::make_shared<Ensemble>(others.front()->ratings, others, weights, rules.areShares);

@@ -100,12 +100,13 @@ class Factors final : public RecommenderMethod {
 
  private:
   // The optimal penalty is larger if users and items have fewer ratings. The factor was determined with five
-  // data sets with 18 to 72 ratings per user or item.
+  // data sets with 18 to 72 ratings per user or item. A single wrong rating hardly changes the penalty.
   static FactorRules WithPenalty(FactorRules rules, const Ratings& ratings) {
+    constexpr double kShare = 0.22;
     if (!std::isnan(rules.penalty)) return rules;
     const double users = ratings.UserCount(), items = ratings.ItemCount();
     rules.penalty = rules.isAlternating && ratings.count > 0
-                        ? ratings.largest / 6 * std::sqrt((users + items) / ratings.count)
+                        ? kShare * ratings.rootMeanSquare * std::sqrt((users + items) / ratings.count)
                         : 0;
     return rules;
   }

@@ -73,8 +73,7 @@ Status PredictLocalItems(const TaskGroup& taskGroup, const RecommenderMethod& me
   RETURN_IF_FAILED(profiles.Gather(taskGroup, method, known, users));
   std::atomic<std::size_t> next = 0;
   return taskGroup.Threads().Run([&](PoolThread& thread) -> Status {
-    Profile profile(*method.ratings);
-    profile.guesses = fallback == Fallback::Means;
+    Profile profile(*method.ratings, fallback);
     std::vector<std::uint32_t> items;
     std::vector<std::size_t> places;
     std::vector<double> predicted;
@@ -88,8 +87,8 @@ Status PredictLocalItems(const TaskGroup& taskGroup, const RecommenderMethod& me
         places.push_back(k);
       }
       predicted.resize(items.size());
-      profile.guesses ? method.PredictAny(profile, items, predicted)
-                      : method.Predict(profile, items, predicted);
+      fallback == Fallback::Nothing ? method.Predict(profile, items, predicted)
+                                    : method.PredictAny(profile, items, predicted);
       for (std::size_t k = 0; k < places.size(); ++k) predictions[places[k]] = predicted[k];
     }
     return {};
@@ -170,7 +169,7 @@ Status HeldOut::Draw(const TaskGroup& taskGroup, const RatingRows& all) {
 
 Status HeldOut::Judge(const TaskGroup& taskGroup, const RecommenderMethod& method, const RatingRows& known) {
   std::vector<double> predictions;
-  RETURN_IF_FAILED(PredictRatings(taskGroup, method, ratings, known, predictions));
+  RETURN_IF_FAILED(PredictRatings(taskGroup, method, ratings, known, predictions, rules.fallback));
   RatingErrors errors;
   for (std::size_t i = 0; i < ratings.size(); ++i) {
     const auto& [user, item, rating] = ratings[i];

@@ -15,6 +15,7 @@ struct HoldOutRules {
   std::int64_t perUser = 1;      // number of items per user; negative: all except so many
   double liked = kMissing;       // lowest rating of a liked item; missing: the user's mean
   double seed = 0;
+  Fallback fallback = Fallback::Means;
 };
 
 // Errors of predicted ratings.
@@ -28,9 +29,6 @@ struct RatingErrors {
   void Merge(const RatingErrors& other);
   FitHistory::Errors Means() const;
 };
-
-// What replaces ratings that the method itself can't predict: means, or missing values.
-enum class Fallback { Means, Nothing };
 
 // Predicts ratings, which must be sorted by user, from `known`. Each process passes its own. Must be called
 // within a step of the task group, like the following functions.

@@ -526,8 +526,7 @@ Status PredictByPairs(ThreadPool& pool, const ItemPairs<Value>& pairs, const Rat
     std::vector<Row> rows;
     std::vector<std::size_t> ahead;
     Predict predict = original;
-    Profile profile(ratings);
-    profile.guesses = false;
+    Profile profile(ratings, Fallback::Nothing);
     for (std::size_t first; (first = kLanes * next++) < all.size() && !thread.MustStop();) {
       rows.assign(all.size(), Row());
       pairs.Visit(first, all, ahead, [&](std::size_t other, const Row& row) { rows[other] = row; });

@@ -57,12 +57,6 @@ class ItemRules final : public RecommenderMethod {
     Itemset found;
     return known.sets.Find(set, found) ? known.sets.CountOf(found) / known.baskets : kMissing;
   }
-  // Converts items to their numbers in the itemsets.
-  std::vector<std::uint32_t> NumbersOf(std::span<const std::uint32_t> items) const {
-    std::vector<std::uint32_t> numbers;
-    for (const std::uint32_t item : items) numbers.push_back(ofItems[item]);
-    return numbers;
-  }
 
   // The score of an item is the support of its set with the user's best items: as many of these as sets can
   // have, or fewer if that set isn't frequent.
@@ -99,33 +93,32 @@ class ItemRules final : public RecommenderMethod {
   // an infrequent item get no scores.
   void FindConfidences(const SparseRow<double>& owned, std::vector<double>& scores) const {
     std::ranges::fill(scores, kMissing);
-    const std::vector<std::uint32_t> numbers = NumbersOf(owned.columns);
-    for (const std::uint32_t& number : numbers) {
+    std::vector<bool> areOwned(known.items.size());
+    for (const std::uint32_t item : owned.columns) {
+      const std::uint32_t number = ofItems[item];
       if (number == kNone || std::isnan(SupportOf({&number, 1}))) return;
+      areOwned[number] = true;
     }
-    const auto isOwned = [&](std::uint32_t number) {
-      const std::uint32_t item = known.items[number];
-      return item != kNone && std::ranges::binary_search(owned.columns, item);
-    };
-    std::vector<std::uint32_t> set, ofUser, others;
-    for (std::uint32_t size = 2; size <= known.sets.LargestSize(); ++size) {
-      for (Itemset each{size, 0}; each.place < known.sets.Count(size); ++each.place) {
-        known.sets.ItemsOf(each, set);
-        ofUser.clear();
-        others.clear();
-        for (const std::uint32_t number : set) (isOwned(number) ? ofUser : others).push_back(number);
-        Itemset before;
-        if (ofUser.empty() || others.empty() || !known.sets.Find(ofUser, before)) continue;
-        const double confidence = known.sets.CountOf(each) / known.sets.CountOf(before);
-        if (!(confidence > leastConfidence)) continue;
-        // A rule predicts the last item of a set, or all others if the last one is the user's.
-        if (!isOwned(set.back())) others.assign(1, set.back());
-        for (const std::uint32_t number : others) {
-          if (known.items[number] == kNone) continue;
-          double& score = scores[known.items[number]];
-          if (!(score >= confidence)) score = confidence;
-        }
-      }
+    FindConfidences(areOwned, {}, {}, kNone, scores);
+  }
+  // The same with the sets that extend `set`, which consists of `ofUser`, a set of the user's items, and
+  // optionally another item. Sets with two other items would have no higher confidence than without one of
+  // these.
+  void FindConfidences(const std::vector<bool>& areOwned, Itemset set, Itemset ofUser, std::uint32_t other,
+                       std::vector<double>& scores) const {
+    if (set.size == known.sets.LargestSize()) return;
+    const auto [begin, end] = known.sets.ChildrenOf(set);
+    for (Itemset next{set.size + 1, begin}; next.place < end; ++next.place) {
+      const std::uint32_t item = known.sets.ItemAt(next);
+      if (!areOwned[item] && other != kNone) continue;
+      Itemset before = ofUser;
+      if (areOwned[item]) known.sets.Extend(before, item);
+      const std::uint32_t predicted = areOwned[item] ? other : item;
+      FindConfidences(areOwned, next, before, predicted, scores);
+      if (before.size == 0 || predicted == kNone || known.items[predicted] == kNone) continue;
+      const double confidence = known.sets.CountOf(next) / known.sets.CountOf(before);
+      double& score = scores[known.items[predicted]];
+      if (confidence > leastConfidence && !(score >= confidence)) score = confidence;
     }
   }
 

@@ -204,6 +204,11 @@ class Neighbours final : public RecommenderMethod {
     return rules.byThreshold ? count : std::min(count, static_cast<std::size_t>(std::max(rules.most, 1)));
   }
 
+  // Whether there is no prediction at all for an item. Our own client always gets one.
+  bool IsLeftOut(const Profile& user, std::size_t item) const {
+    return !hasAny[item] && user.fallback != Fallback::Means;
+  }
+
   // `of` returns the similarity with another item. `rated` is a buffer.
   template <typename Of>
   double Predict(const Profile& user, std::uint32_t item, std::vector<Neighbour>& rated, Of of) const {
@@ -215,7 +220,7 @@ class Neighbours final : public RecommenderMethod {
     return Combine(user, item, rated);
   }
   double Combine(const Profile& user, std::uint32_t item, std::vector<Neighbour>& rated) const {
-    if (!hasAny[item]) return kMissing;
+    if (IsLeftOut(user, item)) return kMissing;
     const std::size_t most = Most(rated.size());
     std::int32_t least = Similarity::kLeast;
     if (most < rated.size()) {
@@ -236,7 +241,7 @@ class Neighbours final : public RecommenderMethod {
   }
   // The same in single precision.
   float CombineApproximately(const Profile& user, std::size_t item, float sum, float units) const {
-    if (!hasAny[item]) return ApproximateRatings::kNothing;
+    if (IsLeftOut(user, item)) return ApproximateRatings::kNothing;
     const double weights = units * Similarity::kUnit;
     if (std::abs(weights - kLeastWeight) < kLeastWeight / 8) return std::numeric_limits<float>::quiet_NaN();
     const double its = weights > kLeastWeight ? ratings->ofItems[item].mean + sum / units

@@ -112,6 +112,18 @@ Status Collect(ThreadPool& pool, const Ratings& from, std::span<const std::uint3
   });
 }
 
+// Returns the median of the items' means, weighted by the number of their ratings.
+double FindUsualMean(std::span<const RatingMean> ofItems, double count) {
+  std::vector<RatingMean> ascending;
+  std::ranges::copy_if(ofItems, std::back_inserter(ascending),
+                       [](const RatingMean& its) { return its.count > 0; });
+  std::ranges::sort(ascending, {}, &RatingMean::mean);
+  for (double before = 0; const RatingMean& its : ascending) {
+    if (2 * (before += its.count) >= count) return its.mean;
+  }
+  return 0;
+}
+
 // Sends ratings to the processes of their users.
 Status Distribute(const TaskGroup& taskGroup, const DistributedNumbers& users, std::uint32_t items,
                   const std::vector<std::vector<Rating>>& lists, RatingRows& made) {
@@ -399,17 +411,22 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
     }
     void Merge(const Sums&) {}
   };
-  // The number of ratings and the largest absolute rating.
+  // The number of ratings, the largest absolute rating and the sum of squares.
   struct RatingStats {
     double largest = 0, count = 0;
+    CompensatedSum squares;
     void Add(std::uint32_t, const SparseRow<double>& row) {
       count += static_cast<double>(row.values.size());
-      // Missing ratings don't count.
-      for (const double rating : row.values) largest = std::max(largest, std::abs(rating));
+      for (const double rating : row.values) {
+        if (std::isnan(rating)) continue;
+        largest = std::max(largest, std::abs(rating));
+        squares.Add(rating * rating);
+      }
     }
     void Merge(const RatingStats& other) {
       largest = std::max(largest, other.largest);
       count += other.count;
+      squares.Merge(other.squares);
     }
   } stats;
   PerThread<std::vector<CompensatedSum>> found(taskGroup.Threads());
@@ -433,6 +450,8 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
   }
   ofAll = RatingMean(sum);
   if (ofAll.count == 0) ofAll.mean = 0;
+  usualMean = FindUsualMean(ofItems, ofAll.count);
+  rootMeanSquare = std::sqrt(stats.squares.Total() / std::max(ofAll.count, 1.0));
   if (taskGroup.IsAlone()) return {};
   const std::string_view name = users.Size() > 0 ? users[0].text : std::string_view();
   const std::vector<char> mine(name.begin(), name.end());

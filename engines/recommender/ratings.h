@@ -21,6 +21,7 @@
 
 #include "groups/text_keys.h"
 #include "host/api/missing.h"
+#include "numeric/statistics/compensated_sum.h"
 #include "request/request.h"
 #include "scan/task_group.h"
 #include "sparse/shared_keys.h"
@@ -83,29 +84,15 @@ class LocalItems {
   std::vector<std::uint32_t> all;
 };
 
-// Compensated summation, so that the order of numbers doesn't matter.
-struct CompensatedSum {
-  double count = 0, sum = 0, rest = 0;
-
-  void Add(double number) {
-    const double next = sum + number, added = next - sum;
-    rest += (sum - (next - added)) + (number - added);
-    sum = next;
-  }
-  void Merge(const CompensatedSum& other) {
-    Add(other.sum);
-    rest += other.rest;
-    count += other.count;
-  }
-  double Total() const { return sum + rest; }
-};
-
 struct RatingMean {
   double count = 0, mean = kMissing;
 
   RatingMean() = default;
   explicit RatingMean(const CompensatedSum& of)
       : count(of.count), mean(of.count > 0 ? of.Total() / of.count : kMissing) {}
+
+  // The mean with ten more ratings of the usual value, so that few ratings don't make an extreme mean.
+  double ShrunkTowards(double usual) const { return usual + (mean - usual) * count / (count + 10); }
 };
 
 struct RatingColumns {
@@ -152,8 +139,10 @@ struct Ratings {
   RatingRows rows;
   AreaVector<RatingMean> ofUsers, ofItems;  // of this process's users and of all items
   RatingMean ofAll;
-  double count = 0;    // including missing ones
-  double largest = 0;  // largest absolute value
+  double usualMean = 0;       // of an item: the weighted median, which a single wrong rating doesn't change
+  double count = 0;           // including missing ones
+  double largest = 0;         // largest absolute value
+  double rootMeanSquare = 0;  // without missing ones
 
  private:
   Status Describe(const TaskGroup& taskGroup);

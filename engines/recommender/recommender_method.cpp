@@ -225,9 +225,10 @@ class Picker {
 class ListMaker {
  public:
   ListMaker(const TaskGroup& itsTaskGroup, const RecommenderMethod& itsMethod, std::size_t itsMost,
-            const std::vector<char>& isWanted, bool distributesUsers)
+            const std::vector<char>& isWanted, Fallback itsFallback, bool distributesUsers)
       : taskGroup(itsTaskGroup),
         method(itsMethod),
+        fallback(itsFallback),
         areDistributed(distributesUsers),
         mine(TaskGroup(taskGroup.Threads(), areDistributed ? nullptr : taskGroup.Grid()),
              method.ratings->ItemCount()),
@@ -242,7 +243,7 @@ class ListMaker {
     const std::size_t first = areDistributed ? taskGroup.BeginOf(taskGroup.Rank(), users.size()) : 0,
                       end = areDistributed ? taskGroup.BeginOf(taskGroup.Rank() + 1, users.size())
                                            : users.size();
-    std::vector<Profile> profiles(end - first, Profile(*method.ratings));
+    std::vector<Profile> profiles(end - first, Profile(*method.ratings, fallback));
     for (std::size_t i = first; i < end; ++i) known.Show(i, profiles[i - first]);
     found.assign(users.size(), {});
     RETURN_IF_FAILED(method.HasApproximation() ? PredictApproximately(profiles, begins, found)
@@ -335,6 +336,7 @@ class ListMaker {
   Status FillEmpty(std::span<const Profile> users, std::size_t first, const std::vector<std::size_t>& begins,
                    std::vector<List>& found) const {
     for (const bool hidesKnown : {true, false}) {
+      if (!hidesKnown && fallback != Fallback::ForOtherClients) break;
       std::vector<char> areEmpty;
       for (const List& list : found) areEmpty.push_back(list.empty());
       RETURN_IF_FAILED(taskGroup.Agree());
@@ -387,6 +389,7 @@ class ListMaker {
 
   const TaskGroup& taskGroup;
   const RecommenderMethod& method;
+  const Fallback fallback;
   const bool areDistributed;  // users, instead of items
   const LocalItems mine;
   const std::size_t most;
@@ -397,7 +400,7 @@ class ListMaker {
 
 Status Recommend(const TaskGroup& taskGroup, const RecommenderMethod& method,
                  std::span<const std::uint32_t> users, std::size_t most, const std::vector<char>& isWanted,
-                 std::vector<std::vector<BestItems::Entry>>& found) {
+                 std::vector<std::vector<BestItems::Entry>>& found, Fallback fallback) {
   constexpr std::size_t kNumbers = std::size_t{1} << 26, kUsers = std::size_t{1} << 14;
   std::vector<std::uint32_t> order(users.size());
   std::iota(order.begin(), order.end(), 0);
@@ -408,7 +411,7 @@ Status Recommend(const TaskGroup& taskGroup, const RecommenderMethod& method,
   RETURN_IF_FAILED(taskGroup.Agree());
   Batches batches(taskGroup, users.size(), together);
   const bool areMany = !taskGroup.IsAlone() && std::cmp_greater_equal(batches.Total(), taskGroup.Size());
-  const ListMaker maker(taskGroup, method, most, isWanted,
+  const ListMaker maker(taskGroup, method, most, isWanted, fallback,
                         areMany && method.KnowsAllItems() && !method.HasApproximation());
   std::vector<List> lists;
   while (batches.Next()) {

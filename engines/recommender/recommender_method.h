@@ -38,10 +38,21 @@ struct SimilarUsers {
   std::vector<List> ofEach;
 };
 
+// What replaces predictions that a method itself can't make.
+enum class Fallback : std::uint8_t {
+  Means,  // of the user's and the item's ratings
+  // The same, but they ignore how many ratings an item has. Other clients than our own also get no
+  // predictions of nearest neighbours for items without similar ones, and their users' own items if no others
+  // are left.
+  ForOtherClients,
+  Nothing,  // missing values
+};
+
 // The data of one user that predictions use. Not thread-safe; can be reused for other users.
 class Profile {
  public:
-  explicit Profile(const Ratings& all) : ratings(all) {}
+  explicit Profile(const Ratings& all, Fallback itsFallback = Fallback::Means)
+      : ratings(all), fallback(itsFallback) {}
 
   // Selects a user with ratings that must outlive their use. `number` is TextKeys::kNone for an unknown user;
   // a missing mean is replaced with the overall one.
@@ -61,13 +72,15 @@ class Profile {
   }
   // Whether a rating is for the same item as the previous one, which takes precedence.
   bool IsAgain(std::size_t i) const { return i > 0 && items[i] == items[i - 1]; }
-  // The default prediction from means; missing if the caller only wants predictions of the method itself.
+  // The default prediction: the mean of the user's and the item's mean.
   double Guess(std::uint32_t item) const {
-    return guesses ? (ratings.ofItems[item].mean + mean) / 2 : kMissing;
+    if (fallback == Fallback::Nothing) return kMissing;
+    const RatingMean& its = ratings.ofItems[item];
+    return ((fallback == Fallback::Means ? its.ShrunkTowards(ratings.usualMean) : its.mean) + mean) / 2;
   }
 
   const Ratings& ratings;
-  bool guesses = true;  // whether Guess predicts from means
+  const Fallback fallback;
   std::uint32_t user = TextKeys::kNone;
   SparseRow<double> row;             // all items of the user, including unrated ones
   double mean = kMissing;            // of the user's ratings, or of all
@@ -127,8 +140,7 @@ class RecommenderMethod {
                                       const LocalItems& mine, ApproximateRatings& approximate) const;
   // Users with fewer ratings are new users, who get predictions from means.
   virtual std::size_t FewestRatings() const { return 2; }
-  // The popularity of each item, for users without other recommendations. Their own items are only
-  // recommended if there are no others.
+  // The popularity of each item, for users without other recommendations.
   virtual std::span<const double> Popularity() const { return {}; }
   // Adds the user factors that predictions need.
   virtual void AddFactors(std::vector<const UserFactors*>&) const {}
@@ -257,8 +269,9 @@ SharedMethod WithConfidence(const SharedMethod& rules, double least);
 SharedMethod ByNamesOfItems(const SharedMethod& rules);
 
 struct EnsembleRules {
-  bool areShares = false;   // weights are nonnegative and sum to 1
-  double liked = kMissing;  // lowest held-out rating of a liked item; missing: the user's mean
+  bool areShares = false;               // weights are nonnegative and sum to 1
+  double liked = kMissing;              // lowest held-out rating of a liked item; missing: the user's mean
+  Fallback fallback = Fallback::Means;  // for held-out ratings
 };
 struct EnsembleMember {
   EnsembleMember(SharedMethod itsMethod, const RatingRows* itsKnown = nullptr)
@@ -308,6 +321,6 @@ class BestItems {
 // group.
 Status Recommend(const TaskGroup& taskGroup, const RecommenderMethod& method,
                  std::span<const std::uint32_t> users, std::size_t most, const std::vector<char>& isWanted,
-                 std::vector<std::vector<BestItems::Entry>>& found);
+                 std::vector<std::vector<BestItems::Entry>>& found, Fallback fallback = Fallback::Means);
 
 }  // namespace zolt

@@ -433,16 +433,18 @@ void Itemsets::ItemsOf(Itemset set, std::vector<std::uint32_t>& items) const {
   }
 }
 
+Itemsets::Children Itemsets::ChildrenOf(Itemset set) const {
+  if (set.size == 0) return {0, Count(1)};
+  const AreaVector<std::uint32_t>& begins = levels[set.size - 1].begins;
+  return {begins[set.place], begins[set.place + 1]};
+}
+
 bool Itemsets::Extend(Itemset& set, std::uint32_t item) const {
   if (set.size >= levels.size()) return false;
   const AreaVector<std::uint32_t>& items = levels[set.size].items;
-  auto begin = items.begin(), end = items.end();
-  if (set.size > 0) {
-    const AreaVector<std::uint32_t>& begins = levels[set.size - 1].begins;
-    end = begin + begins[set.place + 1];
-    begin += begins[set.place];
-  }
-  const auto at = std::lower_bound(begin, end, item);
+  const Children children = ChildrenOf(set);
+  const auto end = items.begin() + children.end,
+             at = std::lower_bound(items.begin() + children.begin, end, item);
   if (at == end || *at != item) return false;
   set = {set.size + 1, static_cast<std::uint32_t>(at - items.begin())};
   return true;

@@ -45,6 +45,11 @@ class Itemsets {
   const Weights& WeightsOf(Itemset set) const;  // missing weights if the request has none
   void ItemsOf(Itemset set, std::vector<std::uint32_t>& items) const;
 
+  // The sets with one more item than this one, which may be empty: their places from `begin` to below `end`.
+  struct Children {
+    std::uint32_t begin, end;
+  };
+  Children ChildrenOf(Itemset set) const;
   // Adds an item, which must be larger than the others. Returns false if the new set isn't frequent.
   bool Extend(Itemset& set, std::uint32_t item) const;
   // Looks up a set by its items.

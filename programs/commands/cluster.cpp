@@ -51,7 +51,7 @@ struct ClusterOptions : TableRows {
 // K-means converges to a local optimum. Tries up to ten seeds, fewer for large tables, and returns the one
 // with the smallest sum of squares within clusters.
 double FindBestSeed(const ServerAddress& server, const ClusterOptions& options) {
-  constexpr std::int64_t kMostStarts = 10, kRowsForAll = 1'000'000;
+  constexpr std::int64_t kMostStarts = 10, kRowsForAll = 5'000'000;
   const std::int64_t rows = std::max<std::int64_t>(AskNumRows(server, options.Selected()), 1);
   const std::int64_t starts =
       options.radius > 0 ? 1 : std::clamp<std::int64_t>(kRowsForAll / rows, 1, kMostStarts);

@@ -21,7 +21,7 @@ namespace {
 constexpr const char* kMeasures =
     "The values of the columns are the vertices of an undirected graph; each row connects its values.\n\n"
     "Component: vertices that are connected by a path.\n"
-    "Community: vertices with more edges among each other than to the rest (Leiden algorithm).\n"
+    "Community: vertices that more rows connect with each other than with the rest (Leiden algorithm).\n"
     "Betweenness: number of shortest paths between two other vertices that lead through the vertex.\n"
     "Closeness: 1 divided by the mean distance to the other vertices of the component.\n\n"
     "--into NAME saves three tables: NAME (rows with their components), NAME_VERTICES (vertices with "

@@ -68,7 +68,8 @@ std::string PatternText(std::string text) {
 double CountBaskets(const ServerAddress& server, const Selection& rows, BasketRequest request) {
   ARMParms& parameters = request.parameters;
   parameters.flags &= parameters.kSkipMissing | parameters.kSkipMissingTimes | parameters.kSequences;
-  parameters.maxNumItems = parameters.sequMinNumItems = parameters.sequMaxNumItems = 1;
+  parameters.minNumItems = parameters.maxNumItems = 1;
+  parameters.sequMinNumItems = parameters.sequMaxNumItems = 1;
   constexpr std::size_t kBaskets = 1;  // row of the result table
   const QJTable summary = AskRules(server, rows, request).summary;
   return TextToNumber(summary.Columns()[1].TextAt(kBaskets)).value_or(0);

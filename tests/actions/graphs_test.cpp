@@ -293,6 +293,43 @@ TEST_P(Graphs, ReturnCommunitiesAndColors) {
   EXPECT_EQ(StatusOfRequest([&] { Links("T", query); }), ZOLT_E_BAD_PARM_VALUE);
 }
 
+// Everybody writes to everybody, but more often to the own team.
+TEST_P(Graphs, CountRepeatedEdgesForCommunities) {
+  constexpr int kPeople = 24, kTeam = 8;
+  const auto write = [&](const char* table, int within) {
+    Edges mails;
+    for (int a = 0; a < kPeople; ++a) {
+      for (int b = 0; b < a; ++b) {
+        const std::string one = std::to_string(100 + a), other = std::to_string(100 + b);
+        for (int i = a / kTeam == b / kTeam ? within : 10 + (a * b) % 3; i > 0; --i) {
+          mails.push_back(i % 2 == 0 ? std::pair(one, other) : std::pair(other, one));
+        }
+      }
+    }
+    AddEdges(table, mails);
+  };
+  const auto measure = [&](const ServerAddress& client, const char* table) {
+    HypergraphRequest query;
+    query.options = {.noCoord = 1, .community = 1, .centrality = 1};
+    return Vertices(AskHypergraph(client, {table}, query), {U"_Community_", U"_Betweenness_"});
+  };
+  write("TEAMS", 60);
+  write("CHANCE", 12);
+  std::set<std::pair<int, double>> teams;
+  std::set<double> communities;
+  for (const auto& [name, values] : measure(address, "TEAMS")) {
+    teams.emplace((std::stoi(name) - 100) / kTeam, values[0]);
+    communities.insert(values[0]);
+    EXPECT_EQ(values[1], 0) << name;
+  }
+  EXPECT_EQ(teams.size(), 3u);
+  EXPECT_EQ(communities.size(), 3u);
+  const Relay others = ForOtherClients(address);
+  for (const auto& found : {measure(address, "CHANCE"), measure(others.address, "TEAMS")}) {
+    for (const auto& [name, values] : found) ExpectValues(values, {0, 0});
+  }
+}
+
 TEST_P(Graphs, DistinguishNamespaces) {
   AddTable("T", {{U"x", {}, {"a", "b"}}, {U"y", {}, {"b", "c"}}, {U"zz", {}, {"a", "d"}}});
   // Names are encoded as bytes; a comma separates namespaces.

@@ -128,7 +128,7 @@ TEST_P(RecommenderMethodsTest, PredictsMeansForNewUsers) {
   users[200] = "a";
   const QJTable found = AskRecommendations(address, "R", ensemble, {.users = users});
   EXPECT_EQ(found.Rows(), 299u * 4 + 1);
-  EXPECT_THAT(LinesOf(found), testing::Contains("l 3.27381").Times(299));
+  EXPECT_THAT(LinesOf(found), testing::Contains("l 3.24176").Times(299));
 }
 
 TEST_P(RecommenderMethodsTest, RefusesInvalidEnsembles) {
@@ -181,17 +181,46 @@ TEST_P(RecommenderMethodsTest, LimitsSimilarUsersForOtherClients) {
   RecommendParms nearest = UserClusters(), threshold = nearest;
   nearest.numNeighbours = 10;
   threshold.neighbourhoodMode = 2;
-  threshold.simThreshold = 60;
+  threshold.simThreshold = 300;  // our own client gets larger similarities, as it standardizes x
   const Relay others = ForOtherClients(address);
   const auto predict = [&](const ServerAddress& client, const RecommendParms& parameters) {
     BuildMethod(client, "R", parameters, {}, TwoClusters());
-    return AskRecommendations(address, "R", parameters, {.users = {"a"}}).Columns()[4].Numbers()[0];
+    return AskRecommendations(client, "R", parameters, {.users = {"a"}}).Columns()[4].Numbers()[0];
   };
   EXPECT_NEAR(predict(address, nearest), 3 + (-0.5 * 50 + 1.5 / 2 + 1.5 / 4) / 50.75, 1e-12);
   EXPECT_NEAR(predict(others.address, nearest), 3 + (-0.5 * 50 + 1.5 / 2) / 50.5,
               1e-12);  // a has two ratings
   EXPECT_NEAR(predict(address, threshold), 2.5, 1e-12);
   EXPECT_NEAR(predict(others.address, threshold), (3 + 11 / 3.0) / 2, 1e-12);  // the means of a and l
+}
+
+// Clusters and distances don't depend on the units of the columns.
+TEST_P(RecommenderMethodsTest, StandardizesWhatDescribesUsers) {
+  const std::vector<std::string> names = Learn(40, 12, [](int user, int item) -> std::optional<double> {
+    if ((user + item) % 3 == 0) return {};
+    return item % 2 == (user < 20 ? 0 : 1) ? 5 - user % 2 : 1 + item % 3;
+  });
+  const auto recommend = [&](const ServerAddress& client, double unit) {
+    TestColumn age{U"age", {}}, income{U"income", {}}, same{U"same", std::vector<double>(40, 0.1)},
+        town{U"town", {}, {}};
+    for (int user = 0; user < 40; ++user) {
+      age.values.push_back((user < 20 ? 25 : 65) + user % 5);
+      income.values.push_back(unit * (user * 17 % 40));
+      town.texts.emplace_back(1, static_cast<char>('a' + user % 3));
+    }
+    AddTable("U", {{U"user", {}, names}, town, age, income, same});
+    Teach("U", RecommenderSource::Users);
+    AskDrop(address, "U");  // the recommender has its own copy
+    MethodOptions parts = TwoClusters();
+    parts.clusters.columns = {U"town", U"age", U"income", U"same"};
+    BuildMethod(client, "R", UserClusters(), {}, parts);
+    return LinesOf(AskRecommendations(client, "R", UserClusters(), {.users = names}));
+  };
+  const std::vector<std::string> found = recommend(address, 1);
+  EXPECT_EQ(found.size(), 160u);
+  EXPECT_EQ(recommend(address, 1024), found);
+  const Relay others = ForOtherClients(address);
+  EXPECT_NE(recommend(others.address, 1024), recommend(others.address, 1));
 }
 
 TEST_P(RecommenderMethodsTest, UsesTheFirstRowOfEachName) {
@@ -253,9 +282,12 @@ TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   parameters.recomFlags = parameters.kGoOn;
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.5"));
-  // Users who know all items get the most frequent ones.
-  EXPECT_EQ(Best(parameters, "b").size(), 4u);
-  EXPECT_THAT(Best(parameters, "b")[0], testing::EndsWith(" 1"));
+  // Users who know all items get nothing. Other clients get the most frequent items for them.
+  EXPECT_THAT(Best(parameters, "b"), testing::IsEmpty());
+  const Relay others = ForOtherClients(address);
+  const auto known = LinesOf(AskRecommendations(others.address, "R", parameters, {.users = {"b"}}));
+  EXPECT_EQ(known.size(), 4u);
+  EXPECT_THAT(known[0], testing::EndsWith(" 1"));
 
   // An item that is too rare for any rule.
   parameters.recomFlags = 0;
@@ -374,6 +406,53 @@ TEST_P(RecommenderMethodsTest, ContinuesTheFitOfFactors) {
   UploadRatings("V", "w:p1");
   Teach("V");
   EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
+}
+
+// The ratings are 4 or 2, and a single one is 33.
+TEST_P(RecommenderMethodsTest, FindsFactorsDespiteAWrongRating) {
+  const auto rate = [](int user, int item) { return (user + item) % 2 == 0 ? 4.0 : 2.0; };
+  Learn(30, 20, [&](int user, int item) -> std::optional<double> {
+    if ((user * 7 + item * 3) % 11 == 0) return {};
+    return user == 3 && item == 5 ? 33 : rate(user, item);
+  });
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+  parameters.svdTechnique = parameters.kAlternating;
+  parameters.svdLambda = kMissing;
+  parameters.factorCount = 3;
+  parameters.maxIterations = 50;
+  parameters.seed = 1;
+  const QJTable found = AskRecommendations(address, "R", parameters, {.users = {"1010"}});
+  ASSERT_GT(found.Rows(), 0u);
+  for (std::size_t i = 0; i < found.Rows(); ++i) {
+    const int item = std::stoi(std::string(found.Columns()[2].TextAt(i))) - 1000;
+    EXPECT_NEAR(found.Columns()[4].Numbers()[i], rate(10, item), 0.5) << item;
+  }
+}
+
+// A single user has rated item 1005, and one rating of item 1004 is wrong.
+TEST_P(RecommenderMethodsTest, RecommendsPopularItemsToNewUsers) {
+  Learn(20, 6, [](int user, int item) -> std::optional<double> {
+    if (item == 5) return user == 0 ? std::optional(5) : std::nullopt;
+    return user == 1 && item == 4 ? 1000 : 4 - item + user % 2;
+  });
+  const RecommendParms parameters = UsualRecommendParms(MethodKind::Avg);
+  const auto listItems = [&](const ServerAddress& client) {
+    const QJTable found = AskRecommendations(client, "R", parameters, {.users = {"new"}});
+    std::vector<std::string> items;
+    for (std::size_t i = 0; i < found.Rows(); ++i) items.emplace_back(found.Columns()[2].TextAt(i));
+    return items;
+  };
+  const Relay others = ForOtherClients(address);
+  EXPECT_THAT(listItems(address), ElementsAre("1004", "1000", "1005", "1001", "1002", "1003"));
+  EXPECT_THAT(listItems(others.address), ElementsAre("1004", "1005", "1000", "1001", "1002", "1003"));
+}
+
+TEST_P(RecommenderMethodsTest, RecommendsItemsWithoutSimilarOnes) {
+  Learn("a:i1j1 b:i1j1k1 c:j1k1l1");
+  const RecommendParms parameters = UsualRecommendParms(MethodKind::Knn);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 1", "l 1"));
+  const Relay others = ForOtherClients(address);
+  EXPECT_EQ(AskRecommendations(others.address, "R", parameters, {.users = {"a"}}).Rows(), 0u);
 }
 
 TEST_P(RecommenderMethodsTest, RecommendsNothingWithoutRatings) {

@@ -74,13 +74,13 @@ TEST_P(RecommenderTablesTest, LearnsFromSelectedRatings) {
   AddToRecommender(address, "S", RecommenderSource::Ratings, {"T", U"rate > 1"});
   const QJTable all = AskRecommendations(address, "S", means, {.users = {"nobody"}});
   DropRecommender(address, "S");
-  // i 5 3, j 3 5, k 4 2, l 3 2: a mean of 27/8
-  EXPECT_THAT(LinesOf(all), ElementsAre("i 3.6875", "j 3.6875", "k 3.1875", "l 2.9375"));
+  // i 5 3, j 3 5, k 4 2, l 3 2: a mean of 27/8, and ten more ratings of 3 for each item
+  EXPECT_THAT(LinesOf(all), ElementsAre("i 3.27083", "j 3.27083", "k 3.1875", "l 3.14583"));
 }
 
 TEST_P(RecommenderTablesTest, SelectsItemsByNameOrTable) {
   Learn(kKnown);
-  EXPECT_THAT(Best(means, "nobody", U"item in ('i', 'l')"), ElementsAre("l 3.27381", "i 3.23214"));
+  EXPECT_THAT(Best(means, "nobody", U"item in ('i', 'l')"), ElementsAre("l 3.24176", "i 3.23214"));
   EXPECT_EQ(StatusOfRequest([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
 
   UploadItems("ijk");
@@ -182,7 +182,7 @@ TEST_P(RecommenderTablesTest, RenamesClashingDescriptionColumns) {
   const std::string name(answer.Columns()[2].TextAt(1));
   const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"Rating", U"rating_2"}});
   ASSERT_EQ(rows.Rows(), 1u);
-  EXPECT_EQ(rows.Columns()[0].Numbers()[0], 3.5);
+  EXPECT_NEAR(rows.Columns()[0].Numbers()[0], (4 + 48 / 11.) / 2, 1e-12);
   EXPECT_EQ(rows.Columns()[1].Numbers()[0], 8);
   AskDrop(address, name);
 }

@@ -8,6 +8,7 @@
 #include "request/action_codes.h"
 #include "request/wire.h"
 #include "tests/actions/recommender_fixture.h"
+#include "tests/relay.h"
 
 namespace zolt {
 namespace {
@@ -18,7 +19,12 @@ TEST_P(RecommenderTest, MatchesKnownExamples) {
   Learn(kKnown);
   EXPECT_THAT(Best(UsualRecommendParms(MethodKind::Avg), "a"), ElementsAre("l 3.66667"));
   EXPECT_EQ(Best(UsualRecommendParms(MethodKind::Avg), "nobody").size(), 4u);
-  EXPECT_THAT(Best(UsualRecommendParms(MethodKind::Avg), "nobody"), testing::Contains("l 3.27381"));
+  // Item l has three ratings with the mean 10/3. Our own client adds ten of 3.25.
+  EXPECT_THAT(Best(UsualRecommendParms(MethodKind::Avg), "nobody"), testing::Contains("l 3.24176"));
+  const Relay others = ForOtherClients(address);
+  EXPECT_THAT(LinesOf(AskRecommendations(others.address, "R", UsualRecommendParms(MethodKind::Avg),
+                                         {.users = {"nobody"}})),
+              testing::Contains("l 3.27381"));
   EXPECT_THAT(Best(UsualRecommendParms(MethodKind::SlopeOne), "a"), ElementsAre("l 4.625"));
   RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
   nearest.simMeasure = 1;

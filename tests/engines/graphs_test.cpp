@@ -294,6 +294,9 @@ TEST_F(GraphsWithoutServer, AreMeasuredIndependentlyOfTheProcesses) {
       // Without shortest paths, each process only gets some of the edges.
       {{.places = true}, LayoutOptions::Springs},
       {{.places = true, .communities = true, .colors = true}, LayoutOptions::Distances},
+      {{.communities = true, .community = {.countsEdges = true}}, LayoutOptions::Distances},
+      {{.centrality = true, .communities = true, .community = {.countsEdges = true}},
+       LayoutOptions::Distances},
       {{.communities = true,
         .communityPlaces = true,
         .community = {.algorithm = CommunityOptions::AllAtOnceOnThreads}},

@@ -52,13 +52,19 @@ class RecommenderPairs : public testing::Test {
   // Recommendations for all users at once and for each one alone must be the best by `expect(user, item)`.
   template <typename Expect>
   void Compare(const RecommenderMethod& method, Expect expect) {
+    for (const Fallback fallback : {Fallback::Means, Fallback::ForOtherClients}) {
+      Compare(method, fallback, expect);
+    }
+  }
+  template <typename Expect>
+  void Compare(const RecommenderMethod& method, Fallback fallback, Expect expect) {
     constexpr std::size_t kMost = 5;
     const Ratings& ratings = *method.ratings;
     std::vector<std::uint32_t> users(ratings.users.Size());
     std::iota(users.begin(), users.end(), 0);
     std::vector<std::vector<BestItems::Entry>> found, alone;
-    ASSERT_TRUE(Recommend(pool, method, users, kMost, {}, found).Ok());
-    Profile profile(ratings);
+    ASSERT_TRUE(Recommend(pool, method, users, kMost, {}, found, fallback).Ok());
+    Profile profile(ratings, fallback);
     for (const std::uint32_t user : users) {
       profile.Show(user, ratings.rows[user], ratings.MeanOf(user));
       std::vector<double> best, predicted, expectedOfThem;
@@ -76,7 +82,7 @@ class RecommenderPairs : public testing::Test {
       ASSERT_THAT(expectedOfThem, Pointwise(DoubleNear(1e-6), best)) << user;
       ASSERT_THAT(predicted, Pointwise(DoubleNear(1e-6), expectedOfThem)) << user;
 
-      ASSERT_TRUE(Recommend(pool, method, {&user, 1}, kMost, {}, alone).Ok());
+      ASSERT_TRUE(Recommend(pool, method, {&user, 1}, kMost, {}, alone, fallback).Ok());
       ASSERT_TRUE(
           std::ranges::equal(alone[0], found[user], {}, &BestItems::Entry::item, &BestItems::Entry::item));
     }
@@ -124,7 +130,8 @@ class Expected {
 
   double ByNeighbours(const Profile& user, std::uint32_t item, const NeighbourRules& rules) const {
     const std::span<const Pair> row(&pairs[item * items], items);
-    if (std::ranges::none_of(row, &Pair::IsSimilar)) return kMissing;
+    const bool isLeftOut = user.fallback == Fallback::ForOtherClients;
+    if (isLeftOut && std::ranges::none_of(row, &Pair::IsSimilar)) return kMissing;
     // Similarity, and deviation of the user's rating from the mean.
     std::vector<std::pair<double, double>> near;
     for (std::size_t i = 0; i < user.items.size(); ++i) {

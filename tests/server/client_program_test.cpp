@@ -1117,6 +1117,18 @@ TEST_F(ClientProgram, FindsRulesDespiteLargeBaskets) {
               testing::HasSubstr("none of 2 baskets has two items"));
 }
 
+// There are too many pairs of items to find them all.
+TEST_F(ClientProgram, CountsBasketsDespiteAHugeOne) {
+  Run("(echo who,what; seq -f 1,%.0f 60000; for i in 2 3 4 5 6 7 8 9; do echo $i,tea; echo $i,milk; done) "
+      "> " +
+      file + "; zolt load " + file + " t");
+  for (const std::string support : {"4", "0.4"}) {
+    EXPECT_EQ(Run("zolt rules t --basket who --item what --csv --support " + support + " | sort").text,
+              "milk ==> tea,8,1,1.125\nrule,baskets,confidence,lift\ntea ==> milk,8,1,1.125\n")
+        << support;
+  }
+}
+
 TEST_F(ClientProgram, ReplacesRecommendersOnlyOnSuccess) {
   EXPECT_EQ(Run("zolt recommender info --csv").text, "Recommender,Owner,Time\n");
   Run("printf 'user,item,rating\\na,x,5\\na,y,3\\nb,x,4\\n' > " + file + "; zolt load " + file + " t");
@@ -1143,6 +1155,18 @@ TEST_F(ClientProgram, ReportsTheErrorOfRecommendations) {
   EXPECT_THAT(Run("zolt recommender build r svd --penalty 0 --factors 4").text,
               testing::HasSubstr("--penalty"));
   EXPECT_THAT(Run("zolt recommender build r svd").text, testing::Not(testing::HasSubstr("--penalty")));
+  Run("zolt recommender drop r");
+}
+
+// Each purchase is a rating of 1, so means have no error, but all items are the same to them.
+TEST_F(ClientProgram, RecommendsByMethodsThatDistinguishItems) {
+  Run("(echo user,item,rating; for u in $(seq 30); do for i in $(seq 9); do [ $((u * i % 7)) -lt 3 ] && echo "
+      "$u,$i,1; done; done) > " +
+      file + "; zolt load " + file + " t; zolt recommender create r t");
+  Run("for m in knn svd; do zolt recommender build r $m --hold-out 0.5; done");
+  const std::string best = Run("zolt recommender for r 5 --csv").text;
+  EXPECT_EQ(best, Run("zolt recommender for r 5 --method svd --csv").text);
+  EXPECT_NE(best, Run("zolt recommender for r 5 --method knn --csv").text);
   Run("zolt recommender drop r");
 }
 
