@@ -131,7 +131,8 @@ ColumnName ComposeName(TextView name, std::initializer_list<TextView> parts) {
 Status StoreInformation(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
                         const GroupBy& groupBy, const ForecastsByGroup& forecastsByGroup,
                         TemporaryTable& newTable) {
-  constexpr std::int64_t kInterval = 88, kUnit = 4, kModel = 1024, kAggregator = 6;
+  constexpr std::int64_t kInterval = 88, kUnit = 4, kAggregator = 6;
+  const std::int64_t model = IsOurClient(ccx) ? 64 : 1024;  // other clients expect more than any name needs
   const Transcoder& encoding = *ccx.visible.table->encoding;
   const std::vector<std::size_t> columns = query.Series();
   const std::string time = encoding.Encode(FieldText(query.timeVar));
@@ -149,7 +150,7 @@ Status StoreInformation(RequestContext& ccx, const ForecastQuery& query, const C
   layout.AddChrVar(U"_Interval_", kInterval);
   layout.AddChrVar(U"_Unit_", kUnit);
   for (const TextView name : NumbersOf(ccx, query)) layout.AddNumVar(U"_" + Text(name) + U"_");
-  layout.AddChrVar(U"_ModelUsed_", kModel);
+  layout.AddChrVar(U"_ModelUsed_", model);
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     const GroupForecasts& groupForecasts = forecastsByGroup[group];
     for (std::size_t i = 0; i < columns.size(); ++i) {
