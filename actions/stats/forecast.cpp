@@ -73,7 +73,8 @@ class Forecaster {
       group.forecasts->times.push_back(calendar.TimeAt(first + static_cast<std::int64_t>(i)));
     }
     for (const std::size_t covariate : query.Covariates()) {
-      group.forecasts->covariates.push_back(ForecastCovariate(ValuesOf(group, covariate), Options()));
+      group.forecasts->covariates.push_back(
+          ForecastCovariate(ValuesOf(group, covariate), OptionsFor(covariate)));
     }
   }
 
@@ -82,7 +83,12 @@ class Forecaster {
     const std::size_t periods = series.actual.size();
     series.stamps = group.periods.size();
     series.known = static_cast<std::size_t>(std::ranges::count_if(series.actual, IsNumber));
-    series.forecast = MakeForecast({series.actual, group.forecasts->covariates}, Options());
+    series.forecast = MakeForecast({series.actual, group.forecasts->covariates}, OptionsFor(column));
+    if (series.forecast.isLastUnusual) {
+      const auto last = std::ranges::find_if(series.actual.rbegin(), series.actual.rend(), IsNumber);
+      series.unusualTime =
+          calendar.BeginOf(group.forecasts->times[static_cast<std::size_t>(series.actual.rend() - last) - 1]);
+    }
     series.actual.resize(periods + ahead, kMissing);
     const bool isKnownOnly = query.Has(query.kKnownOnly);
     series.begin = query.Has(query.kAheadOnly) && !isKnownOnly ? periods : 0;
@@ -90,7 +96,13 @@ class Forecaster {
   }
 
  private:
-  ForecastOptions Options() const { return {calendar.Season(), calendar.LongSeason(), ahead, query.alpha}; }
+  ForecastOptions OptionsFor(std::size_t column) const {
+    return {.season = calendar.Season(),
+            .longSeason = calendar.LongSeason(),
+            .ahead = ahead,
+            .alpha = query.alpha,
+            .areCounts = query.aggregators[column] == statistic::n};
+  }
 
   std::int64_t PlaceOf(const GroupPeriods& group, std::size_t i) const {
     const std::uint32_t period = group.periods[i];

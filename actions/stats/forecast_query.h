@@ -9,6 +9,7 @@
 #include "actions/stats/wire.h"
 #include "engines/forecast/calendar.h"
 #include "engines/forecast/forecast.h"
+#include "host/api/missing.h"
 #include "request/parameters.h"
 
 namespace zolt {
@@ -66,6 +67,7 @@ struct SeriesForecast {
   Forecast forecast;
   std::size_t stamps = 0, known = 0;  // numbers of periods with rows, and with values
   std::size_t begin = 0, end = 0;     // range of periods that the client wants
+  double unusualTime = kMissing;      // where the period of the last value begins, if that is unusual
 };
 // Forecasts of one group.
 struct GroupForecasts {

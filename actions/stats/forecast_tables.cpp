@@ -17,7 +17,8 @@ struct Information {
   std::vector<double> numbers;
 };
 
-Information Describe(const ForecastQuery& query, const Calendar& calendar, const SeriesForecast& series) {
+Information Describe(const RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
+                     const SeriesForecast& series) {
   const std::size_t ahead = static_cast<std::size_t>(query.lead);
   const std::size_t periods = series.actual.size() - ahead;
   const char32_t* const unit = calendar.KindOfTimes() == DateKind::Dates       ? U"D"
@@ -32,13 +33,15 @@ Information Describe(const ForecastQuery& query, const Calendar& calendar, const
   if (query.Has(query.kCovariates))
     information.numbers.push_back(static_cast<double>(query.Covariates().size()));
   information.numbers.push_back(0);  // always success, because failed forecasts have no table
+  if (IsOurClient(ccx)) information.numbers.push_back(series.unusualTime);
   return information;
 }
 
-std::vector<TextView> NumbersOf(const ForecastQuery& query) {
+std::vector<TextView> NumbersOf(const RequestContext& ccx, const ForecastQuery& query) {
   std::vector<TextView> names{U"Seasonality", U"NStamps", U"NMissT", U"NPeriods", U"NFit", U"NFor"};
   if (query.Has(query.kCovariates)) names.push_back(U"NIndep");
   names.push_back(U"RunCode");
+  if (IsOurClient(ccx)) names.push_back(U"UnusualTime");
   return names;
 }
 
@@ -53,10 +56,10 @@ QJTable ForecastInfo(const RequestContext& ccx, const ForecastQuery& query, cons
   for (const TextView name : {U"Table", U"Variable", U"Aggregator", U"TimeStamp", U"Interval", U"Units"}) {
     columns.push_back({name, CellType::Character});
   }
-  for (const TextView name : NumbersOf(query)) columns.push_back({name});
+  for (const TextView name : NumbersOf(ccx, query)) columns.push_back({name});
   columns.push_back({U"ModelUsed", CellType::Character});
   table.AddColumns(columns);
-  const Information information = Describe(query, calendar, series);
+  const Information information = Describe(ccx, query, calendar, series);
   table.Add(TableName(ccx, query));
   table.Add(TextView(query.columns[column]->name));
   table.Add(NameOfAggregator(query.aggregators[column]).text);
@@ -91,11 +94,12 @@ QJTable ForecastTable(const RequestContext& ccx, const ForecastQuery& query, std
                     {U"StdErr"},
                     {U"Upper"},
                     {U"Lower"}});
-  const auto& [predicted, stdErr, lower, upper, model, isMedian, season, criterion] = series.forecast;
+  const Forecast& forecast = series.forecast;
   for (std::size_t i = series.begin; i < series.end; ++i) {
     table.AddRow(TableName(ccx, query), TextView(query.columns[column]->name),
-                 NameOfAggregator(query.aggregators[column]).text, times[i], series.actual[i], predicted[i],
-                 ResidualAt(series, i), stdErr[i], upper[i], lower[i]);
+                 NameOfAggregator(query.aggregators[column]).text, times[i], series.actual[i],
+                 forecast.predicted[i], ResidualAt(series, i), forecast.stdErr[i], forecast.upper[i],
+                 forecast.lower[i]);
   }
   return table;
 }
@@ -127,7 +131,8 @@ ColumnName ComposeName(TextView name, std::initializer_list<TextView> parts) {
 Status StoreInformation(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
                         const GroupBy& groupBy, const ForecastsByGroup& forecastsByGroup,
                         TemporaryTable& newTable) {
-  constexpr std::int64_t kInterval = 88, kUnit = 4, kModel = 1024, kAggregator = 6;
+  constexpr std::int64_t kInterval = 88, kUnit = 4, kAggregator = 6;
+  const std::int64_t model = IsOurClient(ccx) ? 64 : 1024;  // other clients expect more than any name needs
   const Transcoder& encoding = *ccx.visible.table->encoding;
   const std::vector<std::size_t> columns = query.Series();
   const std::string time = encoding.Encode(FieldText(query.timeVar));
@@ -144,12 +149,12 @@ Status StoreInformation(RequestContext& ccx, const ForecastQuery& query, const C
   layout.AddChrVar(U"_TimeStamp_", static_cast<std::int64_t>(time.size()));
   layout.AddChrVar(U"_Interval_", kInterval);
   layout.AddChrVar(U"_Unit_", kUnit);
-  for (const TextView name : NumbersOf(query)) layout.AddNumVar(U"_" + Text(name) + U"_");
-  layout.AddChrVar(U"_ModelUsed_", kModel);
+  for (const TextView name : NumbersOf(ccx, query)) layout.AddNumVar(U"_" + Text(name) + U"_");
+  layout.AddChrVar(U"_ModelUsed_", model);
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     const GroupForecasts& groupForecasts = forecastsByGroup[group];
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      const Information information = Describe(query, calendar, groupForecasts.series[i]);
+      const Information information = Describe(ccx, query, calendar, groupForecasts.series[i]);
       const auto encode = [&](TextView text) { return encoding.Encode(text); };
       RowWriter& row = rows.Add();
       row.Add(names[i]).Add(encode(NameOfAggregator(query.aggregators[columns[i]]).text)).Add(time);

@@ -121,7 +121,10 @@ bool Calendar::FindMonths() {
       days.push_back(date.day);
     }
     month = MedianOf(offsets);
-    day = MedianOf(days);
+    const auto isLast = [](const CalendarDate& date) {
+      return date.day == DaysInMonth(date.year, date.month);
+    };
+    day = std::ranges::all_of(dates, isLast) ? 31 : MedianOf(days);
     return true;
   }
   return false;
@@ -173,6 +176,10 @@ double Calendar::TimeAt(std::int64_t place) const {
   const auto itsYear = static_cast<std::int32_t>(year);
   const std::int32_t date = DayOf({itsYear, inYear, std::min(day, DaysInMonth(itsYear, inYear))});
   return kind == DateKind::DateTimes ? date * kDayLength : date;
+}
+
+double Calendar::BeginOf(double time) const {
+  return knownPeriod.code != 0 ? StepIntervals(time, 0, knownPeriod) : time;
 }
 
 }  // namespace zolt

@@ -32,6 +32,8 @@ class Calendar {
   std::int64_t LastPlace() const { return places.back(); }
   // Missing beyond the range of dates.
   double TimeAt(std::int64_t place) const;
+  // The beginning of the period with this time, such as the first day of a month, if the interval is known.
+  double BeginOf(double time) const;
 
   DateKind KindOfTimes() const { return kind; }
   std::string_view Interval() const { return interval; }

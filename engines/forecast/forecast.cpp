@@ -129,6 +129,12 @@ double MeanSquare(std::span<const double> errors) {
          static_cast<double>(errors.size());
 }
 
+double LargestOf(std::span<const double> errors) {
+  double largest = 0;
+  for (const double error : errors) largest = std::max(largest, std::abs(error));
+  return largest;
+}
+
 // One-step-ahead errors of a model.
 struct Errors {
   std::vector<double> ofKnown{};
@@ -145,6 +151,14 @@ struct Errors {
     const double mean = MeanSquare(all);
     const std::span<const double> late = std::span(all).last(static_cast<std::size_t>(lateOf()));
     return mean > 0 ? std::max(1.0, MeanSquare(late) / mean) : 1;
+  }
+
+  // Whether one of the latest errors is much larger than all before.
+  bool HaveLateOutlier() const {
+    constexpr double kMuch = 2;
+    const std::span<const double> all = ofKnown;
+    const std::size_t before = all.size() * 3 / 4;
+    return LargestOf(all.subspan(before)) > kMuch * LargestOf(all.first(before));
   }
 };
 
@@ -194,11 +208,12 @@ double WeightedMedian(std::span<WeightedValue> values) {
 // Returns the models whose forecasts are combined. None if the best one fits exactly, or if there are too few
 // values to compare models.
 std::vector<const FittedSmoother*> FindComparable(const std::vector<FittedSmoother>& fits,
-                                                  const FittedSmoother& best) {
+                                                  const FittedSmoother& best, bool mayHaveTrend) {
   std::vector<const FittedSmoother*> comparable;
   const double rounding = best.scaled->rounding;
   if (!(Variance(best) > rounding * rounding)) return comparable;
   for (const FittedSmoother& fit : fits) {
+    if (fit.model->hasTrend && !mayHaveTrend) continue;
     // Logarithms can't be compared with values.
     if (fit.scaled == best.scaled && fit.criterion < HUGE_VAL) comparable.push_back(&fit);
   }
@@ -240,11 +255,15 @@ Smoothing::Outlook ForecastSteps(std::span<const FittedSmoother* const> models, 
 // Writes expected values and limits of a model into a forecast.
 class ForecastWriter {
  public:
-  ForecastWriter(const FittedSmoother& itsFit, const Errors& errors, double alpha, Forecast& itsForecast)
-      : fit(itsFit), forecast(itsForecast), areRelative(errors.areRelative) {
+  ForecastWriter(const FittedSmoother& itsFit, const Errors& errors, const ForecastOptions& options,
+                 Forecast& itsForecast)
+      : fit(itsFit),
+        forecast(itsForecast),
+        areRelative(errors.areRelative),
+        least(options.areCounts ? 0 : -HUGE_VAL) {
     const double known = static_cast<double>(fit.scaled->known), free = DegreesOfFreedom(fit);
     if (known > 1) error = std::sqrt(MeanSquare(errors.ofKnown) * known / free);
-    zqt(&quantile, alpha / 2, free);
+    zqt(&quantile, options.alpha / 2, free);
     quantile = -quantile;
   }
 
@@ -264,7 +283,9 @@ class ForecastWriter {
 
  private:
   void Put(double value, double deviation, double low, double high) {
-    const auto known = [](double number) { return std::isfinite(number) ? number : kMissing; };
+    const auto known = [&](double number) {
+      return std::isfinite(number) ? std::max(number, least) : kMissing;
+    };
     forecast.predicted.push_back(known(value));
     forecast.stdErr.push_back(known(deviation));
     forecast.lower.push_back(known(low));
@@ -274,6 +295,7 @@ class ForecastWriter {
   const FittedSmoother& fit;
   Forecast& forecast;
   const bool areRelative;
+  const double least;          // possible value
   double error = kMissing;     // unknown with a single value
   double quantile = kMissing;  // of Student's t distribution, for the prediction limits
 };
@@ -326,6 +348,47 @@ class FittedSmoothers {
   std::vector<FittedSmoother> all;
 };
 
+// Whether other values show what a usual last value is. After constant ones, it may be a new price that
+// lasts.
+bool CanLastBeUnusual(std::span<const double> values) {
+  constexpr std::size_t kFewest = 6;
+  constexpr double kRounding = 1e-12;  // of means and sums
+  std::size_t known = 1;
+  double low = HUGE_VAL, high = -HUGE_VAL;
+  for (const double value : values.first(values.size() - 1)) {
+    if (!std::isfinite(value)) continue;
+    low = std::min(low, value);
+    high = std::max(high, value);
+    ++known;
+  }
+  return known >= kFewest && high - low > kRounding * std::max(std::abs(low), std::abs(high));
+}
+
+// If the error of the last value is much larger than all others, returns a usual value on the same side of
+// the expected one. The model may have been fitted without the last value.
+std::optional<double> ReplaceUnusual(std::span<const double> values, const FittedSmoother& fit) {
+  constexpr double kMuch = 1.5;
+  const ScaledValues& scaled = *fit.scaled;
+  double expected = 0;
+  std::vector<double> errors;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (!std::isfinite(values[i])) continue;
+    expected = scaled.middle + scaled.scale * fit.smoothing->Expected()[i];
+    if (fit.model->ofLogs) expected = std::exp(expected);
+    errors.push_back(values[i] - expected);
+  }
+  const double rounding = scaled.rounding * scaled.scale * (fit.model->ofLogs ? expected : 1);
+  const auto isLastUnusual = [&](std::span<const double> all) {
+    return std::abs(all.back()) > std::max(kMuch * LargestOf(all.first(all.size() - 1)), rounding);
+  };
+  const std::span<const double> others = std::span(errors).first(errors.size() - 1);
+  const double error = errors.back();
+  // Two such errors in a row are growth, or a new level.
+  const bool isSecond = isLastUnusual(others) && std::signbit(others.back()) == std::signbit(error);
+  if (!isLastUnusual(errors) || isSecond) return {};
+  return expected + std::copysign(LargestOf(others) / 2, error);
+}
+
 Forecast MissingForecast(std::size_t steps) {
   Forecast forecast;
   forecast.predicted = forecast.stdErr = forecast.lower = forecast.upper =
@@ -356,15 +419,33 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const double share =
       static_cast<double>(std::ranges::count(isIdle, false)) / static_cast<double>(isIdle.size());
 
-  const FittedSmoothers fits({values, usesCovariates ? series.covariates : std::span<const Covariate>()},
-                             options);
-  const FittedSmoother& best = fits.Best();
-  Forecast forecast{.model = best.model->name, .season = best.season, .criterion = best.criterion};
+  const std::span<const Covariate> covariates =
+      usesCovariates ? series.covariates : std::span<const Covariate>();
+  std::optional<FittedSmoothers> fits(std::in_place, Series{values, covariates}, options);
+  std::vector<double> usual;  // the values without an unusual last one
+  const auto fitAgain = [&](double last) {
+    usual.assign(values.begin(), values.end());
+    usual.back() = last;
+    fits.emplace(Series{usual, covariates}, options);
+  };
+  if (CanLastBeUnusual(values) && ReplaceUnusual(values, fits->Best())) {
+    fitAgain(kMissing);  // so that the expected value doesn't depend on the unusual one
+    if (const std::optional<double> instead = ReplaceUnusual(values, fits->Best())) fitAgain(*instead);
+  }
+
+  const FittedSmoother& best = fits->Best();
+  Forecast forecast{.model = best.model->name,
+                    .isLastUnusual = !usual.empty(),
+                    .season = best.season,
+                    .criterion = best.criterion};
   const Errors errors = ErrorsOf(best);
   const double growth = errors.Growth();
-  ForecastWriter writer(best, errors, options.alpha, forecast);
+  ForecastWriter writer(best, errors, options, forecast);
   for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
-  const std::vector<const FittedSmoother*> comparable = FindComparable(fits.All(), best);
+  // Models with a trend continue what may be an outlier or a part of the season.
+  const bool hasSeasons = options.season <= 1 || values.size() / 2 >= options.season;
+  const bool mayHaveTrend = best.model->hasTrend || (hasSeasons && !errors.HaveLateOutlier());
+  const std::vector<const FittedSmoother*> comparable = FindComparable(fits->All(), best, mayHaveTrend);
   forecast.isMedian = comparable.size() > 1;
   const Smoothing::Outlook ahead = ForecastSteps(comparable, best, steps - values.size(), share);
   for (std::size_t i = 0; i < ahead.values.size(); ++i) {

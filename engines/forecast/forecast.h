@@ -17,7 +17,8 @@ struct ForecastOptions {
   std::size_t season = 1;      // length of the seasonal cycle, used if it improves the model; 1: none
   std::size_t longSeason = 1;  // also tried if there are enough values
   std::size_t ahead = 6;
-  double alpha = 0.05;  // proportion of values outside the prediction limits
+  double alpha = 0.05;     // proportion of values outside the prediction limits
+  bool areCounts = false;  // neither forecasts nor limits are negative
 };
 
 // Values for each step of the series and of the forecast. They are missing if the series is too short, and
@@ -25,9 +26,10 @@ struct ForecastOptions {
 struct Forecast {
   std::vector<double> predicted{}, stdErr{}, lower{}, upper{};
   std::string_view model = "None";
-  bool isMedian = false;   // forecasts are the median of several models, of which `model` is the likeliest
-  std::size_t season = 1;  // of the selected model
-  double criterion = 0;    // AICc, by which models are compared; smaller is better
+  bool isMedian = false;  // forecasts are the median of several models, of which `model` is the likeliest
+  bool isLastUnusual = false;  // the last known value hardly affects the forecasts
+  std::size_t season = 1;      // of the selected model
+  double criterion = 0;        // AICc, by which models are compared; smaller is better
 };
 
 Forecast MakeForecast(const Series& series, const ForecastOptions& options);

@@ -246,7 +246,9 @@ void Smoothing::Fit() {
   std::ranges::sort(starts);
   Point best = Search(starts[0]);
   for (std::size_t i = 1; i < kTried; ++i) best = std::min(best, Search(starts[i]));
-  Evaluate(best.second, 0);
+  // The latest values of a long series hardly show rare events.
+  const double ofLeast = FirstSearched() > 0 ? Evaluate(bounds.low, 0) : HUGE_VAL;
+  if (Evaluate(best.second, 0) > ofLeast) Evaluate(bounds.low, 0);
 }
 
 // Levenberg-Marquardt: steps down as long as that improves the sum of squares.

@@ -10,6 +10,7 @@
 #include "actions/stats/wire.h"
 #include "client/derived.h"
 #include "client/rows.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
@@ -28,6 +29,7 @@ namespace {
 
 struct ForecastArguments : TableRows {
   std::vector<std::string> columns, by;
+  std::string condition;           // `where` as the user has written it, with dates instead of numbers
   std::string time, format, made;  // `format` defines the periods; by default the format of the time column
   std::int32_t ahead = 6;
   double limits = 95;
@@ -82,13 +84,18 @@ std::string ExplainModel(std::string components) {
   return "Model: " + ModelWords(components);
 }
 
+// Number of rows up to the last value. Later ones can have values of other columns.
+std::size_t KnownRows(const QJTable& forecast) {
+  std::size_t known = forecast.Rows();
+  while (known > 0 && IsMissing(forecast.Columns()[kActual].Numbers()[known - 1])) --known;
+  return known;
+}
+
 void ShowFuture(const ColumnStatistic& column, const QJTable& information, const QJTable& forecast,
                 const DateColumns& dates) {
   constexpr std::size_t kBefore = 12;  // number of past periods to show
   const auto numbers = [&](Place place) { return forecast.Columns()[place].Numbers(); };
-  std::size_t known = forecast.Rows();  // future rows can have values of other columns
-  while (known > 0 && IsMissing(numbers(kActual)[known - 1])) --known;
-  const std::size_t begin = known - std::min(known, kBefore);
+  const std::size_t known = KnownRows(forecast), begin = known - std::min(known, kBefore);
   double low = HUGE_VAL, high = -HUGE_VAL;
   for (std::size_t i = begin; i < forecast.Rows(); ++i) {
     for (const Place place : {kActual, kPredicted, kUpper, kLower}) {
@@ -148,7 +155,7 @@ void ExplainGaps(const ForecastArguments& arguments, const std::string& column, 
   std::string by;
   for (const std::string& each : arguments.by) by += (by.empty() ? "" : ",") + each;
   if (!by.empty()) by = " --by " + ForShell(by);
-  const std::string where = arguments.where.empty() ? "" : " --where " + ForShell(arguments.where);
+  const std::string where = arguments.condition.empty() ? "" : " --where " + ForShell(arguments.condition);
   const std::string sum = column + "_sum", literal = Encode(GenerateNLiteral(Decode(sum)));
   PrintInfo(column + " has no values in some periods, so its sum is missing there, not 0. For 0, write" +
             (isNamed ? "" : ", with the distance between periods as WIDTH") + ':');
@@ -170,6 +177,70 @@ void ExplainEmptyForecast(const ForecastArguments& arguments, const std::string&
   if (!std::ranges::all_of(predicted.last(ahead), IsMissing)) return;
   PrintInfo(column + " never has values at the times of the next periods, such as nights or weekends. " +
             "Use a larger --ahead than " + std::to_string(arguments.ahead) + '.');
+}
+
+// A period as the user sees it.
+std::string PeriodText(const ForecastArguments& arguments, const DateColumns& dates, double begin) {
+  const Text column = Decode(arguments.time);
+  return (dates.Has(column) ? "" : "period ") + dates.Show(column, begin);
+}
+
+// A time as conditions contain it: '2025-01-01', '2025-01-01T08:00:00', or a number.
+std::string LiteralOf(double time, DateKind kind) {
+  constexpr double kDay = 86400;
+  constexpr int kExact = 24;
+  if (kind == DateKind::None) return NumberToText(time, kExact);
+  const bool isMidnight = kind == DateKind::DateTimes && std::fmod(time, kDay) == 0;
+  char date[kLongestDate];
+  char* const end =
+      isMidnight ? WriteDate(DateKind::Dates, 0, time / kDay, date) : WriteDate(kind, 0, time, date);
+  return '\'' + std::string(&date[0], end) + '\'';
+}
+
+// Explains how to leave out a period that isn't over yet, given its beginning.
+void ExplainUnfinishedPeriod(const ForecastArguments& arguments, const DateColumns& dates, double begin) {
+  const Text column = Decode(arguments.time);
+  std::string where = Encode(GenerateNLiteral(column)) + " < " + LiteralOf(begin, dates.KindOf(column));
+  if (!arguments.condition.empty()) where = '(' + arguments.condition + ") and " + where;
+  PrintInfo("If " + PeriodText(arguments, dates, begin) + " isn't over yet, leave it out:");
+  // Without line breaks, so that it can be pasted.
+  std::fprintf(stderr, "--where %s\n", ForShell(where).c_str());
+}
+
+void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns& dates,
+                          std::span<const QJTable> information, std::span<const QJTable> forecasts) {
+  double last = kMissing;
+  for (std::size_t i = 0; i < std::min(information.size(), forecasts.size()); ++i) {
+    const double begin = ColumnNamed(information[i], U"UnusualTime", CellType::Numeric).Numbers()[0];
+    const std::size_t known = KnownRows(forecasts[i]);
+    if (IsMissing(begin) || known == 0) continue;
+    const ColumnStatistic& column = arguments.measured.at(i);
+    const double value = forecasts[i].Columns()[kActual].Numbers()[known - 1];
+    PrintInfo("The last value of " + column.Word() + ", " + column.Show(value, dates) + " in " +
+              PeriodText(arguments, dates, begin) + ", is unusual and hardly affects the forecast.");
+    last = std::fmax(last, begin);
+  }
+  if (!IsMissing(last)) ExplainUnfinishedPeriod(arguments, dates, last);
+}
+
+void ExplainUnusualGroups(const ServerAddress& server, const ForecastArguments& arguments,
+                          const std::string& information) {
+  std::vector<std::string> keys;
+  for (const std::string& each : arguments.by) keys.push_back(GroupColumn(each).name);
+  const Text time[] = {U"_UnusualTime_"};
+  double last = kMissing;
+  std::int64_t groups = 0;
+  AskGroupSummary(server, TableRows{information, "not missing(_UnusualTime_)"}.Selected(keys), time,
+                  [&](const GroupStatistics& group) {
+                    last = std::fmax(last, group.columns.at(0).max);
+                    ++groups;
+                  });
+  if (groups == 0) return;
+  DateColumns dates(server, arguments.table);
+  dates.Use(Decode(arguments.time), arguments.format);
+  PrintInfo("The last value is unusual in " + CountText(groups, "group") +
+            " and hardly affects the forecast there.");
+  ExplainUnfinishedPeriod(arguments, dates, last);
 }
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
@@ -198,6 +269,7 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
     areGapsExplained = true;
     ExplainGaps(arguments, column.name, ColumnNamed(its, U"Interval", CellType::Character).TextAt(0));
   }
+  ExplainUnusualValues(arguments, dates, information, forecasts);
 }
 
 // Renames the columns of a saved forecast, whose names the server may have shortened.
@@ -237,21 +309,19 @@ class FutureRows final : public RowStream {
 void ForecastGroups(const ServerAddress& server, const ForecastArguments& arguments) {
   const ScopedTable groups(server, AskPartition(server, arguments.Selected(arguments.by)));
   ForecastRequest wanted = WantedBy(arguments);
-  if (arguments.made.empty()) wanted.flags = ForecastParms::kAheadOnly;
-  const auto sum = std::ranges::find(arguments.measured, statistic::sum, &ColumnStatistic::statistic);
-  if (sum != arguments.measured.end()) wanted.flags |= ForecastParms::kInformation;
+  wanted.flags = ForecastParms::kInformation;
+  if (arguments.made.empty()) wanted.flags |= ForecastParms::kAheadOnly;
   const std::vector<std::string> tables = AskForecastTables(server, {groups.Name()}, wanted).tables;
-  const std::string made = tables.at(tables.size() - 1);
-  if (tables.size() > 1) {
-    const ScopedTable information(server, tables.front());
-    const QJTable gaps =
-        AskRows(server, {.rows = {information.Name(), U"_Aggregator_ = 'Sum' and _NMissT_ > 0"},
-                         .columns = {U"_Variable_", U"_Interval_"},
-                         .count = 1});
-    if (gaps.Rows() > 0) {
-      ExplainGaps(arguments, std::string(gaps.Columns()[0].TextAt(0)), gaps.Columns()[1].TextAt(0));
-    }
+  const std::string made = tables.at(1);
+  const ScopedTable information(server, tables.front());
+  const QJTable gaps =
+      AskRows(server, {.rows = {information.Name(), U"_Aggregator_ = 'Sum' and _NMissT_ > 0"},
+                       .columns = {U"_Variable_", U"_Interval_"},
+                       .count = 1});
+  if (gaps.Rows() > 0) {
+    ExplainGaps(arguments, std::string(gaps.Columns()[0].TextAt(0)), gaps.Columns()[1].TextAt(0));
   }
+  ExplainUnusualGroups(server, arguments, information.Name());
   if (!arguments.made.empty()) return SaveResult(server, made, arguments.made);
   const ScopedTable shown(server, made);
   RowRequest request{.rows = {made}};
@@ -269,6 +339,9 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
 void AddForecast(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<ForecastArguments>();
   AddRows(command, *arguments);
+  command.get_option("--where")->each([arguments](const std::string& condition) {
+    if (arguments->condition.empty()) arguments->condition = condition;
+  });
   AddList(command, "columns", arguments->columns,
           "Columns to forecast. Rows of the same period are averaged; units:sum adds them up. Statistics: " +
               ColumnStatistic::Statistics())

@@ -51,7 +51,7 @@ TEST_P(ForecastActionTest, ForecastsMonths) {
   wanted.flags = ForecastParms::kInformation;
   const std::vector<QJTable> tables = AskForecasts(address, {"T", U"g = 1"}, wanted);
   ASSERT_EQ(tables.size(), 2u);
-  EXPECT_THAT(RowLines(tables[0]), ElementsAre("T x Mean day MONTH D 1 10 0 10 10 3 0 Level, trend"));
+  EXPECT_THAT(RowLines(tables[0]), ElementsAre("T x Mean day MONTH D 1 10 0 10 10 3 0 . Level, trend"));
   EXPECT_EQ(tables[1].Name(), U"Forecast");
   EXPECT_THAT(Rounded(Numbers(tables[1], U"Date")),
               ElementsAre(4, 35, 64, 95, 125, 156, 186, 217, 248, 278, 309, 339, 370));
@@ -127,6 +127,47 @@ TEST_P(ForecastActionTest, KeepsForecastsOfPartitions) {
       AskRows(address, {.rows = {saved.tables[1], U"_Date_ > 300"}, .order = {U"g", U"_Date_"}});
   EXPECT_THAT(Rounded(Numbers(ahead, U"g")), ElementsAre(1, 1, 1, 2, 2, 2));
   EXPECT_THAT(Rounded(Numbers(ahead, U"_x_Mean_Predict_")), ElementsAre(30, 32, 34, 70, 67, 64));
+}
+
+// The last month of group 1 has hardly begun.
+TEST_P(ForecastActionTest, TellsWhichLastValuesAreUnusual) {
+  constexpr double kNovember = 305;
+  std::vector<double> day, group, x;
+  for (int month = 0; month < 11; ++month) {
+    for (const double g : {1, 2}) {
+      day.push_back(31 * month + 2);
+      group.push_back(g);
+      x.push_back(g == 1 && month == 10 ? 5 : 100 * g + std::cos(month * month * month));
+    }
+  }
+  AddTable("ROWS", {{U"day", day}, {U"g", group}, {U"x", x}});
+  ForecastRequest wanted = monthly;
+  wanted.flags = ForecastParms::kInformation | ForecastParms::kAheadOnly;
+  std::vector<double> alone;
+  for (const auto& [where, time] : {std::pair(U"g = 1", kNovember), {U"g = 2", kMissing}}) {
+    const std::vector<QJTable> tables = AskForecasts(address, {"ROWS", where}, wanted);
+    const double found = Numbers(tables.at(0), U"UnusualTime").at(0);
+    EXPECT_TRUE(found == time || (IsMissing(found) && IsMissing(time))) << found;
+    std::ranges::copy(Numbers(tables.at(1), U"Predict"), std::back_inserter(alone));
+  }
+  EXPECT_NEAR(alone.front(), 100, 2);
+
+  Selection rows{.table = "ROWS"};
+  rows.by.columns = {U"g"};
+  RenameTemporary(address, AskPartition(address, rows), "T");
+  const SavedForecasts saved = AskForecastTables(address, {"T"}, wanted);
+  const QJTable information =
+      AskRows(address, {.rows = {saved.tables.at(0)}, .columns = {U"g", U"_UnusualTime_"}});
+  EXPECT_THAT(RowLines(information), testing::UnorderedElementsAre("1 305", "2 ."));
+  const QJTable ahead = AskRows(address, {.rows = {saved.tables.at(1)}, .order = {U"g", U"_Date_"}});
+  EXPECT_EQ(Numbers(ahead, U"_x_Mean_Predict_"), alone);
+
+  const Relay others = ForOtherClients(address);
+  const QJTable known = AskForecasts(others.address, {"ROWS", U"g = 1"}, wanted).at(0);
+  EXPECT_THAT(RowLines(known), ElementsAre("ROWS x Mean day MONTH D 1 11 0 11 11 3 0 Level"));
+  const SavedForecasts ofOthers = AskForecastTables(others.address, {"T"}, wanted);
+  EXPECT_EQ(AskRows(address, {.rows = {ofOthers.tables.at(0)}}).Columns().size() + 1,
+            AskRows(address, {.rows = {saved.tables.at(0)}}).Columns().size());
 }
 
 TEST_P(ForecastActionTest, UsesCovariates) {

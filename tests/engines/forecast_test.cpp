@@ -139,6 +139,84 @@ TEST(ForecastTest, LimitsHandleAnOutlier) {
   }
 }
 
+// A month that has hardly begun, a peak, or a typing error.
+TEST(ForecastTest, UnusualLastValuesHardlyMatter) {
+  constexpr double kSeason[] = {1, 1.4, 2, 1.7, 1.2, 0.8};
+  std::vector<double> level, line, negative, growth;  // the last one is fitted to logarithms
+  for (int i = 0; i < 24; ++i) {
+    const double error = std::cos(i * i * i);
+    level.push_back(100 + error);
+    line.push_back(100 + 5 * i + error);
+    negative.push_back(-100 - 20 * kSeason[i % 6] + error);
+    growth.push_back(50 * std::exp(0.03 * i) * kSeason[i % 6] * (1 + 0.01 * error));
+  }
+  for (const auto& [values, season] : {std::pair(level, 1u), {line, 1u}, {negative, 6u}, {growth, 6u}}) {
+    const ForecastOptions options{.season = season, .ahead = 6};
+    const Forecast usual = MakeForecast({values}, options);
+    EXPECT_FALSE(usual.isLastUnusual);
+    for (const double factor : {0.06, 3.0, 0.0, -1.0, 1e3, 1e12}) {
+      std::vector<double> changed = values;
+      changed.back() *= factor;
+      const Forecast forecast = MakeForecast({changed}, options);
+      EXPECT_TRUE(forecast.isLastUnusual) << factor;
+      for (std::size_t i = 24; i < 30; ++i) {
+        EXPECT_NEAR(forecast.predicted[i] / usual.predicted[i], 1, 0.05) << values[0] << ", " << factor;
+        EXPECT_LT(forecast.upper[i] - forecast.lower[i], 2 * (usual.upper[i] - usual.lower[i]));
+      }
+    }
+  }
+}
+
+TEST(ForecastTest, LastValuesThatMayLastAreUsual) {
+  const std::vector<double> kCases[] = {
+      {10, 10, 10, 10, 10, 10, 10, 15},                      // a new price
+      {0.3, 0.1 + 0.2, 0.3, 0.3, 0.1 + 0.2, 0.3, 0.3, 0.5},  // the same with rounding errors
+      {100, 200, 400, 800, 1600, 3200, 6400, 12800},         // growth
+      {100, 102, 99, 101, 103, 98, 100, 101, 150, 210},      // a new level
+      {100, 102, kMissing, 99, kMissing, 101, 6},            // too few values
+      {1, 2, 3, 4, 5, 6, 7, 8, 9, 10.000000001},             // a rounding error
+      {0, 0, 0, 0, 0, 0, 0, 0},
+  };
+  for (const std::vector<double>& values : kCases) {
+    EXPECT_FALSE(MakeForecast({values}, {.season = 12}).isLastUnusual) << values.back();
+  }
+}
+
+// The best models have no trend, but others continue the fall at the end, or the rising part of a year.
+TEST(ForecastTest, OutliersAndPartsOfSeasonsAreNoTrends) {
+  std::vector<double> orders;
+  for (int i = 0; i < 24; ++i) orders.push_back(183 + 4 * i % 29);
+  orders.insert(orders.end(), {0, 0});
+  const Forecast afterFall = MakeForecast({orders}, {.season = 12, .ahead = 12});
+  for (std::size_t i = orders.size(); i < orders.size() + 12; ++i) {
+    EXPECT_NEAR(afterFall.predicted[i], 0, 20);
+  }
+  const double spring[] = {100, 102, 103, 101, 106, 107, 105, 109, 108, 112};
+  const Forecast year = MakeForecast({spring}, {.season = 12}), line = MakeForecast({spring}, {});
+  EXPECT_EQ(year.model, "Level");
+  EXPECT_NEAR(year.predicted.back(), 111, 1);
+  EXPECT_GT(line.predicted.back(), 115);
+}
+
+TEST(ForecastTest, CountsAreNeverNegative) {
+  const double falling[] = {100, 88, 79, 70, 59, 51, 40, 29, 21, 10};
+  EXPECT_LT(MakeForecast({falling}, {}).predicted.back(), 0);
+  const Forecast forecast = MakeForecast({falling}, {.areCounts = true});
+  for (const std::vector<double>& numbers : {forecast.predicted, forecast.lower, forecast.upper}) {
+    EXPECT_GE(std::ranges::min(numbers), 0);
+  }
+  EXPECT_EQ(ForecastCovariate(falling, {.areCounts = true}).values.back(), 0);
+}
+
+TEST(ForecastTest, RareEventsHaveTheirRate) {
+  constexpr std::size_t kApart = 10'007;
+  std::vector<double> minutes(20 * kApart + 1);
+  for (std::size_t i = 0; i < minutes.size(); i += kApart) minutes[i] = 1;
+  const double rate = MakeForecast({minutes}, {.ahead = 1, .areCounts = true}).predicted.back();
+  EXPECT_GT(rate, 0.5 / kApart);
+  EXPECT_LT(rate, 2.0 / kApart);
+}
+
 TEST(ForecastTest, ShortSeriesAreContinued) {
   const double one[] = {kMissing, 4}, two[] = {4, 6};
   const Forecast ofOne = MakeForecast({one}, {.season = 12, .ahead = 2});
@@ -308,6 +386,7 @@ TEST(CalendarTest, DetectsPeriods) {
       {{0, 91, 182, 366}, DateKind::Dates, "QTR", 4, 456},
       {{0, 366, 731}, DateKind::None, "YEAR", 2, 1096},
       {{30, 59, 90, 120}, DateKind::Dates, "MONTH", 3, 151},  // last days of months
+      {{90, 181, 273}, DateKind::Dates, "QTR", 2, 365},       // last days of quarters
       {{3, 4, 5, 8}, DateKind::Dates, "DAY", 5, 9},
       {{3, 10, 24}, DateKind::Dates, "WEEK", 3, 31},
       {{7200, 10800, 18000}, DateKind::DateTimes, "HOUR", 3, 21600},

@@ -327,6 +327,51 @@ TEST_F(ClientProgram, ExplainsHowToForecastSumsOfZero) {
   }
 }
 
+// The condition in the message can be pasted, and leaves out exactly the period that it names.
+TEST_F(ClientProgram, ExplainsUnusualLastValues) {
+  std::ofstream csv(file);
+  csv << "day,at,\"it's a \"\"$day\"\"\",step,shop,n\n";
+  for (int i = 0; i < 20; ++i) {
+    const std::string month = std::to_string(100 + i % 12 + 1).substr(1),
+                      hour = std::to_string(100 + i).substr(1);
+    const std::string day = std::to_string(2023 + i / 12) + '-' + month + "-05";
+    for (const std::string shop : {"a", "b"}) {
+      csv << day << ",2024-01-01 " << hour << ":30:00," << day << ',' << 0.1 * i << ',' << shop << ','
+          << (i < 19        ? 100 + i * i % 7
+              : shop == "a" ? 3
+                            : 5)
+          << '\n';
+    }
+  }
+  csv.close();
+  Run("zolt load " + file + " t");
+  const struct {
+    std::string options, message, where, next;
+  } kCases[] = {
+      {"--time day:month", "The last value of n:mean, 4 in 2024-08, is unusual", "day < '2024-08-01'",
+       "2024-08"},
+      {"--time at", "4 in 2024-01-01T19:30:00, is unusual", "at < '2024-01-01T19:30:00'",
+       "2024-01-01T19:30:00"},
+      {"--time step", "4 in period 1.9, is unusual", "step < 1.9", "1.9"},
+      {R"(--time "it's a \"\$day\"")", "4 in 2024-08-05, is unusual", "'it''s a \"$day\"'n < '2024-08-05'",
+       "2024-08-05"},
+      {"--time day:quarter --where \"day > '2022-01-01' or n = 1\"", "in 2024Q3, is unusual",
+       "(day > '2022-01-01' or n = 1) and day < '2024-07-01'", "2024Q3"},
+      {"--time day:month --by shop", "The last value is unusual in 2 groups", "day < '2024-08-01'",
+       "2024-08"},
+  };
+  for (const auto& [options, message, where, next] : kCases) {
+    const std::string forecast = "zolt forecast t n --ahead 1 --csv " + options;
+    const std::string advice = Run(forecast + " 2>&1 > /dev/null").text;
+    EXPECT_THAT(advice, testing::HasSubstr(message));
+    const std::string pasted = advice.substr(std::min(advice.find("--where"), advice.size()));
+    EXPECT_EQ(Run("printf %s " + pasted).text, "--where" + where) << options;
+    const std::string last = Run(forecast.substr(0, forecast.find(" --where")) + ' ' + pasted).text;
+    EXPECT_THAT(last, testing::ContainsRegex("(\n|,)" + next + ",[^\n]*\n$")) << options;
+    EXPECT_THAT(last, testing::Not(testing::HasSubstr("unusual"))) << options;
+  }
+}
+
 TEST_F(ClientProgram, ForecastsCountsOfDates) {
   Run("(echo day; for i in 01 02 02 05; do echo 2024-01-$i; done) > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt forecast t day:n --time day:day --csv | cut -d, -f 1,2 | sed '1d;6q'").text,
