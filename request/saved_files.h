@@ -14,8 +14,9 @@ std::string SharedFolder(QJHandle& host);
 
 // Name or number of the user for whom the server has saved a file.
 std::string OwnerOf(const Descriptor& file);
-// The users who may change the table that was saved, as Readers describes them. Empty if only the owner may,
-// and for files of earlier versions, which ignore this.
+// The users who may change the table that was saved, as Readers describes them. Empty for files of earlier
+// versions. Always stored: a private file that is restored over a shared one would keep the users of that
+// one.
 std::string ChangersOf(const Descriptor& file);
 void SetChangers(const Descriptor& file, const std::string& users);
 

@@ -186,7 +186,7 @@ Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::st
     if (!isAllowed) return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
   }
   if (!owner.empty()) file.File().SetOwner(owner);
-  if (!changers.empty() && changers != owner) SetChangers(file.File(), changers);
+  SetChangers(file.File(), changers.empty() ? owner : changers);
   return RestrictAccess(ccx, file.File());
 }
 

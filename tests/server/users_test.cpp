@@ -1,9 +1,11 @@
 // Protection of the users of one machine from each other. These tests need root to act as several users.
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <grp.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
 #include <poll.h>
+#include <pwd.h>
 #include <sys/inotify.h>
 #include <sys/xattr.h>
 
@@ -638,6 +640,63 @@ TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
       table.Finish();
     });
     for (const uid_t user : {kBob, kAnna, kBob}) as(user, [&] { save("SHARED", "SHARED"); });
+
+    // She restores a private file over a shared one.
+    as(kAnna, [&] { save("HERS", "HERS"); });
+    EXPECT_TRUE(
+        RunCommand("cp -a " + (files / "HERS.ulbhdat").string() + " " + (files / "SHARED.ulbhdat").string())
+            .hasSucceeded);
+    as(kBob, [&] { EXPECT_EQ(ReplaceFile(server, "SHARED", "SHARED"), ZOLT_E_NOT_AUTHORIZED); });
+  }
+  fs::remove_all(folder);
+}
+
+// New files in a folder with the setgid bit have the group of the folder, whoever creates them.
+TEST(SharedServer, KnowsWhichUsersBelongToTheGroupsOfTheirFiles) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  const passwd* const stranger = getpwnam("daemon");
+  const group* const team = getgrnam("games");
+  if (!stranger || !team) GTEST_SKIP() << "This machine lacks some of the usual users.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
+  const fs::path folder = fs::path(testing::TempDir()) / ("members_" + std::to_string(getpid())),
+                 files = folder / "files", ofTeam = folder / "team";
+  for (const fs::path& each : {files, ofTeam}) fs::create_directories(each);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  EXPECT_EQ(chown(ofTeam.c_str(), 0, team->gr_gid), 0);
+  fs::permissions(ofTeam, fs::perms::all | fs::perms::set_gid);
+  {
+    const ServerProgram program(3, {"--keys", folder, "--access", "666", "--files", files});
+    const ServerAddress& server = program.Address();
+    AsMember(kAnna, {team->gr_gid}, [&] {
+      UploadFor(server, "HERS", 0660);
+      EXPECT_EQ(ReplaceFile(server, "HERS", "shared"), Status());
+    });
+    AsMember(kBob, {team->gr_gid}, [&] {
+      UploadFor(server, "HIS", 0660);
+      EXPECT_EQ(ReplaceFile(server, "HIS", "shared"), Status());
+    });
+    AsMember(stranger->pw_uid, {stranger->pw_gid}, [&] { UploadFor(server, "EVIL", 0600); });
+    std::vector<fs::path> keys;
+    for (const auto& key : fs::recursive_directory_iterator(folder)) {
+      struct stat found {};
+      if (stat(key.path().c_str(), &found) == 0 && found.st_uid == stranger->pw_uid) keys.push_back(key);
+    }
+    EXPECT_EQ(keys.size(), 3u);
+    AsMember(stranger->pw_uid, {stranger->pw_gid}, [&] {
+      for (const fs::path& key : keys) {
+        fs::copy_file(key, ofTeam / "key");
+        fs::permissions(ofTeam / "key", fs::perms(0640));
+        fs::rename(ofTeam / "key", key);
+      }
+      EXPECT_EQ(AskNumRows(server, {"EVIL"}), 3);
+      EXPECT_EQ(ReplaceFile(server, "EVIL", "shared"), ZOLT_E_NOT_AUTHORIZED);
+    });
+    // With these rows, only the team could read his table.
+    AsMember(stranger->pw_uid, {stranger->pw_gid}, [&] {
+      for (const fs::path& key : keys) fs::permissions(key, fs::perms(0644));
+    });
+    AsMember(kBob, {team->gr_gid},
+             [&] { EXPECT_EQ(AppendTo(server, "EVIL", "HIS"), ZOLT_E_NOT_AUTHORIZED); });
   }
   fs::remove_all(folder);
 }
