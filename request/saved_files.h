@@ -5,6 +5,7 @@
 
 #include "host/api/folder.h"
 #include "request/request.h"
+#include "runtime/process/users.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -36,6 +37,11 @@ Status LoadPrivate(RequestContext& ccx);
 const SharedPublishedKeys& KeysToFiles(const ServerTable& table);
 // The right that a client must prove to save a table.
 const ProtectionEntry& RightToSave(RequestContext& ccx);
+// Lets our own client also prove who its user is. The connection doesn't show that: it may be a tunnel, which
+// other users can use, too. But only the owner of a table can read its third key.
+Status ProveUser(RequestContext& ccx);
+// The user who has been proved: that of the server, or the owner of these KeysToFiles. Otherwise nobody.
+Readers ProvedUser(RequestContext& ccx, const SharedPublishedKeys& keys);
 // Whether the client has proved the right that these KeysToFiles protect.
 bool MayReplaceFiles(RequestContext& ccx, const SharedPublishedKeys& keys);
 

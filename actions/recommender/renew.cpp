@@ -118,6 +118,7 @@ Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* 
   ccx.client.Write(old.clientWord);
   const bool needsKeys = !IsOurClient(ccx);
   if (made && needsKeys) return HandOverKeys(ccx, made->identity);
+  if (needsKeys) RETURN_IF_FAILED(DiscloseThirdKey(*old.identity.keys, ccx.instance.options.access));
   WriteKeys(ccx.client, needsKeys ? old.identity : ServerTable());
   std::int32_t result;
   RETURN_IF_FAILED(ccx.client.Read(result));

@@ -744,6 +744,82 @@ TEST(SharedServer, ChecksWhoMayReplaceFilesByTheProvedKey) {
   fs::remove_all(folder);
 }
 
+// Like ReplaceFile, but the client doesn't announce that it may replace a file, or is another program.
+Status ReplaceUnannounced(const ServerAddress& server, const Selection& table, const std::string& file) {
+  return StatusOfRequest([&] {
+    Connection connection(server);
+    Ask(connection, MakeHeader(action::saveTable, table.table), table);
+    QJPLIM_SAVE_PARMS parameters{};
+    parameters.fullPath = parameters.replace = true;
+    FillField(parameters.path, FromUtf8(file));
+    connection.Write(parameters);
+    connection.Write(FileKeyHead{});
+    connection.Expect();
+  });
+}
+
+// Others can use the tunnel of a user, who seems to be the client. The key folder is also that of the copies,
+// as for clients outside of a container.
+TEST(SharedServer, ProtectsFilesFromOtherUsersOfTunnels) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
+  const fs::path folder = fs::path(testing::TempDir()) / ("tunnels_" + std::to_string(getpid())),
+                 files = folder / "files";
+  fs::create_directories(files);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  {
+    const ServerProgram program(3, {"--keys", folder, "--access", "666", "--files", files});
+    const auto as = [](uid_t user, const std::function<void()>& step) {
+      constexpr gid_t kTeam = 60'010, kOther = 60'011;
+      AsMember(user, {user == kCarl ? kOther : kTeam}, step);
+    };
+    const Relay ofAnna(kAnna, program.Address()), ofServer(geteuid(), program.Address());
+    UploadFor(program.Address(), "ROOTS", 0644);
+    EXPECT_EQ(ReplaceFile(program.Address(), "ROOTS", "roots"), Status());
+    as(kAnna, [&] {
+      UploadFor(program.Address(), "HERS", 0600);
+      UploadFor(program.Address(), "SHARED", 0664);
+      EXPECT_EQ(ReplaceFile(program.Address(), "SHARED", "shared"), Status());
+    });
+    as(kBob, [&] { UploadFor(program.Address(), "HIS", 0660); });
+    as(kCarl, [&] {
+      UploadFor(program.Address(), "EVIL", 0600);
+      UploadFor(program.Address(), "OPEN", 0666);
+    });
+
+    struct Case {
+      uid_t user;
+      std::string table, file;
+      bool isAllowed, isAllowedUnannounced;
+    };
+    const Case cases[] = {{kCarl, "EVIL", "hers", false, false},   {kCarl, "OPEN", "hers", false, false},
+                          {kCarl, "SHARED", "hers", false, false}, {kCarl, "SHARED", "shared", false, false},
+                          {kCarl, "EVIL", "roots", false, false},  {kCarl, "OPEN", "roots", false, false},
+                          {kBob, "SHARED", "hers", false, false},  {kBob, "HIS", "hers", false, false},
+                          {kBob, "SHARED", "shared", true, false}, {kBob, "HIS", "shared", true, true},
+                          {kAnna, "SHARED", "shared", true, true}, {kAnna, "SHARED", "hers", true, true},
+                          {kAnna, "SHARED", "roots", false, false}};
+    for (const Relay* const tunnel : {&ofAnna, &ofServer}) {
+      ServerAddress server = tunnel->address;
+      server.keys = folder;
+      for (const auto& [user, table, file, isAllowed, isAllowedUnannounced] : cases) {
+        SCOPED_TRACE(std::to_string(user) + ": " + table + " as " + file);
+        const auto expected = [](bool isFine) { return isFine ? Status() : ZOLT_E_NOT_AUTHORIZED; };
+        // Other programs prove a single key: that of the owner only if the tunnel belongs to the owner, too.
+        const bool isOwner = isAllowedUnannounced && user == kAnna && tunnel == &ofAnna;
+        as(kAnna, [&] { EXPECT_EQ(ReplaceFile(program.Address(), "HERS", "hers"), Status()); });
+        as(user, [&] {
+          EXPECT_EQ(ReplaceUnannounced(server, {.table = table, .asOtherClient = true}, file),
+                    expected(isOwner));
+          EXPECT_EQ(ReplaceUnannounced(server, {table}, file), expected(isAllowedUnannounced));
+          EXPECT_EQ(ReplaceFile(server, table, file), expected(isAllowed));
+        });
+      }
+    }
+  }
+  fs::remove_all(folder);
+}
+
 // She is a member of the server's group, but her files belong to another one, which may change her tables.
 TEST(SharedServer, LetsUsersChangeTablesThatTheyLoadFromSavedFiles) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
