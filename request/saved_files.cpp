@@ -116,9 +116,9 @@ const SharedPublishedKeys& KeysToFiles(const ServerTable& table) {
 const ProtectionEntry& RightToSave(RequestContext& ccx) {
   const ServerTable& table = *ccx.visible.table;
   const SharedPublishedKeys& keys = KeysToFiles(table);
+  const auto seemsOwner = [&] { return OwnerWithKey(keys).Owner() == NameOrNumber(ccx.client.User()); };
   // Other clients prove only one key.
-  const bool seemsOwner = OwnerWithKey(keys).Owner() == NameOrNumber(ccx.client.User());
-  if (seemsOwner && !IsOurClient(ccx)) return keys->Entries()[2];
+  if (!IsOurClient(ccx) && seemsOwner()) return keys->Entries()[2];
   if (!ProvesMore(ccx)) return RightTo(table, 0);
   // Not RightTo(table, 1): the files belong to the owner of these keys, and others may change the table, too.
   return keys ? keys->Entries()[1] : RightTo(table, 1);

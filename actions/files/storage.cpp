@@ -11,6 +11,7 @@
 
 #include "actions/files/wire.h"
 #include "host/api/files.h"
+#include "request/authentication.h"
 #include "request/saved_files.h"
 #include "request/source_keys.h"
 #include "runtime/process/named_values.h"
@@ -194,7 +195,7 @@ Status RefuseToReplace(RequestContext& ccx, const SharedPublishedKeys& keys, con
     advice = U" The table " + table + U" is from another machine, and can only replace files from there.";
   } else if (ProvedUser(ccx, keys).Owner().empty()) {
     advice = U" You can replace your own files with your own tables, such as a copy of " + table +
-             U" (zolt copy).";
+             (SeesKeyFiles(ccx) ? U" (zolt copy)." : U" that you make on the server's machine (zolt copy).");
   }
   ccx.journal->Message(StatusLevel::Error, U"Permission denied for \"" + FromUtf8(name) + U"\"." + advice);
   return ZOLT_E_NOT_AUTHORIZED;
@@ -213,7 +214,8 @@ Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::st
     if (!isAllowed) return RefuseToReplace(ccx, keys, name, replaced);
   }
   if (!owner.empty()) file.File().SetOwner(owner);
-  SetChangers(file.File(), changers.empty() ? owner : changers);
+  const bool isPrivate = changers.empty() || changers == owner;
+  SetChangers(file.File(), isPrivate ? "only the owner" : changers);
   return RestrictAccess(ccx, file.File());
 }
 

@@ -29,11 +29,10 @@ void WriteDetails(ClientLink& client, const ServerTable& table) {
 
 Status PublishNewKeys(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(PublishKeys(ccx, table));
-  const bool learnsKeys = ccx.header.actionCount == kWithDetails && ccx.instance.TalksToClients();
-  // Otherwise the key files belong to the server's user, as the client hasn't written them.
-  const bool isOwner =
-      ccx.header.flags2 & flag2::handOverKeys || Readers().IncludeGuests(UsersWhoAddTables(ccx));
-  return learnsKeys && !isOwner ? DiscloseThirdKey(*table.keys, ccx.instance.options.access) : Status();
+  const bool getsKeys = ccx.header.actionCount == kWithDetails && ccx.instance.TalksToClients();
+  const bool ownsFiles = ccx.header.flags2 & flag2::handOverKeys;  // else they belong to the server's user
+  if (!getsKeys || ownsFiles || Readers().IncludeGuests(UsersWhoAddTables(ccx))) return {};
+  return DiscloseThirdKey(*table.keys, ccx.instance.options.access);
 }
 
 // Permission to change a table without permission to read it doesn't allow users to get it under a new name.

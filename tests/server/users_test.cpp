@@ -563,6 +563,8 @@ TEST(SharedServer, LetsColleaguesRenewRecommenders) {
     const fs::path key = keyToChange();
     fs::permissions(key, fs::perms::group_read, fs::perm_options::add);
     AsMember(kBob, {kTeam}, [&] {
+      // Other clients get the keys. With hers, he could replace her saved files.
+      EXPECT_NO_THROW(RebuildRecommender(ForOtherClients(server).address, "R"));
       EXPECT_NO_THROW(RebuildRecommender(server, "R"));
       (void)AskUpdate(server, {"T"}, U"x = x + 1;");
       EXPECT_NO_THROW(RebuildRecommender(server, "R"));
@@ -572,6 +574,12 @@ TEST(SharedServer, LetsColleaguesRenewRecommenders) {
       EXPECT_EQ(StatusOfRequest([&] { RebuildRecommender(server, "R"); }), ZOLT_E_NOT_AUTHORIZED);
     });
     EXPECT_EQ(keyToChange(), key);
+    const auto isHis = [](const fs::directory_entry& file) {
+      struct stat found {};
+      return file.path().filename().string().starts_with("R.") && stat(file.path().c_str(), &found) == 0 &&
+             found.st_uid == kBob;
+    };
+    EXPECT_EQ(std::count_if(fs::directory_iterator(key.parent_path()), {}, isHis), 1);
     AsMember(kAnna, {kTeam}, [&] { EXPECT_NO_THROW(DropRecommender(server, "R")); });
   }
 }
@@ -607,6 +615,19 @@ TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
     removexattr((files / "old.ulbhdat").c_str(), "user.zolt.changers");  // as saved by an earlier version
     UploadFor(server, "ROOTS", 0644);
     save("ROOTS", "ROOTS");
+
+    as(kBob, [&] {
+      const auto refusal = [&](const std::string& file) {
+        return ToUtf8(
+            Failure([&] { (void)AskSave(server, {"SHARED"}, {.path = file, .replace = true}); }).message);
+      };
+      EXPECT_THAT(refusal("old"), testing::HasSubstr("after its owner has saved it again"));
+      UploadFor(server, "HIS", 0600);
+      save("HIS", "his");
+      EXPECT_THAT(refusal("his"), testing::HasSubstr("such as a copy of \"SHARED\""));
+      AskRename(server, AskDerive(server, {.rows = {"SHARED"}}), "COPY", {.access = 0600});
+      save("COPY", "his");
+    });
 
     struct Case {
       uid_t user;
@@ -816,6 +837,75 @@ TEST(SharedServer, ProtectsFilesFromOtherUsersOfTunnels) {
         });
       }
     }
+  }
+  fs::remove_all(folder);
+}
+
+// Clients that store no key files leave that to the server, whose user then seems to be the owner.
+TEST(SharedServer, ProtectsFilesOfItsUserFromClientsWhoseKeysItStores) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  const RemoteUsers users;
+  fs::create_directories(users.folder / "files");
+  {
+    const ServerProgram program(
+        2, {"--keys", users.hidden, "--access", "666", "--files", users.folder / "files"});
+    UploadFor(program.Address(), "SECRET", 0600);
+    EXPECT_EQ(ReplaceFile(program.Address(), "SECRET", "secret"), Status());
+    const Relay ofServer(geteuid(), program.Address()), ofOthers = ForOtherClients(program.Address());
+    users.Run(program, kOtherUser, [&](ServerAddress server) {
+      server.port = ofOthers.address.port;
+      UploadFor(server, "FROM_OTHERS", 0600);
+      server.port = ofServer.address.port;
+      UploadFor(server, "FROM_OURS", 0600);
+      for (const std::string table : {"FROM_OTHERS", "FROM_OURS"}) {
+        SCOPED_TRACE(table);
+        EXPECT_EQ(AskNumRows(server, {table}), 3);
+        EXPECT_EQ(ReplaceFile(server, table, "secret"), ZOLT_E_NOT_AUTHORIZED);
+        for (const bool isOther : {false, true}) {
+          EXPECT_EQ(ReplaceUnannounced(server, {.table = table, .asOtherClient = isOther}, "secret"),
+                    ZOLT_E_NOT_AUTHORIZED);
+        }
+      }
+    });
+  }
+}
+
+TEST(SharedServer, AsksForTheKeysOfTheTableThatItSaves) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  const fs::path folder = fs::path(testing::TempDir()) / ("saved_" + std::to_string(getpid())),
+                 files = folder / "files";
+  fs::create_directories(files);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  {
+    const ServerProgram program(3, {"--keys", folder, "--access", "666", "--files", files});
+    const ServerAddress& server = program.Address();
+    StartAsUser(kOtherUser, [&] {
+      UploadFor(server, "HERS", 0600);
+      EXPECT_EQ(ReplaceFile(server, "HERS", "hers"), Status());
+      UploadFor(server, "SHARED", 0664);
+      Connection connection(server);
+      QJPLIM_ACTION header = MakeHeader(action::saveTable, "SHARED");
+      header.flags2 |= flag2::multiTable;
+      connection.Write(header);
+      QJPLIM_MULTITABLE asked{};
+      asked.options = asked.kMayReplace;
+      connection.Write(asked);
+      connection.AnswerChallenge();
+      // The server now waits for the third key of this table, which is replaced.
+      const TestRows rows({{U"x", {1, 2}}});
+      const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+      TableUpload table(server, "SHARED", *rows.Layout().Columns(),
+                        {.recordLength = length, .access = 0664, .mayReplace = true});
+      table.Send(rows.Bytes(0, rows.Count()));
+      table.Finish();
+      connection.Expect();
+      QJPLIM_SAVE_PARMS parameters{};
+      parameters.fullPath = parameters.replace = true;
+      FillField(parameters.path, U"hers");
+      connection.Write(parameters);
+      connection.Write(FileKeyHead{});
+      EXPECT_EQ(StatusOfRequest([&] { connection.Expect(); }), Status());
+    }).join();
   }
   fs::remove_all(folder);
 }
