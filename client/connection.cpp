@@ -340,6 +340,7 @@ std::string Connection::CopyOf(const Text& store) const {
 
 // `store` contains the paths of several key files, separated by NUL. Any of their keys is sufficient.
 std::uint64_t Connection::FindKey(const Text& store) {
+  const bool areKnown = !keyFile.empty() && !areKeysOld;  // they had the file of an earlier key
   keyFile.clear();
   areKeysOld = false;
   // Worker processes trust the coordinator.
@@ -355,7 +356,7 @@ std::uint64_t Connection::FindKey(const Text& store) {
   if (address.keys.empty()) return ProtectionEntry::kNoKey;
   isElsewhere = true;
   const bool isFolder = std::filesystem::is_directory(address.keys);
-  areKeysOld = true;
+  areKeysOld = !areKnown;
   for (TextView rest = store; !rest.empty();) {
     const Text path(TakeName(rest));
     keyFile = isFolder ? CopyOf(path) : address.keys;

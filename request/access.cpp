@@ -88,7 +88,8 @@ Status ChallengeAgain(RequestContext& ccx, TableUse use) {
   if (!canAsk) return ZOLT_E_TABLE_NOT_FOUND;
   const ClientLink::LocalReads alone(ccx.client);
   ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
-  return AskForRight(ccx, RightFor(ccx, use));
+  RETURN_IF_FAILED(AskForRight(ccx, RightFor(ccx, use)));
+  return ccx.action->prove ? ccx.action->prove(ccx) : Status();
 }
 
 // The client has proved its right to `proved`. By now there may be another table or another state of it.

@@ -64,13 +64,17 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   // A client with a single key file sends its key, whatever the name.
   const bool isRight = answer == entry.key || std::ranges::count(known, answer, &ProtectionEntry::key) > 0;
   if (!isRight && knowsKeys) return ZOLT_E_NOT_AUTHORIZED;
-  MutableStateOf(ccx).provedKey = entry.key;
+  MutableStateOf(ccx).provedKeys.push_back(entry.key);
   return {};
 }
 
+bool HasProved(RequestContext& ccx, const ProtectionEntry& entry) {
+  return std::ranges::count(MutableStateOf(ccx).provedKeys, entry.key) > 0;
+}
+
 Status CheckProvedKey(RequestContext& ccx, const ProtectionEntry& entry, TextView name) {
-  const std::optional<std::uint64_t> shown = MutableStateOf(ccx).provedKey;
-  if (ccx.header.flags & flag::isSigned || !shown || shown == entry.key) return {};
+  const bool isAnyProved = !MutableStateOf(ccx).provedKeys.empty();
+  if (ccx.header.flags & flag::isSigned || !isAnyProved || HasProved(ccx, entry)) return {};
   ccx.journal->Message(StatusLevel::Error,
                        U"The access permissions of " + Text(name) + U" have just changed. Try again.");
   return ZOLT_E_TABLE_IN_CHANGE;

@@ -14,6 +14,8 @@ bool SeesKeyFiles(const RequestContext& ccx);
 // Challenges the client for a key. Fails with ZOLT_E_NOT_AUTHORIZED if it is wrong.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry);
 
+// Whether the client has proved this key.
+bool HasProved(RequestContext& ccx, const ProtectionEntry& entry);
 // Whether the key that the client has proved is also valid for the current state of the table: in the
 // meantime another request may have added rows that fewer users may read.
 Status CheckProvedKey(RequestContext& ccx, const ProtectionEntry& entry, TextView name);

@@ -17,8 +17,8 @@ struct RequestState {
   QJPLIM_ACTION header{};
   RequestBody body;
   VisibleTable visible;
-  bool mayContinue = false;                // the client has been told to continue
-  std::optional<std::uint64_t> provedKey;  // the last key that the client has proved
+  bool mayContinue = false;               // the client has been told to continue
+  std::vector<std::uint64_t> provedKeys;  // that the client has proved
 };
 
 inline RequestState& MutableStateOf(RequestContext& ccx) { return *ccx.state; }

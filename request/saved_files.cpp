@@ -38,6 +38,15 @@ bool AreForOwner(const SharedPublishedKeys& keys) {
   });
 }
 
+// The owner of these keys if nobody else knows the third one, otherwise nobody.
+Readers OwnerWithKey(const SharedPublishedKeys& keys) {
+  if (!keys) return Readers();
+  unsigned access;
+  const bool isDisclosed = ItemStore(keys->Entries()[2].name).Read(kRemoteClient, access).Ok();
+  const Readers readers = UsersWithKey(keys, 2);
+  return isDisclosed || !Readers().IncludeGuests(readers) ? Readers() : readers;
+}
+
 bool ProvesMore(const RequestContext& ccx) {
   const bool isSaved = ccx.action->right == RightToSave && ccx.body.tables;
   return isSaved && ccx.body.tables->parameters.options & QJPLIM_MULTITABLE::kMayReplace;
@@ -106,18 +115,44 @@ const SharedPublishedKeys& KeysToFiles(const ServerTable& table) {
 
 const ProtectionEntry& RightToSave(RequestContext& ccx) {
   const ServerTable& table = *ccx.visible.table;
+  const SharedPublishedKeys& keys = KeysToFiles(table);
+  const auto seemsOwner = [&] { return OwnerWithKey(keys).Owner() == NameOrNumber(ccx.client.User()); };
+  // Other clients prove only one key.
+  if (!IsOurClient(ccx) && seemsOwner()) return keys->Entries()[2];
   if (!ProvesMore(ccx)) return RightTo(table, 0);
   // Not RightTo(table, 1): the files belong to the owner of these keys, and others may change the table, too.
-  const SharedPublishedKeys& keys = KeysToFiles(table);
   return keys ? keys->Entries()[1] : RightTo(table, 1);
 }
 
-// Clients that have only proved the right to read the table are identified by their user on this machine.
+Status ProveUser(RequestContext& ccx) {
+  const bool canAsk = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned);
+  if (!canAsk || !ccx.visible.table) return {};
+  const auto ask = [&](const ProtectionEntry& entry) {
+    ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
+    return AskForKey(ccx, entry);
+  };
+  const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
+  Status status = ZOLT_E_NOT_AUTHORIZED;
+  if (ccx.client.User() == geteuid()) status = ask(ccx.instance.protection[InstanceState::kAdministration]);
+  const bool isUnclear = status == ZOLT_E_NOT_AUTHORIZED;
+  if (isUnclear && !OwnerWithKey(keys).Owner().empty()) status = ask(keys->Entries()[2]);
+  return status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
+}
+
+Readers ProvedUser(RequestContext& ccx, const SharedPublishedKeys& keys) {
+  const ProtectionEntry& administration = ccx.instance.protection[InstanceState::kAdministration];
+  const Readers administrators(ToSystemPath(administration.name));
+  if (HasProved(ccx, administration) && Readers().IncludeGuests(administrators)) return administrators;
+  return keys && HasProved(ccx, keys->Entries()[2]) ? OwnerWithKey(keys) : Readers();
+}
+
 bool MayReplaceFiles(RequestContext& ccx, const SharedPublishedKeys& keys) {
   if (ccx.header.flags & flag::isSigned) return !HidesSome(ccx.visible);
-  if (!ProvesMore(ccx)) return keys && UsersWithKey(keys, 1).IncludeUser(ccx.client.User());
+  const Readers changers = keys ? UsersWithKey(keys, 1) : Readers();
+  if (changers.AreAll() || changers.IncludeOwner(ProvedUser(ccx, keys))) return true;
   // The client may have changed the permissions of its key files since then, and so which keys these are.
-  return !keys || CheckProvedKey(ccx, keys->Entries()[1], ccx.visible.table->wideName).Ok();
+  return ProvesMore(ccx) &&
+         (!keys || CheckProvedKey(ccx, keys->Entries()[1], ccx.visible.table->wideName).Ok());
 }
 
 }  // namespace zolt

@@ -5,6 +5,7 @@
 
 #include "host/api/folder.h"
 #include "request/request.h"
+#include "runtime/process/users.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -14,8 +15,9 @@ std::string SharedFolder(QJHandle& host);
 
 // Name or number of the user for whom the server has saved a file.
 std::string OwnerOf(const Descriptor& file);
-// The users who may change the table that was saved, as Readers describes them. Empty if only the owner may,
-// and for files of earlier versions, which ignore this.
+// The users who may change the table that was saved, as Readers describes them. Empty for files of earlier
+// versions. Always stored: a private file that is restored over a shared one would keep the users of that
+// one.
 std::string ChangersOf(const Descriptor& file);
 void SetChangers(const Descriptor& file, const std::string& users);
 
@@ -35,6 +37,11 @@ Status LoadPrivate(RequestContext& ccx);
 const SharedPublishedKeys& KeysToFiles(const ServerTable& table);
 // The right that a client must prove to save a table.
 const ProtectionEntry& RightToSave(RequestContext& ccx);
+// Lets our own client also prove who its user is. The connection doesn't show that: it may be a tunnel, which
+// other users can use, too. But only the owner of a table can read its third key.
+Status ProveUser(RequestContext& ccx);
+// The user who has been proved: that of the server, or the owner of these KeysToFiles. Otherwise nobody.
+Readers ProvedUser(RequestContext& ccx, const SharedPublishedKeys& keys);
 // Whether the client has proved the right that these KeysToFiles protect.
 bool MayReplaceFiles(RequestContext& ccx, const SharedPublishedKeys& keys);
 

@@ -11,6 +11,7 @@
 
 #include "actions/files/wire.h"
 #include "host/api/files.h"
+#include "request/authentication.h"
 #include "request/saved_files.h"
 #include "request/source_keys.h"
 #include "runtime/process/named_values.h"
@@ -172,21 +173,49 @@ bool MayReplace(const std::string& users, const Descriptor& file) {
   return !users.empty() && (isOwner || users == ChangersOf(file));
 }
 
+// Whether a client that may change a table with these keys may replace this file with it: because its user
+// owns the file, or because all users with this right may. Only files from other machines, whose users can't
+// prove who they are, depend on the connection.
+bool MayReplaceWith(RequestContext& ccx, const SharedPublishedKeys& keys, const Descriptor& file) {
+  if (OwnerOf(file) == kElsewhere && MayReplace(UserOf(ccx.client), file)) return true;
+  return MayReplace(ProvedUser(ccx, keys).Owner(), file) ||
+         (!AreOfRemoteClient(keys) && MayReplace(ChangersWith(ccx, keys), file));
+}
+
+// Tells our own client what the user can do.
+Status RefuseToReplace(RequestContext& ccx, const SharedPublishedKeys& keys, const std::string& name,
+                       const Descriptor& file) {
+  if (!IsOurClient(ccx)) return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
+  const Text table = U'"' + ccx.visible.table->wideName + U'"';
+  Text advice;
+  if (file && file.CanHaveOwner() && ChangersOf(file).empty()) {
+    advice =
+        U" It was saved by an earlier version: others can replace it after its owner has saved it again.";
+  } else if (keys && AreOfRemoteClient(keys)) {
+    advice = U" The table " + table + U" is from another machine, and can only replace files from there.";
+  } else if (ProvedUser(ccx, keys).Owner().empty()) {
+    advice = U" You can replace your own files with your own tables, such as a copy of " + table +
+             (SeesKeyFiles(ccx) ? U" (zolt copy)." : U" that you make on the server's machine (zolt copy).");
+  }
+  ccx.journal->Message(StatusLevel::Error, U"Permission denied for \"" + FromUtf8(name) + U"\"." + advice);
+  return ZOLT_E_NOT_AUTHORIZED;
+}
+
 // Users who can read a table can save it. To replace a file, the client must have proved the right to change
-// the table. Others may have this right, too: either all of them may replace the file, or the connection
-// shows that the client's user may.
+// the table.
 Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::string& name,
                         const NewFile& file) {
   const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
   const std::string owner = UserOf(keys), changers = ChangersWith(ccx, keys);
   if (file.IsReplacing()) {
     const Descriptor replaced = folder.Open(name);
-    const bool isAllowed = replaced && !owner.empty() && MayReplaceFiles(ccx, keys) &&
-                           (MayReplace(changers, replaced) || MayReplace(UserOf(ccx.client), replaced));
-    if (!isAllowed) return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
+    const bool isAllowed =
+        replaced && !owner.empty() && MayReplaceFiles(ccx, keys) && MayReplaceWith(ccx, keys, replaced);
+    if (!isAllowed) return RefuseToReplace(ccx, keys, name, replaced);
   }
   if (!owner.empty()) file.File().SetOwner(owner);
-  if (!changers.empty() && changers != owner) SetChangers(file.File(), changers);
+  const bool isPrivate = changers.empty() || changers == owner;
+  SetChangers(file.File(), isPrivate ? "only the owner" : changers);
   return RestrictAccess(ccx, file.File());
 }
 

@@ -2,6 +2,7 @@
 #include "actions/recommender/learn.h"
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
+#include "host/api/files.h"
 #include "request/access.h"
 #include "request/reply.h"
 #include "request/source_keys.h"
@@ -118,6 +119,8 @@ Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* 
   ccx.client.Write(old.clientWord);
   const bool needsKeys = !IsOurClient(ccx);
   if (made && needsKeys) return HandOverKeys(ccx, made->identity);
+  // The third key identifies the user who has stored its file. That must be this client, not the owner.
+  if (needsKeys) (void)RemovePath(old.identity.keys->Entries()[2].name);
   WriteKeys(ccx.client, needsKeys ? old.identity : ServerTable());
   std::int32_t result;
   RETURN_IF_FAILED(ccx.client.Read(result));

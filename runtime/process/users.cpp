@@ -1,28 +1,51 @@
 #include "runtime/process/users.h"
 
+#include <grp.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
 #include <pwd.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <span>
+#include <utility>
+#include <vector>
 
 namespace zolt {
 namespace {
 
 constexpr const char* kList = "system.posix_acl_access";
 
-}  // namespace
+// The name is empty for an unknown user.
+struct Account {
+  std::string name;
+  gid_t group = 0;
+};
 
-std::string UserName(uid_t user) {
+Account FindAccount(uid_t user) {
   std::array<char, 4096> buffer;
   passwd entry;
   passwd* found = nullptr;
   const bool isKnown = getpwuid_r(user, &entry, buffer.data(), buffer.size(), &found) == 0 && found;
-  return isKnown ? found->pw_name : std::string();
+  return isKnown ? Account{found->pw_name, found->pw_gid} : Account();
 }
+
+bool IsMember(const Account& account, gid_t group) {
+  std::vector<gid_t> groups;
+  int count = 64;
+  do {
+    groups.assign(static_cast<std::size_t>(count), account.group);
+  } while (getgrouplist(account.name.c_str(), account.group, groups.data(), &count) < 0 &&
+           std::cmp_greater(count, groups.size()));
+  return std::ranges::count(groups, group) > 0;
+}
+
+}  // namespace
+
+std::string UserName(uid_t user) { return FindAccount(user).name; }
 
 std::string NameOrNumber(uid_t user) {
   const std::string name = UserName(user);
@@ -75,8 +98,8 @@ std::string Readers::Description() const {
   if (isUnclear) return {};
   if (AreAll()) return "all users";
   if (others == 0) return Owner();
-  std::string text =
-      (IncludeGroup(file.st_gid) ? "" : Owner() + ", ") + "group " + std::to_string(file.st_gid);
+  std::string text = (IncludeGroup(file.st_gid) && IsOwnerMember() ? "" : Owner() + ", ") + "group " +
+                     std::to_string(file.st_gid);
   if (others == S_IROTH) text += " excluded";
   if (others == kAll) text += " and others";
   return text + listed;
@@ -90,9 +113,16 @@ bool Readers::IncludeGroup(gid_t group) const {
   return others & S_IRGRP && areMembersListed && file.st_gid == group;
 }
 
+// Users whom this machine doesn't know, such as those outside of a container, count as members. So does the
+// server's own user, who can access all files anyway.
+bool Readers::IsOwnerMember() const {
+  const Account owner = FindAccount(file.st_uid);
+  return owner.name.empty() || file.st_uid == geteuid() || IsMember(owner, file.st_gid);
+}
+
 bool Readers::IncludeOwner(const Readers& some) const {
-  return some.isThere &&
-         (AreAll() || IncludeGroup(some.file.st_gid) || (isThere && file.st_uid == some.file.st_uid));
+  return some.isThere && (AreAll() || (isThere && file.st_uid == some.file.st_uid) ||
+                          (IncludeGroup(some.file.st_gid) && some.IsOwnerMember()));
 }
 
 bool Readers::IncludeGuests(const Readers& some) const {

@@ -41,8 +41,11 @@ class Readers {
   struct AccessList;
 
   void Find(int found, const AccessList& list, ssize_t length);
-  // Whether the members of a group, which include the owners of its files, can read the file.
+  // Whether the members of a group can read the file.
   bool IncludeGroup(gid_t group) const;
+  // Whether the owner belongs to the file's group. Others can create files of a group, too, in folders with
+  // the setgid bit.
+  bool IsOwnerMember() const;
 
   struct stat file {};
   mode_t others = 0;

@@ -5,6 +5,7 @@
 #include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -14,13 +15,18 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <memory>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
+#include "host/api/files.h"
+#include "host/api/folder.h"
 #include "tests/await.h"
 #include "tests/mpiexec.h"
+#include "tests/relay.h"
 
 namespace zolt {
 namespace {
@@ -142,29 +148,57 @@ class MachinesSlow : public testing::Test {
     return RunCommand(from.Enter() + Quoted(programs / "zolt") + " --host alpha --port " +
                       std::to_string(port) + " " + query);
   }
-  // The same as a user of one team, with this umask.
-  ProgramResult AskAs(uid_t user, const Machine& from, const std::string& mask,
-                      const std::string& query) const {
+  static gid_t GroupOf(uid_t user) { return user == kCarl ? kOther : kTeam; }
+  // The same as another user, with this umask, and optionally through a tunnel.
+  ProgramResult AskAs(uid_t user, const Machine& from, const std::string& mask, const std::string& query,
+                      const Relay* tunnel = nullptr) const {
     const std::string number = std::to_string(user), copies = own / number;
-    return RunCommand(from.Enter() + "setpriv --reuid " + number + " --regid " + std::to_string(kTeam) +
-                      " --clear-groups sh -c 'umask " + mask + "; exec \"$0\" \"$@\"' " +
-                      Quoted(programs / "zolt") + " --host alpha --port " + std::to_string(port) +
+    const std::string place = tunnel ? " --port " + std::to_string(tunnel->address.port)
+                                     : " --host alpha --port " + std::to_string(port);
+    return RunCommand(from.Enter() + "setpriv --reuid " + number + " --regid " +
+                      std::to_string(GroupOf(user)) + " --clear-groups sh -c 'umask " + mask +
+                      "; exec \"$0\" \"$@\"' " + Quoted(programs / "zolt") + place +
                       (&from == beta.get() ? " --keys " + copies : "") + " " + query);
   }
-  // Copies the key files that a user of the team can read from alpha to beta.
+  // Runs a step in the network of a machine.
+  static void In(const Machine& machine, const std::function<void()>& step) {
+    std::jthread([&] {
+      EnterNetwork(machine);
+      step();
+    }).join();
+  }
+  static void EnterNetwork(const Machine& machine) {
+    const Descriptor network = OpenFile("/proc/" + machine.Number() + "/ns/net");
+    EXPECT_EQ(setns(network.Number(), CLONE_NEWNET), 0);
+  }
+  // Forwards a port of beta to the server, like the ssh -L of this user.
+  std::unique_ptr<Relay> MakeTunnel(uid_t user) const {
+    std::unique_ptr<Relay> tunnel;
+    const auto connectAsUser = [this, user, isThere = false]() mutable {
+      if (std::exchange(isThere, true)) return;
+      EnterNetwork(*alpha);
+      EXPECT_EQ(syscall(SYS_setresuid, -1, user, -1), 0);
+    };
+    In(*beta, [&] {
+      tunnel =
+          std::make_unique<Relay>(0, ServerAddress{.port = static_cast<std::uint16_t>(port)}, connectAsUser);
+    });
+    return tunnel;
+  }
+  // Copies the key files that a user can read from alpha to beta.
   void CopyKeysFor(uid_t user) const {
     const fs::path copies = OwnOf(*beta) / std::to_string(user);
     fs::create_directory(copies);
-    EXPECT_EQ(chown(copies.c_str(), user, kTeam), 0);
+    EXPECT_EQ(chown(copies.c_str(), user, GroupOf(user)), 0);
     for (const auto& file : fs::recursive_directory_iterator(OwnOf(*alpha))) {
       const fs::path copy = copies / file.path().lexically_relative(OwnOf(*alpha));
       struct stat found {};
       EXPECT_EQ(stat(file.path().c_str(), &found), 0);
       const bool isReadable = found.st_uid == user || found.st_mode & S_IROTH ||
-                              (found.st_gid == kTeam && found.st_mode & S_IRGRP);
+                              (found.st_gid == GroupOf(user) && found.st_mode & S_IRGRP);
       if (!file.is_directory() && !isReadable) continue;
       file.is_directory() ? (void)fs::create_directory(copy) : (void)fs::copy_file(file.path(), copy);
-      EXPECT_EQ(chown(copy.c_str(), user, kTeam), 0);
+      EXPECT_EQ(chown(copy.c_str(), user, GroupOf(user)), 0);
     }
   }
   static std::string Quoted(const fs::path& path) { return "'" + path.string() + "'"; }
@@ -177,7 +211,8 @@ class MachinesSlow : public testing::Test {
     EXPECT_TRUE(fs::is_empty(OwnOf(machine)));
   }
 
-  static constexpr gid_t kTeam = 60'010;
+  static constexpr uid_t kAnna = 60'002, kBob = 60'003, kCarl = 60'004;
+  static constexpr gid_t kTeam = 60'010, kOther = 60'011;  // Carl belongs to the other group
   const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
   const fs::path folder = fs::absolute(testing::TempDir()) / ("machines_" + std::to_string(getpid()));
   const fs::path own = folder / "own";
@@ -216,10 +251,8 @@ TEST_F(MachinesSlow, ServeClientsOfBothMachines) {
   for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNoFilesLeft(*machine);
 }
 
-// The user of a client on another machine is unknown. Only its right to change the table tells which files it
-// may replace.
+// The user of a client on another machine is unknown. Only its keys tell which files it may replace.
 TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
-  constexpr uid_t kAnna = 60'002, kBob = 60'003;
   fs::create_directory(folder / "files");
   Start(" --access 666 --files " + (folder / "files").string());
   if (!AskAs(kAnna, *alpha, "077", "help").hasSucceeded) {
@@ -245,10 +278,9 @@ TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
   EXPECT_FALSE(save(kBob, *beta, "shared hers"));
   EXPECT_FALSE(save(kBob, *beta, "shared old"));
   EXPECT_TRUE(save(kBob, *beta, "shared shared"));
-  EXPECT_FALSE(save(kAnna, *beta, "shared hers"));
-  EXPECT_FALSE(save(kAnna, *beta, "shared old"));
-  EXPECT_TRUE(save(kAnna, *beta, "hers hers"));
-  EXPECT_TRUE(save(kAnna, *beta, "hers old"));
+  for (const std::string names : {"shared hers", "shared old", "hers hers", "hers old"}) {
+    EXPECT_TRUE(save(kAnna, *beta, names)) << names;
+  }
 
   // Files of tables from other machines belong to all clients there, also if all users may change the table.
   for (const uid_t user : {kAnna, kBob}) {
@@ -264,6 +296,57 @@ TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
   EXPECT_TRUE(Ask(*alpha, "save shared elsewhere --on-server --replace").hasSucceeded);
 
   for (const uid_t user : {kAnna, kBob}) fs::remove_all(OwnOf(*beta) / std::to_string(user));
+  EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
+  EXPECT_EQ(End(), "\n");
+}
+
+// Others on the machine where she works can use her tunnel.
+TEST_F(MachinesSlow, ProtectFilesFromOtherUsersOfTunnels) {
+  fs::create_directory(folder / "files");
+  Start(" --access 666 --files " + (folder / "files").string());
+  if (!AskAs(kAnna, *alpha, "077", "help").hasSucceeded) {
+    EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
+    (void)End();
+    GTEST_SKIP() << "Other users have no access to the programs of this build.";
+  }
+  const std::string rows = (folder / "rows.csv").string();
+  EXPECT_TRUE(Ask(*alpha, "load " + rows + " roots").hasSucceeded);
+  EXPECT_TRUE(Ask(*alpha, "save roots --on-server").hasSucceeded);
+  for (const auto& [mask, table] : {std::pair("077", "hers"), {"002", "shared"}}) {
+    EXPECT_TRUE(AskAs(kAnna, *alpha, mask, "load " + rows + " " + table).hasSucceeded);
+    EXPECT_TRUE(AskAs(kAnna, *alpha, mask, "save " + std::string(table) + " --on-server").hasSucceeded);
+  }
+  EXPECT_TRUE(AskAs(kCarl, *alpha, "077", "load " + rows + " his").hasSucceeded);
+  for (const uid_t user : {kAnna, kBob, kCarl}) CopyKeysFor(user);
+
+  for (const uid_t owner : {kAnna, geteuid()}) {
+    const std::unique_ptr<Relay> tunnel = MakeTunnel(owner);
+    const auto save = [&](uid_t user, const std::string& names) {
+      const ProgramResult saved =
+          AskAs(user, *beta, "002", "save " + names + " --on-server --replace", tunnel.get());
+      EXPECT_EQ(saved.hasSucceeded, saved.output.find("ermission denied") == saved.output.npos)
+          << saved.output;
+      return saved.hasSucceeded;
+    };
+    const std::string name = "from_beta_" + std::to_string(owner);
+    for (const std::string mask : {"077", "000"}) {
+      const std::string table = name + "_" + mask;
+      EXPECT_TRUE(AskAs(kCarl, *beta, mask, "load " + rows + " " + table, tunnel.get()).hasSucceeded);
+      for (const std::string file : {"hers", "shared", "roots"}) {
+        EXPECT_FALSE(save(kCarl, table + " " + file)) << table << " as " << file;
+      }
+      for (int i = 0; i < 2; ++i) EXPECT_TRUE(save(kCarl, table + " " + table));
+    }
+    for (const std::string names : {"his hers", "his roots", "shared hers", "shared shared"}) {
+      EXPECT_FALSE(save(kCarl, names)) << names;
+    }
+    EXPECT_FALSE(save(kBob, "shared hers"));
+    EXPECT_TRUE(save(kBob, "shared shared"));
+    for (const std::string names : {"shared hers", "hers hers", "shared shared"}) {
+      EXPECT_TRUE(save(kAnna, names)) << names;
+    }
+  }
+  for (const uid_t user : {kAnna, kBob, kCarl}) fs::remove_all(OwnOf(*beta) / std::to_string(user));
   EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
   EXPECT_EQ(End(), "\n");
 }

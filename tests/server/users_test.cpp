@@ -1,9 +1,11 @@
 // Protection of the users of one machine from each other. These tests need root to act as several users.
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <grp.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
 #include <poll.h>
+#include <pwd.h>
 #include <sys/inotify.h>
 #include <sys/xattr.h>
 
@@ -561,6 +563,8 @@ TEST(SharedServer, LetsColleaguesRenewRecommenders) {
     const fs::path key = keyToChange();
     fs::permissions(key, fs::perms::group_read, fs::perm_options::add);
     AsMember(kBob, {kTeam}, [&] {
+      // Other clients get the keys. With hers, he could replace her saved files.
+      EXPECT_NO_THROW(RebuildRecommender(ForOtherClients(server).address, "R"));
       EXPECT_NO_THROW(RebuildRecommender(server, "R"));
       (void)AskUpdate(server, {"T"}, U"x = x + 1;");
       EXPECT_NO_THROW(RebuildRecommender(server, "R"));
@@ -570,6 +574,12 @@ TEST(SharedServer, LetsColleaguesRenewRecommenders) {
       EXPECT_EQ(StatusOfRequest([&] { RebuildRecommender(server, "R"); }), ZOLT_E_NOT_AUTHORIZED);
     });
     EXPECT_EQ(keyToChange(), key);
+    const auto isHis = [](const fs::directory_entry& file) {
+      struct stat found {};
+      return file.path().filename().string().starts_with("R.") && stat(file.path().c_str(), &found) == 0 &&
+             found.st_uid == kBob;
+    };
+    EXPECT_EQ(std::count_if(fs::directory_iterator(key.parent_path()), {}, isHis), 1);
     AsMember(kAnna, {kTeam}, [&] { EXPECT_NO_THROW(DropRecommender(server, "R")); });
   }
 }
@@ -606,6 +616,19 @@ TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
     UploadFor(server, "ROOTS", 0644);
     save("ROOTS", "ROOTS");
 
+    as(kBob, [&] {
+      const auto refusal = [&](const std::string& file) {
+        return ToUtf8(
+            Failure([&] { (void)AskSave(server, {"SHARED"}, {.path = file, .replace = true}); }).message);
+      };
+      EXPECT_THAT(refusal("old"), testing::HasSubstr("after its owner has saved it again"));
+      UploadFor(server, "HIS", 0600);
+      save("HIS", "his");
+      EXPECT_THAT(refusal("his"), testing::HasSubstr("such as a copy of \"SHARED\""));
+      AskRename(server, AskDerive(server, {.rows = {"SHARED"}}), "COPY", {.access = 0600});
+      save("COPY", "his");
+    });
+
     struct Case {
       uid_t user;
       std::string table, file;
@@ -638,6 +661,63 @@ TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
       table.Finish();
     });
     for (const uid_t user : {kBob, kAnna, kBob}) as(user, [&] { save("SHARED", "SHARED"); });
+
+    // She restores a private file over a shared one.
+    as(kAnna, [&] { save("HERS", "HERS"); });
+    EXPECT_TRUE(
+        RunCommand("cp -a " + (files / "HERS.ulbhdat").string() + " " + (files / "SHARED.ulbhdat").string())
+            .hasSucceeded);
+    as(kBob, [&] { EXPECT_EQ(ReplaceFile(server, "SHARED", "SHARED"), ZOLT_E_NOT_AUTHORIZED); });
+  }
+  fs::remove_all(folder);
+}
+
+// New files in a folder with the setgid bit have the group of the folder, whoever creates them.
+TEST(SharedServer, KnowsWhichUsersBelongToTheGroupsOfTheirFiles) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  const passwd* const stranger = getpwnam("daemon");
+  const group* const team = getgrnam("games");
+  if (!stranger || !team) GTEST_SKIP() << "This machine lacks some of the usual users.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
+  const fs::path folder = fs::path(testing::TempDir()) / ("members_" + std::to_string(getpid())),
+                 files = folder / "files", ofTeam = folder / "team";
+  for (const fs::path& each : {files, ofTeam}) fs::create_directories(each);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  EXPECT_EQ(chown(ofTeam.c_str(), 0, team->gr_gid), 0);
+  fs::permissions(ofTeam, fs::perms::all | fs::perms::set_gid);
+  {
+    const ServerProgram program(3, {"--keys", folder, "--access", "666", "--files", files});
+    const ServerAddress& server = program.Address();
+    AsMember(kAnna, {team->gr_gid}, [&] {
+      UploadFor(server, "HERS", 0660);
+      EXPECT_EQ(ReplaceFile(server, "HERS", "shared"), Status());
+    });
+    AsMember(kBob, {team->gr_gid}, [&] {
+      UploadFor(server, "HIS", 0660);
+      EXPECT_EQ(ReplaceFile(server, "HIS", "shared"), Status());
+    });
+    AsMember(stranger->pw_uid, {stranger->pw_gid}, [&] { UploadFor(server, "EVIL", 0600); });
+    std::vector<fs::path> keys;
+    for (const auto& key : fs::recursive_directory_iterator(folder)) {
+      struct stat found {};
+      if (stat(key.path().c_str(), &found) == 0 && found.st_uid == stranger->pw_uid) keys.push_back(key);
+    }
+    EXPECT_EQ(keys.size(), 3u);
+    AsMember(stranger->pw_uid, {stranger->pw_gid}, [&] {
+      for (const fs::path& key : keys) {
+        fs::copy_file(key, ofTeam / "key");
+        fs::permissions(ofTeam / "key", fs::perms(0640));
+        fs::rename(ofTeam / "key", key);
+      }
+      EXPECT_EQ(AskNumRows(server, {"EVIL"}), 3);
+      EXPECT_EQ(ReplaceFile(server, "EVIL", "shared"), ZOLT_E_NOT_AUTHORIZED);
+    });
+    // With these rows, only the team could read his table.
+    AsMember(stranger->pw_uid, {stranger->pw_gid}, [&] {
+      for (const fs::path& key : keys) fs::permissions(key, fs::perms(0644));
+    });
+    AsMember(kBob, {team->gr_gid},
+             [&] { EXPECT_EQ(AppendTo(server, "EVIL", "HIS"), ZOLT_E_NOT_AUTHORIZED); });
   }
   fs::remove_all(folder);
 }
@@ -681,6 +761,151 @@ TEST(SharedServer, ChecksWhoMayReplaceFilesByTheProvedKey) {
       connection.Write(FileKeyHead{});
       EXPECT_EQ(StatusOfRequest([&] { connection.Expect(); }), ZOLT_E_NOT_AUTHORIZED);
     });
+  }
+  fs::remove_all(folder);
+}
+
+// Like ReplaceFile, but the client doesn't announce that it may replace a file, or is another program.
+Status ReplaceUnannounced(const ServerAddress& server, const Selection& table, const std::string& file) {
+  return StatusOfRequest([&] {
+    Connection connection(server);
+    Ask(connection, MakeHeader(action::saveTable, table.table), table);
+    QJPLIM_SAVE_PARMS parameters{};
+    parameters.fullPath = parameters.replace = true;
+    FillField(parameters.path, FromUtf8(file));
+    connection.Write(parameters);
+    connection.Write(FileKeyHead{});
+    connection.Expect();
+  });
+}
+
+// Others can use the tunnel of a user, who seems to be the client. The key folder is also that of the copies,
+// as for clients outside of a container.
+TEST(SharedServer, ProtectsFilesFromOtherUsersOfTunnels) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
+  const fs::path folder = fs::path(testing::TempDir()) / ("tunnels_" + std::to_string(getpid())),
+                 files = folder / "files";
+  fs::create_directories(files);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  {
+    const ServerProgram program(3, {"--keys", folder, "--access", "666", "--files", files});
+    const auto as = [](uid_t user, const std::function<void()>& step) {
+      constexpr gid_t kTeam = 60'010, kOther = 60'011;
+      AsMember(user, {user == kCarl ? kOther : kTeam}, step);
+    };
+    const Relay ofAnna(kAnna, program.Address()), ofServer(geteuid(), program.Address());
+    UploadFor(program.Address(), "ROOTS", 0644);
+    EXPECT_EQ(ReplaceFile(program.Address(), "ROOTS", "roots"), Status());
+    as(kAnna, [&] {
+      UploadFor(program.Address(), "HERS", 0600);
+      UploadFor(program.Address(), "SHARED", 0664);
+      EXPECT_EQ(ReplaceFile(program.Address(), "SHARED", "shared"), Status());
+    });
+    as(kBob, [&] { UploadFor(program.Address(), "HIS", 0660); });
+    as(kCarl, [&] {
+      UploadFor(program.Address(), "EVIL", 0600);
+      UploadFor(program.Address(), "OPEN", 0666);
+    });
+
+    struct Case {
+      uid_t user;
+      std::string table, file;
+      bool isAllowed, isAllowedUnannounced;
+    };
+    const Case cases[] = {{kCarl, "EVIL", "hers", false, false},   {kCarl, "OPEN", "hers", false, false},
+                          {kCarl, "SHARED", "hers", false, false}, {kCarl, "SHARED", "shared", false, false},
+                          {kCarl, "EVIL", "roots", false, false},  {kCarl, "OPEN", "roots", false, false},
+                          {kBob, "SHARED", "hers", false, false},  {kBob, "HIS", "hers", false, false},
+                          {kBob, "SHARED", "shared", true, false}, {kBob, "HIS", "shared", true, true},
+                          {kAnna, "SHARED", "shared", true, true}, {kAnna, "SHARED", "hers", true, true},
+                          {kAnna, "SHARED", "roots", false, false}};
+    for (const Relay* const tunnel : {&ofAnna, &ofServer}) {
+      ServerAddress server = tunnel->address;
+      server.keys = folder;
+      for (const auto& [user, table, file, isAllowed, isAllowedUnannounced] : cases) {
+        SCOPED_TRACE(std::to_string(user) + ": " + table + " as " + file);
+        const auto expected = [](bool isFine) { return isFine ? Status() : ZOLT_E_NOT_AUTHORIZED; };
+        // Other programs prove a single key: that of the owner only if the tunnel belongs to the owner, too.
+        const bool isOwner = isAllowedUnannounced && user == kAnna && tunnel == &ofAnna;
+        as(kAnna, [&] { EXPECT_EQ(ReplaceFile(program.Address(), "HERS", "hers"), Status()); });
+        as(user, [&] {
+          EXPECT_EQ(ReplaceUnannounced(server, {.table = table, .asOtherClient = true}, file),
+                    expected(isOwner));
+          EXPECT_EQ(ReplaceUnannounced(server, {table}, file), expected(isAllowedUnannounced));
+          EXPECT_EQ(ReplaceFile(server, table, file), expected(isAllowed));
+        });
+      }
+    }
+  }
+  fs::remove_all(folder);
+}
+
+// Clients that store no key files leave that to the server, whose user then seems to be the owner.
+TEST(SharedServer, ProtectsFilesOfItsUserFromClientsWhoseKeysItStores) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  const RemoteUsers users;
+  fs::create_directories(users.folder / "files");
+  {
+    const ServerProgram program(
+        2, {"--keys", users.hidden, "--access", "666", "--files", users.folder / "files"});
+    UploadFor(program.Address(), "SECRET", 0600);
+    EXPECT_EQ(ReplaceFile(program.Address(), "SECRET", "secret"), Status());
+    const Relay ofServer(geteuid(), program.Address()), ofOthers = ForOtherClients(program.Address());
+    users.Run(program, kOtherUser, [&](ServerAddress server) {
+      server.port = ofOthers.address.port;
+      UploadFor(server, "FROM_OTHERS", 0600);
+      server.port = ofServer.address.port;
+      UploadFor(server, "FROM_OURS", 0600);
+      for (const std::string table : {"FROM_OTHERS", "FROM_OURS"}) {
+        SCOPED_TRACE(table);
+        EXPECT_EQ(AskNumRows(server, {table}), 3);
+        EXPECT_EQ(ReplaceFile(server, table, "secret"), ZOLT_E_NOT_AUTHORIZED);
+        for (const bool isOther : {false, true}) {
+          EXPECT_EQ(ReplaceUnannounced(server, {.table = table, .asOtherClient = isOther}, "secret"),
+                    ZOLT_E_NOT_AUTHORIZED);
+        }
+      }
+    });
+  }
+}
+
+TEST(SharedServer, AsksForTheKeysOfTheTableThatItSaves) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  const fs::path folder = fs::path(testing::TempDir()) / ("saved_" + std::to_string(getpid())),
+                 files = folder / "files";
+  fs::create_directories(files);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  {
+    const ServerProgram program(3, {"--keys", folder, "--access", "666", "--files", files});
+    const ServerAddress& server = program.Address();
+    StartAsUser(kOtherUser, [&] {
+      UploadFor(server, "HERS", 0600);
+      EXPECT_EQ(ReplaceFile(server, "HERS", "hers"), Status());
+      UploadFor(server, "SHARED", 0664);
+      Connection connection(server);
+      QJPLIM_ACTION header = MakeHeader(action::saveTable, "SHARED");
+      header.flags2 |= flag2::multiTable;
+      connection.Write(header);
+      QJPLIM_MULTITABLE asked{};
+      asked.options = asked.kMayReplace;
+      connection.Write(asked);
+      connection.AnswerChallenge();
+      // The server now waits for the third key of this table, which is replaced.
+      const TestRows rows({{U"x", {1, 2}}});
+      const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+      TableUpload table(server, "SHARED", *rows.Layout().Columns(),
+                        {.recordLength = length, .access = 0664, .mayReplace = true});
+      table.Send(rows.Bytes(0, rows.Count()));
+      table.Finish();
+      connection.Expect();
+      QJPLIM_SAVE_PARMS parameters{};
+      parameters.fullPath = parameters.replace = true;
+      FillField(parameters.path, U"hers");
+      connection.Write(parameters);
+      connection.Write(FileKeyHead{});
+      EXPECT_EQ(StatusOfRequest([&] { connection.Expect(); }), Status());
+    }).join();
   }
   fs::remove_all(folder);
 }
