@@ -128,7 +128,8 @@ struct Start {
 
 void AddLimits(CLI::App& app, ServerOptions& options) {
   app.add_option("--threads", options.threads,
-                 "Number of threads for each request; by default one for each processor")
+                 "Number of threads for each request; by default one for each processor, which the worker "
+                 "processes of a grid on the same machine share")
       ->check(Between(0, 1024));
   app.add_flag("--pin-threads", options.pinThreads, "Bind each thread to a processor");
   const auto percent = Between(0.0, 100.0);

@@ -21,10 +21,20 @@ namespace {
 
 constexpr std::int32_t kKeepAlive = 0x0F0F0F0F;
 
-std::size_t ThreadCount(const ServerOptions& options) {
-  const unsigned wanted =
-      options.threads > 0 ? static_cast<unsigned>(options.threads) : std::thread::hardware_concurrency();
-  return std::max(wanted, 1u);
+// Worker processes on the same machine share its processors, as each has a part of the work. A process with
+// most of the rows gets most of the processors. The General needs few threads while the others work, and all
+// for requests that it answers alone. Processes that bind their threads would choose the same processors.
+std::size_t ThreadCount(const InstanceState& instance, const TableFile* file) {
+  if (instance.options.threads > 0) return static_cast<std::size_t>(instance.options.threads);
+  const std::size_t processors = std::max(std::thread::hardware_concurrency(), 1u);
+  if (instance.role != Role::Captain || instance.options.pinThreads) return processors;
+  const std::span workers = std::span(instance.hosts).first(instance.hosts.size() - 1);
+  const std::string& own = workers[static_cast<std::size_t>(instance.grid.World().Rank())];
+  const auto sharing = static_cast<std::size_t>(std::ranges::count(workers, own));
+  const std::size_t share = (processors + sharing - 1) / sharing;
+  if (!file || file->globalRows == 0) return share;
+  return std::max(share, processors * static_cast<std::size_t>(file->LocalRows()) /
+                             static_cast<std::size_t>(file->globalRows));
 }
 
 // Number of requests of this process that have threads.
@@ -37,9 +47,9 @@ struct ActiveRequests final : InstanceData {
 // work. A larger request gets all threads, as the small ones soon end.
 std::size_t ThreadCount(RequestContext& ccx) {
   constexpr std::size_t kSmall = std::size_t{64} << 20;  // bytes of rows: some milliseconds of work
-  const std::size_t all = ThreadCount(ccx.instance.options);
-  const std::size_t others = ccx.instance.Data<ActiveRequests>().requests;
   const TableFile* const file = ccx.visible.file.get();
+  const std::size_t all = ThreadCount(ccx.instance, file);
+  const std::size_t others = ccx.instance.Data<ActiveRequests>().requests;
   const bool isSmall = file && ccx.action->effort == Action::Effort::Little &&
                        static_cast<std::size_t>(file->LocalRows()) * file->RowLength() < kSmall;
   return isSmall ? std::max(all / (others + 1), std::size_t{1}) : all;

@@ -98,13 +98,18 @@ auto GrantedMemory::Locked(Step step) {
   return result;
 }
 
+// How much more memory this process has filled than the memory in use shows. A single process counts what it
+// reuses twice for a moment, as a reserve for small amounts that nobody checks. The processes of a grid would
+// refuse each other's requests then.
+double GrantedMemory::Recycled() const {
+  if (resource == Resource::Other) return 0;
+  return ReturnedMemory() + (account == &own ? 0 : ReusedMemory());
+}
+
 double GrantedMemory::Grant(double bytes, double used, double most) {
   return Locked([&] {
-    // Other processes can't tell how much of its granted memory this one has reused.
-    if (account != &own) {
-      const double before = std::exchange(recycled, RecycledMemory());
-      account->grants.LowerSince(lastRequest, recycled - before);
-    }
+    const double before = std::exchange(recycled, Recycled());
+    account->grants.LowerSince(lastRequest, recycled - before);
     const double left = account->grants.Grant(bytes, used, most);
     lastRequest = std::chrono::steady_clock::now().time_since_epoch();
     return left;

@@ -39,7 +39,10 @@ struct Grants {
 // grid request memory at the same time.
 class GrantedMemory {
  public:
-  GrantedMemory() = default;  // for this process only
+  enum class Resource { Physical, Other };
+
+  // Grants to this process only.
+  explicit GrantedMemory(Resource itsResource = Resource::Other) : resource(itsResource) {}
   // Shared under a name. If the system has no shared memory each process counts its own grants.
   explicit GrantedMemory(const char* kind);
   ~GrantedMemory();  // the last process removes the name
@@ -72,9 +75,12 @@ class GrantedMemory {
   bool Hold(int command, short type) const;
   bool HoldPlace(int command, std::size_t place) const;
 
-  const std::string name;
+  double Recycled() const;
+
+  const Resource resource = Resource::Physical;
+  const std::string name{};
   SpinMutex lock;
-  double recycled = 0;                                // bytes, of RecycledMemory
+  double recycled = 0;                                // bytes, see Recycled
   std::chrono::steady_clock::duration lastRequest{};  // when this was read
   Descriptor file;
   Account own{};

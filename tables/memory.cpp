@@ -49,7 +49,10 @@ Limit LimitOf(const MemoryLimit& limit, const MemoryState& state, GrantedMemory&
     return {state.used, most, most * kForOthers, granted, state.total};
   }
   constexpr double kReserve = 1 / 32., kLargestReserve = 512 << 20;
-  const double reserve = std::min(state.total * kReserve, kLargestReserve);
+  // In small containers, the reserve must also suffice for amounts that are too small to be checked.
+  constexpr double kSmallAmounts = 30 << 20, kMostForSmall = 1 / 12.;
+  const double least = std::min(state.total * kMostForSmall, kSmallAmounts);
+  const double reserve = std::clamp(state.total * kReserve, least, kLargestReserve);
   return {state.total - state.available, state.total - reserve, reserve, granted, state.total};
 }
 
@@ -58,7 +61,8 @@ struct PhysicalMemory {
   GrantedMemory ofMachine, ofGroup;
 };
 PhysicalMemory& GrantedPhysicalMemory(bool isOfGrid) {
-  static PhysicalMemory ofProcess;
+  constexpr auto kPhysical = GrantedMemory::Resource::Physical;
+  static PhysicalMemory ofProcess{GrantedMemory(kPhysical), GrantedMemory(kPhysical)};
   if (!isOfGrid) return ofProcess;
   static PhysicalMemory ofAll{GrantedMemory(""), GrantedMemory("_group")};
   return ofAll;

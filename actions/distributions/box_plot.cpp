@@ -199,6 +199,7 @@ Status Compute(RequestContext& ccx, Parameters<BoxPlotQuery>& query, BoxPlotResu
   RETURN_IF_FAILED(FindPercentiles(ccx, ccx.visible, result.groupBy, query.columns, {kQuartiles}, found));
 
   AllWhiskers whiskers;
+  whiskers.of.reserve(found.stats.size());
   bool isAnyBeyond = false;
   for (std::size_t i = 0; i < found.stats.size(); ++i) {
     const Whiskers fences = whiskers.of.emplace_back(FencesOf(&found.values[3 * i]));
@@ -207,6 +208,8 @@ Status Compute(RequestContext& ccx, Parameters<BoxPlotQuery>& query, BoxPlotResu
   const std::vector<ValueLocation> places = PlacesOf(query.columns);
   SeriesScan scan(ccx, ccx.visible, found.groups, places);
   if (isAnyBeyond) {
+    const std::size_t copied = scan.BytesPerThread() + whiskers.of.size() * sizeof(Whiskers);
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckForResults(ccx, static_cast<double>(copied)); }));
     RETURN_IF_FAILED(scan.Run(whiskers));
     MergeOverGrid(ccx.Grid(), std::span(whiskers.of));
   } else {

@@ -18,6 +18,18 @@ std::uint32_t DefaultOwner(std::string_view key, std::size_t workers) {
   return getHash(key.data(), static_cast<std::int32_t>(key.size()), static_cast<std::uint32_t>(workers));
 }
 
+Status AddReceived(TableFile& file, RowMemory rows, const RowsAnnouncement& announced) {
+  const auto bytes = static_cast<std::size_t>(announced.bytes),
+             plainBytes = static_cast<std::size_t>(announced.plainBytes);
+  if (plainBytes == 0) return file.AddBlockToFile(std::move(rows), bytes, announced.number);
+  return Attempt([&] {
+    const auto count = static_cast<std::int64_t>(plainBytes / file.RowLength());
+    file.ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(rows), count, plainBytes, true}),
+                    nullptr, RowRange::From(announced.number, count));
+    return Status();
+  });
+}
+
 }  // namespace
 
 MisplacedPartitions FindMisplacedPartitions(Communicator& grid, const ServerTable& table) {
@@ -74,6 +86,18 @@ Status RowDistributor::Add(std::span<const std::byte> rows) {
   return {};
 }
 
+Status RowDistributor::AddBlocks(std::span<const TableFile::Place> blocks) {
+  std::vector<ProcessRows> rowsOfProcesses(workers);
+  for (std::size_t worker = 0; worker < blocks.size(); ++worker) {
+    const FileBlock& block = *blocks[worker].block;
+    const std::size_t bytes = block.compressed ? block.stored.size() : block.bytes;
+    rowsOfProcesses[worker] = {.rows = {block.stored.data(), bytes},
+                               .number = std::exchange(next, next + block.rows),
+                               .plainBytes = block.compressed ? static_cast<std::int64_t>(block.bytes) : 0};
+  }
+  return Distribute(rowsOfProcesses);
+}
+
 Status RowDistributor::DistributeByOwner(std::span<const std::byte> rows) {
   std::vector<std::uint32_t> chosen(rows.size() / file.RowLength());
   owners->LookUp(rows.data(), file.RowLength(), chosen);
@@ -117,7 +141,8 @@ Status RowDistributor::Distribute(std::span<const ProcessRows> rowsOfProcesses) 
   const std::vector<Communicator::Room> in(out.size());
   for (std::size_t worker = 0; worker < workers; ++worker) {
     out[worker] = rowsOfProcesses[worker].rows;
-    const RowsAnnouncement announcement{std::ssize(out[worker]), rowsOfProcesses[worker].number};
+    const RowsAnnouncement announcement{std::ssize(out[worker]), rowsOfProcesses[worker].number,
+                                        rowsOfProcesses[worker].plainBytes};
     grid.Send(std::as_bytes(std::span(&announcement, 1)), static_cast<int>(worker), kDistributeTag);
   }
   RETURN_IF_FAILED(ReconcileStatus(grid, {}));
@@ -148,7 +173,7 @@ Status ReceiveDistributedRows(Communicator& grid, TableFile& file) {
     if (room.Failed()) continue;
     in.back() = {rows.data(), rows.size()};
     grid.AllToAll(out, in);
-    KeepFirst(status, file.AddBlockToFile(std::move(rows), bytes, announcement.number));
+    KeepFirst(status, AddReceived(file, std::move(rows), announcement));
   }
 }
 

@@ -42,12 +42,15 @@ class RowDistributor {
   std::int64_t RoundUpToWholeTurns(std::int64_t rows) const;
   Status Add(RowMemory rows, std::size_t bytes);
   Status Add(std::span<const std::byte> rows);  // copies them in any case
+  // Sends one block of a compressed table to each worker process, as it is. The new table has no partitions.
+  Status AddBlocks(std::span<const TableFile::Place> blocks);
 
  private:
   // The rows for one process.
   struct ProcessRows {
     std::span<const std::byte> rows{};
-    std::int64_t number = -1;  // of the first row; -1 if unknown
+    std::int64_t number = -1;     // of the first row; -1 if unknown
+    std::int64_t plainBytes = 0;  // of compressed rows
   };
 
   Status DistributeByOwner(std::span<const std::byte> rows);

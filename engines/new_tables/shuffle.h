@@ -34,7 +34,8 @@ Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 // Announces rows to a process.
 struct RowsAnnouncement {
   std::int64_t bytes;
-  std::int64_t number;  // of the first row; negative if unknown
+  std::int64_t number;          // of the first row; negative if unknown
+  std::int64_t plainBytes = 0;  // of compressed rows
 };
 
 // Rows sorted by destination process. The memory is reused.

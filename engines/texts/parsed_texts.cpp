@@ -84,7 +84,8 @@ struct ParsedTexts::Finder {
   }
   // There are many chunks, and they stay in memory: so they get no spare capacity.
   void Finish(Chunk& chunk) {
-    CheckInterruption(entries.size() * sizeof(Entry));
+    const std::size_t ofText = sizeof chunk.rows[0] + sizeof chunk.sentiment[0] + sizeof chunk.ends[0];
+    CheckInterruption(entries.size() * sizeof(Entry) + chunk.ends.size() * ofText);
     chunk.entries.assign(entries.begin(), entries.end());
     entries.clear();
   }
@@ -173,7 +174,13 @@ Status ParsedTexts::Parse(const ParseOptions& request) {
   RETURN_IF_FAILED(RowScan(ccx, kFine).Run(pass));
   chunks = std::move(pass.chunks);
   finders.ForEach([](Finder& finder) { finder.FreeParser(); });
+  std::size_t size = 0;
+  for (const Chunk& chunk : chunks) size += chunk.rows.size();
+  const auto bytes = static_cast<double>(size * (sizeof rows[0] + sizeof sentiment[0]));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
+    rows.reserve(size);
+    sentiment.reserve(size);
     for (Chunk& chunk : chunks) {
       rows.insert(rows.end(), chunk.rows.begin(), chunk.rows.end());
       sentiment.insert(sentiment.end(), chunk.sentiment.begin(), chunk.sentiment.end());

@@ -77,9 +77,12 @@ class RowCoder : ScanBase {
     const auto read = most > 0x10000 ? &RowCoder::Read<std::uint32_t>
                       : most > 0x100 ? &RowCoder::Read<std::uint16_t>
                                      : &RowCoder::Read<std::uint8_t>;
-    return ScanBase::Run(none, [&](PoolThread& thread, std::size_t chunk, None&) {
+    const Status status = ScanBase::Run(none, [&](PoolThread& thread, std::size_t chunk, None&) {
       return (this->*read)(thread, chunks[chunk], coded.chunks[chunk]);
     });
+    // Trees have separate counts for each chunk.
+    std::erase_if(coded.chunks, [](const CodedChunk& chunk) { return chunk.rows == 0; });
+    return status;
   }
 
  private:

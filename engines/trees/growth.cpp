@@ -151,8 +151,8 @@ class Growth {
     return {};
   }
 
-  // Counts parts of the rows separately. Their number doesn't depend on the number of processes and threads,
-  // so sums don't either.
+  // Counts parts of the rows separately. Their number doesn't depend on the number of threads, so sums don't
+  // either.
   Status Count() {
     constexpr std::size_t kMostCells = 0x7FFFFFFF;
     for (TreeGrower* const tree : growing) tree->ChooseColumns();
@@ -280,7 +280,8 @@ Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const Co
   std::vector<TreeGrower> growing;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return growing.emplace_back(design, rules, rows).UseAllRows(), Status(); }));
-  const PartLimits limits = LimitParts(ccx, design, rows, rows.chunks.size(), false);
+  const PartLimits limits =
+      LimitParts(ccx, design, rows, std::max(rows.chunks.size(), std::size_t{1}), false);
   RETURN_IF_FAILED(Growth(ccx, rows, growing, limits, false).Run());
   return Agreed(ccx, [&] {
     tree = std::move(growing.front().tree);

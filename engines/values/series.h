@@ -73,6 +73,17 @@ class SeriesScan {
         change(std::move(itsChange)),
         rows(request, visible) {}
 
+  // Approximate size of the groups, of which each thread has a copy.
+  std::size_t BytesPerThread() const {
+    constexpr std::size_t kIndex = 64;  // of hash tables, for each entry
+    const std::size_t keys = groups.ColumnCount();
+    std::size_t bytes = keys > 1 ? groups.Size() * (kIndex + keys * sizeof(std::uint32_t)) : 0;
+    for (std::size_t i = 0; i < keys; ++i) {
+      const Levels& levels = groups.Column(i);
+      bytes += levels.Size() * (kIndex + levels.Width() + levels.Key().RawLength());
+    }
+    return bytes;
+  }
   // Returns the result for the rows of this process.
   template <typename Found>
   Status Run(Found& found) {

@@ -33,7 +33,7 @@ struct ServerOptions {
   std::uint16_t port = 0;     // 0: any free port
   int maxConcurrent = 20;     // maximum number of concurrent requests
   int maxConnections = 4096;  // maximum; when it is reached, unauthenticated clients are disconnected
-  int threads = 0;            // per request; 0: one for each processor
+  int threads = 0;            // per request; 0: one for each processor, which worker processes share
   bool pinThreads = false;    // bind each thread to a processor
   EncodingId encoding = kUtf8;
   // Permissions of other users: those who could read, write or execute a file with these permission bits may

@@ -34,8 +34,9 @@ double TotalMemory();
 
 // Freed memory that the process will reuse before it requests more from the system.
 double CachedMemory();
-// What large areas have taken of it since the start, and what was returned to the system instead. So much more
-// memory has been filled than the growth of the memory in use shows.
-double RecycledMemory();
+// What large areas have taken of it since the start, and what they have returned to the system instead. So
+// much more memory has been filled than the growth of the memory in use shows.
+double ReusedMemory();
+double ReturnedMemory();
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <iterator>
 #include <map>
@@ -82,7 +83,7 @@ class AreaCache {
     if (found == bySize.end()) return nullptr;
     const auto [size, area] = *found;
     Remove(spare.find(area));
-    if (isGranted) recycledBytes += bytes;
+    if (isGranted) reusedBytes += bytes;
     const std::size_t used = InPages(bytes);
     if (size > used + bytes / 4) {
       Add({area + used, size - used});
@@ -100,7 +101,7 @@ class AreaCache {
       const bool hasRoom = cachedBytes + freed.size() <= most;
       const Bytes joined = Join(freed);
       hasRoom ? Add(joined) : void(whole = AddEdges(joined, freed));
-      recycledBytes += whole.size();
+      returnedBytes += whole.size();
     }
     if (!whole.empty()) munmap(whole.data(), whole.size());
   }
@@ -113,9 +114,13 @@ class AreaCache {
     const std::lock_guard guard(lock);
     return static_cast<double>(std::min(cachedBytes, most));
   }
-  double RecycledBytes() {
+  double ReusedBytes() {
     const std::lock_guard guard(lock);
-    return static_cast<double>(recycledBytes);
+    return static_cast<double>(reusedBytes);
+  }
+  double ReturnedBytes() {
+    const std::lock_guard guard(lock);
+    return static_cast<double>(returnedBytes);
   }
   void ReleaseUnused() {
     std::vector<Bytes> whole;
@@ -174,7 +179,7 @@ class AreaCache {
   }
 
   SpinMutex lock;
-  std::size_t most = 0, cachedBytes = 0, recycledBytes = 0;  // in bytes
+  std::size_t most = 0, cachedBytes = 0, reusedBytes = 0, returnedBytes = 0;  // in bytes
   Areas spare;
   std::set<std::pair<std::size_t, std::byte*>> bySize;
   std::map<void*, std::size_t> larger;  // actual sizes of areas in use that are larger than requested
@@ -191,12 +196,13 @@ class UntouchedMemory {
  public:
   // Returns null if the system has no memory.
   void* Take(std::size_t bytes) {
-    constexpr std::size_t kAtOnce = std::size_t{64} << 20;
+    // Several areas share huge pages, also in small containers. Untouched memory costs nothing.
+    constexpr std::size_t kAtOnce = std::size_t{64} << 20, kAtLeast = std::size_t{16} << 20;
     bytes = InPages(bytes);
     const std::lock_guard guard(lock);
     if (bytes > rest.size()) {
       const std::size_t whole = (bytes + kHugePage - 1) / kHugePage * kHugePage;
-      const std::size_t taken = CachedAreas().HasRoom(kAtOnce) ? std::max(whole, kAtOnce) : whole;
+      const std::size_t taken = std::max(whole, CachedAreas().HasRoom(kAtOnce) ? kAtOnce : kAtLeast);
       std::byte* const pages = MapHugePages(taken);
       if (!pages) return nullptr;
       Replace({pages, taken});
@@ -225,12 +231,15 @@ UntouchedMemory& Untouched() {
   return *memory;
 }
 
+std::atomic<int> mostFreeInHeap = kMaxCached;  // bytes that the heap of each thread retains
+
 thread_local bool hasPreparedHeap = false;
 
 }  // namespace
 
 double CachedMemory() { return CachedAreas().CachedBytes(); }
-double RecycledMemory() { return CachedAreas().RecycledBytes(); }
+double ReusedMemory() { return CachedAreas().ReusedBytes(); }
+double ReturnedMemory() { return CachedAreas().ReturnedBytes(); }
 
 void* AllocateLargeArea(std::size_t bytes) {
   void* const area = CachedAreas().Take(bytes);
@@ -268,9 +277,11 @@ void FreeListMemory(void* memory, std::size_t bytes) {
 void CacheFreedMemory() {
   CachedAreas().Begin();
   constexpr int kLargestChunk = 32 << 20;
+  constexpr double kPart = 64;  // of the machine's memory
+  mostFreeInHeap = static_cast<int>(std::min<double>(kMaxCached, TotalMemory() / kPart));
   mallopt(M_MMAP_THRESHOLD, kLargestChunk);
   mallopt(M_TOP_PAD, kTopPad);
-  mallopt(M_TRIM_THRESHOLD, kMaxCached);
+  mallopt(M_TRIM_THRESHOLD, mostFreeInHeap);
 }
 
 void ReleaseCachedMemory() {
@@ -285,8 +296,9 @@ void ReleaseIfManyFreed(std::size_t count) {
 }
 
 void PrepareSmallAllocations() {
-  constexpr std::size_t kMany = std::size_t{8} << 20;
-  if (std::exchange(hasPreparedHeap, true)) return;
+  constexpr int kMany = 8 << 20;
+  // A smaller heap would return this memory at once, and huge pages would fill a small container.
+  if (std::exchange(hasPreparedHeap, true) || mostFreeInHeap < kMany) return;
   void* const buffer = std::malloc(kMany);
   if (buffer) UseHugePages(buffer, kMany);
   std::free(buffer);
@@ -303,7 +315,7 @@ void ReleaseMemoryOfThread() {
   void* const volatile chunk = std::malloc(kMuch);
   std::free(chunk);
   mallopt(M_TOP_PAD, kTopPad);
-  mallopt(M_TRIM_THRESHOLD, kMaxCached);
+  mallopt(M_TRIM_THRESHOLD, mostFreeInHeap);
 }
 
 }  // namespace zolt

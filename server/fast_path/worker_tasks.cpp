@@ -1,6 +1,7 @@
 #include "server/fast_path/worker_tasks.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -118,6 +119,28 @@ struct TableDescription {
   }
 };
 
+// Sends compressed blocks as they are: the rows of a large model take many times their space. A table with
+// few blocks is distributed by rows, so that all processes get some. Local tables never change, so they have
+// no deleted rows.
+Status SendLocalRows(const TableFile& file, RowDistributor& distributor,
+                     const std::function<Status()>& check) {
+  const std::size_t workers = distributor.WorkerCount();
+  std::span blocks = file.Blocks();
+  if (!file.IsCompressed() || blocks.size() < workers) {
+    return StreamRows({.file = &file}, [&](std::span<const std::byte> rows) {
+      const Status status = check();
+      return status.Ok() ? distributor.Add(rows) : status;
+    });
+  }
+  while (!blocks.empty()) {
+    RETURN_IF_FAILED(check());
+    const std::span some = blocks.first(std::min(workers, blocks.size()));
+    RETURN_IF_FAILED(distributor.AddBlocks(some));
+    blocks = blocks.subspan(some.size());
+  }
+  return {};
+}
+
 // Distributes the rows of a table that only the General has, and publishes it in all processes. `local` is
 // null in the Captains. If the General gives the request that needs the table, stops when that should end.
 // Collective.
@@ -140,11 +163,8 @@ Status DistributeTable(InstanceState& instance, Communicator& grid, TableList::R
   RETURN_IF_FAILED(Agreed(grid, [&] {
     if (!local) return ReceiveDistributedRows(grid, *table->file);
     RowDistributor distributor(grid, *table);
-    const auto addRows = [&](std::span<const std::byte> rows) {
-      const Status status = request ? CheckForInterrupt(*request) : Status();
-      return status.Ok() ? distributor.Add(rows) : status;
-    };
-    return Attempt([&] { return StreamRows({.file = local->file.get()}, addRows); });
+    const auto check = [request] { return request ? CheckForInterrupt(*request) : Status(); };
+    return Attempt([&] { return SendLocalRows(*local->file, distributor, check); });
   }));
   table->file->globalRows = table->file->liveRows = NumberRows(grid, *table->file);
   TableLock(tables.list, grid)->Publish(std::move(name), std::move(table));

@@ -1442,6 +1442,27 @@ TEST_P(TreesTest, OutOfBagErrorsWithManyTextsNeedLittleMemory) {
   EXPECT_LT(Numbers(errors, U"Value").back(), 100);
 }
 
+// Separate counts for many parts of the rows would need more memory than the rows.
+TEST_P(TreesTest, TreesOfFewRowsNeedLittleMemory) {
+  TreeRequest request{.target = U"y"};
+  for (int i = 0; i < 300; ++i) request.inputs.push_back(U"x" + FromAscii(std::to_string(i)));
+  std::vector<Column> columns{{U"y", {}}};
+  for (const Text& name : request.inputs) columns.push_back({name, {}});
+  std::minstd_rand random(1);
+  for (int row = 0; row < 1000; ++row) {
+    for (Column& column : columns) column.values.push_back(random() % 1000 / 8.);
+    columns[0].values.back() += columns[1].values.back();
+  }
+  AddTable("T", columns);
+  request.parameters.treeFlag = Parms::kGrow | Parms::kRegression | Parms::kByGain;
+  request.parameters.bins = 255;
+  request.parameters.maxLevel = 6;
+  const std::vector<pid_t> processes = ProcessIds();
+  const std::vector<MemoryPeak> peaks(processes.begin(), processes.end());
+  EXPECT_GT(zolt::AskTree(address, {"T"}, request).nodes.size(), 20);
+  for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), std::int64_t{50} << 20);
+}
+
 // Other clients can exclude missing values: then the trees from the first one that needs such a value on have
 // no prediction.
 TEST_P(TreesTest, ForestsStopAtMissingValues) {

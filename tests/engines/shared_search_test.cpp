@@ -18,7 +18,8 @@ constexpr int kProcesses = 3;
 struct Participant {
   Participant(QJHandle& host, std::shared_ptr<ThreadCommunicator::Shared> group, int rank)
       : grid(std::move(group), rank),
-        instance(host, grid, rank == kProcesses - 1 ? Role::General : Role::Captain, {.memoryPercent = 100}) {
+        instance(host, grid, rank == kProcesses - 1 ? Role::General : Role::Captain,
+                 {.threads = 2, .memoryPercent = 100}) {
     ccx.Join(grid.World().Duplicate());
   }
 

@@ -2,10 +2,12 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <thread>
 
 #include "request/request.h"
 #include "runtime/process/machine_memory.h"
 #include "runtime/process/memory_cache.h"
+#include "tests/simulated_memory.h"
 #include "threads/pool.h"
 
 namespace zolt {
@@ -20,8 +22,10 @@ double ResidentMegabytes() {
 
 // Each thread allocates and frees 32 MB in small blocks.
 Status AllocateManyBlocks(PoolThread&) {
+  constexpr std::size_t kBlocks = 32;
   std::vector<std::vector<char>> blocks;
-  while (blocks.size() < 32) blocks.emplace_back(1 << 20, 'x');
+  blocks.reserve(kBlocks);  // no small allocation separates the blocks
+  while (blocks.size() < kBlocks) blocks.emplace_back(1 << 20, 'x');
   return {};
 }
 
@@ -42,6 +46,24 @@ TEST(InstanceTest, MemoryOfThreadsIsReleasedAfterALongRequest) {
   }
   for (int i = 0; i < 2; ++i) instance.Housekeep();
   EXPECT_LT(ResidentMegabytes() - before, 16);
+}
+
+TEST(InstanceTest, ThreadsRetainLittleMemoryInSmallContainers) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "Sanitizers don't release freed memory.";
+#endif
+  std::thread([] {
+    const SimulatedMemory machine(300, 300);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    const auto host = CreateHostHandle();
+    const auto grid = CreateLocalGrid();
+    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 4});
+    ClientLink noClient(nullptr, instance.end);
+    RequestContext ccx(instance, noClient);
+    const double before = ResidentMegabytes();
+    ASSERT_TRUE(ccx.Threads().Run(AllocateManyBlocks).Ok());
+    EXPECT_LT(ResidentMegabytes() - before, 40);
+  }).join();
 }
 
 TEST(InstanceTest, MemoryStaysCachedWhileClientsConnect) {

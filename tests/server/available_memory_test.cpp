@@ -5,6 +5,7 @@
 
 #include "client/columns.h"
 #include "client/derived.h"
+#include "client/distributions.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
@@ -45,6 +46,26 @@ TEST_F(AvailableMemoryTest, LimitsTheServer) {
         "512 MB are reserved for other programs; to use them, too, start zoltserver with --memory 100.");
     server->Instance().memoryPercent = 100;
     load("LAST");
+  }).join();
+}
+
+// Each thread has a copy of all groups and their whiskers.
+TEST_F(AvailableMemoryTest, IsCheckedForBoxPlotsOfManyGroups) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start({.threads = 16});
+    std::vector<double> groups, values;
+    for (int i = 0; i < 300'000; ++i) groups.push_back(i / 6), values.push_back(i % 6 < 5 ? i % 6 : 100);
+    Upload(address, "T", TestRows({{U"g", groups}, {U"x", values}}));
+    const std::vector<Text> columns{U"x"};
+    const auto ask = [&] { return AskBoxPlot(address, {.table = "T", .by = {{U"g"}}}, columns); };
+    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
+    std::this_thread::sleep_for(kUntilGrantsExpire);
+    memory.Report(1'000, 120);
+    EXPECT_EQ(StatusOfRequest(ask), ZOLT_E_MEMORY_LIMIT);
+    memory.Report(1'000, 1'000);
+    EXPECT_EQ(ask().at(0).record.highWhisker, 4);
   }).join();
 }
 

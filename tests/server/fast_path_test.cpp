@@ -182,6 +182,15 @@ TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
   TreeRequest trees{.target = U"y", .inputs = {U"x"}};
   trees.parameters.treeFlag = QJPLIM_DTREE_PARMS::kGrow | QJPLIM_DTREE_PARMS::kRegression |
                               QJPLIM_DTREE_PARMS::kAsTable | QJPLIM_DTREE_PARMS::kDontScore;
+  // Large enough for several compressed blocks in each process.
+  TreeRequest forest{.target = U"y", .inputs = {U"x"}};
+  forest.parameters.treeFlag =
+      QJPLIM_DTREE_PARMS::kRegression | QJPLIM_DTREE_PARMS::kTryAll | QJPLIM_DTREE_PARMS::kByGain;
+  forest.parameters.bins = 255;
+  forest.parameters.maxLevel = 100;
+  forest.forest.nTree = 400;
+  forest.forest.m = 1;
+  forest.forest.seed = 1;
   const auto scores = [&] {
     TreeRequest scoring{.target = U"y", .model = AskTree(address, {"FEW"}, trees).model};
     scoring.parameters.treeFlag = QJPLIM_DTREE_PARMS::kScore | QJPLIM_DTREE_PARMS::kAsTable;
@@ -193,6 +202,7 @@ TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
       {"means", [&] { return ClusterMembers(ClusterParms::kMeans); }},
       {"density", [&] { return ClusterMembers(ClusterParms::kDensity); }},
       {"tree", [&] { return AskTree(address, {"FEW"}, trees).model; }},
+      {"forest", [&] { return AskForest(address, {"FEW"}, forest, true).made; }},
       {"scores", scores}};
   for (const auto& [name, make] : ways) {
     SCOPED_TRACE(name);

@@ -4,13 +4,16 @@
 
 #include <array>
 #include <csignal>
+#include <cstring>
 #include <thread>
+#include <vector>
 
 #include "runtime/process/memory_cache.h"
 #include "tables/columns/cached_columns.h"
 #include "tables/granted_memory.h"
 #include "tables/memory_left.h"
 #include "tests/await.h"
+#include "tests/memory_peak.h"
 #include "tests/simulated_memory.h"
 
 namespace zolt {
@@ -80,6 +83,38 @@ TEST(ReservedMemoryTest, ReservesLittleForSmallRequests) {
     }
     machine.Report(1000, 600);
     EXPECT_TRUE(IsAvailable(500));
+  }).join();
+}
+
+// The memory in use falls, which would hide that the memory granted before has been filled.
+TEST(MemoryLimitTest, FindsMemoryThatWasFreedAMomentAgo) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 1000);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    CacheFreedMemory();
+    AwaitEndOfGrants();  // of other tests
+    for (int time = 0; time < 3; ++time) {
+      RowMemory rows;
+      ASSERT_TRUE(MemoryLimit().Take(600 * kMegabyte, rows).Ok());
+      machine.Report(1000, 400);  // filled
+      rows = {};
+      machine.Report(1000, 1000);
+    }
+  }).join();
+}
+
+// Each of the huge pages would contain a single area.
+TEST(MemoryCacheTest, FillsHugePagesInSmallContainers) {
+  std::thread([] {
+    const SimulatedMemory machine(400, 400);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    ReleaseCachedMemory();
+    CacheFreedMemory();
+    constexpr std::size_t kArea = kMegabyte * 5 / 4;
+    const MemoryPeak peak(getpid());
+    std::vector<RowMemory> areas;
+    for (int i = 0; i < 64; ++i) std::memset(areas.emplace_back(kArea).data(), 1, kArea);
+    EXPECT_LT(peak.Growth(), 90 * kMegabyte);
   }).join();
 }
 
