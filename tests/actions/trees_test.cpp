@@ -1264,6 +1264,25 @@ TEST_P(TreesTest, OurForestsAreTheSameOnAnyNumberOfProcesses) {
   }
 }
 
+// Each value of the input has rows with different targets.
+TEST_P(TreesTest, ForestsKeepLeavesThatNoColumnCanSplit) {
+  constexpr int kLeaves = 64;
+  Column x{U"x", {}}, y{U"y", {}};
+  for (int i = 0; i < 4 * kLeaves; ++i) {
+    x.values.push_back(i % kLeaves);
+    y.values.push_back(10 * (i % kLeaves) + i / kLeaves);
+  }
+  AddTable("T", {x, y});
+  TreeRequest request{.target = U"y"};
+  request.parameters.treeFlag = Parms::kRegression | Parms::kTryAll | Parms::kByGain;
+  request.parameters.bins = 255;
+  request.parameters.maxLevel = 100;
+  request.forest.nTree = 2;
+  request.forest.flags = RandomForestOptions::kAllRows | RandomForestOptions::kTreeInfo;
+  const QJTable trees = zolt::AskForest(address, {"T"}, request).tables.back();
+  EXPECT_THAT(Numbers(trees, U"NumLeaves"), ElementsAre(kLeaves, kLeaves));
+}
+
 TEST_P(TreesTest, AcceptsAnySeed) {
   std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}};
   std::mt19937 random(2);
