@@ -52,24 +52,12 @@ class LoneGrowth {
       const TaskGroup processes(ccx.Threads(), &grid);
       return processes.Do([&] { return GatherRows(processes); });
     }));
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return own.begin < own.end ? Grow() : Status(); }));
-    std::vector<std::byte> bytes;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      all = {};
-      for (const GrownTree& tree : grown) tree.Save(design, bytes);
       trees.resize(static_cast<std::size_t>(forest.trees));
-      std::ranges::move(grown, trees.begin() + static_cast<std::ptrdiff_t>(own.begin));
-      return Status();
+      return own.begin < own.end ? Grow(std::span(trees).subspan(own.begin)) : Status();
     }));
-    RETURN_IF_FAILED(MoveToLast(grid, bytes));
-    return Agreed(ccx, [&]() -> Status {
-      if (!IsLast(ccx)) return {};
-      std::span<const std::byte> rest = bytes;
-      for (GrownTree& tree : trees) {
-        if (!tree.Load(design, rest)) return ZOLT_E_INVALID_OPTION;
-      }
-      return {};
-    });
+    all = {};
+    return SendToLast(trees);
   }
 
  private:
@@ -104,17 +92,46 @@ class LoneGrowth {
     return {};
   }
 
-  Status Grow() {
+  Status Grow(std::span<GrownTree> trees) {
     const std::unique_ptr<RequestContext> alone = MakeSingleProcessContext(ccx);
     ForestOptions some = forest;
     some.trees = static_cast<std::int32_t>(own.end - own.begin);
     some.seed += own.begin;
+    std::vector<GrownTree> grown;
     std::vector<SampledRows> drawn;
     const Status status = GrowForestTogether(*alone, design, all, rules, some, grown, drawn);
     if (status.Failed() && alone->journal->HasMessages()) {
       ccx.journal->Message(StatusLevel::Error, alone->journal->Lines().front().text);
     }
+    std::ranges::move(grown, trees.begin());
     return status;
+  }
+
+  // Sends one tree of each process at a time, which limits the memory for messages.
+  Status SendToLast(std::span<GrownTree> trees) {
+    const auto members = static_cast<std::size_t>(grid.Size());
+    const std::int64_t turns = grid.Maximum(static_cast<std::int64_t>(own.end - own.begin));
+    for (std::size_t next = own.begin; next < own.begin + static_cast<std::size_t>(turns); ++next) {
+      std::vector<std::vector<std::byte>> messages(members);
+      RETURN_IF_FAILED(Agreed(ccx, [&] {
+        if (next >= own.end) return Status();
+        Append(messages.back(), std::uint64_t{next});
+        trees[next].Save(design, messages.back());
+        return Status();
+      }));
+      RETURN_IF_FAILED(ExchangeLists(grid, messages));
+      RETURN_IF_FAILED(Agreed(ccx, [&] {
+        return RunJobs(ccx.Threads(), members, members, [&](std::size_t i) -> Status {
+          std::span<const std::byte> message = messages[i];
+          std::uint64_t tree;
+          if (message.empty()) return {};
+          const bool isWhole =
+              TakeValue(message, tree) && tree < trees.size() && trees[tree].Load(design, message);
+          return isWhole ? Status() : ZOLT_E_INVALID_OPTION;
+        });
+      }));
+    }
+    return {};
   }
 
   RequestContext& ccx;
@@ -125,7 +142,6 @@ class LoneGrowth {
   Communicator& grid = ccx.Grid();
   const ItemRange own = ItemsOfProcess(grid, static_cast<std::size_t>(forest.trees));
   CodedRows all;  // rows of all processes
-  std::vector<GrownTree> grown;
 };
 
 // A class of the rows in a node.
