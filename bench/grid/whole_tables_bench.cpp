@@ -43,7 +43,7 @@ void AskTrees(const ServerAddress& address, bool isForest) {
   AskForest(address, {"rows"}, request);
 }
 
-// Trees without a limit for their depth. Each process grows some of them.
+// Trees without a limit for their depth, from a column with many categories and others.
 void AskDeepTrees(const ServerAddress& address) {
   TreeRequest request{.target = U"number", .nominal = {U"text"}};
   request.parameters.treeFlag =

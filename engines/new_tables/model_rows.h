@@ -142,10 +142,9 @@ struct ModelColumns {
 
 // Each process stores those of the `count` parts of a model, such as trees, that ItemsOfProcess returns.
 // `describe` describes the rows of such a part, and is called by several threads. If the result has dates, a
-// last column
-// `_Answer_` with its format and the constant 0 is added, since tables for prediction may lack the column.
-// For our client, such columns follow for inputs with dates, too: `_Input0_` and so on, with the name of the
-// input as their label. Collective.
+// last column `_Answer_` with its format and the constant 0 is added, since tables for prediction may lack
+// the column. For our client, such columns follow for inputs with dates, too: `_Input0_` and so on, with the
+// name of the input as their label. Collective.
 Status SaveModel(RequestContext& ccx, std::size_t count,
                  const std::function<void(std::size_t part, ModelRow& row)>& describe,
                  const ModelColumns& columns, Rows rows, TemporaryTable& newTable);

@@ -25,15 +25,15 @@ std::size_t BytesOf(const CodedRows& rows) {
   return bytes;
 }
 
-// Grows the trees of each process alone. Each process gets some of them, and the last one all.
+// Grows some of the trees in each process, without the others. The last process gets all trees.
 class LoneGrowth {
  public:
   LoneGrowth(RequestContext& request, const TreeDesign& itsDesign, const CodedRows& itsRows,
              const TreeOptions& itsRules, const ForestOptions& itsForest)
       : ccx(request), design(itsDesign), rows(itsRows), rules(itsRules), forest(itsForest) {}
 
-  // Returns whether this is the better way: if the trees may have more counts than rows, and if all rows fit
-  // into the memory of each process. Processes on the same machine share its memory.
+  // Returns whether to do so: if the trees may have more counts than rows, and if all rows fit into the
+  // memory of each process. Processes on the same machine share its memory.
   bool IsBetter() const {
     constexpr std::size_t kToGrow = 128;  // bytes for each row, to number it and to grow a tree
     if (grid.Size() == 1) return false;
@@ -154,7 +154,7 @@ struct ClassShare {
 
 void GrownTree::Save(const TreeDesign& design, std::vector<std::byte>& bytes) const {
   Append(bytes, distinctRows);
-  Append(bytes, nodes);  // pointers in them aren't valid elsewhere
+  Append(bytes, nodes);  // their lists follow, because pointers aren't valid elsewhere
   std::vector<ClassShare> shares;
   for (const GrownNode& node : nodes) {
     const std::span<const std::int32_t> levels = LevelsOf(design, node);
@@ -193,7 +193,7 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
   RETURN_IF_FAILED(growth.Run(trees));
   drawn.resize(forest.fraction > 0 ? trees.size() : 0);
   if (drawn.empty()) return {};
-  // The other processes have grown trees from the rows of this one.
+  // Each process needs the samples of its own rows for all trees.
   RETURN_IF_FAILED(NumberRows(ccx, design, rows));
   return Agreed(ccx, [&] {
     return RunJobs(ccx.Threads(), drawn.size(), drawn.size(), [&](std::size_t i) {

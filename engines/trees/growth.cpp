@@ -330,7 +330,10 @@ Status GrowForestTogether(RequestContext& ccx, const TreeDesign& design, CodedRo
                bytes = values * static_cast<double>(design.CellWidth() * sizeof(double));
   const auto countTogether = [&] {
     if (!design.hasFrequencyBins) return most;
-    const double fitting = MemoryLeft(TablesOf(ccx).Limit()) / bytes;
+    // Processes on the same machine share its memory.
+    const auto sharing = std::ranges::count(ccx.instance.hosts, ccx.instance.grid.ProcessorName());
+    const double fitting =
+        MemoryLeft(TablesOf(ccx).Limit()) / bytes / static_cast<double>(std::max(sharing, std::ptrdiff_t{1}));
     return ccx.Grid().Minimum(fitting < static_cast<double>(most) ? static_cast<std::int64_t>(fitting)
                                                                   : most);
   };
