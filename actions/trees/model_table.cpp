@@ -166,9 +166,7 @@ Status RefuseDamaged(RequestContext& ccx, Status status) {
 
 // Returns the number of levels or intervals that lead to a node.
 std::size_t CountBranches(const TreeDesign& design, const GrownTree& tree, const GrownNode& node) {
-  const bool isRange =
-      node.parent >= 0 && design.HasRanges(static_cast<std::size_t>(tree.At(node.parent).column));
-  return isRange ? 1 : tree.LevelsOf(design, node).size();
+  return tree.HasRange(design, node) ? 1 : tree.LevelsOf(design, node).size();
 }
 
 // Adds what to do about a forest that is too large.
@@ -195,13 +193,16 @@ Status CheckForestSize(RequestContext& ccx, const TreeDesign& design, const Grow
 Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const GrownTree> trees,
                  TreeModelKind kind, TemporaryTable& newTable) {
   TableForm form{kind == TreeModelKind::Forest, design.Target().isNominal};
-  std::vector<bool> isUsed(design.columns.size());
+  std::vector<char> isUsed(design.columns.size());
   for (const GrownTree& tree : trees) {
     for (const GrownNode& node : tree.nodes) {
       form.branches = std::max(form.branches, CountBranches(design, tree, node));
       if (!node.children.empty()) isUsed[static_cast<std::size_t>(node.column)] = true;
     }
   }
+  const int general = ccx.Grid().Size() - 1;
+  ccx.Grid().Broadcast(form.branches, general);
+  ccx.Grid().Broadcast(std::as_writable_bytes(std::span(isUsed)), general);
   ModelColumns columns{design.Target().Column().name, {}};
   for (std::size_t i = 0; i < isUsed.size(); ++i) {
     if (isUsed[i]) columns.inputs.push_back(design.columns[i].Column().name);

@@ -12,7 +12,8 @@ enum class TreeModelKind { Tree, Forest };
 inline constexpr std::size_t kBytesOfLevel = 5 * sizeof(double);
 
 // The forests of our own client are compressed, since they have five columns for each level of a text column,
-// and most nodes use few of them. Collective; all processes must have the same trees.
+// and most nodes use few of them. The General needs all trees, each other process those of ItemsOfProcess.
+// Collective.
 Status SaveTrees(RequestContext& ccx, const TreeDesign& design, std::span<const GrownTree> trees,
                  TreeModelKind kind, TemporaryTable& newTable);
 // Fails like SaveTrees if a forest of our own client with so many trees like this one would be too large.

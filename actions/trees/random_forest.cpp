@@ -29,7 +29,7 @@ Status TryTree(RequestContext& ccx, const TreeDesign& design, CodedRows& rows, c
   std::vector<GrownTree> grown;
   std::vector<SampledRows> drawn;
   RETURN_IF_FAILED(BuildRandomForest(ccx, design, rows, rules, forest, grown, drawn));
-  return CheckForestSize(ccx, design, grown.front(), trees);
+  return AtGeneral(ccx, [&] { return CheckForestSize(ccx, design, grown.front(), trees); });
 }
 
 Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& design, TableReply& result) {
@@ -50,12 +50,7 @@ Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& desig
     RETURN_IF_FAILED(FindOutOfBagErrors(ccx, design, rows, trees, drawn, errors));
   }
   rows = {};
-  Forest forest;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (hasProgram) {
-      const std::shared_ptr<const TargetLevels> levels = LevelsOfTarget(design);
-      for (const GrownTree& tree : trees) forest.trees.push_back(FinishTree(design, tree, levels));
-    }
     if (!ccx.instance.TalksToClients()) return Status();
     const double percent = 100 * query.forest.bootstrap;
     const double seed = query.forest.seed > 0 ? query.forest.seed : 0;
@@ -64,6 +59,9 @@ Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& desig
     result.tables.push_back(VarImpInfo(ccx, U"ForestVarImpInfo", design, ComputeVarImp(design, trees)));
     if (query.Has(query.forest.kTreeInfo)) result.tables.push_back(TreeInfo(ccx, report));
     if (hasProgram) {
+      Forest forest;
+      const std::shared_ptr<const TargetLevels> levels = LevelsOfTarget(design);
+      for (const GrownTree& tree : trees) forest.trees.push_back(FinishTree(design, tree, levels));
       const ProgramOptions options = ReadProgramOptions(ccx, query.scoreCode);
       result.tables.push_back(CodeGenForRandomForest(ccx, design, forest, options));
     }

@@ -43,6 +43,22 @@ void AskTrees(const ServerAddress& address, bool isForest) {
   AskForest(address, {"rows"}, request);
 }
 
+// Trees without a limit for their depth, from a column with many categories and others.
+void AskDeepTrees(const ServerAddress& address) {
+  TreeRequest request{.target = U"number", .nominal = {U"text"}};
+  request.parameters.treeFlag =
+      QJPLIM_DTREE_PARMS::kRegression | QJPLIM_DTREE_PARMS::kTryAll | QJPLIM_DTREE_PARMS::kByGain;
+  request.parameters.bins = 255;
+  request.parameters.maxLevel = 100;
+  request.parameters.leafSize = 5;
+  request.forest.nTree = 20;
+  AskForest(address, {"rows"}, request);
+}
+double ValueForDeepTrees(std::uint64_t row, std::uint64_t column) {
+  if (column > 0) return column == 1 ? double(Pick(row, 1, 1000)) : std::trunc(1000 * Fraction(row, column));
+  return double(Pick(row, 1, 1000) % 7) + Fraction(row, 2) * Fraction(row, 3) + Fraction(row, 0);
+}
+
 // A benchmark: a generated table and the requests to measure.
 struct Query {
   const char* name;
@@ -237,6 +253,11 @@ const std::array kQueries{
           {U"from", U"to"},
           [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 1'000'000)); },
           [](const ServerAddress& address) { AskGraph(address, {.noColor = 1}, GraphNumbers::kDistances); }},
+    Query{"forest of deep trees",
+          1'000'000,
+          {U"number", U"text", U"a", U"b", U"c"},
+          ValueForDeepTrees,
+          AskDeepTrees},
 };
 
 void QueriesOfAll(benchmark::State& state) {

@@ -4,10 +4,10 @@
 #include <atomic>
 #include <cstring>
 #include <memory>
-#include <numeric>
 #include <span>
 #include <utility>
 
+#include "groups/serialization.h"
 #include "host/api/fast_compression.h"
 #include "request/columns.h"
 #include "runtime/process/process_items.h"
@@ -93,11 +93,37 @@ void ModelRow::Finish() {
 
 // Takes the measures of further rows.
 void ModelRow::Merge(const ModelRow& other) {
+  rows += other.rows;
   if (columns.empty()) columns = other.columns;
   for (std::size_t i = 0; i < other.columns.size(); ++i) {
     columns[i].count = std::max(columns[i].count, other.columns[i].count);
     columns[i].width = std::max(columns[i].width, other.columns[i].width);
   }
+}
+
+void ModelRow::Save(std::vector<std::byte>& message) const {
+  Append(message, rows);
+  for (const Column& column : columns) {
+    Append(message, std::vector(column.name.begin(), column.name.end()));
+    Append(message, column.isText);
+    Append(message, column.isNumbered);
+    Append(message, column.count);
+    Append(message, column.width);
+  }
+}
+
+bool ModelRow::Load(std::span<const std::byte> message) {
+  columns.clear();
+  isWhole = TakeValue(message, rows);
+  while (isWhole && !message.empty()) {
+    Column& column = columns.emplace_back();
+    std::vector<QJChar> name;
+    isWhole = TakeValue(message, name) && TakeValue(message, column.isText) &&
+              TakeValue(message, column.isNumbered) && TakeValue(message, column.count) &&
+              TakeValue(message, column.width);
+    column.name.assign(name.begin(), name.end());
+  }
+  return isWhole;
 }
 
 void ModelRow::Find(Column& column) const {
@@ -177,17 +203,31 @@ class ModelWriter {
         describe(itsDescribe),
         dates(std::move(itsDates)) {}
 
-  Status Measure(RowLayout& layout, Rows rows) {
-    const std::size_t count = rowsOf.size(), slices = std::min(threads.Size(), count);
+  // Measures the parts of this process, and describes their columns to the others.
+  Status Measure(ItemRange parts, std::vector<std::byte>& bytes) {
+    const std::size_t count = parts.end - parts.begin, slices = std::min(threads.Size(), count);
     std::vector<ModelRow> measured(slices, row);
     RETURN_IF_FAILED(RunJobs(threads, slices, slices, [&](std::size_t slice) {
       for (std::size_t i = count * slice / slices; i < count * (slice + 1) / slices; ++i) {
-        describe(i, measured[slice]);
-        rowsOf[i] = std::exchange(measured[slice].rows, 0);
+        const std::size_t part = parts.begin + i, before = measured[slice].rows;
+        describe(part, measured[slice]);
+        rowsOf[part] = measured[slice].rows - before;
       }
       return Status();
     }));
     for (const ModelRow& its : measured) row.Merge(its);
+    row.Save(bytes);
+    return {};
+  }
+
+  // Chooses a layout for the parts of all processes.
+  Status LayOut(std::span<const std::vector<std::byte>> measures, Rows rows, RowLayout& layout) {
+    row.rows = 0;
+    for (const std::vector<std::byte>& bytes : measures) {
+      ModelRow its = row;
+      if (!its.Load(bytes)) return ZOLT_E_INVALID_OPTION;
+      row.Merge(its);
+    }
     for (const ModelRow::Column& column : row.columns) {
       for (std::size_t i = 0; i < column.count; ++i) {
         const Text name = column.isNumbered ? Numbered(column.name, i) : column.name;
@@ -196,7 +236,7 @@ class ModelWriter {
       }
     }
     for (const qjVar& each : dates) layout.AddVar(each);
-    return CheckModelSize(std::accumulate(rowsOf.begin(), rowsOf.end(), 0.0), layout.RowLength(), rows);
+    return CheckModelSize(static_cast<double>(row.rows), layout.RowLength(), rows);
   }
 
   // Each process writes consecutive parts.
@@ -265,10 +305,13 @@ Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Desc
   }
   ModelWriter writer(ccx.Threads(), *ccx.visible.table->encoding, count, describe, std::move(dates));
   RowLayout layout;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return writer.Measure(layout, rows); }));
+  const ItemRange own = ItemsOfProcess(ccx.Grid(), count);
+  std::vector<std::byte> measures;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return writer.Measure(own, measures); }));
+  const std::vector<std::vector<std::byte>> ofAll = GatherLists(ccx.Grid(), measures);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return writer.LayOut(ofAll, rows, layout); }));
   RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable, rows));
-  return Agreed(
-      ccx, [&] { return writer.Write(layout, ItemsOfProcess(ccx.Grid(), count), *newTable.table->file); });
+  return Agreed(ccx, [&] { return writer.Write(layout, own, *newTable.table->file); });
 }
 
 namespace {

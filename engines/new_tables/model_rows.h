@@ -25,6 +25,7 @@
 #include <cstdint>
 #include <functional>
 #include <limits>
+#include <span>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -103,6 +104,8 @@ class ModelRow {
 
   Column& Next(TextView name, bool isText, bool isNumbered);
   void Merge(const ModelRow& other);
+  void Save(std::vector<std::byte>& message) const;  // the measures
+  bool Load(std::span<const std::byte> message);
   void Find(Column& column) const;
   const char* PlaceOf(const Column& column, std::size_t i);
 
@@ -137,11 +140,11 @@ struct ModelColumns {
   std::vector<Text> inputs;
 };
 
-// All processes have the same model, and each stores some of its `count` parts, such as trees. `describe`
-// describes the rows of a part, and is called by several threads. If the result has dates, a last column
-// `_Answer_` with its format and the constant 0 is added, since tables for prediction may lack the column.
-// For our client, such columns follow for inputs with dates, too: `_Input0_` and so on, with the name of the
-// input as their label. Collective.
+// Each process stores those of the `count` parts of a model, such as trees, that ItemsOfProcess returns.
+// `describe` describes the rows of such a part, and is called by several threads. If the result has dates, a
+// last column `_Answer_` with its format and the constant 0 is added, since tables for prediction may lack
+// the column. For our client, such columns follow for inputs with dates, too: `_Input0_` and so on, with the
+// name of the input as their label. Collective.
 Status SaveModel(RequestContext& ccx, std::size_t count,
                  const std::function<void(std::size_t part, ModelRow& row)>& describe,
                  const ModelColumns& columns, Rows rows, TemporaryTable& newTable);

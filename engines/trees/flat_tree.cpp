@@ -1,5 +1,7 @@
 #include "engines/trees/flat_tree.h"
 
+#include "groups/serialization.h"
+
 namespace zolt {
 
 FlatTree::Node& FlatTree::Add(std::uint32_t column, std::int32_t largest) {
@@ -52,6 +54,18 @@ void FlatTree::AddSplit(std::uint32_t column, std::int32_t largest, std::vector<
   }
   if (!hasOrder) AddBranch(end, largest, its);
   AddSplit(column, largest, its, levels);
+}
+
+void FlatTree::Save(std::vector<std::byte>& bytes) const {
+  Append(bytes, nodes);
+  Append(bytes, largestChildren);
+  Append(bytes, words);
+  Append(bytes, branches);
+}
+
+bool FlatTree::Load(std::span<const std::byte>& bytes) {
+  return TakeValue(bytes, nodes) && TakeValue(bytes, largestChildren) && TakeValue(bytes, words) &&
+         TakeValue(bytes, branches);
 }
 
 std::int32_t FlatTree::FindBranch(const Node& node, double value) const {

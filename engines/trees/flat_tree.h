@@ -52,6 +52,10 @@ class FlatTree {
   void AddSplit(std::uint32_t column, std::int32_t largest, std::vector<LevelRange>& ranges,
                 std::size_t levels, bool hasOrder = false);
 
+  // Serialization for other processes. Load removes the tree from the front of `bytes`.
+  void Save(std::vector<std::byte>& bytes) const;
+  bool Load(std::span<const std::byte>& bytes);
+
   bool IsLeaf(std::int32_t node) const { return At(node).kind == Node::Kind::Leaf; }
 
   // Finds the nodes where the paths of rows end. `rows` has these functions for the row with an index:

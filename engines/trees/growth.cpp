@@ -269,6 +269,30 @@ double GrownNode::Deviation() const {
 }
 double GrownNode::Spread() const { return knownRows <= 0 ? squares : std::sqrt(squares / knownRows); }
 
+const std::int32_t* GrownTree::AddLevels(std::span<const std::int32_t> levels) {
+  const std::span<std::int32_t> list = MakeList<std::int32_t>(1 + levels.size());
+  list.front() = static_cast<std::int32_t>(levels.size());
+  std::ranges::copy(levels, list.begin() + 1);
+  return list.data();
+}
+
+std::span<const double> GrownTree::AddShares(std::span<const double> classes, double rows) {
+  const auto isThere = [](double its) { return its != 0; };
+  const std::size_t size = classes.size();
+  if (std::ranges::count_if(classes, isThere) == 1) {
+    if (certainty.empty()) {
+      certainty = MakeList<double>(2 * size - 1);
+      std::ranges::fill(certainty, 0);
+      certainty[size - 1] = 1;
+    }
+    const auto only = static_cast<std::size_t>(std::ranges::find_if(classes, isThere) - classes.begin());
+    return certainty.subspan(size - 1 - only, size);
+  }
+  const std::span<double> shares = MakeList<double>(size);
+  std::ranges::transform(classes, shares.begin(), [rows](double its) { return rows > 0 ? its / rows : its; });
+  return shares;
+}
+
 std::int32_t GrownTree::Levels() const {
   std::int32_t deepest = 0;
   for (const GrownNode& node : nodes) deepest = std::max(deepest, node.depth);
@@ -290,9 +314,9 @@ Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const Co
   });
 }
 
-Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
-                         const TreeOptions& rules, const ForestOptions& forest, std::vector<GrownTree>& trees,
-                         std::vector<SampledRows>& drawn) {
+Status GrowForestTogether(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
+                          const TreeOptions& rules, const ForestOptions& forest,
+                          std::vector<GrownTree>& trees, std::vector<SampledRows>& drawn) {
   const auto count = static_cast<std::size_t>(forest.trees);
   const auto most =
       ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Threads().Size(), std::size_t{16})));
@@ -307,7 +331,10 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
                bytes = values * static_cast<double>(design.CellWidth() * sizeof(double));
   const auto countTogether = [&] {
     if (!design.hasFrequencyBins) return most;
-    const double fitting = MemoryLeft(TablesOf(ccx).Limit()) / bytes;
+    // Processes on the same machine share its memory.
+    const auto sharing = std::ranges::count(ccx.instance.hosts, ccx.instance.grid.ProcessorName());
+    const double fitting =
+        MemoryLeft(TablesOf(ccx).Limit()) / bytes / static_cast<double>(std::max(sharing, std::ptrdiff_t{1}));
     return ccx.Grid().Minimum(fitting < static_cast<double>(most) ? static_cast<std::int64_t>(fitting)
                                                                   : most);
   };

@@ -112,20 +112,25 @@ struct GrownTree {
   std::vector<std::vector<SplitStats>> statistics{};  // by node and column, if they are kept
   double distinctRows = 0;
 
-  // Allocates a list for a node.
-  template <typename Item>
-  std::span<Item> MakeList(std::size_t size) {
-    constexpr std::size_t kUnit = alignof(double);
-    static_assert(alignof(Item) <= kUnit);
-    return {static_cast<Item*>(lists.Take((size * sizeof(Item) + kUnit - 1) / kUnit * kUnit)), size};
-  }
+  // Store lists for a node: the levels that lead to it, and the shares of the classes, whose rows are given.
+  // All nodes with a single class share a list.
+  const std::int32_t* AddLevels(std::span<const std::int32_t> levels);
+  std::span<const double> AddShares(std::span<const double> classes, double rows);
+
+  // Serialization of a forest's tree for other processes. Load removes it from the front of `bytes`.
+  void Save(const TreeDesign& design, std::vector<std::byte>& bytes) const;
+  bool Load(const TreeDesign& design, std::span<const std::byte>& bytes);
 
   GrownNode& At(std::int32_t node) { return nodes[static_cast<std::size_t>(node)]; }
   const GrownNode& At(std::int32_t node) const { return nodes[static_cast<std::size_t>(node)]; }
+  // Returns whether a range of levels leads to a node, not a list.
+  bool HasRange(const TreeDesign& design, const GrownNode& node) const {
+    return node.parent >= 0 && design.HasRanges(static_cast<std::size_t>(At(node.parent).column));
+  }
   // Levels of the parent's column that lead to a node; for a range, its first and last one.
   std::span<const std::int32_t> LevelsOf(const TreeDesign& design, const GrownNode& node) const {
     if (node.parent < 0) return {};
-    if (design.HasRanges(static_cast<std::size_t>(At(node.parent).column))) return node.levels.range;
+    if (HasRange(design, node)) return node.levels.range;
     return {node.levels.list + 1, static_cast<std::size_t>(*node.levels.list)};
   }
   // Levels of the column that splits a node, if they are intervals.
@@ -134,6 +139,15 @@ struct GrownTree {
                          : *ownBins[static_cast<std::size_t>(node.bins)];
   }
   std::int32_t Levels() const;
+
+ private:
+  template <typename Item>
+  std::span<Item> MakeList(std::size_t size) {
+    constexpr std::size_t kUnit = alignof(double);
+    static_assert(alignof(Item) <= kUnit);
+    return {static_cast<Item*>(lists.Take((size * sizeof(Item) + kUnit - 1) / kUnit * kUnit)), size};
+  }
+  std::span<double> certainty{};  // the shares of nodes with a single class: a 1 between zeros
 };
 
 // Grows one tree from all rows. Collective.
@@ -144,10 +158,15 @@ Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const Co
 using SampledRows = std::vector<std::vector<std::uint64_t>>;
 
 // Grows a random forest. The same seed gives the same forest on any number of processes; therefore the rows
-// are numbered. Collective.
+// are numbered. The last process gets all trees, the others at least those of ItemsOfProcess; further trees
+// are empty. Collective.
 Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
                          const TreeOptions& rules, const ForestOptions& forest, std::vector<GrownTree>& trees,
                          std::vector<SampledRows>& drawn);
+// The same, but all processes grow each tree together and get all trees.
+Status GrowForestTogether(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
+                          const TreeOptions& rules, const ForestOptions& forest,
+                          std::vector<GrownTree>& trees, std::vector<SampledRows>& drawn);
 
 // Removes splits that don't improve a tree.
 void PruneDTree(const TreeDesign& design, const TreeOptions& rules, GrownTree& tree);

@@ -35,6 +35,7 @@ class TreeGrower::NodeByNode {
       }
       TryAgain();
     }
+    grower.open.clear();  // a last node that no column could split
   }
 
  private:

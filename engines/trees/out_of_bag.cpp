@@ -4,6 +4,9 @@
 
 #include "engines/trees/flat_tree.h"
 #include "engines/trees/tree_model.h"
+#include "groups/serialization.h"
+#include "runtime/process/process_items.h"
+#include "scan/task_group.h"
 
 namespace zolt {
 namespace {
@@ -21,6 +24,12 @@ class CodedTree {
       node.children.empty() ? nodes.AddLeaf() : AddSplit(design, tree, node);
     }
   }
+
+  void Save(std::vector<std::byte>& bytes) const {
+    Append(bytes, results);
+    nodes.Save(bytes);
+  }
+  bool Load(std::span<const std::byte>& bytes) { return TakeValue(bytes, results) && nodes.Load(bytes); }
 
   template <typename Code>
   void FindLeaves(const Code* codes, std::size_t width, std::span<const std::uint32_t> rows,
@@ -156,19 +165,42 @@ class OutOfBagEvaluation {
   std::vector<double> sums;
 };
 
+// Prepares the trees. Each process has those of ItemsOfProcess. It gets the others if it has rows.
+Status CodeTrees(RequestContext& ccx, const TreeDesign& design, std::span<const GrownTree> trees,
+                 bool hasRows, std::vector<CodedTree>& coded) {
+  const TaskGroup processes(ccx.Threads(), &ccx.Grid());
+  const ItemRange own = ItemsOfProcess(ccx.Grid(), trees.size());
+  std::vector<std::byte> bytes;  // of all trees in their order
+  const auto prepare = [&]() -> Status {
+    coded.resize(trees.size());
+    const std::size_t count = own.end - own.begin;
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), count, count, [&](std::size_t i) {
+      coded[own.begin + i] = CodedTree(design, trees[own.begin + i]);
+      return Status();
+    }));
+    if (processes.IsAlone()) return {};
+    for (std::size_t i = own.begin; i < own.end; ++i) coded[i].Save(bytes);
+    RETURN_IF_FAILED(processes.Gather(bytes));
+    if (!hasRows) return {};
+    std::span<const std::byte> rest = bytes;
+    for (CodedTree& tree : coded) {
+      if (!tree.Load(rest)) return ZOLT_E_INVALID_OPTION;
+    }
+    return {};
+  };
+  return Agreed(ccx, [&] { return processes.Do(prepare); });
+}
+
 }  // namespace
 
 Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
                           std::span<const GrownTree> trees, std::span<const SampledRows> drawn,
                           std::vector<double>& errors) {
   std::vector<double> sums(2 * trees.size());
+  std::vector<CodedTree> coded;
+  if (!drawn.empty()) RETURN_IF_FAILED(CodeTrees(ccx, design, trees, rows.Size() > 0, coded));
   const auto evaluate = [&]() -> Status {
     if (drawn.empty() || rows.Size() == 0) return {};
-    std::vector<CodedTree> coded(trees.size());
-    RETURN_IF_FAILED(RunJobs(ccx.Threads(), trees.size(), trees.size(), [&](std::size_t i) {
-      coded[i] = CodedTree(design, trees[i]);
-      return Status();
-    }));
     std::vector<OutOfBagEvaluation> parts(rows.chunks.size(), OutOfBagEvaluation(design, coded, drawn));
     const auto add = [&](std::size_t i) {
       parts[i].Add(rows.chunks[i], i, rows.columns);

@@ -241,31 +241,13 @@ void TreeGrower::Count(std::size_t begin, std::size_t end, std::span<double> cou
   }
 }
 
-// Returns the shares of the classes in a node. All nodes with a single class share a list.
-std::span<const double> TreeGrower::SharesOf(std::span<const double> classes, double rows) {
-  const auto isThere = [](double its) { return its != 0; };
-  const std::size_t size = classes.size();
-  if (std::ranges::count_if(classes, isThere) == 1) {
-    if (certainty.empty()) {
-      certainty = tree.MakeList<double>(2 * size - 1);
-      std::ranges::fill(certainty, 0);
-      certainty[size - 1] = 1;
-    }
-    const auto only = static_cast<std::size_t>(std::ranges::find_if(classes, isThere) - classes.begin());
-    return certainty.subspan(size - 1 - only, size);
-  }
-  const std::span<double> shares = tree.MakeList<double>(size);
-  std::ranges::transform(classes, shares.begin(), [rows](double its) { return rows > 0 ? its / rows : its; });
-  return shares;
-}
-
 void TreeGrower::Describe(const OpenNode& openNode, std::span<const double> counts) {
   GrownNode& node = tree.At(openNode.node);
   const TreeColumn& target = design.Target();
   const std::span<const double> classes = counts.subspan(openNode.counts + 1, design.TargetLevels());
   if (openNode.node == 0) tree.distinctRows = counts[openNode.counts];
   node.rows = std::accumulate(classes.begin(), classes.end(), 0.0);
-  if (node.shares.empty()) node.shares = SharesOf(classes, node.rows);  // else it is tried again
+  if (node.shares.empty()) node.shares = tree.AddShares(classes, node.rows);  // else it is tried again
   node.knownRows = node.rows;
   if (target.isNominal && target.key.place.isText && !design.isRegression) return;
 
@@ -592,10 +574,7 @@ void TreeGrower::AddChildren(const OpenNode& openNode, std::vector<OpenNode>& ne
     if (design.HasRanges(column)) {
       child.levels.range = {levels[branch].front(), levels[branch].back()};
     } else {
-      const std::span<std::int32_t> list = tree.MakeList<std::int32_t>(1 + levels[branch].size());
-      list.front() = static_cast<std::int32_t>(levels[branch].size());
-      std::ranges::copy(levels[branch], list.begin() + 1);
-      child.levels.list = list.data();
+      child.levels.list = tree.AddLevels(levels[branch]);
     }
     if (HasManyLevels(column)) next.back().present[column] = std::make_shared<SomeLevels>(levels[branch]);
   }

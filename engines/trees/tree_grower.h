@@ -194,7 +194,6 @@ class TreeGrower {
   template <typename Code>
   void AddRow(const Code* code, std::size_t chunk, std::size_t i, std::span<double> counts) const;
   void Describe(const OpenNode& openNode, std::span<const double> counts);
-  std::span<const double> SharesOf(std::span<const double> classes, double rows);
   std::vector<double> NodeBins(TriedColumn& tried, std::span<const double> cells) const;
   bool IsDivisible(const GrownNode& node) const;
   bool MaySplit(const GrownNode& node) const;
@@ -217,7 +216,6 @@ class TreeGrower {
   std::vector<OpenRows> chunks;
   std::vector<OpenNode> open;
   std::size_t nodeCounts = 0;
-  std::span<double> certainty{};            // the shares of nodes with a single class: a 1 between zeros
   std::vector<MarkedBins> marks;            // of the columns of open nodes
   std::vector<std::uint32_t> markedBefore;  // number of marked bins of the same column before each word
   std::vector<RowRouting> routings;         // empty on the first level

@@ -101,7 +101,8 @@ struct Importance {
 Importance ComputeVarImp(const TreeDesign& design, std::span<const GrownTree> trees);
 
 // Computes the out-of-bag errors of the first tree, the first two and so on: the misclassification rate, or
-// the root mean squared error. Missing if there are no out-of-bag rows. Collective.
+// the root mean squared error. Missing if there are no out-of-bag rows. Each process has at least its trees
+// of ItemsOfProcess. Collective.
 Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
                           std::span<const GrownTree> trees, std::span<const SampledRows> drawn,
                           std::vector<double>& errors);

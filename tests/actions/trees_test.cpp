@@ -1264,6 +1264,99 @@ TEST_P(TreesTest, OurForestsAreTheSameOnAnyNumberOfProcesses) {
   }
 }
 
+void ExpectSame(const QJTable& found, const QJTable& expected) {
+  ASSERT_EQ(found.Rows(), expected.Rows());
+  ASSERT_EQ(found.Columns().size(), expected.Columns().size());
+  for (std::size_t column = 0; column < found.Columns().size(); ++column) {
+    const QJTabColumn &mine = found.Columns()[column], &other = expected.Columns()[column];
+    ASSERT_EQ(mine.Name(), other.Name());
+    for (std::size_t row = 0; row < found.Rows(); ++row) {
+      if (!mine.IsNumeric()) {
+        ASSERT_EQ(mine.TextAt(row), other.TextAt(row)) << ToUtf8(mine.Name()) << ' ' << row;
+      } else if (!IsMissing(mine.Numbers()[row]) || !IsMissing(other.Numbers()[row])) {
+        const double number = other.Numbers()[row];
+        ASSERT_NEAR(mine.Numbers()[row], number, 1e-9 * std::max(std::abs(number), 1.0))
+            << ToUtf8(mine.Name()) << ' ' << row;
+      }
+    }
+  }
+}
+
+// Each process grows and saves some of the trees, unless there are too few.
+TEST_P(TreesTest, SavedForestsAreTheSameOnAnyNumberOfProcesses) {
+  const ShapedNumbers numbers(2000);
+  std::vector<Column> columns = numbers.columns;
+  columns.push_back(numbers.target);
+  Column id{U"id", {}}, street{U"street", {}, {}};
+  for (int i = 0; i < 2000; ++i) {
+    id.values.push_back(i);
+    street.texts.push_back("street " + std::to_string(i * 7 % 300));
+  }
+  columns.push_back(id);
+  columns.push_back(street);
+  AddTable("T", columns);
+  const ServerProgram alone;
+  Upload(alone.Address(), "T", TestRows(columns));
+  struct Case {
+    TextView target;
+    std::int32_t trees;
+    Text where{};
+    bool isOurs = true, isWeighted = false, usesAllRows = false;
+  };
+  for (const Case& each : {Case{U"class", 9},
+                           {U"class", 3, U"id >= 500", true, true},
+                           {U"class", 5, {}, false},
+                           {U"equal", 9, {}, false},
+                           {U"equal", 9},
+                           {U"equal", 5, {}, true, false, true},
+                           {U"equal", 1},
+                           {U"class", 6, U"id < 3"},
+                           {U"equal", 6, U"id = 1999"},
+                           {U"equal", 2, U"id < 0"}}) {
+    SCOPED_TRACE(ToUtf8(each.target) + ' ' + std::to_string(each.trees) + ' ' + ToUtf8(each.where));
+    const bool isNumber = each.target == U"equal";
+    TreeRequest request{.target = Text(each.target), .inputs = {U"skewed", U"whole", U"often", U"street"}};
+    request.parameters.treeFlag =
+        Parms::kTryAll | Parms::kByGain | (isNumber ? std::uint32_t{Parms::kRegression} : 0);
+    request.parameters.bins = 255;
+    request.parameters.maxLevel = 100;
+    request.forest.nTree = each.trees;
+    request.forest.seed = 5;
+    request.forest.flags = RandomForestOptions::kTreeInfo;
+    if (each.usesAllRows) request.forest.flags |= RandomForestOptions::kAllRows;
+    if (each.isWeighted) request.weights = {{"1", 3}, {"2", 2}};
+    std::vector<QJTable> found[2];
+    for (std::vector<QJTable>& tables : found) {
+      const ServerAddress& server = &tables == found ? address : alone.Address();
+      const Selection rows{.table = "T", .where = each.where, .asOtherClient = !each.isOurs};
+      const ForestReply forest = zolt::AskForest(server, rows, request, true);
+      tables = forest.tables;
+      tables.push_back(AskRows(server, {.rows = {forest.made}, .order = {U"_TreeID_", U"_NodeID_"}}));
+    }
+    ASSERT_EQ(found[0].size(), found[1].size());
+    for (std::size_t i = 0; i < found[0].size(); ++i) ExpectSame(found[0][i], found[1][i]);
+  }
+}
+
+// Each value of the input has rows with different targets.
+TEST_P(TreesTest, ForestsKeepLeavesThatNoColumnCanSplit) {
+  constexpr int kLeaves = 64;
+  Column x{U"x", {}}, y{U"y", {}};
+  for (int i = 0; i < 4 * kLeaves; ++i) {
+    x.values.push_back(i % kLeaves);
+    y.values.push_back(10 * (i % kLeaves) + i / kLeaves);
+  }
+  AddTable("T", {x, y});
+  TreeRequest request{.target = U"y"};
+  request.parameters.treeFlag = Parms::kRegression | Parms::kTryAll | Parms::kByGain;
+  request.parameters.bins = 255;
+  request.parameters.maxLevel = 100;
+  request.forest.nTree = 2;
+  request.forest.flags = RandomForestOptions::kAllRows | RandomForestOptions::kTreeInfo;
+  const QJTable trees = zolt::AskForest(address, {"T"}, request).tables.back();
+  EXPECT_THAT(Numbers(trees, U"NumLeaves"), ElementsAre(kLeaves, kLeaves));
+}
+
 TEST_P(TreesTest, AcceptsAnySeed) {
   std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}};
   std::mt19937 random(2);

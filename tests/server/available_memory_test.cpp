@@ -8,8 +8,10 @@
 #include "client/distributions.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "client/trees.h"
 #include "request/action_codes.h"
 #include "tests/failure.h"
+#include "tests/server/grid_fixture.h"
 #include "tests/server/server_fixture.h"
 #include "tests/simulated_memory.h"
 #include "tests/upload.h"
@@ -110,6 +112,28 @@ TEST_F(AvailableMemoryTest, IsReservedUntilAComputedColumnIsFilled) {
       EXPECT_EQ(StatusOfRequest(addQuickly), ZOLT_E_MEMORY_LIMIT);
     }
     Await([&] { return StatusOfRequest(addQuickly).Ok(); });  // once the other request has ended
+  }).join();
+}
+
+// Processes that grow trees alone need all rows, and share the memory of their machine.
+using AvailableMemoryOfGrid = GridTest;
+
+TEST_F(AvailableMemoryOfGrid, SufficesForTreesThatProcessesGrowTogether) {
+  std::thread([this] {
+    const SimulatedMemory memory(20'000, 20'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start({.memoryPercent = 75});
+    std::vector<TestColumn> columns{{U"x", {}}, {U"y", {}}};
+    for (int i = 0; i < 200'000; ++i) {
+      columns[0].values.push_back(i % 10);
+      columns[1].values.push_back(i % 10 > 4);
+    }
+    Upload(address, "T", TestRows(columns));
+    memory.Report(20'000, 5'045);
+    TreeRequest request{.target = U"y"};
+    request.parameters.maxLevel = 100;
+    request.forest.nTree = 3;
+    EXPECT_EQ(AskForest(address, {"T"}, request).tables.size(), 2);
   }).join();
 }
 
