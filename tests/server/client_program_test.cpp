@@ -1258,6 +1258,18 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_EQ(Run("zolt count t --by day:month --csv 2> /dev/null | cut -d, -f 1,2").text,
             "day,Rows\n,1\n2015-01,2\n2016-02,1\n");
   EXPECT_EQ(Run("zolt crosstab t day:year n --csv").text, "day,1,2,3\n2015,1,1,0\n2016,0,0,1\n");
+  Run("zolt derive t \"'order, day'n = day\" --keep n --into orders");
+  for (const std::string day : {"'order, day'", "'order, day'n", "'ORDER, DAY'N"}) {
+    EXPECT_EQ(Run("zolt count orders --by \"" + day + ":year,n\" --csv 2> /dev/null | tail -1").text,
+              "2016,3,1,25\n")
+        << day;
+    EXPECT_THAT(Run("zolt aggregate orders n --time \"" + day + ":year\" --csv").text,
+                testing::HasSubstr("\n2016,3\n"))
+        << day;
+    EXPECT_THAT(Run("zolt forecast orders n --time \"" + day + ":year\" --csv").text,
+                testing::HasSubstr("\n2016,3,"))
+        << day;
+  }
   // The table's date format also applies to rows that are added later.
   EXPECT_EQ(Run("zolt append t " + file + "; zolt rows t day --csv --rows 5 | tail -1").text,
             "t: 4 rows added.\n2015-01-31\n");
@@ -1633,6 +1645,37 @@ TEST_F(ClientProgram, ExplainsErrors) {
     const Answer answer = Run(words);
     EXPECT_EQ(answer.exitCode, exitCode) << words;
     EXPECT_THAT(answer.text, testing::HasSubstr(text)) << words;
+  }
+}
+
+// With names that the shell, lists and models would divide.
+TEST_F(ClientProgram, SuggestsCommandsThatWork) {
+  std::string lines = "n,net units,\"it's, here\",a+b,day\n";
+  for (int i = 0; i < 60; ++i) {
+    const std::string number = std::to_string(i);
+    lines += number + ',' + std::to_string(i * i % 7) + ",x" + number + ',' + number + ".5,2024-01-" +
+             std::to_string(10 + i % 20) + '\n';
+  }
+  std::ofstream(file) << lines;
+  ASSERT_EQ(Run("zolt load " + file + " 'my $t'").exitCode, 0);
+  const std::string commands[] = {
+      "fit @ n",
+      "fit @ 'net units'",
+      "scatter @ 'net units'",
+      "scatter @ \"'it''s, here'n\"",
+      "smooth @ \"'a+b'n\"",
+      "assess @ \"n = 'it''s, here'n\"",
+      "cluster @ \"'it''s, here'\"",
+      "count @ --by 'a+b'",
+  };
+  for (std::string command : commands) {
+    command.replace(command.find('@'), 1, "'my $t'");
+    const std::string text = Run("zolt " + command + " 2>&1 > /dev/null").text;
+    const std::size_t begin = text.find("rite: zolt ");
+    EXPECT_NE(begin, text.npos) << command << '\n' << text;
+    if (begin == text.npos) continue;
+    const Answer answer = Run(text.substr(begin + 6));
+    EXPECT_EQ(answer.exitCode, 0) << command << '\n' << text << answer.text;
   }
 }
 
