@@ -86,9 +86,9 @@ inline std::optional<double> ReadNumber(std::string_view text) {
 // The same with the given decimal mark, and the other mark as an optional thousands separator: 1.234,5.
 std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark);
 
-// Signs of amounts and percentages.
-inline constexpr std::string_view kPercent = "%", kAmountSigns[] = {kPercent, "$",   "€", "£", "¥", "₹",
-                                                                    "₩",      "₽", "₺", "₪", "₱", "₫"};
+inline constexpr std::string_view kPercent = "%";
+inline constexpr std::string_view kAmountSigns[] = {kPercent, "$",   "€", "£", "¥", "₹",
+                                                    "₩",      "₽", "₺", "₪", "₱", "₫"};
 
 // An amount or a percentage, such as $1,234.50, -$5, ($5), 20 € or 5%.
 struct Amount {

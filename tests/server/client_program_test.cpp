@@ -1618,6 +1618,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt append t --from nothing", 1, "There is no table nothing.\n"},
       {"zolt columns t --drop nothing", 1, "There is no column nothing.\n"},
       {"zolt rows t --where 'n >'", 1, "--where: Line 1, column 4: expected a value"},
+      {"zolt aggregate t n --time n:5 --where 'n > 9'", 1, "No row has a value in the --time column.\n"},
       {"zolt boxplot t größe", 1, "Column \"größe\" of table \"t\" is not numeric.\n"},
       {"zolt fit t n = größe --link log", 2, "--link requires --distribution"},
       {"zolt delete-rows t --all --where 'n = 1'", 2, "--where can't be combined with --all."},
@@ -1646,6 +1647,15 @@ TEST_F(ClientProgram, ExplainsErrors) {
     EXPECT_EQ(answer.exitCode, exitCode) << words;
     EXPECT_THAT(answer.text, testing::HasSubstr(text)) << words;
   }
+}
+
+TEST_F(ClientProgram, SaysWhichSignsWereLeftOut) {
+  Run("printf 'price;cost;share;code\n$5;$7;5%%;$07\n' > " + file);
+  const std::string signs =
+      "The sign $ was left out in price, cost.\nThe sign % was left out in share: 5% is 0.05.\n";
+  EXPECT_EQ(Run("zolt load " + file + " t").text, "t: 1 row, 4 columns.\n" + signs);
+  EXPECT_EQ(Run("zolt append t " + file).text, "t: 1 row added.\n" + signs);
+  EXPECT_EQ(Run("zolt load " + file + " u --text price,cost,share").text, "u: 1 row, 4 columns.\n");
 }
 
 // With names that the shell, lists and models would divide.

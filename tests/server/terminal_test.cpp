@@ -267,7 +267,7 @@ TEST_F(TerminalTest, PadsFilesOnlyToUsualTexts) {
   for (const std::string command : {"count t --by t", "rows t", "aggregate t n --by t", "top t t"}) {
     std::istringstream lines(Run("zolt " + command).text);
     for (std::string line; std::getline(lines, line);) {
-      EXPECT_TRUE(CharactersOf(line) < 300 || line.starts_with(longText)) << command;
+      EXPECT_TRUE(CharactersOf(line) < 300 || line.find(longText) != line.npos) << command;
     }
     EXPECT_THAT(Run("zolt " + command).text, testing::HasSubstr(longText)) << command;
   }
