@@ -120,9 +120,9 @@ DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char s
 
 void CsvColumn::SetType(const CsvColumnStatistics& found, char decimalMark) {
   const bool hasOthers = decimalMark == ',' ? found.needsPoint : found.needsComma;
-  const bool hasNumbers = found.hasNumbers || found.sign != 0;
-  hasTexts = found.hasTexts || (hasNumbers && !found.AreNumbers()) || found.hasDates || hasOthers;
-  isNumeric = hasNumbers && !hasTexts && !found.hasCodes;
+  const bool hasOnlySomeSigns = found.hasNumbers && found.sign != 0;
+  hasTexts = found.hasTexts || found.hasDates || hasOnlySomeSigns || hasOthers;
+  isNumeric = found.AreNumbers() && !hasTexts && !found.hasCodes;
   sign = found.sign;
   width = found.width;
   hasPairs = found.hasPairs;

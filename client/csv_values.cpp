@@ -31,7 +31,7 @@ struct Digits {
   }
 };
 
-// Also removes the blanks that don't allow a line break, which often precede currencies.
+// Removes all blanks around a text, also the non-breaking ones that often precede currencies.
 std::string_view TrimAllBlanks(std::string_view text) {
   constexpr std::string_view kBlanks[] = {" ", "\u00A0", "\u202F"};
   for (const std::string_view blank : kBlanks) {

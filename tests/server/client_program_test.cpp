@@ -731,7 +731,7 @@ TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
 TEST_F(ClientProgram, WarnsOfTablesWithManyEmptyCells) {
   Run("(echo a,b; for i in $(seq 1100); do echo a$i,b$i; done) > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt crosstab t a b 2>&1 > /dev/null").text,
-              testing::HasSubstr("1100 rows and 1100 columns"));
+              testing::MatchesRegex(".* 1100 rows and 1100 columns.* zolt count t --by a,b\n"));
   EXPECT_EQ(Run("zolt crosstab t a b --where 'a < \"a2\"' 2>&1 > /dev/null").text, "");
 }
 
