@@ -8,6 +8,7 @@
 
 #include "client/collective_steps.h"
 #include "runtime/process/process_items.h"
+#include "runtime/text/literals.h"
 
 namespace zolt {
 namespace {
@@ -382,9 +383,11 @@ std::string CsvFile::LineAt(std::size_t place) const {
 // Returns text such as "unknown" in line 17.
 std::string CsvFile::DescribeText(std::size_t place) const {
   constexpr std::size_t kShown = 40;
-  const TextFile::Part part = file.Read(place, kShown);
-  const std::string text(
-      part.text.substr(0, part.text.find_first_of(std::string{fieldSeparator.separator, '"', '\r', '\n'})));
+  std::string text(file.Read(place - 1, kShown + 1).text);
+  const bool isQuoted = text.front() == '"';
+  const std::string ends = isQuoted ? "\"" : std::string{fieldSeparator.separator, '"', '\r', '\n'};
+  text.erase(0, 1);
+  text.erase(std::min(text.find_first_of(ends), text.size()));
   return '"' + text + "\" in " + LineAt(place);
 }
 
@@ -432,11 +435,14 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
     columns[i].hasUnclearMark = found.isAssumed && all[i].hasUnclearMark;
     if (const auto odd = all[i].FindOddField()) columns[i].oddText = DescribeText(*odd);
   }
-  // Unquoted NA is text if it occurs among other codes, or if no numeric column uses it for missing values.
+  // Unquoted NA is text if it occurs among other codes, or if no numeric column uses it for missing values
+  // and it isn't the only value.
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const bool quotesTexts = all[i].hasQuotes || (areNamesQuoted && !all[i].hasOthers);
     const bool isCode = all[i].hasPairs && all[i].width <= CsvColumn::kLongestCode;
-    columns[i].isWordMissing = quotesTexts || (hasMissingNumbers && !isCode);
+    const bool isOnlyWord =
+        columns[i].IsEmpty() && all[i].width == CsvColumn::kMissingWord.size() && !all[i].hasPairs;
+    columns[i].isWordMissing = quotesTexts || isOnlyWord || (hasMissingNumbers && !isCode);
   }
   rowCount = 0;
   for (const Chunk& chunk : chunks) rowCount += static_cast<std::int64_t>(chunk.rows);
@@ -455,7 +461,7 @@ void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, 
     Refuse(place, field.text,
            ", which is numeric in the table, so the leading zero would be lost. To keep such codes, load the "
            "table with --text " +
-               column.name + ".");
+               ForShell(ForList(column.name)) + ".");
   }
   CheckIsTheSame(false);
 }

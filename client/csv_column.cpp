@@ -7,8 +7,18 @@
 #include <stdexcept>
 
 #include "host/api/missing.h"
+#include "runtime/text/literals.h"
 
 namespace zolt {
+namespace {
+
+[[noreturn]] void RefuseOrder(const std::string& column, const std::string& option) {
+  const auto suggest = [&](const char* order) { return option + ForShell(ForList(column + order)); };
+  throw std::runtime_error("The order of day and month in column \"" + column + "\" is ambiguous. Use " +
+                           suggest(":dmy") + " or " + suggest(":mdy") + '.');
+}
+
+}  // namespace
 
 // Words that programs don't quote even if they quote texts.
 bool CsvColumnStatistics::IsLogical(std::string_view text) {
@@ -23,6 +33,7 @@ void CsvColumnStatistics::AddPair(const CsvField& field) {
 
 CsvColumnStatistics::Kind CsvColumnStatistics::KindOf(std::string_view text) {
   if (ReadNumber(text)) return Number;
+  if (SplitAmount(text)) return Amount;
   if (ReadMonth(text)) return Month;
   return OrdersOfDate(text).possible != 0 ? Date : Text;
 }
@@ -41,28 +52,41 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
 void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place) {
   // A quoted "." is text; unquoted it is a missing number.
   const bool isPoint = field.isQuoted && field.text == ".";
-  if (!isPoint && !hasDates && AddNumber(field.text, place)) return;
+  if (!isPoint && !hasDates && (AddNumber(field.text, place) || AddAmount(field.text, place))) return;
   if (!isPoint && (AddDate(field.text, place) || IsMissingNumber(field.text))) return;
   Note(hasTexts, Text, place);
 }
 
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
-  const std::optional<double> plain = ReadNumber(text);
+  if (!TakeMark(text)) return false;
+  Note(hasNumbers, Number, place);
+  return true;
+}
+
+bool CsvColumnStatistics::AddAmount(std::string_view text, std::uint64_t place) {
+  const auto amount = SplitAmount(text);
+  if (!amount || !TakeMark(amount->number)) return false;
+  if (sign == 0) sign = amount->sign, places[Amount] = place;
+  if (sign != amount->sign) Note(hasTexts, Text, place);
+  return true;
+}
+
+// Finds out which decimal mark a number requires. Returns false for other texts.
+bool CsvColumnStatistics::TakeMark(std::string_view number) {
+  const std::optional<double> plain = ReadNumber(number);
   const bool isPlain = plain.has_value();
   hasLongNumbers |= isPlain && *plain == std::trunc(*plain) && (*plain >= 1e12 || *plain <= -1e11);
-  if (isPlain && (needsPoint || text.find('.') == text.npos)) {
-    hasCodes |= IsCode(text);
-    Note(hasNumbers, Number, place);
+  if (isPlain && (needsPoint || number.find('.') == number.npos)) {
+    hasCodes |= IsCode(number);
     return true;
   }
-  const bool withPoint = isPlain || ReadMarkedNumber(text, '.'),
-             withComma = ReadMarkedNumber(text, ',').has_value();
+  const bool withPoint = isPlain || ReadMarkedNumber(number, '.'),
+             withComma = ReadMarkedNumber(number, ',').has_value();
   if (!withPoint && !withComma) return false;
   needsPoint |= !withComma;
   needsComma |= !withPoint;
-  hasComma |= text.find(',') != text.npos;
+  hasComma |= number.find(',') != number.npos;
   hasUnclearMark |= withPoint && withComma;
-  Note(hasNumbers, Number, place);
   return true;
 }
 
@@ -74,9 +98,9 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
     return hasDates = true;
   }
   const DateOrders orders = OrdersOfDate(text);
-  if (orders.possible == 0) return false;
-  Note(hasDays, Date, place);
-  dateOrders &= orders.possible;
+  if (orders.withShortYears == 0) return false;
+  orders.possible != 0 ? Note(hasDays, Date, place) : Note(hasShortYears, Text, place);
+  dateOrders &= orders.withShortYears;
   hasTimes |= orders.hasTime;
   hasZones |= orders.hasZone;
   timeDecimals = std::max(timeDecimals, orders.decimals);
@@ -96,14 +120,17 @@ DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char s
 
 void CsvColumn::SetType(const CsvColumnStatistics& found, char decimalMark) {
   const bool hasOthers = decimalMark == ',' ? found.needsPoint : found.needsComma;
-  hasTexts = found.hasTexts || found.hasDates || hasOthers;
-  isNumeric = found.hasNumbers && !hasTexts && !found.hasCodes;
+  const bool hasOnlySomeSigns = found.hasNumbers && found.sign != 0;
+  hasTexts = found.hasTexts || found.hasDates || hasOnlySomeSigns || hasOthers;
+  isNumeric = found.AreNumbers() && !hasTexts && !found.hasCodes;
+  sign = found.sign;
   width = found.width;
   hasPairs = found.hasPairs;
   hasCodes = found.hasCodes;
   hasMissingWord = found.hasMissingWord;
   hasLongNumbers = found.hasLongNumbers;
   hasDates = found.AreDates();
+  hasShortYears = found.hasShortYears;
   dateOrders = found.dateOrders;
   hasTimes = found.hasTimes;
   hasZones = found.hasZones;
@@ -124,10 +151,7 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
   if (itsDates == DateKind::None && asNumbers && hasTexts) refuse(areDates ? "dates" : "texts", "numbers");
   if (itsDates == DateKind::None && mustBeDates) refuse("dates", asNumbers ? "numbers" : "texts");
-  if (itsDates != DateKind::None && HasUnclearDates()) {
-    throw std::runtime_error("The order of day and month in column \"" + name +
-                             "\" is ambiguous. Use --date " + name + ":dmy or --date " + name + ":mdy.");
-  }
+  if (itsDates != DateKind::None && NeedsOrder()) RefuseOrder(name, "--date ");
   isNumeric = asNumbers;
   dates = itsDates;
   // The file doesn't determine the type.
@@ -145,10 +169,8 @@ void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
   mustBeDates = true;
   if (dates != DateKind::None && !order) return;
   if (order) dateOrders = *order;
-  if (HasUnclearDates() && !order) {
-    throw std::runtime_error("The order of day and month in column \"" + name + "\" is ambiguous. Use " +
-                             name + ":dmy or " + name + ":mdy.");
-  }
+  if (NeedsOrder() && !order) RefuseOrder(name, "");
+  isOrderKnown = order.has_value();
   isNumeric = true;
   if (dates == DateKind::None) dates = hasTimes ? DateKind::DateTimes : DateKind::Dates;
 }
@@ -170,9 +192,11 @@ std::optional<double> CsvColumn::ReadValue(std::string_view text, char decimalMa
   if (text.empty()) return kMissing;
   if (dates != DateKind::None) {
     const auto order = static_cast<DateOrder>(dateOrders & -dateOrders);
-    value = ReadDate(text, order, dates == DateKind::DateTimes);
+    value = ReadDate(text, order, dates == DateKind::DateTimes, isOrderKnown);
     if (!value) value = ReadCompactDate(text, dates == DateKind::DateTimes);
     if (!value && dates == DateKind::Dates) value = ReadMonth(text);
+  } else if (sign != 0) {
+    value = ReadAmount(text, decimalMark);
   } else {
     if (decimalMark == ',') value = ReadMarkedNumber(text, decimalMark);
     if (!value) value = ReadNumber(text);

@@ -15,15 +15,17 @@ namespace zolt {
 
 // Properties of the fields of a column.
 struct CsvColumnStatistics {
-  enum Kind { Number, Date, Month, Text, kKinds };  // of a field; dates have a day
+  enum Kind { Number, Amount, Date, Month, Text, kKinds };  // of a field; dates have a day
 
   bool hasTexts = false;
   bool hasNumbers = false;
+  std::uint8_t sign = 0;  // of all amounts, such as $5, in kAmountSigns; 0: none
   bool hasCodes = false;  // codes with leading zeros, such as 01234
   // Whether some numbers require a decimal point, or a decimal comma, and whether some contain a comma.
   bool needsPoint = false, needsComma = false, hasComma = false;
   bool hasUnclearMark = false;  // numbers such as 1,250 or 1.250, if none requires a point
   bool hasDates = false, hasTimes = false, hasZones = false;
+  bool hasShortYears = false;     // dates such as 10-11-12, which may also be codes
   std::uint8_t timeDecimals = 0;  // maximum number of decimals of seconds
   std::uint8_t dateOrders = kAnyOrder;
   bool hasDays = false, hasMonths = false;  // dates with and without a day
@@ -35,7 +37,7 @@ struct CsvColumnStatistics {
   std::size_t width = 1;
   bool hasPairs = false;  // other texts of two characters, such as country codes
   // Offset in the file of the first field of each kind, at least until there is a text.
-  std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere};
+  std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere, kNowhere};
   std::array<std::uint32_t, kKinds> counts{};  // in the first chunk
 
   // `place`: offset of the field in the file.
@@ -55,6 +57,9 @@ struct CsvColumnStatistics {
     }
   }
   void Merge(const CsvColumnStatistics& other) {
+    if (sign == 0) sign = other.sign;
+    if (other.sign != 0 && other.sign != sign)
+      Note(hasTexts, Text, std::max(places[Amount], other.places[Amount]));
     hasTexts |= other.hasTexts;
     hasNumbers |= other.hasNumbers;
     hasCodes |= other.hasCodes;
@@ -65,6 +70,7 @@ struct CsvColumnStatistics {
     hasDates |= other.hasDates;
     hasTimes |= other.hasTimes;
     hasZones |= other.hasZones;
+    hasShortYears |= other.hasShortYears;
     timeDecimals = std::max(timeDecimals, other.timeDecimals);
     dateOrders &= other.dateOrders;
     hasDays |= other.hasDays;
@@ -88,10 +94,11 @@ struct CsvColumnStatistics {
   // errors or markers of missing values.
   std::optional<std::uint64_t> FindOddField() const;
 
-  bool AreNumbers() const { return hasNumbers && !hasTexts && !hasDates; }
+  // Amounts are numbers, too, but only if all have the same sign.
+  bool AreNumbers() const { return hasNumbers != (sign != 0) && !hasTexts && !hasDates; }
   bool AreDates() const {
     const bool areAlike = !hasMonths || (hasClearMonths && !hasDays);
-    return hasDates && !hasTexts && !hasNumbers && areAlike;
+    return hasDates && !hasTexts && !hasNumbers && sign == 0 && !hasShortYears && areAlike;
   }
 
  private:
@@ -102,11 +109,13 @@ struct CsvColumnStatistics {
   void Note(bool& hasKind, Kind kind, std::uint64_t place) {
     if (hasKind) return;
     hasKind = true;
-    places[kind] = place;
+    places[kind] = std::min(places[kind], place);
   }
   void AddPair(const CsvField& field);
   void AddUnusual(const CsvField& field, std::uint64_t place);
   bool AddNumber(std::string_view text, std::uint64_t place);
+  bool AddAmount(std::string_view text, std::uint64_t place);
+  bool TakeMark(std::string_view number);
   bool AddDate(std::string_view text, std::uint64_t place);
 };
 
@@ -139,6 +148,9 @@ struct CsvColumn {
   bool isVerbatim = false;
   bool mustBeDates = false;              // as the caller wants
   bool isIgnored = false;                // the column isn't loaded
+  std::uint8_t sign = 0;                 // of amounts, in kAmountSigns; 0: none
+  bool hasShortYears = false;            // some fields are dates such as 10-11-12 if the caller says so
+  bool isOrderKnown = false;             // the caller has said in which order
   bool hasMissingWord = false;           // some fields are unquoted NA
   bool isWordMissing = false;            // unquoted NA is a missing value
   bool hasUnclearMark = false;           // numbers depend on the decimal mark, which is assumed
@@ -157,6 +169,8 @@ struct CsvColumn {
   bool IsUnclear() const { return !isVerbatim && (HasUnclearDates() || !oddText.empty()); }
   // Whether the order of day and month is ambiguous.
   bool HasUnclearDates() const { return hasDates && !isVerbatim && dates == DateKind::None; }
+  // The same if the texts may also be codes.
+  bool NeedsOrder() const { return HasUnclearDates() || (hasShortYears && !isOrderKnown); }
   // Reads the column as dates. `order` is required if it is ambiguous.
   void ReadAsDate(std::optional<DateOrder> order = {});
 

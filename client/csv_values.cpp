@@ -31,6 +31,16 @@ struct Digits {
   }
 };
 
+// Removes all blanks around a text, also the non-breaking ones that often precede currencies.
+std::string_view TrimAllBlanks(std::string_view text) {
+  constexpr std::string_view kBlanks[] = {" ", "\u00A0", "\u202F"};
+  for (const std::string_view blank : kBlanks) {
+    while (text.starts_with(blank)) text.remove_prefix(blank.size());
+    while (text.ends_with(blank)) text.remove_suffix(blank.size());
+  }
+  return text;
+}
+
 struct TimeOfDay {
   double seconds = 0;
   std::uint8_t decimals = 0;
@@ -39,10 +49,12 @@ struct TimeOfDay {
 
 struct DateParts {
   std::array<std::int32_t, 3> numbers{};
-  std::array<bool, 3> hasFourDigits{};
-  std::size_t namedMonth = 3;  // index in `numbers`; 3: none
+  std::array<std::size_t, 3> digits{};  // their number
+  std::size_t namedMonth = 3;           // index in `numbers`; 3: none
   char mark = 0;
+  bool isDivided = true;  // marks separate all parts, unlike in 02JAN1960
   std::optional<TimeOfDay> time{};
+  char timeMark = 0;  // before the time
 };
 
 // Consumes a month name such as "Jan", "JAN" or "January". Returns its number, or 0.
@@ -126,12 +138,13 @@ std::optional<DateParts> SplitDate(std::string_view text) {
       parts.mark = text[0];
       text.remove_prefix(1);
       if (parts.mark == ',' && text.starts_with(' ')) text.remove_prefix(1);
-    } else if (i > 0 && parts.namedMonth == 3 && !(i == 1 && !text.empty() && !IsDigit(text[0]))) {
-      return {};
+    } else if (i > 0) {
+      if (parts.namedMonth == 3 && !(i == 1 && !text.empty() && !IsDigit(text[0]))) return {};
+      parts.isDivided = false;
     }
     const Digits digits(text);
     parts.numbers[i] = digits.number;
-    parts.hasFourDigits[i] = digits.count >= 4;
+    parts.digits[i] = digits.count;
     if (digits.count > 4 && i > 0) return {};
     // Years above 9999 are accepted in this format only.
     const bool isLargeYear = i > 0 && parts.numbers[0] > 9999;
@@ -142,21 +155,34 @@ std::optional<DateParts> SplitDate(std::string_view text) {
   }
   const bool isNumeric = parts.namedMonth == 3;
   if (isNumeric && std::string_view("-/.").find(parts.mark) == std::string_view::npos) return {};
-  if (!text.empty() && !(parts.time = ReadTime(text))) return {};
-  return parts;
+  if (text.empty()) return parts;
+  parts.timeMark = text[0];
+  parts.time = ReadTime(text);
+  return parts.time ? std::optional(parts) : std::nullopt;
 }
 
-std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order) {
+// The year, or nothing if it can't have two digits. 19 Sep 12:30:45 has no year.
+std::optional<std::int32_t> YearOf(const DateParts& parts, std::size_t place, bool mayBeShort) {
+  constexpr std::int32_t kFirst = 1950;
+  const std::int32_t year = parts.numbers[place];
+  if (parts.digits[place] >= 4) return year;
+  if (!mayBeShort || parts.digits[place] != 2 || !parts.isDivided || parts.timeMark == ':') return {};
+  return year + (year < kFirst % 100 ? 2000 : 1900);
+}
+
+std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order, bool hasShortYears = false) {
   const std::array<std::size_t, 3> places = order == kYearFirst  ? std::array<std::size_t, 3>{0, 1, 2}
                                             : order == kDayFirst ? std::array<std::size_t, 3>{2, 1, 0}
                                                                  : std::array<std::size_t, 3>{2, 0, 1};
   const auto [yearAt, monthAt, dayAt] = places;
-  if (!parts.hasFourDigits[yearAt] || (parts.namedMonth != 3 && parts.namedMonth != monthAt)) return {};
-  if (parts.mark == '.' && order == kMonthFirst && parts.namedMonth == 3) return {};
-  const std::int32_t year = parts.numbers[yearAt], month = parts.numbers[monthAt], day = parts.numbers[dayAt];
-  const bool isInCalendar = year > 1582 && year <= 20'000 && month >= 1 && month <= 12;
-  if (!isInCalendar || day < 1 || day > DaysInMonth(year, month)) return {};
-  return DayOf(CalendarDate{year, month, day});
+  const bool isNamed = parts.namedMonth != 3;
+  const auto year = YearOf(parts, yearAt, isNamed ? order == kDayFirst : hasShortYears);
+  if (!year || (isNamed && parts.namedMonth != monthAt)) return {};
+  if (parts.mark == '.' && order == kMonthFirst && !isNamed) return {};
+  const std::int32_t month = parts.numbers[monthAt], day = parts.numbers[dayAt];
+  const bool isInCalendar = *year > 1582 && *year <= 20'000 && month >= 1 && month <= 12;
+  if (!isInCalendar || day < 1 || day > DaysInMonth(*year, month)) return {};
+  return DayOf(CalendarDate{*year, month, day});
 }
 
 // Converts eight characters with separators at two positions, which count as zeros. Returns nothing if they
@@ -230,6 +256,47 @@ std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark) 
   return ReadLongNumber(plain);
 }
 
+std::optional<Amount> SplitAmount(std::string_view text) {
+  constexpr std::size_t kLongest = 30;
+  text = TrimBlanks(text);
+  Amount amount;
+  amount.isNegative = text.size() > 2 && text.front() == '(' && text.back() == ')';
+  if (amount.isNegative) text = text.substr(1, text.size() - 2);
+  bool hasMinus = amount.isNegative;  // or a plus, on either side of the currency
+  const auto takeMinus = [&] {
+    if (hasMinus || (!text.starts_with('-') && !text.starts_with('+'))) return;
+    hasMinus = true;
+    amount.isNegative = text.front() == '-';
+    text.remove_prefix(1);
+  };
+  takeMinus();
+  if (text.empty() || (IsDigit(text.front()) && IsDigit(text.back()))) return {};
+  const auto isThere = [&](std::string_view sign) {
+    return text.ends_with(sign) || (text.starts_with(sign) && sign != kPercent);
+  };
+  const auto* const sign = std::ranges::find_if(kAmountSigns, isThere);
+  if (sign == std::end(kAmountSigns)) return {};
+  amount.sign = static_cast<std::uint8_t>(sign - kAmountSigns + 1);
+  text.ends_with(*sign) ? text.remove_suffix(sign->size()) : text.remove_prefix(sign->size());
+  text = TrimAllBlanks(text);
+  takeMinus();
+  const bool isNumber = text.size() <= kLongest && text.find_first_of("0123456789") != text.npos &&
+                        text.find_first_not_of("0123456789.,") == text.npos;
+  if (!isNumber || IsCode(text)) return {};
+  amount.number = text;
+  return amount;
+}
+
+std::optional<double> ReadAmount(std::string_view text, char decimalMark) {
+  const auto amount = SplitAmount(text);
+  if (!amount) return {};
+  // Dividing by 100 would round a second time.
+  const bool isPercentage = kAmountSigns[amount->sign - 1] == kPercent;
+  const auto value = isPercentage ? ReadMarkedNumber(std::string(amount->number) + "e-2", decimalMark)
+                                  : ReadMarkedNumber(amount->number, decimalMark);
+  return value && amount->isNegative ? -*value : value;
+}
+
 bool IsMissingNumber(std::string_view text) {
   constexpr std::string_view kWords[] = {"na", "n/a", "nan", "null", "inf", "-inf", "infinity", "-infinity"};
   constexpr std::size_t kLongest = kWords[7].size();
@@ -241,29 +308,31 @@ bool IsMissingNumber(std::string_view text) {
 }
 
 DateOrders OrdersOfDate(std::string_view text) {
-  if (const auto usual = ReadUsualDate(text)) return {kYearFirst, usual->second.has_value()};
+  if (const auto usual = ReadUsualDate(text))
+    return {.possible = kYearFirst, .hasTime = usual->second.has_value(), .withShortYears = kYearFirst};
   const auto parts = SplitDate(text);
   if (!parts) return {};
   const TimeOfDay time = parts->time.value_or(TimeOfDay{});
   DateOrders orders{0, parts->time.has_value(), time.decimals, time.hasZone};
   for (const DateOrder order : {kYearFirst, kDayFirst, kMonthFirst}) {
     if (DayOf(*parts, order)) orders.possible |= order;
+    if (DayOf(*parts, order, true)) orders.withShortYears |= order;
   }
   return orders;
 }
 
-std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds) {
+std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds, bool hasShortYears) {
   if (const auto usual = ReadUsualDate(text)) {
     return asSeconds ? usual->day * kDayLength + usual->second.value_or(0) : usual->day;
   }
   const auto parts = SplitDate(text);
   if (!parts) return {};
   // A month name or a leading year determines the order.
-  const bool isClear = parts->namedMonth != 3 || parts->hasFourDigits[0];
+  const bool isClear = parts->namedMonth != 3 || parts->digits[0] >= 4;
   for (const DateOrder other : {kYearFirst, kDayFirst, kMonthFirst}) {
     if (isClear && !DayOf(*parts, order) && DayOf(*parts, other)) order = other;
   }
-  const auto day = DayOf(*parts, order);
+  const auto day = DayOf(*parts, order, hasShortYears);
   if (!day) return {};
   return asSeconds ? *day * kDayLength + parts->time.value_or(TimeOfDay{}).seconds : *day;
 }

@@ -86,6 +86,21 @@ inline std::optional<double> ReadNumber(std::string_view text) {
 // The same with the given decimal mark, and the other mark as an optional thousands separator: 1.234,5.
 std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark);
 
+inline constexpr std::string_view kPercent = "%";
+inline constexpr std::string_view kAmountSigns[] = {kPercent, "$",   "€", "£", "¥", "₹",
+                                                    "₩",      "₽", "₺", "₪", "₱", "₫"};
+
+// An amount or a percentage, such as $1,234.50, -$5, ($5), 20 € or 5%.
+struct Amount {
+  std::string_view number{};
+  bool isNegative = false;
+  std::uint8_t sign = 0;  // from 1 on: its position in kAmountSigns
+};
+// Returns nothing for other texts, and for codes such as $0123.
+std::optional<Amount> SplitAmount(std::string_view text);
+// Converts an amount; 5% is 0.05.
+std::optional<double> ReadAmount(std::string_view text, char decimalMark);
+
 // Common markers of missing or infinite numbers, such as NA, NaN and null.
 bool IsMissingNumber(std::string_view text);
 
@@ -103,11 +118,15 @@ struct DateOrders {
   bool hasTime = false;
   std::uint8_t decimals = 0;  // decimals of seconds
   bool hasZone = false;       // a time zone, which is ignored: times are local
+  // The same as `possible` if numeric years may have two digits, too: 10-11-12 may also be a code.
+  std::uint8_t withShortYears = 0;
 };
 DateOrders OrdersOfDate(std::string_view text);
 
-// Converts a date to days since 1960, or a date-time to seconds.
-std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds);
+// Converts a date to days since 1960, or a date-time to seconds. Years with two digits are those from 1950 to
+// 2049; without a month name, as in 10-11-12, they must be allowed.
+std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds,
+                               bool hasShortYears = false);
 
 // The same for dates such as 20150131.
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds);

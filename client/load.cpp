@@ -117,6 +117,7 @@ class CsvReader {
         loaded.oddTexts.emplace_back(column.name, column.oddText);
       const bool isNumber = column.isNumeric && column.dates == DateKind::None && !column.isIgnored;
       if (column.hasUnclearMark && isNumber) loaded.unclearMarks.push_back(column.name);
+      if (column.sign != 0 && isNumber) loaded.signs.emplace_back(column.name, kAmountSigns[column.sign - 1]);
       const auto bytes = static_cast<std::size_t>(loaded.rows) * column.width;
       if (!column.isNumeric && column.width >= kLongTextLength && bytes >= kLargeColumn &&
           column.width > loaded.longTextLength) {

@@ -22,6 +22,8 @@ struct LoadedFile {
   bool hasNumbersAsNames = false;           // the file may not have a header line
   // Columns read as text because of a few texts among numbers or dates: the first text and its line.
   std::vector<std::pair<std::string, std::string>> oddTexts{};
+  // Columns with amounts or percentages, and their signs, which were left out.
+  std::vector<std::pair<std::string, std::string>> signs{};
   // The column with the longest text, if this text makes the table very large, and its length in bytes.
   std::string longColumn{};
   std::size_t longTextLength = 0;

@@ -21,6 +21,7 @@
 #include "request/wire.h"
 #include "runtime/process/clock.h"
 #include "runtime/process/memory_cache.h"
+#include "runtime/text/literals.h"
 #include "server/communicator_pool.h"
 #include "server/fast_path/local_tables.h"
 #include "server/leftovers.h"
@@ -138,9 +139,10 @@ Status Server::Open() {
   if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_DATA_SOURCE;
   for (const ProtectionEntry& right : keys.Entries()) heldKeys.push_back(HoldKey(right.name));
   if (options.parent.port == 0 && CanAllReplaceFiles(options.directory)) {
-    instance.host.Journal().Message(
-        StatusLevel::Warning, U"All users can replace the access keys in " + options.directory +
-                                  U", and so use the tables of others. Write: chmod +t " + options.directory);
+    instance.host.Journal().Message(StatusLevel::Warning,
+                                    U"All users can replace the access keys in " + options.directory +
+                                        U", and so use the tables of others. Write: chmod +t " +
+                                        FromUtf8(ForShell(ToUtf8(options.directory))));
   }
   instance.protection = keys.Entries();
   instance.port = Port();

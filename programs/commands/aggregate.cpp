@@ -61,11 +61,9 @@ std::uint32_t CodeOf(const std::string& name) {
 // Explains how to group by a further column, as in `--by region product`, which asks for the sum of
 // `product`.
 std::string SuggestGrouping(const std::vector<std::string>& by, const std::string& column) {
-  std::string list;
-  for (const std::string& each : by) list += each + ',';
-  list += column;
-  if (list.find(' ') != list.npos) list = '\'' + list + '\'';
-  return by.empty() ? "" : " To group by it, write: --by " + list;
+  std::vector<std::string> columns = by;
+  columns.push_back(column);
+  return by.empty() ? "" : " To group by it, write: --by " + ForShell(JoinList(columns));
 }
 
 // Parses price:mean, or price:p90 for a percentile; the default is the sum.
@@ -144,8 +142,8 @@ void AddSteps(const ServerAddress& server, const AggregateArguments& arguments, 
   if (!dates.Has(column) && IsWidth(time.how, width))
     return AddBins(server, arguments, column, width, request.steps);
   if (time.how.empty() || IsWidth(time.how, width)) {
-    throw CLI::ValidationError("--time", "The time step is missing. Write: --time " + time.name +
-                                             (dates.Has(column) ? ":month" : ":10"));
+    throw CLI::ValidationError("--time", "The time step is missing. Write: --time " +
+                                             ForShell(time.name + (dates.Has(column) ? ":month" : ":10")));
   }
   const TimeStep step = ReadStep(time, dates);
   const Text window = arguments.window.empty()
@@ -304,12 +302,11 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       ->required();
   AddBy(command, arguments->by);
   CLI::Option* const time =
-      command
-          .add_option(
-              "--time", arguments->time,
-              "Column and time step, such as date:month, or numeric column and width of its intervals, such "
-              "as price:10. Without --by, steps without rows are shown, too. Time steps: " +
-                  TimeStepNames())
+      AddColumn(
+          command, "--time", arguments->time,
+          "Column and time step, such as date:month, or numeric column and width of its intervals, such "
+          "as price:10. Without --by, steps without rows are shown, too. Time steps: " +
+              TimeStepNames())
           ->type_name("COLUMN:STEP");
   command
       .add_option("--window", arguments->window,

@@ -70,13 +70,14 @@ void CheckAreChances(const ServerAddress& server, const std::string& table, cons
     if (isText(prediction)) {
       throw InvalidCommand(name +
                            " contains classes, not probabilities. To compare them, write: zolt crosstab " +
-                           table + ' ' + wanted + ' ' + name);
+                           ForShell(table) + ' ' + ForShell(wanted) + ' ' + ForShell(name));
     }
     if (hasEvents || !isText(target)) continue;
     const bool isNamed = IsSameName(prediction.substr(0, kChanceOf.size()), kChanceOf);
-    throw InvalidCommand("Which value of " + wanted + " does " + name + " predict? Write: zolt assess " +
-                         table + ' ' + wanted + " = " + name + " --event " +
-                         (isNamed ? Encode(prediction.substr(kChanceOf.size())) : "VALUE"));
+    throw InvalidCommand(
+        "Which value of " + wanted + " does " + name + " predict? Write: zolt assess " + ForShell(table) +
+        ' ' + NameForModel(target) + " = " + NameForModel(prediction) + " --event " +
+        (isNamed ? ForShell(ForList(Encode(prediction.substr(kChanceOf.size())))) : "VALUE"));
   }
 }
 
@@ -89,8 +90,8 @@ void CheckSameDates(const DateColumns& dates, const std::string& table, const Te
     if (kind == its || kind == DateKind::None || its == DateKind::None) continue;
     const Text timed = GenerateNLiteral(kind == DateKind::DateTimes ? target : prediction);
     throw std::runtime_error("Only one of " + Encode(target) + " and " + Encode(prediction) +
-                             " contains times. To compare the days, write: zolt columns " + table +
-                             " \"only_day = floor(" + Encode(timed) + " / 86400)\"");
+                             " contains times. To compare the days, write: zolt columns " + ForShell(table) +
+                             ' ' + ForShell("only_day = floor(" + Encode(timed) + " / 86400)"));
   }
 }
 
@@ -290,7 +291,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     const std::vector<Text> predictions = model.Inputs("assess");
     if (predictions.empty()) {
       throw InvalidCommand("The column that predicts " + Encode(target) + " is missing. Write: zolt assess " +
-                           arguments->table + ' ' + Encode(target) + " = " + Encode(target) + "_predicted");
+                           ForShell(arguments->table) + ' ' + NameForModel(target) + " = " +
+                           NameForModel(target + U"_predicted"));
     }
     CheckAreChances(server, arguments->table, target, predictions, !arguments->events.empty());
     if (!arguments->events.empty()) {

@@ -212,18 +212,17 @@ std::string AdviseLongerColumn(const ServerAddress& server, const std::string& t
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
   const ColumnInfo* const column = FindColumn(columns, Decode(message.substr(begin, end - begin)));
   if (!column) return "";
-  std::string others, longer = "longer";
+  std::vector<std::string> others;
   for (const ColumnInfo& each : columns) {
-    const std::string name = Encode(FieldText(each.record.name));
-    const bool hasComma = name.find(',') != name.npos;
-    if (&each != column) others += (others.empty() ? "" : ",") + (hasComma ? '\'' + name + '\'' : name);
+    if (&each != column) others.push_back(Encode(FieldText(each.record.name)));
   }
+  std::string longer = "longer";
   while (FindColumn(columns, Decode(longer))) longer += '2';
   const std::string program =
       "length " + longer + " $" + std::to_string(std::max(std::int64_t{2} * column->record.length, kUsual)) +
       "; " + longer + " = " + Encode(GenerateNLiteral(FieldText(column->record.name)));
   return " To store longer texts, copy the table: zolt derive " + ForShell(table) + ' ' + ForShell(program) +
-         (others.empty() ? "" : " --keep " + ForShell(others)) + " --into " + ForShell(table + "2");
+         (others.empty() ? "" : " --keep " + ForShell(JoinList(others))) + " --into " + ForShell(table + "2");
 }
 
 void AddUpdate(CLI::App& command, const ServerAddress& server) {

@@ -7,6 +7,7 @@
 
 #include "client/columns.h"
 #include "host/api/formats.h"
+#include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
@@ -65,7 +66,7 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std
 
 CLI::Option* AddColumn(CLI::App& command, const std::string& name, std::string& column,
                        const std::string& help) {
-  return command.add_option(name, column, help)->type_name("COLUMN");
+  return command.add_option(name, column, help)->transform(WithoutQuotes)->type_name("COLUMN");
 }
 
 CLI::Option* AddBy(CLI::App& command, std::vector<std::string>& by, const std::string& help) {
@@ -124,8 +125,8 @@ void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<
     const ColumnInfo* const column = FindColumn(columns, Decode(name));
     if (!column || column->record.type == QJPLIM_COLINFO::kNumeric) continue;
     throw std::runtime_error(name + " contains text, but " + command +
-                             " requires numbers. To count its values, write: zolt count " + table + " --by " +
-                             name);
+                             " requires numbers. To count its values, write: zolt count " + ForShell(table) +
+                             " --by " + ForShell(ForList(name)));
   }
 }
 
@@ -134,7 +135,7 @@ std::string ColumnsAfter(const Text& name, const std::vector<ColumnInfo>& column
   const std::size_t place = found ? static_cast<std::size_t>(found - columns.data()) : columns.size();
   std::string others;
   for (std::size_t i = 1; i <= std::min(count, columns.size() - 1); ++i) {
-    others += ' ' + Encode(FieldText(columns[(place + i) % columns.size()].record.name));
+    others += ' ' + NameForModel(Text(FieldText(columns[(place + i) % columns.size()].record.name)));
   }
   return others;
 }

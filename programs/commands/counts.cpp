@@ -212,8 +212,8 @@ void AddCount(CLI::App& command, const ServerAddress& server) {
     const GroupCells keys(server, arguments->table, arguments->by);
     PrintCounts(groups, arguments->by, keys);
     if (arguments->by.size() > 1 || groups.size() <= kManyValues || keys.AreTexts()) return;
-    PrintInfo("To count in intervals, write: zolt histogram " + arguments->table + ' ' +
-              GroupColumn(arguments->by[0]).name);
+    PrintInfo("To count in intervals, write: zolt histogram " + ForShell(arguments->table) + ' ' +
+              ForShell(ForList(GroupColumn(arguments->by[0]).name)));
   });
 }
 const Command kCount("count", "Count rows, or the rows of each group", AddCount, Topic::Rows,
@@ -282,7 +282,7 @@ void FillCells(const CountArguments& arguments, CrossTabResult& answer) {
     const std::string text = "The table would have " + std::to_string(height) + " rows and " +
                              std::to_string(width) +
                              " columns. To list only the pairs of values that occur, write: zolt count " +
-                             arguments.table + " --by " + arguments.columns[0] + ' ' + arguments.columns[1];
+                             ForShell(arguments.table) + " --by " + ForShell(JoinList(arguments.columns));
     if (all > kMost) throw std::runtime_error(text);
     PrintInfo(text);
   }

@@ -158,7 +158,7 @@ std::string JoinTables(const ServerAddress& server, const Selection& facts,
   const std::string& table = compressed == dimensions.end() ? facts.table : compressed->table;
   throw std::runtime_error(
       "Table " + table +
-      " is compressed, so it can't be joined. First make an uncompressed copy: zolt copy " + table +
+      " is compressed, so it can't be joined. First make an uncompressed copy: zolt copy " + ForShell(table) +
       " --no-compress --into NEW");
 }
 

@@ -87,8 +87,7 @@ std::string Suggest(const std::string& word, const std::vector<Text>& names) {
   Text near = NearestName(Decode(word), names);
   if (near.empty()) near = NameWith(Decode(word), names);
   if (near.empty()) return "";
-  const std::string quote = near.find(U' ') == near.npos ? "" : "'";  // for the shell, and within a model
-  return " Did you mean " + quote + WithoutControls(Encode(near)) + quote + "?";
+  return " Did you mean " + ForShell(ForList(WithoutControls(Encode(near)))) + "?";
 }
 
 std::string SuggestCommand(const CLI::App& app, const std::string& word) {
@@ -249,6 +248,7 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
       const bool isOfFile = failure.what() != GetMessageText(ZOLT_E_CLIENT_IO);
       return isOfFile ? failure.what() : "The server is stopping.";
     }
+    case ZOLT_E_ID_VAR_EMPTY.Code(): return "No row has a value in the --time column.";
     case ZOLT_E_WHERE_INVALID.Code():
     case ZOLT_E_WHERE_UNKNOWN_VAR.Code(): return "--where: " + std::string(failure.what());
     case ZOLT_E_NO_START_POINT.Code(): {

@@ -46,10 +46,11 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
   const bool isArrow = EndsWith(file, ".arrow") || EndsWith(file, ".arrows");
   const bool isForOthers = isArrow || EndsWith(file, ".csv");
   if (!isForOthers && !EndsWith(file, ".zolt")) {
-    const std::string save = "zolt save " + rows.table + ' ' + file;
+    const std::string save = "zolt save " + ForShell(rows.table) + ' ';
     throw InvalidCommand(
         file + " has an unknown extension: use .zolt, .csv or .arrow. For a file on this machine, write: " +
-        save + ".zolt\nFor a file in the server's folder: " + save + " --on-server");
+        save + ForShell(file + ".zolt") + "\nFor a file in the server's folder: " + save + ForShell(file) +
+        " --on-server");
   }
   std::error_code ignored;
   if (!NewTableNames::mayReplace && std::filesystem::is_regular_file(file, ignored)) {
@@ -119,8 +120,8 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
                  arguments->isOnServer, arguments->compress);
     if (!isOnServer) {
       if (file.empty()) {
-        throw InvalidCommand("The file is missing. Write: zolt save " + rows.table + ' ' + rows.table +
-                             ".zolt");
+        throw InvalidCommand("The file is missing. Write: zolt save " + ForShell(rows.table) + ' ' +
+                             ForShell(rows.table + ".zolt"));
       }
       return SaveHere(server, rows.Selected(), file);
     }

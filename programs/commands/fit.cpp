@@ -111,7 +111,7 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
   if (!model.hasEquals && model.effects.empty()) {
     throw InvalidCommand("Missing predictors of " + Encode(model.target) + ". Write: zolt fit " +
-                         arguments.table + ' ' + Encode(model.target) + " =" +
+                         ForShell(arguments.table) + ' ' + NameForModel(model.target) + " =" +
                          ColumnsAfter(model.target, columns, 2));
   }
   const ColumnInfo* const response = FindColumn(columns, model.target);

@@ -152,9 +152,7 @@ void PrintFutures(const std::vector<ColumnStatistic>& measured, const std::vecto
 void ExplainGaps(const ForecastArguments& arguments, const std::string& column, std::string_view interval) {
   const bool isNamed = interval != "OBS";
   const std::string step = isNamed ? TimeStepOf(interval) : "WIDTH";
-  std::string by;
-  for (const std::string& each : arguments.by) by += (by.empty() ? "" : ",") + each;
-  if (!by.empty()) by = " --by " + ForShell(by);
+  const std::string by = arguments.by.empty() ? "" : " --by " + ForShell(JoinList(arguments.by));
   const std::string where = arguments.condition.empty() ? "" : " --where " + ForShell(arguments.condition);
   const std::string sum = column + "_sum", literal = Encode(GenerateNLiteral(Decode(sum)));
   PrintInfo(column + " has no values in some periods, so its sum is missing there, not 0. For 0, write" +
@@ -165,7 +163,7 @@ void ExplainGaps(const ForecastArguments& arguments, const std::string& column, 
           ForShell(arguments.time + ':' + step) + by + (by.empty() ? "" : " --gaps") + where +
           " --into filled",
       "update filled " + ForShell(literal + " = 0") + " --where " + ForShell(literal + " = ."),
-      "forecast filled " + ForShell(sum) + " --time " + ForShell(arguments.time) + by};
+      "forecast filled " + ForShell(ForList(sum)) + " --time " + ForShell(arguments.time) + by};
   for (const std::string& command : commands) std::fprintf(stderr, "zolt %s\n", command.c_str());
 }
 
@@ -346,13 +344,11 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
           "Columns to forecast. Rows of the same period are averaged; units:sum adds them up. Statistics: " +
               ColumnStatistic::Statistics())
       ->required();
-  command
-      .add_option("--time", arguments->time,
-                  "Column with the time: dates, times or numbers. date:month makes each month a period. Time "
-                  "steps: " +
-                      TimeStepNames())
-      ->required()
-      ->type_name("COLUMN");
+  AddColumn(
+      command, "--time", arguments->time,
+      "Column with the time: dates, times or numbers. date:month makes each month a period. Time steps: " +
+          TimeStepNames())
+      ->required();
   command.add_option("--ahead", arguments->ahead, "Number of periods to forecast")
       ->check(AtLeast(1))
       ->capture_default_str();

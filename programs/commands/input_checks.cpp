@@ -125,7 +125,7 @@ void Replace(CLI::Option& option, const std::string& words) {
 // Model formulas separate names by spaces. If a single argument with spaces is the name of a column, quotes
 // it.
 void QuoteOnlyName(const ServerAddress& server, CLI::App& command, const std::string& table) {
-  constexpr std::string_view kModels[] = {"assess", "fit", "forest", "network", "smooth", "tree"};
+  constexpr std::string_view kModels[] = {"assess", "fit", "forest", "network", "scatter", "smooth", "tree"};
   if (std::ranges::find(kModels, command.get_name()) == std::end(kModels)) return;
   CLI::Option& option = *command.get_option("columns");
   if (option.count() != 1 || option.results().front().find(' ') == std::string::npos) return;
@@ -224,11 +224,9 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     if (!isOfOthers) WarnOfMissing(server, table.front(), known, read);
   }
   if (hasFormats) {
-    std::string groups;
-    for (const std::string& group : SplitList(by.front())) {
-      groups += (groups.empty() ? "'" : ",'") + WithFormat(group, known) + '\'';
-    }
-    Replace(*command.get_option("--by"), groups);
+    std::vector<std::string> groups = SplitList(by.front());
+    for (std::string& group : groups) group = WithFormat(group, known);
+    Replace(*command.get_option("--by"), JoinList(groups));
   }
   if (columns.empty()) return;
   const std::vector<ColumnInfo> there = AskColumnInfo(server, table.front());

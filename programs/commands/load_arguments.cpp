@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <map>
 
 #include "client/tables.h"
 #include "programs/commands/date_columns.h"
@@ -9,6 +10,7 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
+#include "programs/commands/words.h"
 
 namespace zolt {
 
@@ -63,15 +65,21 @@ void AddLoadArguments(CLI::App& command, LoadArguments& table) {
 }
 
 void PrintGaps(const LoadedFile& loaded) {
-  const auto tell = [](const std::vector<std::string>& columns, const char* what) {
+  const auto tell = [](const std::vector<std::string>& columns, const std::string& what,
+                       const char* explanation = "") {
     if (columns.empty()) return;
     std::string names;
     for (const std::string& name : columns) names += (names.empty() ? "" : ", ") + WithoutControls(name);
-    std::fprintf(stderr, "%s %s.\n", what, names.c_str());
+    std::fprintf(stderr, "%s %s%s.\n", what.c_str(), names.c_str(), explanation);
   };
   for (const auto& [column, text] : loaded.oddTexts) {
     std::fprintf(stderr, "%s was read as text because of %s.\n", WithoutControls(column).c_str(),
                  WithoutControls(text).c_str());
+  }
+  std::map<std::string, std::vector<std::string>> signs;
+  for (const auto& [column, sign] : loaded.signs) signs[sign].push_back(column);
+  for (const auto& [sign, columns] : signs) {
+    tell(columns, "The sign " + sign + " was left out in", sign == "%" ? ": 5% is 0.05" : "");
   }
   tell(loaded.missingWords, "Unquoted NA was read as a missing value in");
   tell(loaded.textWords, "NA was read as text in");
@@ -88,11 +96,11 @@ void PrintGaps(const LoadedFile& loaded) {
   }
   for (const std::string& each : loaded.unclearDates) {
     const std::string name = WithoutControls(each);
-    const char* const quote = name.find(' ') == name.npos ? "" : "'";
     std::fprintf(stderr,
                  "The order of day and month in \"%s\" is ambiguous, so it was read as text. To read dates, "
-                 "use --date %s%s:dmy%s or --date %s%s:mdy%s.\n",
-                 name.c_str(), quote, name.c_str(), quote, quote, name.c_str(), quote);
+                 "use --date %s or --date %s.\n",
+                 name.c_str(), ForShell(ForList(name + ":dmy")).c_str(),
+                 ForShell(ForList(name + ":mdy")).c_str());
   }
   if (loaded.unclearMarks.empty()) return;
   const bool hasPoint = loaded.decimalMark == '.';

@@ -124,4 +124,9 @@ ModelFormula ParseModel(const std::vector<std::string>& given) {
   return found;
 }
 
+std::string NameForModel(const Text& name) {
+  const std::string word = Encode(name);
+  return ForShell(word.find_first_of("=~*+,'\"") == word.npos ? word : Encode(GenerateNLiteral(name)));
+}
+
 }  // namespace zolt

@@ -24,4 +24,7 @@ struct ModelFormula {
 // Throws an error with an example if the model is invalid.
 ModelFormula ParseModel(const std::vector<std::string>& words);
 
+// A column name as a word of a suggested command, within a model or a list.
+std::string NameForModel(const Text& name);
+
 }  // namespace zolt

@@ -212,7 +212,7 @@ void NetworkOptions::Complete(const ServerAddress& server) {
   if (seed <= 0) seed = 1.0 + std::random_device()();
   if (isClass(formula.target) || values.areTexts || !values.MayBeClasses()) return;
   const std::string target = WithoutControls(Encode(formula.target));
-  PrintInfo("The values of " + target + " are treated as numbers. Use --class " + target +
+  PrintInfo("The values of " + target + " are treated as numbers. Use --class " + ForShell(ForList(target)) +
             " to treat them as classes.");
 }
 

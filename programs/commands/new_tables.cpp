@@ -135,8 +135,8 @@ void PrintRenamedColumns(const ServerAddress& server, const std::string& table) 
     if (IsShortenedFrom(name, label) && ++count <= kMost) PrintRenamedColumn(label, name, table);
   }
   if (count > kMost) {
-    std::fprintf(stderr, "%d more columns were renamed, too: 'zolt columns %s' lists them.\n", count - kMost,
-                 WithoutControls(table).c_str());
+    std::fprintf(stderr, "%d more columns were renamed, too. To list them, write: zolt columns %s\n",
+                 count - kMost, ForShell(WithoutControls(table)).c_str());
   }
 }
 

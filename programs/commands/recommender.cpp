@@ -332,7 +332,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   recommend.callback([&server, options, method] {
     if (options->person.empty() && options->users.empty()) {
       throw InvalidCommand("The user is missing. For all users, write: --all-users " +
-                           (options->table.empty() ? std::string("TABLE") : options->table));
+                           (options->table.empty() ? "TABLE" : ForShell(options->table)));
     }
     if (method->count() == 0) options->method = FindBest(server, options->name);
     Recommend(server, *options);

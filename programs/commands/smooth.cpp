@@ -30,9 +30,9 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     const ModelFormula model = ParseModel(options->model);
     SmoothingRequest request{.columns = model.Inputs("smooth"), .onlyFirst = true};
     if (request.columns.empty()) {
-      const std::string y = Encode(model.target);
-      throw InvalidCommand(y + " requires a predictor. Write: zolt smooth " + options->table + ' ' + y +
-                           " =" + ColumnsAfter(model.target, AskColumnInfo(server, options->table), 1));
+      throw InvalidCommand(Encode(model.target) + " requires a predictor. Write: zolt smooth " +
+                           ForShell(options->table) + ' ' + NameForModel(model.target) + " =" +
+                           ColumnsAfter(model.target, AskColumnInfo(server, options->table), 1));
     }
     request.columns.insert(request.columns.begin(), model.target);
     request.parameters.points = options->points;

@@ -30,7 +30,7 @@ void WithRoomForBoth(const ServerAddress& server, const std::string& table, Load
     throw std::runtime_error(std::string(failure.what()) + "\nThe old table " + WithoutControls(table) +
                              " was kept, as there isn't enough memory for both. To load the new one, first "
                              "drop the old one: zolt drop " +
-                             WithoutControls(table));
+                             ForShell(WithoutControls(table)));
   }
 }
 
@@ -85,7 +85,7 @@ void LoadSaved(const ServerAddress& server, const FileToLoad& arguments) {
     throw InvalidCommand(
         "The types of the columns aren't known before the file is loaded, so --where can't contain dates or "
         "functions of dates. First load the whole table, then select rows: zolt copy " +
-        name + " --where CONDITION --into NEW");
+        ForShell(name) + " --where CONDITION --into NEW");
   }
   NewTableNames::Check(server, {name});
   const Secret password = ReadPassword(arguments.passwordFile);
@@ -102,8 +102,8 @@ void CheckOptions(const LoadArguments& arguments, const std::string& table) {
   if (!arguments.where.empty()) throw InvalidCommand("--where can only select rows of CSV files.");
   if (arguments.compress) {
     throw InvalidCommand(
-        "--compress can only be used with CSV files. First load the table, then copy it: zolt copy " + table +
-        " --compress --into NEW");
+        "--compress can only be used with CSV files. First load the table, then copy it: zolt copy " +
+        ForShell(table) + " --compress --into NEW");
   }
   CheckHasNoTypes(arguments);
   const char* const option = !arguments.label.empty() ? "--label"

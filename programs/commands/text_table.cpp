@@ -161,12 +161,23 @@ void TextTable::Column::Limit(std::size_t most) {
   width = std::min(width, most - fraction);
 }
 
+// Without a terminal, a single long text would make all lines as long as itself.
+void TextTable::Column::LimitPadding() {
+  constexpr std::size_t kMost = 200;
+  isUneven = width > kMost && !heading.isOverNumbers;
+  if (isUneven) width = kMost;
+}
+
 std::size_t TextTable::Column::Width() const { return std::max(width + fraction, WidthOf(heading.text)); }
 
 // `width` already includes the heading.
 void TextTable::Column::Append(std::string_view cell, Line line, std::string& lines) const {
   const bool isStored = line == Line::OfCells && heading.drawnWidth == 0;
   const std::size_t places = width + fraction, taken = isStored && isPlain ? cell.size() : WidthOf(cell);
+  if (isUneven && taken > places) {
+    lines += cell;
+    return;
+  }
   if (!heading.isOverNumbers && taken > places) {
     const std::string shortened = Shorten(cell, places, omitted);
     lines.append(shortened).append(places - WidthOf(shortened), ' ');
@@ -382,6 +393,7 @@ void TextTable::Print() {
   if (form == Form::Csv) return PrintCsv();
   if (form == Form::Arrow) return PrintArrow();
   const std::size_t room = OutputWidth();
+  if (room == kUnlimited) std::ranges::for_each(columns, &Column::LimitPadding);
   columns[0].Limit(room / 2);
   FitPictures(room);
   std::size_t keys = 1;
@@ -535,16 +547,18 @@ std::string ReadableNumber(double value, int digits) {
   if (IsMissing(value)) return NumberToText(value, 2);
   value += 0.0;                         // avoids -0
   constexpr double kAllExact = 0x1p53;  // all integers below 2^53 are exact
+  constexpr int kCents = 2;             // decimals that amounts keep
   const bool isWhole = value == std::trunc(value);
-  const bool isPlain = std::abs(value) < kAllExact && (isWhole || std::abs(value) >= 1e5);
+  const bool isPlain = std::abs(value) < kAllExact && (isWhole || std::abs(value) >= 1e4);
   if (isPlain && isWhole) return std::to_string(static_cast<std::int64_t>(value));
   char text[64];
   const int whole = isPlain ? static_cast<int>(std::log10(std::abs(value))) + 1 : 0;
-  const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed,
-                                           std::max(digits - whole, 1))
+  // More than 15 digits would show rounding errors.
+  const int decimals = std::min(std::max(digits - whole, kCents), std::max(kAllDigits - whole, 0));
+  const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed, decimals)
                            : std::to_chars(text, std::end(text), value, std::chars_format::general, digits);
   std::string_view written(text, static_cast<std::size_t>(end.ptr - text));
-  if (isPlain) written = written.substr(0, written.find_last_not_of('0') + 1);
+  if (isPlain && decimals > 0) written = written.substr(0, written.find_last_not_of('0') + 1);
   return std::string(written.ends_with('.') ? written.substr(0, written.size() - 1) : written);
 }
 

@@ -51,11 +51,13 @@ class TextTable {
     bool hasTexts = false;     // some cells aren't numbers
     bool isPlain = true;       // all cells are ASCII
     bool isShortened = false;  // some cells are truncated
+    bool isUneven = false;     // some cells are longer than its width, but not truncated
     Omit omitted = Omit::End;
 
     void WidenFor(std::string_view cell);
     void WidenFor(const Column& other);  // for its cells
     void Limit(std::size_t most);        // truncates texts and headings, but no numbers
+    void LimitPadding();
     std::size_t Width() const;
     bool IsPicture() const { return heading.isOverPictures || heading.text.empty(); }
     void Append(std::string_view cell, Line line, std::string& lines) const;
@@ -155,7 +157,7 @@ void PrintGap();
 
 // Number of digits for people: of statistics, and of values in the table.
 inline constexpr int kFewDigits = 6, kAllDigits = 15;
-// A number with so many significant digits; integers have all digits.
+// A number with so many significant digits; integers have all digits, and amounts at least two decimals.
 std::string ReadableNumber(double value, int digits = kFewDigits);
 // The same for people. For programs, all digits, and an empty text for missing values.
 std::string NumberText(double value, int digits = kFewDigits);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "host/api/language.h"
+#include "runtime/text/literals.h"
 
 namespace zolt {
 
@@ -43,31 +44,50 @@ inline std::string WithoutGaps(std::string text) {
   return Trimmed(text);
 }
 
-// Splits a,b or 'a, b',c.
+// Removes a name in quotes from the beginning of a text. It may be a literal, as in 'net sales'n:mean.
+// Returns an empty text if there is none.
+inline std::string TakeQuotedName(std::string_view& text) {
+  std::string name;
+  std::size_t end = 1;
+  if (!text.starts_with('\'')) return name;
+  for (; end < text.size() && (text[end] != '\'' || text.substr(end).starts_with("''")); ++end) {
+    name += text[end];
+    end += text[end] == '\'';
+  }
+  if (end >= text.size()) return "";
+  ++end;
+  const bool isLiteral = end < text.size() && (text[end] == 'n' || text[end] == 'N') &&
+                         (end + 1 == text.size() || text[end + 1] == ':' || text[end + 1] == ',');
+  text.remove_prefix(end + isLiteral);
+  return name;
+}
+
+// Removes the quotes around a name, which may have a suffix.
+inline std::string WithoutQuotes(const std::string& word) {
+  std::string_view rest = word;
+  std::string name = TakeQuotedName(rest);
+  return name.append(rest);
+}
+
+// Splits a,b or 'a, b',c. A word in quotes may have a suffix: 'net sales':mean.
 inline std::vector<std::string> SplitList(std::string_view words) {
   std::vector<std::string> list;
   while (!words.empty()) {
-    const std::size_t quote = words.front() == '\'' ? words.find('\'', 1) : words.npos;
-    const bool isQuoted = quote != words.npos;
-    const std::size_t end = std::min(words.find(',', isQuoted ? quote : 0), words.size());
-    const std::string_view word = isQuoted ? words.substr(1, quote - 1) : words.substr(0, end);
-    if (!word.empty()) list.emplace_back(word);
+    const std::string name = TakeQuotedName(words);
+    const std::size_t end = std::min(words.find(','), words.size());
+    const std::string_view rest = words.substr(0, end);
+    const std::string word = name + std::string(name.empty() ? rest : TrimBlanks(rest));
+    if (!word.empty()) list.push_back(word);
     words.remove_prefix(std::min(end + 1, words.size()));
   }
   return list;
 }
 
-// Quotes a word of a suggested command if the shell would change it.
-inline std::string ForShell(const std::string& word) {
-  constexpr std::string_view kSpecial = " \t\n!\"#$&'()*;<=>?[\\]^`{|}~", kSpecialInQuotes = "\"$\\`";
-  if (word.find_first_of(kSpecial) == word.npos) return word;
-  if (word.find('\'') == word.npos) return '\'' + word + '\'';
-  std::string quoted = "\"";
-  for (const char each : word) {
-    if (kSpecialInQuotes.find(each) != kSpecialInQuotes.npos) quoted += '\\';
-    quoted += each;
-  }
-  return quoted + '"';
+// The opposite of SplitList.
+inline std::string JoinList(const std::vector<std::string>& words) {
+  std::string list;
+  for (const std::string& word : words) (list += list.empty() ? "" : ",") += ForList(word);
+  return list;
 }
 
 // Lists the allowed values of an option.

@@ -39,4 +39,23 @@ std::size_t FindLiteral(TextView program, TextView literal, std::size_t begin) {
   return program.npos;
 }
 
+std::string ForShell(const std::string& word) {
+  constexpr std::string_view kSpecial = " \t\n!\"#$&'()*;<=>?[\\]^`{|}~", kSpecialInQuotes = "\"$\\`";
+  if (word.find_first_of(kSpecial) == word.npos) return word;
+  if (word.find('\'') == word.npos) return '\'' + word + '\'';
+  std::string quoted = "\"";
+  for (const char each : word) {
+    if (kSpecialInQuotes.find(each) != kSpecialInQuotes.npos) quoted += '\\';
+    quoted += each;
+  }
+  return quoted + '"';
+}
+
+std::string ForList(const std::string& word) {
+  if (word.find(',') == word.npos && !word.starts_with('\'')) return word;
+  std::string quoted = "'";
+  for (const char each : word) quoted.append(each == '\'' ? 2 : 1, each);
+  return quoted + '\'';
+}
+
 }  // namespace zolt

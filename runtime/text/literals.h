@@ -1,5 +1,7 @@
-// Names and texts in generated programs.
+// Names and texts in generated programs and commands.
 #pragma once
+
+#include <string>
 
 #include "host/api/text.h"
 
@@ -13,5 +15,11 @@ Text GenerateNLiteral(TextView name);
 
 // Finds the next occurrence of a name literal in a program, ignoring case. Returns npos if there is none.
 std::size_t FindLiteral(TextView program, TextView literal, std::size_t begin = 0);
+
+// Quotes a word of a suggested command if the shell would change it.
+std::string ForShell(const std::string& word);
+
+// Quotes a word of a list such as a,b if it would be divided.
+std::string ForList(const std::string& word);
 
 }  // namespace zolt

@@ -776,7 +776,7 @@ TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
 TEST_F(ClientProgram, WarnsOfTablesWithManyEmptyCells) {
   Run("(echo a,b; for i in $(seq 1100); do echo a$i,b$i; done) > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt crosstab t a b 2>&1 > /dev/null").text,
-              testing::HasSubstr("1100 rows and 1100 columns"));
+              testing::MatchesRegex(".* 1100 rows and 1100 columns.* zolt count t --by a,b\n"));
   EXPECT_EQ(Run("zolt crosstab t a b --where 'a < \"a2\"' 2>&1 > /dev/null").text, "");
 }
 
@@ -1336,6 +1336,18 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_EQ(Run("zolt count t --by day:month --csv 2> /dev/null | cut -d, -f 1,2").text,
             "day,Rows\n,1\n2015-01,2\n2016-02,1\n");
   EXPECT_EQ(Run("zolt crosstab t day:year n --csv").text, "day,1,2,3\n2015,1,1,0\n2016,0,0,1\n");
+  Run("zolt derive t \"'order, day'n = day\" --keep n --into orders");
+  for (const std::string day : {"'order, day'", "'order, day'n", "'ORDER, DAY'N"}) {
+    EXPECT_EQ(Run("zolt count orders --by \"" + day + ":year,n\" --csv 2> /dev/null | tail -1").text,
+              "2016,3,1,25\n")
+        << day;
+    EXPECT_THAT(Run("zolt aggregate orders n --time \"" + day + ":year\" --csv").text,
+                testing::HasSubstr("\n2016,3\n"))
+        << day;
+    EXPECT_THAT(Run("zolt forecast orders n --time \"" + day + ":year\" --csv").text,
+                testing::HasSubstr("\n2016,3,"))
+        << day;
+  }
   // The table's date format also applies to rows that are added later.
   EXPECT_EQ(Run("zolt append t " + file + "; zolt rows t day --csv --rows 5 | tail -1").text,
             "t: 4 rows added.\n2015-01-31\n");
@@ -1714,6 +1726,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt append t --from nothing", 1, "There is no table nothing.\n"},
       {"zolt columns t --drop nothing", 1, "There is no column nothing.\n"},
       {"zolt rows t --where 'n >'", 1, "--where: Line 1, column 4: expected a value"},
+      {"zolt aggregate t n --time n:5 --where 'n > 9'", 1, "No row has a value in the --time column.\n"},
       {"zolt boxplot t größe", 1, "Column \"größe\" of table \"t\" is not numeric.\n"},
       {"zolt fit t n = größe --link log", 2, "--link requires --distribution"},
       {"zolt delete-rows t --all --where 'n = 1'", 2, "--where can't be combined with --all."},
@@ -1741,6 +1754,46 @@ TEST_F(ClientProgram, ExplainsErrors) {
     const Answer answer = Run(words);
     EXPECT_EQ(answer.exitCode, exitCode) << words;
     EXPECT_THAT(answer.text, testing::HasSubstr(text)) << words;
+  }
+}
+
+TEST_F(ClientProgram, SaysWhichSignsWereLeftOut) {
+  Run("printf 'price;cost;share;code\n$5;$7;5%%;$07\n' > " + file);
+  const std::string signs =
+      "The sign $ was left out in price, cost.\nThe sign % was left out in share: 5% is 0.05.\n";
+  EXPECT_EQ(Run("zolt load " + file + " t").text, "t: 1 row, 4 columns.\n" + signs);
+  EXPECT_EQ(Run("zolt append t " + file).text, "t: 1 row added.\n" + signs);
+  EXPECT_EQ(Run("zolt load " + file + " u --text price,cost,share").text, "u: 1 row, 4 columns.\n");
+}
+
+// With names that the shell, lists and models would divide.
+TEST_F(ClientProgram, SuggestsCommandsThatWork) {
+  std::string lines = "n,net units,\"it's, here\",a+b,day\n";
+  for (int i = 0; i < 60; ++i) {
+    const std::string number = std::to_string(i);
+    lines += number + ',' + std::to_string(i * i % 7) + ",x" + number + ',' + number + ".5,2024-01-" +
+             std::to_string(10 + i % 20) + '\n';
+  }
+  std::ofstream(file) << lines;
+  ASSERT_EQ(Run("zolt load " + file + " 'my $t'").exitCode, 0);
+  const std::string commands[] = {
+      "fit @ n",
+      "fit @ 'net units'",
+      "scatter @ 'net units'",
+      "scatter @ \"'it''s, here'n\"",
+      "smooth @ \"'a+b'n\"",
+      "assess @ \"n = 'it''s, here'n\"",
+      "cluster @ \"'it''s, here'\"",
+      "count @ --by 'a+b'",
+  };
+  for (std::string command : commands) {
+    command.replace(command.find('@'), 1, "'my $t'");
+    const std::string text = Run("zolt " + command + " 2>&1 > /dev/null").text;
+    const std::size_t begin = text.find("rite: zolt ");
+    EXPECT_NE(begin, text.npos) << command << '\n' << text;
+    if (begin == text.npos) continue;
+    const Answer answer = Run(text.substr(begin + 6));
+    EXPECT_EQ(answer.exitCode, 0) << command << '\n' << text << answer.text;
   }
 }
 

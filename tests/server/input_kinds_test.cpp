@@ -122,7 +122,7 @@ TEST_F(InputKinds, PredictedDatesAreOfTheKindThatTheModelKnows) {
     EXPECT_THAT(Show("zolt predict times m --keep n --csv"), testing::HasSubstr("\n2,2024-01-12\n")) << model;
   }
   EXPECT_THAT(Show("zolt predict times m --into both; zolt assess both end = end_predicted"),
-              testing::HasSubstr("zolt columns both \"only_day = floor(end / 86400)\""));
+              testing::HasSubstr("zolt columns both 'only_day = floor(end / 86400)'"));
 }
 
 TEST_F(InputKinds, ObjectivesMayContainDates) {

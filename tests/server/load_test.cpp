@@ -121,6 +121,12 @@ TEST_F(LoadTest, ReadsDatesOfSeveralFormats) {
             days("d\n2015-01-31\n2015-02-01\n2015-01-05\n2015-02-07\n2015-02-07\n", "d"));
   EXPECT_EQ(days("d\n2015-01-31\n01/02/2015\n", "d:mdy"), days("d\n2015-01-31\n2015-01-02\n", "d"));
   EXPECT_THROW(days("d\n2015-01-31\n31.01.2015\n", "d:mdy"), std::runtime_error);
+  // 10-11-12 may be a code.
+  const auto seconds = days("d\n2010-11-12\n1950-12-31 12:30\n", "d");
+  EXPECT_EQ(days("d\n10-11-12\n50-12-31 12:30\n", "d:ymd"), seconds);
+  EXPECT_EQ(days("d\n12/11/10\n31/12/50 12:30\n", "d:dmy"), seconds);
+  EXPECT_EQ(days("d\n11/12/10\n12/31/1950 12:30\n", "d:mdy"), seconds);
+  EXPECT_THROW(days("d\n10-11-12\n", "d"), std::runtime_error);
 }
 
 TEST_F(LoadTest, ReadsNamesOfMonths) {
@@ -134,6 +140,92 @@ TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {
   // Unless other values are missing, too, NA may be a country code.
   EXPECT_THAT(RowTexts(*Load("code,n\nNA,1\nZA,\n")), ElementsAre("NA|1|", "ZA|.|"));
   EXPECT_THAT(RowTexts(*Load("code,n\n\"NA\",1\nNA,NA\nZA,2\n")), ElementsAre("NA|1|", "  |.|", "ZA|2|"));
+  EXPECT_THAT(RowTexts(*Load("code,n\nNA,1\nna,2\n")), ElementsAre("NA|1|", "na|2|"));
+}
+
+TEST_F(LoadTest, ColumnsOfMissingValuesGetTheirTypeLater) {
+  const SharedTable first = Load("a,n\nNA,1\n,2\nNA,3\n");
+  std::ofstream(path) << "a,n\n$1.5,4\n";
+  AppendCsv(address, path, first->name);
+  SharedTable table;
+  ASSERT_TRUE(server->Instance().Data<LoadedTables>().list.Find(first->name, table).Ok());
+  EXPECT_THAT(RowTexts(*table), ElementsAre(".|1|", ".|2|", ".|3|", "1.5|4|"));
+}
+
+// If all have the same sign.
+TEST_F(LoadTest, ReadsAmountsAsNumbers) {
+  const struct {
+    const char *fields, *rows;
+  } cases[] = {
+      {"$1,234.50|-$5|($5)|$-5|+$0.5|NA||$ 7", "1234.5|-5|-5|-5|0.5|.|.|7|"},
+      {"20 €|-7.5€|€3|20\u00A0€|20\u202F€", "20|-7.5|3|20|20|"},
+      {"1.234,50 €|0,5 €", "1234.5|0.5|"},
+      {"12.34%|5 %|-100%|(7%)|0%", "0.1234|0.05|-1|-0.07|0|"},
+      {"$5|€5", "$5  |€5|"},
+      {"$5|7", "$5|7 |"},
+      {"5%|0", "5%|0 |"},
+      {"$5|2015-01-31", "$5        |2015-01-31|"},
+      {"$0123|$4567", "$0123|$4567|"},
+      {"(5)|(7)", "(5)|(7)|"},
+      {"-$-5|-($5)|$5%|%20|$|$5-|$1e5", "-$-5 |-($5)|$5%  |%20  |$    |$5-  |$1e5 |"},
+      {"$5|$1.234,5|$1,234.5", "$5      |$1.234,5|$1,234.5|"},
+  };
+  for (const auto& [fields, rows] : cases) {
+    std::string text = "id\tv\n1\t" + std::string(fields) + '\n';
+    for (std::size_t at; (at = text.find('|')) != text.npos;) text.replace(at, 1, "\n1\t");
+    std::string found;
+    for (const std::string& row : RowTexts(*Load(text))) found += row.substr(2);
+    EXPECT_EQ(found, rows) << fields;
+  }
+}
+
+// Processes and threads see different parts of a column.
+TEST_F(LoadTest, TheLastRowMayDecideAboutTheType) {
+  const struct {
+    const char *usual, *last;
+    bool isNumeric;
+  } cases[] = {
+      {"$5", "$7", true},
+      {"$5", "7", false},
+      {"7", "$5", false},
+      {"$5", "€5", false},
+      {"5%", "$5", false},
+      {"$5", "NA", true},
+      {"NA", "$5", true},
+      {"02-Jan-60", "NA", true},
+      {"02-Jan-60", "31-Feb-60", false},
+      {"02-Jan-60", "5%", false},
+      {"02-Jan-60", "02-01-60", false},
+      {"$5", "02-Jan-60", false},
+  };
+  for (const auto& [usual, last, isNumeric] : cases) {
+    std::ofstream file(path);
+    file << "v\n";
+    for (int row = 0; row < 200'000; ++row) file << usual << '\n';
+    file << last << '\n';
+    file.close();
+    EXPECT_EQ(CsvFile(path, *CreatePuddle(2)).Columns()[0].isNumeric, isNumeric) << usual << ' ' << last;
+    RunInGrid(3, [&, usual, last, isNumeric](Communicator& world) {
+      const CsvFile part(path, *CreatePuddle(1), world);
+      EXPECT_EQ(part.Columns()[0].isNumeric, isNumeric) << usual << ' ' << last;
+    });
+  }
+}
+
+TEST_F(LoadTest, AppendsAmountsToNumbers) {
+  const auto append = [&](const std::string& first, const std::string& second) {
+    const SharedTable table = Load("v\n" + first + '\n');
+    std::ofstream(path) << "v\n" << second << '\n';
+    AppendCsv(address, path, table->name);
+    SharedTable now;
+    EXPECT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
+    return RowTexts(*now);
+  };
+  EXPECT_THAT(append("1", "$5"), ElementsAre("1|", "5|"));
+  EXPECT_THAT(append("$1", "5"), ElementsAre("1|", "5|"));
+  EXPECT_THAT(append("$1", "€5"), ElementsAre("1|", "5|"));
+  EXPECT_THAT(append("x", "$5"), ElementsAre("x |", "$5|"));
+  EXPECT_THROW(append("1", "$5\n7"), std::runtime_error);
 }
 
 TEST_F(LoadTest, KeepsLongIntegersDistinct) {
@@ -224,6 +316,10 @@ TEST_F(LoadTest, DetectsDates) {
       {"1960-01-01T12:30+01:00 1960-07-01T12:30+02", "45000"},
       {"1960-01-01T12:30:00-0530 1960-01-01T12:30Z", "45000"},
       {"1960-01-02 NA", "1"},
+      {"02-Jan-60 3-FEB-60", "1"},
+      {"31-Dec-49 1/Jan/50", "32872"},
+      {"01-Jan-50 31-Dec-49", "-3652"},
+      {"2-Jan-60T00:00:01 2-Jan-1960", "86401"},
       // These are no dates, or it is unclear which part is the month.
       {"1/2/1960 3/4/1960", "1/2/1960"},
       {"1960-02-30 1960-01-02", "1960-02-30"},
@@ -232,6 +328,11 @@ TEST_F(LoadTest, DetectsDates) {
       {"1960-01-02 5", "1960-01-02"},
       {"1960-01-02 x", "1960-01-02"},
       {"555-12-2015 1-2-3", "555-12-2015"},
+      {"31-Feb-03 01-Feb-03", "31-Feb-03"},
+      {"02JAN60 03JAN60", "02JAN60"},
+      {"2-Jan-5 2-Jan-60", "2-Jan-5 "},
+      {"10-11-12 13-11-12", "10-11-12"},
+      {"2015-01-31 10-11-12", "2015-01-31"},
   };
   for (const auto& [fields, first] : cases) {
     std::string text = "day\n" + std::string(fields) + "\n";
@@ -240,6 +341,9 @@ TEST_F(LoadTest, DetectsDates) {
   }
   EXPECT_THAT(RowTexts(*Load("from\n1/2/1960 1:30 PM\n1/13/1960 12:00 AM\n")),
               ElementsAre("135000|", "1036800|"));
+  EXPECT_THAT(RowTexts(*Load("day\n2 Jan 60\n1 Feb 60\n")), ElementsAre("1|", "31|"));
+  // Times without a year.
+  EXPECT_THAT(RowTexts(*Load("at\n19 Sep 12:10:45\n")), ElementsAre("19 Sep 12:10:45|"));
 }
 
 TEST_F(LoadTest, NamesAllFields) {
@@ -306,6 +410,7 @@ Andorra,AND,"Fertility rate, total births per woman",,
       {"iris", "\"Sepal.Length\"\t\"Species\"\n\"1\"\t5.1\t\"setosa\"\n\"2\"\t4.9\t\"setosa\"\n", "nnt"},
       {"linnerud", "Chins Situps Jumps\n5 162 60\n2 110 60\n", "nnn"},
       {"modechoice", "individual;mode;choice;ttme\n1;1;0;69\n1;2;0;34\n", "nnnn"},
+      {"msft", "Date,Open,Volume\n19-Sep-03,29.76,92433800\n18-Sep-03,28.49,67268096\n", "dnn"},
       {"mtcars", "\"mpg\",\"cyl\",\"disp\"\n21,6,160\n22.8,4,108\n", "nnn"},
       {"murders", "state,abb,population\nAlabama,AL,4779736\nAlaska,AK,710231\n", "ttn"},
       {"olive", ",Region,Area,palmitic\n1,North-Apulia,1,1,1075\n2,North-Apulia,1,1,1088\n", "ntnnn"},

@@ -234,6 +234,45 @@ TEST_F(TerminalTest, ShowsStoredValuesInFull) {
   EXPECT_THAT(Run("zolt aggregate t balance:max balance:median").text, testing::HasSubstr("12345.67"));
 }
 
+// Sums have at most six digits, but at least two decimals.
+TEST_F(TerminalTest, RoundsSumsToCents) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"12345.67", "12345.67"},
+      {"-12345.678", "-12345.68"},
+      {"0.1234567", "0.123457"},
+      {"1234.5678", "1234.57"},
+      {"99999.999", "100000"},
+      {"1234567.5", "1234567.5"},
+      {"12345678901234.56", "12345678901234.6"},
+      {"1234567890123450.5", "1234567890123450"},
+      {"1000000000000000", "1000000000000000"},
+      {"0.000000001", "1e-09"},
+  };
+  std::string lines = "k,v\n", expected;
+  int key = 10;
+  for (const auto& [value, shown] : cases) {
+    lines += std::to_string(key) + ',' + value + '\n';
+    expected += std::to_string(key++) + ' ' + shown + '\n';
+  }
+  Load(lines);
+  EXPECT_EQ(Run("zolt aggregate t v:sum --by k | tail -n +2 | tr -s ' '").text, expected);
+  Load("v\n0.1\n0.2\n");
+  EXPECT_EQ(Run("zolt aggregate t v:sum | tail -1; zolt aggregate t v:sum --csv").text,
+            "  0.3\nv:sum\n0.30000000000000004\n");
+}
+
+TEST_F(TerminalTest, PadsFilesOnlyToUsualTexts) {
+  const std::string longText(30'000, 'x');
+  Load("t,n\na,1\n" + longText + ",2\nb,3\n");
+  for (const std::string command : {"count t --by t", "rows t", "aggregate t n --by t", "top t t"}) {
+    std::istringstream lines(Run("zolt " + command).text);
+    for (std::string line; std::getline(lines, line);) {
+      EXPECT_TRUE(CharactersOf(line) < 300 || line.find(longText) != line.npos) << command;
+    }
+    EXPECT_THAT(Run("zolt " + command).text, testing::HasSubstr(longText)) << command;
+  }
+}
+
 TEST_F(TerminalTest, UsesRoundHistogramBins) {
   std::string numbers = "n,die\n";
   for (int i = 1; i <= 1000; ++i) numbers += std::to_string(i / 8.0) + ',' + std::to_string(1 + i % 6) + '\n';
