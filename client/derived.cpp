@@ -171,8 +171,9 @@ std::string Join(const ServerAddress& server, Selection facts, const std::vector
     connection.WriteText(names);
   }
   connection.Expect();
-  const std::string made = ReadTableName(connection);
-  if (ignored) *ignored = connection.Read<std::vector<std::int64_t>>(schema.dimensionCount);
+  std::string made = ReadTableName(connection);
+  auto counts = connection.Read<std::vector<std::int64_t>>(schema.dimensionCount);
+  if (ignored) *ignored = std::move(counts);
   return made;
 }
 

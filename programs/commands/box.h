@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cmath>
 #include <string>
 
@@ -9,12 +8,11 @@
 
 namespace zolt {
 
-// A box plot on an axis from `low` to `high`. What lies beyond is cut off.
+// A box plot on an axis from `low` to `high`.
 inline std::string DrawBox(const QJPLIM_BOXPLOT& box, double low, double high, int width = 50) {
   if (IsMissing(box.quartiles[0])) return "";
   const auto placeOf = [&](double value) {
-    const double place = std::clamp((value - low) / (high - low), 0.0, 1.0);
-    return high > low ? static_cast<int>(std::lround(place * (width - 1))) : 0;
+    return high > low ? static_cast<int>(std::lround((value - low) / (high - low) * (width - 1))) : 0;
   };
   std::string line;
   for (int i = 0; i < width; ++i) {

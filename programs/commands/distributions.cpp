@@ -63,8 +63,8 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
 const Command kPercentiles("percentiles", "Compute percentiles of numeric columns", AddPercentiles,
                            Topic::Statistics, "percentiles sales price --at 5,95");
 
-// Returns the boxes as they are drawn: minima and maxima are those of the rows without extreme outliers. Adds
-// the columns that have some to `withOutliers`.
+// Returns the boxes as they are drawn: those of the rows without extreme outliers. Adds the columns that have
+// some to `withOutliers`.
 std::vector<Box> WithoutOutliers(const ServerAddress& server, const DistributionArguments& arguments,
                                  std::vector<Box> boxes, std::vector<VisibleRows>& withOutliers) {
   std::map<Text, std::vector<Box*>> ofColumns;
@@ -92,10 +92,11 @@ std::vector<Box> WithoutOutliers(const ServerAddress& server, const Distribution
     for (const Box& box : AskBoxPlot(server, rows, std::vector{column})) shown[box.keys] = box.record;
     for (Box* const box : its) {
       const auto found = shown.find(box->keys);
-      const bool isShown = found != shown.end();
-      box->record.min = isShown ? found->second.min : kMissing;
-      box->record.max = isShown ? found->second.max : kMissing;
-      if (!isShown) box->record.quartiles[0] = kMissing;  // draws nothing
+      if (found != shown.end()) {
+        box->record = found->second;
+      } else {
+        box->record.quartiles[0] = box->record.min = box->record.max = kMissing;  // draws nothing
+      }
     }
     withOutliers.push_back(visible);
   }

@@ -36,6 +36,7 @@ VisibleRange UsualRange(const double (&quartiles)[3], double count) {
 }
 
 VisibleRange UsualRange(const std::vector<Box>& groups, TextView column) {
+  constexpr double kTooFew = 3;
   VisibleRange usual;
   double count = 0, rows = 0;
   for (const auto& [keys, record, low, high] : groups) {
@@ -44,7 +45,7 @@ VisibleRange UsualRange(const std::vector<Box>& groups, TextView column) {
     rows += record.n;
     ++count;
   }
-  return rows < 2 * count ? VisibleRange() : usual;
+  return rows < kTooFew * count ? VisibleRange() : usual;
 }
 
 // Beside outliers, the values between the quartiles take less than half a bin, so they are in two adjacent

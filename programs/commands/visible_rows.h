@@ -22,8 +22,8 @@ struct VisibleRange {
 
 // The values around these three quartiles of `count` values: others may be extreme outliers.
 VisibleRange UsualRange(const double (&quartiles)[3], double count);
-// The same for all groups of a column, so that small groups with other values stay visible. Empty if most
-// groups have a single row, which can't be told from an outlier.
+// The same for all groups of a column, so that small groups with other values stay visible. Empty if groups
+// have fewer than three rows on average, which don't show what is usual.
 VisibleRange UsualRange(const std::vector<Box>& groups, TextView column);
 
 // Whether a column with this histogram may have extreme outliers. That saves the requests of VisibleRows for

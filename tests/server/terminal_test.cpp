@@ -338,10 +338,18 @@ TEST_F(TerminalTest, OmitsOutliersFromPicturesOnly) {
     EXPECT_THAT(text, testing::HasSubstr(omitted)) << command;
   }
   EXPECT_THAT(Run("zolt summary t n --csv").text, testing::Not(testing::HasSubstr("Omitted")));
+  // The box of group d would reach the edge if its quartile was that of all values.
+  EXPECT_THAT(Run("zolt boxplot t n --by g").text, testing::Not(testing::HasSubstr("████")));
   // Frequent values aren't errors, however large they are.
   for (const std::string command :
        {"summary t half zero", "boxplot t half zero --by g", "scatter t half = zero"}) {
     EXPECT_THAT(Run("zolt " + command).text, testing::Not(testing::HasSubstr("Omitted"))) << command;
+  }
+  std::string pairs = "n,patient\n99000,p0\n";
+  for (int i = 1; i < 40; ++i) pairs += std::to_string(90 + i * 7 % 20) + ",p" + std::to_string(i / 2) + '\n';
+  Load(pairs);
+  for (const std::string command : {"boxplot t n --by patient", "scatter t n = patient"}) {
+    EXPECT_THAT(Run("zolt " + command).text, testing::HasSubstr("1 value of n outside")) << command;
   }
 }
 
