@@ -50,9 +50,12 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
 }
 
 void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place) {
+  // A column with a date such as 10-11-12 is text by default. For --date, only times matter then.
+  constexpr std::size_t kShortDate = 8;
+  if (hasShortYears && field.text.size() <= kShortDate) return;
   // A quoted "." is text; unquoted it is a missing number.
   const bool isPoint = field.isQuoted && field.text == ".";
-  if (!isPoint && !hasDates && (AddNumber(field.text, place) || AddAmount(field.text, place))) return;
+  if (!isPoint && !hasDates && (AddAmount(field.text, place) || AddNumber(field.text, place))) return;
   if (!isPoint && (AddDate(field.text, place) || IsMissingNumber(field.text))) return;
   Note(hasTexts, Text, place);
 }
