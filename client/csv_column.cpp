@@ -12,10 +12,11 @@
 namespace zolt {
 namespace {
 
-[[noreturn]] void RefuseOrder(const std::string& column, const std::string& option) {
-  const auto suggest = [&](const char* order) { return option + ForShell(ForList(column + order)); };
-  throw std::runtime_error("The order of day and month in column \"" + column + "\" is ambiguous. Use " +
-                           suggest(":dmy") + " or " + suggest(":mdy") + '.');
+[[noreturn]] void RefuseOrder(const CsvColumn& column, const std::string& option) {
+  const auto suggest = [&](const char* order) { return option + ForShell(ForList(column.name + order)); };
+  const std::string yearFirst = column.hasShortYears ? suggest(":ymd") + ", " : "";
+  throw std::runtime_error("The order of day and month in column \"" + column.name + "\" is ambiguous. Use " +
+                           yearFirst + suggest(":dmy") + " or " + suggest(":mdy") + '.');
 }
 
 }  // namespace
@@ -154,7 +155,7 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
   if (itsDates == DateKind::None && asNumbers && hasTexts) refuse(areDates ? "dates" : "texts", "numbers");
   if (itsDates == DateKind::None && mustBeDates) refuse("dates", asNumbers ? "numbers" : "texts");
-  if (itsDates != DateKind::None && NeedsOrder()) RefuseOrder(name, "--date ");
+  if (itsDates != DateKind::None && NeedsOrder()) RefuseOrder(*this, "--date ");
   isNumeric = asNumbers;
   dates = itsDates;
   // The file doesn't determine the type.
@@ -172,7 +173,7 @@ void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
   mustBeDates = true;
   if (dates != DateKind::None && !order) return;
   if (order) dateOrders = *order;
-  if (NeedsOrder() && !order) RefuseOrder(name, "");
+  if (NeedsOrder() && !order) RefuseOrder(*this, "");
   isOrderKnown = order.has_value();
   isNumeric = true;
   if (dates == DateKind::None) dates = hasTimes ? DateKind::DateTimes : DateKind::Dates;
