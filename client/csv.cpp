@@ -476,7 +476,8 @@ void CsvFile::Fill(const Chunk& chunk, std::span<const std::size_t> offsets, std
     const CsvColumn& its = columns[column];
     if (its.isIgnored) return;
     if (its.isNumeric) {
-      const bool isUsual = its.dates == DateKind::None && !its.hasCodes && decimalMark == '.';
+      const bool isUsual =
+          its.dates == DateKind::None && its.sign == 0 && !its.hasCodes && decimalMark == '.';
       std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
       if (!value) {
         value = its.ReadValue(field.text, decimalMark);

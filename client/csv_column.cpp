@@ -12,10 +12,11 @@
 namespace zolt {
 namespace {
 
-[[noreturn]] void RefuseOrder(const std::string& column, const std::string& option) {
-  const auto suggest = [&](const char* order) { return option + ForShell(ForList(column + order)); };
-  throw std::runtime_error("The order of day and month in column \"" + column + "\" is ambiguous. Use " +
-                           suggest(":dmy") + " or " + suggest(":mdy") + '.');
+[[noreturn]] void RefuseOrder(const CsvColumn& column, const std::string& option) {
+  const auto suggest = [&](const char* order) { return option + ForShell(ForList(column.name + order)); };
+  const std::string yearFirst = column.hasShortYears ? suggest(":ymd") + ", " : "";
+  throw std::runtime_error("The order of day and month in column \"" + column.name + "\" is ambiguous. Use " +
+                           yearFirst + suggest(":dmy") + " or " + suggest(":mdy") + '.');
 }
 
 }  // namespace
@@ -50,9 +51,12 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
 }
 
 void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place) {
+  // A column with a date such as 10-11-12 is text by default. For --date, only times matter then.
+  constexpr std::size_t kShortDate = 8;
+  if (hasShortYears && field.text.size() <= kShortDate) return;
   // A quoted "." is text; unquoted it is a missing number.
   const bool isPoint = field.isQuoted && field.text == ".";
-  if (!isPoint && !hasDates && (AddNumber(field.text, place) || AddAmount(field.text, place))) return;
+  if (!isPoint && !hasDates && (AddAmount(field.text, place) || AddNumber(field.text, place))) return;
   if (!isPoint && (AddDate(field.text, place) || IsMissingNumber(field.text))) return;
   Note(hasTexts, Text, place);
 }
@@ -151,7 +155,7 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
   if (itsDates == DateKind::None && asNumbers && hasTexts) refuse(areDates ? "dates" : "texts", "numbers");
   if (itsDates == DateKind::None && mustBeDates) refuse("dates", asNumbers ? "numbers" : "texts");
-  if (itsDates != DateKind::None && NeedsOrder()) RefuseOrder(name, "--date ");
+  if (itsDates != DateKind::None && NeedsOrder()) RefuseOrder(*this, "--date ");
   isNumeric = asNumbers;
   dates = itsDates;
   // The file doesn't determine the type.
@@ -169,7 +173,7 @@ void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
   mustBeDates = true;
   if (dates != DateKind::None && !order) return;
   if (order) dateOrders = *order;
-  if (NeedsOrder() && !order) RefuseOrder(name, "");
+  if (NeedsOrder() && !order) RefuseOrder(*this, "");
   isOrderKnown = order.has_value();
   isNumeric = true;
   if (dates == DateKind::None) dates = hasTimes ? DateKind::DateTimes : DateKind::Dates;

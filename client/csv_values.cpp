@@ -283,6 +283,11 @@ std::optional<Amount> SplitAmount(std::string_view text) {
   const bool isNumber = text.size() <= kLongest && text.find_first_of("0123456789") != text.npos &&
                         text.find_first_not_of("0123456789.,") == text.npos;
   if (!isNumber || IsCode(text)) return {};
+  // A number with more digits would lose the cents.
+  constexpr std::ptrdiff_t kMostDigits = 15;
+  const std::size_t mark = text.find_last_of(".,");
+  const bool hasCents = mark != text.npos && text.size() - mark <= 3;
+  if (hasCents && std::ranges::count_if(text, IsDigit) > kMostDigits) return {};
   amount.number = text;
   return amount;
 }

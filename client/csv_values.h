@@ -96,7 +96,8 @@ struct Amount {
   bool isNegative = false;
   std::uint8_t sign = 0;  // from 1 on: its position in kAmountSigns
 };
-// Returns nothing for other texts, and for codes such as $0123.
+// Returns nothing for other texts, for codes such as $0123, and for large amounts whose cents a number would
+// lose.
 std::optional<Amount> SplitAmount(std::string_view text);
 // Converts an amount; 5% is 0.05.
 std::optional<double> ReadAmount(std::string_view text, char decimalMark);

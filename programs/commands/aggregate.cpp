@@ -299,6 +299,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
           "Columns and their statistics, such as units:sum price:mean; by default the sum, which only "
           "numbers have. Text columns are counted if they don't support another statistic. Statistics: " +
               Statistics() + ". The coefficient of variation (cv) is in percent")
+      ->transform(WithoutQuotes)
       ->required();
   AddBy(command, arguments->by);
   CLI::Option* const time =

@@ -322,6 +322,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       .add_option("columns", arguments->columns,
                   "Two columns: the values of the first become the rows of the result, those of the second "
                   "its columns")
+      ->transform(WithoutQuotes)
       ->required()
       ->expected(2);
   CLI::Option* const cells =
@@ -329,6 +330,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
           .add_option("--cells", arguments->cells,
                       "Show a statistic instead of the number of rows, such as price:mean. Statistics: " +
                           ColumnStatistic::Statistics())
+          ->transform(WithoutQuotes)
           ->type_name("COLUMN:STATISTIC");
   AddColumn(command, "--frequency", arguments->frequency,
             "Column with the number of observations that each row represents")

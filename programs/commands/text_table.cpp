@@ -553,8 +553,9 @@ std::string ReadableNumber(double value, int digits) {
   if (isPlain && isWhole) return std::to_string(static_cast<std::int64_t>(value));
   char text[64];
   const int whole = isPlain ? static_cast<int>(std::log10(std::abs(value))) + 1 : 0;
-  // More than 15 digits would show rounding errors.
-  const int decimals = std::min(std::max(digits - whole, kCents), std::max(kAllDigits - whole, 0));
+  // More than 15 digits would show rounding errors of statistics. Values of the table keep a decimal.
+  const int least = digits == kAllDigits ? 1 : 0;
+  const int decimals = std::max(std::min(std::max(digits - whole, kCents), kAllDigits - whole), least);
   const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed, decimals)
                            : std::to_chars(text, std::end(text), value, std::chars_format::general, digits);
   std::string_view written(text, static_cast<std::size_t>(end.ptr - text));

@@ -111,7 +111,9 @@ void AddText(CLI::App& command, const ServerAddress& server) {
     command.add_option(name, value, text)->check(Between(least, most))->capture_default_str();
   };
   AddRows(command, *options);
-  command.add_option("column", options->column, "Column with the texts")->required();
+  command.add_option("column", options->column, "Column with the texts")
+      ->transform(WithoutQuotes)
+      ->required();
   number("--topics", options->topics, 0, 1000, "Number of topics to find; 0 lists terms only");
   options->output.AddTo(command);
   command

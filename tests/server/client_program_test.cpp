@@ -1347,6 +1347,8 @@ TEST_F(ClientProgram, GroupsByMonths) {
     EXPECT_THAT(Run("zolt forecast orders n --time \"" + day + ":year\" --csv").text,
                 testing::HasSubstr("\n2016,3,"))
         << day;
+    EXPECT_EQ(Run("zolt crosstab orders \"" + day + ":year\" n --csv | tail -1").text, "2016,0,0,1\n") << day;
+    EXPECT_EQ(Run("zolt aggregate orders \"" + day + ":max\" --csv | tail -1").text, "2016-02-29\n") << day;
   }
   // The table's date format also applies to rows that are added later.
   EXPECT_EQ(Run("zolt append t " + file + "; zolt rows t day --csv --rows 5 | tail -1").text,
@@ -1768,11 +1770,11 @@ TEST_F(ClientProgram, SaysWhichSignsWereLeftOut) {
 
 // With names that the shell, lists and models would divide.
 TEST_F(ClientProgram, SuggestsCommandsThatWork) {
-  std::string lines = "n,net units,\"it's, here\",a+b,day\n";
+  std::string lines = "n,net units,\"it's, here\",a+b,day,\"p, q\"\n";
   for (int i = 0; i < 60; ++i) {
     const std::string number = std::to_string(i);
     lines += number + ',' + std::to_string(i * i % 7) + ",x" + number + ',' + number + ".5,2024-01-" +
-             std::to_string(10 + i % 20) + '\n';
+             std::to_string(10 + i % 20) + ',' + number + '\n';
   }
   std::ofstream(file) << lines;
   ASSERT_EQ(Run("zolt load " + file + " 'my $t'").exitCode, 0);
@@ -1785,6 +1787,7 @@ TEST_F(ClientProgram, SuggestsCommandsThatWork) {
       "assess @ \"n = 'it''s, here'n\"",
       "cluster @ \"'it''s, here'\"",
       "count @ --by 'a+b'",
+      "count @ --by \"'p, q'\"",
   };
   for (std::string command : commands) {
     command.replace(command.find('@'), 1, "'my $t'");

@@ -232,6 +232,8 @@ TEST_F(TerminalTest, ShowsStoredValuesInFull) {
   EXPECT_EQ(Run("zolt rows t --where 'balance = 12345.67 and place = -122.41941551' | wc -l").text, "2\n");
   EXPECT_THAT(Run("zolt summary t").text, testing::HasSubstr("-122.41941551"));
   EXPECT_THAT(Run("zolt aggregate t balance:max balance:median").text, testing::HasSubstr("12345.67"));
+  Load("v\n123456789012345.6\n1000000000000000.5\n");
+  EXPECT_EQ(Run("zolt rows t").text, "                 v\n 123456789012345.6\n1000000000000000.5\n");
 }
 
 // Sums have at most six digits, but at least two decimals.
