@@ -74,7 +74,7 @@ class UnitFinder {
   void Find() {
     if (!ReadAll()) return GiveUp();
     // In t = day; y = year(t); t = at; only the first value reaches year(). That matters for variables whose
-    // values have different units.
+    // values have different units. If these include dates, a 0 is treated like a missing value.
     for (auto& [symbol, variable] : variables) {
       if (!(variable.units & kDates) || std::has_single_bit(variable.units)) continue;
       variable.place = flow.size();
