@@ -118,6 +118,13 @@ bool IsComparison(const Node& node) {
   }
 }
 
+bool KeepsMissing(Opcode operation) {
+  constexpr Opcode kOthers[] = {Opcode::AddSkipping, Opcode::OrZero,  Opcode::IfPresent,
+                                Opcode::Choose,      Opcode::Minimum, Opcode::Maximum};
+  return operation >= Opcode::Add && operation <= Opcode::Weekday &&
+         std::ranges::find(kOthers, operation) == std::end(kOthers);
+}
+
 }  // namespace zolt::programs
 
 namespace zolt {

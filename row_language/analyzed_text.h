@@ -64,6 +64,8 @@ DateUses FindDateUses(const AnalyzedText& analysis, TextView text);
 std::vector<Text> FindMisusedTexts(const AnalyzedText& analysis, const SourceText& source);
 
 bool IsComparison(const Node& node);
+// Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
+bool KeepsMissing(Opcode operation);
 const Node& FirstLeaf(const Node& node);
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
 

@@ -18,14 +18,6 @@ bool IsOfDates(Opcode function) {
          function == Opcode::Weekday;
 }
 
-// Operations whose result is missing, and thus less than all numbers, if an operand is.
-bool KeepsMissing(Opcode operation) {
-  constexpr Opcode kOthers[] = {Opcode::AddSkipping, Opcode::OrZero,  Opcode::IfPresent,
-                                Opcode::Choose,      Opcode::Minimum, Opcode::Maximum};
-  return operation >= Opcode::Add && operation <= Opcode::Weekday &&
-         std::ranges::find(kOthers, operation) == std::end(kOthers);
-}
-
 using Columns = std::set<const KnownColumn*>;
 
 // Adds the columns whose missing values make `value` missing.

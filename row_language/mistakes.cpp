@@ -314,11 +314,16 @@ class MistakeFinder {
     }
   }
 
+  // Whether none of the column's texts can be converted to a number.
+  bool HasWords(const KnownColumn& column) const {
+    return source.describe && source.describe(column).areWords;
+  }
   void AddTextsWithNumber(const KnownColumn& column) {
     Add(U"\"" + column.name + U"\" contains text, but is compared with a number. Put text in quotes.");
   }
   // region > 5, where '10' is less than '5'
   void AddOrderOfTexts(const KnownColumn& column, const Node& leaf) {
+    if (HasWords(column)) return AddTextsWithNumber(column);
     const Text asNumber = Text(analysis.Spelling(leaf)) + U" + 0";
     Add(U"\"" + column.name +
         U"\" contains text, but is compared with a number. To compare numbers, write: " +
@@ -515,9 +520,11 @@ class MistakeFinder {
     const Symbol& variable = *target.symbol;
     const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
     if (variable.isText || variable.isDeclared || isOfServer) return;
-    const Text spelled(analysis.Spelling(value));
     Add(U"\"" + variable.name + U"\" is assigned a number elsewhere, but \"" + column->name +
-        U"\" contains text. To convert it to numbers, write: " + spelled + U" + 0");
+        U"\" contains text. " +
+        (HasWords(*column)
+             ? U"Assign it to another variable."
+             : U"To convert it to numbers, write: " + Text(analysis.Spelling(value)) + U" + 0"));
   }
   void AddLongText(const KnownColumn& column, const std::string& value) {
     if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;

@@ -36,8 +36,9 @@ class MisusedTextFinder {
         CheckCondition(*node.arguments[0]);
         if (node.arguments[1]) CheckCondition(*node.arguments[1]);
       } else if (IsComparison(node)) {
-        CheckComparison(*node.arguments[0], *node.arguments[1]);
-        CheckComparison(*node.arguments[1], *node.arguments[0]);
+        const bool isOrder = node.opcode != Opcode::IsEqual && node.opcode != Opcode::IsUnequal;
+        CheckComparison(*node.arguments[0], *node.arguments[1], isOrder);
+        CheckComparison(*node.arguments[1], *node.arguments[0], isOrder);
       } else if (node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers) {
         CheckList(node);
       } else if (node.kind == Node::Operation && TextVariant(node.opcode) == node.opcode &&
@@ -64,6 +65,9 @@ class MisusedTextFinder {
     return found->second;
   }
 
+  Correction AsNumber(const Node& flag, const TextValues& values) const {
+    return ReplaceNode(flag, U'(' + Text(analysis.Spelling(flag)) + U" = " + InQuotes(values.yes) + U')');
+  }
   void AddTruth(const Node& flag, const TextValues& values, const Correction& correction) {
     mistakes.push_back(U'"' + Text(analysis.Spelling(flag)) + U"\" contains the texts " + values.yes +
                        U" and " + values.no + U". Write: " +
@@ -86,12 +90,14 @@ class MisusedTextFinder {
     const TextView value = EquivalentName(node.symbol->name);
     return value == U"1" ? std::optional(true) : value == U"0" ? std::optional(false) : std::nullopt;
   }
-  // retired = 1, as a condition or assignment
-  void CheckComparison(const Node& flag, const Node& other) {
+  // retired = 1, as a condition or assignment, or retired > 0
+  void CheckComparison(const Node& flag, const Node& other, bool isOrder = false) {
     const std::optional<bool> truth = TruthOf(other);
     const TextValues values = truth ? ValuesOf(flag) : TextValues();
-    if (!values.yes.empty())
-      AddTruth(flag, values, ReplaceNode(other, InQuotes(*truth ? values.yes : values.no)));
+    if (values.yes.empty()) return;
+    AddTruth(
+        flag, values,
+        isOrder ? AsNumber(flag, values) : ReplaceNode(other, InQuotes(*truth ? values.yes : values.no)));
   }
 
   // retired in (1)
@@ -111,9 +117,8 @@ class MisusedTextFinder {
       if (!operand || !operand->isText || signature.operands[i] != OperandKind::Number) continue;
       const TextValues values = ValuesOf(*operand);
       if (!values.yes.empty()) {
-        const Text test = U'(' + Text(analysis.Spelling(*operand)) + U" = " + InQuotes(values.yes) + U')';
-        AddTruth(*operand, values, ReplaceNode(*operand, test));
-      } else if (values.areWords && !mayBeMissing) {
+        AddTruth(*operand, values, AsNumber(*operand, values));
+      } else if (values.areWords && !mayBeMissing && KeepsMissing(operation.opcode)) {
         AddWords(operation, *operand);
       } else if (const Node* const date = DateIn(*operand); date && MeetsDates(operation)) {
         mistakes.push_back(U'"' + Text(analysis.Spelling(*operand)) +

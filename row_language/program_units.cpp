@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <utility>
 
 #include "host/api/formats.h"
@@ -64,19 +65,18 @@ class UnitFinder {
   // With `itsLiteralOf`, texts that aren't numbers are dates that will be replaced by their numbers.
   explicit UnitFinder(const Program& itsProgram, LiteralOf itsLiteralOf = {})
       : program(itsProgram), literalOf(std::move(itsLiteralOf)), haveDates(literalOf != nullptr) {
-    for (const Statement& statement : program.statements) {
-      if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) continue;
-      const Symbol& symbol = *statement.target->symbol;
-      if (symbol.unit.kind == 0) (void)VariableOf(symbol);
+    for (const Symbol& symbol : program.symbols.InOrder()) {
+      const bool isVariable = (symbol.isAssigned || symbol.isRetained) && symbol.unit.kind == 0;
+      if (isVariable) variables.emplace(&symbol, Variable{.units = StartOf(symbol)});
     }
   }
 
   void Find() {
     if (!ReadAll()) return GiveUp();
     // In t = day; y = year(t); t = at; only the first value reaches year(). That matters for variables whose
-    // values have different units.
+    // values have different units. If these include dates, a 0 is treated like a missing value.
     for (auto& [symbol, variable] : variables) {
-      if (!(variable.units & kDates) || KindOf(variable.units) != 0) continue;
+      if (!(variable.units & kDates) || std::has_single_bit(variable.units)) continue;
       variable.place = flow.size();
       flow.push_back(0);
     }
@@ -245,16 +245,13 @@ class UnitFinder {
     const auto* const number = symbol.initial ? std::get_if<double>(&*symbol.initial) : nullptr;
     return number ? UnitsOfNumber(*number) : Units();
   }
-  Variable& VariableOf(const Symbol& symbol) {
-    return variables.try_emplace(&symbol, Variable{.units = StartOf(symbol)}).first->second;
-  }
   Value OfVariable(const Symbol& symbol) const {
     if (symbol.unit.kind != 0) return {UnitsOf(symbol.unit.kind), symbol.unit.column};
     const auto found = variables.find(&symbol);
     if (found == variables.end()) return {};
     const Variable& variable = found->second;
-    const Units units = variable.place == kNowhere ? variable.units : flow[variable.place];
-    return {units, variable.Unit(units).column};
+    const int units = variable.place == kNowhere ? variable.units : flow[variable.place] & ~kZero;
+    return {static_cast<Units>(units), variable.Unit(static_cast<Units>(units)).column};
   }
   Value OfElements(const Array& array) {
     steps += array.members.size();
@@ -277,10 +274,10 @@ class UnitFinder {
     const Value given = haveDates ? value : Value();
     steps += target.array->members.size();
     for (const Symbol* const member : target.array->members) {
-      if (member->unit.kind != 0) continue;
-      Variable& variable = VariableOf(*member);
-      Add(variable, given);
-      if (variable.place != kNowhere) flow[variable.place] |= given.units;
+      const auto found = variables.find(member);
+      if (found == variables.end()) continue;
+      Add(found->second, given);
+      if (found->second.place != kNowhere) flow[found->second.place] |= given.units;
     }
     Units& all = elements[target.array];
     hasChanged |= (given.units & ~all) != 0;

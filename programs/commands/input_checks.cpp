@@ -208,19 +208,23 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     for (const std::string& list : words("--from"))
       std::ranges::copy(SplitList(list), std::back_inserter(sources));
     TakeTypes(server, sources, types);
-    std::vector<std::string> tables = sources;
-    tables.push_back(table.front());
+    // These commands select rows of other tables, or deleted rows.
+    constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};
+    const bool isOfOthers = std::ranges::find(kOfOthers, command.get_name()) != std::end(kOfOthers);
+    const auto describe = [&](const KnownColumn& column) {
+      TextValues texts =
+          TextsInTables(server, sources.empty() ? std::vector{table.front()} : sources)(column);
+      texts.areWords = texts.areWords && !isOfOthers;  // deleted rows may contain numbers
+      return texts;
+    };
     const Text read = CheckInput({.text = written,
                                   .purpose = Purpose::Clause,
                                   .columns = types,
                                   .encoding = EncodingFor(server, table.front(), written),
-                                  .describe = TextsInTables(server, std::move(tables))});
+                                  .describe = describe});
     CheckIsCondition(server, table.front(), read);
     for (const std::string& source : sources) CheckIsCondition(server, source, read);
     Replace(*command.get_option("--where"), Encode(read));
-    // These commands select rows of other tables, or deleted rows.
-    constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};
-    const bool isOfOthers = std::ranges::find(kOfOthers, command.get_name()) != std::end(kOfOthers);
     if (!isOfOthers) WarnOfMissing(server, table.front(), known, read);
   }
   if (hasFormats) {

@@ -51,7 +51,8 @@ TextValues ReadTexts(const std::string& path, TextView name) {
 
 TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string> tables) {
   return [&server, tables = std::move(tables)](const KnownColumn& column) -> TextValues {
-    const Text name = GenerateNLiteral(column.name), hasValue = U"not missing(" + name + U')';
+    // In quotes, since names such as `in` are also keywords.
+    const Text name = U'\'' + DupSingleQuote(column.name) + U"'n", hasValue = U"not missing(" + name + U')';
     const auto hasRows = [&](const Text& clause) {
       return std::ranges::any_of(tables, [&](const std::string& table) {
         const bool hasIt = FindColumn(AskColumnInfo(server, table), column.name) != nullptr;

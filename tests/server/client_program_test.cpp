@@ -1521,7 +1521,7 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
       {"count t --where 'town = 5'",
        "\"town\" contains text, but is compared with a number. Put text in quotes.\n"},
       {"count t --where 'town > 5'",
-       "\"town\" contains text, but is compared with a number. To compare numbers, write: town + 0 > 5\n"},
+       "\"town\" contains text, but is compared with a number. Put text in quotes.\n"},
       {"derive t 'half = m / 2' --csv", "There is no column m.\n"},
       {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
        "\"Oslo city\" doesn't fit into \"town\", which holds 4 bytes. To store longer texts, copy the table: "
@@ -1584,6 +1584,17 @@ TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
   }
   EXPECT_EQ(Run("zolt count t --where \"'late flag'n = 'True' or note and 'late flag'n = 'NA'\"").text,
             "2\n");
+}
+
+// The names of the columns are keywords, and only the selected rows matter.
+TEST_F(ClientProgram, ChecksTheTextsOfTheRowsThatAConditionIsAbout) {
+  Run("printf 'in,or\\n12,TRUE\\nx,new\\n' > " + file + "; zolt load " + file +
+      " t; zolt copy t --into some");
+  Run("zolt update some \"or = ''\"; zolt delete-rows t --where \"in = '12'\"");
+  EXPECT_EQ(Run("zolt count t --where 'or and not missing(in)'").text, "1\n");
+  EXPECT_EQ(Run("zolt restore-rows t --where 'in + 0 = 12'").text, "t: 1 row restored.\n");
+  EXPECT_EQ(Run("zolt delete-rows t --where \"or = 'new'\"; zolt append t --from some --where 'not or'").text,
+            "t: 1 row deleted.\nt: 3 rows, 2 columns.\n");
 }
 
 // Programs contain formulas for computed columns, which the scored table may also have.

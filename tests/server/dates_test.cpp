@@ -159,6 +159,7 @@ TEST_F(Dates, AreKnownInVariables) {
       {"retain a b c d e; e = d; d = c; c = b; b = a; a = n; due = day + 1; late = at > due", "late", "1 0"},
       {"retain last 0; last = max(last, day + 3); early = at < last", "early", "0 1"},
       {"due = 0; if n = 2 then due = day + 3; early = at < due", "early", "0 1"},
+      {"retain last 0; next = last + 7; late = at > next; last = day", "late", "1 0"},
       {"retain prev longest; gap = day - prev; prev = day; longest = max(longest, gap)", "longest",
        "\"\" 14"},
       {"soon = at - day * 86400 < 2000", "soon", "0 1"},
