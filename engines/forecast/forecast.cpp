@@ -159,12 +159,11 @@ struct Errors {
     return mean > 0 ? std::max(1.0, MeanSquare(late) / mean) : 1;
   }
 
-  // Whether one of the latest errors is much larger than all before.
-  bool HaveOutlierAmong(std::size_t latest) const {
-    constexpr double kMuch = 2;
+  // Whether one of the latest errors is more than `ratio` times as large as all before.
+  bool HaveOutlierAmong(std::size_t latest, double ratio = 2) const {
     const std::span<const double> all = ofKnown;
     const std::size_t before = all.size() - std::min(latest, all.size());
-    return LargestOf(all.subspan(before)) > kMuch * LargestOf(all.first(before));
+    return LargestOf(all.subspan(before)) > ratio * LargestOf(all.first(before));
   }
 };
 
@@ -341,10 +340,9 @@ class FittedSmoothers {
     const auto withoutTrend = [](const FittedSmoother& fit) {
       return fit.model->hasTrend ? HUGE_VAL : fit.criterion;
     };
-    const auto endsUnusually = [](const FittedSmoother& fit) { return ErrorsOf(fit).HaveOutlierAmong(2); };
     const FittedSmoother &best = Best(), &other = *std::ranges::min_element(all, {}, withoutTrend);
-    const bool isNewTrend =
-        best.model->hasTrend && !IsExact(best) && endsUnusually(best) && endsUnusually(other);
+    const bool isNewTrend = best.model->hasTrend && !IsExact(best) && ErrorsOf(best).HaveOutlierAmong(2, 1) &&
+                            ErrorsOf(other).HaveOutlierAmong(2);
     return isNewTrend ? other : best;
   }
 

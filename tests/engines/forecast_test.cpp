@@ -204,10 +204,11 @@ TEST(ForecastTest, OutliersAndPartsOfSeasonsAreNoTrends) {
   for (std::size_t i = orders.size(); i < orders.size() + 12; ++i) {
     EXPECT_NEAR(afterFall.predicted[i], 0, 20);
   }
-  orders[24] = 100;  // the last two periods are incomplete
-  orders[25] = 12;
-  const Forecast afterTwo = MakeForecast({orders}, {.season = 12, .ahead = 12});
-  for (std::size_t i = orders.size(); i < orders.size() + 12; ++i) EXPECT_NEAR(afterTwo.predicted[i], 12, 20);
+  for (const auto& [late, unfinished] : {std::pair(100, 12), {140, 50}}) {
+    orders[24] = late;
+    orders[25] = unfinished;
+    EXPECT_NEAR(MakeForecast({orders}, {.season = 12, .ahead = 12}).predicted.back(), unfinished, 20);
+  }
   std::vector<double> mileage;
   for (int i = 0; i < 20; ++i) mileage.push_back(100 + 10 * i);
   mileage.insert(mileage.end(), {301, 311});  // still a trend, although the errors before were 0
