@@ -124,6 +124,12 @@ double VarianceAhead(const FittedSmoother& fit) {
   return Variance(fit) * (1 + parameters / static_cast<double>(fit.scaled->known));
 }
 
+// Whether nothing but rounding separates the series from the model.
+bool IsExact(const FittedSmoother& fit) {
+  const double rounding = fit.scaled->rounding;
+  return !(Variance(fit) > rounding * rounding);
+}
+
 double MeanSquare(std::span<const double> errors) {
   return std::inner_product(errors.begin(), errors.end(), errors.begin(), 0.0) /
          static_cast<double>(errors.size());
@@ -153,12 +159,11 @@ struct Errors {
     return mean > 0 ? std::max(1.0, MeanSquare(late) / mean) : 1;
   }
 
-  // Whether one of the latest errors is much larger than all before.
-  bool HaveLateOutlier() const {
-    constexpr double kMuch = 2;
+  // Whether one of the latest errors is more than `ratio` times as large as all before.
+  bool HaveOutlierAmong(std::size_t latest, double ratio = 2) const {
     const std::span<const double> all = ofKnown;
-    const std::size_t before = all.size() * 3 / 4;
-    return LargestOf(all.subspan(before)) > kMuch * LargestOf(all.first(before));
+    const std::size_t before = all.size() - std::min(latest, all.size());
+    return LargestOf(all.subspan(before)) > ratio * LargestOf(all.first(before));
   }
 };
 
@@ -210,8 +215,7 @@ double WeightedMedian(std::span<WeightedValue> values) {
 std::vector<const FittedSmoother*> FindComparable(const std::vector<FittedSmoother>& fits,
                                                   const FittedSmoother& best, bool mayHaveTrend) {
   std::vector<const FittedSmoother*> comparable;
-  const double rounding = best.scaled->rounding;
-  if (!(Variance(best) > rounding * rounding)) return comparable;
+  if (IsExact(best)) return comparable;
   for (const FittedSmoother& fit : fits) {
     if (fit.model->hasTrend && !mayHaveTrend) continue;
     // Logarithms can't be compared with values.
@@ -330,6 +334,17 @@ class FittedSmoothers {
   const FittedSmoother& Best() const {
     return *std::ranges::min_element(all, {}, &FittedSmoother::criterion);
   }
+  // Returns the best model to continue the series. Two unusual values at its end aren't a trend yet: the
+  // latest periods may be incomplete.
+  const FittedSmoother& BestAhead() const {
+    const auto withoutTrend = [](const FittedSmoother& fit) {
+      return fit.model->hasTrend ? HUGE_VAL : fit.criterion;
+    };
+    const FittedSmoother &best = Best(), &other = *std::ranges::min_element(all, {}, withoutTrend);
+    const bool isNewTrend = best.model->hasTrend && !IsExact(best) && ErrorsOf(best).HaveOutlierAmong(2, 1) &&
+                            ErrorsOf(other).HaveOutlierAmong(2);
+    return isNewTrend ? other : best;
+  }
 
  private:
   void Add(const Model& model, std::size_t season) {
@@ -421,21 +436,35 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
 
   const std::span<const Covariate> covariates =
       usesCovariates ? series.covariates : std::span<const Covariate>();
-  std::optional<FittedSmoothers> fits(std::in_place, Series{values, covariates}, options);
-  std::vector<double> usual;  // the values without an unusual last one
-  const auto fitAgain = [&](double last) {
-    usual.assign(values.begin(), values.end());
-    usual.back() = last;
-    fits.emplace(Series{usual, covariates}, options);
+  const auto fit = [&](std::span<const double> some) {
+    return std::make_unique<const FittedSmoothers>(Series{some, covariates}, options);
   };
-  if (CanLastBeUnusual(values) && ReplaceUnusual(values, fits->Best())) {
-    fitAgain(kMissing);  // so that the expected value doesn't depend on the unusual one
-    if (const std::optional<double> instead = ReplaceUnusual(values, fits->Best())) fitAgain(*instead);
+  std::unique_ptr<const FittedSmoothers> fits = fit(values);
+  bool isLastUnusual = false;
+  std::vector<double> usual;  // the values without an unusual last one
+  if (CanLastBeUnusual(values)) {
+    const auto isUnusual = [&](const FittedSmoother& its) { return ReplaceUnusual(values, its).has_value(); };
+    // After an unusual December, the best model may have no season, and large errors in every December.
+    const auto isUnusualInSeason = [&](const FittedSmoother& its) {
+      return its.model->isSeasonal && isUnusual(its);
+    };
+    isLastUnusual = isUnusual(fits->Best());
+    if (isLastUnusual || std::ranges::any_of(fits->All(), isUnusualInSeason)) {
+      usual.assign(values.begin(), values.end());
+      usual.back() = kMissing;  // so that the expected value doesn't depend on the unusual one
+      std::unique_ptr<const FittedSmoothers> others = fit(usual);
+      if (const std::optional<double> instead = ReplaceUnusual(values, others->Best())) {
+        isLastUnusual = true;
+        usual.back() = *instead;
+        others = fit(usual);
+      }
+      if (isLastUnusual) fits = std::move(others);
+    }
   }
 
-  const FittedSmoother& best = fits->Best();
+  const FittedSmoother& best = fits->BestAhead();
   Forecast forecast{.model = best.model->name,
-                    .isLastUnusual = !usual.empty(),
+                    .isLastUnusual = isLastUnusual,
                     .season = best.season,
                     .criterion = best.criterion};
   const Errors errors = ErrorsOf(best);
@@ -444,7 +473,8 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
   // Models with a trend continue what may be an outlier or a part of the season.
   const bool hasSeasons = options.season <= 1 || values.size() / 2 >= options.season;
-  const bool mayHaveTrend = best.model->hasTrend || (hasSeasons && !errors.HaveLateOutlier());
+  const bool mayHaveTrend =
+      best.model->hasTrend || (hasSeasons && !errors.HaveOutlierAmong((errors.ofKnown.size() + 3) / 4));
   const std::vector<const FittedSmoother*> comparable = FindComparable(fits->All(), best, mayHaveTrend);
   forecast.isMedian = comparable.size() > 1;
   const Smoothing::Outlook ahead = ForecastSteps(comparable, best, steps - values.size(), share);

@@ -167,6 +167,19 @@ TEST(ForecastTest, UnusualLastValuesHardlyMatter) {
   }
 }
 
+// Without so many sales in December, the best model has no season, and large errors in every December.
+TEST(ForecastTest, AnUnusualDecemberKeepsItsSeason) {
+  std::vector<double> sales;
+  for (int i = 0; i < 48; ++i) sales.push_back((i % 12 == 11 ? 300 : 100 + i % 12) + 3 * std::cos(i * i * i));
+  for (const double last : {0.0, 12.0, 110.0, 900.0}) {
+    sales.back() = last;
+    const Forecast forecast = MakeForecast({sales}, {.season = 12, .ahead = 12});
+    EXPECT_TRUE(forecast.isLastUnusual) << last;
+    EXPECT_NEAR(forecast.predicted[48], 100, 10) << last;
+    EXPECT_NEAR(forecast.predicted[59], 300, 10) << last;
+  }
+}
+
 TEST(ForecastTest, LastValuesThatMayLastAreUsual) {
   const std::vector<double> kCases[] = {
       {10, 10, 10, 10, 10, 10, 10, 15},                      // a new price
@@ -191,6 +204,19 @@ TEST(ForecastTest, OutliersAndPartsOfSeasonsAreNoTrends) {
   for (std::size_t i = orders.size(); i < orders.size() + 12; ++i) {
     EXPECT_NEAR(afterFall.predicted[i], 0, 20);
   }
+  for (const auto& [late, unfinished] : {std::pair(100, 12), {140, 50}}) {
+    orders[24] = late;
+    orders[25] = unfinished;
+    EXPECT_NEAR(MakeForecast({orders}, {.season = 12, .ahead = 12}).predicted.back(), unfinished, 20);
+  }
+  std::vector<double> mileage;
+  for (int i = 0; i < 20; ++i) mileage.push_back(100 + 10 * i);
+  mileage.insert(mileage.end(), {301, 311});  // still a trend, although the errors before were 0
+  EXPECT_NEAR(MakeForecast({mileage}, {.season = 12, .ahead = 6}).predicted.back(), 370, 1);
+  mileage.insert(mileage.end() - 2, 5, kMissing);  // which makes the next step a large one
+  mileage.end()[-2] = 350;
+  mileage.end()[-1] = 360;
+  EXPECT_NEAR(MakeForecast({mileage}, {.season = 12, .ahead = 6}).predicted.back(), 420, 1);
   const double spring[] = {100, 102, 103, 101, 106, 107, 105, 109, 108, 112};
   const Forecast year = MakeForecast({spring}, {.season = 12}), line = MakeForecast({spring}, {});
   EXPECT_EQ(year.model, "Level");
