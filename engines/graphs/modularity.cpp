@@ -88,8 +88,8 @@ std::vector<double> SumAtVertices(const GraphView& graph, ValueOf valueOf) {
 }
 
 // Returns the number of edges to each neighbour; empty if there is one to each. The edges between two
-// vertices count at most ten times as often as all others of one of them. Otherwise a single pair could
-// outweigh all communities.
+// vertices count at most ten times as often as all others of either one. Otherwise a few pairs could outweigh
+// all communities.
 std::vector<double> CountEdges(const GraphView& graph) {
   constexpr double kMost = 10;
   std::vector<double> counts;
@@ -99,7 +99,7 @@ std::vector<double> CountEdges(const GraphView& graph) {
   for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
     for (std::size_t i = graph.begins[vertex]; i < graph.begins[vertex + 1]; ++i) {
       const double count = graph.counts[i],
-                   others = std::max(degrees[vertex], degrees[graph.neighbours[i]]) - count;
+                   others = std::min(degrees[vertex], degrees[graph.neighbours[i]]) - count;
       counts.push_back(std::min(count, std::max(kMost * others, 1.0)));
     }
   }

@@ -112,14 +112,16 @@ Status Collect(ThreadPool& pool, const Ratings& from, std::span<const std::uint3
   });
 }
 
-// Returns the median of the items' means, weighted by the number of their ratings.
-double FindUsualMean(std::span<const RatingMean> ofItems, double count) {
+// Returns the weighted median of the items' means.
+double FindUsualMean(std::span<const RatingMean> ofItems) {
   std::vector<RatingMean> ascending;
   std::ranges::copy_if(ofItems, std::back_inserter(ascending),
-                       [](const RatingMean& its) { return its.count > 0; });
+                       [](const RatingMean& its) { return !std::isnan(its.mean); });
   std::ranges::sort(ascending, {}, &RatingMean::mean);
-  for (double before = 0; const RatingMean& its : ascending) {
-    if (2 * (before += its.count) >= count) return its.mean;
+  double all = 0, some = 0;
+  for (const RatingMean& its : ascending) all += its.Weight();
+  for (const RatingMean& its : ascending) {
+    if (2 * (some += its.Weight()) >= all) return its.mean;
   }
   return 0;
 }
@@ -450,7 +452,7 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
   }
   ofAll = RatingMean(sum);
   if (ofAll.count == 0) ofAll.mean = 0;
-  usualMean = FindUsualMean(ofItems, ofAll.count);
+  usualMean = FindUsualMean(ofItems);
   rootMeanSquare = std::sqrt(stats.squares.Total() / std::max(ofAll.count, 1.0));
   if (taskGroup.IsAlone()) return {};
   const std::string_view name = users.Size() > 0 ? users[0].text : std::string_view();

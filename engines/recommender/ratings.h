@@ -92,7 +92,8 @@ struct RatingMean {
       : count(of.count), mean(of.count > 0 ? of.Total() / of.count : kMissing) {}
 
   // The mean with ten more ratings of the usual value, so that few ratings don't make an extreme mean.
-  double ShrunkTowards(double usual) const { return usual + (mean - usual) * count / (count + 10); }
+  double ShrunkTowards(double usual) const { return usual + (mean - usual) * Weight(); }
+  double Weight() const { return count / (count + 10); }
 };
 
 struct RatingColumns {
@@ -139,9 +140,9 @@ struct Ratings {
   RatingRows rows;
   AreaVector<RatingMean> ofUsers, ofItems;  // of this process's users and of all items
   RatingMean ofAll;
-  double usualMean = 0;       // of an item: the weighted median, which a single wrong rating doesn't change
-  double count = 0;           // including missing ones
-  double largest = 0;         // largest absolute value
+  double usualMean = 0;  // of an item: a median, so that neither a wrong rating nor a single item matters
+  double count = 0;      // including missing ones
+  double largest = 0;    // largest absolute value
   double rootMeanSquare = 0;  // without missing ones
 
  private:

@@ -195,9 +195,8 @@ void CreateOrReplace(const ServerAddress& server, const RecommenderOptions& opti
 }
 
 // The method with the smallest known error, or else the first one that was built, except for ensembles.
-// Methods that were built from a part of the ratings come last, as their errors aren't comparable. An error
-// of 0 counts as unknown: all ratings are equal, so a method without any error may not distinguish items.
-// Leaves out methods of users who can't change the recommender.
+// Methods that were built from a part of the ratings come last, as their errors aren't comparable. Leaves out
+// those of users who can't change the recommender.
 MethodKind FindBest(const ServerAddress& server, const std::string& name) {
   constexpr double kUnknown = std::numeric_limits<double>::infinity();
   const QJTable built = AskRecommender(server, name).at(1);
@@ -213,7 +212,7 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
         AnyText(method, 1, [](std::string_view its) { return its == GetMessageText(ZOLT_T_RECOMINFO_95F); });
     const double error = ErrorOf(method);
     if (kind == MethodKind::Ensemble && IsMissing(error)) continue;
-    const std::pair rank(isOfSome, IsMissing(error) || error == 0 ? kUnknown : error);
+    const std::pair rank(isOfSome, IsMissing(error) ? kUnknown : error);
     if (best == MethodKind::Avg || rank < least) {
       best = kind;
       least = rank;

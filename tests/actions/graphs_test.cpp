@@ -330,6 +330,27 @@ TEST_P(Graphs, CountRepeatedEdgesForCommunities) {
   }
 }
 
+// A program writes more mails to members of two teams than all teams together.
+TEST_P(Graphs, FindCommunitiesDespiteHugeCounts) {
+  constexpr int kPeople = 24, kTeam = 8;
+  Edges mails;
+  for (int a = 0; a < kPeople; ++a) {
+    for (int b = 0; b < a; ++b) {
+      mails.insert(mails.end(), a / kTeam == b / kTeam ? 10 : 1, {std::to_string(a), std::to_string(b)});
+    }
+  }
+  for (const char* const reader : {"0", "8"}) mails.insert(mails.end(), 3000, {"program", reader});
+  AddEdges("T", mails);
+  HypergraphRequest query;
+  query.options = {.noCoord = 1, .community = 1};
+  std::set<std::pair<int, double>> teams;
+  for (const auto& [name, values] : Vertices(AskHypergraph(address, {"T"}, query), {U"_Community_"})) {
+    if (name != "program" && std::stoi(name) % kTeam > 0) teams.emplace(std::stoi(name) / kTeam, values[0]);
+  }
+  EXPECT_EQ(teams.size(), 3u);
+  EXPECT_NE(teams.begin()->second, teams.rbegin()->second);
+}
+
 TEST_P(Graphs, DistinguishNamespaces) {
   AddTable("T", {{U"x", {}, {"a", "b"}}, {U"y", {}, {"b", "c"}}, {U"zz", {}, {"a", "d"}}});
   // Names are encoded as bytes; a comma separates namespaces.

@@ -429,10 +429,11 @@ TEST_P(RecommenderMethodsTest, FindsFactorsDespiteAWrongRating) {
   }
 }
 
-// A single user has rated item 1005, and one rating of item 1004 is wrong.
+// Most ratings are of item 1000. A single user has rated item 1005, and one rating of item 1004 is wrong.
 TEST_P(RecommenderMethodsTest, RecommendsPopularItemsToNewUsers) {
-  Learn(20, 6, [](int user, int item) -> std::optional<double> {
+  Learn(100, 6, [](int user, int item) -> std::optional<double> {
     if (item == 5) return user == 0 ? std::optional(5) : std::nullopt;
+    if (item > 0 && user >= 20) return {};
     return user == 1 && item == 4 ? 1000 : 4 - item + user % 2;
   });
   const RecommendParms parameters = UsualRecommendParms(MethodKind::Avg);

@@ -1203,18 +1203,6 @@ TEST_F(ClientProgram, ReportsTheErrorOfRecommendations) {
   Run("zolt recommender drop r");
 }
 
-// Each purchase is a rating of 1, so means have no error, but all items are the same to them.
-TEST_F(ClientProgram, RecommendsByMethodsThatDistinguishItems) {
-  Run("(echo user,item,rating; for u in $(seq 30); do for i in $(seq 9); do [ $((u * i % 7)) -lt 3 ] && echo "
-      "$u,$i,1; done; done) > " +
-      file + "; zolt load " + file + " t; zolt recommender create r t");
-  Run("for m in knn svd; do zolt recommender build r $m --hold-out 0.5; done");
-  const std::string best = Run("zolt recommender for r 5 --csv").text;
-  EXPECT_EQ(best, Run("zolt recommender for r 5 --method svd --csv").text);
-  EXPECT_NE(best, Run("zolt recommender for r 5 --method knn --csv").text);
-  Run("zolt recommender drop r");
-}
-
 TEST_F(ClientProgram, JoinsAndDerivesTables) {
   Run("printf 'shop,land\\nRome,it\\nOslo,no\\n' > " + file + "; zolt load " + file + " lands");
   Run("printf 'shop,price\\nRome,3\\nOslo,4\\n,1\\nRome,5\\n' > " + file + "; zolt load " + file + " t");
