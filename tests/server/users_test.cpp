@@ -899,7 +899,8 @@ TEST(SharedServer, ProtectsFilesOfItsUserFromClientsWhoseKeysItStores) {
       UploadFor(server, "FROM_OTHERS", 0600);
       server.port = ofServer.address.port;
       UploadFor(server, "FROM_OURS", 0600);
-      RenameForKeys(server, AskDerive(server, {.rows = {"FROM_OURS"}}), "RENAMED");
+      UploadFor(server, "OPEN", 0644);  // else its keys would protect the other table
+      RenameForKeys(server, AskDerive(server, {.rows = {"OPEN"}}), "RENAMED");
       for (const std::string table : {"FROM_OTHERS", "FROM_OURS", "RENAMED"}) {
         SCOPED_TRACE(table);
         EXPECT_EQ(AskNumRows(server, {table}), 3);
