@@ -621,7 +621,7 @@ TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
         return ToUtf8(
             Failure([&] { (void)AskSave(server, {"SHARED"}, {.path = file, .replace = true}); }).message);
       };
-      EXPECT_THAT(refusal("old"), testing::HasSubstr("after its owner has saved it again"));
+      EXPECT_THAT(refusal("old"), testing::HasSubstr("its owner must save it again"));
       UploadFor(server, "HIS", 0600);
       save("HIS", "his");
       EXPECT_THAT(refusal("his"), testing::HasSubstr("such as a copy of \"SHARED\""));
