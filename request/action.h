@@ -48,7 +48,7 @@ struct Action {
   TableResult result = TableResult::Never;
   // Asks the client for a right to the server, as `run` does, before the other processes join.
   ActionFunction* ask = nullptr;
-  // Lets the client prove its right to something that isn't a table before the other processes join, which
+  // Lets the client prove more than its right to the table before the other processes join, which
   // unauthenticated clients must not keep waiting. `run` doesn't ask again if `ccx.isPreauthenticated`.
   ActionFunction* prove = nullptr;
 

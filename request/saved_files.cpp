@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <vector>
 
 #include "host/api/files.h"
 #include "host/api/folder.h"
@@ -38,13 +39,24 @@ bool AreForOwner(const SharedPublishedKeys& keys) {
   });
 }
 
-// The owner of these keys if nobody else knows the third one, otherwise nobody.
-Readers OwnerWithKey(const SharedPublishedKeys& keys) {
-  if (!keys) return Readers();
+// The user who alone knows this key, if there is one.
+Readers OnlyUserWith(const ProtectionEntry& entry) {
   unsigned access;
-  const bool isDisclosed = ItemStore(keys->Entries()[2].name).Read(kRemoteClient, access).Ok();
-  const Readers readers = UsersWithKey(keys, 2);
+  const bool isDisclosed = ItemStore(entry.name).Read(kRemoteClient, access).Ok();
+  const Readers readers(ToSystemPath(entry.name));
   return isDisclosed || !Readers().IncludeGuests(readers) ? Readers() : readers;
+}
+
+// The keys that show who the client is: that of the server's user, if the client seems to be this user, and
+// that of the owner.
+std::vector<ProtectionEntry> PersonalKeys(const RequestContext& ccx, const SharedPublishedKeys& keys) {
+  std::vector<ProtectionEntry> personal;
+  if (ccx.client.User() == geteuid()) {
+    personal.push_back(ccx.instance.protection[InstanceState::kAdministration]);
+  }
+  if (keys) personal.push_back(keys->Entries()[2]);
+  std::erase_if(personal, [](const ProtectionEntry& entry) { return OnlyUserWith(entry).Owner().empty(); });
+  return personal;
 }
 
 bool ProvesMore(const RequestContext& ccx) {
@@ -116,9 +128,11 @@ const SharedPublishedKeys& KeysToFiles(const ServerTable& table) {
 const ProtectionEntry& RightToSave(RequestContext& ccx) {
   const ServerTable& table = *ccx.visible.table;
   const SharedPublishedKeys& keys = KeysToFiles(table);
-  const auto seemsOwner = [&] { return OwnerWithKey(keys).Owner() == NameOrNumber(ccx.client.User()); };
+  const auto isOwner = [&] {
+    return keys && OnlyUserWith(keys->Entries()[2]).Owner() == NameOrNumber(ccx.client.User());
+  };
   // Other clients prove only one key.
-  if (!IsOurClient(ccx) && seemsOwner()) return keys->Entries()[2];
+  if (!IsOurClient(ccx) && isOwner()) return keys->Entries()[2];
   if (!ProvesMore(ccx)) return RightTo(table, 0);
   // Not RightTo(table, 1): the files belong to the owner of these keys, and others may change the table, too.
   return keys ? keys->Entries()[1] : RightTo(table, 1);
@@ -127,23 +141,19 @@ const ProtectionEntry& RightToSave(RequestContext& ccx) {
 Status ProveUser(RequestContext& ccx) {
   const bool canAsk = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned);
   if (!canAsk || !ccx.visible.table) return {};
-  const auto ask = [&](const ProtectionEntry& entry) {
+  for (const ProtectionEntry& entry : PersonalKeys(ccx, KeysToFiles(*ccx.visible.table))) {
     ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
-    return AskForKey(ccx, entry);
-  };
-  const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
-  Status status = ZOLT_E_NOT_AUTHORIZED;
-  if (ccx.client.User() == geteuid()) status = ask(ccx.instance.protection[InstanceState::kAdministration]);
-  const bool isUnclear = status == ZOLT_E_NOT_AUTHORIZED;
-  if (isUnclear && !OwnerWithKey(keys).Owner().empty()) status = ask(keys->Entries()[2]);
-  return status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
+    const Status status = AskForKey(ccx, entry);
+    if (status != ZOLT_E_NOT_AUTHORIZED) return status;
+  }
+  return {};
 }
 
 Readers ProvedUser(RequestContext& ccx, const SharedPublishedKeys& keys) {
-  const ProtectionEntry& administration = ccx.instance.protection[InstanceState::kAdministration];
-  const Readers administrators(ToSystemPath(administration.name));
-  if (HasProved(ccx, administration) && Readers().IncludeGuests(administrators)) return administrators;
-  return keys && HasProved(ccx, keys->Entries()[2]) ? OwnerWithKey(keys) : Readers();
+  for (const ProtectionEntry& entry : PersonalKeys(ccx, keys)) {
+    if (HasProved(ccx, entry)) return OnlyUserWith(entry);
+  }
+  return Readers();
 }
 
 bool MayReplaceFiles(RequestContext& ccx, const SharedPublishedKeys& keys) {

@@ -189,8 +189,7 @@ Status RefuseToReplace(RequestContext& ccx, const SharedPublishedKeys& keys, con
   const Text table = U'"' + ccx.visible.table->wideName + U'"';
   Text advice;
   if (file && file.CanHaveOwner() && ChangersOf(file).empty()) {
-    advice =
-        U" It was saved by an earlier version: others can replace it after its owner has saved it again.";
+    advice = U" It was saved by an earlier version: its owner must save it again before others can.";
   } else if (keys && AreOfRemoteClient(keys)) {
     advice = U" The table " + table + U" is from another machine, and can only replace files from there.";
   } else if (ProvedUser(ccx, keys).Owner().empty()) {

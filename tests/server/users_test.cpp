@@ -621,7 +621,7 @@ TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
         return ToUtf8(
             Failure([&] { (void)AskSave(server, {"SHARED"}, {.path = file, .replace = true}); }).message);
       };
-      EXPECT_THAT(refusal("old"), testing::HasSubstr("after its owner has saved it again"));
+      EXPECT_THAT(refusal("old"), testing::HasSubstr("its owner must save it again"));
       UploadFor(server, "HIS", 0600);
       save("HIS", "his");
       EXPECT_THAT(refusal("his"), testing::HasSubstr("such as a copy of \"SHARED\""));
@@ -841,6 +841,48 @@ TEST(SharedServer, ProtectsFilesFromOtherUsersOfTunnels) {
   fs::remove_all(folder);
 }
 
+// All users can stop this server, so its key for that doesn't show who a client is.
+TEST(SharedServer, KnowsItsUserIfOthersCanStopIt) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  const fs::path folder = fs::path(testing::TempDir()) / ("stopped_" + std::to_string(getpid())),
+                 files = folder / "files";
+  fs::create_directories(files);
+  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+  {
+    const ServerProgram program(3, {"--keys", folder, "--access", "777", "--files", files});
+    UploadFor(program.Address(), "PRIVATE", 0600);
+    UploadFor(program.Address(), "SHARED", 0664);
+    EXPECT_EQ(ReplaceFile(program.Address(), "PRIVATE", "private"), Status());
+    EXPECT_EQ(ReplaceFile(program.Address(), "SHARED", "private"), Status());
+    const Relay ofServer(geteuid(), program.Address());
+    ServerAddress server = ofServer.address;
+    server.keys = folder;
+    StartAsUser(kOtherUser, [&] {
+      UploadFor(program.Address(), "EVIL", 0600);
+      EXPECT_EQ(ReplaceFile(server, "EVIL", "private"), ZOLT_E_NOT_AUTHORIZED);
+    }).join();
+  }
+  fs::remove_all(folder);
+}
+
+// Renames a table for a client that wants its keys but leaves their files to the server. Stores copies.
+void RenameForKeys(const ServerAddress& server, const std::string& temporary, const std::string& name) {
+  QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
+  std::ranges::copy(name, header.tableName + temporary.size() + 1);
+  header.flags2 = 0;
+  header.actionCount = 1;
+  Connection connection(server);
+  connection.Write(header);
+  connection.Authenticate();
+  connection.Authenticate();  // permission to add tables
+  connection.Expect();
+  for (int right = 0; right < 3; ++right) {
+    const fs::path file(connection.Read<Text>(connection.Read<std::int32_t>()));
+    const auto key = connection.Read<std::uint64_t>();
+    EXPECT_TRUE(WriteKey({(fs::path(server.keys) / file.filename()).u32string(), key}, right).Ok());
+  }
+}
+
 // Clients that store no key files leave that to the server, whose user then seems to be the owner.
 TEST(SharedServer, ProtectsFilesOfItsUserFromClientsWhoseKeysItStores) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
@@ -857,7 +899,9 @@ TEST(SharedServer, ProtectsFilesOfItsUserFromClientsWhoseKeysItStores) {
       UploadFor(server, "FROM_OTHERS", 0600);
       server.port = ofServer.address.port;
       UploadFor(server, "FROM_OURS", 0600);
-      for (const std::string table : {"FROM_OTHERS", "FROM_OURS"}) {
+      UploadFor(server, "OPEN", 0644);  // else its keys would protect the other table
+      RenameForKeys(server, AskDerive(server, {.rows = {"OPEN"}}), "RENAMED");
+      for (const std::string table : {"FROM_OTHERS", "FROM_OURS", "RENAMED"}) {
         SCOPED_TRACE(table);
         EXPECT_EQ(AskNumRows(server, {table}), 3);
         EXPECT_EQ(ReplaceFile(server, table, "secret"), ZOLT_E_NOT_AUTHORIZED);
