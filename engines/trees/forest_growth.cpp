@@ -39,7 +39,7 @@ class LoneGrowth {
     if (grid.Size() == 1) return false;
     const auto count = static_cast<std::size_t>(grid.Sum(static_cast<std::int64_t>(rows.Size()))),
                bytes = static_cast<std::size_t>(grid.Sum(static_cast<std::int64_t>(BytesOf(rows))));
-    if (MostCounts() < static_cast<double>(count)) return false;
+    if (MostCounts(static_cast<double>(count)) < static_cast<double>(count)) return false;
     const Status status =
         room.Reserve(TablesOf(ccx).Limit(), own.begin < own.end ? bytes + count * kToGrow : 0);
     const bool isBetter = grid.Minimum(status.Ok()) == 1;
@@ -64,10 +64,11 @@ class LoneGrowth {
 
  private:
   // Estimates the number of counts in the lowest level of a tree.
-  double MostCounts() const {
+  double MostCounts(double allRows) const {
     std::size_t levels = 0;
     for (const TreeColumn& column : design.columns) levels = std::max(levels, column.Levels());
-    const double nodes = std::pow(rules.split.mostBranches, rules.mostLevels - 1);
+    const double nodes =
+        std::min(std::pow(rules.split.mostBranches, rules.mostLevels - 1), allRows / rules.split.leastRows);
     return nodes * forest.columnsPerNode * static_cast<double>(levels * design.CellWidth());
   }
 
