@@ -33,17 +33,18 @@ class LoneGrowth {
       : ccx(request), design(itsDesign), rows(itsRows), rules(itsRules), forest(itsForest) {}
 
   // Returns whether to do so: if the trees may have more counts than rows, and if all rows fit into the
-  // memory of each process. Processes on the same machine share its memory.
-  bool IsBetter() const {
+  // memory of each process that gets trees. Processes on the same machine share its memory.
+  bool IsBetter() {
     constexpr std::size_t kToGrow = 128;  // bytes for each row, to number it and to grow a tree
     if (grid.Size() == 1) return false;
     const auto count = static_cast<std::size_t>(grid.Sum(static_cast<std::int64_t>(rows.Size()))),
                bytes = static_cast<std::size_t>(grid.Sum(static_cast<std::int64_t>(BytesOf(rows))));
-    if (MostCounts() < static_cast<double>(count)) return false;
-    ReservedMemory room;  // until all processes have theirs
+    if (MostCounts(static_cast<double>(count)) < static_cast<double>(count)) return false;
     const Status status =
-        room.Reserve(TablesOf(ccx).Limit(), bytes + (own.begin < own.end ? count * kToGrow : 0));
-    return grid.Minimum(status.Ok()) == 1;
+        room.Reserve(TablesOf(ccx).Limit(), own.begin < own.end ? bytes + count * kToGrow : 0);
+    const bool isBetter = grid.Minimum(status.Ok()) == 1;
+    if (!isBetter) room.Release();
+    return isBetter;
   }
 
   Status Run(std::vector<GrownTree>& trees) {
@@ -52,6 +53,7 @@ class LoneGrowth {
       const TaskGroup processes(ccx.Threads(), &grid);
       return processes.Do([&] { return GatherRows(processes); });
     }));
+    room.Release();  // from here on, each step checks the limit itself
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       trees.resize(static_cast<std::size_t>(forest.trees));
       return own.begin < own.end ? Grow(std::span(trees).subspan(own.begin)) : Status();
@@ -62,15 +64,17 @@ class LoneGrowth {
 
  private:
   // Estimates the number of counts in the lowest level of a tree.
-  double MostCounts() const {
+  double MostCounts(double allRows) const {
     std::size_t levels = 0;
     for (const TreeColumn& column : design.columns) levels = std::max(levels, column.Levels());
-    const double nodes = std::pow(rules.split.mostBranches, rules.mostLevels - 1);
+    const double nodes =
+        std::min(std::pow(rules.split.mostBranches, rules.mostLevels - 1), allRows / rules.split.leastRows);
     return nodes * forest.columnsPerNode * static_cast<double>(levels * design.CellWidth());
   }
 
-  // Adds the rows of the other processes to `all`.
+  // Adds the rows of the other processes to `all`, or removes all rows if this process gets no trees.
   Status GatherRows(const TaskGroup& processes) {
+    const std::vector<ItemRange> treesOf = GatherOverGrid(grid, own);
     std::erase_if(all.chunks, [](const CodedChunk& chunk) { return chunk.rows == 0; });
     const std::size_t type = all.chunks.empty() ? 0 : all.chunks.front().codes.index();
     CodedChunk none;
@@ -82,13 +86,32 @@ class LoneGrowth {
     all.chunks.resize(static_cast<std::size_t>(grid.Maximum(std::ssize(all.chunks))), none);
     for (CodedChunk& chunk : all.chunks) {
       const auto gather = [&](auto& codes) {
-        const Status status = processes.Gather(codes);
+        const Status status = Gather(processes, treesOf, codes);
         chunk.rows = codes.size() / all.columns;
         return status;
       };
       RETURN_IF_FAILED(std::visit(gather, chunk.codes));
-      RETURN_IF_FAILED(processes.Gather(chunk.target));
+      RETURN_IF_FAILED(Gather(processes, treesOf, chunk.target));
     }
+    return {};
+  }
+
+  // Concatenates the values of all processes, for those that get trees.
+  template <typename Value>
+  Status Gather(const TaskGroup& processes, std::span<const ItemRange> treesOf,
+                std::vector<Value>& values) const {
+    RETURN_IF_FAILED(processes.Agree());
+    const std::vector<std::size_t> begins = processes.BeginsOf(values.size());
+    std::vector<Value> found(own.begin < own.end ? begins.back() : 0);
+    std::vector<Communicator::Bytes> out(treesOf.size());
+    std::vector<Communicator::Room> in(treesOf.size());
+    for (std::size_t i = 0; i < treesOf.size(); ++i) {
+      if (treesOf[i].begin < treesOf[i].end) out[i] = std::as_bytes(std::span(values));
+      if (found.empty()) continue;
+      in[i] = std::as_writable_bytes(std::span(found).subspan(begins[i], begins[i + 1] - begins[i]));
+    }
+    RETURN_IF_FAILED(processes.Exchange(out, in));
+    values = std::move(found);
     return {};
   }
 
@@ -141,7 +164,8 @@ class LoneGrowth {
   const ForestOptions& forest;
   Communicator& grid = ccx.Grid();
   const ItemRange own = ItemsOfProcess(grid, static_cast<std::size_t>(forest.trees));
-  CodedRows all;  // rows of all processes
+  ReservedMemory room;  // for `all` and the growth
+  CodedRows all;        // rows of all processes
 };
 
 // A class of the rows in a node.
