@@ -75,7 +75,6 @@ class LoneGrowth {
   // Adds the rows of the other processes to `all`, or removes all rows if this process gets no trees.
   Status GatherRows(const TaskGroup& processes) {
     const std::vector<ItemRange> treesOf = GatherOverGrid(grid, own);
-    std::erase_if(all.chunks, [](const CodedChunk& chunk) { return chunk.rows == 0; });
     const std::size_t type = all.chunks.empty() ? 0 : all.chunks.front().codes.index();
     CodedChunk none;
     switch (grid.Maximum(static_cast<std::int64_t>(type))) {
