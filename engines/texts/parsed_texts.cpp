@@ -174,11 +174,11 @@ Status ParsedTexts::Parse(const ParseOptions& request) {
   RETURN_IF_FAILED(RowScan(ccx, kFine).Run(pass));
   chunks = std::move(pass.chunks);
   finders.ForEach([](Finder& finder) { finder.FreeParser(); });
-  std::size_t size = 0;
-  for (const Chunk& chunk : chunks) size += chunk.rows.size();
-  const auto bytes = static_cast<double>(size * (sizeof rows[0] + sizeof sentiment[0]));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
+  const auto join = [&]() -> Status {
+    std::size_t size = 0;
+    for (const Chunk& chunk : chunks) size += chunk.rows.size();
+    const auto bytes = static_cast<double>(size * (sizeof rows[0] + sizeof sentiment[0]));
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(bytes));
     rows.reserve(size);
     sentiment.reserve(size);
     for (Chunk& chunk : chunks) {
@@ -186,8 +186,9 @@ Status ParsedTexts::Parse(const ParseOptions& request) {
       sentiment.insert(sentiment.end(), chunk.sentiment.begin(), chunk.sentiment.end());
       chunk.rows = {}, chunk.sentiment = {};
     }
-    return Status();
-  }));
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, join));
   return AgreeOnTerms(finders);
 }
 

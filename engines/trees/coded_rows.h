@@ -26,7 +26,7 @@ struct RowNumber {
 
 // The training rows of this process.
 struct CodedRows {
-  std::vector<CodedChunk> chunks;  // each has rows
+  std::vector<CodedChunk> chunks;  // each has rows, and all have codes of the same type
   std::size_t columns = 0;
 
   // Results of NumberRows: the number of rows of all processes, and the numbers of those in this process,

@@ -82,8 +82,7 @@ class TreeGrower::NodeByNode {
     }
     for (std::size_t i = 0; i < grower.chunks.size(); ++i) {
       const OpenRows chunk = std::exchange(grower.chunks[i], {});
-      const auto* const its = std::get_if<std::vector<Code>>(&grower.coded.chunks[i].codes);
-      codes.push_back(its ? its->data() : nullptr);  // chunks without rows can have codes of another type
+      codes.push_back(std::get<std::vector<Code>>(grower.coded.chunks[i].codes).data());
       for (std::size_t k = 0; k < chunk.rows.size(); ++k) {
         rows[begins[static_cast<std::size_t>(chunk.places[k])]++] = {
             chunk.rows[k], static_cast<std::uint16_t>(i), chunk.drawn[k]};
@@ -238,11 +237,9 @@ class TreeGrower::NodeByNode {
 };
 
 void TreeGrower::Finish() {
-  for (const CodedChunk& chunk : coded.chunks) {
-    if (chunk.rows == 0) continue;
-    return std::visit([this]<typename Code>(const std::vector<Code>&) { NodeByNode<Code>(*this).Run(); },
-                      chunk.codes);
-  }
+  if (coded.chunks.empty()) return;
+  std::visit([this]<typename Code>(const std::vector<Code>&) { NodeByNode<Code>(*this).Run(); },
+             coded.chunks.front().codes);
 }
 
 }  // namespace zolt

@@ -84,6 +84,7 @@ class SeriesScan {
     }
     return bytes;
   }
+
   // Returns the result for the rows of this process.
   template <typename Found>
   Status Run(Found& found) {

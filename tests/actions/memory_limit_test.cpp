@@ -100,17 +100,20 @@ TEST_F(MemoryLimitTest, IncludesLargeGroupsInAdvance) {
   EXPECT_LT(peak.Growth(), 300'000'000);
 }
 
-// Partitions have many short lists.
+// Partitions have many short lists. What needs little memory in all is always granted, however often.
 TEST_F(MemoryLimitTest, IncludesSmallAllocations) {
-  const auto takeLists = [](std::size_t count) {
-    ReleaseCachedMemory();
+  const auto withFullMemory = [](const std::function<void()>& step) {
     const MemoryLimit full{.percent = 1e-6};
     const Interruption asked(
         [&](std::size_t bytes) { return full.CheckTemporaryMemory(static_cast<double>(bytes)); });
-    return Attempt([&] { return (void)std::vector(count, AreaVector<char>(200'000)), Status(); });
+    return Attempt([&] { return step(), Status(); });
   };
-  for (int time = 0; time < 20; ++time) EXPECT_EQ(takeLists(3), Status());
-  EXPECT_EQ(takeLists(64), ZOLT_E_MEMORY_LIMIT);
+  for (int time = 0; time < 100; ++time)
+    EXPECT_EQ(withFullMemory([] { CheckInterruption(50'000); }), Status());
+  ReleaseCachedMemory();
+  // The lists may still find some free memory, but not for so many.
+  const auto takeLists = [] { (void)std::vector(10'000, AreaVector<char>(200'000)); };
+  EXPECT_EQ(withFullMemory(takeLists), ZOLT_E_MEMORY_LIMIT);
 }
 
 // The administrative data of a partition may need more memory than its rows, and is counted in advance.
