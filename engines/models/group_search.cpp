@@ -100,6 +100,10 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   const double value = factor * (sums.value + model.likelihood.totals.constant);
   search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
   if (isReweighting) EndReweighting();
+  if (IsLost()) {
+    FindStart();
+    StartFromMean();
+  }
   if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
   if (likelihood.family.kind == Family::kBetaBinomial) TryLargestScale();
 }
@@ -216,7 +220,17 @@ void GroupSearch::FindStart() {
     parameters.back() = std::clamp(parameters.back(), 2 * smallest, limits.upper.back());
   }
   startLimits = limits;
+  if (isReweighting) limits.mostSteps = limits.mostEvaluations;  // many outliers need many short steps
   search.emplace(std::move(parameters), std::move(limits), shape);
+}
+
+// If many counts are 0, the first steps may lead to means and variances so large that the likelihood hardly
+// depends on them.
+bool GroupSearch::IsLost() const {
+  const bool mayBe = likelihood.startsRobustly && likelihood.family.kind == Family::kGeneralizedPoisson;
+  if (!mayBe || isFromMean || !design.hasIntercept || search->IsRunning()) return false;
+  constexpr double kHuge = 14;  // the variance is a trillion times the mean
+  return search->HowItEnded() == NewtonSearch::kTooManySteps || search->Best().back() > kHuge;
 }
 
 // Starts with an intercept only, so that all rows have a valid mean.
@@ -241,7 +255,7 @@ void GroupSearch::StartFromMean() {
 // it is slow near the maximum.
 void GroupSearch::EndReweighting() {
   if (search->HowItEnded() == NewtonSearch::kNoValue) return;
-  constexpr double kLittle = 0.01;  // gain per row
+  constexpr double kLittle = 0.001;  // gain per row
   const double all = std::max(model.counts.observationsUsed, 1.0);
   const bool isClose = search->Steps().back().change * Rows() < kLittle * all;
   if (search->IsRunning() && !isClose) return;

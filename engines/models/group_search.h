@@ -55,6 +55,7 @@ class GroupSearch {
   void StoreResult();
   bool IsSeparated() const;
   void FindStart();
+  bool IsLost() const;
   void StartFromMean();
   void EndReweighting();
   void TryLargestScale();

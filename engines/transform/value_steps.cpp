@@ -33,8 +33,11 @@ void TakeLogarithms(std::span<double> values, double base, double least) {
 
 }  // namespace
 
+// The reciprocal of any larger number is finite.
+double ValueStep::LeastDivisor() const { return acceptsTiny ? 1 / kLargest : kRounding; }
+
 bool ValueStep::HasUnit() const {
-  return kind == Range ? b - a > Least(kRounding) : !IsMissing(a) && b > Least(kNegligible);
+  return kind == Range ? b - a > LeastDivisor() : !IsMissing(a) && b > Least(kNegligible);
 }
 
 bool ValueStep::KeepsOrder() const {
@@ -77,7 +80,7 @@ void ValueStep::Apply(std::span<double> values) const {
     case Sqrt: return Map(values, [](double x) { return x < 0 ? kMissing : std::sqrt(x); });
     case Log: return TakeLogarithms(values, low, Least(kNegligible));
     case Inverse: {
-      const double least = acceptsTiny ? 1 / kLargest : kRounding;
+      const double least = LeastDivisor();
       return Map(values, [=](double x) { return std::abs(x) > least ? 1 / x : kMissing; });
     }
     case ArcSin:

@@ -47,6 +47,7 @@ struct ValueStep {
 
  private:
   double Least(double usual) const { return acceptsTiny ? 0 : usual; }
+  double LeastDivisor() const;
   bool HasUnit() const;
 };
 

@@ -399,17 +399,23 @@ TEST_P(LikelihoodModelsTest, ConvergesDespiteAnOutlier) {
   }
 }
 
-// A target value with a typing error, and counts that vary 4,000 times as much as under a Poisson
-// distribution. The expected values are from SciPy.
+// Target values with one or many typing errors, and counts that vary thousands of times as much as under a
+// Poisson distribution, because of their means or many zeros. The expected values are from SciPy.
 TEST_P(LikelihoodModelsTest, FindsTheMaximumForSkewedResponses) {
   constexpr int kGroups = 80;
-  std::vector<Column> columns{{U"copy", {}}, {U"x", {}}, {U"y", {}}, {U"count", {}}};
+  std::vector<Column> columns{{U"copy", {}},  {U"x", {}},     {U"y", {}},
+                              {U"wrong", {}}, {U"count", {}}, {U"zeros", {}}};
   for (int i = 0; i < 60 * kGroups; ++i) {
     const int k = i / kGroups;
     const double x = k * 37 % 23 / 4.0, u = (k * 29 % 13 + 0.5) / 6.5;
     const double y = 1 + 2 * x + 2 * (u - 1) * std::abs(u - 1);
-    const double row[] = {double(i % kGroups), x, k == 20 ? 1000 * y : y,
-                          std::floor(2000 * std::exp(0.2 * x) * u * u)};
+    const double above = std::max(k * 29 % 13 - 5, 0) / 6.0;
+    const double row[] = {double(i % kGroups),
+                          x,
+                          k == 20 ? 1000 * y : y,
+                          k % 5 == 0 ? 1e6 * y : y,
+                          std::floor(2000 * std::exp(0.2 * x) * u * u),
+                          std::floor(1000 * above * above)};
     for (std::size_t column = 0; column < columns.size(); ++column) {
       columns[column].values.push_back(row[column]);
     }
@@ -421,8 +427,11 @@ TEST_P(LikelihoodModelsTest, FindsTheMaximumForSkewedResponses) {
     double intercept, x, scale, deviance;
   } kExpected[] = {
       {Family::kT, U"y", 1.15763792418698, 1.93525887522372, 0.511584127703071, 221.654036688375},
+      {Family::kT, U"wrong", 1.44392738483056, 1.85782948200915, 3.38205830152754, 1528.16015189946},
       {Family::kGeneralizedPoisson, U"count", 8.52231214885512, -0.035623265046513, 5.45128176418118,
-       1188.22294679399}};
+       1188.22294679399},
+      {Family::kGeneralizedPoisson, U"zeros", 6.03141489260529, -0.137808144231099, 5.53735415105438,
+       663.130771813943}};
   Selection one{.table = "M", .where = U"copy = 0"}, many{.table = "M"};
   many.by.columns = {U"copy"};
   for (const auto& its : kExpected) {

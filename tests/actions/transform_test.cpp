@@ -547,20 +547,22 @@ TEST_P(TransformTest, FindsOutliersAmongSmallNumbers) {
 
 // Other clients get missing values for them.
 TEST_P(TransformTest, TransformsTinyValues) {
-  AddTable(
-      "T",
-      {{U"row", {0, 1, 2, 3}}, {U"p", {1e-17, 3e-20, 2e-19, 4e-18}}, {U"same", {0.3, 0.1 + 0.2, 0.3, 0.3}}});
+  AddTable("T", {{U"row", {0, 1, 2, 3}},
+                 {U"p", {1e-17, 3e-20, 2e-19, 4e-18}},
+                 {U"same", {0.3, 0.1 + 0.2, 0.3, 0.3}},
+                 {U"least", {1e-312, 2e-312, 3e-312, 4e-312}}});
   const Relay others = ForOtherClients(address);
   for (const FunctionType function :
        {FunctionType::Log, FunctionType::Inverse, FunctionType::Standardize, FunctionType::Range}) {
     SCOPED_TRACE(static_cast<int>(function));
-    ColumnTransformation phases{U"a", {U"p", U"same"}};
+    ColumnTransformation phases{U"a", {U"p", U"same", U"least"}};
     phases.options.funcMethod = static_cast<int>(function);
     const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases}));
     ExpectSame(reply, {U"a_p"});
     EXPECT_THAT(Column(reply.made, U"a_p"), testing::Each(testing::Not(Near(_))));
     const bool needsUnit = function == FunctionType::Standardize || function == FunctionType::Range;
     EXPECT_EQ(IsMissing(Column(reply.made, U"a_same")[0]), needsUnit);
+    EXPECT_EQ(IsMissing(Column(reply.made, U"a_least")[0]), function != FunctionType::Log);
     const std::string made = AskTransform(others.address, {"T"}, WithTable({phases})).made;
     EXPECT_THAT(Column(made, U"a_p"), testing::Contains(Near(_)));
   }
