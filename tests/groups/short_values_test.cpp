@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "request/columns.h"
+#include "runtime/process/memory_cache.h"
 #include "tables/columns/row_layout.h"
 #include "tests/thread_grid.h"
 
@@ -213,6 +214,8 @@ TEST_F(ShortValuesTest, FailWithoutMemory) {
   };
   const auto countWithoutMemory = [&] {
     (void)count();  // caches the other memory that is needed
+    constexpr std::size_t kTakenAtOnce = std::size_t{16} << 20;
+    (void)AllocateLargeArea(kTakenAtOnce);  // leaves nothing of what was taken from the system
     const rlimit none{};
     setrlimit(RLIMIT_AS, &none);
     try {
