@@ -67,6 +67,11 @@ class RankSelection {
       const std::size_t bytes = found.stats.size() * slots * sizeof(double);
       RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(2 * static_cast<double>(bytes)));
       ends.assign(found.stats.size() * slots, kMissing);
+      double values = 0;
+      for (const SummaryStats& stats : found.stats) values += stats.n;
+      constexpr double kPerCell = 16;  // otherwise the cells would need more memory than the values
+      mostCells =
+          static_cast<std::size_t>(std::clamp<double>(values / kPerCell, kMostCellsOfOne, kMostCells));
       for (std::size_t series = 0; series < found.stats.size(); ++series) {
         const SummaryStats& stats = found.stats[series];
         if (stats.n > 0) {
@@ -90,7 +95,7 @@ class RankSelection {
  private:
   static constexpr std::int64_t kFew = 1 << 14;          // values of an interval that can be buffered
   static constexpr std::size_t kMostBuffered = 1 << 24;  // in all intervals, per pass
-  static constexpr std::size_t kMostCells = 1 << 19;     // per pass
+  static constexpr std::size_t kMostCells = 1 << 19;     // per pass; each thread has a copy
   static constexpr std::size_t kMostCellsOfOne = 1 << 16;
 
   // An interval of order words that contains requested ranks.
@@ -212,14 +217,14 @@ class RankSelection {
     const auto isLarge = [](const Interval& interval) { return interval.count > kFew; };
     const auto large = static_cast<std::size_t>(std::ranges::count_if(waiting, isLarge));
     const std::size_t cellsOfOne = std::bit_floor(
-        std::clamp<std::size_t>(kMostCells / std::max<std::size_t>(large, 1), 64, kMostCellsOfOne));
+        std::clamp<std::size_t>(mostCells / std::max<std::size_t>(large, 1), 64, kMostCellsOfOne));
     std::size_t cells = 0, values = 0;
     std::vector<Interval> later;
     open.clear();
     for (Interval& interval : waiting) {
       const bool isCounted = isLarge(interval);
       std::size_t& used = isCounted ? cells : values;
-      if (used >= (isCounted ? kMostCells : kMostBuffered)) {
+      if (used >= (isCounted ? mostCells : kMostBuffered)) {
         later.push_back(interval);
         continue;
       }
@@ -229,6 +234,7 @@ class RankSelection {
       open.push_back(interval);
     }
     waiting = std::move(later);
+    RETURN_IF_FAILED(CheckForResults(ccx, static_cast<double>(cells * sizeof(Cell))));
     counted.assign(cells, {});
     firstOf.assign(found.stats.size() + 1, 0);
     for (const Interval& interval : open) ++firstOf[interval.series + 1];
@@ -350,6 +356,7 @@ class RankSelection {
   const PercentileRanks places;
   Percentiles& found;
   SeriesScan scan;
+  std::size_t mostCells = kMostCells;
   std::vector<double> ends;  // the two adjacent values of each quantile, by series
 
   std::vector<Interval> waiting;

@@ -8,6 +8,7 @@
 #include "groups/rows_per_group.h"
 #include "groups/scan_groups.h"
 #include "request/tables.h"
+#include "tables/memory_left.h"
 
 namespace zolt {
 namespace {
@@ -143,6 +144,16 @@ class SeriesPerGroup {
 // For a process that keeps all values in memory.
 constexpr std::int64_t kMostSorted = 1 << 24;  // values
 
+// The memory that a process has for sorting this many. They are copied up to three times, and what growing
+// lists have just freed still counts for a moment.
+enum Room : std::int64_t { kEnough, kLittle, kNone };
+Room RoomFor(RequestContext& ccx, std::int64_t values) {
+  constexpr double kEach = 64, kSmall = 16 << 20;  // bytes
+  if (values > kMostSorted) return kNone;
+  const double bytes = kEach * static_cast<double>(values);
+  return bytes < kSmall || bytes < MemoryLeft(TablesOf(ccx).Limit()) ? kEnough : kLittle;
+}
+
 // Sends all values to the owners of their groups. Sets `areFew` to false if one of them would get too many.
 Status SendToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerGroup>& groups, bool& areFew) {
   Communicator& grid = ccx.Grid();
@@ -226,19 +237,23 @@ Status CopyInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerG
 Status SortGroups(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy,
                   std::span<const ValueLocation> columns, const RequestedQuantiles& cuts,
                   ResultPlace recipients, Percentiles& found, bool& areFound) {
-  const std::int64_t rows = ccx.Grid().Maximum(visible.file ? visible.file->LocalRows() : 0);
-  const bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(columns), 1);
+  const std::int64_t rows = visible.file ? visible.file->LocalRows() : 0;
+  const std::int64_t room =
+      ccx.Grid().Maximum(RoomFor(ccx, rows * std::max<std::int64_t>(std::ssize(columns), 1)));
+  const bool areFew = room != kNone;
   // Groups with few rows each are sorted however many there are: a search would need more memory than their
   // values.
   const SeriesPerGroup fresh(columns, cuts, areFew);
   Groups<SeriesPerGroup> series;
   groupBy.sorted = Sorted::No;
   GroupForecast forecast;
-  if (std::exchange(groupBy.maySort, false))
-    RETURN_IF_FAILED(PredictSorting(ccx, visible, groupBy, fresh, forecast));
-  RETURN_IF_FAILED(SortIfMany(ccx, visible, groupBy, forecast, fresh, series));
+  const bool maySort = std::exchange(groupBy.maySort, false);
+  if (maySort || room == kLittle) RETURN_IF_FAILED(PredictSorting(ccx, visible, groupBy, fresh, forecast));
+  if (maySort) RETURN_IF_FAILED(SortIfMany(ccx, visible, groupBy, forecast, fresh, series));
   areFound = groupBy.sorted != Sorted::No;
-  if (!areFound && areFew)
+  // For few groups, a search needs hardly any memory.
+  const bool mustSearch = room == kLittle && forecast.areFew;
+  if (!areFound && areFew && !mustSearch)
     RETURN_IF_FAILED(FindByHashing(ccx, visible, groupBy, columns, fresh, series, areFound));
   if (!areFound) return {};
 

@@ -10,6 +10,7 @@
 #include "client/tables.h"
 #include "client/trees.h"
 #include "request/action_codes.h"
+#include "runtime/process/memory_cache.h"
 #include "tests/failure.h"
 #include "tests/server/grid_fixture.h"
 #include "tests/server/server_fixture.h"
@@ -68,6 +69,30 @@ TEST_F(AvailableMemoryTest, IsCheckedForBoxPlotsOfManyGroups) {
     EXPECT_EQ(StatusOfRequest(ask), ZOLT_E_MEMORY_LIMIT);
     memory.Report(1'000, 1'000);
     EXPECT_EQ(ask().at(0).record.highWhisker, 4);
+  }).join();
+}
+
+// There would be no room for a copy of all values.
+TEST_F(AvailableMemoryTest, SufficesForBoxPlotsOfLargeGroups) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start({.threads = 4});
+    std::vector<double> groups, values;
+    for (int i = 0; i < 600'000; ++i) groups.push_back(i % 3), values.push_back(i % 1001);
+    values[0] = 1e300;
+    Upload(address, "T", TestRows({{U"g", groups}, {U"x", values}}));
+    const std::vector<Text> columns{U"x"};
+    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
+    std::this_thread::sleep_for(kUntilGrantsExpire);
+    ReleaseCachedMemory();
+    memory.Report(1'000, 37);
+    const auto found = AskBoxPlot(address, {.table = "T", .by = {{U"g"}}}, columns);
+    ASSERT_EQ(found.size(), 3);
+    for (const auto& each : found) {
+      EXPECT_EQ(each.record.quartiles[1], 500);
+      EXPECT_EQ(each.record.highWhisker, 1000);
+    }
   }).join();
 }
 
