@@ -47,6 +47,13 @@ bool IsOpenToAll(const RequestContext& ccx, TableUse use) {
   return ccx.action->isPlain && !wantsMore;
 }
 
+// Whether the result reveals something about the rows: by the number of rows that a clause selects, or by
+// what a program reports.
+bool RevealsRows(const RequestContext& ccx) {
+  const bool choosesRows = !ccx.visible.where.empty() || ccx.header.flags2 & flag2::partitionKey;
+  return choosesRows || ccx.body.columns || ccx.action->countsRows;
+}
+
 const ProtectionEntry& RightFor(RequestContext& ccx, TableUse use) {
   static const ProtectionEntry open;
   // Requests between the servers of a grid require the keys of these servers, regardless of the table.
@@ -64,9 +71,9 @@ const ProtectionEntry& RightFor(RequestContext& ccx, TableUse use) {
     case TableUse::Upload: return open;
     case TableUse::Read: return RightTo(table, 0);
     case TableUse::Modify:
-    case TableUse::Manage:
+    case TableUse::Manage: return RightTo(table, 1);
     case TableUse::Change:
-    case TableUse::Publish: return RightTo(table, 1);
+    case TableUse::Publish: return RevealsRows(ccx) ? RightToReadAndChange(ccx, table) : RightTo(table, 1);
     case TableUse::Test: return RightTo(table, asked == 1 ? 0 : asked == 2 ? 2 : 1);
     case TableUse::Administer: return ccx.instance.protection[InstanceState::kAdministration];
   }
@@ -101,22 +108,12 @@ Status CheckIsOpen(RequestContext& ccx, const SharedTable& proved, TableUse use)
   return CheckProvedKey(ccx, RightFor(ccx, use), table.wideName);
 }
 
-// Whether the result reveals something about the rows: by the number of rows that a clause selects, or by
-// what a program reports.
-bool RevealsRows(const RequestContext& ccx) {
-  const bool choosesRows = !ccx.visible.where.empty() || ccx.header.flags2 & flag2::partitionKey;
-  return choosesRows || ccx.body.columns || ccx.action->countsRows;
-}
-
 // For a request that has exclusive access to its table. Collective.
 Status CheckChange(RequestContext& ccx, const SharedTable& proved, TableUse use) {
   return Agreed(ccx, [&]() -> Status {
     // The client may have given up while another request was changing the table.
     RETURN_IF_FAILED(CheckForInterrupt(ccx));
-    RETURN_IF_FAILED(CheckIsOpen(ccx, proved, use));
-    const bool isGranted = ccx.header.flags & flag::isSigned;
-    const bool mayRead = isGranted || !RevealsRows(ccx) || ChangersMayRead(ccx, *ccx.visible.table);
-    return mayRead ? Status() : ZOLT_E_NOT_AUTHORIZED;
+    return CheckIsOpen(ccx, proved, use);
   });
 }
 
@@ -261,9 +258,7 @@ Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof re
   const ServerTable& table = *visible.table;
   if (required == RequiredProof::OwnGrant) {
     if (NeedsGrants(ccx)) return ReadGrant(ccx, visible);
-    if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(table, 0));
-    RETURN_IF_FAILED(AskForKey(ccx, RightTo(table, 1)));
-    return ChangersMayRead(ccx, table) ? Status() : ZOLT_E_NOT_AUTHORIZED;
+    return AskForKey(ccx, DropsFurtherTables(ccx) ? RightToReadAndChange(ccx, table) : RightTo(table, 0));
   }
   if (!ccx.instance.TalksToClients()) return {};
   if (isSigned) {

@@ -3,6 +3,7 @@
 #include "host/api/files.h"
 #include "request/authentication.h"
 #include "request/key_folder.h"
+#include "request/table_keys.h"
 #include "request/tables.h"
 
 namespace zolt {
@@ -77,11 +78,17 @@ SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file) {
   return keys;
 }
 
+const ProtectionEntry& RightToReadAndChange(const RequestContext& ccx, const ServerTable& table) {
+  const ProtectionEntry &toRead = RightTo(table, 0), &toChange = RightTo(table, 1);
+  if (!table.keys || !ccx.instance.TalksToClients()) return toChange;
+  const Readers readers(ToSystemPath(toRead.name)), changers(ToSystemPath(toChange.name));
+  if (readers.IncludeGuests(changers)) return toChange;
+  return changers.IncludeGuests(readers) ? toRead : RightTo(table, 2);  // only the owner has the third key
+}
+
 bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
-  if (!table.keys || !ccx.instance.TalksToClients()) return true;
-  const Readers readers = UsersWithKey(KeysToRead(table));
-  const Readers changers(ToSystemPath(KeyTo(1, table.keys, table.sources).name));
-  return readers.IncludeGuests(changers) || readers.IncludeUser(ccx.client.User());
+  return &RightToReadAndChange(ccx, table) == &RightTo(table, 1) ||
+         UsersWithKey(KeysToRead(table)).IncludeUser(ccx.client.User());
 }
 
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,

@@ -42,8 +42,11 @@ SharedPublishedKeys StricterKeys(RequestContext& ccx, const SharedPublishedKeys&
 // Creates keys for the users who can read a file.
 SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file);
 
-// Whether a client that has proved the right to change a table may also read it. Key files may admit some
-// users only to change it.
+// The key that proves that a client may change a table and also read it. Key files may admit some users only
+// to change it.
+const ProtectionEntry& RightToReadAndChange(const RequestContext& ccx, const ServerTable& table);
+// Whether a client that has proved the right to change a table can probably read it, too. Other users of the
+// owner's tunnel seem to be the owner, so this doesn't suffice to show them rows.
 bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table);
 
 // Prevents that a table's owner loses access to it because data is added that the owner may not read.

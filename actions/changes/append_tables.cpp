@@ -315,7 +315,7 @@ class LeavingSources {
       const auto last = Find(visible);
       if (last == sources.end() || last->table == visible.table) continue;
       const ServerTable &checked = *visible.table, &now = *last->table;
-      if (RightTo(checked, 1).key != RightTo(now, 1).key || !ChangersMayRead(ccx, now)) {
+      if (RightToReadAndChange(ccx, checked).key != RightToReadAndChange(ccx, now).key) {
         return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {TextView(now.wideName)});
       }
       ccx.sources.push_back(KeysToRead(now));

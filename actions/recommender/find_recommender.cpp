@@ -147,6 +147,12 @@ Status RequestChangeKey(RequestContext& ccx, const RecommenderHandle& found) {
 
 bool IsOfChanger(RequestContext& ccx, const RecommenderHandle& found) {
   const auto check = [&] {
+    // The connection doesn't show who the client is: it may be a tunnel, which other users can use, too. But
+    // only our own client can be asked for a further key at any time.
+    if (IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned)) {
+      ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
+      return AskForKey(ccx, RightTo(*found.recommender, *found.known, kChangeKey));
+    }
     const SharedPublishedKeys& keys =
         KeysTo(kChangeKey, found.recommender->identity.keys, found.known->sources);
     return UsersWithKey(keys, kChangeKey).IncludeUser(ccx.client.User()) ? Status() : ZOLT_E_NOT_AUTHORIZED;

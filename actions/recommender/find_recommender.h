@@ -54,8 +54,7 @@ Status SendEmptyKeyRequest(RequestContext& ccx);
 // Requests the permission to change the recommender instead. If this is required, the caller reports
 // ZOLT_E_NOT_AUTHORIZED. Not collective.
 Status RequestChangeKey(RequestContext& ccx, const RecommenderHandle& found);
-// Whether the client belongs to a user who may change the recommender, for requests that don't prove this.
-// Collective.
+// Whether the client may change the recommender, for requests that don't require this. Collective.
 bool IsOfChanger(RequestContext& ccx, const RecommenderHandle& found);
 
 // Replies with the status and, on success, with tables. Collective.

@@ -144,6 +144,15 @@ class MachinesSlow : public testing::Test {
     (void)pclose(server);
     return output;
   }
+  // Starts a server that can save tables, or skips the test.
+  void StartForAllUsers() {
+    fs::create_directory(folder / "files");
+    Start(" --access 666 --files " + (folder / "files").string());
+    if (AskAs(kAnna, *alpha, "077", "help").hasSucceeded) return;
+    EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
+    (void)End();
+    GTEST_SKIP() << "Other users have no access to the programs of this build.";
+  }
   ProgramResult Ask(const Machine& from, const std::string& query) const {
     return RunCommand(from.Enter() + Quoted(programs / "zolt") + " --host alpha --port " +
                       std::to_string(port) + " " + query);
@@ -253,13 +262,8 @@ TEST_F(MachinesSlow, ServeClientsOfBothMachines) {
 
 // The user of a client on another machine is unknown. Only its keys tell which files it may replace.
 TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
-  fs::create_directory(folder / "files");
-  Start(" --access 666 --files " + (folder / "files").string());
-  if (!AskAs(kAnna, *alpha, "077", "help").hasSucceeded) {
-    EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
-    (void)End();
-    GTEST_SKIP() << "Other users have no access to the programs of this build.";
-  }
+  StartForAllUsers();
+  if (IsSkipped()) return;
   const std::string rows = (folder / "rows.csv").string();
   const auto save = [&](uid_t user, const Machine& from, const std::string& names) {
     const ProgramResult saved = AskAs(user, from, "002", "save " + names + " --on-server --replace");
@@ -302,13 +306,8 @@ TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
 
 // Others on the machine where she works can use her tunnel.
 TEST_F(MachinesSlow, ProtectFilesFromOtherUsersOfTunnels) {
-  fs::create_directory(folder / "files");
-  Start(" --access 666 --files " + (folder / "files").string());
-  if (!AskAs(kAnna, *alpha, "077", "help").hasSucceeded) {
-    EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
-    (void)End();
-    GTEST_SKIP() << "Other users have no access to the programs of this build.";
-  }
+  StartForAllUsers();
+  if (IsSkipped()) return;
   const std::string rows = (folder / "rows.csv").string();
   EXPECT_TRUE(Ask(*alpha, "load " + rows + " roots").hasSucceeded);
   EXPECT_TRUE(Ask(*alpha, "save roots --on-server").hasSucceeded);

@@ -28,6 +28,7 @@
 #include "tests/await.h"
 #include "tests/failure.h"
 #include "tests/other_user.h"
+#include "tests/relay.h"
 #include "tests/server/grid_fixture.h"
 #include "tests/test_rows.h"
 
@@ -169,27 +170,30 @@ TEST_P(SourceTables, ProtectRowsAppendedDuringARequest) {
 }
 
 // A client that may change a source table, but not read it, can read its rows neither from a temporary table,
-// which needs only its name, nor from the result of a change.
+// which needs only its name, nor from the result of a change. It may use the tunnel of the table's owner.
 TEST_P(SourceTables, AreUnreadableWithTheRightToChange) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   StartGrid();
   Load("OPEN", kOpen);
-  Load("CHANGED", 0722);
-  const std::vector<std::string> sources = {"CHANGED"};
-  const auto takeRows = [&] {
-    const std::string made = AskDerive(address, {.rows = {"OPEN"}});
-    (void)AskAppendTables(address, {made}, sources, append::dropSources);
-  };
-  const auto update = [&] { (void)AskUpdate(address, {"CHANGED"}, U"x = x + 1; put x;"); };
-  const auto choose = [&] { (void)AskDeleteRows(address, {"CHANGED", U"x = 1"}); };
-  const auto remove = [&] { (void)AskDeleteRows(address, {"CHANGED"}); };
-  for (const std::function<void()>& change : {std::function<void()>(takeRows), {update}, {choose}}) {
-    EXPECT_EQ(AsOtherUser(change), ZOLT_E_NOT_AUTHORIZED);
+  const Relay tunnel(geteuid(), address), others = ForOtherClients(address);
+  for (const ServerAddress& server : {address, tunnel.address, others.address}) {
+    Load("CHANGED", 0722);
+    const std::vector<std::string> sources = {"CHANGED"};
+    const auto takeRows = [&] {
+      const std::string made = AskDerive(server, {.rows = {"OPEN"}});
+      (void)AskAppendTables(server, {made}, sources, append::dropSources);
+    };
+    const auto update = [&] { (void)AskUpdate(server, {"CHANGED"}, U"x = x + 1; put x;"); };
+    const auto choose = [&] { (void)AskDeleteRows(server, {"CHANGED", U"x = 1"}); };
+    const auto remove = [&] { (void)AskDeleteRows(server, {"CHANGED"}); };
+    for (const std::function<void()>& change : {std::function<void()>(takeRows), {update}, {choose}}) {
+      EXPECT_EQ(AsOtherUser(change), ZOLT_E_NOT_AUTHORIZED);
+    }
+    EXPECT_EQ(AsOtherUser(remove), Status());
+    EXPECT_EQ(StatusOfRequest(update), Status());
+    EXPECT_EQ(StatusOfRequest(choose), Status());
+    EXPECT_EQ(StatusOfRequest(takeRows), Status());
   }
-  EXPECT_EQ(AsOtherUser(remove), Status());
-  EXPECT_EQ(StatusOfRequest(update), Status());
-  EXPECT_EQ(StatusOfRequest(choose), Status());
-  EXPECT_EQ(StatusOfRequest(takeRows), Status());
 }
 
 // Renaming a table gives it new keys, which the client that renames it knows. So the right to change a table

@@ -108,9 +108,10 @@ TEST_P(UsersTest, MethodsOfOtherUsersMustBeNamed) {
         [&] { (void)BuildMethod(address, "R", UsualRecommendParms(kind), where, options); });
   };
   const std::string before = recommend();
+  const Relay tunnel(geteuid(), address);  // of the owner, but others can use it, too
   StartAsUser(kOtherUser, [&] {
-    EXPECT_TRUE(build(MethodKind::SlopeOne, U"rating = 1").Ok());
-    (void)AskRecommendations(address, "R", UsualRecommendParms(MethodKind::Svd),
+    (void)BuildMethod(tunnel.address, "R", UsualRecommendParms(MethodKind::SlopeOne), U"rating = 1");
+    (void)AskRecommendations(tunnel.address, "R", UsualRecommendParms(MethodKind::Svd),
                              {.users = {"a"}});  // builds it
   }).join();
   EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 2u);
