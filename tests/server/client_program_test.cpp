@@ -1450,6 +1450,14 @@ TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
   Run("zolt recommender drop r");
 }
 
+TEST_F(ClientProgram, RefusesUsersOfAnotherTypeThanInTheRatings) {
+  Run("printf 'user,item,rating\na,x,5\n' > " + file + "; zolt load " + file + " t");
+  Run("printf 'user\n1\n' > " + file + "; zolt load " + file + " users");
+  EXPECT_EQ(Run("zolt recommender create r t; zolt recommender add r users --of users").text,
+            "Column \"user\" has the wrong type, number instead of text or text instead of number.\n");
+  Run("zolt recommender drop r; zolt drop users");
+}
+
 TEST_F(ClientProgram, AcceptsListsWithCommasOrBlanks) {
   Run("printf 'a,b,\"c, d\"\\n1,2,3\\n' > " + file + "; zolt load " + file + " t");
   for (const char* const columns : {"b a", "b,a"}) {
