@@ -370,6 +370,12 @@ TEST_F(ClientProgram, ExplainsUnusualLastValues) {
     EXPECT_THAT(last, testing::ContainsRegex("(\n|,)" + next + ",[^\n]*\n$")) << options;
     EXPECT_THAT(last, testing::Not(testing::HasSubstr("unusual"))) << options;
   }
+  // A month is over if another shop has later rows.
+  const std::string ofOne = Run("zolt update t 'n = 100; day = day + 31' --where 'n = 5'; "
+                                "zolt forecast t n --time day:month --by shop 2>&1 > /dev/null")
+                                .text;
+  EXPECT_THAT(ofOne, testing::HasSubstr("The last value is unusual in 1 group and"));
+  EXPECT_THAT(ofOne, testing::Not(testing::HasSubstr("--where")));
 }
 
 TEST_F(ClientProgram, ForecastsCountsOfDates) {
