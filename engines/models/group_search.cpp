@@ -104,6 +104,11 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
     FindStart();
     StartFromMean();
   }
+  if (EndedEarly()) {
+    isContinued = true;
+    std::vector<double> parameters = search->Best();
+    search.emplace(std::move(parameters), startLimits, shape);
+  }
   if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
   if (likelihood.family.kind == Family::kBetaBinomial) TryLargestScale();
 }
@@ -175,7 +180,7 @@ void GroupSearch::StoreResult() {
 }
 
 void GroupSearch::FindStart() {
-  isFromMean = false;
+  isFromMean = isContinued = false;
   isReweighting = likelihood.startsRobustly && likelihood.family.kind == Family::kT;
   beforeLargestScale.reset();
   if (preciseStart) basis.emplace(*preciseStart, RangesOf(model));
@@ -231,6 +236,12 @@ bool GroupSearch::IsLost() const {
   if (!mayBe || isFromMean || !design.hasIntercept || search->IsRunning()) return false;
   constexpr double kHuge = 14;  // the variance is a trillion times the mean
   return search->HowItEnded() == NewtonSearch::kTooManySteps || search->Best().back() > kHuge;
+}
+
+// If the dispersion of large counts is far from its start, the search seems to diverge.
+bool GroupSearch::EndedEarly() const {
+  const bool mayBe = likelihood.startsRobustly && likelihood.family.kind == Family::kNegativeBinomial;
+  return mayBe && !isContinued && search->HowItEnded() == NewtonSearch::kNoBottom && !IsSeparated();
 }
 
 // Starts with an intercept only, so that all rows have a valid mean.

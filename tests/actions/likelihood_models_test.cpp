@@ -400,11 +400,12 @@ TEST_P(LikelihoodModelsTest, ConvergesDespiteAnOutlier) {
 }
 
 // Target values with one or many typing errors, and counts that vary thousands of times as much as under a
-// Poisson distribution, because of their means or many zeros. The expected values are from SciPy.
+// Poisson distribution, because of their means or many zeros. The expected values are from SciPy,
+// and those of the views from Newton's method with 50 digits.
 TEST_P(LikelihoodModelsTest, FindsTheMaximumForSkewedResponses) {
   constexpr int kGroups = 80;
-  std::vector<Column> columns{{U"copy", {}},  {U"x", {}},     {U"y", {}},
-                              {U"wrong", {}}, {U"count", {}}, {U"zeros", {}}};
+  std::vector<Column> columns{{U"copy", {}},  {U"x", {}},     {U"y", {}},    {U"wrong", {}},
+                              {U"count", {}}, {U"zeros", {}}, {U"views", {}}};
   for (int i = 0; i < 60 * kGroups; ++i) {
     const int k = i / kGroups;
     const double x = k * 37 % 23 / 4.0, u = (k * 29 % 13 + 0.5) / 6.5;
@@ -415,7 +416,8 @@ TEST_P(LikelihoodModelsTest, FindsTheMaximumForSkewedResponses) {
                           k == 20 ? 1000 * y : y,
                           k % 5 == 0 ? 1e6 * y : y,
                           std::floor(2000 * std::exp(0.2 * x) * u * u),
-                          std::floor(1000 * above * above)};
+                          std::floor(1000 * above * above),
+                          std::floor(1e5 * std::exp(0.2 * x) * u)};
     for (std::size_t column = 0; column < columns.size(); ++column) {
       columns[column].values.push_back(row[column]);
     }
@@ -431,7 +433,9 @@ TEST_P(LikelihoodModelsTest, FindsTheMaximumForSkewedResponses) {
       {Family::kGeneralizedPoisson, U"count", 8.52231214885512, -0.035623265046513, 5.45128176418118,
        1188.22294679399},
       {Family::kGeneralizedPoisson, U"zeros", 6.03141489260529, -0.137808144231099, 5.53735415105438,
-       663.130771813943}};
+       663.130771813943},
+      {Family::kNegativeBinomial, U"views", 11.6521296430322, 0.144485275566893, 0.518796590859204,
+       1552.78159641033}};
   Selection one{.table = "M", .where = U"copy = 0"}, many{.table = "M"};
   many.by.columns = {U"copy"};
   for (const auto& its : kExpected) {
