@@ -100,6 +100,7 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   const double value = factor * (sums.value + model.likelihood.totals.constant);
   search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
   if (isReweighting) EndReweighting();
+  if (HasNoMaximum()) search->Stop(NewtonSearch::kNoBottom);
   if (IsLost()) {
     FindStart();
     StartFromMean();
@@ -236,6 +237,13 @@ bool GroupSearch::IsLost() const {
   if (!mayBe || isFromMean || !design.hasIntercept || search->IsRunning()) return false;
   constexpr double kHuge = 14;  // the variance is a trillion times the mean
   return search->HowItEnded() == NewtonSearch::kTooManySteps || search->Best().back() > kHuge;
+}
+
+// If most responses are exactly the predicted ones, the likelihood of the t distribution grows without limit
+// as the scale tends to 0.
+bool GroupSearch::HasNoMaximum() const {
+  const bool mayBe = likelihood.startsRobustly && likelihood.family.kind == Family::kT;
+  return mayBe && search->HasConverged() && search->Best().back() < 2 * startLimits.lower.back();
 }
 
 // If the dispersion of large counts is far from its start, the search seems to diverge.

@@ -56,6 +56,7 @@ class GroupSearch {
   bool IsSeparated() const;
   void FindStart();
   bool IsLost() const;
+  bool HasNoMaximum() const;
   bool EndedEarly() const;
   void StartFromMean();
   void EndReweighting();

@@ -355,7 +355,8 @@ TEST_P(LikelihoodModelsTest, ReportsConvergence) {
   AddTable("M", {{U"x", x},
                  {U"parted", {0, 0, 0, 0, 1, 1, 1, 1}},
                  {U"same", {1, 1, 1, 1, 1, 1, 1, 1}},
-                 {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}}});
+                 {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}},
+                 {U"odd", {3, 3, 3, 3, 3, 3, 9, 3}}});
   ModelRequest query{.response = U"mixed", .effects = {{U"x"}}};
   query.parameters.distribution = Family::kBinary;
   EXPECT_EQ(StatusOf(Fit(query)), 0);
@@ -373,6 +374,11 @@ TEST_P(LikelihoodModelsTest, ReportsConvergence) {
     EXPECT_NE(StatusOf(Fit(query)), 0);
   }
   EXPECT_EQ(StatusOf(Fit(query, {.table = "M", .where = U"x > 8"})), 0);  // no iterative search was needed
+  query.response = U"odd";
+  query.parameters.distribution = Family::kT;
+  const ModelResult constant = Fit(query);
+  EXPECT_NE(StatusOf(constant), 0);  // the likelihood has no maximum
+  EXPECT_NEAR(Cell(constant, U"ParameterEstimates", "Intercept", U"Estimate"), 3, 1e-6);
 }
 
 // An outlier that the model predicts with certainty must not stop the search for the other rows.
