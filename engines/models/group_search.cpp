@@ -246,9 +246,11 @@ bool GroupSearch::HasNoMaximum() const {
   return mayBe && search->HasConverged() && search->Best().back() < 2 * startLimits.lower.back();
 }
 
-// If the dispersion of large counts is far from its start, the search seems to diverge.
+// The search seems to diverge if the scale is far from its start: the dispersion of large counts, or the
+// precision of events that vary hardly more than under a binomial distribution.
 bool GroupSearch::EndedEarly() const {
-  const bool mayBe = likelihood.startsRobustly && likelihood.family.kind == Family::kNegativeBinomial;
+  const bool mayBe = likelihood.startsRobustly && (likelihood.family.kind == Family::kNegativeBinomial ||
+                                                   likelihood.family.kind == Family::kBetaBinomial);
   return mayBe && !isContinued && search->HowItEnded() == NewtonSearch::kNoBottom && !IsSeparated();
 }
 

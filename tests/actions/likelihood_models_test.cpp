@@ -480,6 +480,22 @@ TEST_P(LikelihoodModelsTest, FindsPossibleParametersForManyRows) {
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), -0.0644296857355, 1e-8);
 }
 
+// The expected values are from Newton's method with 40 digits.
+TEST_P(LikelihoodModelsTest, FitsHardlyOverdispersedEvents) {
+  std::vector<double> x;
+  for (int i = 0; i < 20; ++i) x.push_back(i % 4);
+  AddTable("M", {{U"x", x},
+                 {U"hits", {5, 13, 21, 18, 12, 20, 21, 24, 10, 9, 17, 21, 8, 16, 22, 22, 9, 15, 21, 27}},
+                 {U"tries", std::vector<double>(20, 40)}});
+  ModelRequest query{.response = U"hits", .effects = {{U"x"}}, .trials = U"tries"};
+  query.parameters.distribution = Family::kBetaBinomial;
+  query.parameters.linkFunction = Link::kLogit;
+  const ModelResult found = Fit(query);
+  EXPECT_EQ(StatusOf(found), 0);
+  EXPECT_NEAR(Cell(found, U"ParameterEstimates", "x", U"Estimate"), 0.5010124, 1e-5);
+  EXPECT_NEAR(Cell(found, U"FitStatistics", "-2 log-likelihood", U"Value"), 100.7767825, 1e-5);
+}
+
 // Underdispersed events are fitted as binomial.
 TEST_P(LikelihoodModelsTest, FitsUnderdispersedEvents) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
