@@ -33,7 +33,10 @@ Information Describe(const RequestContext& ccx, const ForecastQuery& query, cons
   if (query.Has(query.kCovariates))
     information.numbers.push_back(static_cast<double>(query.Covariates().size()));
   information.numbers.push_back(0);  // always success, because failed forecasts have no table
-  if (IsOurClient(ccx)) information.numbers.push_back(series.unusualTime);
+  if (IsOurClient(ccx)) {
+    information.numbers.push_back(series.unusualTime);
+    information.numbers.push_back(calendar.BeginOf(calendar.TimeAt(calendar.LastPlace())));
+  }
   return information;
 }
 
@@ -41,7 +44,7 @@ std::vector<TextView> NumbersOf(const RequestContext& ccx, const ForecastQuery& 
   std::vector<TextView> names{U"Seasonality", U"NStamps", U"NMissT", U"NPeriods", U"NFit", U"NFor"};
   if (query.Has(query.kCovariates)) names.push_back(U"NIndep");
   names.push_back(U"RunCode");
-  if (IsOurClient(ccx)) names.push_back(U"UnusualTime");
+  if (IsOurClient(ccx)) names.insert(names.end(), {U"UnusualTime", U"LastTime"});
   return names;
 }
 

@@ -100,9 +100,15 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   const double value = factor * (sums.value + model.likelihood.totals.constant);
   search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
   if (isReweighting) EndReweighting();
+  if (HasNoMaximum()) search->Stop(NewtonSearch::kNoBottom);
   if (IsLost()) {
     FindStart();
     StartFromMean();
+  }
+  if (EndedEarly()) {
+    isContinued = true;
+    std::vector<double> parameters = search->Best();
+    search.emplace(std::move(parameters), startLimits, shape);
   }
   if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
   if (likelihood.family.kind == Family::kBetaBinomial) TryLargestScale();
@@ -175,7 +181,7 @@ void GroupSearch::StoreResult() {
 }
 
 void GroupSearch::FindStart() {
-  isFromMean = false;
+  isFromMean = isContinued = false;
   isReweighting = likelihood.startsRobustly && likelihood.family.kind == Family::kT;
   beforeLargestScale.reset();
   if (preciseStart) basis.emplace(*preciseStart, RangesOf(model));
@@ -231,6 +237,21 @@ bool GroupSearch::IsLost() const {
   if (!mayBe || isFromMean || !design.hasIntercept || search->IsRunning()) return false;
   constexpr double kHuge = 14;  // the variance is a trillion times the mean
   return search->HowItEnded() == NewtonSearch::kTooManySteps || search->Best().back() > kHuge;
+}
+
+// If most responses are exactly the predicted ones, the likelihood of the t distribution grows without limit
+// as the scale tends to 0.
+bool GroupSearch::HasNoMaximum() const {
+  const bool mayBe = likelihood.startsRobustly && likelihood.family.kind == Family::kT;
+  return mayBe && search->HasConverged() && search->Best().back() < 2 * startLimits.lower.back();
+}
+
+// The search seems to diverge if the scale is far from its start: the dispersion of large counts, or the
+// precision of events that vary hardly more than under a binomial distribution.
+bool GroupSearch::EndedEarly() const {
+  const bool mayBe = likelihood.startsRobustly && (likelihood.family.kind == Family::kNegativeBinomial ||
+                                                   likelihood.family.kind == Family::kBetaBinomial);
+  return mayBe && !isContinued && search->HowItEnded() == NewtonSearch::kNoBottom && !IsSeparated();
 }
 
 // Starts with an intercept only, so that all rows have a valid mean.

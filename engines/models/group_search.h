@@ -56,6 +56,8 @@ class GroupSearch {
   bool IsSeparated() const;
   void FindStart();
   bool IsLost() const;
+  bool HasNoMaximum() const;
+  bool EndedEarly() const;
   void StartFromMean();
   void EndReweighting();
   void TryLargestScale();
@@ -89,6 +91,7 @@ class GroupSearch {
   std::optional<NewtonSearch> search;
   NewtonSearch::Limits startLimits;
   bool isFromMean = false;
+  bool isContinued = false;                        // from the best point of another search
   bool isReweighting = false;                      // takes steps of reweighted least squares
   std::optional<NewtonSearch> beforeLargestScale;  // set once the largest scale has been tried
 };

@@ -225,7 +225,7 @@ class TransformFit {
         } else {
           step.a = column.location, step.b = column.scale;
         }
-        if (plan.acceptsTiny && !HasUnit(step, stats)) step.b = kMissing;
+        if (plan.acceptsTiny && !HasUnit(step)) step.b = kMissing;
       } else if (!t.arguments.empty()) {
         step.a = t.arguments[0];
       }
@@ -236,10 +236,10 @@ class TransformFit {
   }
 
   // Returns false if all values are equal except for rounding errors.
-  static bool HasUnit(const ValueStep& step, const SummaryStats& stats) {
+  static bool HasUnit(const ValueStep& step) {
     if (step.kind == ValueStep::Range) return ValueBins::AreApart(step.a, step.b);
-    const double most = std::max(std::abs(stats.min), std::abs(stats.max));
-    return ValueBins::AreApart(most, most + step.b);
+    const double size = std::abs(step.a);
+    return ValueBins::AreApart(size, size + step.b);
   }
 
   // Series without steps have the statistics of their columns already.

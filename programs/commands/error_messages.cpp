@@ -293,6 +293,8 @@ std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& col
     return "Unknown statistic, time step or format \"" + WithoutControls(name.substr(colon + 1)) + "\" in " +
            WithoutControls(name) + ". 'zolt help clauses' explains them.";
   }
+  // Recommenders need names of the same type in all tables.
+  if (FindColumn(columns, Decode(name))) return Encode(RenderMessage(ZOLT_E_VAR_TYPE, {name}));
   std::vector<Text> names;
   for (const ColumnInfo& column : columns) names.emplace_back(FieldText(column.record.name));
   return "There is no column " + WithoutControls(name) + (table.empty() ? "" : " in " + table) + "." +

@@ -195,8 +195,11 @@ std::string LiteralOf(double time, DateKind kind) {
   return '\'' + std::string(&date[0], end) + '\'';
 }
 
-// Explains how to leave out a period that isn't over yet, given its beginning.
-void ExplainUnfinishedPeriod(const ForecastArguments& arguments, const DateColumns& dates, double begin) {
+// Explains how to leave out a period with unusual values if it may not be over yet: if it is the last one of
+// all rows. Both are given by their beginnings.
+void ExplainUnfinishedPeriod(const ForecastArguments& arguments, const DateColumns& dates, double begin,
+                             double last) {
+  if (begin != last) return;
   const Text column = Decode(arguments.time);
   std::string where = Encode(GenerateNLiteral(column)) + " < " + LiteralOf(begin, dates.KindOf(column));
   if (!arguments.condition.empty()) where = '(' + arguments.condition + ") and " + where;
@@ -209,7 +212,7 @@ void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns&
                           std::span<const QJTable> information, std::span<const QJTable> forecasts) {
   double last = kMissing;
   for (std::size_t i = 0; i < std::min(information.size(), forecasts.size()); ++i) {
-    const double begin = ColumnNamed(information[i], U"UnusualTime", CellType::Numeric).Numbers()[0];
+    const double begin = NumbersNamed(information[i], U"UnusualTime")[0];
     const std::size_t known = KnownRows(forecasts[i]);
     if (IsMissing(begin) || known == 0) continue;
     const ColumnStatistic& column = arguments.measured.at(i);
@@ -218,19 +221,21 @@ void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns&
               PeriodText(arguments, dates, begin) + ", is unusual and hardly affects the forecast.");
     last = std::fmax(last, begin);
   }
-  if (!IsMissing(last)) ExplainUnfinishedPeriod(arguments, dates, last);
+  if (IsMissing(last)) return;
+  ExplainUnfinishedPeriod(arguments, dates, last, NumbersNamed(information.front(), U"LastTime")[0]);
 }
 
 void ExplainUnusualGroups(const ServerAddress& server, const ForecastArguments& arguments,
                           const std::string& information) {
   std::vector<std::string> keys;
   for (const std::string& each : arguments.by) keys.push_back(GroupColumn(each).name);
-  const Text time[] = {U"_UnusualTime_"};
-  double last = kMissing;
+  const Text times[] = {U"_UnusualTime_", U"_LastTime_"};
+  double unusual = kMissing, last = kMissing;
   std::int64_t groups = 0;
-  AskGroupSummary(server, TableRows{information, "not missing(_UnusualTime_)"}.Selected(keys), time,
+  AskGroupSummary(server, TableRows{information, "not missing(_UnusualTime_)"}.Selected(keys), times,
                   [&](const GroupStatistics& group) {
-                    last = std::fmax(last, group.columns.at(0).max);
+                    unusual = std::fmax(unusual, group.columns.at(0).max);
+                    last = group.columns.at(1).max;
                     ++groups;
                   });
   if (groups == 0) return;
@@ -238,7 +243,7 @@ void ExplainUnusualGroups(const ServerAddress& server, const ForecastArguments& 
   dates.Use(Decode(arguments.time), arguments.format);
   PrintInfo("The last value is unusual in " + CountText(groups, "group") +
             " and hardly affects the forecast there.");
-  ExplainUnfinishedPeriod(arguments, dates, last);
+  ExplainUnfinishedPeriod(arguments, dates, unusual, last);
 }
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {

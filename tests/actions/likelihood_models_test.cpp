@@ -355,7 +355,8 @@ TEST_P(LikelihoodModelsTest, ReportsConvergence) {
   AddTable("M", {{U"x", x},
                  {U"parted", {0, 0, 0, 0, 1, 1, 1, 1}},
                  {U"same", {1, 1, 1, 1, 1, 1, 1, 1}},
-                 {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}}});
+                 {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}},
+                 {U"odd", {3, 3, 3, 3, 3, 3, 9, 3}}});
   ModelRequest query{.response = U"mixed", .effects = {{U"x"}}};
   query.parameters.distribution = Family::kBinary;
   EXPECT_EQ(StatusOf(Fit(query)), 0);
@@ -373,6 +374,11 @@ TEST_P(LikelihoodModelsTest, ReportsConvergence) {
     EXPECT_NE(StatusOf(Fit(query)), 0);
   }
   EXPECT_EQ(StatusOf(Fit(query, {.table = "M", .where = U"x > 8"})), 0);  // no iterative search was needed
+  query.response = U"odd";
+  query.parameters.distribution = Family::kT;
+  const ModelResult constant = Fit(query);
+  EXPECT_NE(StatusOf(constant), 0);  // the likelihood has no maximum
+  EXPECT_NEAR(Cell(constant, U"ParameterEstimates", "Intercept", U"Estimate"), 3, 1e-6);
 }
 
 // An outlier that the model predicts with certainty must not stop the search for the other rows.
@@ -400,11 +406,12 @@ TEST_P(LikelihoodModelsTest, ConvergesDespiteAnOutlier) {
 }
 
 // Target values with one or many typing errors, and counts that vary thousands of times as much as under a
-// Poisson distribution, because of their means or many zeros. The expected values are from SciPy.
+// Poisson distribution, because of their means or many zeros. The expected values are from SciPy,
+// and those of the views from Newton's method with 50 digits.
 TEST_P(LikelihoodModelsTest, FindsTheMaximumForSkewedResponses) {
   constexpr int kGroups = 80;
-  std::vector<Column> columns{{U"copy", {}},  {U"x", {}},     {U"y", {}},
-                              {U"wrong", {}}, {U"count", {}}, {U"zeros", {}}};
+  std::vector<Column> columns{{U"copy", {}},  {U"x", {}},     {U"y", {}},    {U"wrong", {}},
+                              {U"count", {}}, {U"zeros", {}}, {U"views", {}}};
   for (int i = 0; i < 60 * kGroups; ++i) {
     const int k = i / kGroups;
     const double x = k * 37 % 23 / 4.0, u = (k * 29 % 13 + 0.5) / 6.5;
@@ -415,7 +422,8 @@ TEST_P(LikelihoodModelsTest, FindsTheMaximumForSkewedResponses) {
                           k == 20 ? 1000 * y : y,
                           k % 5 == 0 ? 1e6 * y : y,
                           std::floor(2000 * std::exp(0.2 * x) * u * u),
-                          std::floor(1000 * above * above)};
+                          std::floor(1000 * above * above),
+                          std::floor(1e5 * std::exp(0.2 * x) * u)};
     for (std::size_t column = 0; column < columns.size(); ++column) {
       columns[column].values.push_back(row[column]);
     }
@@ -431,7 +439,9 @@ TEST_P(LikelihoodModelsTest, FindsTheMaximumForSkewedResponses) {
       {Family::kGeneralizedPoisson, U"count", 8.52231214885512, -0.035623265046513, 5.45128176418118,
        1188.22294679399},
       {Family::kGeneralizedPoisson, U"zeros", 6.03141489260529, -0.137808144231099, 5.53735415105438,
-       663.130771813943}};
+       663.130771813943},
+      {Family::kNegativeBinomial, U"views", 11.6521296430322, 0.144485275566893, 0.518796590859204,
+       1552.78159641033}};
   Selection one{.table = "M", .where = U"copy = 0"}, many{.table = "M"};
   many.by.columns = {U"copy"};
   for (const auto& its : kExpected) {
@@ -468,6 +478,22 @@ TEST_P(LikelihoodModelsTest, FindsPossibleParametersForManyRows) {
   EXPECT_EQ(StatusOf(answer), 0);
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "Intercept", U"Estimate"), 0.7680036229665, 1e-8);
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), -0.0644296857355, 1e-8);
+}
+
+// The expected values are from Newton's method with 40 digits.
+TEST_P(LikelihoodModelsTest, FitsHardlyOverdispersedEvents) {
+  std::vector<double> x;
+  for (int i = 0; i < 20; ++i) x.push_back(i % 4);
+  AddTable("M", {{U"x", x},
+                 {U"hits", {5, 13, 21, 18, 12, 20, 21, 24, 10, 9, 17, 21, 8, 16, 22, 22, 9, 15, 21, 27}},
+                 {U"tries", std::vector<double>(20, 40)}});
+  ModelRequest query{.response = U"hits", .effects = {{U"x"}}, .trials = U"tries"};
+  query.parameters.distribution = Family::kBetaBinomial;
+  query.parameters.linkFunction = Link::kLogit;
+  const ModelResult found = Fit(query);
+  EXPECT_EQ(StatusOf(found), 0);
+  EXPECT_NEAR(Cell(found, U"ParameterEstimates", "x", U"Estimate"), 0.5010124, 1e-5);
+  EXPECT_NEAR(Cell(found, U"FitStatistics", "-2 log-likelihood", U"Value"), 100.7767825, 1e-5);
 }
 
 // Underdispersed events are fitted as binomial.

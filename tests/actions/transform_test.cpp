@@ -385,7 +385,7 @@ TEST_P(TransformTest, DistinguishesValuesWithoutBin) {
 }
 
 TEST_P(TransformTest, UsesWeights) {
-  AddTable("T", {{U"row", {0, 1, 2, 3, 4}}, {U"x", {1, 2, 6, 1000, _}}, {U"w", {1, 2, 1, _, 3}}});
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4}}, {U"x", {1, 2, 6, 1e20, _}}, {U"w", {1, 2, 1, 0, 3}}});
   ColumnTransformation phases{U"a", {U"x"}};
   phases.options.imputeMethod = static_cast<int>(Imputation::Mean);
   phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
@@ -398,7 +398,7 @@ TEST_P(TransformTest, UsesWeights) {
   EXPECT_THAT(Numbers(summary, U"Mean"), ElementsAre(2.75));
   EXPECT_THAT(Numbers(summary, U"StdDev"), ElementsAre(Near(2.217356)));
   EXPECT_THAT(Column(reply.made, U"a_x"),
-              ElementsAreArray(AllNear({-0.789228, -0.338241, 1.465709, 449.747401, 0})));
+              ElementsAreArray(AllNear({-0.789228, -0.338241, 1.465709, 1e20 / 2.217356, 0})));
   const QJTable rows = AskRows(address, {.rows = {reply.made}});
   EXPECT_EQ(rows.Columns()[0].Name(), U"w");
   EXPECT_EQ(rows.Columns()[1].Name(), U"row");

@@ -370,6 +370,12 @@ TEST_F(ClientProgram, ExplainsUnusualLastValues) {
     EXPECT_THAT(last, testing::ContainsRegex("(\n|,)" + next + ",[^\n]*\n$")) << options;
     EXPECT_THAT(last, testing::Not(testing::HasSubstr("unusual"))) << options;
   }
+  // A month is over if another shop has later rows.
+  const std::string ofOne = Run("zolt update t 'n = 100; day = day + 31' --where 'n = 5'; "
+                                "zolt forecast t n --time day:month --by shop 2>&1 > /dev/null")
+                                .text;
+  EXPECT_THAT(ofOne, testing::HasSubstr("The last value is unusual in 1 group and"));
+  EXPECT_THAT(ofOne, testing::Not(testing::HasSubstr("--where")));
 }
 
 TEST_F(ClientProgram, ForecastsCountsOfDates) {
@@ -1448,6 +1454,14 @@ TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
   EXPECT_THAT(Run("zolt recommender for r a --method avg --where \"made > '2002-12-31'\"").text,
               testing::HasSubstr("can't contain dates"));
   Run("zolt recommender drop r");
+}
+
+TEST_F(ClientProgram, RefusesUsersOfAnotherTypeThanInTheRatings) {
+  Run("printf 'user,item,rating\na,x,5\n' > " + file + "; zolt load " + file + " t");
+  Run("printf 'user\n1\n' > " + file + "; zolt load " + file + " users");
+  EXPECT_EQ(Run("zolt recommender create r t; zolt recommender add r users --of users").text,
+            "Column \"user\" has the wrong type, number instead of text or text instead of number.\n");
+  Run("zolt recommender drop r; zolt drop users");
 }
 
 TEST_F(ClientProgram, AcceptsListsWithCommasOrBlanks) {
