@@ -1585,6 +1585,13 @@ TEST_F(ClientProgram, ChecksTheTextsOfTheRowsThatAConditionIsAbout) {
             "t: 1 row deleted.\nt: 3 rows, 2 columns.\n");
 }
 
+// Only some rows are marked, so the column is a condition.
+TEST_F(ClientProgram, AcceptsMarksAsConditions) {
+  Run("printf 'late,n\nTRUE,1\n,2\nTRUE,3\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt count t --where 'late and n > 1'; zolt count t --where 'not late'").text, "1\n1\n");
+  EXPECT_EQ(Run("zolt load " + file + " new --where 'late and n > 1'").text, "new: 1 row, 2 columns.\n");
+}
+
 // Programs contain formulas for computed columns, which the scored table may also have.
 TEST_F(ClientProgram, AppliesModelsOfComputedColumns) {
   Run("(echo x,y,z; for i in $(seq 30); do echo $i,$((i % 7)),$((i * i % 11)); done) > " + file +
