@@ -1337,6 +1337,9 @@ TEST_F(ClientProgram, GroupsByMonths) {
         << day;
     EXPECT_EQ(Run("zolt crosstab orders \"" + day + ":year\" n --csv | tail -1").text, "2016,0,0,1\n") << day;
     EXPECT_EQ(Run("zolt aggregate orders \"" + day + ":max\" --csv | tail -1").text, "2016-02-29\n") << day;
+    EXPECT_EQ(Run("zolt top orders n --rank \"" + day + ":max\" --csv | sed -n 2p").text, "1,3,2016-02-29\n")
+        << day;
+    EXPECT_EQ(Run("zolt join orders --with \"t:" + day + "=day\" --into both --replace").exitCode, 0) << day;
   }
   // The table's date format also applies to rows that are added later.
   EXPECT_EQ(Run("zolt append t " + file + "; zolt rows t day --csv --rows 5 | tail -1").text,
