@@ -74,15 +74,15 @@ class MisusedTextFinder {
     return ReplaceNode(flag, U'(' + Text(analysis.Spelling(flag)) + U" = " + InQuotes(values.yes) + U')');
   }
   void AddTruth(const Node& flag, const TextValues& values, const Correction& correction) {
-    mistakes.push_back(U'"' + Text(analysis.Spelling(flag)) + U"\" contains the texts " + values.yes +
-                       U" and " + values.no + U". Write: " +
+    const Text texts = values.areTrue ? U" " + values.yes : U"s " + values.yes + U" and " + values.no;
+    mistakes.push_back(U'"' + Text(analysis.Spelling(flag)) + U"\" contains the text" + texts + U". Write: " +
                        ApplyCorrections(text, flag.position, {correction}));
   }
 
   // not retired
   void CheckCondition(const Node& condition) {
     const TextValues values = ValuesOf(condition);
-    if (values.yes.empty()) return;
+    if (values.yes.empty() || values.areTrue) return;
     const Text test = Text(analysis.Spelling(condition)) + U" = " + InQuotes(values.yes);
     AddTruth(condition, values, ReplaceNode(condition, test));
   }

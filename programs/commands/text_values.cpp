@@ -15,7 +15,6 @@ namespace zolt {
 namespace {
 
 // True and false as R, Python and other programs write them, and the word for missing values in such columns.
-// A column that has only TRUE and blank texts works as a condition.
 constexpr std::pair<TextView, TextView> kTruths[] = {
     {U"TRUE", U"FALSE"}, {U"True", U"False"}, {U"true", U"false"}};
 constexpr TextView kMissingWord = U"NA";
@@ -45,8 +44,7 @@ TextValues ReadTexts(const std::string& path, TextView name) {
   for (const auto& [yes, no] : kTruths) {
     const auto isOne = [&](const Text& word) { return word == yes || word == no; };
     if (words.empty() || !std::ranges::all_of(words, isOne)) continue;
-    const bool areTrue = isOnlyWord && words.contains(Text(yes));
-    return areTrue ? TextValues{true} : TextValues{true, Text(yes), Text(no)};
+    return {true, Text(yes), Text(no), isOnlyWord && words.contains(Text(yes))};
   }
   return {true};
 }
@@ -68,9 +66,8 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
       const Text isOne = name + U" in ('" + Text(yes) + U"' '" + Text(no) + U"')";
       if (!hasRows(isOne)) continue;
       const auto isNot = [&](TextView word) { return U" and " + name + U" ~= '" + Text(word) + U'\''; };
-      const bool areTrue = !hasRows(hasValue + isNot(yes)),
-                 hasOthers = hasRows(hasValue + isNot(kMissingWord) + U" and not " + isOne);
-      return areTrue || hasOthers ? TextValues{true} : TextValues{true, Text(yes), Text(no)};
+      if (hasRows(hasValue + isNot(kMissingWord) + U" and not " + isOne)) return {true};
+      return {true, Text(yes), Text(no), !hasRows(hasValue + isNot(yes))};
     }
     return {true};
   };

@@ -1593,6 +1593,8 @@ TEST_F(ClientProgram, AcceptsMarksAsConditions) {
   Run("printf 'late,n\nTRUE,1\n,2\nTRUE,3\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt count t --where 'late and n > 1'; zolt count t --where 'not late'").text, "1\n1\n");
   EXPECT_EQ(Run("zolt load " + file + " new --where 'late and n > 1'").text, "new: 1 row, 2 columns.\n");
+  EXPECT_EQ(Run("zolt update t 'late = TRUE'").text,
+            "\"late\" contains the text TRUE. Write: late = 'TRUE'\n");
 }
 
 // Programs contain formulas for computed columns, which the scored table may also have.
