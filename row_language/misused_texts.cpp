@@ -26,10 +26,12 @@ class MisusedTextFinder {
       const bool changesColumn = statement.kind == Statement::Assign && analysis.ColumnOf(*statement.target);
       if (changesColumn) CheckComparison(*statement.target, *statement.value);
     }
-    // missing(code + 0) asks which texts aren't numbers, and updates with missing results fail.
+    // missing(code + 0) and code + 0 = . ask which texts aren't numbers, and updates with missing results
+    // fail.
     const bool mayBeMissing =
         source.purpose == Purpose::Update || std::ranges::any_of(nodes, [](const Node& node) {
-          return node.kind == Node::Operation && node.opcode == Opcode::IsMissingNumber;
+          return IsMissingLiteral(node) ||
+                 (node.kind == Node::Operation && node.opcode == Opcode::IsMissingNumber);
         });
     for (const Node& node : nodes) {
       if (node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not) {
@@ -50,6 +52,9 @@ class MisusedTextFinder {
   }
 
  private:
+  static bool IsMissingLiteral(const Node& node) {
+    return node.kind == Node::Number && IsMissing(node.number);
+  }
   static bool IsSum(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Add; }
   static Text InQuotes(TextView word) { return U'\'' + Text(word) + U'\''; }
   Correction ReplaceNode(const Node& node, const Text& instead) const {
@@ -69,23 +74,22 @@ class MisusedTextFinder {
     return ReplaceNode(flag, U'(' + Text(analysis.Spelling(flag)) + U" = " + InQuotes(values.yes) + U')');
   }
   void AddTruth(const Node& flag, const TextValues& values, const Correction& correction) {
-    mistakes.push_back(U'"' + Text(analysis.Spelling(flag)) + U"\" contains the texts " + values.yes +
-                       U" and " + values.no + U". Write: " +
+    const Text texts = values.areTrue ? U" " + values.yes : U"s " + values.yes + U" and " + values.no;
+    mistakes.push_back(U'"' + Text(analysis.Spelling(flag)) + U"\" contains the text" + texts + U". Write: " +
                        ApplyCorrections(text, flag.position, {correction}));
   }
 
   // not retired
   void CheckCondition(const Node& condition) {
     const TextValues values = ValuesOf(condition);
-    if (values.yes.empty()) return;
+    if (values.yes.empty() || values.areTrue) return;
     const Text test = Text(analysis.Spelling(condition)) + U" = " + InQuotes(values.yes);
     AddTruth(condition, values, ReplaceNode(condition, test));
   }
 
   // The truth value that is written as 1 or TRUE.
   static std::optional<bool> TruthOf(const Node& node) {
-    const bool isNumber = node.kind == Node::Number && !IsMissing(node.number);
-    if (isNumber) return node.number != 0;
+    if (node.kind == Node::Number && !IsMissing(node.number)) return node.number != 0;
     if (node.kind != Node::Variable || !node.symbol->IsUnknown()) return {};
     const TextView value = EquivalentName(node.symbol->name);
     return value == U"1" ? std::optional(true) : value == U"0" ? std::optional(false) : std::nullopt;
@@ -117,7 +121,7 @@ class MisusedTextFinder {
       if (!operand || !operand->isText || signature.operands[i] != OperandKind::Number) continue;
       const TextValues values = ValuesOf(*operand);
       if (!values.yes.empty()) {
-        AddTruth(*operand, values, AsNumber(*operand, values));
+        if (!IsTested(operation)) AddTruth(*operand, values, AsNumber(*operand, values));
       } else if (values.areWords && !mayBeMissing && KeepsMissing(operation.opcode)) {
         AddWords(operation, *operand);
       } else if (const Node* const date = DateIn(*operand); date && MeetsDates(operation)) {
@@ -127,6 +131,15 @@ class MisusedTextFinder {
                                             {ReplaceNode(*operand, Text(analysis.Spelling(*date)))}));
       }
     }
+  }
+
+  // Whether a condition asks if the result is missing.
+  bool IsTested(const Node& operation) const {
+    return std::ranges::any_of(analysis.Parsed().tree.nodes, [&](const Node& node) {
+      if (node.kind != Node::Operation || node.arguments[0] != &operation) return false;
+      return node.opcode == Opcode::IsMissingNumber ||
+             (IsComparison(node) && IsMissingLiteral(*node.arguments[1]));
+    });
   }
 
   // A date that a text variable contains in some rows. If it always contains the same, the date is known.

@@ -65,7 +65,7 @@ TextView WordAt(TextView text, std::size_t begin, std::size_t end) {
   const bool isQuoted = text[begin] == U'\'' || text[begin] == U'"';
   return text.substr(begin, (isQuoted ? end : text.find_first_not_of(U"0123456789-/", begin)) - begin);
 }
-TextView WithoutQuotes(TextView word) {
+TextView Unquoted(TextView word) {
   const bool isQuoted = word.front() == U'\'' || word.front() == U'"';
   return isQuoted ? word.substr(1, word.size() - 2) : word;
 }
@@ -165,7 +165,7 @@ bool DateColumns::HasDates(TextView clause) {
   }
   const auto isDate = [&](const DatePosition& place) {
     if (!place.inserted.empty()) return true;
-    const TextView date = WithoutQuotes(WordAt(clause, place.begin, place.end));
+    const TextView date = Unquoted(WordAt(clause, place.begin, place.end));
     // Texts such as 1-2-3 may be something else.
     constexpr std::size_t kYear = 4;
     return date.find_first_not_of(U"0123456789") == kYear && IsDate(date);
@@ -196,7 +196,7 @@ Text DateColumns::WithNumbers(const SourceText& written) {
       const bool isVariable = !place.literal.empty();
       if (!isVariable) end = place.begin + WordAt(text, place.begin, place.end).size();
       const TextView date =
-          WithoutQuotes(isVariable ? place.literal : text.substr(place.begin, end - place.begin));
+          Unquoted(isVariable ? place.literal : text.substr(place.begin, end - place.begin));
       if (!IsDate(date)) continue;
       instead = NumberOf(date, place);
     }

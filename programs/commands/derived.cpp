@@ -36,8 +36,8 @@ StarDimension ReadDimension(const std::string& text) {
   StarDimension dimension{.table = text.substr(0, colon), .factKey = {}};
   constexpr std::size_t kLongest = 16;  // prefix length that the server supports
   if (dimension.table.size() <= kLongest) dimension.prefix = dimension.table;
-  dimension.factKey = Decode(text.substr(colon + 1, equals - colon - 1));
-  if (equals != text.npos) dimension.key = Decode(text.substr(equals + 1));
+  dimension.factKey = Decode(WithoutQuotes(text.substr(colon + 1, equals - colon - 1)));
+  if (equals != text.npos) dimension.key = Decode(WithoutQuotes(text.substr(equals + 1)));
   return dimension;
 }
 

@@ -102,6 +102,7 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
                   "Rank by a statistic instead of the number of rows, such as price:mean. Statistics (sum by "
                   "default): " +
                       ColumnStatistic::Statistics())
+      ->transform(WithoutQuotes)
       ->type_name("COLUMN:STATISTIC");
   arguments->output.AddTo(command);
   command.add_flag("--smallest", arguments->areSmallest,

@@ -39,10 +39,12 @@ TextValues ReadTexts(const std::string& path, TextView name) {
     }
   }
   if (words.empty()) return {};
+  const bool isOnlyWord = words.size() == 1;
   words.erase(Text(kMissingWord));
   for (const auto& [yes, no] : kTruths) {
     const auto isOne = [&](const Text& word) { return word == yes || word == no; };
-    if (!words.empty() && std::ranges::all_of(words, isOne)) return {true, Text(yes), Text(no)};
+    if (words.empty() || !std::ranges::all_of(words, isOne)) continue;
+    return {true, Text(yes), Text(no), isOnlyWord && words.contains(Text(yes))};
   }
   return {true};
 }
@@ -63,9 +65,9 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
     for (const auto& [yes, no] : kTruths) {
       const Text isOne = name + U" in ('" + Text(yes) + U"' '" + Text(no) + U"')";
       if (!hasRows(isOne)) continue;
-      const bool hasOthers =
-          hasRows(hasValue + U" and " + name + U" ~= '" + Text(kMissingWord) + U"' and not " + isOne);
-      return hasOthers ? TextValues{true} : TextValues{true, Text(yes), Text(no)};
+      const auto isNot = [&](TextView word) { return U" and " + name + U" ~= '" + Text(word) + U'\''; };
+      if (hasRows(hasValue + isNot(kMissingWord) + U" and not " + isOne)) return {true};
+      return {true, Text(yes), Text(no), !hasRows(hasValue + isNot(yes))};
     }
     return {true};
   };

@@ -308,6 +308,10 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"if price > 3 then size = 1; else size = product", "Assign it to another variable."},
       {U"total = sum(price, product); most = max(price, product); ok = mean(price, product)", ""},
       {U"ok = missing(product + 0)", ""},
+      {U"ok = product + 0 = .", ""},
+      {U"half = product / 2; if half = . then half = 0", ""},
+      {U"ok = missing(region + 0) or region * 1 = .", ""},
+      {U"half = region / 2; if half = . then half = 0", "half = (region = 'True') / 2"},
       {U"do i = 1 to product; ok = i; end", ""},
       {U"if product then ok = 1; ok = not kind", ""},
   };

@@ -1343,6 +1343,9 @@ TEST_F(ClientProgram, GroupsByMonths) {
         << day;
     EXPECT_EQ(Run("zolt crosstab orders \"" + day + ":year\" n --csv | tail -1").text, "2016,0,0,1\n") << day;
     EXPECT_EQ(Run("zolt aggregate orders \"" + day + ":max\" --csv | tail -1").text, "2016-02-29\n") << day;
+    EXPECT_EQ(Run("zolt top orders n --rank \"" + day + ":max\" --csv | sed -n 2p").text, "1,3,2016-02-29\n")
+        << day;
+    EXPECT_EQ(Run("zolt join orders --with \"t:" + day + "=day\" --into both --replace").exitCode, 0) << day;
   }
   // The table's date format also applies to rows that are added later.
   EXPECT_EQ(Run("zolt append t " + file + "; zolt rows t day --csv --rows 5 | tail -1").text,
@@ -1597,6 +1600,15 @@ TEST_F(ClientProgram, ChecksTheTextsOfTheRowsThatAConditionIsAbout) {
   EXPECT_EQ(Run("zolt restore-rows t --where 'in + 0 = 12'").text, "t: 1 row restored.\n");
   EXPECT_EQ(Run("zolt delete-rows t --where \"or = 'new'\"; zolt append t --from some --where 'not or'").text,
             "t: 1 row deleted.\nt: 3 rows, 2 columns.\n");
+}
+
+// Only some rows are marked, so the column is a condition.
+TEST_F(ClientProgram, AcceptsMarksAsConditions) {
+  Run("printf 'late,n\nTRUE,1\n,2\nTRUE,3\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt count t --where 'late and n > 1'; zolt count t --where 'not late'").text, "1\n1\n");
+  EXPECT_EQ(Run("zolt load " + file + " new --where 'late and n > 1'").text, "new: 1 row, 2 columns.\n");
+  EXPECT_EQ(Run("zolt update t 'late = TRUE'").text,
+            "\"late\" contains the text TRUE. Write: late = 'TRUE'\n");
 }
 
 // Programs contain formulas for computed columns, which the scored table may also have.
