@@ -145,7 +145,7 @@ Status RequestChangeKey(RequestContext& ccx, const RecommenderHandle& found) {
   return status;
 }
 
-bool IsOfChanger(RequestContext& ccx, const RecommenderHandle& found) {
+Status AskIfChanger(RequestContext& ccx, const RecommenderHandle& found, bool& isOfChanger) {
   const auto check = [&] {
     // The connection doesn't show who the client is: it may be a tunnel, which other users can use, too. But
     // only our own client can be asked for a further key at any time.
@@ -157,7 +157,9 @@ bool IsOfChanger(RequestContext& ccx, const RecommenderHandle& found) {
         KeysTo(kChangeKey, found.recommender->identity.keys, found.known->sources);
     return UsersWithKey(keys, kChangeKey).IncludeUser(ccx.client.User()) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   };
-  return AtClient(ccx, check).Ok();
+  const Status status = AtClient(ccx, check);
+  isOfChanger = status.Ok();
+  return status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
 }
 
 Status SendTables(RequestContext& ccx, Status status, std::span<const QJTable> tables, bool rowsSeparately,

@@ -54,8 +54,9 @@ Status SendEmptyKeyRequest(RequestContext& ccx);
 // Requests the permission to change the recommender instead. If this is required, the caller reports
 // ZOLT_E_NOT_AUTHORIZED. Not collective.
 Status RequestChangeKey(RequestContext& ccx, const RecommenderHandle& found);
-// Whether the client may change the recommender, for requests that don't require this. Collective.
-bool IsOfChanger(RequestContext& ccx, const RecommenderHandle& found);
+// Finds out whether the client may change the recommender, for requests that don't require this. Fails if the
+// client doesn't answer. Collective.
+Status AskIfChanger(RequestContext& ccx, const RecommenderHandle& found, bool& isOfChanger);
 
 // Replies with the status and, on success, with tables. Collective.
 Status SendTables(RequestContext& ccx, Status status, std::span<const QJTable> tables = {},

@@ -55,7 +55,7 @@ Status ProvideMethod(RequestContext& ccx, const RecommendQuery& query, const Rec
   if (needsMore) return ReportMissing(ccx, found, query.LabelOf(query.methodKind));
   RETURN_IF_FAILED(CheckIsFree(ccx, query, found));
   RecommendQuery wanted = query;
-  wanted.isOfChanger = IsOfChanger(ccx, found);
+  RETURN_IF_FAILED(AskIfChanger(ccx, found, wanted.isOfChanger));
   std::vector<QJTable> tables;
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, {}, found, method, tables));
   // Fails without permission, or if another request has been faster. The method can be used anyway.

@@ -60,7 +60,8 @@ Status BuildRequested(RequestContext& ccx, const RecommendQuery& query, const Re
   if (method && kind == MethodKind::Knn && !isOurClient) wanted.CopyNeighbourRules(method->query);
   // The result wouldn't be reported.
   if (kind == MethodKind::Avg && !isOurClient) wanted.holdProportion = kMissing;
-  wanted.isOfChanger = mayReplace || IsOfChanger(ccx, found);
+  wanted.isOfChanger = mayReplace;
+  if (!mayReplace) RETURN_IF_FAILED(AskIfChanger(ccx, found, wanted.isOfChanger));
   if (!continues) method = nullptr;  // start from scratch
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.visible.where, found, method, tables));
   if (kind == MethodKind::Avg && method->heldOut) tables.push_back(ModelDetail(*found.recommender, *method));

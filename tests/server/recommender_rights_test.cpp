@@ -273,6 +273,20 @@ TEST_P(RecommenderRights, ProtectMethodsCreatedDuringARequest) {
   EXPECT_EQ(TablesAndMethods(), before);
 }
 
+// Otherwise a method that the owner has interrupted would count as one of another user.
+TEST_P(RecommenderRights, StoreNoMethodsOfClientsThatLeaveWhenAsked) {
+  AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
+  Connection connection = BeginBuild({.kind = MethodKind::SlopeOne, .isOurs = true});
+  Prove(connection, kQuery);
+  EXPECT_EQ(Status(connection.Read<std::uint32_t>()), ZOLT_E_TABLE_RIGHT_WANTED);
+  connection.EndWriting();
+  const auto readAll = [&] {
+    for (;;) (void)connection.Read<std::byte>();
+  };
+  EXPECT_THROW(readAll(), ConnectionLost);
+  EXPECT_TRUE(RecommenderOfClients().Now()->methods.empty());
+}
+
 // A client that may ask for recommendations can't find out what other columns the table of ratings has.
 TEST_P(RecommenderRights, RevealNoOtherColumnsToGrants) {
   AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
