@@ -150,7 +150,9 @@ enum Room : std::int64_t { kEnough, kLittle, kNone };
 Room RoomFor(RequestContext& ccx, std::int64_t values) {
   constexpr double kEach = 64, kSmall = 16 << 20;  // bytes
   if (values > kMostSorted) return kNone;
-  const double bytes = kEach * static_cast<double>(values);
+  // Processes on the same machine share its memory.
+  const auto sharing = std::ranges::count(ccx.instance.hosts, ccx.instance.grid.ProcessorName());
+  const double bytes = kEach * static_cast<double>(values * std::max(sharing, std::ptrdiff_t{1}));
   return bytes < kSmall || bytes < MemoryLeft(TablesOf(ccx).Limit()) ? kEnough : kLittle;
 }
 

@@ -12,6 +12,7 @@
 #include "request/action_codes.h"
 #include "runtime/process/memory_cache.h"
 #include "tests/failure.h"
+#include "tests/memory_peak.h"
 #include "tests/server/grid_fixture.h"
 #include "tests/server/server_fixture.h"
 #include "tests/simulated_memory.h"
@@ -19,6 +20,8 @@
 
 namespace zolt {
 namespace {
+
+constexpr std::int64_t kMebibyte = 1 << 20;
 
 using AvailableMemoryTest = ServerTest;
 
@@ -159,6 +162,32 @@ TEST_F(AvailableMemoryOfGrid, SufficesForTreesThatProcessesGrowTogether) {
     request.parameters.maxLevel = 100;
     request.forest.nTree = 3;
     EXPECT_EQ(AskForest(address, {"T"}, request).tables.size(), 2);
+  }).join();
+}
+
+// Each process alone would have enough memory for a copy of its values.
+TEST_F(AvailableMemoryOfGrid, IsNotExceededByBoxPlots) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start({.memoryPercent = MemoryLimit::kAvailable});
+    for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+      InstanceState& process = Process(rank);
+      process.hosts.assign(kWorkers + 1, process.grid.ProcessorName());
+    }
+    std::vector<double> groups, values;
+    for (int i = 0; i < 1'500'000; ++i) groups.push_back(i % 3), values.push_back(i % 1001);
+    Upload(address, "T", TestRows({{U"g", groups}, {U"x", values}}));
+    const std::vector<Text> columns{U"x"};
+    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
+    std::this_thread::sleep_for(kUntilGrantsExpire);
+    ReleaseCachedMemory();
+    memory.Report(1'000, 91);  // of which 31 are for other programs
+    const MemoryPeak peak(getpid());
+    const auto found = AskBoxPlot(address, {.table = "T", .by = {{U"g"}}}, columns);
+    EXPECT_LT(peak.Growth(), 60 * kMebibyte);
+    ASSERT_EQ(found.size(), 3);
+    EXPECT_EQ(found[0].record.quartiles[1], 500);
   }).join();
 }
 
