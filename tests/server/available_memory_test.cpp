@@ -99,6 +99,31 @@ TEST_F(AvailableMemoryTest, SufficesForBoxPlotsOfLargeGroups) {
   }).join();
 }
 
+// Searching the percentiles of small groups would need more memory than sorting copies of their values.
+TEST_F(AvailableMemoryTest, IsNotExceededByPercentilesOfSmallGroups) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start({.threads = 4});
+    const std::vector<Text> names{U"a", U"b", U"c", U"d", U"e", U"f", U"g", U"h", U"i", U"j"};
+    std::vector<double> groups;
+    for (int i = 0; i < 140'000; ++i) groups.push_back(i % 35'000);
+    std::vector<TestColumn> columns{{U"group", groups}};
+    for (const Text& name : names) columns.push_back({name, groups});
+    Upload(address, "T", TestRows(columns));
+    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
+    std::this_thread::sleep_for(kUntilGrantsExpire);
+    ReleaseCachedMemory();
+    memory.Report(1'000, 100);  // of which 31 are for other programs
+    const MemoryPeak peak(getpid());
+    const auto ask = [&] {
+      AskPercentiles(address, {.table = "T", .by = {{U"group"}}}, names, {}, [](const auto&) {});
+    };
+    (void)StatusOfRequest(ask);  // may be refused
+    EXPECT_LT(peak.Growth(), 69 * kMebibyte);
+  }).join();
+}
+
 // If each took memory block by block, several large copies at the same time would all fail.
 TEST_F(AvailableMemoryTest, IsReservedForAllRowsOfACopy) {
   std::thread([this] {
