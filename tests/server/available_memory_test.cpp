@@ -124,6 +124,23 @@ TEST_F(AvailableMemoryTest, IsNotExceededByPercentilesOfSmallGroups) {
   }).join();
 }
 
+// Each thread counts the values in cells of its own.
+TEST_F(AvailableMemoryTest, SufficesForPercentilesOnManyThreads) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start({.threads = 64});
+    std::vector<double> values;
+    for (int i = 0; i < 20'000; ++i) values.push_back(i > 0 ? i : 1e300);
+    Upload(address, "T", TestRows({{U"x", values}}));
+    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
+    std::this_thread::sleep_for(kUntilGrantsExpire);
+    ReleaseCachedMemory();
+    memory.Report(1'000, 60);
+    EXPECT_EQ(AskPercentiles(address, {"T"}).at(1).value, 10'000.5);
+  }).join();
+}
+
 // If each took memory block by block, several large copies at the same time would all fail.
 TEST_F(AvailableMemoryTest, IsReservedForAllRowsOfACopy) {
   std::thread([this] {
