@@ -15,6 +15,7 @@
 #include "request/tables.h"
 #include "scan/column_wise.h"
 #include "scan/merge_objects.h"
+#include "tables/memory_left.h"
 
 namespace zolt {
 namespace {
@@ -67,11 +68,6 @@ class RankSelection {
       const std::size_t bytes = found.stats.size() * slots * sizeof(double);
       RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(2 * static_cast<double>(bytes)));
       ends.assign(found.stats.size() * slots, kMissing);
-      double values = 0;
-      for (const SummaryStats& stats : found.stats) values += stats.n;
-      constexpr double kPerCell = 16;  // otherwise the cells would need more memory than the values
-      mostCells =
-          static_cast<std::size_t>(std::clamp<double>(values / kPerCell, kMostCellsOfOne, kMostCells));
       for (std::size_t series = 0; series < found.stats.size(); ++series) {
         const SummaryStats& stats = found.stats[series];
         if (stats.n > 0) {
@@ -84,6 +80,7 @@ class RankSelection {
       }
       return Plan();
     };
+    LimitCells();
     RETURN_IF_FAILED(Agreed(ccx, begin));
     while (!open.empty()) RETURN_IF_FAILED(RunPass());
     Communicator& grid = ccx.Grid();
@@ -174,6 +171,16 @@ class RankSelection {
     if (place < spaces[room].end) buffered[place] = value;
   }
 
+  // With little memory, there are fewer cells and more passes. Collective.
+  void LimitCells() {
+    constexpr double kShare = 0.1, kLeast = 4096;  // of the memory, for all threads; cells
+    if (std::ranges::all_of(found.stats, [](const SummaryStats& stats) { return stats.n <= kFew; })) return;
+    const double bytes = kShare * MemoryLeft(TablesOf(ccx).Limit());
+    const double fitting = bytes / static_cast<double>(ccx.Threads().Size() * sizeof(Cell));
+    mostCells = static_cast<std::size_t>(
+        ccx.Grid().Minimum(static_cast<std::int64_t>(std::clamp<double>(fitting, kLeast, kMostCells))));
+  }
+
   double* EndsOf(std::size_t series) { return &ends[series * places.Slots()]; }
   std::int64_t CountOf(std::size_t series) const { return static_cast<std::int64_t>(found.stats[series].n); }
 
@@ -234,7 +241,6 @@ class RankSelection {
       open.push_back(interval);
     }
     waiting = std::move(later);
-    RETURN_IF_FAILED(CheckForResults(ccx, static_cast<double>(cells * sizeof(Cell))));
     counted.assign(cells, {});
     firstOf.assign(found.stats.size() + 1, 0);
     for (const Interval& interval : open) ++firstOf[interval.series + 1];

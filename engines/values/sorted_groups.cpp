@@ -150,8 +150,25 @@ enum Room : std::int64_t { kEnough, kLittle, kNone };
 Room RoomFor(RequestContext& ccx, std::int64_t values) {
   constexpr double kEach = 64, kSmall = 16 << 20;  // bytes
   if (values > kMostSorted) return kNone;
-  const double bytes = kEach * static_cast<double>(values);
+  // Processes on the same machine share its memory.
+  const auto sharing = std::ranges::count(ccx.instance.hosts, ccx.instance.grid.ProcessorName());
+  const double bytes = kEach * static_cast<double>(values * std::max(sharing, std::ptrdiff_t{1}));
   return bytes < kSmall || bytes < MemoryLeft(TablesOf(ccx).Limit()) ? kEnough : kLittle;
+}
+
+// Finds out whether groups have so many rows on average that a search needs less memory than sorting.
+// Collective.
+Status CompareMethods(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy, bool& mustSearch) {
+  constexpr double kMany = 256;  // rows
+  Groups<StatePerGroup<RowCount>> found;
+  RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, StatePerGroup<RowCount>(), found, GroupsAt::Owners));
+  double counts[] = {static_cast<double>(found.Size()), 0};
+  for (const auto& [keys, states] : found.partitions) {
+    for (std::uint32_t group = 0; group < keys.Size(); ++group) counts[1] += states[group].rows;
+  }
+  AddOverGrid(ccx.Grid(), counts);
+  mustSearch = counts[1] >= kMany * counts[0];
+  return {};
 }
 
 // Sends all values to the owners of their groups. Sets `areFew` to false if one of them would get too many.
@@ -247,13 +264,13 @@ Status SortGroups(RequestContext& ccx, const VisibleTable& visible, GroupBy& gro
   Groups<SeriesPerGroup> series;
   groupBy.sorted = Sorted::No;
   GroupForecast forecast;
-  const bool maySort = std::exchange(groupBy.maySort, false);
-  if (maySort || room == kLittle) RETURN_IF_FAILED(PredictSorting(ccx, visible, groupBy, fresh, forecast));
-  if (maySort) RETURN_IF_FAILED(SortIfMany(ccx, visible, groupBy, forecast, fresh, series));
+  if (std::exchange(groupBy.maySort, false))
+    RETURN_IF_FAILED(PredictSorting(ccx, visible, groupBy, fresh, forecast));
+  RETURN_IF_FAILED(SortIfMany(ccx, visible, groupBy, forecast, fresh, series));
   areFound = groupBy.sorted != Sorted::No;
-  // For few groups, a search needs hardly any memory.
-  const bool mustSearch = room == kLittle && forecast.areFew;
-  if (!areFound && areFew && !mustSearch)
+  bool mustSearch = room == kNone;
+  if (!areFound && room == kLittle) RETURN_IF_FAILED(CompareMethods(ccx, visible, groupBy, mustSearch));
+  if (!areFound && !mustSearch)
     RETURN_IF_FAILED(FindByHashing(ccx, visible, groupBy, columns, fresh, series, areFound));
   if (!areFound) return {};
 

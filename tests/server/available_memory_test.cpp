@@ -12,6 +12,7 @@
 #include "request/action_codes.h"
 #include "runtime/process/memory_cache.h"
 #include "tests/failure.h"
+#include "tests/memory_peak.h"
 #include "tests/server/grid_fixture.h"
 #include "tests/server/server_fixture.h"
 #include "tests/simulated_memory.h"
@@ -19,6 +20,8 @@
 
 namespace zolt {
 namespace {
+
+constexpr std::int64_t kMebibyte = 1 << 20;
 
 using AvailableMemoryTest = ServerTest;
 
@@ -96,6 +99,48 @@ TEST_F(AvailableMemoryTest, SufficesForBoxPlotsOfLargeGroups) {
   }).join();
 }
 
+// Searching the percentiles of small groups would need more memory than sorting copies of their values.
+TEST_F(AvailableMemoryTest, IsNotExceededByPercentilesOfSmallGroups) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start({.threads = 4});
+    const std::vector<Text> names{U"a", U"b", U"c", U"d", U"e", U"f", U"g", U"h", U"i", U"j"};
+    std::vector<double> groups;
+    for (int i = 0; i < 140'000; ++i) groups.push_back(i % 35'000);
+    std::vector<TestColumn> columns{{U"group", groups}};
+    for (const Text& name : names) columns.push_back({name, groups});
+    Upload(address, "T", TestRows(columns));
+    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
+    std::this_thread::sleep_for(kUntilGrantsExpire);
+    ReleaseCachedMemory();
+    memory.Report(1'000, 100);  // of which 31 are for other programs
+    const MemoryPeak peak(getpid());
+    const auto ask = [&] {
+      AskPercentiles(address, {.table = "T", .by = {{U"group"}}}, names, {}, [](const auto&) {});
+    };
+    (void)StatusOfRequest(ask);  // may be refused
+    EXPECT_LT(peak.Growth(), 69 * kMebibyte);
+  }).join();
+}
+
+// Each thread counts the values in cells of its own.
+TEST_F(AvailableMemoryTest, SufficesForPercentilesOnManyThreads) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start({.threads = 64});
+    std::vector<double> values;
+    for (int i = 0; i < 20'000; ++i) values.push_back(i > 0 ? i : 1e300);
+    Upload(address, "T", TestRows({{U"x", values}}));
+    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
+    std::this_thread::sleep_for(kUntilGrantsExpire);
+    ReleaseCachedMemory();
+    memory.Report(1'000, 60);
+    EXPECT_EQ(AskPercentiles(address, {"T"}).at(1).value, 10'000.5);
+  }).join();
+}
+
 // If each took memory block by block, several large copies at the same time would all fail.
 TEST_F(AvailableMemoryTest, IsReservedForAllRowsOfACopy) {
   std::thread([this] {
@@ -159,6 +204,32 @@ TEST_F(AvailableMemoryOfGrid, SufficesForTreesThatProcessesGrowTogether) {
     request.parameters.maxLevel = 100;
     request.forest.nTree = 3;
     EXPECT_EQ(AskForest(address, {"T"}, request).tables.size(), 2);
+  }).join();
+}
+
+// Each process alone would have enough memory for a copy of its values.
+TEST_F(AvailableMemoryOfGrid, IsNotExceededByBoxPlots) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start({.memoryPercent = MemoryLimit::kAvailable});
+    for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+      InstanceState& process = Process(rank);
+      process.hosts.assign(kWorkers + 1, process.grid.ProcessorName());
+    }
+    std::vector<double> groups, values;
+    for (int i = 0; i < 1'500'000; ++i) groups.push_back(i % 3), values.push_back(i % 1001);
+    Upload(address, "T", TestRows({{U"g", groups}, {U"x", values}}));
+    const std::vector<Text> columns{U"x"};
+    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
+    std::this_thread::sleep_for(kUntilGrantsExpire);
+    ReleaseCachedMemory();
+    memory.Report(1'000, 91);  // of which 31 are for other programs
+    const MemoryPeak peak(getpid());
+    const auto found = AskBoxPlot(address, {.table = "T", .by = {{U"g"}}}, columns);
+    EXPECT_LT(peak.Growth(), 60 * kMebibyte);
+    ASSERT_EQ(found.size(), 3);
+    EXPECT_EQ(found[0].record.quartiles[1], 500);
   }).join();
 }
 
