@@ -216,6 +216,7 @@ GroupKeys KeysInOrder(const GroupBy& groupBy, const Groups<SeriesPerGroup>& grou
   }
   std::vector<Levels> levels(groupBy.keys.begin(), groupBy.keys.end());
   const auto none = std::make_shared<const std::vector<Levels>>(levels);
+  levels[0].Reserve(order.size());
   for (const GroupPlace group : order) levels[0].List(groups.Keys(group).Column(0).Raw(group.number).data());
   return GroupKeys(std::move(levels), none, groupBy.orders);
 }
@@ -223,8 +224,9 @@ GroupKeys KeysInOrder(const GroupBy& groupBy, const Groups<SeriesPerGroup>& grou
 // Copies the results in the order of groups.
 Status CopyInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerGroup& fresh,
                    const Groups<SeriesPerGroup>& groups, Percentiles& found) {
-  RETURN_IF_FAILED(
-      TablesOf(ccx).Limit().CheckTemporaryMemory(static_cast<double>(groups.Size() * fresh.BytesPerGroup())));
+  constexpr std::size_t kOfGroup = 32;  // bytes, for its place and key
+  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(
+      static_cast<double>(groups.Size() * (fresh.BytesPerGroup() + kOfGroup))));
   const std::vector<GroupPlace> order = OrderGroups(groups, groupBy.orders);
   found.stats.resize(order.size() * fresh.StatsOfGroup());
   found.values.resize(order.size() * fresh.ValuesOfGroup());
