@@ -1,5 +1,6 @@
 #include "request/instance.h"
 
+#include "runtime/process/agree.h"
 #include "runtime/process/clock.h"
 #include "runtime/process/memory_cache.h"
 #include "tables/memory.h"
@@ -54,6 +55,19 @@ InstanceState::~InstanceState() {
 void InstanceState::ReleaseUnused() {
   threads.ReleaseUnused();
   ReleaseCachedMemory();
+}
+
+void InstanceState::EndConnection() {
+  ++ended;
+  if (!EndGrantsIf([this] { return ended == connections; })) return;
+  (void)Attempt([this] {
+    // Each thread retains memory that only this thread can return. The first call spares those of the last
+    // request.
+    for (int i = 0; i < 2; ++i) threads.ReleaseUnused();
+    ReleaseMemoryOfThread();
+    ReleaseCachedMemory();
+    return Status();
+  });
 }
 
 void InstanceState::Housekeep() {

@@ -56,6 +56,7 @@ class InstanceState {
   template <typename State>
   State& Data();
   void Housekeep();
+  void EndConnection();  // after the request has freed its memory
   void ReleaseUnused();  // releases threads and memory that only a burst of requests has needed
 
   QJHandle& host;

@@ -77,10 +77,11 @@ void ZoltLogRecord::Begin(const QJPLIM_ACTION& asReceived) {
 }
 
 RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
-    : state(std::make_unique<RequestState>()),
+    : connection(process),
+      state(std::make_unique<RequestState>()),
       instance(process),
       client(itsClient),
-      id(++process.connections),
+      id(connection.id),
       journal(process.host.CreateJournal("plimJnl")),
       action(state->action),
       header(state->header),
@@ -92,7 +93,6 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
 RequestContext::~RequestContext() {
   changeLock.reset();
   if (threads) --instance.Data<ActiveRequests>().requests;
-  ++instance.ended;
 }
 
 ThreadPool& RequestContext::Threads() {

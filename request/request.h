@@ -69,6 +69,17 @@ struct VisibleTable {
 
 // One request as its action sees it.
 class RequestContext {
+  // Counts the connection until the request has freed its memory.
+  struct Connection {
+    explicit Connection(InstanceState& process) : instance(process), id(++instance.connections) {}
+    ~Connection() { instance.EndConnection(); }
+    Connection(const Connection&) = delete;
+    Connection& operator=(const Connection&) = delete;
+
+    InstanceState& instance;
+    const std::int64_t id;
+  };
+  const Connection connection;                // declared first
   const std::unique_ptr<RequestState> state;  // declared before the references to it
 
  public:

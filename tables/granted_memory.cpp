@@ -14,7 +14,7 @@
 
 namespace zolt {
 
-double Grants::Grant(double bytes, double used, double most) {
+double Grants::Grant(double bytes, double used, double most, double reserve) {
   using Clock = std::chrono::steady_clock;
   constexpr Clock::duration kMoment = std::chrono::milliseconds(100);
   const Clock::duration time = Clock::now().time_since_epoch();
@@ -22,8 +22,8 @@ double Grants::Grant(double bytes, double used, double most) {
     last = time - now.begin > 2 * kMoment ? Moment{time, used, 0} : now;
     now = {time, used, 0};
   }
-  const double touched = std::max(used - last.used, 0.0);
-  const double left = most - used - std::max(last.granted + now.granted - touched, 0.0);
+  const double touched = std::max(used - last.used, 0.0), granted = last.granted + now.granted;
+  const double left = most - used - std::max(granted - touched, std::min(granted, reserve));
   if (bytes < left) now.granted += bytes;
   return left;
 }
@@ -98,19 +98,18 @@ auto GrantedMemory::Locked(Step step) {
   return result;
 }
 
-// How much more memory this process has filled than the memory in use shows. A single process counts what it
-// reuses twice for a moment, as a reserve for small amounts that nobody checks. The processes of a grid would
-// refuse each other's requests then.
+// How much more memory this process has filled than the memory in use shows.
 double GrantedMemory::Recycled() const {
-  if (resource == Resource::Other) return 0;
-  return ReturnedMemory() + (account == &own ? 0 : ReusedMemory());
+  return resource == Resource::Other ? 0 : ReturnedMemory() + ReusedMemory();
 }
 
 double GrantedMemory::Grant(double bytes, double used, double most) {
+  constexpr double kSmallAmounts = 16 << 20;  // that the threads of a request take without a check
   return Locked([&] {
     const double before = std::exchange(recycled, Recycled());
     account->grants.LowerSince(lastRequest, recycled - before);
-    const double left = account->grants.Grant(bytes, used, most);
+    const double left =
+        account->grants.Grant(bytes, used, most, resource == Resource::Other ? 0 : kSmallAmounts);
     lastRequest = std::chrono::steady_clock::now().time_since_epoch();
     return left;
   });
@@ -118,6 +117,13 @@ double GrantedMemory::Grant(double bytes, double used, double most) {
 
 void GrantedMemory::Lower(double bytes) {
   Locked([&] { return account->grants.Lower(bytes), true; });
+}
+
+void GrantedMemory::ForgetIf(const std::function<bool()>& isIdle) {
+  Locked([&] {
+    if (account == &own && isIdle()) own.grants = {};
+    return true;
+  });
 }
 
 }  // namespace zolt

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "host/api/descriptors.h"
@@ -15,8 +16,9 @@ namespace zolt {
 
 // Memory granted during the last moments, minus the growth of the memory in use since then. Zero-initialized.
 struct Grants {
-  // Returns the number of bytes below the limit `most`, and grants `bytes` if they are fewer.
-  double Grant(double bytes, double used, double most);
+  // Returns the number of bytes below the limit `most`, and grants `bytes` if they are fewer. Even if the
+  // memory granted during the last moments has been filled, up to `reserve` bytes of it still count.
+  double Grant(double bytes, double used, double most, double reserve = 0);
   // Memory has been freed. Otherwise this would hide the growth caused by other threads.
   void Lower(double bytes) { last.used -= bytes, now.used -= bytes; }
   // The same for memory that was freed or reused at some time after `begin`. It doesn't count if that may
@@ -53,6 +55,9 @@ class GrantedMemory {
 
   double Grant(double bytes, double used, double most);
   void Lower(double bytes);
+  // If `isIdle` returns true, nobody will fill what this process was granted, so it no longer counts. What
+  // all processes were granted only expires after a moment.
+  void ForgetIf(const std::function<bool()>& isIdle);
 
   // For granted memory that is filled much later. It counts as used until the same amount is subtracted.
   // Thread-safe.

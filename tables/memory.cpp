@@ -122,10 +122,20 @@ struct Refusal {
 std::mutex refusing;
 std::optional<Refusal> lastRefusal;  // not reported to a client yet
 
+// The physical memory that was left at the tightest moment since EndGrantsIf, in bytes.
+constexpr double kMuch = std::numeric_limits<double>::infinity();
+std::atomic<double> leastLeft = kMuch;
+
+void NoteLeft(double bytes) {
+  for (double least = leastLeft; bytes < least && !leastLeft.compare_exchange_weak(least, bytes);) {
+  }
+}
+
 // Returns nothing if the memory is granted.
 std::optional<Refusal> Refuse(const MemoryLimit& limit, double bytes) {
   for (const Limit& each : LimitsOf(limit)) {
     const double left = each.granted.Grant(bytes, each.used, each.most);
+    if (each.total > 0) NoteLeft(std::max(left - bytes, 0.0));
     if (bytes >= left) return Refusal{bytes, std::max(left, 0.0), each.most, each.total, limit.percent > 0};
   }
   return {};
@@ -324,6 +334,13 @@ Status ReservedMemory::AddRoom(const MemoryLimit& limit, std::size_t bytes) {
 void ReservedMemory::Add(std::int64_t bytes) {
   left += static_cast<std::size_t>(bytes);
   GrantedPhysicalMemory(isOfGrid).ofMachine.AddReserved(bytes);
+}
+
+bool EndGrantsIf(const std::function<bool()>& isIdle) {
+  constexpr double kPart = 0.25;
+  PhysicalMemory& granted = GrantedPhysicalMemory(false);
+  for (GrantedMemory* const its : {&granted.ofMachine, &granted.ofGroup}) its->ForgetIf(isIdle);
+  return isIdle() && kPart * leastLeft.exchange(kMuch) <= CachedMemory();
 }
 
 Text ExplainMemoryLimit() {

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <new>
 #include <span>
@@ -104,6 +105,11 @@ struct MemoryLimit {
   // an empty object if FileMemory can't map it.
   RowMemory Map(const Descriptor& file, std::int64_t begin, std::size_t bytes) const;
 };
+
+// Call this when a request has ended; `isIdle` tells whether no other is running. Then what they were granted
+// no longer counts. Returns true if the next request may need the free memory that the process has retained:
+// if hardly more was left at some moment since the last such call.
+bool EndGrantsIf(const std::function<bool()>& isIdle);
 
 // Explains why memory was last refused: what was requested and available, and which option changes the limit.
 // Each refusal is explained only once.

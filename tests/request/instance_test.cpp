@@ -7,6 +7,7 @@
 #include "request/request.h"
 #include "runtime/process/machine_memory.h"
 #include "runtime/process/memory_cache.h"
+#include "tables/memory.h"
 #include "tests/simulated_memory.h"
 #include "threads/pool.h"
 
@@ -63,6 +64,31 @@ TEST(InstanceTest, ThreadsRetainLittleMemoryInSmallContainers) {
     const double before = ResidentMegabytes();
     ASSERT_TRUE(ccx.Threads().Run(AllocateManyBlocks).Ok());
     EXPECT_LT(ResidentMegabytes() - before, 40);
+  }).join();
+}
+
+// Otherwise a request that has nearly used up the memory would fail when it is repeated.
+TEST(InstanceTest, ARequestFindsAsMuchMemoryAsTheOneBefore) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 1000);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    const auto host = CreateHostHandle();
+    const auto grid = CreateLocalGrid();
+    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 4});
+    ClientLink noClient(nullptr, instance.end);
+    constexpr std::size_t kMegabyte = 1 << 20, kArea = 100 * kMegabyte;
+    // Requests some memory and retains an area.
+    const auto ask = [&](std::size_t megabytes) {
+      const RequestContext ccx(instance, noClient);
+      FreeArea(AllocateLargeArea(kArea), kArea);
+      return MemoryLimit().CheckMemLimit(static_cast<double>(megabytes * kMegabyte));
+    };
+    for (int time = 0; time < 3; ++time) EXPECT_TRUE(ask(300).Ok());
+    EXPECT_GE(CachedMemory(), kArea);
+    for (int time = 0; time < 3; ++time) {
+      EXPECT_TRUE(ask(900).Ok());
+      EXPECT_LT(CachedMemory(), 4 * kMegabyte);  // except parts of huge pages
+    }
   }).join();
 }
 

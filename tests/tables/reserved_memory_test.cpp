@@ -147,15 +147,25 @@ TEST(MemoryLimitTest, CachedColumnsAreLeftForOtherPurposes) {
   }).join();
 }
 
-// The processes of a grid would refuse each other's requests.
+// Otherwise a request that has succeeded could be refused when it is repeated, and the processes of a grid
+// would refuse each other's requests.
 TEST(GrantedMemoryTest, CountsMemoryThatAProcessReusesOnce) {
   const std::string kind = "_test_" + std::to_string(getpid());
-  GrantedMemory granted(kind.c_str());
+  GrantedMemory ofAll(kind.c_str()), ofProcess(GrantedMemory::Resource::Physical);
   CacheFreedMemory();
-  for (int time = 0; time < 12; ++time) {
-    EXPECT_GT(granted.Grant(100 * kMegabyte, 0, 1000 * kMegabyte), 700 * kMegabyte);
-    RowMemory(100 * kMegabyte);
+  for (GrantedMemory* const granted : {&ofAll, &ofProcess}) {
+    for (int time = 0; time < 12; ++time) {
+      EXPECT_GT(granted->Grant(100 * kMegabyte, 0, 1000 * kMegabyte), 700 * kMegabyte);
+      RowMemory(100 * kMegabyte);
+    }
   }
+}
+
+// Threads take small amounts without a check.
+TEST(GrantedMemoryTest, KeepsAReserveWhileMemoryIsFilled) {
+  GrantedMemory granted(GrantedMemory::Resource::Physical);
+  EXPECT_EQ(granted.Grant(100 * kMegabyte, 0, 1000 * kMegabyte), 1000 * kMegabyte);
+  EXPECT_EQ(granted.Grant(0, 100 * kMegabyte, 1000 * kMegabyte), 884 * kMegabyte);
 }
 
 // What others were granted since then would no longer count.
