@@ -78,6 +78,9 @@ QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
     found.reason = U"The data are separated: the model predicts some " +
                    Text(family.HasEvents() ? U"events" : U"counts of 0") +
                    U" with certainty, so standard errors are meaningless";
+    if (family.kind == Family::kT) {
+      found.reason = U"The model predicts most responses exactly, so standard errors are meaningless";
+    }
   }
   AddConvergence(found, table, Name(U"Reason", U"Descr"), Name(U"Status", U"NumValue"));
   return table;

@@ -24,8 +24,8 @@ struct LikelihoodFit {
   std::vector<NewtonSearch::Step> steps;
   LikelihoodTotals totals;  // known before the search
 
-  // Separation: columns determine some events, or counts of 0, with certainty. So the estimates diverge, but
-  // predictions are fine.
+  // Separation: columns determine some events, counts of 0, or most responses of a t distribution with
+  // certainty. So some parameters diverge, but predictions are fine.
   bool isSeparated = false;
 
   bool HasConverged() const { return NewtonSearch::IsConverged(end); }

@@ -100,7 +100,7 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   const double value = factor * (sums.value + model.likelihood.totals.constant);
   search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
   if (isReweighting) EndReweighting();
-  if (HasNoMaximum()) search->Stop(NewtonSearch::kNoBottom);
+  if (search->HasConverged() && HasNoMaximum()) search->Stop(NewtonSearch::kNoBottom);
   if (IsLost()) {
     FindStart();
     StartFromMean();
@@ -139,7 +139,7 @@ void GroupSearch::Finish() {
 
 bool GroupSearch::IsSeparated() const {
   if (search->HowItEnded() != NewtonSearch::kNoBottom) return false;
-  if (likelihood.family.PredictsProbability()) return true;
+  if (likelihood.family.PredictsProbability() || HasNoMaximum()) return true;
   if (!likelihood.predictsZeros || !PredictsCount(likelihood.family)) return false;
   // While some means tend to 0, all else must have reached its maximum. At most all counts are certain.
   constexpr double kNegligible = 1e-7, kLeastValue = 0.01;
@@ -153,7 +153,7 @@ void GroupSearch::StoreResult() {
   found.steps = search->Steps();
   found.isSeparated = IsSeparated();
   model.isFound = found.HasConverged() || found.isSeparated;
-  if (model.isFound) found.logarithm = -search->Value() * Rows();
+  if (model.isFound && !HasNoMaximum()) found.logarithm = -search->Value() * Rows();
   if (model.HasErrors()) {
     LeastSquaresProblem problem = Information();
     problem.hasIntercept = design.hasIntercept;
@@ -243,7 +243,7 @@ bool GroupSearch::IsLost() const {
 // as the scale tends to 0.
 bool GroupSearch::HasNoMaximum() const {
   const bool mayBe = likelihood.startsRobustly && likelihood.family.kind == Family::kT;
-  return mayBe && search->HasConverged() && search->Best().back() < 2 * startLimits.lower.back();
+  return mayBe && search->Best().back() < 2 * startLimits.lower.back();
 }
 
 // The search seems to diverge if the scale is far from its start: the dispersion of large counts, or the

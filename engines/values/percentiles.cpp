@@ -171,14 +171,19 @@ class RankSelection {
     if (place < spaces[room].end) buffered[place] = value;
   }
 
-  // With little memory, there are fewer cells and more passes. Collective.
+  // With few values, more cells would take more time than they save. With little memory, there are fewer
+  // cells and more passes. Collective.
   void LimitCells() {
+    constexpr double kPerCell = 16;                // values
     constexpr double kShare = 0.1, kLeast = 4096;  // of the memory, for all threads; cells
     if (std::ranges::all_of(found.stats, [](const SummaryStats& stats) { return stats.n <= kFew; })) return;
+    double values = 0;
+    for (const SummaryStats& stats : found.stats) values += stats.n;
+    const double useful = std::clamp<double>(values / kPerCell, kMostCellsOfOne, kMostCells);
     const double bytes = kShare * MemoryLeft(TablesOf(ccx).Limit());
     const double fitting = bytes / static_cast<double>(ccx.Threads().Size() * sizeof(Cell));
     mostCells = static_cast<std::size_t>(
-        ccx.Grid().Minimum(static_cast<std::int64_t>(std::clamp<double>(fitting, kLeast, kMostCells))));
+        ccx.Grid().Minimum(static_cast<std::int64_t>(std::clamp(fitting, kLeast, useful))));
   }
 
   double* EndsOf(std::size_t series) { return &ends[series * places.Slots()]; }

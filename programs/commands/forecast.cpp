@@ -195,11 +195,8 @@ std::string LiteralOf(double time, DateKind kind) {
   return '\'' + std::string(&date[0], end) + '\'';
 }
 
-// Explains how to leave out a period with unusual values if it may not be over yet: if it is the last one of
-// all rows. Both are given by their beginnings.
-void ExplainUnfinishedPeriod(const ForecastArguments& arguments, const DateColumns& dates, double begin,
-                             double last) {
-  if (begin != last) return;
+// Explains how to leave out the last period of all rows, which may not be over yet, given its beginning.
+void ExplainUnfinishedPeriod(const ForecastArguments& arguments, const DateColumns& dates, double begin) {
   const Text column = Decode(arguments.time);
   std::string where = Encode(GenerateNLiteral(column)) + " < " + LiteralOf(begin, dates.KindOf(column));
   if (!arguments.condition.empty()) where = '(' + arguments.condition + ") and " + where;
@@ -219,23 +216,24 @@ void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns&
     const double value = forecasts[i].Columns()[kActual].Numbers()[known - 1];
     PrintInfo("The last value of " + column.Word() + ", " + column.Show(value, dates) + " in " +
               PeriodText(arguments, dates, begin) + ", is unusual and hardly affects the forecast.");
-    last = std::fmax(last, begin);
+    if (known + static_cast<std::size_t>(arguments.ahead) == forecasts[i].Rows()) last = begin;
   }
-  if (IsMissing(last)) return;
-  ExplainUnfinishedPeriod(arguments, dates, last, NumbersNamed(information.front(), U"LastTime")[0]);
+  if (!IsMissing(last)) ExplainUnfinishedPeriod(arguments, dates, last);
 }
 
 void ExplainUnusualGroups(const ServerAddress& server, const ForecastArguments& arguments,
                           const std::string& information) {
   std::vector<std::string> keys;
   for (const std::string& each : arguments.by) keys.push_back(GroupColumn(each).name);
-  const Text times[] = {U"_UnusualTime_", U"_LastTime_"};
+  std::vector<Text> times{U"_UnusualTime_"};
+  // Previous servers don't tell when the last period of all groups begins.
+  if (FindColumn(AskColumnInfo(server, information), U"_LastTime_")) times.push_back(U"_LastTime_");
   double unusual = kMissing, last = kMissing;
   std::int64_t groups = 0;
   AskGroupSummary(server, TableRows{information, "not missing(_UnusualTime_)"}.Selected(keys), times,
                   [&](const GroupStatistics& group) {
                     unusual = std::fmax(unusual, group.columns.at(0).max);
-                    last = group.columns.at(1).max;
+                    last = std::fmax(last, group.columns.back().max);
                     ++groups;
                   });
   if (groups == 0) return;
@@ -243,7 +241,7 @@ void ExplainUnusualGroups(const ServerAddress& server, const ForecastArguments& 
   dates.Use(Decode(arguments.time), arguments.format);
   PrintInfo("The last value is unusual in " + CountText(groups, "group") +
             " and hardly affects the forecast there.");
-  ExplainUnfinishedPeriod(arguments, dates, unusual, last);
+  if (unusual == last) ExplainUnfinishedPeriod(arguments, dates, last);
 }
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {

@@ -334,6 +334,14 @@ TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
   EXPECT_THAT(TextOf("zolt fit t x = y --csv"), Not(HasSubstr(reason)));
 }
 
+// The likelihood has no maximum, but the last response is clearly an error.
+TEST_F(ModelCommands, PredictResponsesThatAreMostlyExact) {
+  Load("y,x\n3,1\n5,2\n7,3\n9,4\n11,5\n99,6\n");
+  EXPECT_THAT(TextOf("zolt fit t y = x --distribution t --model m"),
+              HasSubstr("predicts most responses exactly"));
+  EXPECT_THAT(TextOf("zolt predict t m"), HasSubstr("\n99  6           13\n"));
+}
+
 // The counts exceed 1, which this link function doesn't allow.
 TEST_F(ModelCommands, ReportRowsWhoseModelWasNotFound) {
   Load("g,x,y\na,1,3\na,2,4\na,3,9\nb,1,0\nb,2,1\nb,3,0\n");
