@@ -1609,6 +1609,11 @@ TEST_F(ClientProgram, AcceptsMarksAsConditions) {
   EXPECT_EQ(Run("zolt load " + file + " new --where 'late and n > 1'").text, "new: 1 row, 2 columns.\n");
   EXPECT_EQ(Run("zolt update t 'late = TRUE'").text,
             "\"late\" contains the text TRUE. Write: late = 'TRUE'\n");
+  EXPECT_EQ(Run("zolt count t --where late").text, "\"late\" contains the text TRUE. Write: late = 'TRUE'\n");
+  // Later rows may contain FALSE.
+  Run("zolt copy t --where 'late and n = 1' --into first");
+  EXPECT_THAT(Run("zolt columns first 'x = 0; if late then x = n'").text,
+              testing::EndsWith("Write: if late = 'TRUE' then x = n\n"));
 }
 
 // Programs contain formulas for computed columns, which the scored table may also have.
