@@ -553,7 +553,7 @@ TEST_F(ClientProgram, ReplacesComputedColumns) {
   EXPECT_THAT(refused.text, testing::HasSubstr("turns numbers into texts"));
   EXPECT_EQ(Run("zolt rows t f --csv").text, "f\n1\n20\n");
   // Without an old formula, the old values are missing.
-  Run("zolt columns t 'g = g + 1' --replace; zolt columns t 'was = h; h = was + 1' --only h");
+  Run("zolt columns t 'g = g + 1' --replace; zolt columns t 'was = h; h = was + 1' --only \"'h'n\"");
   EXPECT_EQ(Run("zolt rows t g h --csv").text, "g,h\n,\n,\n");
   // The program begins with the formula of f.
   Run("zolt fit t n = f --code > " + file);
