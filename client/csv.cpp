@@ -425,12 +425,17 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   RunCollectively(readers, [&] {
     if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
   });
-  const DecimalMark found =
-      wantedMark ? DecimalMark{wantedMark} : FindDecimalMark(all, fieldSeparator.separator);
+  const auto findMark = [&](bool withAmounts) {
+    return wantedMark ? DecimalMark{wantedMark} : FindDecimalMark(all, fieldSeparator.separator, withAmounts);
+  };
+  // Numbers may have decimal commas beside amounts such as 5.5%.
+  const DecimalMark ofNumbers = findMark(false), ofAmounts = findMark(true),
+                    found = ofNumbers.isAssumed ? ofAmounts : ofNumbers;
   decimalMark = found.mark;
+  markOfAmounts = ofAmounts.mark;
   bool hasMissingNumbers = false;  // unquoted NA in numeric columns
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    columns[i].SetType(all[i], decimalMark);
+    columns[i].SetType(all[i], all[i].sign != 0 ? markOfAmounts : decimalMark);
     hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
     columns[i].hasUnclearMark = found.isAssumed && all[i].hasUnclearMark;
     if (const auto odd = all[i].FindOddField()) columns[i].oddText = DescribeText(*odd);
@@ -480,7 +485,7 @@ void CsvFile::Fill(const Chunk& chunk, std::span<const std::size_t> offsets, std
           its.dates == DateKind::None && its.sign == 0 && !its.hasCodes && decimalMark == '.';
       std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
       if (!value) {
-        value = its.ReadValue(field.text, decimalMark);
+        value = its.ReadValue(field.text, its.sign != 0 ? markOfAmounts : decimalMark);
         CheckNumber(lines, its, field, value.has_value());
       }
       std::memcpy(target, &*value, sizeof *value);

@@ -70,7 +70,7 @@ class CsvFile {
   TextFile file;
   CsvSeparator fieldSeparator;
   const char wantedMark;
-  char decimalMark = '.';
+  char decimalMark = '.', markOfAmounts = '.';
   bool areNamesQuoted = false;
   std::size_t firstRow = 0;  // offset in the file
   std::size_t chunkLength = 0;

@@ -111,18 +111,14 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
   return hasDates = true;
 }
 
-DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator) {
+DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator, bool withAmounts) {
   bool gains = false, isClear = false;
-  // Amounts such as 5.5% may have another mark than the numbers, which take precedence.
-  for (const bool areAmounts : {false, true}) {
-    if (isClear) break;
-    for (const CsvColumnStatistics& column : columns) {
-      if (!column.AreNumbers() || (column.sign != 0) != areAmounts) continue;
-      if (column.needsPoint && column.needsComma) continue;
-      if (column.needsPoint) return {'.'};
-      isClear |= column.needsComma;
-      gains |= column.needsComma || (column.hasComma && separator == ';');
-    }
+  for (const CsvColumnStatistics& column : columns) {
+    if (!column.AreNumbers() || (column.needsPoint && column.needsComma)) continue;
+    if (column.sign != 0 && !withAmounts) continue;
+    if (column.needsPoint) return {'.'};
+    isClear |= column.needsComma;
+    gains |= column.needsComma || (column.hasComma && separator == ';');
   }
   return {gains && separator != ',' ? ',' : '.', !isClear};
 }

@@ -125,7 +125,7 @@ struct DecimalMark {
   char mark = '.';
   bool isAssumed = false;  // no number determines it, but its meaning depends on it
 };
-DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator);
+DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator, bool withAmounts);
 
 // A column of the file, and how its fields are converted.
 struct CsvColumn {

@@ -30,7 +30,7 @@ ProgramUnit UnitOf(const KnownColumn& column);
 struct TextValues {
   bool areWords = false;  // there are some, and none is a number
   Text yes{}, no{};       // the words for true and false, if the column has no others
-  bool areTrue = false;   // all are `yes` or blank, so the column is a condition
+  bool areMarks = false;  // some are `yes` and all others blank, so the column is a condition
 };
 
 // Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns

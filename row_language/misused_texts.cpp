@@ -26,13 +26,10 @@ class MisusedTextFinder {
       const bool changesColumn = statement.kind == Statement::Assign && analysis.ColumnOf(*statement.target);
       if (changesColumn) CheckComparison(*statement.target, *statement.value);
     }
-    // missing(code + 0) and code + 0 = . ask which texts aren't numbers, and updates with missing results
-    // fail.
+    // Updates with missing results fail.
     const bool mayBeMissing =
-        source.purpose == Purpose::Update || std::ranges::any_of(nodes, [](const Node& node) {
-          return IsMissingLiteral(node) ||
-                 (node.kind == Node::Operation && node.opcode == Opcode::IsMissingNumber);
-        });
+        source.purpose == Purpose::Update ||
+        std::ranges::any_of(nodes, [&](const Node& node) { return FindsMissing(node); });
     for (const Node& node : nodes) {
       if (node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not) {
         CheckCondition(*node.arguments[0]);
@@ -52,8 +49,13 @@ class MisusedTextFinder {
   }
 
  private:
-  static bool IsMissingLiteral(const Node& node) {
-    return node.kind == Node::Number && IsMissing(node.number);
+  // missing(code + 0) and code + 0 = . find texts that aren't numbers, unlike price = .
+  bool FindsMissing(const Node& node) const {
+    const auto isMissing = [](const Node* each) {
+      return each && each->kind == Node::Number && IsMissing(each->number);
+    };
+    if (!IsComparison(node)) return node.kind == Node::Operation && node.opcode == Opcode::IsMissingNumber;
+    return !analysis.ColumnOf(*node.arguments[0]) && std::ranges::any_of(node.arguments, isMissing);
   }
   static bool IsSum(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Add; }
   static Text InQuotes(TextView word) { return U'\'' + Text(word) + U'\''; }
@@ -74,7 +76,7 @@ class MisusedTextFinder {
     return ReplaceNode(flag, U'(' + Text(analysis.Spelling(flag)) + U" = " + InQuotes(values.yes) + U')');
   }
   void AddTruth(const Node& flag, const TextValues& values, const Correction& correction) {
-    const Text texts = values.areTrue ? U" " + values.yes : U"s " + values.yes + U" and " + values.no;
+    const Text texts = values.areMarks ? U" " + values.yes : U"s " + values.yes + U" and " + values.no;
     mistakes.push_back(U'"' + Text(analysis.Spelling(flag)) + U"\" contains the text" + texts + U". Write: " +
                        ApplyCorrections(text, flag.position, {correction}));
   }
@@ -82,7 +84,8 @@ class MisusedTextFinder {
   // not retired
   void CheckCondition(const Node& condition) {
     const TextValues values = ValuesOf(condition);
-    if (values.yes.empty() || values.areTrue) return;
+    const bool isAlone = &condition == analysis.Clause();  // as a column of 0 and 1 can be
+    if (values.yes.empty() || (values.areMarks && !isAlone)) return;
     const Text test = Text(analysis.Spelling(condition)) + U" = " + InQuotes(values.yes);
     AddTruth(condition, values, ReplaceNode(condition, test));
   }
@@ -136,9 +139,7 @@ class MisusedTextFinder {
   // Whether a condition asks if the result is missing.
   bool IsTested(const Node& operation) const {
     return std::ranges::any_of(analysis.Parsed().tree.nodes, [&](const Node& node) {
-      if (node.kind != Node::Operation || node.arguments[0] != &operation) return false;
-      return node.opcode == Opcode::IsMissingNumber ||
-             (IsComparison(node) && IsMissingLiteral(*node.arguments[1]));
+      return FindsMissing(node) && std::ranges::find(node.arguments, &operation) != node.arguments.end();
     });
   }
 

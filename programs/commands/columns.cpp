@@ -141,6 +141,7 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
   command
       .add_option("--only", arguments->name,
                   "Variable of the program that becomes the column; by default the first")
+      ->transform(WithoutQuotes)
       ->needs(formula)
       ->type_name("VARIABLE");
   NewTableNames::AddReplace(command);

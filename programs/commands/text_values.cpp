@@ -29,22 +29,24 @@ TextValues ReadTexts(const std::string& path, TextView name) {
   for (CsvColumn& column : file.Columns()) column.isIgnored = &column != &*wanted;
   const std::vector<std::size_t> offsets(file.Columns().size());
   std::set<Text> words;  // a few
+  bool hasBlanks = false;
   for (const CsvFile::Chunk& chunk : file.Chunks()) {
     std::string texts(chunk.rows * wanted->width, ' ');
     file.Fill(chunk, offsets, wanted->width, reinterpret_cast<std::byte*>(texts.data()));
     for (std::size_t at = 0; at < texts.size(); at += wanted->width) {
       const std::string_view text = TrimBlanks(std::string_view(texts).substr(at, wanted->width));
       if (TextToNumber(text)) return {};
+      hasBlanks |= text.empty();
       if (!text.empty() && words.size() <= 3) words.insert(Decode(text));
     }
   }
   if (words.empty()) return {};
-  const bool isOnlyWord = words.size() == 1;
+  const bool areMarks = hasBlanks && words.size() == 1;
   words.erase(Text(kMissingWord));
   for (const auto& [yes, no] : kTruths) {
     const auto isOne = [&](const Text& word) { return word == yes || word == no; };
     if (words.empty() || !std::ranges::all_of(words, isOne)) continue;
-    return {true, Text(yes), Text(no), isOnlyWord && words.contains(Text(yes))};
+    return {true, Text(yes), Text(no), areMarks && words.contains(Text(yes))};
   }
   return {true};
 }
@@ -67,7 +69,8 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
       if (!hasRows(isOne)) continue;
       const auto isNot = [&](TextView word) { return U" and " + name + U" ~= '" + Text(word) + U'\''; };
       if (hasRows(hasValue + isNot(kMissingWord) + U" and not " + isOne)) return {true};
-      return {true, Text(yes), Text(no), !hasRows(hasValue + isNot(yes))};
+      const bool areMarks = hasRows(U"missing(" + name + U')') && !hasRows(hasValue + isNot(yes));
+      return {true, Text(yes), Text(no), areMarks};
     }
     return {true};
   };

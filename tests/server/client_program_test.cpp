@@ -553,7 +553,7 @@ TEST_F(ClientProgram, ReplacesComputedColumns) {
   EXPECT_THAT(refused.text, testing::HasSubstr("turns numbers into texts"));
   EXPECT_EQ(Run("zolt rows t f --csv").text, "f\n1\n20\n");
   // Without an old formula, the old values are missing.
-  Run("zolt columns t 'g = g + 1' --replace; zolt columns t 'was = h; h = was + 1' --only h");
+  Run("zolt columns t 'g = g + 1' --replace; zolt columns t 'was = h; h = was + 1' --only \"'h'n\"");
   EXPECT_EQ(Run("zolt rows t g h --csv").text, "g,h\n,\n,\n");
   // The program begins with the formula of f.
   Run("zolt fit t n = f --code > " + file);
@@ -1609,6 +1609,11 @@ TEST_F(ClientProgram, AcceptsMarksAsConditions) {
   EXPECT_EQ(Run("zolt load " + file + " new --where 'late and n > 1'").text, "new: 1 row, 2 columns.\n");
   EXPECT_EQ(Run("zolt update t 'late = TRUE'").text,
             "\"late\" contains the text TRUE. Write: late = 'TRUE'\n");
+  EXPECT_EQ(Run("zolt count t --where late").text, "\"late\" contains the text TRUE. Write: late = 'TRUE'\n");
+  // Later rows may contain FALSE.
+  Run("zolt copy t --where 'late and n = 1' --into first");
+  EXPECT_THAT(Run("zolt columns first 'x = 0; if late then x = n'").text,
+              testing::EndsWith("Write: if late = 'TRUE' then x = n\n"));
 }
 
 // Programs contain formulas for computed columns, which the scored table may also have.

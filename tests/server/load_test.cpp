@@ -254,8 +254,8 @@ TEST_F(LoadTest, DetectsTheDecimalMark) {
   EXPECT_THAT(RowTexts(*Load("a,b\n\"0,75\",\"1,250\"\n", {.decimalMark = ','})), ElementsAre("0.75|1.25|"));
   // If one column has decimal points, commas in others aren't decimal marks.
   EXPECT_THAT(RowTexts(*Load("a;b\n1,5;2.5\n")), ElementsAre("1,5|2.5|"));
-  // Amounts decide only if the numbers don't.
-  EXPECT_THAT(RowTexts(*Load("a;b\n1,5;2.5%\n")), ElementsAre("1.5|2.5%|"));
+  // Numbers may have decimal commas beside amounts with points. These decide only if the numbers don't.
+  EXPECT_THAT(RowTexts(*Load("a;b;c\n1,5;2.5%;$1,250\n")), ElementsAre("1.5|0.025|1250|"));
   EXPECT_THAT(RowTexts(*Load("a;b\n1,250;$2.5\n")), ElementsAre("1250|2.5|"));
   EXPECT_THAT(RowTexts(*Load("a;b\n1.250;$2,5\n")), ElementsAre("1250|2.5|"));
 }
