@@ -337,10 +337,11 @@ void ReservedMemory::Add(std::int64_t bytes) {
 }
 
 bool EndGrantsIf(const std::function<bool()>& isIdle) {
-  constexpr double kPart = 0.25;
+  constexpr double kPart = 0.25, kInThreads = 128 << 20;  // bytes that idle threads may retain besides
   PhysicalMemory& granted = GrantedPhysicalMemory(false);
   for (GrantedMemory* const its : {&granted.ofMachine, &granted.ofGroup}) its->ForgetIf(isIdle);
-  return isIdle() && kPart * leastLeft.exchange(kMuch) <= CachedMemory();
+  const double cached = CachedMemory();
+  return isIdle() && leastLeft.exchange(kMuch) <= std::min(cached / kPart, cached + kInThreads);
 }
 
 Text ExplainMemoryLimit() {

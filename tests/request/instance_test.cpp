@@ -83,8 +83,10 @@ TEST(InstanceTest, ARequestFindsAsMuchMemoryAsTheOneBefore) {
       FreeArea(AllocateLargeArea(kArea), kArea);
       return MemoryLimit().CheckMemLimit(static_cast<double>(megabytes * kMegabyte));
     };
-    for (int time = 0; time < 3; ++time) EXPECT_TRUE(ask(300).Ok());
-    EXPECT_GE(CachedMemory(), kArea);
+    for (const std::size_t megabytes : {300, 300, 600, 600}) {
+      EXPECT_TRUE(ask(megabytes).Ok());
+      EXPECT_GE(CachedMemory(), kArea);  // enough is left, so the next request needn't wait for new memory
+    }
     for (int time = 0; time < 3; ++time) {
       EXPECT_TRUE(ask(900).Ok());
       EXPECT_LT(CachedMemory(), 4 * kMegabyte);  // except parts of huge pages
