@@ -59,7 +59,11 @@ void InstanceState::ReleaseUnused() {
 
 void InstanceState::EndConnection() {
   ++ended;
-  if (!EndGrantsIf([this] { return ended == connections; })) return;
+  const auto isIdle = [this] {
+    const std::int64_t over = ended;  // read first, so that no request that begins meanwhile is overlooked
+    return over == connections;
+  };
+  if (!EndGrantsIf(isIdle)) return;
   (void)Attempt([this] {
     // Each thread retains memory that only this thread can return. The first call spares those of the last
     // request.
