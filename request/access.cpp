@@ -113,7 +113,10 @@ Status CheckChange(RequestContext& ccx, const SharedTable& proved, TableUse use)
   return Agreed(ccx, [&]() -> Status {
     // The client may have given up while another request was changing the table.
     RETURN_IF_FAILED(CheckForInterrupt(ccx));
-    return CheckIsOpen(ccx, proved, use);
+    RETURN_IF_FAILED(CheckIsOpen(ccx, proved, use));
+    const bool isGranted = ccx.header.flags & flag::isSigned;
+    const bool mayRead = isGranted || !RevealsRows(ccx) || MayReadAndChange(ccx, *ccx.visible.table);
+    return mayRead ? Status() : ZOLT_E_NOT_AUTHORIZED;
   });
 }
 
@@ -258,7 +261,9 @@ Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof re
   const ServerTable& table = *visible.table;
   if (required == RequiredProof::OwnGrant) {
     if (NeedsGrants(ccx)) return ReadGrant(ccx, visible);
-    return AskForKey(ccx, DropsFurtherTables(ccx) ? RightToReadAndChange(ccx, table) : RightTo(table, 0));
+    if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(table, 0));
+    RETURN_IF_FAILED(AskForKey(ccx, RightToReadAndChange(ccx, table)));
+    return MayReadAndChange(ccx, table) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   }
   if (!ccx.instance.TalksToClients()) return {};
   if (isSigned) {

@@ -83,12 +83,21 @@ const ProtectionEntry& RightToReadAndChange(const RequestContext& ccx, const Ser
   if (!table.keys || !ccx.instance.TalksToClients()) return toChange;
   const Readers readers(ToSystemPath(toRead.name)), changers(ToSystemPath(toChange.name));
   if (readers.IncludeGuests(changers)) return toChange;
-  return changers.IncludeGuests(readers) ? toRead : RightTo(table, 2);  // only the owner has the third key
+  if (changers.IncludeGuests(readers)) return toRead;
+  // Usually only the owner has the third key.
+  const Readers others(ToSystemPath(RightTo(table, 2).name));
+  return readers.IncludeGuests(others) && changers.IncludeGuests(others) ? RightTo(table, 2) : toChange;
+}
+
+bool MayReadAndChange(const RequestContext& ccx, const ServerTable& table) {
+  return &RightToReadAndChange(ccx, table) != &RightTo(table, 1) || ChangersMayRead(ccx, table);
 }
 
 bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
-  return &RightToReadAndChange(ccx, table) == &RightTo(table, 1) ||
-         UsersWithKey(KeysToRead(table)).IncludeUser(ccx.client.User());
+  if (!table.keys || !ccx.instance.TalksToClients()) return true;
+  const Readers readers = UsersWithKey(KeysToRead(table));
+  const Readers changers(ToSystemPath(KeyTo(1, table.keys, table.sources).name));
+  return readers.IncludeGuests(changers) || readers.IncludeUser(ccx.client.User());
 }
 
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,

@@ -45,6 +45,8 @@ SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file);
 // The key that proves that a client may change a table and also read it. Key files may admit some users only
 // to change it.
 const ProtectionEntry& RightToReadAndChange(const RequestContext& ccx, const ServerTable& table);
+// Whether a client with this key may do both. If no key proves it, the user of the connection counts.
+bool MayReadAndChange(const RequestContext& ccx, const ServerTable& table);
 // Whether a client that has proved the right to change a table can probably read it, too. Other users of the
 // owner's tunnel seem to be the owner, so this doesn't suffice to show them rows.
 bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table);

@@ -315,7 +315,8 @@ class LeavingSources {
       const auto last = Find(visible);
       if (last == sources.end() || last->table == visible.table) continue;
       const ServerTable &checked = *visible.table, &now = *last->table;
-      if (RightToReadAndChange(ccx, checked).key != RightToReadAndChange(ccx, now).key) {
+      const bool isSameRight = RightToReadAndChange(ccx, checked).key == RightToReadAndChange(ccx, now).key;
+      if (!isSameRight || !MayReadAndChange(ccx, now)) {
         return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {TextView(now.wideName)});
       }
       ccx.sources.push_back(KeysToRead(now));

@@ -176,8 +176,13 @@ TEST_P(SourceTables, AreUnreadableWithTheRightToChange) {
   StartGrid();
   Load("OPEN", kOpen);
   const Relay tunnel(geteuid(), address), others = ForOtherClients(address);
-  for (const ServerAddress& server : {address, tunnel.address, others.address}) {
-    Load("CHANGED", 0722);
+  // With 0753, the other user's group may only read, and has the third key, like all others.
+  constexpr unsigned kReaders = 0753;
+  const std::pair<ServerAddress, unsigned> cases[] = {
+      {address, 0722}, {tunnel.address, 0722}, {others.address, 0722}, {address, kReaders}};
+  for (const auto& [server, access] : cases) {
+    SCOPED_TRACE(access);
+    Load("CHANGED", access);
     const std::vector<std::string> sources = {"CHANGED"};
     const auto takeRows = [&] {
       const std::string made = AskDerive(server, {.rows = {"OPEN"}});
@@ -189,7 +194,7 @@ TEST_P(SourceTables, AreUnreadableWithTheRightToChange) {
     for (const std::function<void()>& change : {std::function<void()>(takeRows), {update}, {choose}}) {
       EXPECT_EQ(AsOtherUser(change), ZOLT_E_NOT_AUTHORIZED);
     }
-    EXPECT_EQ(AsOtherUser(remove), Status());
+    EXPECT_EQ(AsOtherUser(remove), access == kReaders ? ZOLT_E_NOT_AUTHORIZED : Status());
     EXPECT_EQ(StatusOfRequest(update), Status());
     EXPECT_EQ(StatusOfRequest(choose), Status());
     EXPECT_EQ(StatusOfRequest(takeRows), Status());
