@@ -124,8 +124,15 @@ std::string Percent(double share) {
   return text;
 }
 
-// Divides a result table into runs of rows for the same groups, prediction and event, which differ in the
-// cut-off or depth only.
+// A printed column: its heading, the column of the result, and how its numbers are shown.
+struct PrintedColumn {
+  std::string heading;
+  TextView column;
+  std::function<std::string(double)> show = [](double value) { return NumberText(value); };
+};
+
+// A result table with runs of rows for the same groups, prediction and event, which differ in the cut-off or
+// depth only.
 class Runs {
  public:
   Runs(const QJTable& itsTable, bool namesEvents)
@@ -136,14 +143,29 @@ class Runs {
     }
   }
 
-  std::span<const double> Numbers(TextView name) const { return NumbersNamed(table, name); }
-  std::vector<Heading> Headings() const {
+  // Prints all rows, or the first one of each run.
+  void Print(const std::vector<PrintedColumn>& columns, bool areFirst = false) const {
     std::vector<Heading> headings;
     for (const QJTabColumn* const key : keys) {
       headings.push_back({key->Name() == U"Column" ? "Prediction" : Encode(key->Name())});
     }
-    return headings;
+    std::vector<std::span<const double>> numbers;
+    for (const PrintedColumn& each : columns) {
+      headings.push_back({each.heading, !each.heading.empty()});
+      numbers.push_back(NumbersNamed(table, each.column));
+    }
+    TextTable lines(headings);
+    const std::span<const double> at = NumbersNamed(table, steps);
+    for (std::size_t row = 0; row < table.Rows(); ++row) {
+      if (areFirst && row > 0 && at[row] > at[row - 1]) continue;
+      std::vector<std::string> cells = KeysOf(row);
+      for (std::size_t i = 0; i < columns.size(); ++i) cells.push_back(columns[i].show(numbers[i][row]));
+      lines.AddRow(cells);
+    }
+    lines.Print();
   }
+
+ private:
   std::vector<std::string> KeysOf(std::size_t row) const {
     std::vector<std::string> cells;
     for (const QJTabColumn* const key : keys) {
@@ -151,16 +173,7 @@ class Runs {
     }
     return cells;
   }
-  template <typename Visit>
-  void ForEach(Visit visit) const {
-    const std::span<const double> at = Numbers(steps);
-    for (std::size_t begin = 0, end; begin < table.Rows(); begin = end) {
-      for (end = begin + 1; end < table.Rows() && at[end] > at[end - 1];) ++end;
-      visit(begin, end);
-    }
-  }
 
- private:
   const QJTable& table;
   const TextView steps;
   std::vector<const QJTabColumn*> keys;
@@ -191,75 +204,25 @@ void CheckEvents(const ServerAddress& server, const std::string& table, const Te
 
 // Rates for each probability cut-off.
 void PrintCutOffs(const Runs& runs) {
-  const auto cutOffs = runs.Numbers(U"CutOff"), found = runs.Numbers(U"Sensitivity"),
-             alarms = runs.Numbers(U"FPR"), right = runs.Numbers(U"ACC"), isBest = runs.Numbers(U"KS");
-  std::vector<Heading> headings = runs.Headings();
-  headings.insert(headings.end(), {{"Cut-off", kNumbers},
-                                   {"True positive rate", kNumbers},
-                                   {"False positive rate", kNumbers},
-                                   {"Accuracy", kNumbers},
-                                   {""}});
-  TextTable lines(headings);
-  runs.ForEach([&](std::size_t begin, std::size_t end) {
-    for (std::size_t row = begin; row < end; ++row) {
-      std::vector<std::string> cells = runs.KeysOf(row);
-      cells.insert(cells.end(), {NumberText(cutOffs[row]), Percent(found[row]), Percent(alarms[row]),
-                                 Percent(right[row]), isBest[row] == 1 ? "best" : ""});
-      lines.AddRow(cells);
-    }
-  });
-  lines.Print();
+  runs.Print({{"Cut-off", U"CutOff"},
+              {"True positive rate", U"Sensitivity", Percent},
+              {"False positive rate", U"FPR", Percent},
+              {"Accuracy", U"ACC", Percent},
+              {"", U"KS", [](double isBest) { return isBest == 1 ? "best" : ""; }}});
 }
 
 // Rank statistics, which don't depend on a cut-off.
 void PrintRanks(const Runs& runs) {
-  constexpr std::pair<TextView, const char*> kMeasures[] = {{U"C", "C (area under ROC)"},
-                                                            {U"Gini", "Gini"},
-                                                            {U"Gamma", "Gamma"},
-                                                            {U"Tau", "Tau"},
-                                                            {U"KSDistance", "Kolmogorov-Smirnov"}};
-  std::vector<Heading> headings = runs.Headings();
-  for (const auto& [name, heading] : kMeasures) headings.push_back({heading, kNumbers});
-  TextTable lines(headings);
-  runs.ForEach([&](std::size_t begin, std::size_t) {
-    std::vector<std::string> cells = runs.KeysOf(begin);
-    for (const auto& [name, heading] : kMeasures) cells.push_back(NumberText(runs.Numbers(name)[begin]));
-    lines.AddRow(cells);
-  });
-  lines.Print();
+  runs.Print({{"C (area under ROC)", U"C"},
+              {"Gini", U"Gini"},
+              {"Gamma", U"Gamma"},
+              {"Tau", U"Tau"},
+              {"Kolmogorov-Smirnov", U"KSDistance"}},
+             true);
 }
 
 // Errors of numeric predictions.
-void PrintErrors(const Runs& runs) {
-  std::vector<Heading> headings = runs.Headings();
-  headings.push_back({"Root mean squared error", kNumbers});
-  TextTable lines(headings);
-  runs.ForEach([&](std::size_t begin, std::size_t) {
-    std::vector<std::string> cells = runs.KeysOf(begin);
-    cells.push_back(NumberText(runs.Numbers(U"RMSE")[begin]));
-    lines.AddRow(cells);
-  });
-  lines.Print();
-}
-
-// Mean predicted and actual values for bins of numeric predictions.
-void PrintBins(const Runs& runs, const std::function<std::string(double)>& show) {
-  std::vector<Heading> headings = runs.Headings();
-  headings.insert(
-      headings.end(),
-      {{"Depth, %", kNumbers}, {"Rows", kNumbers}, {"Predicted", kNumbers}, {"Actual", kNumbers}});
-  TextTable lines(headings);
-  runs.ForEach([&](std::size_t begin, std::size_t end) {
-    for (std::size_t row = begin; row < end; ++row) {
-      std::vector<std::string> cells = runs.KeysOf(row);
-      cells.insert(cells.end(),
-                   {NumberText(runs.Numbers(U"Depth")[row]), NumberText(runs.Numbers(U"NObs")[row]),
-                    show(runs.Numbers(U"meanP")[row]), show(runs.Numbers(U"meanT")[row])});
-      lines.AddRow(cells);
-    }
-  });
-  lines.Print();
-}
+void PrintErrors(const Runs& runs) { runs.Print({{"Root mean squared error", U"RMSE"}}, true); }
 
 void AddAssess(CLI::App& command, const ServerAddress& server) {
   struct Arguments : TableRows {
@@ -307,9 +270,10 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
                                                        .events = arguments->events,
                                                        .bins = arguments->bins,
                                                        .cutStep = arguments->step});
+    const auto showValue = [&](double value) { return dates.Show(target, value); };
     const auto show = [&](const QJTabColumn& column, double value) {
       const bool isNumber = column.Name() == U"Depth" || column.Name() == U"NObs" || column.Name() == U"RMSE";
-      return isNumber || !dates.Has(target) ? std::nullopt : std::optional(dates.Show(target, value));
+      return isNumber || !dates.Has(target) ? std::nullopt : std::optional(showValue(value));
     };
     const auto cutOffs = std::ranges::find_if(tables, HasCutOffs);
     if (cutOffs != tables.end()) {
@@ -327,7 +291,10 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
         const Runs runs(table, false);
         if (NamedTables::Begin("error")) PrintErrors(runs);
         if (NamedTables::Begin("bins"))
-          PrintBins(runs, [&](double value) { return dates.Show(target, value); });
+          runs.Print({{"Depth, %", U"Depth"},
+                      {"Rows", U"NObs"},
+                      {"Predicted", U"meanP", showValue},
+                      {"Actual", U"meanT", showValue}});
         continue;
       }
       const bool isShown = !TextTable::IsForPeople() || NamedTables::wanted == "bins";
