@@ -68,7 +68,7 @@ Status Fit(RequestContext& ccx, const FitQuery& query, ModelDesign& design, Fitt
     RETURN_IF_FAILED(FindResponseLevels(ccx, *query.responseLevels, isLastEvent, design));
   }
   LikelihoodOptions likelihood = LikelihoodOf(query);
-  likelihood.predictsZeros = likelihood.startsRobustly = IsOurClient(ccx);
+  likelihood.isRobust = IsOurClient(ccx);
   return FitByLikelihood(ccx, design, options, likelihood, fitted);
 }
 

@@ -65,7 +65,8 @@ class PrecisePasses::Reader {
     std::array<std::uint32_t, SelectedRows::kMost> models;
     groups.Find(some, models.data());
     const auto isWanted = [&](std::uint32_t model) {
-      return model < passes.groups.Size() && (passes.points.empty() || !passes.points[model].empty());
+      return model < passes.groups.Size() &&
+             (passes.points.empty() || !passes.points[model].parameters.empty());
     };
     if (std::none_of(models.begin(), models.begin() + some.Size(), isWanted)) return;
     rows.Read(some);
@@ -102,11 +103,11 @@ class PrecisePasses::Reader {
         .totals = {{weight}, response * response * weight}, .slope = response * weight, .curvature = weight};
   }
 
-  PreciseSums::Terms OfLikelihood(std::size_t row, std::span<const double> point) const {
+  PreciseSums::Terms OfLikelihood(std::size_t row, const LikelihoodPoint& point) const {
     const Observation observed = rows.values.Observed(row);
     DoubleDouble predictor{observed.offset};
     for (const auto [column, value] : line) {
-      predictor += DoubleDouble{point[1 + 2 * column], point[2 + 2 * column]} * value;
+      predictor += DoubleDouble{point.parameters[2 * column], point.parameters[2 * column + 1]} * value;
     }
     const Family& family = passes.start->family;
     double times = rows.values.frequency[row];
@@ -117,7 +118,7 @@ class PrecisePasses::Reader {
       times *= observed.weight;
     } else {
       its = LikelihoodOf(family, {observed.response, observed.trials, observed.weight}, predictor.high,
-                         point[0]);
+                         point.scale, point.isReweighted);
     }
     return {{{1}, {its.value * times}, {its.scaleSlope * times}, {its.scaleCurvature * times}},
             {its.slope * times},
@@ -160,24 +161,22 @@ PrecisePasses::PrecisePasses(RequestContext& request, const ModelDesign& itsDesi
                              const SearchStart* itsStart)
     : ccx(request), design(itsDesign), columns(itsColumns), groups(itsGroups), start(itsStart) {}
 
-void PrecisePasses::AddPoint(std::span<const DoubleDouble> parameters, std::span<const std::size_t> from,
-                             double scale, std::vector<double>& requested) {
-  const std::size_t length = parameters.empty() ? 0 : 1 + 2 * parameters.size(), first = requested.size() + 1;
-  requested.push_back(static_cast<double>(length));
-  requested.resize(first + length, scale);
+void PrecisePasses::AddPoint(LikelihoodPoint point, std::span<const DoubleDouble> parameters,
+                             std::span<const std::size_t> from, std::vector<double>& requested) {
+  std::vector<double> parts(2 * parameters.size());
   for (std::size_t i = 0; i < parameters.size(); ++i) {
-    requested[first + 2 * from[i] - 1] = parameters[i].high;
-    requested[first + 2 * from[i]] = parameters[i].low;
+    parts[2 * from[i] - 2] = parameters[i].high;
+    parts[2 * from[i] - 1] = parameters[i].low;
   }
+  point.parameters = parts;
+  point.AppendTo(requested);
 }
 
 Status PrecisePasses::Find(std::span<const double> requested) {
   std::optional<PerThread<Reader>> readers;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     found.clear(), points.clear();
-    for (; !requested.empty(); requested = requested.subspan(1 + points.back().size())) {
-      points.push_back(requested.subspan(1, static_cast<std::size_t>(requested.front())));
-    }
+    while (!requested.empty()) points.push_back(LikelihoodPoint::TakeFrom(requested));
     readers.emplace(ccx.Threads());
     return Status();
   }));

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "engines/models/likelihood_rows.h"
 #include "engines/models/model_sums.h"
 #include "numeric/linear/double_double.h"
 #include "scan/scan.h"
@@ -61,10 +62,11 @@ class PrecisePasses {
   PrecisePasses(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns,
                 const GroupKeys& groups, const SearchStart* start);
 
-  // Appends the point of a model to a query, with its parameters by column. Models with empty parameters are
-  // skipped. An empty query computes the sums for least squares or for the start of searches.
-  static void AddPoint(std::span<const DoubleDouble> parameters, std::span<const std::size_t> from,
-                       double scale, std::vector<double>& requested);
+  // Appends the point of a model to a query, but with these parameters, in the order of the columns. Models
+  // with an empty point are skipped. An empty query computes the sums for least squares or for the start of
+  // searches.
+  static void AddPoint(LikelihoodPoint point, std::span<const DoubleDouble> parameters,
+                       std::span<const std::size_t> from, std::vector<double>& requested);
   // The coordinator gets the sums. Collective.
   Status Find(std::span<const double> requested);
   const PreciseSums& Of(std::uint32_t model) { return found[model]; }
@@ -78,7 +80,7 @@ class PrecisePasses {
   const ClassColumns& columns;
   const GroupKeys& groups;
   const SearchStart* const start;
-  std::vector<std::span<const double>> points;  // the scale, then the high and low part of each parameter
+  std::vector<LikelihoodPoint> points;  // with the high and low part of each parameter
   std::map<std::uint32_t, PreciseSums> found;
 };
 

@@ -56,20 +56,17 @@ bool GroupSearch::HasManyRows() const {
 void GroupSearch::Continue() {
   if (!search) return;
   if (!search->HasConverged() || beforeLargestScale) return FindStart();
-  isFromMean = false;  // a start that isn't possible for a sample may be possible for all rows
-  std::vector<double> parameters = search->Best();
-  search.emplace(std::move(parameters), startLimits, shape);
+  tried.erase(Attempt::FromMean);  // a start that isn't possible for a sample may be possible for all rows
+  firstPoint = search->Best();
+  search.emplace(firstPoint, startLimits, shape);
 }
 
-void GroupSearch::AddPoint(std::vector<double>& points) const {
-  points.push_back(IsRunning() ? Count() : 0);
-  if (!IsRunning()) return;
-  const std::size_t first = points.size();
-  points.resize(first + columns.from.size());
+LikelihoodPoint GroupSearch::Point() {
+  if (!IsRunning()) return {};
   const std::vector<double>& parameters = search->Point();
-  for (std::size_t i = 0; i < used.size(); ++i) points[first + PlaceInPoint(i)] = parameters[i];
-  const double scale = HasScale() ? parameters.back() : 1;
-  points.push_back(isReweighting ? -scale : scale);
+  requested.assign(columns.from.size(), 0);
+  for (std::size_t i = 0; i < used.size(); ++i) requested[PlaceInPoint(i)] = parameters[i];
+  return {requested, HasScale() ? parameters.back() : 1, IsReweighting()};
 }
 
 void GroupSearch::ProcessSums(const LikelihoodSums& sums, bool isLate) {
@@ -99,19 +96,8 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   }
   const double value = factor * (sums.value + model.likelihood.totals.constant);
   search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
-  if (isReweighting) EndReweighting();
   if (search->HasConverged() && HasNoMaximum()) search->Stop(NewtonSearch::kNoBottom);
-  if (IsLost()) {
-    FindStart();
-    StartFromMean();
-  }
-  if (EndedEarly()) {
-    isContinued = true;
-    std::vector<double> parameters = search->Best();
-    search.emplace(std::move(parameters), startLimits, shape);
-  }
-  if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
-  if (likelihood.family.kind == Family::kBetaBinomial) TryLargestScale();
+  TryNext();
 }
 
 bool GroupSearch::Select(std::size_t most) {
@@ -140,7 +126,7 @@ void GroupSearch::Finish() {
 bool GroupSearch::IsSeparated() const {
   if (search->HowItEnded() != NewtonSearch::kNoBottom) return false;
   if (likelihood.family.PredictsProbability() || HasNoMaximum()) return true;
-  if (!likelihood.predictsZeros || !PredictsCount(likelihood.family)) return false;
+  if (!likelihood.isRobust || !PredictsCount(likelihood.family)) return false;
   // While some means tend to 0, all else must have reached its maximum. At most all counts are certain.
   constexpr double kNegligible = 1e-7, kLeastValue = 0.01;
   const double gain = std::min(search->PossibleGain(), search->Value());
@@ -181,13 +167,11 @@ void GroupSearch::StoreResult() {
 }
 
 void GroupSearch::FindStart() {
-  isFromMean = isContinued = false;
-  isReweighting = likelihood.startsRobustly && likelihood.family.kind == Family::kT;
+  tried.clear();
   beforeLargestScale.reset();
   if (preciseStart) basis.emplace(*preciseStart, RangesOf(model));
   startFit = basis ? basis->OrthogonalFit() : FitLeastSquares(start, RangesOf(model));
   used.clear();
-  std::vector<double> parameters;
   for (std::size_t i = 0; i < startFit.isEstimated.size(); ++i) {
     if (startFit.isEstimated[i] == '1') used.push_back(i);
   }
@@ -198,106 +182,115 @@ void GroupSearch::FindStart() {
   const auto isLevel = [&](std::size_t column) { return levels && levels->Has(std::int64_t(column)); };
   const auto others = std::stable_partition(used.begin(), used.end(), isLevel);
   shape.apart.count = static_cast<std::int32_t>(others - used.begin());
-  for (const std::size_t column : used) parameters.push_back(startFit.Estimates()[column]);
-  NewtonSearch::Limits limits = likelihood.limits;
+  firstPoint.clear();
+  for (const std::size_t column : used) firstPoint.push_back(startFit.Estimates()[column]);
+  startLimits = likelihood.limits;
   if (HasScale()) {
-    const LikelihoodTotals& totals = model.likelihood.totals;
-    parameters.push_back(DetermineScale(likelihood.family, startFit.errorSS, totals.weights,
-                                        totals.responses / totals.weights));
-    // From a large scale, the search takes too many steps for counts that vary less than under a Poisson
-    // distribution, for example only between groups.
-    const bool varyLittle = !(startFit.errorSS > totals.weights);
-    if (likelihood.predictsZeros && PredictsCount(likelihood.family) && varyLittle) {
-      parameters.back() = 0;
-    } else if (likelihood.startsRobustly && likelihood.family.kind == Family::kGeneralizedPoisson) {
-      // The working response already has the variance relative to a Poisson distribution.
-      parameters.back() = 0.5 * std::log(std::max(startFit.errorSS / totals.weights, 1.0));
-    }
-    constexpr double kLargest = 1e8, kInfinite = std::numeric_limits<double>::infinity();
-    const double unit = likelihood.family.HasScaleInUnits() ? std::min(parameters.back(), 1.0) : 1;
+    constexpr double kInfinite = std::numeric_limits<double>::infinity();
+    const double scale = FindScale(), unit = likelihood.family.HasScaleInUnits() ? std::min(scale, 1.0) : 1;
     // The initial scale of reweighted least squares may be that of outliers.
-    const double smallest = (isReweighting ? 1e-16 : 1e-8) * unit;
-    limits.lower.assign(parameters.size(), -kInfinite);
-    limits.upper.assign(parameters.size(), kInfinite);
-    limits.lower.back() = smallest;
+    const double smallest = (IsReweighting() ? 1e-16 : 1e-8) * unit;
     const bool isPrecision =
         likelihood.family.kind == Family::kGamma || likelihood.family.kind == Family::kBetaBinomial;
-    if (isPrecision) limits.upper.back() = kLargest;
-    parameters.back() = std::clamp(parameters.back(), 2 * smallest, limits.upper.back());
+    startLimits.lower.assign(used.size() + 1, -kInfinite);
+    startLimits.upper.assign(used.size() + 1, kInfinite);
+    startLimits.lower.back() = smallest;
+    if (isPrecision) startLimits.upper.back() = 1e8;
+    firstPoint.push_back(std::clamp(scale, 2 * smallest, startLimits.upper.back()));
   }
-  startLimits = limits;
-  if (isReweighting) limits.mostSteps = limits.mostEvaluations;  // many outliers need many short steps
-  search.emplace(std::move(parameters), std::move(limits), shape);
+  NewtonSearch::Limits limits = startLimits;
+  if (IsReweighting()) limits.mostSteps = limits.mostEvaluations;  // many outliers need many short steps
+  search.emplace(firstPoint, std::move(limits), shape);
 }
 
-// If many counts are 0, the first steps may lead to means and variances so large that the likelihood hardly
-// depends on them.
-bool GroupSearch::IsLost() const {
-  const bool mayBe = likelihood.startsRobustly && likelihood.family.kind == Family::kGeneralizedPoisson;
-  if (!mayBe || isFromMean || !design.hasIntercept || search->IsRunning()) return false;
-  constexpr double kHuge = 14;  // the variance is a trillion times the mean
-  return search->HowItEnded() == NewtonSearch::kTooManySteps || search->Best().back() > kHuge;
+double GroupSearch::FindScale() const {
+  const LikelihoodTotals& totals = model.likelihood.totals;
+  // From a large scale, the search takes too many steps for counts that vary less than under a Poisson
+  // distribution, for example only between groups.
+  const bool varyLittle = !(startFit.errorSS > totals.weights);
+  if (likelihood.isRobust && PredictsCount(likelihood.family) && varyLittle) return 0;
+  // The working response already has the variance relative to a Poisson distribution.
+  if (likelihood.isRobust && likelihood.family.kind == Family::kGeneralizedPoisson)
+    return 0.5 * std::log(std::max(startFit.errorSS / totals.weights, 1.0));
+  return DetermineScale(likelihood.family, startFit.errorSS, totals.weights,
+                        totals.responses / totals.weights);
 }
 
 // If most responses are exactly the predicted ones, the likelihood of the t distribution grows without limit
 // as the scale tends to 0.
 bool GroupSearch::HasNoMaximum() const {
-  const bool mayBe = likelihood.startsRobustly && likelihood.family.kind == Family::kT;
-  return mayBe && search->Best().back() < 2 * startLimits.lower.back();
+  return IsRobustT() && search->Best().back() < 2 * startLimits.lower.back();
 }
 
-// The search seems to diverge if the scale is far from its start: the dispersion of large counts, or the
-// precision of events that vary hardly more than under a binomial distribution.
-bool GroupSearch::EndedEarly() const {
-  const bool mayBe = likelihood.startsRobustly && (likelihood.family.kind == Family::kNegativeBinomial ||
-                                                   likelihood.family.kind == Family::kBetaBinomial);
-  return mayBe && !isContinued && search->HowItEnded() == NewtonSearch::kNoBottom && !IsSeparated();
+bool GroupSearch::Try(Attempt attempt, std::vector<double> from) {
+  if (from.empty() || !tried.insert(attempt).second) return false;
+  search.emplace(std::move(from), startLimits, shape);
+  return true;
 }
 
-// Starts with an intercept only, so that all rows have a valid mean.
-void GroupSearch::StartFromMean() {
+void GroupSearch::TryNext() {
+  const NewtonSearch::End end = search->HowItEnded();
+  if (end == NewtonSearch::kNoValue && Try(Attempt::FromMean, PointOfMean())) return;
+  const bool isEarly = likelihood.isRobust && end == NewtonSearch::kNoBottom && !IsSeparated();
+  switch (likelihood.family.kind) {
+    // Newton's method needs a start near the maximum if there are outliers. Reweighted least squares doesn't,
+    // but it is slow near the maximum.
+    case Family::kT:
+      if (IsReweighting() && IsClose()) Try(Attempt::FromBest, search->Best());
+      return;
+    // If many counts are 0, the first steps may lead to means and variances so large that the likelihood
+    // hardly depends on them.
+    case Family::kGeneralizedPoisson: {
+      constexpr double kHuge = 14;  // the variance is a trillion times the mean
+      const bool isLost = end == NewtonSearch::kTooManySteps || search->Best().back() > kHuge;
+      if (likelihood.isRobust && !IsRunning() && isLost) Try(Attempt::FromMean, PointOfMean());
+      return;
+    }
+    // The search seems to diverge if the scale is far from its start: the dispersion of large counts, or the
+    // precision of events that vary hardly more than under a binomial distribution.
+    case Family::kNegativeBinomial:
+      if (isEarly) Try(Attempt::FromBest, search->Best());
+      return;
+    // If events vary no more than that, the precision diverges. The search then fixes it at its upper limit
+    // to find the other parameters. If one of these was diverging instead, the previous search is restored.
+    case Family::kBetaBinomial:
+      if (IsRunning() || search->HasConverged()) return;
+      if (isEarly && Try(Attempt::FromBest, search->Best())) return;
+      if (beforeLargestScale) {
+        search.emplace(*beforeLargestScale);
+      } else if (end == NewtonSearch::kNoBottom) {
+        beforeLargestScale.emplace(*search);
+        std::vector<double> from = search->Best();
+        from.back() = startLimits.upper.back();
+        Try(Attempt::LargestScale, std::move(from));
+      }
+      return;
+    default: return;
+  }
+}
+
+// Has an intercept only, so that all rows have a valid mean. Empty if there is no such point.
+std::vector<double> GroupSearch::PointOfMean() const {
   const LikelihoodTotals& totals = model.likelihood.totals;
   const double all = design.trials ? totals.weightedTrials : totals.weights;
   const double predictor = LinpFromInverseLink(likelihood.family.link, totals.responses / all);
-  if (isFromMean || !design.hasIntercept || IsMissing(predictor)) return;
-  isFromMean = true;
-  std::vector<double> parameters = search->Point();
+  if (!design.hasIntercept || IsMissing(predictor)) return {};
   // Coefficients of the shifted columns that represent the constant 1.
-  std::vector<double> ofOne(columns.from.size());
+  std::vector<double> ofOne(columns.from.size()), point = firstPoint;
   ofOne[0] = 1;
   for (const auto& [column, base, size] : columns.shifts) {
     if (column == 0) ofOne[static_cast<std::size_t>(base)] = size;
   }
-  for (std::size_t i = 0; i < used.size(); ++i) parameters[i] = predictor * ofOne[used[i]];
-  search.emplace(std::move(parameters), startLimits, shape);
+  for (std::size_t i = 0; i < used.size(); ++i) point[i] = predictor * ofOne[used[i]];
+  return point;
 }
 
-// Newton's method needs a start near the maximum if there are outliers. Reweighted least squares doesn't, but
-// it is slow near the maximum.
-void GroupSearch::EndReweighting() {
-  if (search->HowItEnded() == NewtonSearch::kNoValue) return;
+// Whether reweighted least squares has come near the maximum, or can't get nearer.
+bool GroupSearch::IsClose() const {
   constexpr double kLittle = 0.001;  // gain per row
+  if (search->HowItEnded() == NewtonSearch::kNoValue) return false;
   const double all = std::max(model.counts.observationsUsed, 1.0);
-  const bool isClose = search->Steps().back().change * Rows() < kLittle * all;
-  if (search->IsRunning() && !isClose) return;
-  isReweighting = false;
-  std::vector<double> parameters = search->Best();
-  search.emplace(std::move(parameters), startLimits, shape);
-}
-
-// If events vary no more than under a binomial distribution, the precision parameter of the beta-binomial
-// diverges. The search then fixes it at its upper limit to find the other parameters. If one of these was
-// diverging instead, the previous search is restored.
-void GroupSearch::TryLargestScale() {
-  if (search->IsRunning() || search->HasConverged()) return;
-  if (beforeLargestScale) {
-    search.emplace(*beforeLargestScale);
-  } else if (search->HowItEnded() == NewtonSearch::kNoBottom) {
-    beforeLargestScale.emplace(*search);
-    std::vector<double> parameters = search->Best();
-    parameters.back() = startLimits.upper.back();
-    search.emplace(std::move(parameters), startLimits, shape);
-  }
+  return !IsRunning() || search->Steps().back().change * Rows() < kLittle * all;
 }
 
 // Returns a least squares problem with the estimates as its solution and with the same standard errors. The

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <limits>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "engines/models/fit_design.h"
@@ -38,8 +39,8 @@ class GroupSearch {
   void Continue();
 
   bool IsRunning() const { return search && search->IsRunning(); }
-  // Appends the current point: the number of parameters, their values by column, and the scale.
-  void AddPoint(std::vector<double>& points) const;
+  // The point to evaluate next; empty if the search has ended. Valid until the next call.
+  LikelihoodPoint Point();
   // Processes the sums for that point. After `isLate` the search stops.
   void ProcessSums(const LikelihoodSums& sums, bool isLate);
 
@@ -55,12 +56,18 @@ class GroupSearch {
   void StoreResult();
   bool IsSeparated() const;
   void FindStart();
-  bool IsLost() const;
+  double FindScale() const;
   bool HasNoMaximum() const;
-  bool EndedEarly() const;
-  void StartFromMean();
-  void EndReweighting();
-  void TryLargestScale();
+  // Further attempts to find a maximum. None is repeated, so each search ends.
+  enum class Attempt { FromMean, FromBest, LargestScale };
+  // Returns false if the attempt was already made, or if the point is empty.
+  bool Try(Attempt attempt, std::vector<double> from);
+  // Decides after each evaluation whether another attempt follows.
+  void TryNext();
+  std::vector<double> PointOfMean() const;
+  bool IsRobustT() const { return likelihood.isRobust && likelihood.family.kind == Family::kT; }
+  bool IsReweighting() const { return IsRobustT() && !tried.contains(Attempt::FromBest); }
+  bool IsClose() const;
   LeastSquaresProblem Information() const;
   void ExtractScale();
 
@@ -90,9 +97,9 @@ class GroupSearch {
   PackedShape shape;                             // of the second derivatives
   std::optional<NewtonSearch> search;
   NewtonSearch::Limits startLimits;
-  bool isFromMean = false;
-  bool isContinued = false;                        // from the best point of another search
-  bool isReweighting = false;                      // takes steps of reweighted least squares
+  std::vector<double> firstPoint;
+  std::vector<double> requested;  // parameters at the current point, by column
+  std::set<Attempt> tried;
   std::optional<NewtonSearch> beforeLargestScale;  // set once the largest scale has been tried
 };
 

@@ -115,7 +115,7 @@ class LikelihoodFitter {
     const auto isRunning = [](const auto& search) { return search->IsRunning(); };
     while (std::ranges::any_of(searches, isRunning)) {
       std::vector<double> requested{static_cast<double>(part)};
-      for (const auto& search : searches) search->AddPoint(requested);
+      for (const auto& search : searches) search->Point().AppendTo(requested);
       RETURN_IF_FAILED(passes.Evaluate(requested));
       const std::chrono::duration<double> taken = Clock::now() - begin;
       const bool isLate = taken.count() > likelihood.mostSeconds;
@@ -131,12 +131,7 @@ class LikelihoodFitter {
     const auto part = static_cast<std::size_t>(requested.front());
     requested = requested.subspan(1);
     points.clear();
-    while (!requested.empty()) {
-      const auto count = static_cast<std::size_t>(requested.front());
-      points.push_back(count > 0 ? LikelihoodPoint{requested.subspan(1, count), requested[1 + count]}
-                                 : LikelihoodPoint());
-      requested = requested.subspan(count > 0 ? count + 2 : 1);
-    }
+    while (!requested.empty()) points.push_back(LikelihoodPoint::TakeFrom(requested));
     return rows->Find(points, part);
   }
 

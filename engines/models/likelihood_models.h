@@ -10,9 +10,10 @@ struct LikelihoodOptions {
   Family family;
   NewtonSearch::Limits limits{};
   double mostSeconds = std::numeric_limits<double>::max();
-  bool isTotal = false;         // the objective is the sum over rows, not their mean
-  bool predictsZeros = false;   // counts have predictions also if some of their means tend to 0
-  bool startsRobustly = false;  // finds the maximum also for skewed responses and outliers
+  bool isTotal = false;  // the objective is the sum over rows, not their mean
+  // Finds the maximum also for skewed responses and outliers, and predicts counts also if some of their means
+  // tend to 0.
+  bool isRobust = false;
 };
 
 // The coordinator gets the models. Not finding a maximum isn't an error. Fails like FitLeastSquares, and if

@@ -91,12 +91,7 @@ class GroupFitter {
   }
 
   void Search(GroupSearch& search, std::size_t part) {
-    while (search.IsRunning()) {
-      point.clear();
-      search.AddPoint(point);
-      const std::span<const double> parameters = std::span(point).subspan(1, point.size() - 2);
-      search.ProcessSums(rows.Find({parameters, point.back()}, part), Clock::now() > end);
-    }
+    while (search.IsRunning()) search.ProcessSums(rows.Find(search.Point(), part), Clock::now() > end);
   }
 
   const ModelDesign& design;
@@ -106,7 +101,7 @@ class GroupFitter {
   const Clock::time_point end;
   const ObservationLayout layout;
   LikelihoodOfGroup rows;
-  std::vector<double> buffered, point;
+  std::vector<double> buffered;
 };
 
 GroupFitter::Clock::time_point EndOf(const LikelihoodOptions& likelihood) {

@@ -109,6 +109,20 @@ struct Batch {
 
 }  // namespace
 
+void LikelihoodPoint::AppendTo(std::vector<double>& points) const {
+  points.insert(points.end(),
+                {static_cast<double>(parameters.size()), scale, static_cast<double>(isReweighted)});
+  points.insert(points.end(), parameters.begin(), parameters.end());
+}
+
+LikelihoodPoint LikelihoodPoint::TakeFrom(std::span<const double>& points) {
+  constexpr std::size_t kBefore = 3;  // numbers before the parameters
+  const auto count = static_cast<std::size_t>(points[0]);
+  const LikelihoodPoint first{points.subspan(kBefore, count), points[1], points[2] != 0};
+  points = points.subspan(kBefore + count);
+  return first;
+}
+
 // The points of all models, and where their sums are stored.
 struct LikelihoodQuery {
   const Family& family;
@@ -145,8 +159,7 @@ class LikelihoodEvaluator {
   SumsAt At(std::uint32_t model, std::vector<double>& sums) const {
     return {sums.data() + query.places[model], query.columns[model], query.shapes[model]};
   }
-  std::span<const double> ParametersOf(std::size_t i) const { return query.points[models[i]].parameters; }
-  double ScaleOf(std::size_t i) const { return query.points[models[i]].scale; }
+  const LikelihoodPoint& PointOf(std::size_t i) const { return query.points[models[i]]; }
   const double* Number(std::size_t place) const { return numbers + place * stride; }
   const double* NumberOr(std::size_t place, const Numbers& defaultValue) const {
     return place == Layout::kNone ? defaultValue.data() : Number(place);
@@ -206,7 +219,7 @@ void LikelihoodEvaluator::Choose(const Batch& rows) {
 }
 
 void LikelihoodEvaluator::PredictTogether() {
-  const std::span<const double> parameters = ParametersOf(0);
+  const std::span<const double> parameters = PointOf(0).parameters;
   std::copy_n(NumberOr(layout.offset, zeros), count, predictors.begin());
   for (std::size_t k = 0; k < layout.plainCount; ++k) {
     AddTimes(parameters[k], Number(layout.plain + k), count, predictors.data());
@@ -221,7 +234,7 @@ void LikelihoodEvaluator::PredictTogether() {
 void LikelihoodEvaluator::PredictEach() {
   const double* const offsets = NumberOr(layout.offset, zeros);
   for (std::size_t i = 0; i < count; ++i) {
-    const double* const parameters = ParametersOf(i).data();
+    const double* const parameters = PointOf(i).parameters.data();
     double sum = offsets[i];
     for (std::size_t k = 0; k < layout.plainCount; ++k) sum += parameters[k] * Number(layout.plain + k)[i];
     for (std::size_t k = 0; k < layout.classCount; ++k) {
@@ -242,12 +255,13 @@ void LikelihoodEvaluator::FindAll() {
                  curvatures.data());
     if (isWeighted) Multiply(weights);
   } else if (isWeighted || !hasOneScale ||
-             !FindLikelihoods(family, predictors.data(), responses, count, ScaleOf(0),
+             !FindLikelihoods(family, predictors.data(), responses, count, PointOf(0).scale,
                               {values.data(), slopes.data(), curvatures.data(), scaleSlopes.data(),
                                scaleCurvatures.data(), mixed.data()})) {
     for (std::size_t i = 0; i < count; ++i) {
+      const auto& [parameters, scale, isReweighted] = PointOf(i);
       const RowLikelihood found =
-          LikelihoodOf(family, {responses[i], trials[i], weights[i]}, predictors[i], ScaleOf(i));
+          LikelihoodOf(family, {responses[i], trials[i], weights[i]}, predictors[i], scale, isReweighted);
       values[i] = found.value;
       slopes[i] = found.slope;
       curvatures[i] = found.curvature;

@@ -19,6 +19,11 @@ namespace zolt {
 struct LikelihoodPoint {
   std::span<const double> parameters{};  // by column of the model, after their shifts; empty: not requested
   double scale = 1;
+  bool isReweighted = false;  // see LikelihoodOf
+
+  // Appends the point to a list of numbers, or removes the first one from it.
+  void AppendTo(std::vector<double>& points) const;
+  static LikelihoodPoint TakeFrom(std::span<const double>& points);
 };
 
 // The log-likelihood at a point and its derivatives by the parameters.

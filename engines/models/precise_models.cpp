@@ -129,7 +129,7 @@ class PreciseFitter {
     const auto begin = std::chrono::steady_clock::now();
     while (std::ranges::any_of(models, &IllConditionedModel::IsRunning)) {
       std::vector<double> requested;
-      for (const IllConditionedModel& its : models) AddPoint(its, requested);
+      for (IllConditionedModel& its : models) AddPoint(its, requested);
       RETURN_IF_FAILED(passes.Evaluate(requested));
       const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - begin;
       for (std::uint32_t i = 0; i < models.size(); ++i) {
@@ -140,12 +140,10 @@ class PreciseFitter {
     return {};
   }
 
-  static void AddPoint(const IllConditionedModel& its, std::vector<double>& requested) {
-    if (!its.IsRunning()) return PrecisePasses::AddPoint({}, {}, 1, requested);
-    std::vector<double> point;
-    its.search->AddPoint(point);
-    const std::span<const double> parameters = std::span(point).subspan(1, its.from.size());
-    PrecisePasses::AddPoint(its.search->Basis().DesignParameters(parameters), its.from, point.back(),
+  static void AddPoint(IllConditionedModel& its, std::vector<double>& requested) {
+    if (!its.IsRunning()) return LikelihoodPoint().AppendTo(requested);
+    const LikelihoodPoint point = its.search->Point();
+    PrecisePasses::AddPoint(point, its.search->Basis().DesignParameters(point.parameters), its.from,
                             requested);
   }
 

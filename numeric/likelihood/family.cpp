@@ -257,10 +257,11 @@ double VarianceofDist(const Family& family, double mu, const double* scale, cons
   return std::abs(mu) < kLargestMean && std::isfinite(variance) ? variance : kMissing;
 }
 
-RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale) {
+RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale,
+                           bool isReweighted) {
   constexpr RowLikelihood kImpossible{kMissing, 0, 0};
   if (family.IsLogistic()) return LogisticLikelihoodOf(row, eta);
-  if (family.kind == Family::kT && scale < 0) return ReweightedLikelihoodOf(family, row, eta, -scale);
+  if (isReweighted) return ReweightedLikelihoodOf(family, row, eta, scale);
   const double mean = InverseLink(family.link, eta);
   if (IsMissing(mean) || !IsInRange(family, mean, scale, row.response)) return kImpossible;
   const double slope = DerMuDerLinp(family.link, mean, eta);

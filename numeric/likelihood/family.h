@@ -68,9 +68,10 @@ struct RowLikelihood {
   double slope, curvature;                               // by the linear predictor
   double scaleSlope = 0, scaleCurvature = 0, mixed = 0;  // by the scale, and by both
 };
-// With a negative scale, the t distribution has the second derivatives for constant weights: Newton's method
-// then takes the steps of reweighted least squares.
-RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale);
+// If `isReweighted`, which only the t distribution can be, the second derivatives are those for constant
+// weights: Newton's method then takes the steps of reweighted least squares.
+RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale,
+                           bool isReweighted = false);
 // The terms that LikelihoodOf omits.
 double LikelihoodConstant(const Family& family, const Observation& row);
 

@@ -356,6 +356,7 @@ TEST_P(LikelihoodModelsTest, ReportsConvergence) {
                  {U"parted", {0, 0, 0, 0, 1, 1, 1, 1}},
                  {U"same", {1, 1, 1, 1, 1, 1, 1, 1}},
                  {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}},
+                 {U"none", std::vector<double>(8)},
                  {U"odd", {3, 3, 3, 3, 3, 3, 9, 3}}});
   ModelRequest query{.response = U"mixed", .effects = {{U"x"}}};
   query.parameters.distribution = Family::kBinary;
@@ -379,6 +380,10 @@ TEST_P(LikelihoodModelsTest, ReportsConvergence) {
   const ModelResult constant = Fit(query);
   EXPECT_NE(StatusOf(constant), 0);  // the likelihood has no maximum
   EXPECT_NEAR(Cell(constant, U"ParameterEstimates", "Intercept", U"Estimate"), 3, 1e-6);
+  query.response = U"none";
+  query.parameters.distribution = Family::kGeneralizedPoisson;
+  query.parameters.linkFunction = Link::kReciprocal;
+  EXPECT_NE(StatusOf(Fit(query)), 0);  // no reciprocal is 0, so there is no start from the mean either
 }
 
 // An outlier that the model predicts with certainty must not stop the search for the other rows.
