@@ -373,7 +373,7 @@ Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
 
 }  // namespace
 
-ProgramUnit UnitOf(const qjVar& column) { return {static_cast<int>(DatesOfFormat(column.format)), &column}; }
+ProgramUnit UnitOf(const qjVar& column) { return {DatesOfFormat(column.format), &column}; }
 
 Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Formula> formulas) {
   auto made = std::make_shared<ComputedColumns>();

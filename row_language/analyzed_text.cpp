@@ -70,9 +70,9 @@ void AnalyzedText::FindConstants() {
   }
 }
 
-DateUnit AnalyzedText::DatesOf(const Node& node) const {
+DateKind AnalyzedText::DatesOf(const Node& node) const {
   const auto found = units.units.find(&node);
-  return found == units.units.end() ? DateUnit::None : static_cast<DateUnit>(found->second.kind);
+  return found == units.units.end() ? DateKind::None : found->second.kind;
 }
 
 const Node& AnalyzedText::SourceOf(const Node& node) const {
@@ -130,11 +130,7 @@ bool KeepsMissing(Opcode operation) {
 namespace zolt {
 
 ProgramUnit UnitOf(const KnownColumn& column) {
-  using programs::DateUnit;
-  const DateUnit unit = !column.isDate    ? DateUnit::None
-                        : column.hasTimes ? DateUnit::Seconds
-                                          : DateUnit::Days;
-  return {static_cast<int>(unit), nullptr};
+  return {!column.isDate ? DateKind::None : column.hasTimes ? DateKind::DateTimes : DateKind::Dates};
 }
 
 }  // namespace zolt

@@ -14,9 +14,6 @@
 
 namespace zolt::programs {
 
-// What the number of a value means, as far as that is known.
-enum class DateUnit { None, Days, Seconds };
-
 class AnalyzedText {
  public:
   explicit AnalyzedText(const SourceText& itsText);
@@ -27,9 +24,9 @@ class AnalyzedText {
   const Node* Clause() const { return clause; }         // null for programs
   const KnownColumn* ColumnOf(const Node& node) const;  // null unless the node is a column
 
-  // The unit of a value that is a date, also if it is a variable or a result.
-  DateUnit DatesOf(const Node& node) const;
-  bool HasDates(const Node& node) const { return DatesOf(node) != DateUnit::None; }
+  // The kind of a value that is a date, also if it is a variable or a result.
+  DateKind DatesOf(const Node& node) const;
+  bool HasDates(const Node& node) const { return DatesOf(node) != DateKind::None; }
   // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
   // The text literal or column that a variable always contains there. Returns other nodes unchanged.

@@ -62,8 +62,8 @@ class DateFinder {
   static std::tuple<std::size_t, std::size_t, TextView> PlaceOf(const DatePosition& place) {
     return {place.begin, place.end, place.inserted};
   }
-  DateUnit UnitOf(const Node& value) const {
-    return inSeconds.contains(&value) ? DateUnit::Seconds : analysis.DatesOf(value);
+  DateKind UnitOf(const Node& value) const {
+    return inSeconds.contains(&value) ? DateKind::DateTimes : analysis.DatesOf(value);
   }
 
   void Look() {
@@ -78,11 +78,11 @@ class DateFinder {
   void Look(const Node& node) {
     const Node &first = *node.arguments[0], *const second = node.arguments[1];
     if (IsOfDates(node.opcode)) {
-      analysis.DatesOf(first) == DateUnit::Seconds ? Enclose(node, first) : Meet(DateUnit::Days, first);
+      analysis.DatesOf(first) == DateKind::DateTimes ? Enclose(node, first) : Meet(DateKind::Dates, first);
     } else if (node.opcode == Opcode::IsAmongNumbers) {
-      if (analysis.HasDates(first)) AddList(node, analysis.DatesOf(first) == DateUnit::Seconds);
+      if (analysis.HasDates(first)) AddList(node, analysis.DatesOf(first) == DateKind::DateTimes);
     } else if (node.opcode == Opcode::AddNumberToKey) {
-      Meet(static_cast<DateUnit>(node.constant), *second, {.isCompared = true});
+      Meet(static_cast<DateKind>(node.constant), *second, {.isCompared = true});
     } else if (IsComparison(node) || node.opcode == Opcode::IsPast) {
       Meet(first, *second, {.isCompared = true});
     } else if (node.opcode == Opcode::Subtract) {
@@ -94,11 +94,11 @@ class DateFinder {
   }
 
   void Meet(const Node& first, const Node& second, const DatePosition& use = {}) {
-    const DateUnit unit = UnitOf(first), other = UnitOf(second);
+    const DateKind unit = UnitOf(first), other = UnitOf(second);
     if (analysis.HasMixedDates(first) && IsDate(second)) return Refuse();
     Meet(other, first, {.isCompared = use.isCompared});
     Meet(unit, second, use);
-    const bool isConverted = unit == DateUnit::Seconds && analysis.DatesOf(second) == DateUnit::Days;
+    const bool isConverted = unit == DateKind::DateTimes && analysis.DatesOf(second) == DateKind::Dates;
     // Otherwise the server would format the difference as a date.
     if (use.isSubtracted && isConverted) Append(first, U" * 1");
     if (HasUnit(first) && inSeconds.contains(&second)) Refuse();
@@ -116,12 +116,12 @@ class DateFinder {
   bool IsNumber(const Node& value) const { return !value.isText && !analysis.HasDates(value); }
 
   // Gives a value the unit of the dates that it meets.
-  void Meet(DateUnit unit, const Node& value, DatePosition use = {}) {
-    if (unit == DateUnit::None) return;
+  void Meet(DateKind unit, const Node& value, DatePosition use = {}) {
+    if (unit == DateKind::None) return;
     if (analysis.HasMixedDates(value)) return Refuse();
-    if (UnitOf(value) < unit && unit == DateUnit::Seconds && !IsNumber(value)) inSeconds.insert(&value);
+    if (UnitOf(value) < unit && unit == DateKind::DateTimes && !IsNumber(value)) inSeconds.insert(&value);
     if (analysis.HasDates(value)) return;
-    use.hasTimes = unit == DateUnit::Seconds;
+    use.hasTimes = unit == DateKind::DateTimes;
     const Node* const literal = analysis.TextLiteral(value);
     if (literal && literal != &value) use.literal = analysis.Spelling(*literal);
     // 2015-01-31 or 2015/01/31 without quotes is parsed as an operation whose first operand is a literal.
@@ -171,7 +171,7 @@ class DateFinder {
   void Refuse() {
     const auto isDate = [&](const Node& node) {
       return node.kind == Node::Variable && node.position < text.size() &&
-             analysis.DatesOf(node) == DateUnit::Days;
+             analysis.DatesOf(node) == DateKind::Dates;
     };
     const auto& nodes = analysis.Parsed().tree.nodes;
     const auto date = std::ranges::find_if(nodes, isDate);

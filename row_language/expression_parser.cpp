@@ -428,7 +428,7 @@ Node* ExpressionParser::ParseLookup() {
     Expect(",");
     key =
         tree.Add(keys.back()->isText ? Opcode::AddTextToKey : Opcode::AddNumberToKey, key, ParseBinary(kOr));
-    key->constant = keys.back()->unit.kind;
+    key->constant = static_cast<std::int32_t>(keys.back()->unit.kind);
   } while (lexer.Current().Is(","));
   Expect(")");
 

@@ -369,7 +369,7 @@ class MistakeFinder {
     literal ? AddNoDate(literal->text) : AddDateAsText(date);
   }
   void AddDateAsText(const Node& date) {
-    const bool hasTimes = analysis.DatesOf(date) == DateUnit::Seconds;
+    const bool hasTimes = analysis.DatesOf(date) == DateKind::DateTimes;
     Add(U"Dates can't be used as text. To convert them, write: put(" + NameOf(date) +
         (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)"));
   }
@@ -398,7 +398,7 @@ class MistakeFinder {
       return AddNoDate(ToUtf8(analysis.Spelling(value)));
     const Node* const literal = analysis.TextLiteral(value);
     if (literal && !IsDate(literal->text)) return AddNoDate(literal->text);
-    if (static_cast<DateUnit>(node.constant) < analysis.DatesOf(value))
+    if (static_cast<DateKind>(node.constant) < analysis.DatesOf(value))
       AddTimesForDates(U"The key column", value);
   }
   void AddTimesForDates(const Text& column, const Node& value) {
@@ -498,11 +498,11 @@ class MistakeFinder {
 
   void AddAssignment(const Statement& statement) {
     if (statement.kind != Statement::Assign || AddYear(*statement.target, *statement.value)) return;
-    const DateUnit unit = analysis.DatesOf(*statement.value);
-    if (statement.target->isText && unit != DateUnit::None) return AddDateAsText(*statement.value);
+    const DateKind unit = analysis.DatesOf(*statement.value);
+    if (statement.target->isText && unit != DateKind::None) return AddDateAsText(*statement.value);
     const KnownColumn* const column = analysis.ColumnOf(*statement.target);
     if (!column) return AddTextsForNumbers(*statement.target, *statement.value);
-    if (column->isDate && !column->hasTimes && unit == DateUnit::Seconds)
+    if (column->isDate && !column->hasTimes && unit == DateKind::DateTimes)
       return AddTimesForDates(U'"' + column->name + U'"', *statement.value);
     const Node* const literal = analysis.TextLiteral(*statement.value);
     if (!literal) return;

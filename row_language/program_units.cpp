@@ -19,11 +19,11 @@ constexpr Units kZero = 8;       // where clients convert dates, 0 stands for no
 constexpr Units kMultiple = 16;  // of a date, such as hours; a date minus this isn't a date
 constexpr Units kDates = kDays | kSeconds, kOfDates = kDates | kMultiple, kNumbers = kPlain | kZero;
 
-constexpr Units UnitsOf(int kind) { return static_cast<Units>(1 << kind); }
-// The kind of a ProgramUnit that all values with these units have, or 0.
-constexpr int KindOf(Units units) {
+constexpr Units UnitsOf(DateKind kind) { return static_cast<Units>(1 << static_cast<int>(kind)); }
+// The kind of dates that all values with these units are.
+constexpr DateKind KindOf(Units units) {
   const Units others = units & ~kZero;
-  return others == kDays ? 1 : others == kSeconds ? 2 : 0;
+  return others == kDays ? DateKind::Dates : others == kSeconds ? DateKind::DateTimes : DateKind::None;
 }
 
 struct Value {
@@ -66,7 +66,7 @@ class UnitFinder {
   explicit UnitFinder(const Program& itsProgram, LiteralOf itsLiteralOf = {})
       : program(itsProgram), literalOf(std::move(itsLiteralOf)), haveDates(literalOf != nullptr) {
     for (const Symbol& symbol : program.symbols.InOrder()) {
-      const bool isVariable = (symbol.isAssigned || symbol.isRetained) && symbol.unit.kind == 0;
+      const bool isVariable = (symbol.isAssigned || symbol.isRetained) && symbol.unit.kind == DateKind::None;
       if (isVariable) variables.emplace(&symbol, Variable{.units = StartOf(symbol)});
     }
   }
@@ -94,7 +94,8 @@ class UnitFinder {
   NodeUnits OfNodes() const {
     NodeUnits found;
     for (const auto& [node, value] : values) {
-      if (const int kind = KindOf(value.units)) found.units.emplace(node, ProgramUnit{kind, value.column});
+      const DateKind kind = KindOf(value.units);
+      if (kind != DateKind::None) found.units.emplace(node, ProgramUnit{kind, value.column});
       if ((value.units & kDates) == kDates) found.mixed.insert(node);
     }
     return found;
@@ -110,7 +111,7 @@ class UnitFinder {
     std::size_t place = kNowhere;          // in `flow`, if its values have different units
 
     ProgramUnit Unit(Units its) const {
-      const int kind = KindOf(its);
+      const DateKind kind = KindOf(its);
       return {kind, columns[static_cast<std::size_t>(kind)]};
     }
   };
@@ -160,7 +161,7 @@ class UnitFinder {
   }
   void Read(const Node& node) {
     Value value = ValueOf(node);
-    if (KindOf(value.units) == 0) value.column = nullptr;
+    if (KindOf(value.units) == DateKind::None) value.column = nullptr;
     value == Value() ? (void)values.erase(&node) : (void)values.insert_or_assign(&node, value);
   }
 
@@ -234,7 +235,7 @@ class UnitFinder {
     const Value a = Of(first), b = Of(second);
     const auto units = static_cast<Units>(a.units | b.units);
     // Clients convert dates to seconds where these meet dates with times.
-    const bool areConverted = haveDates && KindOf(a.units) + KindOf(b.units) == 3;
+    const bool areConverted = haveDates && (UnitsOf(KindOf(a.units)) | UnitsOf(KindOf(b.units))) == kDates;
     return {static_cast<Units>(areConverted ? units & ~kDays : units), a.column ? a.column : b.column};
   }
 
@@ -246,7 +247,7 @@ class UnitFinder {
     return number ? UnitsOfNumber(*number) : Units();
   }
   Value OfVariable(const Symbol& symbol) const {
-    if (symbol.unit.kind != 0) return {UnitsOf(symbol.unit.kind), symbol.unit.column};
+    if (symbol.unit.kind != DateKind::None) return {UnitsOf(symbol.unit.kind), symbol.unit.column};
     const auto found = variables.find(&symbol);
     if (found == variables.end()) return {};
     const Variable& variable = found->second;
@@ -303,7 +304,7 @@ class UnitFinder {
 };
 
 bool HasDates(const Program& program) {
-  const auto hasUnit = [](const auto& column) { return column.unit.kind != 0; };
+  const auto hasUnit = [](const auto& column) { return column.unit.kind != DateKind::None; };
   return std::ranges::any_of(program.symbols.InOrder(), hasUnit) ||
          std::ranges::any_of(program.tree.linkedValues, hasUnit);
 }
@@ -315,7 +316,7 @@ void FindUnits(Program& program) {
   UnitFinder finder(program);
   finder.Find();
   for (Symbol& symbol : program.symbols.InOrder()) {
-    if (symbol.isAssigned && symbol.unit.kind == 0) symbol.unit = finder.Of(symbol);
+    if (symbol.isAssigned && symbol.unit.kind == DateKind::None) symbol.unit = finder.Of(symbol);
   }
 }
 

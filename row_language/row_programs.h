@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "host/api/calendar.h"
 #include "host/api/kernel.h"
 #include "host/api/language.h"
 #include "host/api/status.h"
@@ -24,7 +25,7 @@ namespace zolt {
 // Unit of the numbers in a column, which sums with other numbers preserve. Callers define the meaning of
 // `column`.
 struct ProgramUnit {
-  int kind = 0;  // 0: none, 1: days, 2: seconds
+  DateKind kind = DateKind::None;
   const void* column = nullptr;
 
   friend bool operator==(const ProgramUnit&, const ProgramUnit&) = default;

@@ -11,6 +11,8 @@ inline constexpr std::int32_t kFirstDay = -138061;  // 1 January 1582
 inline constexpr std::int32_t kLastDay = 6589335;   // 31 December 20000
 inline constexpr double kDayLength = 86400;         // length of a day in datetimes, which count seconds
 
+enum class DateKind { None, Dates, DateTimes };  // of numbers: days or seconds since 1960
+
 struct CalendarDate {
   std::int32_t year;
   std::int32_t month;  // 1 to 12

@@ -4,8 +4,6 @@
 #include <charconv>
 #include <cmath>
 
-#include "host/api/calendar.h"
-
 namespace zolt {
 namespace {
 

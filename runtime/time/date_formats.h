@@ -3,11 +3,10 @@
 
 #include <cstddef>
 
+#include "host/api/calendar.h"
 #include "host/api/text.h"
 
 namespace zolt {
-
-enum class DateKind { None, Dates, DateTimes };  // days or seconds since 1960
 
 // The kind of dates that numbers with this format represent. Files of other programs may contain formats that
 // aren't supported here.

@@ -857,13 +857,13 @@ TEST(Programs, KeepTheUnitsOfTheirInputs) {
     const auto compiler = CreateCompiler({.encoding = &Rows::Utf8()});
     const std::size_t area = compiler->DeclareArray();
     compiler->BindNumeric(area, U"n", 0);
-    const auto bind = [&](TextView name, std::int64_t offset, int kind) {
+    const auto bind = [&](TextView name, std::int64_t offset, DateKind kind) {
       ProgramSymbol* const symbol = compiler->BindNumeric(area, name, offset);
       symbol->unit = {kind, symbol};
     };
-    bind(U"day", 8, 1);
-    bind(U"due", 16, 1);
-    bind(U"second", 24, 2);
+    bind(U"day", 8, DateKind::Dates);
+    bind(U"due", 16, DateKind::Dates);
+    bind(U"second", 24, DateKind::DateTimes);
     compiler->AddSource(text);
     ASSERT_TRUE(compiler->ParseProgram().Ok()) << ToUtf8(text);
     const auto* const found = static_cast<const ProgramSymbol*>(compiler->FindSymbol(U"x")->unit.column);
