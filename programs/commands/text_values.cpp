@@ -19,6 +19,18 @@ constexpr std::pair<TextView, TextView> kTruths[] = {
     {U"TRUE", U"FALSE"}, {U"True", U"False"}, {U"true", U"false"}};
 constexpr TextView kMissingWord = U"NA";
 
+// Describes the texts of a column without numbers. `hasOthers` tells whether there are others than these.
+template <typename HasOthers, typename HasBlanks>
+TextValues DescribeWords(HasOthers hasOthers, HasBlanks hasBlanks) {
+  if (!hasOthers({})) return {};
+  for (const auto& [yes, no] : kTruths) {
+    if (hasOthers({yes, no, kMissingWord})) continue;
+    if (!hasOthers({kMissingWord})) break;
+    return {true, Text(yes), Text(no), !hasOthers({yes}) && hasBlanks()};
+  }
+  return {true};
+}
+
 // Reads one column of a file.
 TextValues ReadTexts(const std::string& path, TextView name) {
   const auto threads = CreatePuddle(static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u)));
@@ -40,15 +52,10 @@ TextValues ReadTexts(const std::string& path, TextView name) {
       if (!text.empty() && words.size() <= 3) words.insert(Decode(text));
     }
   }
-  if (words.empty()) return {};
-  const bool areMarks = hasBlanks && words.size() == 1;
-  words.erase(Text(kMissingWord));
-  for (const auto& [yes, no] : kTruths) {
-    const auto isOne = [&](const Text& word) { return word == yes || word == no; };
-    if (words.empty() || !std::ranges::all_of(words, isOne)) continue;
-    return {true, Text(yes), Text(no), areMarks && words.contains(Text(yes))};
-  }
-  return {true};
+  const auto hasOthers = [&](const std::vector<TextView>& known) {
+    return std::ranges::any_of(words, [&](const Text& word) { return std::ranges::count(known, word) == 0; });
+  };
+  return DescribeWords(hasOthers, [&] { return hasBlanks; });
 }
 
 }  // namespace
@@ -56,23 +63,20 @@ TextValues ReadTexts(const std::string& path, TextView name) {
 TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string> tables) {
   return [&server, tables = std::move(tables)](const KnownColumn& column) -> TextValues {
     // In quotes, since names such as `in` are also keywords.
-    const Text name = U'\'' + DupSingleQuote(column.name) + U"'n", hasValue = U"not missing(" + name + U')';
+    const Text name = U'\'' + DupSingleQuote(column.name) + U"'n", isMissing = U"missing(" + name + U')';
     const auto hasRows = [&](const Text& clause) {
       return std::ranges::any_of(tables, [&](const std::string& table) {
         const bool hasIt = FindColumn(AskColumnInfo(server, table), column.name) != nullptr;
         return hasIt && AskNumRows(server, {table, clause}) > 0;
       });
     };
-    if (hasRows(U"not missing(" + name + U" + 0)") || !hasRows(hasValue)) return {};
-    for (const auto& [yes, no] : kTruths) {
-      const Text isOne = name + U" in ('" + Text(yes) + U"' '" + Text(no) + U"')";
-      if (!hasRows(isOne)) continue;
-      const auto isNot = [&](TextView word) { return U" and " + name + U" ~= '" + Text(word) + U'\''; };
-      if (hasRows(hasValue + isNot(kMissingWord) + U" and not " + isOne)) return {true};
-      const bool areMarks = hasRows(U"missing(" + name + U')') && !hasRows(hasValue + isNot(yes));
-      return {true, Text(yes), Text(no), areMarks};
-    }
-    return {true};
+    if (hasRows(U"not missing(" + name + U" + 0)")) return {};
+    const auto hasOthers = [&](const std::vector<TextView>& known) {
+      Text clause = U"not " + isMissing;
+      for (const TextView word : known) clause += U" and " + name + U" ~= '" + Text(word) + U'\'';
+      return hasRows(clause);
+    };
+    return DescribeWords(hasOthers, [&] { return hasRows(isMissing); });
   };
 }
 
