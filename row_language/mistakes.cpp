@@ -314,20 +314,20 @@ class MistakeFinder {
     }
   }
 
-  // Whether none of the column's texts can be converted to a number.
-  bool HasWords(const KnownColumn& column) const {
-    return source.describe && source.describe(column).areWords;
+  TextValues ValuesOf(const KnownColumn& column) const {
+    return source.describe ? source.describe(column) : TextValues();
   }
-  void AddTextsWithNumber(const KnownColumn& column) {
-    Add(U"\"" + column.name + U"\" contains text, but is compared with a number. Put text in quotes.");
-  }
-  // region > 5, where '10' is less than '5'
-  void AddOrderOfTexts(const KnownColumn& column, const Node& leaf) {
-    if (HasWords(column)) return AddTextsWithNumber(column);
-    const Text asNumber = Text(analysis.Spelling(leaf)) + U" + 0";
-    Add(U"\"" + column.name +
-        U"\" contains text, but is compared with a number. To compare numbers, write: " +
-        ApplyCorrections(text, leaf.position, {ReplaceLeaf(leaf, asNumber)}));
+  // Its type isn't known, so it is neither a text nor a number.
+  void AddEmptyColumn(const KnownColumn& column) { Add(U'"' + column.name + U"\" has no values."); }
+  // region = 5, or `ordered` > 5, where '10' is less than '5'
+  void AddTextsWithNumber(const KnownColumn& column, const Node* ordered = nullptr) {
+    const TextValues texts = ValuesOf(column);
+    if (texts.areMissing) return AddEmptyColumn(column);
+    const Text sentence = U'"' + column.name + U"\" contains text, but is compared with a number. ";
+    if (!ordered || texts.areWords) return Add(sentence + U"Put text in quotes.");
+    const Text asNumber = Text(analysis.Spelling(*ordered)) + U" + 0";
+    Add(sentence + U"To compare numbers, write: " +
+        ApplyCorrections(text, ordered->position, {ReplaceLeaf(*ordered, asNumber)}));
   }
   // Whether `value` can be converted to a number of the column.
   bool IsValueOf(const KnownColumn& column, const std::string& value) const {
@@ -436,7 +436,7 @@ class MistakeFinder {
     const KnownColumn *const texts = analysis.ColumnOf(ofText), *const numbers = analysis.ColumnOf(ofNumber);
     const bool isQuotable =
         ofNumber.kind == Node::Number && (node.opcode == Opcode::IsEqual || node.opcode == Opcode::IsUnequal);
-    if (texts) return isQuotable ? AddTextsWithNumber(*texts) : AddOrderOfTexts(*texts, ofText);
+    if (texts) return AddTextsWithNumber(*texts, isQuotable ? nullptr : &ofText);
     const Node* const literal = analysis.TextLiteral(ofText);
     if (!literal) return;
     if (numbers) return AddNumbersWithText(*numbers, literal->text);
@@ -520,11 +520,12 @@ class MistakeFinder {
     const Symbol& variable = *target.symbol;
     const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
     if (variable.isText || variable.isDeclared || isOfServer) return;
+    const TextValues texts = ValuesOf(*column);
+    if (texts.areMissing) return AddEmptyColumn(*column);
     Add(U"\"" + variable.name + U"\" is assigned a number elsewhere, but \"" + column->name +
         U"\" contains text. " +
-        (HasWords(*column)
-             ? U"Assign it to another variable."
-             : U"To convert it to numbers, write: " + Text(analysis.Spelling(value)) + U" + 0"));
+        (texts.areWords ? U"Assign it to another variable."
+                        : U"To convert it to numbers, write: " + Text(analysis.Spelling(value)) + U" + 0"));
   }
   void AddLongText(const KnownColumn& column, const std::string& value) {
     if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;

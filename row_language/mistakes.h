@@ -31,6 +31,7 @@ struct TextValues {
   bool areWords = false;  // there are some, and none is a number
   Text yes{}, no{};       // the words for true and false, if the column has no others
   bool areMarks = false;  // some are `yes` and all others blank, so the column is a condition
+  bool areMissing = false;
 };
 
 // Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns

@@ -124,6 +124,7 @@ void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<
   for (const std::string& name : names) {
     const ColumnInfo* const column = FindColumn(columns, Decode(name));
     if (!column || column->record.type == QJPLIM_COLINFO::kNumeric) continue;
+    CheckAnyHas(server, {Decode(name)});
     throw std::runtime_error(name + " contains text, but " + command +
                              " requires numbers. To count its values, write: zolt count " + ForShell(table) +
                              " --by " + ForShell(ForList(name)));

@@ -214,7 +214,8 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const auto describe = [&](const KnownColumn& column) {
       TextValues texts =
           TextsInTables(server, sources.empty() ? std::vector{table.front()} : sources)(column);
-      texts.areWords = texts.areWords && !isOfOthers;  // deleted rows may contain numbers
+      // The rows of a file and deleted rows may contain numbers.
+      if (isOfOthers && sources.empty()) texts.areWords = texts.areMissing = false;
       return texts;
     };
     const Text read = CheckInput({.text = written,

@@ -22,7 +22,7 @@ constexpr TextView kMissingWord = U"NA";
 // Describes the texts of a column without numbers. `hasOthers` tells whether there are others than these.
 template <typename HasOthers, typename HasBlanks>
 TextValues DescribeWords(HasOthers hasOthers, HasBlanks hasBlanks) {
-  if (!hasOthers({})) return {};
+  if (!hasOthers({})) return {.areMissing = true};
   for (const auto& [yes, no] : kTruths) {
     if (hasOthers({yes, no, kMissingWord})) continue;
     if (!hasOthers({kMissingWord})) break;

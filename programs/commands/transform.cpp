@@ -154,7 +154,9 @@ void WarnOfTexts(const ServerAddress& server, const TransformOptions& options) {
   for (const std::string& name : options.columns) {
     const ColumnInfo* const column = FindColumn(known, Decode(name));
     if (!column || column->record.type == qjVar::kNumeric) continue;
-    PrintInfo(WithoutControls(name) + " contains texts, which aren't transformed.");
+    const bool hasValues = AskNumRows(server, options.With({Decode(name)})) > 0;
+    PrintInfo(WithoutControls(name) +
+              (hasValues ? " contains texts, which aren't transformed." : " has no values."));
   }
 }
 

@@ -276,7 +276,7 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
   }
 }
 
-// `region` has the texts True and False, `product` has names, and `kind` numbers.
+// `region` has the texts True and False, `product` has names, `kind` numbers, and `empty` no values.
 TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
   const std::pair<TextView, std::string> kCases[] = {
       {U"ok = not region", "ok = not region = 'True'"},
@@ -316,14 +316,21 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"half = region / 2; if half = . then half = 0", "half = (region = 'True') / 2"},
       {U"do i = 1 to product; ok = i; end", ""},
       {U"if product then ok = 1; ok = not kind", ""},
+      {U"ok = empty > 0", "\"empty\" has no values."},
+      {U"ok = price >= empty", "\"empty\" has no values."},
+      {U"ok = empty in (0 1)", "\"empty\" has no values."},
+      {U"if price > 3 then size = 1; else size = empty", "\"empty\" has no values."},
+      {U"ok = empty = '' or empty < 'a'; half = empty / 2", ""},
   };
   std::vector<KnownColumn> columns = kColumns;
   columns.push_back({U"kind", true, 5});
+  columns.push_back({U"empty", true, 1});
   for (const auto& [program, correction] : kCases) {
     SourceText written = Written(program, Purpose::Program);
     written.columns = columns;
     written.describe = [](const KnownColumn& column) -> TextValues {
       if (column.name == U"kind") return {};
+      if (column.name == U"empty") return {.areMissing = true};
       return column.name == U"region" ? TextValues{true, U"True", U"False"} : TextValues{true};
     };
     const std::vector<Text> found = FindMistakes(written);
