@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "host/api/formats.h"
+#include "host/api/missing.h"
 #include "row_language/analyzed_text.h"
 #include "row_language/expression_parser.h"
 #include "row_language/foreign_syntax.h"
@@ -24,6 +25,7 @@ bool IsPlainName(TextView name) {
   return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
 }
 
+bool IsMissingLiteral(const Node& node) { return node.kind == Node::Number && IsMissing(node.number); }
 // Whether a text stands for a missing number: empty or a dot.
 bool IsMissingText(const std::string& text) { return text.find_first_not_of(" .") == text.npos; }
 
@@ -165,6 +167,14 @@ class MistakeFinder {
     Add(std::move(sentence));
   }
 
+  // price = null, region = .
+  void AddMissingTest(const Node& comparison, std::size_t end) {
+    const Node& value = *comparison.arguments[0];
+    const TextView test = comparison.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(";
+    Add(U"To test for missing values, write: " +
+        ApplyCorrections(text, value.position,
+                         {{value.position, end, Text(test) + Text(analysis.Spelling(value)) + U')'}}));
+  }
   // price = null, active = true
   bool AddForeignValue(const Symbol& symbol) {
     const Text own(EquivalentName(symbol.name));
@@ -174,10 +184,7 @@ class MistakeFinder {
     for (const Node& node : analysis.Parsed().tree.nodes) {
       const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
       if (!isGap || !analysis.ColumnOf(*node.arguments[0])) continue;
-      const Correction missingTest{node.arguments[0]->position, end,
-                                   (node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(") +
-                                       Text(analysis.Spelling(*node.arguments[0])) + U")"};
-      Add(U"To test for missing values, write: " + ApplyCorrections(text, symbol.position, {missingTest}));
+      AddMissingTest(node, end);
       return true;
     }
     Add(U"Use \"" + own + U"\" instead of " + symbol.name + U": " +
@@ -436,6 +443,8 @@ class MistakeFinder {
     const KnownColumn *const texts = analysis.ColumnOf(ofText), *const numbers = analysis.ColumnOf(ofNumber);
     const bool isQuotable =
         ofNumber.kind == Node::Number && (node.opcode == Opcode::IsEqual || node.opcode == Opcode::IsUnequal);
+    if (texts && &ofText == &first && isQuotable && IsMissingLiteral(second))
+      return AddMissingTest(node, second.position + analysis.Spelling(second).size());
     if (texts) return AddTextsWithNumber(*texts, isQuotable ? nullptr : &ofText);
     const Node* const literal = analysis.TextLiteral(ofText);
     if (!literal) return;
@@ -498,6 +507,8 @@ class MistakeFinder {
 
   void AddAssignment(const Statement& statement) {
     if (statement.kind != Statement::Assign || AddYear(*statement.target, *statement.value)) return;
+    if (source.isStored && statement.target->isText && IsMissingLiteral(*statement.value))
+      return AddMissingText(*statement.value);
     const DateKind unit = analysis.DatesOf(*statement.value);
     if (statement.target->isText && unit != DateKind::None) return AddDateAsText(*statement.value);
     const KnownColumn* const column = analysis.ColumnOf(*statement.target);
@@ -512,6 +523,11 @@ class MistakeFinder {
     if (column->isDate) return AddNoDate(value);
     Add(U"\"" + column->name + U"\" contains numbers, but \"" + source.encoding.Decode(value) +
         U"\" isn't a number.");
+  }
+  // if units > 2 then region = .
+  void AddMissingText(const Node& missing) {
+    Add(U"For a missing text, write: " +
+        ApplyCorrections(text, missing.position, {ReplaceLeaf(missing, U"''")}));
   }
   // if units > 2 then size = 1; else size = region
   void AddTextsForNumbers(const Node& target, const Node& value) {

@@ -47,6 +47,7 @@ struct SourceText {
   std::span<const LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
   // Describes the texts of a column. Called only where that matters, since it reads the column.
   std::function<TextValues(const KnownColumn&)> describe{};
+  bool isStored = false;  // a formula that the table stores, where missing numbers become the text "."
 };
 
 // Returns a sentence for each mistake: unknown columns, texts that are compared with numbers or too long for

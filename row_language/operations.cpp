@@ -128,6 +128,7 @@ Slice TextOfNumber(double x, Buffer result) {
 }
 
 Slice WholeTextOfNumber(double x, Buffer result) {
+  if (IsMissing(x)) return {};
   NumberToText(x, std::span(result.data, kWholeNumberWidth), Digits::Decimal);
   return Left({result.data, kWholeNumberWidth});
 }

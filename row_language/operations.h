@@ -226,8 +226,8 @@ Slice LookUpText(Slice key, const LinkedValue& value);
 
 inline double NumberOfText(Slice x) { return TextToNumber(x).value_or(kMissing); }
 inline bool IsNotNumeric(Slice x) { return !IsBlankText(x) && !TextToNumber(x); }
-Slice TextOfNumber(double x, Buffer result);
-Slice WholeTextOfNumber(double x, Buffer result);
+Slice TextOfNumber(double x, Buffer result);       // "." for missing values
+Slice WholeTextOfNumber(double x, Buffer result);  // empty for missing values
 Slice PutNumber(double x, const Field& field, Buffer result);
 Slice PutText(Slice x, const Field& field, Buffer result, const Transcoder& encoding);
 

@@ -143,8 +143,9 @@ struct CompilerOptions {
   std::int64_t mostJumps = 100'000'000;
   bool writesRows = true;  // otherwise there is no row to delete, and `delete` ends the program like `return`
   // Whether texts that don't fit their column or undeclared variable are truncated, texts that aren't numbers
-  // are missing in numeric columns, and numbers are converted to texts of at most 12 characters. Otherwise
-  // such texts fail, as numbers that don't fit a text always do.
+  // are missing in numeric columns, and numbers are converted to texts of at most 12 characters, such as "."
+  // for missing ones. Otherwise such texts fail, as numbers that don't fit a text always do, and missing
+  // numbers become empty texts.
   bool cutsTexts = true;
 };
 

@@ -98,7 +98,16 @@ void StatementParser::ParseFormula(std::span<const Text> names) {
 void StatementParser::ParseStatements() {
   endLabel = NewLabel();
   labels.Open();
-  while (lexer.Current().kind != Token::End) ParseStatement();
+  // Formulas of tables convert numbers as in the table, so that a model finds the texts to which it was
+  // fitted.
+  for (auto formula = copied.begin(); lexer.Current().kind != Token::End; ParseStatement()) {
+    const std::size_t position = lexer.Current().position;
+    while (formula != copied.end() && formula->end < position) ++formula;
+    isCopied = formula != copied.end() && formula->begin < position;
+    program.tree.numberWidth = program.NumberWidth(isCopied);
+  }
+  isCopied = false;
+  program.tree.numberWidth = program.NumberWidth();
   if (!open.empty()) expressions.Fail("missing \"end\" of a block");
   labels.Close();
 }
@@ -108,6 +117,7 @@ Statement& StatementParser::Add(Statement::Kind kind, std::int32_t label) {
   Statement& statement = program.statements.emplace_back();
   statement.kind = kind;
   statement.label = label;
+  statement.isCopied = isCopied;
   statement.nodesEnd = program.tree.nodes.size();
   return statement;
 }

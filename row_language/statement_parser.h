@@ -2,6 +2,7 @@
 // explicit stack, so chains of `else if` may have any length.
 #pragma once
 
+#include "row_language/copied_formulas.h"
 #include "row_language/expression_parser.h"
 #include "row_language/labels.h"
 #include "row_language/program.h"
@@ -15,7 +16,8 @@ class StatementParser {
         encoding(outside.encoding),
         lexer(text),
         expressions(lexer, target.tree, target.symbols, outside),
-        labels(target.statements) {}
+        labels(target.statements),
+        copied(FindCopiedFormulas(text)) {}
 
   void Parse();
   void ParseFormula(std::span<const Text> names);  // `names` are the variables that the formula computes
@@ -79,6 +81,8 @@ class StatementParser {
   ExpressionParser expressions;
   LabelScopes labels;
   std::vector<Open> open;
+  const std::vector<CopiedFormula> copied;
+  bool isCopied = false;  // whether the current statement is in one of them
   std::int32_t endLabel = kNone;
   std::int32_t failureLabel = kNone;  // of a formula, where it clears its results
   bool mayFail = false;

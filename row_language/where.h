@@ -92,7 +92,7 @@ struct WhereText {
   TextView text;
   WhereResolver resolver;
   std::span<const TextView> formatCatalogs{};  // user-defined formats for `put`
-  // Whether numbers that are converted to texts keep all digits; otherwise they have at most 12 characters.
+  // Whether numbers become texts with all digits, or blank if missing; otherwise with up to 12 characters.
   bool hasAllDigits = false;
 };
 

@@ -87,6 +87,7 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
   SourceText checked = formula;
   if (use != OldValues::Unused) checked.columns = columns;
   checked.describe = TextsInTables(server, {table});
+  checked.isStored = true;
   const Text read = CheckInput(checked);
   if (name.empty()) {
     throw InvalidCommand("The program doesn't begin with an assignment. Name the new column with --only.");

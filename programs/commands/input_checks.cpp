@@ -13,6 +13,7 @@
 #include "programs/commands/text_values.h"
 #include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"
+#include "row_language/copied_formulas.h"
 #include "row_language/lexer.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -40,17 +41,15 @@ bool IsRead(TextView program, TextView literal) {
 }  // namespace
 
 void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
-  constexpr TextView kBegin = U"/*- Permanent Computed column ", kNameEnd = U" -*/", kEnd = U"/*---";
-  for (std::size_t begin = program.size(); (begin = program.rfind(kBegin, begin)) != program.npos; --begin) {
-    const std::size_t nameEnd = program.find(kNameEnd, begin), end = program.find(kEnd, nameEnd);
-    if (end == program.npos) return;
-    const Text name = program.substr(begin + kBegin.size(), nameEnd - begin - kBegin.size());
+  const std::vector<CopiedFormula> formulas = FindCopiedFormulas(program);
+  // Formulas may use those before them.
+  for (auto formula = formulas.rbegin(); formula != formulas.rend(); ++formula) {
+    const auto& [begin, end, name] = *formula;
     const auto isIt = [&](const KnownColumn& column) {
-      return IsSameName(GenerateNLiteral(column.name), name);
+      return IsSameName(GenerateNLiteral(column.name), formula->column);
     };
     const bool isNeeded = IsRead(TextView(program).substr(end), name) && std::ranges::none_of(columns, isIt);
     if (!isNeeded) program.erase(begin, end - begin);
-    if (begin == 0) return;
   }
 }
 

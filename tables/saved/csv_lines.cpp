@@ -36,7 +36,7 @@ bool IsSpecialName(std::string_view name) {
 bool IsSpecialText(std::string_view text, bool isOnly) {
   const bool areNumbers =
       isOnly && text.find(' ') != text.npos && text.find_first_not_of("0123456789.+-eE ") == text.npos;
-  return areNumbers || text == "NA" || text.find_first_of(",\"\r\n") != text.npos;
+  return areNumbers || text == "NA" || text == "." || text.find_first_of(",\"\r\n") != text.npos;
 }
 
 // Integers have no exponent up to 2^53, where doubles stop to distinguish them: they may be identifiers.

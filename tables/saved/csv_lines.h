@@ -19,8 +19,8 @@ void AddQuoted(std::string_view field, std::string& text);
 // Whether a name needs quotes. Some programs look for other separators in the names, and treat lines that
 // begin with # as comments.
 bool IsSpecialName(std::string_view name);
-// The same for a value. Unquoted NA is a missing value, and several numbers in the only column would be read
-// as several columns.
+// The same for a value. Unquoted NA and . are missing values, and several numbers in the only column would be
+// read as several columns.
 bool IsSpecialText(std::string_view text, bool isOnly);
 
 // Converts rows to lines, beginning with the column names.

@@ -66,6 +66,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
        U"There is no column East. Put text in quotes: region = \"East\" and price > 1"},
       {U"sold > 3", U"There is no column sold."},
       {U"region = 5", U"\"region\" contains text, but is compared with a number. Put text in quotes."},
+      {U"price > 5 and region ~= .", U"To test for missing values, write: price > 5 and not missing(region)"},
       {U"units = 1 and region > 5",
        U"\"region\" contains text, but is compared with a number. To compare numbers, write: units = 1 and "
        U"region + 0 > 5"},
@@ -337,6 +338,23 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
     EXPECT_EQ(found.empty(), correction.empty()) << ToUtf8(program);
     const std::string sentence = found.empty() ? std::string() : ToUtf8(found.front());
     EXPECT_THAT(sentence, testing::EndsWith(correction)) << ToUtf8(program);
+  }
+}
+
+// Tables store formulas whose missing numbers become the text ".".
+TEST(Mistakes, MissingTextsOfFormulasAreWrittenInQuotes) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"size = 'big'; if price < 3 then size = .;",
+       U"For a missing text, write: if price < 3 then size = ''"},
+      {U"length size $5; size = .A", U"For a missing text, write: size = ''"},
+      {U"size = price; if price < 3 then size = .", U""},
+  };
+  for (const auto& [program, sentence] : kCases) {
+    SourceText written = Written(program, Purpose::Program);
+    EXPECT_TRUE(FindMistakes(written).empty()) << ToUtf8(program);
+    written.isStored = true;
+    const std::vector<Text> found = FindMistakes(written);
+    EXPECT_EQ(found.empty() ? Text() : found.front(), sentence) << ToUtf8(program);
   }
 }
 

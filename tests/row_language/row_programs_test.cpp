@@ -268,27 +268,33 @@ TEST(Programs, WriteNumbersAsTexts) {
       {0.1 + 0.2, "0.3", "0.3"},
       {1.0 / 3, "0.3333333333", "0.333333333333333"},
       {-0x1p53, "-9.007199E15", "-9007199254740992"},
-      {kMissing, ".", "."},
+      {kMissing, ".", ""},
+      {MissingOfRank(2), ".A", ""},
   };
   for (const auto& [x, cut, whole] : kCases) {
     for (const bool cutsTexts : {true, false}) {
       const auto compiler = CreateCompiler({.encoding = &Rows::Utf8(), .cutsTexts = cutsTexts});
-      char row[sizeof x + 2 * 24];
+      char row[sizeof x + 3 * 24];
       std::memcpy(row, &x, sizeof x);
       const std::size_t area = compiler->DeclareArray();
       compiler->BindNumeric(area, U"x", 0)->isInput = true;
       compiler->BindString(area, U"c", sizeof x, 24);
       compiler->BindString(area, U"d", sizeof x + 24, 24);
-      compiler->AddSource(U"c = x; d = '<' || x || '>';");
+      compiler->BindString(area, U"e", sizeof x + 48, 24);
+      // In generated programs, formulas of tables have the same results as in the tables.
+      compiler->AddSource(
+          U"c = x; /*---*/ /*- Permanent Computed column e -*/ e = x || ''; /*---*/ d = '<' || x || '>';");
       ASSERT_TRUE(compiler->ParseProgram().Ok());
       ASSERT_TRUE(compiler->GenerateCode().Ok());
       char* const areas[] = {row};
       ASSERT_EQ(compiler->CreateProgram()->Run(areas), Rows::Result::Normal);
       const std::string_view c = TrimRight(std::string_view(row + sizeof x, 24)),
                              d = TrimRight(std::string_view(row + sizeof x + 24, 24)),
+                             e = TrimRight(std::string_view(row + sizeof x + 48, 24)),
                              expected = cutsTexts ? cut : whole;
       EXPECT_EQ(c, expected);
       EXPECT_EQ(d, '<' + std::string(expected) + '>');
+      EXPECT_EQ(e, cut);
     }
   }
 }

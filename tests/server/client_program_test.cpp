@@ -1563,6 +1563,21 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
             "deleted.\n");
 }
 
+// A column without values has the type of texts.
+TEST_F(ClientProgram, LeavesMissingValuesMissing) {
+  Run("printf 'id,kind,discount\n1,a,\n2,b,\n' > " + file + "; zolt load " + file + " t");
+  const std::pair<const char*, const char*> refused[] = {
+      {"count t --where 'discount > 0'", "\"discount\" has no values.\n"},
+      {"append t --from t --where 'discount > 0'", "\"discount\" has no values.\n"},
+      {"density t discount", "No row has a value in \"discount\".\n"},
+      {"column t \"sort = kind; if id = 2 then sort = .\"",
+       "For a missing text, write: if id = 2 then sort = ''\n"},
+  };
+  for (const auto& [words, text] : refused) EXPECT_EQ(Run("zolt " + std::string(words)).text, text);
+  EXPECT_EQ(Run("zolt update t 'discount = discount * 2; if id = 2 then kind = .'; zolt rows t --csv").text,
+            "t: 2 rows updated.\nid,kind,discount\n1,a,\n2,,\n");
+}
+
 // R and Python write TRUE and True. As texts, all of these are true.
 TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
   Run("printf 'name,late flag,wind,note\\nAmy,True,3,hurricane\\nBob,False,5,storm\\nCy,NA,5,storm\\n' > " +

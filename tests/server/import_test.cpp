@@ -418,7 +418,7 @@ class RandomTable {
   explicit RandomTable(unsigned seed) : random(seed) {
     const std::size_t columns = 1 + random() % 6;
     for (std::size_t i = 0; i < columns; ++i) {
-      kinds.push_back(random() % 4);
+      kinds.push_back(random() % 5);
       AddQuoted(AnyText(40) + static_cast<char>('a' + i), text += i == 0 ? "" : ",");
     }
     text += '\n';
@@ -456,6 +456,7 @@ class RandomTable {
             std::round((std::min(day, 6'000'000.0) + 0.5) * 86'400'000 + random() % 40'000'000) / 1000;
         return void(text.append(date, WriteDate(DateKind::DateTimes, 0, seconds, date)));
       }
+      case 3: return AddQuoted(".", text);
       default:
         return AddNumber(std::isfinite(value) && random() % 2 ? value : random() % 100'000 / 100., text);
     }

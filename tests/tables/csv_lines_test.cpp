@@ -39,6 +39,8 @@ TEST(CsvRowWriter, QuotesAmbiguousValues) {
       {"5\" \\", MissingOfRank(0), "\"5\"\" \\\",\n"},
       {"two\nlines", MissingOfRank(5), "\"two\nlines\",\n"},
       {"", 1, ",1\n"},
+      {".", 1, "\".\",1\n"},
+      {".A", 1, ".A,1\n"},
   };
   for (const auto& [text, number, line] : cases) {
     EXPECT_EQ(LineOf(layout, RowWriter(layout).Add(text).Add(number)), line);
