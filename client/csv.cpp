@@ -16,20 +16,26 @@ namespace {
 constexpr std::size_t kTextChunk = std::size_t{1} << 19;     // bytes of text in a chunk
 constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of converted rows in a chunk
 
+// Number of fields in the line at the beginning of the text.
+std::size_t CountFields(std::string_view text, CsvSeparator separator) {
+  const char* at = text.data();
+  std::size_t count = 1;
+  for (CsvField field; NextField(at, text.data() + text.size(), separator, field);) ++count;
+  return count;
+}
+
 // Detects the separator from the header line. If some names are quoted, counts separators next to quotes, as
 // names may contain others. Spaces are separators only if all names are quoted, or if the first row consists
-// of the same number of numbers.
+// of the same number of numbers. Columns may then be aligned by several spaces.
 CsvSeparator FindSeparator(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
   using Counts = std::array<int, kSeparators.size()>;
   Counts all{}, besideQuotes{}, blanks{};
   bool isInQuotes = false;
   std::size_t end = 0, gaps = 0;
-  std::ptrdiff_t gapsOfNames = 0;
   for (; end < text.size() && (text[end] != '\n' || isInQuotes); ++end) {
     isInQuotes ^= text[end] == '"';
     gaps += !isInQuotes && text.substr(end).starts_with("\" \"");
-    gapsOfNames += !isInQuotes && text[end] == ' ';
     const std::size_t which = isInQuotes ? kSeparators.npos : kSeparators.find(text[end]);
     if (which == kSeparators.npos) continue;
     const std::string_view next = text.substr(end + 1);
@@ -47,9 +53,12 @@ CsvSeparator FindSeparator(std::string_view text) {
   }
   std::string_view row = text.substr(std::min(end + 1, text.size()));
   row = row.substr(0, row.find_first_of("\r\n"));
-  const bool areNumbers = row.find_first_not_of("0123456789.+-eE ") == row.npos;
-  const bool isDivided = gapsOfNames > 0 && areNumbers && std::ranges::count(row, ' ') == gapsOfNames;
-  return {isDivided ? ' ' : kSeparators[0]};
+  if (row.find_first_not_of("0123456789.+-eE ") != row.npos) return {};
+  for (const CsvSeparator spaces : {CsvSeparator{' ', true}, CsvSeparator{' '}}) {
+    const std::size_t names = CountFields(text, spaces);
+    if (names > 1 && CountFields(row, spaces) == names) return spaces;
+  }
+  return {};
 }
 
 void CheckIsText(std::string_view text) {
@@ -237,13 +246,8 @@ std::size_t CsvFile::SkipComments(std::size_t begin) const {
   }
   if (next == 0 || next == text.size()) return begin;
   const CsvSeparator its = FindSeparator(text.substr(next));
-  const auto countFields = [&](std::size_t at) {
-    std::size_t count = 1;
-    const char* field = text.data() + at;
-    for (CsvField each; NextField(field, text.data() + text.size(), its, each);) ++count;
-    return count;
-  };
-  return begin + (countFields(last) == countFields(next) ? last : next);
+  const bool isHeader = CountFields(text.substr(last), its) == CountFields(text.substr(next), its);
+  return begin + (isHeader ? last : next);
 }
 
 void CsvFile::ReadNames() {

@@ -39,7 +39,7 @@ struct CsvField {
 // Separator of a file.
 struct CsvSeparator {
   char separator = ',';
-  bool hasBlanks = false;  // spaces after separators are ignored
+  bool hasBlanks = false;  // spaces after separators are ignored; several spaces are one separator
 };
 
 inline const char* FindFieldEnd(const char* at, const char* end, char separator) {
@@ -50,6 +50,10 @@ inline const char* FindFieldEnd(const char* at, const char* end, char separator)
     if (found) return std::min(at + ByteOf(found), end);
   }
   return end;
+}
+
+inline bool IsBlankLine(const char* at, const char* end) {
+  return at < end && (*at == '\n' || (*at == '\r' && at + 1 < end && at[1] == '\n'));
 }
 
 // Reads the next field and returns whether another one follows in the line. Sets `at` to the position after
@@ -80,13 +84,14 @@ inline bool NextField(const char*& at, const char* end, CsvSeparator division, C
     if (last > begin && last[-1] == '\r' && (at == end || *at == '\n')) --last;
   }
   field.text = {begin, static_cast<std::size_t>(last - begin)};
+  if (division.hasBlanks && separator == ' ') {
+    // Spaces at the end of a line separate nothing.
+    const char* const next = std::find_if(at, end, [](char character) { return character != ' '; });
+    if (next == end || IsBlankLine(next, end)) at = std::find(next, end, '\n');
+  }
   const bool another = at < end && *at == separator;
   if (at < end) ++at;
   return another;
-}
-
-inline bool IsBlankLine(const char* at, const char* end) {
-  return at < end && (*at == '\n' || (*at == '\r' && at + 1 < end && at[1] == '\n'));
 }
 
 }  // namespace zolt

@@ -362,6 +362,9 @@ TEST_F(LoadTest, NamesAllFields) {
   const SharedTable spaced = Load("\"a b\" \"c\"\n\"1\" 5 \"x y\"\n\"2\" NA \"z\"\n");
   EXPECT_THAT(Names(*spaced), ElementsAre("row", "a b", "c"));
   EXPECT_THAT(RowTexts(*spaced), ElementsAre("1|5|x y|", "2|.|z  |"));
+  // Spaces align columns.
+  EXPECT_THAT(RowTexts(*Load("  id   size \n   1    2.5\r\n  10   12   \n 100  0")),
+              ElementsAre("1|2.5|", "10|12|", "100|0|"));
 }
 
 // The first lines of files that R and Python packages contain, and the types of their columns: numbers,
