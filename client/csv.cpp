@@ -397,7 +397,7 @@ std::string CsvFile::DescribeText(std::size_t place) const {
 
 void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   const bool hasPoints = wantedMark ? wantedMark == '.' : fieldSeparator.separator == ',';
-  std::vector<CsvColumnStatistics> all(columns.size(), CsvColumnStatistics{.needsPoint = hasPoints});
+  std::vector<CsvColumnStatistics> all(columns.size(), CsvColumnStatistics{.hasPoints = hasPoints});
   ShortRows shortRows;
   RunCollectively<OpenQuotes>(readers, [&] {
     std::vector<std::vector<CsvColumnStatistics>> findings(chunks.size(), all);
@@ -429,19 +429,11 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   RunCollectively(readers, [&] {
     if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
   });
-  const auto findMark = [&](bool withAmounts) {
-    return wantedMark ? DecimalMark{wantedMark} : FindDecimalMark(all, fieldSeparator.separator, withAmounts);
-  };
-  // Numbers may have decimal commas beside amounts such as 5.5%.
-  const DecimalMark ofNumbers = findMark(false), ofAmounts = findMark(true),
-                    found = ofNumbers.isAssumed ? ofAmounts : ofNumbers;
-  decimalMark = found.mark;
-  markOfAmounts = ofAmounts.mark;
+  const DecimalMarks marks(all, fieldSeparator.separator);
   bool hasMissingNumbers = false;  // unquoted NA in numeric columns
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    columns[i].SetType(all[i], all[i].sign != 0 ? markOfAmounts : decimalMark);
+    columns[i].SetType(all[i], wantedMark ? DecimalMark{wantedMark} : marks.Of(all[i]));
     hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
-    columns[i].hasUnclearMark = found.isAssumed && all[i].hasUnclearMark;
     if (const auto odd = all[i].FindOddField()) columns[i].oddText = DescribeText(*odd);
   }
   // Unquoted NA is text if it occurs among other codes, or if no numeric column uses it for missing values
@@ -462,14 +454,15 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
 void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
                           bool isRead) const {
   const bool isDate = column.dates != DateKind::None,
-             isCode = !isDate && column.hasCodes && IsCode(field.text);
+             isCode = !isDate && column.fields.hasCodes && IsCode(field.text);
   if (isRead && !isCode) return;
   const FieldPlace place{file.LineOf(lines, field.text.data()), column.name};
   if (isDate) Refuse(place, field.text, ", which isn't a date such as 2015-01-31.");
   if (isCode) {
     Refuse(place, field.text,
-           ", which is numeric in the table, so the leading zero would be lost. To keep such codes, load the "
-           "table with --text " +
+           std::string(", which is numeric in the table, so the leading ") +
+               (field.text[0] == '+' ? "plus" : "zero") +
+               " would be lost. To keep such codes, load the table with --text " +
                ForShell(ForList(column.name)) + ".");
   }
   CheckIsTheSame(false);
@@ -485,11 +478,11 @@ void CsvFile::Fill(const Chunk& chunk, std::span<const std::size_t> offsets, std
     const CsvColumn& its = columns[column];
     if (its.isIgnored) return;
     if (its.isNumeric) {
-      const bool isUsual =
-          its.dates == DateKind::None && its.sign == 0 && !its.hasCodes && decimalMark == '.';
+      const bool isUsual = its.dates == DateKind::None && its.fields.symbol == 0 && !its.fields.hasCodes &&
+                           its.decimalMark == '.';
       std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
       if (!value) {
-        value = its.ReadValue(field.text, its.sign != 0 ? markOfAmounts : decimalMark);
+        value = its.ReadValue(field.text);
         CheckNumber(lines, its, field, value.has_value());
       }
       std::memcpy(target, &*value, sizeof *value);

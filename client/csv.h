@@ -40,7 +40,6 @@ class CsvFile {
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
   std::size_t Size() const { return file.Size(); }                    // bytes
   const std::vector<Chunk>& Chunks() const { return chunks; }         // of this process
-  char Mark() const { return decimalMark; }
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
 
   // Converts the rows of a chunk. `offsets` are those of the columns of the file; texts are padded with
@@ -70,7 +69,6 @@ class CsvFile {
   TextFile file;
   CsvSeparator fieldSeparator;
   const char wantedMark;
-  char decimalMark = '.', markOfAmounts = '.';
   bool areNamesQuoted = false;
   std::size_t firstRow = 0;  // offset in the file
   std::size_t chunkLength = 0;

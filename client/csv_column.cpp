@@ -13,13 +13,24 @@ namespace zolt {
 namespace {
 
 [[noreturn]] void RefuseOrder(const CsvColumn& column, const std::string& option) {
-  const auto suggest = [&](const char* order) { return option + ForShell(ForList(column.name + order)); };
-  const std::string yearFirst = column.hasShortYears ? suggest(":ymd") + ", " : "";
-  throw std::runtime_error("The order of day and month in column \"" + column.name + "\" is ambiguous. Use " +
-                           yearFirst + suggest(":dmy") + " or " + suggest(":mdy") + '.');
+  throw std::runtime_error("The dates in column \"" + column.name + "\" are ambiguous. Use " +
+                           SuggestOrders(column.name, column.fields.dateOrders, option) + '.');
 }
 
+bool IsMoney(std::uint8_t symbol) { return symbol != 0 && kAmountSymbols[symbol - 1] != kPercent; }
+
 }  // namespace
+
+std::string SuggestOrders(const std::string& column, std::uint8_t orders, const std::string& option) {
+  std::string suggested;
+  for (const auto& [ending, order] : kDateOrders) {
+    if (!(orders & order)) continue;
+    orders ^= order;
+    if (!suggested.empty()) suggested += orders == 0 ? " or " : ", ";
+    suggested += option + ForShell(ForList(column + std::string(ending)));
+  }
+  return suggested;
+}
 
 // Words that programs don't quote even if they quote texts.
 bool CsvColumnStatistics::IsLogical(std::string_view text) {
@@ -36,7 +47,7 @@ CsvColumnStatistics::Kind CsvColumnStatistics::KindOf(std::string_view text) {
   if (ReadNumber(text)) return Number;
   if (SplitAmount(text)) return Amount;
   if (ReadMonth(text)) return Month;
-  return OrdersOfDate(text).possible != 0 ? Date : Text;
+  return OrdersOfDate(text).withShortYears != 0 ? Date : Text;
 }
 
 std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
@@ -51,9 +62,6 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
 }
 
 void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place) {
-  // A column with a date such as 10-11-12 is text by default. For --date, only times matter then.
-  constexpr std::size_t kShortDate = 8;
-  if (hasShortYears && field.text.size() <= kShortDate) return;
   // A quoted "." is text; unquoted it is a missing number.
   const bool isPoint = field.isQuoted && field.text == ".";
   if (!isPoint && !hasDates && (AddAmount(field.text, place) || AddNumber(field.text, place))) return;
@@ -62,48 +70,49 @@ void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place)
 }
 
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
-  if (!TakeMark(text)) return false;
+  if (!TakeMark(text, hasPoints)) return false;
   Note(hasNumbers, Number, place);
   return true;
 }
 
 bool CsvColumnStatistics::AddAmount(std::string_view text, std::uint64_t place) {
   const auto amount = SplitAmount(text);
-  if (!amount || !TakeMark(amount->number)) return false;
-  if (sign == 0) sign = amount->sign, places[Amount] = place;
-  if (sign != amount->sign) Note(hasTexts, Text, place);
+  if (!amount || !TakeMark(amount->number, false)) return false;
+  if (symbol == 0) symbol = amount->symbol, places[Amount] = place;
+  if (symbol != amount->symbol) Note(hasTexts, Text, place);
+  hasSymbolsBehind |= amount->isSymbolBehind;
   return true;
 }
 
 // Finds out which decimal mark a number requires. Returns false for other texts.
-bool CsvColumnStatistics::TakeMark(std::string_view number) {
+bool CsvColumnStatistics::TakeMark(std::string_view number, bool isPointKnown) {
   const std::optional<double> plain = ReadNumber(number);
-  const bool isPlain = plain.has_value();
+  const bool isPlain = plain.has_value(), hasPoint = number.find('.') != number.npos;
   hasLongNumbers |= isPlain && *plain == std::trunc(*plain) && (*plain >= 1e12 || *plain <= -1e11);
-  if (isPlain && (needsPoint || number.find('.') == number.npos)) {
+  if (isPlain && (needsPoint || !hasPoint)) {
     hasCodes |= IsCode(number);
     return true;
   }
   const bool withPoint = isPlain || ReadMarkedNumber(number, '.'),
-             withComma = ReadMarkedNumber(number, ',').has_value();
+             withComma = !(isPlain && isPointKnown) && ReadMarkedNumber(number, ',');
   if (!withPoint && !withComma) return false;
-  needsPoint |= !withComma;
+  needsPoint |= !withComma || isPointKnown;
   needsComma |= !withPoint;
-  hasComma |= number.find(',') != number.npos;
-  hasUnclearMark |= withPoint && withComma;
+  const bool isUnclear = withPoint && withComma && !isPointKnown;
+  hasUnclearPoints |= isUnclear && hasPoint;
+  hasUnclearCommas |= isUnclear && !hasPoint;
   return true;
 }
 
 bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
   if (ReadMonth(text)) {
     hasClearMonths |= !MayBeSeason(text);
-    dateOrders &= kYearFirst;
     Note(hasMonths, Month, place);
     return hasDates = true;
   }
   const DateOrders orders = OrdersOfDate(text);
   if (orders.withShortYears == 0) return false;
-  orders.possible != 0 ? Note(hasDays, Date, place) : Note(hasShortYears, Text, place);
+  Note(orders.possible != 0 ? hasDays : hasShortYears, Date, place);
   dateOrders &= orders.withShortYears;
   hasTimes |= orders.hasTime;
   hasZones |= orders.hasZone;
@@ -111,40 +120,54 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
   return hasDates = true;
 }
 
-DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator, bool withAmounts) {
-  bool gains = false, isClear = false;
+DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator)
+    : separator(itsSeparator) {
   for (const CsvColumnStatistics& column : columns) {
     if (!column.AreNumbers() || (column.needsPoint && column.needsComma)) continue;
-    if (column.sign != 0 && !withAmounts) continue;
-    if (column.needsPoint) return {'.'};
-    isClear |= column.needsComma;
-    gains |= column.needsComma || (column.hasComma && separator == ';');
+    const std::uint8_t needed = column.needsPoint ? kPoint : column.needsComma ? kComma : 0;
+    required[column.symbol] |= needed;
+    requiredByAny |= needed;
+    hasUnclearCommas |= column.symbol == 0 && column.hasUnclearCommas;
   }
-  return {gains && separator != ',' ? ',' : '.', !isClear};
 }
 
-void CsvColumn::SetType(const CsvColumnStatistics& found, char decimalMark) {
-  const bool hasOthers = decimalMark == ',' ? found.needsPoint : found.needsComma;
-  const bool hasOnlySomeSigns = found.hasNumbers && found.sign != 0;
-  hasTexts = found.hasTexts || found.hasDates || hasOnlySomeSigns || hasOthers;
-  isNumeric = found.AreNumbers() && !hasTexts && !found.hasCodes;
-  sign = found.sign;
+DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
+  const bool isAmount = column.symbol != 0;
+  if (isAmount && column.needsPoint != column.needsComma) return {column.needsPoint ? '.' : ','};
+  if (IsMoney(column.symbol)) return OfMoney(column);
+  if (separator == ',') return {'.', isAmount && column.hasUnclearCommas && !(requiredByAny & kPoint)};
+  const std::uint8_t alike = required[0] | required[column.symbol],
+                     marks = !isAmount && alike != 0 ? alike : requiredByAny;
+  if (marks & kPoint) return {'.'};
+  // Amounts such as 2,50 € explain 1,250 in other columns, but 52.520 may be written by another program.
+  if (marks & kComma)
+    return column.hasUnclearPoints && alike == 0 ? DecimalMark{'.', true} : DecimalMark{','};
+  const bool hasCommas = hasUnclearCommas || column.hasUnclearCommas;
+  return {hasCommas && separator == ';' ? ',' : '.', true};
+}
+
+// Finds the mark of a column that requires none. Amounts have two decimals or none, so three digits after a
+// mark are thousands, unless others in the same currency show that they are decimals. Fuel costs $3.459.
+DecimalMark DecimalMarks::OfMoney(const CsvColumnStatistics& column) const {
+  const std::uint8_t alike = required[column.symbol];
+  if (alike == kPoint || alike == kComma) return {alike == kPoint ? '.' : ','};
+  // With commas as separators, the file comes from a country with decimal points.
+  const std::string_view symbol = kAmountSymbols[column.symbol - 1];
+  const bool hasPoints = separator == ',' && !column.hasSymbolsBehind && (symbol == "$" || symbol == "£");
+  if (hasPoints) return {'.', column.hasUnclearPoints && !(requiredByAny & kPoint)};
+  if (column.hasUnclearCommas) return {'.', column.hasUnclearPoints || !(requiredByAny & kPoint)};
+  return {',', !(requiredByAny & kComma)};
+}
+
+void CsvColumn::SetType(const CsvColumnStatistics& found, DecimalMark mark) {
+  fields = found;
   width = found.width;
-  hasPairs = found.hasPairs;
-  hasCodes = found.hasCodes;
-  hasMissingWord = found.hasMissingWord;
-  hasLongNumbers = found.hasLongNumbers;
-  hasDates = found.AreDates();
-  hasShortYears = found.hasShortYears;
-  dateOrders = found.dateOrders;
-  hasTimes = found.hasTimes;
-  hasZones = found.hasZones;
-  timeDecimals = found.timeDecimals;
-  dates = DateKind::None;
-  if (hasDates && std::has_single_bit(found.dateOrders)) {
-    isNumeric = true;
-    dates = found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
-  }
+  decimalMark = mark.mark;
+  isMarkAssumed = mark.isAssumed && (found.hasUnclearPoints || found.hasUnclearCommas);
+  const bool isClear = std::has_single_bit(found.dateOrders) || found.dateOrders == kAnyOrder;
+  const bool areDates = found.AreDates() && isClear && !found.hasShortYears;
+  dates = !areDates ? DateKind::None : found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
+  isNumeric = areDates || (found.AreNumbers(decimalMark) && !found.hasCodes);
 }
 
 void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
@@ -152,16 +175,15 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
     throw std::runtime_error("Column \"" + name + "\" of the file contains " + has +
                              ", but that of the table " + wanted + '.');
   };
-  const bool areDates = hasDates || dates != DateKind::None;
+  const bool areDates = dates != DateKind::None || fields.AreDates(),
+             haveTexts = !fields.IsEmpty() && !fields.AreNumbers(decimalMark);
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
-  if (itsDates == DateKind::None && asNumbers && hasTexts) refuse(areDates ? "dates" : "texts", "numbers");
+  if (itsDates == DateKind::None && asNumbers && haveTexts) refuse(areDates ? "dates" : "texts", "numbers");
   if (itsDates == DateKind::None && mustBeDates) refuse("dates", asNumbers ? "numbers" : "texts");
   if (itsDates != DateKind::None && NeedsOrder()) RefuseOrder(*this, "--date ");
   isNumeric = asNumbers;
   dates = itsDates;
-  // The file doesn't determine the type.
-  hasDates = false;
-  oddText.clear();
+  isTypeKnown = true;
 }
 
 void CsvColumn::ReadAsWritten() {
@@ -170,14 +192,17 @@ void CsvColumn::ReadAsWritten() {
   isWordMissing = false;
 }
 
+bool CsvColumn::NeedsOrder() const {
+  return HasUnclearDates() || (fields.hasShortYears && fields.dateOrders != 0 && !dateOrder);
+}
+
 void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
   mustBeDates = true;
   if (dates != DateKind::None && !order) return;
-  if (order) dateOrders = *order;
-  if (NeedsOrder() && !order) RefuseOrder(*this, "");
-  isOrderKnown = order.has_value();
+  if (!order && NeedsOrder()) RefuseOrder(*this, "");
+  dateOrder = order;
   isNumeric = true;
-  if (dates == DateKind::None) dates = hasTimes ? DateKind::DateTimes : DateKind::Dates;
+  if (dates == DateKind::None) dates = fields.hasTimes ? DateKind::DateTimes : DateKind::Dates;
 }
 
 void CsvColumn::Encode(const CsvField& field, std::span<char> target) const {
@@ -192,15 +217,15 @@ void CsvColumn::Encode(const CsvField& field, std::span<char> target) const {
   std::ranges::fill(std::ranges::copy(encoded, target.begin()).out, target.end(), ' ');
 }
 
-std::optional<double> CsvColumn::ReadValue(std::string_view text, char decimalMark) const {
+std::optional<double> CsvColumn::ReadValue(std::string_view text) const {
   std::optional<double> value;
   if (text.empty()) return kMissing;
   if (dates != DateKind::None) {
-    const auto order = static_cast<DateOrder>(dateOrders & -dateOrders);
-    value = ReadDate(text, order, dates == DateKind::DateTimes, isOrderKnown);
+    const auto order = dateOrder.value_or(static_cast<DateOrder>(fields.dateOrders & -fields.dateOrders));
+    value = ReadDate(text, order, dates == DateKind::DateTimes, dateOrder.has_value());
     if (!value) value = ReadCompactDate(text, dates == DateKind::DateTimes);
     if (!value && dates == DateKind::Dates) value = ReadMonth(text);
-  } else if (sign != 0) {
+  } else if (fields.symbol != 0) {
     value = ReadAmount(text, decimalMark);
   } else {
     if (decimalMark == ',') value = ReadMarkedNumber(text, decimalMark);

@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 
 #include "client/csv_fields.h"
 #include "host/api/language.h"
@@ -17,25 +18,27 @@ namespace zolt {
 struct CsvColumnStatistics {
   enum Kind { Number, Amount, Date, Month, Text, kKinds };  // of a field; dates have a day
 
+  bool hasPoints = false;  // numbers have decimal points, as is known beforehand; amounts may differ
   bool hasTexts = false;
   bool hasNumbers = false;
-  std::uint8_t sign = 0;  // of all amounts, such as $5, in kAmountSigns; 0: none
-  bool hasCodes = false;  // codes with leading zeros, such as 01234
-  // Whether some numbers require a decimal point, or a decimal comma, and whether some contain a comma.
-  bool needsPoint = false, needsComma = false, hasComma = false;
-  bool hasUnclearMark = false;  // numbers such as 1,250 or 1.250, if none requires a point
+  std::uint8_t symbol = 0;                      // of all amounts, such as $5, in kAmountSymbols; 0: none
+  bool hasSymbolsBehind = false;                // amounts such as 5 $
+  bool hasCodes = false;                        // codes such as 01234
+  bool needsPoint = false, needsComma = false;  // some numbers require this decimal mark
+  // Numbers such as 1.250 or 1,250, if none requires a point.
+  bool hasUnclearPoints = false, hasUnclearCommas = false;
   bool hasDates = false, hasTimes = false, hasZones = false;
-  bool hasShortYears = false;     // dates such as 10-11-12, which may also be codes
-  std::uint8_t timeDecimals = 0;  // maximum number of decimals of seconds
-  std::uint8_t dateOrders = kAnyOrder;
+  bool hasShortYears = false;               // dates such as 10-11-12, which may also be codes
+  std::uint8_t timeDecimals = 0;            // maximum number of decimals of seconds
+  std::uint8_t dateOrders = kAnyOrder;      // in which all dates can be read
   bool hasDays = false, hasMonths = false;  // dates with and without a day
   bool hasClearMonths = false;              // months that can't be seasons such as 2011-12
   bool hasMissingWord = false;              // unquoted NA
   bool hasQuotes = false;
   bool hasOthers = false;       // unquoted texts other than NA, TRUE and FALSE
-  bool hasLongNumbers = false;  // long integers
-  std::size_t width = 1;
-  bool hasPairs = false;  // other texts of two characters, such as country codes
+  bool hasLongNumbers = false;  // more digits than the default format shows
+  std::size_t width = 1;        // bytes of the longest text
+  bool hasPairs = false;        // other texts of two characters, such as country codes
   // Offset in the file of the first field of each kind, at least until there is a text.
   std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere, kNowhere};
   std::array<std::uint32_t, kKinds> counts{};  // in the first chunk
@@ -52,21 +55,22 @@ struct CsvColumnStatistics {
     Note(hasNumbers, Number, place);
     hasCodes |= IsCode(field.text);
     if (number->decimals > 0 && !needsPoint) {
-      needsPoint = !ReadMarkedNumber(field.text, ',');
-      hasUnclearMark |= !needsPoint;
+      needsPoint = hasPoints || !ReadMarkedNumber(field.text, ',');
+      hasUnclearPoints |= !needsPoint;
     }
   }
   void Merge(const CsvColumnStatistics& other) {
-    if (sign == 0) sign = other.sign;
-    if (other.sign != 0 && other.sign != sign)
+    if (symbol == 0) symbol = other.symbol;
+    if (other.symbol != 0 && other.symbol != symbol)
       Note(hasTexts, Text, std::max(places[Amount], other.places[Amount]));
+    hasSymbolsBehind |= other.hasSymbolsBehind;
     hasTexts |= other.hasTexts;
     hasNumbers |= other.hasNumbers;
     hasCodes |= other.hasCodes;
     needsPoint |= other.needsPoint;
     needsComma |= other.needsComma;
-    hasComma |= other.hasComma;
-    hasUnclearMark |= other.hasUnclearMark;
+    hasUnclearPoints |= other.hasUnclearPoints;
+    hasUnclearCommas |= other.hasUnclearCommas;
     hasDates |= other.hasDates;
     hasTimes |= other.hasTimes;
     hasZones |= other.hasZones;
@@ -94,11 +98,17 @@ struct CsvColumnStatistics {
   // errors or markers of missing values.
   std::optional<std::uint64_t> FindOddField() const;
 
-  // Amounts are numbers, too, but only if all have the same sign.
-  bool AreNumbers() const { return hasNumbers != (sign != 0) && !hasTexts && !hasDates; }
+  bool IsEmpty() const { return !hasTexts && !hasNumbers && !hasDates && symbol == 0; }
+  // Amounts are numbers, too, but only if all have the same symbol.
+  bool AreNumbers() const { return hasNumbers != (symbol != 0) && !hasTexts && !hasDates; }
+  // The same with this decimal mark.
+  bool AreNumbers(char decimalMark) const {
+    return AreNumbers() && !(decimalMark == ',' ? needsPoint : needsComma);
+  }
+  // Whether all can be read as dates in one of `dateOrders`.
   bool AreDates() const {
-    const bool areAlike = !hasMonths || (hasClearMonths && !hasDays);
-    return hasDates && !hasTexts && !hasNumbers && sign == 0 && !hasShortYears && areAlike;
+    const bool areAlike = !hasMonths || (hasClearMonths && !hasDays && !hasShortYears);
+    return hasDates && !hasTexts && !hasNumbers && symbol == 0 && dateOrders != 0 && areAlike;
   }
 
  private:
@@ -115,17 +125,41 @@ struct CsvColumnStatistics {
   void AddUnusual(const CsvField& field, std::uint64_t place);
   bool AddNumber(std::string_view text, std::uint64_t place);
   bool AddAmount(std::string_view text, std::uint64_t place);
-  bool TakeMark(std::string_view number);
+  bool TakeMark(std::string_view number, bool isPointKnown);
   bool AddDate(std::string_view text, std::uint64_t place);
 };
 
-// The decimal mark of the file: a comma if some column is numeric only with decimal commas, none requires a
-// point, and commas aren't the separator.
 struct DecimalMark {
   char mark = '.';
-  bool isAssumed = false;  // no number determines it, but its meaning depends on it
+  bool isAssumed = false;  // no number determines it, but the meaning of some depends on it
 };
-DecimalMark FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator, bool withAmounts);
+
+// The decimal marks of the columns of a file. Numbers and percentages have decimal commas if some require
+// them, none a point, and commas aren't the separator. Each column of money may have another mark.
+class DecimalMarks {
+ public:
+  DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator);
+
+  DecimalMark Of(const CsvColumnStatistics& column) const;
+
+ private:
+  enum Marks : std::uint8_t { kPoint = 1, kComma = 2 };
+
+  DecimalMark OfMoney(const CsvColumnStatistics& column) const;
+
+  const char separator;
+  std::array<std::uint8_t, std::size(kAmountSymbols) + 1> required{};  // by symbol; 0: numbers without one
+  std::uint8_t requiredByAny = 0;
+  bool hasUnclearCommas = false;  // some number without a symbol
+};
+
+// The orders of day, month and year, as they are appended to names of columns.
+inline constexpr std::pair<std::string_view, DateOrder> kDateOrders[] = {
+    {":ymd", kYearFirst}, {":dmy", kDayFirst}, {":mdy", kMonthFirst}};
+
+// Suggests these orders for the dates of a column, such as "--date day:dmy or --date day:mdy".
+std::string SuggestOrders(const std::string& column, std::uint8_t orders,
+                          const std::string& option = "--date ");
 
 // A column of the file, and how its fields are converted.
 struct CsvColumn {
@@ -133,44 +167,34 @@ struct CsvColumn {
   static constexpr std::size_t kLongestCode = 3;  // country codes
 
   std::string name;
+  CsvColumnStatistics fields{};
   bool isNumeric = false;           // all fields are numbers or missing, without codes such as 01234
   DateKind dates = DateKind::None;  // date columns are numeric, too
-  std::uint8_t timeDecimals = 0;    // decimals of seconds
-  bool hasTexts = false;            // some fields aren't numbers
-  bool hasCodes = false;            // codes such as 01234
-  std::size_t width = 1;            // bytes of the longest text
-  bool hasPairs = false;
-  bool hasLongNumbers = false;  // more digits than the default format shows
-  bool hasDates = false;        // all fields are dates, in one of `dateOrders`
-  std::uint8_t dateOrders = 0;  // orders of day, month and year in which all fields are dates
-  bool hasTimes = false;
-  bool hasZones = false;  // some times have a time zone
-  bool isVerbatim = false;
+  std::size_t width = 1;            // bytes of a text
+  char decimalMark = '.';
+  bool isMarkAssumed = false;            // and some numbers depend on it
+  bool isVerbatim = false;               // text, as the caller wants
   bool mustBeDates = false;              // as the caller wants
+  std::optional<DateOrder> dateOrder{};  // as the caller says
+  bool isTypeKnown = false;              // independently of the fields
   bool isIgnored = false;                // the column isn't loaded
-  std::uint8_t sign = 0;                 // of amounts, in kAmountSigns; 0: none
-  bool hasShortYears = false;            // some fields are dates such as 10-11-12 if the caller says so
-  bool isOrderKnown = false;             // the caller has said in which order
-  bool hasMissingWord = false;           // some fields are unquoted NA
   bool isWordMissing = false;            // unquoted NA is a missing value
-  bool hasUnclearMark = false;           // numbers depend on the decimal mark, which is assumed
   std::string oddText{};                 // the first of a few texts among numbers or dates, with its line
   const Transcoder* encoding = nullptr;  // of the table, if it isn't UTF-8
 
   // Determines the type from the fields of the column.
-  void SetType(const CsvColumnStatistics& found, char decimalMark);
+  void SetType(const CsvColumnStatistics& found, DecimalMark mark);
 
   // Sets the type to that of an existing column. Throws if no field can be converted; other fields are
   // checked when they are read.
   void ReadAs(bool asNumbers, DateKind itsDates);
   void ReadAsWritten();
-  bool IsEmpty() const { return !isNumeric && !hasTexts && !hasCodes; }
+  bool IsEmpty() const { return !isNumeric && fields.IsEmpty(); }
   // Whether it is text although it could have another type.
-  bool IsUnclear() const { return !isVerbatim && (HasUnclearDates() || !oddText.empty()); }
-  // Whether the order of day and month is ambiguous.
-  bool HasUnclearDates() const { return hasDates && !isVerbatim && dates == DateKind::None; }
-  // The same if the texts may also be codes.
-  bool NeedsOrder() const { return HasUnclearDates() || (hasShortYears && !isOrderKnown); }
+  bool IsUnclear() const { return !isTypeKnown && (HasUnclearDates() || !oddText.empty()); }
+  // Whether it is text, but contains dates if the caller says in which order: that of day and month is
+  // ambiguous, or texts such as 10-11-12 may also be codes.
+  bool HasUnclearDates() const { return !isTypeKnown && dates == DateKind::None && fields.AreDates(); }
   // Reads the column as dates. `order` is required if it is ambiguous.
   void ReadAsDate(std::optional<DateOrder> order = {});
 
@@ -178,7 +202,10 @@ struct CsvColumn {
   void Encode(const CsvField& field, std::span<char> target) const;
 
   // Converts a field; empty if it isn't a number or date, as the column requires.
-  std::optional<double> ReadValue(std::string_view text, char decimalMark) const;
+  std::optional<double> ReadValue(std::string_view text) const;
+
+ private:
+  bool NeedsOrder() const;
 };
 
 }  // namespace zolt

@@ -170,6 +170,9 @@ std::optional<std::int32_t> YearOf(const DateParts& parts, std::size_t place, bo
   return year + (year < kFirst % 100 ? 2000 : 1900);
 }
 
+// Whether a month name or a leading year determines the order.
+bool HasClearOrder(const DateParts& parts) { return parts.namedMonth != 3 || parts.digits[0] >= 4; }
+
 std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order, bool hasShortYears = false) {
   const std::array<std::size_t, 3> places = order == kYearFirst  ? std::array<std::size_t, 3>{0, 1, 2}
                                             : order == kDayFirst ? std::array<std::size_t, 3>{2, 1, 0}
@@ -271,13 +274,14 @@ std::optional<Amount> SplitAmount(std::string_view text) {
   };
   takeMinus();
   if (text.empty() || (IsDigit(text.front()) && IsDigit(text.back()))) return {};
-  const auto isThere = [&](std::string_view sign) {
-    return text.ends_with(sign) || (text.starts_with(sign) && sign != kPercent);
+  const auto isThere = [&](std::string_view symbol) {
+    return text.ends_with(symbol) || (text.starts_with(symbol) && symbol != kPercent);
   };
-  const auto* const sign = std::ranges::find_if(kAmountSigns, isThere);
-  if (sign == std::end(kAmountSigns)) return {};
-  amount.sign = static_cast<std::uint8_t>(sign - kAmountSigns + 1);
-  text.ends_with(*sign) ? text.remove_suffix(sign->size()) : text.remove_prefix(sign->size());
+  const auto* const symbol = std::ranges::find_if(kAmountSymbols, isThere);
+  if (symbol == std::end(kAmountSymbols)) return {};
+  amount.symbol = static_cast<std::uint8_t>(symbol - kAmountSymbols + 1);
+  amount.isSymbolBehind = text.ends_with(*symbol);
+  amount.isSymbolBehind ? text.remove_suffix(symbol->size()) : text.remove_prefix(symbol->size());
   text = TrimAllBlanks(text);
   takeMinus();
   const bool isNumber = text.size() <= kLongest && text.find_first_of("0123456789") != text.npos &&
@@ -296,7 +300,7 @@ std::optional<double> ReadAmount(std::string_view text, char decimalMark) {
   const auto amount = SplitAmount(text);
   if (!amount) return {};
   // Dividing by 100 would round a second time.
-  const bool isPercentage = kAmountSigns[amount->sign - 1] == kPercent;
+  const bool isPercentage = kAmountSymbols[amount->symbol - 1] == kPercent;
   const auto value = isPercentage ? ReadMarkedNumber(std::string(amount->number) + "e-2", decimalMark)
                                   : ReadMarkedNumber(amount->number, decimalMark);
   return value && amount->isNegative ? -*value : value;
@@ -314,15 +318,17 @@ bool IsMissingNumber(std::string_view text) {
 
 DateOrders OrdersOfDate(std::string_view text) {
   if (const auto usual = ReadUsualDate(text))
-    return {.possible = kYearFirst, .hasTime = usual->second.has_value(), .withShortYears = kYearFirst};
+    return {.possible = kAnyOrder, .hasTime = usual->second.has_value(), .withShortYears = kAnyOrder};
   const auto parts = SplitDate(text);
   if (!parts) return {};
   const TimeOfDay time = parts->time.value_or(TimeOfDay{});
   DateOrders orders{0, parts->time.has_value(), time.decimals, time.hasZone};
   for (const DateOrder order : {kYearFirst, kDayFirst, kMonthFirst}) {
+    if (!DayOf(*parts, order, true)) continue;
+    orders.withShortYears |= order;
     if (DayOf(*parts, order)) orders.possible |= order;
-    if (DayOf(*parts, order, true)) orders.withShortYears |= order;
   }
+  if (orders.possible != 0 && HasClearOrder(*parts)) orders.possible = orders.withShortYears = kAnyOrder;
   return orders;
 }
 
@@ -332,10 +338,8 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
   }
   const auto parts = SplitDate(text);
   if (!parts) return {};
-  // A month name or a leading year determines the order.
-  const bool isClear = parts->namedMonth != 3 || parts->digits[0] >= 4;
   for (const DateOrder other : {kYearFirst, kDayFirst, kMonthFirst}) {
-    if (isClear && !DayOf(*parts, order) && DayOf(*parts, other)) order = other;
+    if (HasClearOrder(*parts) && !DayOf(*parts, order) && DayOf(*parts, other)) order = other;
   }
   const auto day = DayOf(*parts, order, hasShortYears);
   if (!day) return {};

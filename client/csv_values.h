@@ -87,14 +87,15 @@ inline std::optional<double> ReadNumber(std::string_view text) {
 std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark);
 
 inline constexpr std::string_view kPercent = "%";
-inline constexpr std::string_view kAmountSigns[] = {kPercent, "$",   "€", "£", "¥", "₹",
-                                                    "₩",      "₽", "₺", "₪", "₱", "₫"};
+inline constexpr std::string_view kAmountSymbols[] = {kPercent, "$",   "€", "£", "¥", "₹",
+                                                      "₩",      "₽", "₺", "₪", "₱", "₫"};
 
 // An amount or a percentage, such as $1,234.50, -$5, ($5), 20 € or 5%.
 struct Amount {
   std::string_view number{};
   bool isNegative = false;
-  std::uint8_t sign = 0;  // from 1 on: its position in kAmountSigns
+  std::uint8_t symbol = 0;      // from 1 on: its position in kAmountSymbols
+  bool isSymbolBehind = false;  // 20 €
 };
 // Returns nothing for other texts, for codes such as $0123, and for large amounts whose cents a number would
 // lose.
@@ -105,17 +106,21 @@ std::optional<double> ReadAmount(std::string_view text, char decimalMark);
 // Common markers of missing or infinite numbers, such as NA, NaN and null.
 bool IsMissingNumber(std::string_view text);
 
-// Codes such as postcodes, whose leading zeros a number would lose.
+// Codes such as postcodes and phone numbers, whose leading zeros or plus a number would lose.
 inline bool IsCode(std::string_view text) {
-  return text.size() > 1 && text[0] == '0' && text.find_first_not_of("0123456789") == text.npos;
+  constexpr std::size_t kPhone = 11;  // +4930123456; shorter ones may be differences
+  const bool hasPlus = text.size() >= kPhone && text[0] == '+';
+  return text.size() > 1 && (text[0] == '0' || hasPlus) &&
+         text.find_first_not_of("0123456789", hasPlus) == text.npos;
 }
 
 // Order of year, month and day. That of 1/2/2015 can only be determined from other dates of the column.
 enum DateOrder : std::uint8_t { kYearFirst = 1, kDayFirst = 2, kMonthFirst = 4, kAnyOrder = 7 };
 
-// In which orders of day, month and year a text is a date.
+// In which orders of day, month and year a text can be read as a date. A month name or a leading year with
+// four digits is clear in any order.
 struct DateOrders {
-  std::uint8_t possible = 0;  // orders in which the text is a valid date
+  std::uint8_t possible = 0;
   bool hasTime = false;
   std::uint8_t decimals = 0;  // decimals of seconds
   bool hasZone = false;       // a time zone, which is ignored: times are local

@@ -112,23 +112,25 @@ class CsvReader {
   LoadedFile Describe() const {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
     for (const CsvColumn& column : file.Columns()) {
-      if (column.HasUnclearDates()) loaded.unclearDates.push_back(column.name);
-      if (!column.oddText.empty() && !column.isNumeric && !column.isVerbatim)
+      if (column.HasUnclearDates()) loaded.unclearDates.emplace_back(column.name, column.fields.dateOrders);
+      if (!column.oddText.empty() && !column.isNumeric && !column.isTypeKnown)
         loaded.oddTexts.emplace_back(column.name, column.oddText);
       const bool isNumber = column.isNumeric && column.dates == DateKind::None && !column.isIgnored;
-      if (column.hasUnclearMark && isNumber) loaded.unclearMarks.push_back(column.name);
-      if (column.sign != 0 && isNumber) loaded.signs.emplace_back(column.name, kAmountSigns[column.sign - 1]);
+      if (column.isMarkAssumed && isNumber) loaded.unclearMarks[column.decimalMark].push_back(column.name);
+      if (column.fields.symbol != 0 && isNumber)
+        loaded.symbols.emplace_back(column.name, kAmountSymbols[column.fields.symbol - 1]);
       const auto bytes = static_cast<std::size_t>(loaded.rows) * column.width;
       if (!column.isNumeric && column.width >= kLongTextLength && bytes >= kLargeColumn &&
           column.width > loaded.longTextLength) {
         loaded.longColumn = column.name;
         loaded.longTextLength = column.width;
       }
-      if (column.hasZones && column.dates == DateKind::DateTimes) loaded.leftZones.push_back(column.name);
-      if (column.isNumeric || column.isVerbatim || column.isIgnored || !column.hasMissingWord) continue;
+      if (column.fields.hasZones && column.dates == DateKind::DateTimes)
+        loaded.leftZones.push_back(column.name);
+      if (column.isNumeric || column.isVerbatim || column.isIgnored || !column.fields.hasMissingWord)
+        continue;
       (column.isWordMissing ? loaded.missingWords : loaded.textWords).push_back(column.name);
     }
-    loaded.decimalMark = file.Mark();
     loaded.shortRows = file.ShortRowCount();
     loaded.firstShortRow = file.FirstShortRow();
     loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvColumn& column) {
@@ -181,9 +183,9 @@ qjVar TableColumn(const CsvColumn& column, TextView name) {
   if (column.dates != DateKind::None) {
     const bool hasTimes = column.dates == DateKind::DateTimes;
     made.format = hasTimes ? U"E8601DT" : U"E8601DA";
-    made.formatD = column.timeDecimals;
+    made.formatD = column.fields.timeDecimals;
     made.formatWidth = made.formatW = DateTextWidth(hasTimes, made.formatD);
-  } else if (column.hasLongNumbers) {
+  } else if (column.fields.hasLongNumbers) {
     // Identifiers such as bar codes are shown with all digits. The format has a fixed width, so that columns
     // of different files match.
     constexpr std::int32_t kMaxDigits = 17;  // digits and sign of an integer
@@ -229,13 +231,11 @@ void SetTypesOfModel(std::span<CsvColumn> columns) {
 }
 
 void SetTypes(CsvFile& file, const LoadOptions& options) {
-  constexpr std::pair<std::string_view, DateOrder> kOrders[] = {
-      {":ymd", kYearFirst}, {":dmy", kDayFirst}, {":mdy", kMonthFirst}};
   for (const std::string& name : options.texts) FindColumn(file, name).ReadAsWritten();
   for (const std::string& name : options.dates) {
     const auto ends = [&](const auto& order) { return name.ends_with(order.first); };
-    const auto order = std::ranges::find_if(kOrders, ends);
-    if (order == std::end(kOrders)) {
+    const auto order = std::ranges::find_if(kDateOrders, ends);
+    if (order == std::end(kDateOrders)) {
       FindColumn(file, name).ReadAsDate();
     } else {
       FindColumn(file, name.substr(0, name.size() - order->first.size())).ReadAsDate(order->second);

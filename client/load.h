@@ -1,7 +1,9 @@
 // Loads CSV files into tables.
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -17,13 +19,15 @@ namespace zolt {
 struct LoadedFile {
   std::int64_t rows;  // number of rows in the table; -1 if another client has dropped it at once
   std::size_t columns;
-  std::vector<std::string> unclearDates{};  // columns read as text, see CsvColumn::HasUnclearDates
-  std::vector<std::string> leftZones{};     // columns whose time zones were ignored
-  bool hasNumbersAsNames = false;           // the file may not have a header line
+  // Columns read as text, see CsvColumn::HasUnclearDates, with the orders of day, month and year in which
+  // they are dates.
+  std::vector<std::pair<std::string, std::uint8_t>> unclearDates{};
+  std::vector<std::string> leftZones{};  // columns whose time zones were ignored
+  bool hasNumbersAsNames = false;        // the file may not have a header line
   // Columns read as text because of a few texts among numbers or dates: the first text and its line.
   std::vector<std::pair<std::string, std::string>> oddTexts{};
-  // Columns with amounts or percentages, and their signs, which were left out.
-  std::vector<std::pair<std::string, std::string>> signs{};
+  // Columns with amounts or percentages, and their symbols, which were left out.
+  std::vector<std::pair<std::string, std::string>> symbols{};
   // The column with the longest text, if this text makes the table very large, and its length in bytes.
   std::string longColumn{};
   std::size_t longTextLength = 0;
@@ -33,9 +37,8 @@ struct LoadedFile {
   std::int64_t shortRows = 0;  // with fewer fields than columns
   std::string firstShortRow{};
   std::vector<std::string> absentColumns{};  // columns of the table that the appended file lacks
-  // Columns whose numbers depend on the decimal mark of the file, which no number determines.
-  std::vector<std::string> unclearMarks{};
-  char decimalMark = '.';  // assumed for them
+  // Columns whose numbers depend on the decimal mark, which no number determines, by the assumed mark.
+  std::map<char, std::vector<std::string>> unclearMarks{};
 };
 
 using ShowProgress = std::function<void(double fraction)>;  // from 0 to 1

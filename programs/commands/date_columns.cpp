@@ -53,7 +53,12 @@ class DatedRows final : public RowStream {
   std::vector<Date> dates;
 };
 
-bool IsDate(TextView text) { return OrdersOfDate(Encode(text)).possible & kYearFirst; }
+// Programs contain dates with the year first.
+bool IsDate(TextView text) {
+  constexpr std::size_t kYear = 4;
+  const std::string date = Encode(text);
+  return OrdersOfDate(date).possible != 0 && TrimBlanks(date).find_first_not_of("0123456789") >= kYear;
+}
 
 KnownColumn Known(TextView name, bool isText, std::int64_t length, DateKind dates) {
   return {Text(name), isText, static_cast<std::int32_t>(length), dates == DateKind::None ? nullptr : &IsDate,

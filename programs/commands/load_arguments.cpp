@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <map>
 
+#include "client/csv_column.h"
 #include "client/tables.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/input_checks.h"
@@ -76,10 +77,10 @@ void PrintGaps(const LoadedFile& loaded) {
     std::fprintf(stderr, "%s was read as text because of %s.\n", WithoutControls(column).c_str(),
                  WithoutControls(text).c_str());
   }
-  std::map<std::string, std::vector<std::string>> signs;
-  for (const auto& [column, sign] : loaded.signs) signs[sign].push_back(column);
-  for (const auto& [sign, columns] : signs) {
-    tell(columns, "The sign " + sign + " was left out in", sign == "%" ? ": 5% is 0.05" : "");
+  std::map<std::string, std::vector<std::string>> symbols;
+  for (const auto& [column, symbol] : loaded.symbols) symbols[symbol].push_back(column);
+  for (const auto& [symbol, columns] : symbols) {
+    tell(columns, "The sign " + symbol + " was left out in", symbol == "%" ? ": 5% is 0.05" : "");
   }
   tell(loaded.missingWords, "Unquoted NA was read as a missing value in");
   tell(loaded.textWords, "NA was read as text in");
@@ -94,20 +95,18 @@ void PrintGaps(const LoadedFile& loaded) {
     std::fprintf(stderr, "Times in \"%s\" were read as local times; their time zones were ignored.\n",
                  WithoutControls(each).c_str());
   }
-  for (const std::string& each : loaded.unclearDates) {
-    const std::string name = WithoutControls(each);
-    std::fprintf(stderr,
-                 "The order of day and month in \"%s\" is ambiguous, so it was read as text. To read dates, "
-                 "use --date %s or --date %s.\n",
-                 name.c_str(), ForShell(ForList(name + ":dmy")).c_str(),
-                 ForShell(ForList(name + ":mdy")).c_str());
+  for (const auto& [column, orders] : loaded.unclearDates) {
+    const std::string name = WithoutControls(column);
+    std::fprintf(stderr, "\"%s\" was read as text, but may contain dates. To read them, use %s.\n",
+                 name.c_str(), SuggestOrders(name, orders).c_str());
   }
-  if (loaded.unclearMarks.empty()) return;
-  const bool hasPoint = loaded.decimalMark == '.';
-  tell(loaded.unclearMarks, hasPoint ? "The decimal mark is ambiguous, so a point was assumed in"
-                                     : "The decimal mark is ambiguous, so a comma was assumed in");
-  std::fprintf(stderr, "To read decimal %s, use --decimal '%c'.\n", hasPoint ? "commas" : "points",
-               hasPoint ? ',' : '.');
+  for (const auto& [mark, columns] : loaded.unclearMarks) {
+    const bool hasPoint = mark == '.';
+    tell(columns, hasPoint ? "The decimal mark is ambiguous, so a point was assumed in"
+                           : "The decimal mark is ambiguous, so a comma was assumed in");
+    std::fprintf(stderr, "To read decimal %s, use --decimal '%c'.\n", hasPoint ? "commas" : "points",
+                 hasPoint ? ',' : '.');
+  }
 }
 
 void PrintLongText(const std::string& column, std::int64_t bytes, bool isCompressed) {

@@ -55,6 +55,10 @@ TEST_F(Imports, AppendTheSameFilesAsLoad) {
        nullptr},
       {"zip\n12345\n", "zip\n12345\n01067\n", "Line 3 has \"01067\" in column \"zip\"", nullptr},
       {"zip\n12345\n", "zip\n01067\n", "--text zip", nullptr},
+      {"phone\n12345\n", "phone\n+4930123456\n", "the leading plus would be lost", nullptr},
+      {"price\n1\n", "price\n12.500 €\n",
+       "a comma was assumed in price.\nTo read decimal points, use --decimal '.'.\n", "price\n1\n12500\n"},
+      {"day\n2024-05-01\n", "day\n1/15/24\n", "Use --date day:mdy.", nullptr},
       {"n\n1\n", "n\nx\n", "contains texts, but that of the table numbers", nullptr},
       {"word,n\na,1\n", "word,n\nlonger than before,2\n", "added", "word,n\na,1\nlonger than before,2\n"},
       {"a,b\n1,x\n", "a\n2\n",
@@ -263,6 +267,29 @@ TEST_F(Imports, ReportWhichTextsCountAsMissing) {
     EXPECT_THAT(RunInFolder("zolt load some.csv t --replace").text, testing::HasSubstr(answer)) << text;
     EXPECT_EQ(RunInFolder("zolt summary t --csv | tail -1 | cut -d, -f2").text, std::string(missing) + '\n')
         << text;
+  }
+}
+
+// The suggested options can be typed as they are.
+TEST_F(Imports, SuggestOptionsForAmbiguousValues) {
+  const struct {
+    std::string name, values;
+    const char* rows;
+  } cases[] = {
+      {"day", "1/15/24\n2/3/24\n", "2024-01-15\n2024-02-03\n"},
+      {"arrival day", "15.01.99\n31.01.24\n", "1999-01-15\n2024-01-31\n"},
+      {"\"day, if known\"", "15.01.99\n31.01.24\n", "1999-01-15\n2024-01-31\n"},
+      {"guest's day", "15.01.99\n31.01.24\n", "1999-01-15\n2024-01-31\n"},
+      {"price", "12.500 €\n950 €\n", "12.5\n950\n"},
+  };
+  for (const auto& [name, values, rows] : cases) {
+    Write("some.csv", name + '\n' + values);
+    const std::string answer = RunInFolder("zolt load some.csv t --replace").text;
+    const std::size_t begin = answer.find(" --");
+    ASSERT_NE(begin, answer.npos) << name;
+    const std::string option = answer.substr(begin, answer.find_last_of('.') - begin);
+    RunInFolder("zolt load some.csv t --replace" + option);
+    EXPECT_EQ(RunInFolder("zolt rows t --csv | tail -n +2").text, rows) << option;
   }
 }
 

@@ -116,9 +116,9 @@ TEST_F(LoadTest, ReadsDatesOfSeveralFormats) {
     const SharedTable table = Load(text, {.dates = {date}});
     return RowTexts(*table);
   };
-  EXPECT_THAT(RowTexts(*Load(mixed)).front(), testing::HasSubstr("2015-01-31"));
-  EXPECT_EQ(days(mixed, "d:dmy"),
-            days("d\n2015-01-31\n2015-02-01\n2015-01-05\n2015-02-07\n2015-02-07\n", "d"));
+  const auto usual = days("d\n2015-01-31\n2015-02-01\n2015-01-05\n2015-02-07\n2015-02-07\n", "d");
+  EXPECT_EQ(RowTexts(*Load(mixed)), usual);
+  EXPECT_EQ(days(mixed, "d:dmy"), usual);
   EXPECT_EQ(days("d\n2015-01-31\n01/02/2015\n", "d:mdy"), days("d\n2015-01-31\n2015-01-02\n", "d"));
   EXPECT_THROW(days("d\n2015-01-31\n31.01.2015\n", "d:mdy"), std::runtime_error);
   // 10-11-12 may be a code.
@@ -187,10 +187,17 @@ TEST_F(LoadTest, TheLastRowMayDecideAboutTheType) {
   const struct {
     const char *usual, *last;
     bool isNumeric;
+    char mark = '.';
   } cases[] = {
+      {"1.250 €", "7 €", true, ','},
+      {"1.250 €", "7.5 €", true, '.'},
+      {"7 €", "1.250 €", true, ','},
+      {"$1.250", "7 $", true, ','},
       {"$5", "$7", true},
       {"$5", "7", false},
       {"7", "$5", false},
+      {"7", "+4930123456", false},
+      {"7", "+493012345", true},
       {"$5", "€5", false},
       {"5%", "$5", false},
       {"$5", "NA", true},
@@ -201,17 +208,18 @@ TEST_F(LoadTest, TheLastRowMayDecideAboutTheType) {
       {"02-Jan-60", "02-01-60", false},
       {"$5", "02-Jan-60", false},
   };
-  for (const auto& [usual, last, isNumeric] : cases) {
+  for (const auto& [usual, last, isNumeric, mark] : cases) {
     std::ofstream file(path);
     file << "v\n";
     for (int row = 0; row < 200'000; ++row) file << usual << '\n';
     file << last << '\n';
     file.close();
-    EXPECT_EQ(CsvFile(path, *CreatePuddle(2)).Columns()[0].isNumeric, isNumeric) << usual << ' ' << last;
-    RunInGrid(3, [&, usual, last, isNumeric](Communicator& world) {
-      const CsvFile part(path, *CreatePuddle(1), world);
+    const auto check = [&, usual, last, isNumeric, mark](const CsvFile& part) {
       EXPECT_EQ(part.Columns()[0].isNumeric, isNumeric) << usual << ' ' << last;
-    });
+      EXPECT_EQ(part.Columns()[0].decimalMark, mark) << usual << ' ' << last;
+    };
+    check(CsvFile(path, *CreatePuddle(2)));
+    RunInGrid(3, [&](Communicator& world) { check(CsvFile(path, *CreatePuddle(1), world)); });
   }
 }
 
@@ -257,23 +265,58 @@ TEST_F(LoadTest, DetectsTheDecimalMark) {
   // Numbers may have decimal commas beside amounts with points. These decide only if the numbers don't.
   EXPECT_THAT(RowTexts(*Load("a;b;c\n1,5;2.5%;$1,250\n")), ElementsAre("1.5|0.025|1250|"));
   EXPECT_THAT(RowTexts(*Load("a;b\n1,250;$2.5\n")), ElementsAre("1250|2.5|"));
-  EXPECT_THAT(RowTexts(*Load("a;b\n1.250;$2,5\n")), ElementsAre("1250|2.5|"));
+  EXPECT_THAT(RowTexts(*Load("a;b\n1.250;$2,5\n")), ElementsAre("1.25|2.5|"));
 }
 
 TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
   const struct {
-    const char* text;
-    char mark;  // 0: clear
+    const char *text, *values;
+    const char* assumed = "";  // columns, each with its mark
   } cases[] = {
-      {"a,b\n\"1,250\",x\n", 0},  // the comma separates columns
-      {"a\tb\n1,250\tx\n", '.'},         {"a\tb\n1.250\tx\n", '.'}, {"a;b\n1,250;x\n", ','},
-      {"a;b\n1.250;x\n", '.'},           {"a\tb\n1,250\t0,5\n", 0}, {"a\tb\n1,250\t0.5\n", 0},
-      {"a\tb\n1,250\t7\n0,750\t8\n", 0}, {"a\tb\n1250\t7\n", 0},    {"a\tb\n1,250,000\t7\n", 0},
+      {"a,b\n\"1,250\",x\n", "1250|x|"},  // the comma separates columns
+      {"a\tb\n1,250\tx\n", "1250|x|", "a."},
+      {"a\tb\n1.250\tx\n", "1.25|x|", "a."},
+      {"a;b\n1,250;x\n", "1.25|x|", "a,"},
+      {"a;b\n1.250;x\n", "1.25|x|", "a."},
+      {"a\tb\n1,250\t0,5\n", "1.25|0.5|"},
+      {"a\tb\n1,250\t0.5\n", "1250|0.5|"},
+      {"a\tb\n1,250\t7\n0,750\t8\n", "1.25|7|0.75|8|"},
+      {"a\tb\n1250\t7\n", "1250|7|"},
+      {"a\tb\n1,250,000\t7\n", "1250000|7|"},
+      // In amounts, three digits are thousands,
+      {"a,b\nx,12.500 €\n", "x|12500|", "b,"},
+      {"a;b\nx;$12,500\n", "x|12500|", "b."},
+      {"a\tb\n$12,500\t-12.500 €\n", "12500|-12500|", "b,a."},
+      {"a,b\nx,\"1,459 €\"\n", "x|1459|", "b."},
+      {"a,b\n0.5,12.500 €\n", "0.5|12500|", "b,"},
+      {"a;b\n0,5;12.500 €\n", "0.5|12500|"},
+      {"a\tb\nx\t12.500 €\nx\t12,500 €\n", "x|12.5|x|12500|", "b."},
+      // unless amounts in the same currency have decimals,
+      {"a;b\n$3.459;$45.50\n", "3.459|45.5|"},
+      {"a,b\n12.500 €,\"12.500,00 €\"\n", "12500|12500|"},
+      {"a;b\n12.500 €;$12,500.00\n", "12500|12500|", "a,"},
+      {"a,b\n\"12.500,00 €\",\"$12,500\"\n", "12500|12500|"},
+      // or the file comes from a country with decimal points.
+      {"a,b\nx,$3.459\n", "x|3.459|", "b."},
+      {"a,b\n0.5,£3.459\n", "0.5|3.459|"},
+      {"a,b\nx,\"$3,459\"\n", "x|3459|"},
+      {"a,b\nx,3.459 $\n", "x|3459|", "b,"},
+      // Amounts decide what a comma means in other numbers, but not what a point means.
+      {"a;b\n1,250;12,50 €\n", "1.25|12.5|"},
+      {"a;b\n52.520;12,50 €\n", "52.52|12.5|", "a."},
+      {"a;b\n52.520%;12,50 €\n", "0.5252|12.5|", "a."},
+      {"a;b\n52.520;12.5%\n", "52.52|0.125|"},
+      {"a,b\n\"5,5%\",1.5\n", "0.055|1.5|"},
+      {"a,b\n\"5,125%\",x\n", "51.25|x|", "a."},
   };
-  for (const auto& [text, mark] : cases) {
-    std::ofstream(path) << text;
-    const LoadedFile loaded = LoadCsv(address, path, "t", {}, {.mayReplace = true});
-    EXPECT_EQ(loaded.unclearMarks.empty() ? 0 : loaded.decimalMark, mark) << text;
+  for (const auto& [text, values, assumed] : cases) {
+    std::string found, columns;
+    for (const std::string& row : RowTexts(*Load(text))) found += row;
+    EXPECT_EQ(found, values) << text;
+    for (const auto& [mark, names] : LoadCsv(address, path, "t", {}, {.mayReplace = true}).unclearMarks) {
+      for (const std::string& name : names) columns += name + mark;
+    }
+    EXPECT_EQ(columns, assumed) << text;
   }
 }
 
@@ -305,6 +348,33 @@ TEST_F(LoadTest, ReportsOddTexts) {
   }
 }
 
+// Columns that are dates only if the caller says so, and in which orders.
+TEST_F(LoadTest, ReportsUnclearDates) {
+  const struct {
+    const char* fields;
+    int orders;
+  } cases[] = {
+      {"1/2/2024 3/4/2024", kDayFirst | kMonthFirst},
+      {"1/2/2024 13/4/2024", 0},
+      {"1/15/24 2/3/24", kMonthFirst},
+      {"15.01.24 28.02.24", kYearFirst | kDayFirst},
+      {"15.01.99 31.01.24", kDayFirst},
+      {"10-11-12 2024-02-28", kAnyOrder},
+      {"2024-02-28 1/15/24", kMonthFirst},
+      {"10-11-12 99-99-99", 0},
+      {"10-11-12 1234", 0},
+      {"1/15/24 15/1/24", 0},
+      {"1/15/24 soon", 0},
+  };
+  for (const auto& [fields, orders] : cases) {
+    std::string text = "day\n" + std::string(fields) + "\n";
+    std::ranges::replace(text, ' ', '\n');
+    std::ofstream(path) << text;
+    const LoadedFile loaded = LoadCsv(address, path, "t", {}, {.mayReplace = true});
+    EXPECT_EQ(loaded.unclearDates.empty() ? 0 : loaded.unclearDates[0].second, orders) << fields;
+  }
+}
+
 // In days and seconds since 1960.
 TEST_F(LoadTest, DetectsDates) {
   const struct {
@@ -323,6 +393,8 @@ TEST_F(LoadTest, DetectsDates) {
       {"1960-01-01T12:30+01:00 1960-07-01T12:30+02", "45000"},
       {"1960-01-01T12:30:00-0530 1960-01-01T12:30Z", "45000"},
       {"1960-01-02 NA", "1"},
+      {"1960-01-02 13.02.1960", "1"},
+      {"1960-01-02 13-Feb-60 Feb-1-1960", "1"},
       {"02-Jan-60 3-FEB-60", "1"},
       {"31-Dec-49 1/Jan/50", "32872"},
       {"01-Jan-50 31-Dec-49", "-3652"},
