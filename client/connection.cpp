@@ -227,13 +227,19 @@ void Connection::Read(std::span<std::byte> target) {
     target = target.subspan(count);
     if (target.empty()) return;
     const bool isLarge = target.size() >= buffer->size();
-    const Transfer transfer = isLarge ? socket->ReadExactly(target) : socket->Read(*buffer);
-    if (transfer.status.Failed() || transfer.moved == 0) {
+    if (isLarge ? socket->ReadExactly(target).status.Failed() : HasEnded()) {
       throw ConnectionLost("The server closed the connection.");
     }
     if (isLarge) return;
-    unread = std::span(*buffer).first(transfer.moved);
   }
+}
+
+bool Connection::HasEnded() {
+  if (!unread.empty()) return false;
+  const Transfer transfer = socket->Read(*buffer);
+  if (transfer.status.Failed()) throw ConnectionLost("The server closed the connection.");
+  unread = std::span(*buffer).first(transfer.moved);
+  return unread.empty();
 }
 
 void Connection::AddTemporary(const std::string& name) {

@@ -141,6 +141,9 @@ class Connection {
   void AddRead(std::span<const std::string> names);
 
   bool HasAnswer() const { return !unread.empty() || socket->BytesAvailable() > 0; }
+  // Waits until more of the reply arrives or the server has ended it. Previous servers end some replies
+  // earlier. A lost connection throws.
+  bool HasEnded();
   // Reads a status. Answers requests for the keys of further tables that precede it.
   Status ReadCode();
   StatusReply ReadStatus() { return ReadMessage(ReadCode()); }

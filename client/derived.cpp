@@ -172,7 +172,8 @@ std::string Join(const ServerAddress& server, Selection facts, const std::vector
   }
   connection.Expect();
   std::string made = ReadTableName(connection);
-  auto counts = connection.Read<std::vector<std::int64_t>>(schema.dimensionCount);
+  std::vector<std::int64_t> counts(dimensions.size());  // previous servers don't send them
+  if (!connection.HasEnded()) connection.Read(std::as_writable_bytes(std::span(counts)));
   if (ignored) *ignored = std::move(counts);
   return made;
 }

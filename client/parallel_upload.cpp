@@ -134,7 +134,8 @@ void UploadSavedInParallel(Communicator& grid, const ServerAddress& server, std:
   Secret key;
   RunCollectively(grid, [&] {
     Descriptor opened = folder.Open(TableFileName(WithoutExtension(path)));
-    if (!opened) throw std::runtime_error(path + " can't be read.");
+    if (!opened)
+      throw std::runtime_error(path + " can't be read. Names are relative to the folder of --files.");
     if (file.Open(std::move(opened)).Failed()) throw std::runtime_error(path + " isn't a saved table.");
     if (file.Table().Has(BlockHead::kEncrypted)) key = keyOf(file.Table());
     Check(file.CheckSecret(key));

@@ -95,8 +95,14 @@ class MistakeFinder {
     const auto found = std::ranges::find_if(source.columns, isIt);
     return found == source.columns.end() ? nullptr : &*found;
   }
+  // 'it''s new'n
+  static Text Literal(const KnownColumn& column) {
+    Text literal = U"'";
+    for (const QJChar each : column.name) literal.append(each == U'\'' ? 2 : 1, each);
+    return literal + U"'n";
+  }
   void AddNameWithBlanks(const KnownColumn& column) {
-    Add(U"Write a name with spaces as '" + column.name + U"'n.");
+    Add(U"Write a name with spaces as " + Literal(column) + U".");
   }
   void ExplainFailure() {
     AddNames();
@@ -150,6 +156,10 @@ class MistakeFinder {
     if (const KnownColumn* const column = FindBareName(symbol.position)) return AddNameWithBlanks(*column);
     if (AddForeignValue(symbol)) return;
     Text sentence = U"There is no column " + symbol.name + U".";
+    for (const KnownColumn& column : source.columns) {
+      if (FoldCase(column.wholeName) == FoldCase(symbol.name))
+        return Add(sentence + U" It was renamed to " + Literal(column) + U".");
+    }
     std::vector<Text> names;
     for (const Symbol& each : analysis.Parsed().symbols.InOrder()) {
       if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);

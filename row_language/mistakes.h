@@ -21,6 +21,7 @@ struct KnownColumn {
   // For columns with dates or times: whether a text is a valid value in the column's format.
   bool (*isDate)(TextView text) = nullptr;
   bool hasTimes = false;
+  Text wholeName{};  // if `name` is a shortened form of it
 };
 
 // The unit of the column's values, for programs that look them up.

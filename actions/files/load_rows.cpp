@@ -10,6 +10,7 @@
 #include "engines/hadoop/blocks.h"
 #include "engines/new_tables/filter_rows.h"
 #include "engines/new_tables/row_distributor.h"
+#include "host/api/messages.h"
 #include "request/tables.h"
 #include "runtime/process/named_values.h"
 #include "runtime/process/process_items.h"
@@ -24,6 +25,14 @@ Sums SumsToCheck(const RequestContext& ccx) {
   return qjnrstol(setting) == 0 ? Sums::Ignore : Sums::Check;
 }
 
+// Tells our own client where the server looks for the file.
+Status ReportMissingFile(RequestContext& ccx, const std::string& name) {
+  if (!IsOurClient(ccx)) return ccx.journal->Report(ZOLT_E_FILE_NOT_OPENED, {name});
+  ccx.journal->Message(StatusLevel::Error, RenderMessage(ZOLT_E_FILE_NOT_OPENED, {name}) +
+                                               U" Names are relative to the folder of --files.");
+  return ZOLT_E_FILE_NOT_OPENED;
+}
+
 // Opens the same file in all processes, and returns an error if it is replaced meanwhile.
 Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::string& name, SavedFile& file) {
   Descriptor opened;
@@ -31,8 +40,7 @@ Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::strin
   const bool isSomewhere = ccx.Grid().Maximum(opened ? 1 : 0) > 0;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (opened) return file.Open(std::move(opened));
-    return isSomewhere ? ReportOtherFolder(ccx, ZOLT_E_FILE_NOT_OPENED)
-                       : ccx.journal->Report(ZOLT_E_FILE_NOT_OPENED, {name});
+    return isSomewhere ? ReportOtherFolder(ccx, ZOLT_E_FILE_NOT_OPENED) : ReportMissingFile(ccx, name);
   }));
   for (const std::int64_t mark : file.File().Identity()) {
     if (ccx.Grid().Minimum(mark) != ccx.Grid().Maximum(mark)) {

@@ -12,6 +12,7 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/error_messages.h"
 #include "programs/commands/group_cells.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
@@ -85,8 +86,10 @@ RequestedAggregate ReadStatistic(const std::string& text, const std::vector<std:
   const char* const end = name.data() + name.size();
   const bool isNumber = name.starts_with('p') && std::from_chars(name.data() + 1, end, percentage).ptr == end;
   if (!isNumber || percentage < 0 || percentage > 100) {
-    throw CLI::ValidationError("Unknown statistic \"" + name + "\". Use one of " + Statistics() + ".",
-                               CLI::ExitCodes::ValidationError);
+    const std::string known = SuggestStatistic(text.substr(0, colon), name);
+    throw CLI::ValidationError(
+        "Unknown statistic \"" + name + "\"." + (known.empty() ? " Use one of " + Statistics() + "." : known),
+        CLI::ExitCodes::ValidationError);
   }
   wanted.aggregator = aggregator::percentile;
   wanted.percentiles.assign(1, percentage);

@@ -1,12 +1,15 @@
 #include "programs/commands/column_statistic.h"
 
+#include <algorithm>
 #include <map>
 
 #include "actions/stats/wire.h"
 #include "engines/aggregates/aggregators.h"
+#include "programs/commands/error_messages.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -28,6 +31,16 @@ ColumnStatistic::ColumnStatistic(const std::string& word, const char* usual) : n
 std::string ColumnStatistic::Statistics() { return Choices(kStatistics); }
 
 void ColumnStatistic::Check(const DateColumns& dates) const {
+  const std::size_t colon = std::min(name.rfind(':'), name.size());
+  const std::string column = name.substr(0, colon), suffix = name.substr(std::min(colon + 1, name.size()));
+  const std::string known = SuggestStatistic(column, suffix);
+  const auto isThere = [&](const std::string& wanted) {
+    return std::ranges::any_of(dates.All(), [text = Decode(wanted)](const KnownColumn& each) {
+      return IsSameName(each.name, text);
+    });
+  };
+  if (!known.empty() && isThere(column) && !isThere(name))
+    throw std::runtime_error("Unknown statistic \"" + suffix + "\"." + known);
   if (statistic == statistic::sum) CheckHasSum(name, dates);
 }
 

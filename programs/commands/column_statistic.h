@@ -15,7 +15,7 @@ struct ColumnStatistic {
   static std::string Statistics();  // list for help texts
 
   std::string Word() const { return name + ':' + how; }
-  // Fails for sums of dates.
+  // Fails for sums of dates, and suggests a statistic for one of another program.
   void Check(const DateColumns& dates) const;
   std::string Show(double value, const DateColumns& dates) const;
 

@@ -8,6 +8,7 @@
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
 #include "row_language/lexer.h"
+#include "tables/columns/column_name.h"
 
 namespace zolt {
 
@@ -113,6 +114,7 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
     const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
     all.push_back(Known(FieldText(record.name), !isNumeric, record.length, kind));
+    if (IsShortenedFrom(FieldText(record.name), label)) all.back().wholeName = label;
     if (kind == DateKind::None) continue;
     Form form{kind, nullptr, kLongestDate, record.formatDecimals};
     if (TextTable::IsForPeople()) {

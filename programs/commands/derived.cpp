@@ -12,8 +12,10 @@
 #include "programs/commands/error_messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/text_values.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
+#include "tables/columns/column_name.h"
 
 namespace zolt {
 namespace {
@@ -108,8 +110,35 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
 const Command kCopy("copy", "Copy a table, or partition it by columns", AddCopy, Topic::Tables,
                     "copy sales --where 'units > 30' --into large");
 
-// Rejects joins of dates with date-times, which never match, and reports computed columns, which the server
-// doesn't join.
+// What a column contains, as far as it matters for a join.
+std::string ValuesOf(const QJPLIM_COLINFO& column) {
+  if (column.type != QJPLIM_COLINFO::kNumeric) return "texts";
+  switch (DatesOfFormat(FieldText(column.formatName))) {
+    case DateKind::Dates: return "dates";
+    case DateKind::DateTimes: return "times";
+    default: return "numbers";
+  }
+}
+
+// Explains how to join texts with numbers. Empty if the texts aren't numbers.
+std::string AdviseNumbers(const ServerAddress& server, const std::string& facts,
+                          const StarDimension& dimension, bool areFactsTexts) {
+  const std::string& table = areFactsTexts ? facts : dimension.table;
+  Text factKey = dimension.factKey, key = dimension.key.empty() ? factKey : dimension.key;
+  Text& texts = areFactsTexts ? factKey : key;
+  if (TextsInTables(server, {table})({.name = texts, .isText = true, .length = 1}).areWords) return "";
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const Text number =
+      UniqueName(U"number", [&](TextView name) { return FindColumn(columns, name) != nullptr; });
+  const std::string program = Encode(number + U" = " + GenerateNLiteral(texts) + U" + 0");
+  texts = number;
+  return " To match them, convert the texts: zolt columns " + ForShell(table) + ' ' + ForShell(program) +
+         "\nThen use --with " +
+         ForShell(dimension.table + ':' + Encode(GenerateNLiteral(factKey) + U'=' + GenerateNLiteral(key)));
+}
+
+// Rejects joins of numbers with texts and of dates with date-times, which never match, and reports computed
+// columns, which the server doesn't join.
 void CheckJoin(const ServerAddress& server, const std::string& table,
                const std::vector<StarDimension>& dimensions) {
   const std::vector<ColumnInfo> facts = AskColumnInfo(server, table);
@@ -128,15 +157,17 @@ void CheckJoin(const ServerAddress& server, const std::string& table,
                                                                             FindColumn(columns, itsName);
     if (!key) throw std::runtime_error(NoColumn(Encode(dimension.factKey), facts, table));
     if (!its) throw std::runtime_error(NoColumn(Encode(itsName), columns, dimension.table));
-    const DateKind kind = DatesOfFormat(FieldText(key->record.formatName)),
-                   itsKind = DatesOfFormat(FieldText(its->record.formatName));
-    if (kind != DateKind::None && itsKind != DateKind::None && kind != itsKind) {
-      const auto wordOf = [](DateKind each) {
-        return each == DateKind::Dates ? " contains dates" : " contains times";
-      };
-      throw std::runtime_error(Encode(dimension.factKey) + " of " + table + wordOf(kind) + ", but " +
-                               Encode(itsName) + " of " + dimension.table + wordOf(itsKind) +
-                               ". To match them, compute the date of a time: floor(TIME / 86400).");
+    const std::string values = ValuesOf(key->record), itsValues = ValuesOf(its->record);
+    const bool areTexts = values == "texts", hasTexts = areTexts || itsValues == "texts";
+    // Numbers without a format may be dates.
+    const bool mayMatch =
+        values == itsValues || (!hasTexts && (values == "numbers" || itsValues == "numbers"));
+    if (!mayMatch) {
+      throw std::runtime_error(Encode(dimension.factKey) + " of " + table + " contains " + values + ", but " +
+                               Encode(itsName) + " of " + dimension.table + " contains " + itsValues + "." +
+                               (hasTexts
+                                    ? AdviseNumbers(server, table, dimension, areTexts)
+                                    : " To match them, compute the date of a time: floor(TIME / 86400)."));
     }
     if (dimension.columns.empty()) addComputed(dimension.table, columns);
   }
@@ -173,7 +204,8 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
       .add_option("--with", arguments->dimensions,
                   "Lookup table and key column, such as products:item, or products:item=id if the key is "
                   "called id there. Column price of products becomes products_price; it is missing in rows "
-                  "without a match. If several rows of products have the same key, the first one is used. "
+                  "without a match. Missing keys match each other. If several rows of products have the same "
+                  "key, the first one is used. "
                   "Repeat the option for further tables")
       ->required()
       ->type_name("TABLE:COLUMN");

@@ -13,6 +13,7 @@
 #include "programs/commands/words.h"
 #include "row_language/nearest_name.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/column_name.h"
 
 namespace zolt {
 namespace {
@@ -25,18 +26,22 @@ constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
     {"export", "save"},      {"import", "load"},        {"lm", "fit"},
     {"list", "tables"},      {"sort", "rows --order"},  {"filter", "rows --where"},
     {"merge", "join"},       {"plot", "scatter"},       {"query", "rows --where"},
-    {"regression", "fit"},   {"delete", "delete-rows"},
+    {"regression", "fit"},   {"delete", "delete-rows"}, {"mean", "summary"},
 };
 
-// Former or commonly mistaken option names, with their equivalents.
+// Former or commonly mistaken names of options and statistics, with their equivalents. Those without a
+// command are for all commands.
 constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
     {" --filter", "--where"},
     {" --group", "--by"},
+    {" --group-by", "--by"},
     {" --limit", "-n"},
+    {" --order-by", "--order"},
     {" --out", "--into"},
     {" --output", "--into"},
     {" --sort", "--order"},
     {" --table", "--show"},
+    {" :avg", "mean"},
     {"aggregate --every", "--time date:month"},
     {"aggregate --order", "--along for first and last, or the command top"},
     {"append --drop", "--move"},
@@ -53,7 +58,9 @@ constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
     {"forest --levels", "--depth"},
     {"graph --count", "-n"},
     {"histogram --equal", "--cut quantile"},
+    {"join --on", "--with products:item"},
     {"load --classes", "--levels"},
+    {"load --into", "load FILE TABLE"},
     {"load --table", "load FILE TABLE"},
     {"network --decay", "--penalty"},
     {"network --epochs", "--iterations"},
@@ -99,13 +106,22 @@ std::string SuggestCommand(const CLI::App& app, const std::string& word) {
   return Suggest(word, names);
 }
 
+// Finds the equivalent of a word for this command, or without one for all commands. Empty if unknown.
+std::string EquivalentOf(const std::string& word, const std::string& command = {}) {
+  const auto* const known =
+      std::ranges::find(kOtherWords, command + ' ' + word, &std::pair<std::string_view, const char*>::first);
+  return known == std::end(kOtherWords) ? "" : known->second;
+}
+
 std::string SuggestOption(const CLI::App& app, const CLI::App& command, const std::string& word) {
   const std::string written = word.substr(0, word.find('='));
-  for (const std::string& owner : {command.get_name(), std::string()}) {
-    const auto* const known = std::ranges::find(kOtherWords, owner + ' ' + written,
-                                                &std::pair<std::string_view, const char*>::first);
-    if (known != std::end(kOtherWords)) return std::string(" Did you mean ") + known->second + "?";
+  std::string known = EquivalentOf(written, command.get_name());
+  if (const std::string usual = EquivalentOf(written); known.empty() && !usual.empty()) {
+    const bool hasIt = command.get_option_no_throw(usual) || app.get_option_no_throw(usual);
+    known = hasIt ? usual : EquivalentOf(usual, command.get_name());
+    if (known.empty()) return "";
   }
+  if (!known.empty()) return " Did you mean " + known + "?";
   std::vector<Text> names;
   for (const CLI::App* const place : {&command, &app}) {
     for (const CLI::Option* const option : place->get_options()) {
@@ -185,6 +201,8 @@ constexpr std::pair<Status, const char*> kAdvice[] = {
     {ZOLT_E_CRYPT_KEY_MISSING, "Use --password FILE."},
     {ZOLT_E_TABLE_NOT_PARTITIONED, "Partition a copy: zolt copy TABLE --by COLUMNS --into NEW"},
     {ZOLT_E_EXTACTION_NOT_PARTITIONED, "Partition a copy: zolt copy TABLE --by COLUMNS --into NEW"},
+    {ZOLT_E_PARTITIONS_DIFFER,
+     "First partition the rows like the table: zolt copy SOURCE --by COLUMNS --into NEW"},
     {ZOLT_E_NEEDS_GRID, "Leave out --on-server."},
     {ZOLT_E_DIMENSION_PREFIX, "Use a copy of one of them: zolt copy TABLE --into NEW"},
 };
@@ -225,6 +243,21 @@ std::string UnknownOption(const CLI::App& app) {
   return command.get_name() + " has no option " + *word + "." + SuggestOption(app, command, *word);
 }
 
+// Returns -price for the name "price desc" in --order, as SQL would have it. Empty for other names.
+std::string OrderInSql(const CLI::App& command, const std::string& name,
+                       const std::vector<ColumnInfo>& columns) {
+  const CLI::Option* const order = command.get_option_no_throw("--order");
+  const std::size_t end = name.rfind(' ');
+  if (!order || order->count() == 0 || end == name.npos) return "";
+  const std::vector<std::string> typed = SplitList(order->results().front());
+  const std::string column = Trimmed(name.substr(0, end));
+  if (std::ranges::count(typed, name) == 0 || !FindColumn(columns, Decode(column))) return "";
+  const Text direction = Decode(name.substr(end + 1));
+  const bool isDescending = IsSameName(direction, U"desc");
+  if (!isDescending && !IsSameName(direction, U"asc")) return "";
+  return ForShell((isDescending ? "-" : "") + ForList(column));
+}
+
 std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
                           const RequestFailed& failure) {
   const std::vector<std::string> names = NamesIn(failure.what());
@@ -236,8 +269,11 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
       const CLI::Option* const option = command.get_option_no_throw("table");
       const std::string own = option && option->count() > 0 ? option->results().front() : "";
       const std::string table = names.size() > 1 ? typed(1) : own;
-      return table.empty() ? failure.what()
-                           : NoColumn(typed(0), AskColumnInfo(server, table), table == own ? "" : table);
+      if (table.empty()) return failure.what();
+      const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+      const std::string order = OrderInSql(command, typed(0), columns);
+      if (!order.empty()) return "There is no column " + typed(0) + ". Did you mean " + order + "?";
+      return NoColumn(typed(0), columns, table == own ? "" : table);
     }
     case ZOLT_E_PERMISSION_VALUE.Code(): return NoRight(command);
     case ZOLT_E_TABLE_PROTECTION.Code():
@@ -265,6 +301,19 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
     return failure.reply.status == each.first || failure.what() == GetMessageText(each.first);
   });
   return advice == std::end(kAdvice) ? message : message + ' ' + advice->second;
+}
+
+// The present name of a column that was renamed because its name was too long or taken, with the suffix of
+// the old one, such as :month. Empty if there is none.
+std::string PresentName(const std::string& name, const std::vector<ColumnInfo>& columns) {
+  for (const auto& [record, label] : columns) {
+    const std::size_t end = std::min(Encode(label).size(), name.size());
+    const bool isWhole = end == name.size() || name[end] == ':';
+    const TextView now = FieldText(record.name);
+    if (isWhole && IsShortenedFrom(now, label) && IsSameName(label, Decode(name.substr(0, end))))
+      return ForShell(ForList(WithoutControls(Encode(now))) + name.substr(end));
+  }
+  return "";
 }
 
 // Rephrases errors of CLI11 about values and combinations of options. Empty for other errors.
@@ -295,10 +344,18 @@ std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& col
   }
   // Recommenders need names of the same type in all tables.
   if (FindColumn(columns, Decode(name))) return Encode(RenderMessage(ZOLT_E_VAR_TYPE, {name}));
+  const std::string missing =
+      "There is no column " + WithoutControls(name) + (table.empty() ? "" : " in " + table) + ".";
+  const std::string now = PresentName(name, columns);
+  if (!now.empty()) return missing + " It was renamed to " + now + '.';
   std::vector<Text> names;
   for (const ColumnInfo& column : columns) names.emplace_back(FieldText(column.record.name));
-  return "There is no column " + WithoutControls(name) + (table.empty() ? "" : " in " + table) + "." +
-         Suggest(name, names);
+  return missing + Suggest(name, names);
+}
+
+std::string SuggestStatistic(const std::string& column, const std::string& statistic) {
+  const std::string known = EquivalentOf(':' + statistic);
+  return known.empty() ? "" : " Did you mean " + ForShell(ForList(column) + ':' + known) + "?";
 }
 
 std::string NoCommand(const CLI::App& app, const std::string& word) {

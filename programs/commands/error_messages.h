@@ -17,6 +17,8 @@ std::string NoCommand(const CLI::App& app, const std::string& word);
 std::string ExplainParsing(const CLI::App& app, const CLI::Error& error);
 std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& columns,
                      const std::string& table = {});
+// " Did you mean price:mean?" for price:avg. Empty if other programs have no such statistic.
+std::string SuggestStatistic(const std::string& column, const std::string& statistic);
 std::string Explain(const ServerAddress& server, const CLI::App& app, const RequestFailed& failure);
 // Adds to a refusal that copied access keys may be outdated: a server creates new ones when it starts.
 std::string WithAdviceOnKeys(const RequestFailed& failure, std::string message);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdio>
 #include <map>
+#include <ranges>
 #include <sstream>
 
 #include "client/columns.h"
@@ -11,6 +12,7 @@
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "programs/commands/command.h"
+#include "programs/commands/error_messages.h"
 #include "programs/commands/group_cells.h"
 #include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
@@ -116,6 +118,9 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   }
   const ColumnInfo* const response = FindColumn(columns, model.target);
   request.response = response ? Text(FieldText(response->record.name)) : model.target;
+  for (const Text& name : std::views::join(model.effects)) {
+    if (!FindColumn(columns, name)) throw std::runtime_error(NoColumn(Encode(name), columns));
+  }
   request.effects = model.effects;
   request.classes = Decode(arguments.classes);
   request.weight = Decode(arguments.weight);

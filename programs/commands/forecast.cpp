@@ -209,6 +209,8 @@ void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns&
                           std::span<const QJTable> information, std::span<const QJTable> forecasts) {
   double last = kMissing;
   for (std::size_t i = 0; i < std::min(information.size(), forecasts.size()); ++i) {
+    // Previous servers don't look for unusual values.
+    if (std::ranges::count(information[i].Columns(), U"UnusualTime", &QJTabColumn::Name) == 0) return;
     const double begin = NumbersNamed(information[i], U"UnusualTime")[0];
     const std::size_t known = KnownRows(forecasts[i]);
     if (IsMissing(begin) || known == 0) continue;
@@ -223,17 +225,17 @@ void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns&
 
 void ExplainUnusualGroups(const ServerAddress& server, const ForecastArguments& arguments,
                           const std::string& information) {
+  const std::vector<Text> times{U"_UnusualTime_", U"_LastTime_"};
+  // Previous servers don't look for unusual values.
+  if (!FindColumn(AskColumnInfo(server, information), times.back())) return;
   std::vector<std::string> keys;
   for (const std::string& each : arguments.by) keys.push_back(GroupColumn(each).name);
-  std::vector<Text> times{U"_UnusualTime_"};
-  // Previous servers don't tell when the last period of all groups begins.
-  if (FindColumn(AskColumnInfo(server, information), U"_LastTime_")) times.push_back(U"_LastTime_");
   double unusual = kMissing, last = kMissing;
   std::int64_t groups = 0;
   AskGroupSummary(server, TableRows{information, "not missing(_UnusualTime_)"}.Selected(keys), times,
                   [&](const GroupStatistics& group) {
                     unusual = std::fmax(unusual, group.columns.at(0).max);
-                    last = std::fmax(last, group.columns.back().max);
+                    last = std::fmax(last, group.columns.at(1).max);
                     ++groups;
                   });
   if (groups == 0) return;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <set>
 #include <stdexcept>
+#include <tuple>
 
 #include "client/results.h"
 #include "client/rows.h"
@@ -18,6 +20,28 @@ namespace zolt {
 namespace {
 
 Text NameOf(const ColumnInfo& column) { return Text(FieldText(column.record.name)); }
+
+// Leaves out columns that are copies of columns which had been renamed already.
+void LeaveOutCopied(const ServerAddress& server, std::vector<SavedTable>& saved) {
+  const bool hasRenamed =
+      std::ranges::any_of(saved, [](const SavedTable& each) { return !each.renamed.empty(); });
+  if (!hasRenamed || !server.snapshot) return;
+  const auto& [temporaries, read] = std::tie(server.snapshot->temporaries, server.snapshot->read);
+  ServerAddress now = server;
+  now.snapshot = nullptr;  // the sources may have changed since they were read
+  for (const std::string& source : std::set(read.begin(), read.end())) {
+    if (std::ranges::count(temporaries, source) > 0) continue;
+    DescribeIfKept([&] {
+      const std::vector<ColumnInfo> old = AskRenamedColumns(now, source);
+      for (SavedTable& table : saved) {
+        std::erase_if(table.renamed, [&](const ColumnInfo& column) {
+          const ColumnInfo* const same = FindColumn(old, NameOf(column));
+          return same && same->label == column.label;
+        });
+      }
+    });
+  }
+}
 
 }  // namespace
 
@@ -84,18 +108,22 @@ Text AddedColumns::Find(TextView name) const {
   return found == columns.end() ? Text() : NameOf(*found);
 }
 
-void SaveResult(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
+std::vector<SavedTable> SaveTables(const ServerAddress& server,
+                                   const std::vector<std::pair<std::string, std::string>>& names) {
+  std::vector<SavedTable> saved;
+  for (const auto& [made, name] : names) saved.push_back({name, AskRenamedColumns(server, made)});
+  LeaveOutCopied(server, saved);
   RenameTemporaries(server, names, NewTableNames::mayReplace);
-  PrintSaved(server, names);
+  return saved;
 }
 
-void PrintSaved(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
-  for (const auto& [made, name] : names) {
-    DescribeIfKept([&, &table = name] {
-      PrintTableSize(server, table);
-      PrintMissingKeys(server, table);
-      PrintRenamedColumns(server, table);
+void PrintSaved(const ServerAddress& server, const std::vector<SavedTable>& tables) {
+  for (const auto& [table, renamed] : tables) {
+    DescribeIfKept([&, &name = table] {
+      PrintTableSize(server, name);
+      PrintMissingKeys(server, name);
     });
+    PrintRenamedColumns(table, renamed);
   }
 }
 
@@ -127,16 +155,22 @@ void PrintMemory(const ServerAddress& server, const std::string& table) {
   PrintInfo("Compressed size: " + BytesText(bytes) + " instead of " + BytesText(plainBytes) + ".");
 }
 
-void PrintRenamedColumns(const ServerAddress& server, const std::string& table) {
-  constexpr int kMost = 10;
-  int count = 0;
-  for (const auto& [column, label] : AskColumnInfo(server, table)) {
-    const TextView name = FieldText(column.name);
-    if (IsShortenedFrom(name, label) && ++count <= kMost) PrintRenamedColumn(label, name, table);
+std::vector<ColumnInfo> AskRenamedColumns(const ServerAddress& server, const std::string& table) {
+  std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  std::erase_if(columns, [](const ColumnInfo& column) {
+    return !IsShortenedFrom(FieldText(column.record.name), column.label);
+  });
+  return columns;
+}
+
+void PrintRenamedColumns(const std::string& table, const std::vector<ColumnInfo>& columns) {
+  constexpr std::size_t kMost = 10;
+  for (std::size_t i = 0; i < std::min(columns.size(), kMost); ++i) {
+    PrintRenamedColumn(columns[i].label, FieldText(columns[i].record.name), table);
   }
-  if (count > kMost) {
-    std::fprintf(stderr, "%d more columns were renamed, too. To list them, write: zolt columns %s\n",
-                 count - kMost, ForShell(WithoutControls(table)).c_str());
+  if (columns.size() > kMost) {
+    std::fprintf(stderr, "%zu more columns were renamed, too. To list them, write: zolt columns %s\n",
+                 columns.size() - kMost, ForShell(WithoutControls(table)).c_str());
   }
 }
 

@@ -43,11 +43,21 @@ class AddedColumns {
   std::vector<ColumnInfo> columns;
 };
 
-// Renames temporary tables to their final names and reports columns that were renamed. Overwrites tables if
-// --replace was given. Call it before the command prints its result, whose reader may end the command.
-void SaveResult(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names);
-// The second half, for commands that report after their result.
-void PrintSaved(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names);
+// A new table, and those of its columns that couldn't keep their names.
+struct SavedTable {
+  std::string name;
+  std::vector<ColumnInfo> renamed;
+};
+// Renames temporary tables to their final names. Overwrites tables if --replace was given. Call it before the
+// command prints its result, whose reader may end the command.
+std::vector<SavedTable> SaveTables(const ServerAddress& server,
+                                   const std::vector<std::pair<std::string, std::string>>& names);
+void PrintSaved(const ServerAddress& server, const std::vector<SavedTable>& tables);
+// Both, for commands that print no other result.
+inline void SaveResult(const ServerAddress& server,
+                       const std::vector<std::pair<std::string, std::string>>& names) {
+  PrintSaved(server, SaveTables(server, names));
+}
 inline void SaveResult(const ServerAddress& server, const std::string& made, const std::string& name) {
   SaveResult(server, {{made, name}});
 }
@@ -72,8 +82,9 @@ struct CompressedSize {
 CompressedSize AskCompressedSize(const ServerAddress& server, const std::string& table);
 // Prints the memory that a compressed table uses.
 void PrintMemory(const ServerAddress& server, const std::string& table);
-// Reports the columns of a new table that couldn't keep their names.
-void PrintRenamedColumns(const ServerAddress& server, const std::string& table);
+// The columns of a table that couldn't keep their names, which they have as labels.
+std::vector<ColumnInfo> AskRenamedColumns(const ServerAddress& server, const std::string& table);
+void PrintRenamedColumns(const std::string& table, const std::vector<ColumnInfo>& columns);
 void PrintRenamedColumn(TextView wanted, TextView name, const std::string& table = {});
 
 }  // namespace zolt

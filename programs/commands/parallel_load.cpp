@@ -75,7 +75,7 @@ void HandOverText(Communicator& world, const ServerAddress& server, const FileTo
   DescribeIfKept([&] {
     WarnOfMissing(server, table, Decode(arguments.where));
     PrintMissingKeys(server, table);
-    PrintRenamedColumns(server, table);
+    PrintRenamedColumns(table, AskRenamedColumns(server, table));
   });
 }
 

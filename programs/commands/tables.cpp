@@ -48,7 +48,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
     WarnOfMissing(server, table, options.where);
     if (options.compress) PrintMemory(server, table);
     PrintMissingKeys(server, table);
-    PrintRenamedColumns(server, table);
+    PrintRenamedColumns(table, AskRenamedColumns(server, table));
   });
 }
 

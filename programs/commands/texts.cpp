@@ -168,7 +168,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
         table = kept.back().second;
       }
     }
-    RenameTemporaries(server, kept, NewTableNames::mayReplace);
+    const std::vector<SavedTable> saved = SaveTables(server, kept);
     const bool hasTerms = options->output.Most() > 0;
     if (hasTerms && NamedTables::Begin("terms"))
       PrintTerms(server, reply.tables.at(Parms::kTerms), options->output);
@@ -176,7 +176,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
       PrintTopics(server, reply, options->IsEnglish());
     }
     for (const std::string& table : others) AskDrop(server, table);
-    PrintSaved(server, kept);
+    PrintSaved(server, saved);
   });
 }
 const Command kText("text", "Find topics and terms in texts", AddText, Topic::Models,

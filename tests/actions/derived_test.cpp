@@ -416,9 +416,27 @@ TEST_P(Derived, StarsCountRowsWithTheKeyOfAnEarlierOne) {
     (void)AskJoin(address, {"EMPTY"}, {{"SOME", U"a"}}, asView, &ignored);
     EXPECT_THAT(ignored, ElementsAre(5));
   }
-  const Relay others = ForOtherClients(address);  // their reply ends with the name of the table
+}
+
+// Replies to other clients, and those of previous servers, end with the name of the table.
+TEST_P(Derived, StarsNeedNoCountsOfIgnoredRows) {
+  AddTable("FACTS", {{U"a", {1, 2}}});
+  AddTable("SOME", {{U"a", {1, 1, 1}}});
   std::vector<std::int64_t> ignored;
-  EXPECT_THROW((void)AskJoin(others.address, {"FACTS"}, {{"SOME", U"a"}}, false, &ignored), ConnectionLost);
+  const auto join = [&](const Relay& relay) {
+    return Count(AskJoin(relay.address, {"FACTS"}, {{"SOME", U"a"}}, false, &ignored));
+  };
+  EXPECT_EQ(join(ForOtherClients(address)), 2);
+  EXPECT_THAT(ignored, ElementsAre(0));
+  const auto cutCount = [](std::vector<std::byte>& reply) {
+    constexpr std::array<std::int64_t, 1> kCount{2};
+    const auto bytes = std::as_bytes(std::span(kCount));
+    const bool hasIt =
+        reply.size() > bytes.size() && std::ranges::equal(std::span(reply).last(bytes.size()), bytes);
+    if (hasIt) reply.resize(reply.size() - 1);
+  };
+  const auto nothing = [] {};
+  EXPECT_THROW(join(Relay(geteuid(), address, nothing, nullptr, cutCount)), ConnectionLost);
 }
 
 // Processes only get the rows of a large dimension that their facts need.

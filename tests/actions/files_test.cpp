@@ -322,6 +322,8 @@ TEST_F(Files, LeaveNothingBehindOnFailure) {
   EXPECT_EQ(save("a/../../t"), ZOLT_E_FILE_EXISTS);
   EXPECT_EQ(load("../t.ulbhdat"), ZOLT_E_FILE_NOT_OPENED);
   EXPECT_EQ(load("missing.ulbhdat"), ZOLT_E_FILE_NOT_OPENED);
+  const StatusReply refusal = Failure([&] { (void)AskLoad(Grid(2), Folder() / "plain.ulbhdat"); });
+  EXPECT_THAT(ToUtf8(refusal.message), testing::EndsWith("Names are relative to the folder of --files."));
   EXPECT_EQ(load("cut.ulbhdat"), ZOLT_E_FILE_DAMAGED);
   EXPECT_EQ(load("changed.ulbhdat"), ZOLT_E_FILE_DAMAGED);
   EXPECT_EQ(load("locked.ulbhdat"), ZOLT_E_CRYPT_KEY_MISSING);

@@ -370,6 +370,14 @@ TEST_F(ClientProgram, ExplainsUnusualLastValues) {
     EXPECT_THAT(last, testing::ContainsRegex("(\n|,)" + next + ",[^\n]*\n$")) << options;
     EXPECT_THAT(last, testing::Not(testing::HasSubstr("unusual"))) << options;
   }
+  // Replies to other clients, and those of previous servers, don't say which values are unusual.
+  const Relay previous = ForOtherClients(address);
+  for (const std::string options : {"--time day:month", "--time day:month --by shop"}) {
+    const Answer answer =
+        Run("zolt forecast t n --csv --port " + std::to_string(previous.address.port) + ' ' + options);
+    EXPECT_EQ(answer.exitCode, 0) << answer.text;
+    EXPECT_THAT(answer.text, testing::Not(testing::HasSubstr("unusual")));
+  }
   // A month is over if another shop has later rows.
   const std::string ofOne = Run("zolt update t 'n = 100; day = day + 31' --where 'n = 5'; "
                                 "zolt forecast t n --time day:month --by shop 2>&1 > /dev/null")
@@ -1757,6 +1765,13 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt derive t", 2, "Missing argument: program. Write: zolt derive sales"},
       {"zolt update t n = 3", 2, "Unexpected word: \"=\". Write: zolt update sales 'price = "},
       {"zolt cluster t n -k 2", 2, "cluster has no option -k. Did you mean --clusters?"},
+      {"zolt mean t n", 2, "There is no command mean. Did you mean summary?"},
+      {"zolt count t --group-by n", 2, "count has no option --group-by. Did you mean --by?"},
+      {"zolt rows t --order-by n", 2, "rows has no option --order-by. Did you mean --order?"},
+      {"zolt aggregate t n --order-by n", 2, "Did you mean --along for first and last, or the command top?"},
+      {"zolt drop t --order-by n", 2, "drop has no option --order-by.\n"},
+      {"zolt join t s --on n --into u", 2, "join has no option --on. Did you mean --with products:item?"},
+      {"zolt load x --into y", 2, "load has no option --into. Did you mean load FILE TABLE?"},
       {"zolt fit s n", 2, "Missing predictors of n. Write: zolt fit s n = größe\n"},
       {"zolt fit s 'n = größe *'", 2, "Invalid model"},
       {"zolt scatter s n", 2,
@@ -1767,6 +1782,12 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt load " + file + " t; zolt derive t 'm = n' --keep x", 1, "There is no column x."},
       {"zolt cluster t n größe", 1, "größe contains text, but cluster requires numbers"},
       {"zolt top t n --rank n:median", 1, "Unknown statistic, time step or format \"median\" in n:median."},
+      {"zolt top t n --rank n:avg", 1, "Unknown statistic \"avg\". Did you mean n:mean?"},
+      {"zolt aggregate t n:avg", 2, "Unknown statistic \"avg\". Did you mean n:mean?"},
+      {"zolt rows t --order 'größe,n DESC'", 1, "There is no column n DESC. Did you mean -n?"},
+      {"zolt rows t 'n desc' --order n", 1, "There is no column n desc.\n"},
+      {"zolt copy t --by n --into parts; zolt append parts --from t", 1,
+       "First partition the rows like the table: zolt copy SOURCE --by COLUMNS --into NEW"},
       {"zolt join t --with s:x --into u", 1, "There is no column x in t."},
       {"zolt recommender dorp r", 2, "There is no command recommender dorp. Use one of create, "},
       {"zolt append t x --from s", 2, "file can't be combined with --from."},
@@ -1783,7 +1804,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt recommender drop", 2, "Missing argument: name.\n"},
       {"zolt aggregate t größe", 1, "Texts can't be summed. Write größe:n, for example.\n"},
       {"zolt aggregate t n --by n größe", 1, "To group by it, write: --by n,größe\n"},
-      {"zolt fit t 'n = m'", 1, "no column \"m\""},
+      {"zolt fit t 'n = m'", 1, "There is no column m.\n"},
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "Can't connect to 127.0.0.1:1."},
@@ -1802,6 +1823,47 @@ TEST_F(ClientProgram, ExplainsErrors) {
     EXPECT_EQ(answer.exitCode, exitCode) << words;
     EXPECT_THAT(answer.text, testing::HasSubstr(text)) << words;
   }
+}
+
+// The suggested lines can be copied, also if names are unusual.
+TEST_F(ClientProgram, ExplainsHowToJoinNumbersWithTexts) {
+  std::ofstream(file) << "k,it's k,number\n1,01,a\n2,02,b\n";
+  Run("zolt load " + file + " t; zolt load " + file + " 'of 2'");
+  const struct {
+    std::string facts, with, matches;
+  } kCases[] = {{"t", "\"of 2:k=it's k\"", "\"k = 'of 2_k'n\""},
+                {"'of 2'", "\"t:it's k=k\"", "'number = t_number'"}};
+  for (const auto& [facts, with, matches] : kCases) {
+    const std::string join = "zolt join " + facts + " --into u --replace ";
+    const std::string answer = Run(join + "--with " + with).text, then = "\nThen use ";
+    const std::size_t command = answer.find("zolt columns"), option = answer.find(then);
+    ASSERT_LT(command, option) << answer;
+    const std::string advice =
+        answer.substr(command, option - command) + " && " + join + answer.substr(option + then.size());
+    EXPECT_THAT(Run(advice + "zolt count u --where " + matches).text, testing::EndsWith("\n2\n")) << advice;
+  }
+  EXPECT_EQ(Run("zolt join t --with 'of 2:k=number' --into v").text,
+            "k of t contains numbers, but number of of 2 contains texts.\n");
+}
+
+// `load` reports the new names once, and they remain known.
+TEST_F(ClientProgram, RemembersTheFullNamesOfColumns) {
+  const std::string name = "visitors, in thousands per calendar month";
+  std::ofstream(file) << '"' << name << "\",x\n1,2\n3,4\n";
+  const std::string report = "Column \"" + name + "\" was renamed to ";
+  EXPECT_THAT(Run("zolt load " + file + " t").text, testing::HasSubstr(report));
+  EXPECT_EQ(Run("zolt copy t --into u").text, "u: 2 rows, 2 columns.\n");
+  EXPECT_EQ(Run("zolt copy t --into t --replace").text, "t: 2 rows, 2 columns.\n");
+  EXPECT_THAT(Run("zolt transform t x --function log --into v").text,
+              testing::Not(testing::HasSubstr("was renamed")));
+  const std::string now = "\"'visitors, in thousands per calen'\"";
+  for (const std::string command : {"rows t ", "count t --by ", "copy t --into w --keep "}) {
+    EXPECT_THAT(Run("zolt " + command + "\"'" + name + "'\"").text,
+                testing::EndsWith(" It was renamed to " + now + ".\n"));
+    EXPECT_EQ(Run("zolt " + command + now).exitCode, 0) << command;
+  }
+  EXPECT_THAT(Run("zolt count t --where \"'" + name + "'n > 1\"").text,
+              testing::EndsWith(" It was renamed to 'visitors, in thousands per calen'n.\n"));
 }
 
 TEST_F(ClientProgram, SaysWhichSignsWereLeftOut) {
