@@ -66,6 +66,9 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<Num
   return command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false)->type_name("1,2");
 }
 
+// Adds the option --order: a list of columns, with - before those that sort in descending order.
+CLI::Option* AddOrder(CLI::App& command, std::vector<Grouping::Order>& order, const std::string& help);
+
 // Adds an option whose value is the name of a column.
 CLI::Option* AddColumn(CLI::App& command, const std::string& name, std::string& column,
                        const std::string& help);

@@ -326,8 +326,8 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
   if (!arguments.made.empty()) return SaveResult(server, made, arguments.made);
   const ScopedTable shown(server, made);
   RowRequest request{.rows = {made}};
-  for (const std::string& each : arguments.by) request.order.push_back(Decode(GroupColumn(each).name));
-  request.order.push_back(U"_Date_");
+  for (const std::string& each : arguments.by) request.order.push_back({Decode(GroupColumn(each).name)});
+  request.order.push_back({U"_Date_"});
   request.formatted = TextTable::IsForPeople();
   DateColumns dates(server, made);
   dates.Use(U"_Date_", arguments.format);
@@ -367,7 +367,7 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
     arguments->time = time.name;
     arguments->format = time.format;
     for (std::string& column : arguments->columns) {
-      arguments->measured.emplace_back(column, "mean").Check(dates);
+      arguments->measured.emplace_back(column, dates, "mean").Check(dates);
       column = arguments->measured.back().name;
     }
     arguments->by.empty() ? ShowAll(server, *arguments) : ForecastGroups(server, *arguments);

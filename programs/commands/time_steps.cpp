@@ -60,6 +60,20 @@ Text ForKind(const Text& format, DateKind kind) {
 
 }  // namespace
 
+SuffixedColumn::SuffixedColumn(const std::string& word, const DateColumns& columns)
+    : name(word.substr(0, word.rfind(':'))) {
+  const auto isThere = [&](const std::string& wanted) {
+    const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, Decode(wanted)); };
+    return std::ranges::any_of(columns.All(), isIt);
+  };
+  if (name == word) return;
+  if (isThere(word) && !isThere(name)) {
+    name = word;
+  } else {
+    how = word.substr(name.size() + 1);
+  }
+}
+
 std::string TimeStepNames() {
   std::string words;
   for (const TimePart& part : kParts) (words += words.empty() ? "" : ", ") += part.name;
@@ -72,7 +86,7 @@ std::string TimeStepOf(std::string_view interval) {
 }
 
 std::string WithFormat(const std::string& word, const DateColumns& dates) {
-  const SuffixedColumn column(word);
+  const SuffixedColumn column(word, dates);
   if (const TimePart* const part = FindPart(column.how)) {
     return column.name + ':' + FormatOf(*part, column, KindOf(column, dates));
   }
