@@ -134,8 +134,9 @@ void AddSteps(const ServerAddress& server, const AggregateArguments& arguments, 
   if (!dates.Has(column) && IsWidth(time.how, width))
     return AddBins(server, arguments, column, width, request.steps);
   if (time.how.empty() || IsWidth(time.how, width)) {
-    throw CLI::ValidationError("--time", "The time step is missing. Write: --time " +
-                                             ForShell(time.name + (dates.Has(column) ? ":month" : ":10")));
+    throw CLI::ValidationError("--time",
+                               "The time step is missing. Write: --time " +
+                                   ForShell(ForList(time.name + (dates.Has(column) ? ":month" : ":10"))));
   }
   const TimeStep step = ReadStep(time, dates);
   const Text window = arguments.window.empty()

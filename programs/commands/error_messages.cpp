@@ -84,11 +84,26 @@ Text NameWith(const Text& word, const std::vector<Text>& names) {
   return word.size() < 2 || found == names.end() ? Text() : *found;
 }
 
+// A name without what options remove from its ends, unless it is quoted.
+TextView WithoutMarks(TextView name) {
+  constexpr TextView kMarks = U" '\"-";
+  const std::size_t begin = std::min(name.find_first_not_of(kMarks), name.size());
+  return name.substr(begin, name.find_last_not_of(kMarks) + 1 - begin);
+}
+
+// The most similar name; empty if there is none.
+Text FindMeant(const std::string& word, const std::vector<Text>& names) {
+  const Text typed = Decode(word);
+  const auto isMeant = [&](const Text& name) { return IsSameName(WithoutMarks(name), WithoutMarks(typed)); };
+  const auto meant = std::ranges::find_if(names, isMeant);
+  if (meant != names.end()) return *meant;
+  const Text near = NearestName(typed, names);
+  return near.empty() ? NameWith(typed, names) : near;
+}
+
 std::string Suggest(const std::string& word, const std::vector<Text>& names) {
-  Text near = NearestName(Decode(word), names);
-  if (near.empty()) near = NameWith(Decode(word), names);
-  if (near.empty()) return "";
-  return " Did you mean " + ForShell(ForList(WithoutControls(Encode(near)))) + "?";
+  const Text near = FindMeant(word, names);
+  return near.empty() ? "" : " Did you mean " + ForShell(ForList(WithoutControls(Encode(near)))) + "?";
 }
 
 std::string SuggestCommand(const CLI::App& app, const std::string& word) {
@@ -113,7 +128,8 @@ std::string SuggestOption(const CLI::App& app, const CLI::App& command, const st
       if (!option->get_lnames().empty()) names.push_back(U"--" + Decode(option->get_lnames().front()));
     }
   }
-  return Suggest(written, names);
+  const Text near = FindMeant(written, names);
+  return near.empty() ? "" : " Did you mean " + Encode(near) + "?";
 }
 
 const CLI::App& Innermost(const CLI::App& app) {

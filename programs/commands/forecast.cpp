@@ -159,11 +159,11 @@ void ExplainGaps(const ForecastArguments& arguments, const std::string& column, 
             (isNamed ? "" : ", with the distance between periods as WIDTH") + ':');
   // Without line breaks, so that they can be pasted.
   const std::string commands[] = {
-      "aggregate " + ForShell(arguments.table) + ' ' + ForShell(column + ":sum") + " --time " +
-          ForShell(arguments.time + ':' + step) + by + (by.empty() ? "" : " --gaps") + where +
+      "aggregate " + ForShell(arguments.table) + ' ' + ForShell(ForList(column + ":sum")) + " --time " +
+          ForShell(ForList(arguments.time + ':' + step)) + by + (by.empty() ? "" : " --gaps") + where +
           " --into filled",
       "update filled " + ForShell(literal + " = 0") + " --where " + ForShell(literal + " = ."),
-      "forecast filled " + ForShell(ForList(sum)) + " --time " + ForShell(arguments.time) + by};
+      "forecast filled " + ForShell(ForList(sum)) + " --time " + ForShell(ForList(arguments.time)) + by};
   for (const std::string& command : commands) std::fprintf(stderr, "zolt %s\n", command.c_str());
 }
 

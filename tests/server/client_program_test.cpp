@@ -5,7 +5,6 @@
 
 #include "client/columns.h"
 #include "request/action_codes.h"
-#include "runtime/text/literals.h"
 #include "tables/columns/row_layout.h"
 #include "tests/failure.h"
 #include "tests/iris.h"
@@ -1497,14 +1496,14 @@ TEST_F(ClientProgram, AcceptsNamesWithSpecialCharacters) {
       {ids("id --order x=y"), "123"},
       {"copy t --by id --order \"-'-x'\" --into u; zolt drop u", "u: 3 rows, 9 columns.\nu: dropped.\n"},
       {"count t --by \"it's, 'a, b'\" --csv",
-       "it's,\"a, b\",Rows,%\n7,1,2,66.66666666666666\n8,2,1,33.33333333333333\n"},
+       "\"it's\",\"a, b\",Rows,%\n7,1,2,66.66666666666666\n8,2,1,33.33333333333333\n"},
       {"distinct t '\"net sales\"' --csv", "Column,Distinct,Missing\nnet sales,3,0\n"},
       {"distinct t \"'\"'\"q\"'\"', -x\" --csv", "Column,Distinct,Missing\n\"\"\"q\"\"\",2,0\n-x,3,0\n"},
-      {"crosstab t \"it's,'a, b'\" --csv", "it's,1,2\n7,2,0\n8,0,1\n"},
+      {"crosstab t \"it's,'a, b'\" --csv", "\"it's\",1,2\n7,2,0\n8,0,1\n"},
       {"aggregate t \"id:max, 'a, b':mean\" x=y --csv",
-       "id:max,\"a, b:mean\",x=y:sum\n3,1.333333333333333,6\n"},
+       "id:max,\"a, b:mean\",x=y:sum\n3,1.3333333333333333,6\n"},
       {"aggregate t id --by day:month:month --csv", "day:month,id:sum\n2024-01,1\n2024-02,5\n"},
-      {"aggregate t day:month:max --by it\\'s --csv", "it's,day:month:max\n7,2024-02-01\n8,2024-02-02\n"},
+      {"aggregate t day:month:max --by it\\'s --csv", "\"it's\",day:month:max\n7,2024-02-01\n8,2024-02-02\n"},
       {"count t --by it\\'s --by day:month:month --csv | cut -d, -f 1-3 | tail -n +2",
        "7,2024-01,1\n7,2024-02,1\n8,2024-02,1\n"},
       {"join t --with \"t:'x=y'=id\" --into u; zolt rows u t_id --csv", "u: 3 rows"},
@@ -1514,29 +1513,23 @@ TEST_F(ClientProgram, AcceptsNamesWithSpecialCharacters) {
     EXPECT_THAT(Run("zolt " + words).text, testing::HasSubstr(text)) << words;
 }
 
-// Each name is misspelled, and then written as the message suggests.
+// Each name is written without its special characters, and then as the message suggests.
 TEST_F(ClientProgram, SuggestsNamesThatCanBeCopied) {
-  const std::string names[] = {"-net sales", "length=height", "weight, net", "\"quoted\"",
-                               " leading",   "it's here",     "[unit]"};
-  std::string heads = "id", values[] = {"1", "2", "4"};
-  for (const std::string& name : names) {
-    heads += ",\"";
-    for (const char each : name) heads.append(each == '"' ? 2 : 1, each);
-    heads += '"';
-    for (std::string& line : values) line += ',' + line.substr(0, 1);
-  }
-  std::ofstream(file) << heads << '\n' << values[0] << '\n' << values[1] << '\n' << values[2] << '\n';
+  std::ofstream(file)
+      << "id,-net sales,length=height,\"weight, net\",\"\"\"quoted\"\"\", leading,it's here,[unit]\n"
+         "1,1,1,1,1,1,1,1\n2,2,2,2,2,2,2,2\n4,4,4,4,4,4,4,4\n";
   ASSERT_EQ(Run("zolt load " + file + " t").exitCode, 0);
   for (const std::string command : {"rows t @", "rows t --order @", "count t --by id,@", "aggregate t @:mean",
                                     "fit t id = @", "join t --with t:@=id --into u --replace"}) {
-    for (const std::string& name : names) {
-      const auto write = [&](const std::string& word) {
-        return "zolt " + command.substr(0, command.find('@')) + word + command.substr(command.find('@') + 1);
-      };
-      const std::string text = Run(write(ForShell(ForList(name + "x")))).text;
+    const auto write = [&](const std::string& word) {
+      return "zolt " + command.substr(0, command.find('@')) + word + command.substr(command.find('@') + 1);
+    };
+    for (const char* const typed :
+         {"'net sales'", "'length height'", "'weight net'", "quoted", "leading", "'its here'", "unit"}) {
+      const std::string text = Run(write(typed)).text;
       constexpr std::string_view kBegin = "Did you mean ";
       const std::size_t begin = text.find(kBegin), end = text.rfind('?');
-      ASSERT_TRUE(begin < end && end != text.npos) << command << ": " << name << '\n' << text;
+      ASSERT_TRUE(begin < end && end != text.npos) << write(typed) << '\n' << text;
       const std::string copied = write(text.substr(begin + kBegin.size(), end - begin - kBegin.size()));
       const Answer answer = Run(copied);
       EXPECT_EQ(answer.exitCode, 0) << copied << '\n' << answer.text;
@@ -1840,7 +1833,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt count t --by n größe", 2, "Names in a list are separated by commas: --by n,größe\n"},
       {"zolt fit t n = größe --by a 'b c' d", 2, "separated by commas: --by 'a,b c,d'\n"},
-      {"zolt fit t n größe --by a b", 1, "There is no column a."},
+      {"zolt fit t n größe --by a b", 1, "no column \"b\""},
       {"zolt derive t --keep n größe 'm = n'", 2, "separated by commas: --keep n,größe\n"},
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},
