@@ -106,7 +106,7 @@ class FetchedRows final : public RecodedRows {
  public:
   FetchedRows(const ServerAddress& server, const RowRequest& query) : RecodedRows(server, query.rows.table) {
     Selection rows = query.rows;
-    for (const Text& order : query.order) rows.by.order.push_back(OrderOf(order));
+    rows.by.order = query.order;
     Ask(connection, action::fetchRows, rows);
     WriteParameters(connection, query);
     connection.Expect();
@@ -198,12 +198,11 @@ std::string_view RowStream::TextOf(const char* row, const Column& column) {
 }
 
 std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows,
-                          const std::vector<Text>& order) {
+                          const std::vector<Grouping::Order>& order) {
   constexpr std::int32_t kDone = 100;
   std::vector<Text> names;
   std::vector<std::int8_t> directions;
-  for (const Text& each : order) {
-    const auto [column, isDescending, aggregator] = OrderOf(each);
+  for (const auto& [column, isDescending, aggregator] : order) {
     names.push_back(column);
     directions.push_back(isDescending);
   }

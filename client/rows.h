@@ -24,10 +24,10 @@ struct RowRequest {
   std::vector<Text> columns{};  // empty: all columns
   std::int64_t first = 0;
   std::int64_t count = std::numeric_limits<std::int64_t>::max();
-  std::vector<Text> order{};     // "-price" sorts in descending order; empty: order of the table
-  std::int32_t storedOrder = 0;  // result of AskSortOrder
-  bool formatted = false;        // returns all columns as formatted texts
-  std::vector<Text> formats{};   // such as COMMA10.2; by default those of the columns
+  std::vector<Grouping::Order> order{};  // empty: order of the table
+  std::int32_t storedOrder = 0;          // result of AskSortOrder
+  bool formatted = false;                // returns all columns as formatted texts
+  std::vector<Text> formats{};           // such as COMMA10.2; by default those of the columns
 };
 
 // Reads rows one at a time. Texts are UTF-8.
@@ -57,7 +57,8 @@ std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowReques
 QJTable Collect(RowStream& rows, std::int64_t most = std::numeric_limits<std::int64_t>::max());
 
 // Stores a sort order with the table until its rows change, and returns its number.
-std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows, const std::vector<Text>& order);
+std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows,
+                          const std::vector<Grouping::Order>& order);
 
 QJTable AskRows(const ServerAddress& server, const RowRequest& query);
 // The same for callers that read columns by their places. Throws if the rows have another shape.

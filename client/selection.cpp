@@ -63,11 +63,6 @@ void WriteChosen(Connection& connection, const Grouping::Chosen& chosen) {
 
 }  // namespace
 
-Grouping::Order OrderOf(const Text& column) {
-  const bool isDescending = column.starts_with(U'-');
-  return {column.substr(isDescending), isDescending};
-}
-
 void Ask(Connection& connection, std::int32_t action, const Selection& rows, std::int32_t actionCount) {
   QJPLIM_ACTION header = MakeHeader(action, rows.table);
   header.actionCount = actionCount;

@@ -41,9 +41,6 @@ struct Grouping {
   Chosen chosen{};
 };
 
-// Parses a sort column: -price sorts in descending order.
-Grouping::Order OrderOf(const Text& column);
-
 // Rows of a table; all rows if the condition is empty.
 struct Selection {
   std::string table;

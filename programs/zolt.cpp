@@ -95,7 +95,7 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
   app.require_subcommand(0, 1);
   app.allow_extras();  // after the commands, which have no extra arguments
   app.parse_complete_callback([&] {
-    zolt::CheckAreKnown(app);
+    zolt::CheckAreKnown(app, std::span(argv, static_cast<std::size_t>(argc)));
     // Under mpiexec, some machines may have no keys.
     std::error_code ignored;
     const bool hasKeys = server.keys.empty() || std::filesystem::exists(server.keys, ignored);

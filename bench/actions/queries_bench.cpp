@@ -323,21 +323,21 @@ QUESTION(top_10_of_10000000_by_sum, AskTop(server, LoadDifferent(server),
                                            {.columns = {U"x"}, .ranking = {Ranking::Statistic, {}, U"y"}}));
 QUESTION(distinct_of_10000000_values, AskDistinct(server, LoadDifferent(server), std::array{Text(U"x")}));
 QUESTION(fetch_last_of_10000000_values,
-         Fetch(server, {.rows = LoadDifferent(server), .first = kRows - 1, .order = {U"x"}}));
+         Fetch(server, {.rows = LoadDifferent(server), .first = kRows - 1, .order = {{U"x"}}}));
 QUESTION(percentiles, AskPercentiles(server, kAll, kV3, kPercentages));
 QUESTION(percentiles_by_100000, AddMedians(server, kBy100000));
 QUESTION(summary_of_share_by_100, AskGroupSummary(server, kShareBy100, std::array{Text(U"p")}));
 QUESTION(assess_100_cut_offs,
          AskAssessment(server, kShare, {.predictions = {U"p"}, .target = U"v1", .events = {"1"}}));
 QUESTION(histogram, AskHistogram(server, kAll, {.column = U"v3"}));
-QUESTION(fetch_sorted, AskRows(server, {.rows = {"T"}, .count = 100, .order = {U"-v6", U"v5"}}));
+QUESTION(fetch_sorted, AskRows(server, {.rows = {"T"}, .count = 100, .order = {{U"v6", true}, {U"v5"}}}));
 QUESTION(fetch_100000_sorted_from_packed,
-         Fetch(server, {.rows = {Packed(server)}, .count = 100'000, .order = {U"v6"}}));
+         Fetch(server, {.rows = {Packed(server)}, .count = 100'000, .order = {{U"v6"}}}));
 QUESTION(fetch_100000_sorted_from_view,
-         Fetch(server, {.rows = {View(server)}, .count = 100'000, .order = {U"v6"}}));
-QUESTION(fetch_last_by_number, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"v6"}}));
-QUESTION(fetch_last_by_text, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2"}}));
-QUESTION(fetch_last_by_both, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2", U"v6"}}));
+         Fetch(server, {.rows = {View(server)}, .count = 100'000, .order = {{U"v6"}}}));
+QUESTION(fetch_last_by_number, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {{U"v6"}}}));
+QUESTION(fetch_last_by_text, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {{U"k2"}}}));
+QUESTION(fetch_last_by_both, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {{U"k2"}, {U"v6"}}}));
 QUESTION(fetch_1000000_rows, Fetch(server, {.rows = {"T"}, .count = 1'000'000}));
 QUESTION(frequency, AskFrequencies(server, kAll, kFewKeys));
 QUESTION(crosstab, AskCrossTab(server, kAll, {.rows = {.column = U"k1"}, .columns = {.column = U"v2"}}));

@@ -67,20 +67,12 @@ std::string SuggestGrouping(const std::vector<std::string>& by, const std::strin
   return by.empty() ? "" : " To group by it, write: --by " + ForShell(JoinList(columns));
 }
 
-// Parses price:mean, or price:p90 for a percentile; the default is the sum.
+// Parses price:mean, or price:p90 for a percentile.
 RequestedAggregate ReadStatistic(const std::string& text, const std::vector<std::string>& by,
                                  const DateColumns& dates) {
-  const std::size_t colon = text.rfind(':');
-  if (colon == text.npos) {
-    CheckHasSum(text, dates, SuggestGrouping(by, text));
-    return {.column = Decode(text)};
-  }
-  const std::string name = text.substr(colon + 1);
-  RequestedAggregate wanted{.column = Decode(text.substr(0, colon)), .aggregator = CodeOf(name)};
-  if (wanted.aggregator == aggregator::sum) {
-    const std::string column = text.substr(0, colon);
-    CheckHasSum(column, dates, SuggestGrouping(by, column));
-  }
+  const auto [column, name] = SuffixedColumn(text, dates);
+  RequestedAggregate wanted{.column = Decode(column), .aggregator = CodeOf(name)};
+  if (wanted.aggregator == aggregator::sum) CheckHasSum(column, dates, SuggestGrouping(by, column));
   if (wanted.aggregator != 0) return wanted;
   double percentage = -1;
   const char* const end = name.data() + name.size();
@@ -133,7 +125,7 @@ void AddBins(const ServerAddress& server, const AggregateArguments& arguments, c
 void AddSteps(const ServerAddress& server, const AggregateArguments& arguments, const DateColumns& dates,
               AggregateRequest& request) {
   if (arguments.time.empty()) return;
-  const SuffixedColumn time(arguments.time);
+  const SuffixedColumn time(arguments.time, dates);
   const Text column = Decode(time.name);
   request.Every(column, {});
   if (request.edge.empty()) request.edge = column;
@@ -145,13 +137,14 @@ void AddSteps(const ServerAddress& server, const AggregateArguments& arguments, 
   if (!dates.Has(column) && IsWidth(time.how, width))
     return AddBins(server, arguments, column, width, request.steps);
   if (time.how.empty() || IsWidth(time.how, width)) {
-    throw CLI::ValidationError("--time", "The time step is missing. Write: --time " +
-                                             ForShell(time.name + (dates.Has(column) ? ":month" : ":10")));
+    throw CLI::ValidationError("--time",
+                               "The time step is missing. Write: --time " +
+                                   ForShell(ForList(time.name + (dates.Has(column) ? ":month" : ":10"))));
   }
   const TimeStep step = ReadStep(time, dates);
   const Text window = arguments.window.empty()
                           ? Text()
-                          : ReadStep(SuffixedColumn(time.name + ':' + arguments.window), dates).name;
+                          : ReadStep(SuffixedColumn(time.name + ':' + arguments.window, dates), dates).name;
   request.Every(column, step.name, window);
   FillField(request.steps.idFormatName, step.format);
 }
@@ -296,13 +289,10 @@ void Print(const Found& found, const DateColumns& dates, const GroupCells& keys,
 void AddAggregate(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<AggregateArguments>();
   AddRows(command, *arguments);
-  command
-      .add_option(
-          "statistics", arguments->statistics,
+  AddList(command, "statistics", arguments->statistics,
           "Columns and their statistics, such as units:sum price:mean; by default the sum, which only "
           "numbers have. Text columns are counted if they don't support another statistic. Statistics: " +
               Statistics() + ". The coefficient of variation (cv) is in percent")
-      ->transform(WithoutQuotes)
       ->required();
   AddBy(command, arguments->by);
   CLI::Option* const time =
@@ -335,10 +325,11 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     if (!arguments->made.empty() && arguments->by.empty() && arguments->time.empty()) {
       throw InvalidCommand("--into requires --by or --time.");
     }
-    for (std::string& each : arguments->statistics) {
-      if (each.find(':') == each.npos) each += ":sum";  // makes the default visible in the heading
-    }
     const DateColumns dates(server, arguments->table);
+    for (std::string& each : arguments->statistics) {
+      if (SuffixedColumn(each, dates).how.empty())
+        each += ":sum";  // makes the default visible in the heading
+    }
     AggregateRequest request{.edge = Decode(arguments->along)};
     for (const std::string& each : arguments->statistics) {
       request.items.push_back(ReadStatistic(each, arguments->by, dates));

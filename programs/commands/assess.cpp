@@ -70,7 +70,7 @@ void CheckAreChances(const ServerAddress& server, const std::string& table, cons
     if (isText(prediction)) {
       throw InvalidCommand(name +
                            " contains classes, not probabilities. To compare them, write: zolt crosstab " +
-                           ForShell(table) + ' ' + ForShell(wanted) + ' ' + ForShell(name));
+                           ForShell(table) + ' ' + NameForModel(target) + ' ' + NameForModel(prediction));
     }
     if (hasEvents || !isText(target)) continue;
     const bool isNamed = IsSameName(prediction.substr(0, kChanceOf.size()), kChanceOf);

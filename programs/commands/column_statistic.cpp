@@ -22,8 +22,9 @@ const std::map<std::string, std::int32_t> kStatistics{{"n", statistic::n},
 
 }  // namespace
 
-ColumnStatistic::ColumnStatistic(const std::string& word, const char* usual) : name(word), how(usual) {
-  const SuffixedColumn taken(word);
+ColumnStatistic::ColumnStatistic(const std::string& word, const DateColumns& columns, const char* usual)
+    : name(word), how(usual) {
+  const SuffixedColumn taken(word, columns);
   if (kStatistics.contains(taken.how)) name = taken.name, how = taken.how;
   statistic = kStatistics.at(how);
 }

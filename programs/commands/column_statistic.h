@@ -10,7 +10,7 @@ namespace zolt {
 
 // Parses a word such as price:mean. An unknown suffix is taken for a part of the name.
 struct ColumnStatistic {
-  explicit ColumnStatistic(const std::string& word, const char* usual = "sum");
+  ColumnStatistic(const std::string& word, const DateColumns& columns, const char* usual = "sum");
 
   static std::string Statistics();  // list for help texts
 

@@ -139,10 +139,8 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
   CLI::Option* const formula = command.add_option(
       "program", arguments->formula, "Formula of a computed column to add, such as 'ratio = a / b'");
   AddColumn(command, "--drop", arguments->dropped, "Drop this computed column")->excludes(formula);
-  command
-      .add_option("--only", arguments->name,
-                  "Variable of the program that becomes the column; by default the first")
-      ->transform(WithoutQuotes)
+  AddColumn(command, "--only", arguments->name,
+            "Variable of the program that becomes the column; by default the first")
       ->needs(formula)
       ->type_name("VARIABLE");
   NewTableNames::AddReplace(command);

@@ -64,6 +64,23 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std
   return name.starts_with('-') ? option->allow_extra_args(false)->type_name("A,B") : option->type_name("");
 }
 
+CLI::Option* AddOrder(CLI::App& command, std::vector<Grouping::Order>& order, const std::string& help) {
+  const auto take = [&order](const std::vector<std::string>& lists) {
+    order.clear();
+    for (std::string_view rest : lists) {
+      while (!rest.empty()) {
+        const bool isDescending = rest.starts_with('-');
+        rest.remove_prefix(isDescending);
+        const std::string name = TakeWord(rest);
+        if (isDescending || !name.empty()) order.push_back({Decode(name), isDescending});
+      }
+    }
+  };
+  return command.add_option_function<std::vector<std::string>>("--order", take, help)
+      ->allow_extra_args(false)
+      ->type_name("A,B");
+}
+
 CLI::Option* AddColumn(CLI::App& command, const std::string& name, std::string& column,
                        const std::string& help) {
   return command.add_option(name, column, help)->transform(WithoutQuotes)->type_name("COLUMN");

@@ -57,7 +57,7 @@ class Command {
 };
 
 // Adds an option or argument with a list of names: `a,b`, and for arguments also `a b`. A name with a comma
-// is written in single quotes.
+// is written in quotes.
 CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std::string>& list,
                      const std::string& help);
 template <typename Number>
@@ -66,7 +66,10 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<Num
   return command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false)->type_name("1,2");
 }
 
-// Adds an option whose value is the name of a column.
+// Adds the option --order: a list of columns, with - before those that sort in descending order.
+CLI::Option* AddOrder(CLI::App& command, std::vector<Grouping::Order>& order, const std::string& help);
+
+// Adds an option or argument whose value is the name of a column.
 CLI::Option* AddColumn(CLI::App& command, const std::string& name, std::string& column,
                        const std::string& help);
 

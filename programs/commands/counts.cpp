@@ -110,7 +110,7 @@ void PrintCells(const std::vector<CrossTabResult>& answers, const CountArguments
         const double cell = all.labels.empty() ? own[0] : place == places.end() ? 0 : own[place->second];
         line.push_back(arguments.asShares        ? Percent(ShareOf(cell, sum))
                        : arguments.cells.empty() ? NumberText(cell)
-                                                 : ColumnStatistic(arguments.cells).Show(cell, dates));
+                                                 : ColumnStatistic(arguments.cells, dates).Show(cell, dates));
       }
       table.AddRow(line);
     }
@@ -318,19 +318,15 @@ std::string DescribeOmittedRows(const ServerAddress& server, const TableRows& ar
 void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<CountArguments>();
   AddRows(command, *arguments);
-  command
-      .add_option("columns", arguments->columns,
-                  "Two columns: the values of the first become the rows of the result, those of the second "
-                  "its columns")
-      ->transform(WithoutQuotes)
+  AddList(command, "columns", arguments->columns,
+          "Two columns: the values of the first become the rows of the result, those of the second its "
+          "columns")
       ->required()
-      ->expected(2);
+      ->expected(1, 2);
   CLI::Option* const cells =
-      command
-          .add_option("--cells", arguments->cells,
-                      "Show a statistic instead of the number of rows, such as price:mean. Statistics: " +
-                          ColumnStatistic::Statistics())
-          ->transform(WithoutQuotes)
+      AddColumn(command, "--cells", arguments->cells,
+                "Show a statistic instead of the number of rows, such as price:mean. Statistics: " +
+                    ColumnStatistic::Statistics())
           ->type_name("COLUMN:STATISTIC");
   AddColumn(command, "--frequency", arguments->frequency,
             "Column with the number of observations that each row represents")
@@ -344,6 +340,8 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   command.add_flag("--details", arguments->withTests,
                    "Also show tests and measures of association, such as chi-square");
   command.callback([&server, arguments] {
+    if (arguments->columns.size() != 2)
+      throw CLI::ArgumentMismatch::AtLeast("columns", 2, arguments->columns.size());
     const DateColumns dates(server, arguments->table);
     const bool hasFrequency = !arguments->frequency.empty();
     if (hasFrequency) {  // rows with frequency 0 must not create levels
@@ -359,7 +357,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
                           .weight = Decode(arguments->frequency),
                           .statistics = hasFrequency ? statistic::sum : 0};
     if (!arguments->cells.empty()) {
-      const ColumnStatistic measured(arguments->cells);
+      const ColumnStatistic measured(arguments->cells, dates);
       measured.Check(dates);
       sides.weight = Decode(measured.name);
       sides.statistics = measured.statistic | (arguments->withTests ? statistic::n : 0);

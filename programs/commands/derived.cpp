@@ -32,14 +32,15 @@ void AddNewTable(CLI::App& command, NewTable& made) {
 
 // Parses TABLE:KEY or TABLE:KEY=LOOKUP_KEY.
 StarDimension ReadDimension(const std::string& text) {
-  const std::size_t colon = text.find(':'), equals = text.find('=');
+  const std::size_t colon = text.find(':');
   if (colon == text.npos)
     throw CLI::ValidationError("--with", "\"" + text + "\" has no key column. Write TABLE:COLUMN.");
   StarDimension dimension{.table = text.substr(0, colon), .factKey = {}};
   constexpr std::size_t kLongest = 16;  // prefix length that the server supports
   if (dimension.table.size() <= kLongest) dimension.prefix = dimension.table;
-  dimension.factKey = Decode(WithoutQuotes(text.substr(colon + 1, equals - colon - 1)));
-  if (equals != text.npos) dimension.key = Decode(WithoutQuotes(text.substr(equals + 1)));
+  std::string_view keys = std::string_view(text).substr(colon + 1);
+  dimension.factKey = Decode(TakeWord(keys, '='));
+  dimension.key = Decode(WithoutQuotes(std::string(keys)));
   return dimension;
 }
 
@@ -62,7 +63,8 @@ void CopyFormulas(const ServerAddress& server, const std::string& table, const s
 
 void AddCopy(CLI::App& command, const ServerAddress& server) {
   struct Arguments : NewTable {
-    std::vector<std::string> by, order;
+    std::vector<std::string> by;
+    std::vector<Grouping::Order> order;
     bool compress = false, decompress = false;
   };
   const auto arguments = std::make_shared<Arguments>();
@@ -72,8 +74,8 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
       command, arguments->by,
       "Partition the new table by these columns: rows with the same values are stored together. Computed "
       "columns in --by and --order become stored ones");
-  AddList(command, "--order", arguments->order,
-          "With --by, sort each partition by these columns; -date sorts in descending order")
+  AddOrder(command, arguments->order,
+           "With --by, sort each partition by these columns; -date sorts in descending order")
       ->needs(by);
   command.add_flag("--compress", arguments->compress,
                    "Store the rows compressed; by default, only copies of compressed tables are compressed");
@@ -84,10 +86,8 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
     rows.by.withMissing = true;  // also those with missing keys
     // The copy stores these columns, even if they are computed in the source.
     std::vector<Text> sorting = rows.by.columns;
-    for (const Text& column : Decode(arguments->order)) {
-      rows.by.order.push_back(OrderOf(column));
-      sorting.push_back(rows.by.order.back().column);
-    }
+    rows.by.order = arguments->order;
+    for (const Grouping::Order& order : arguments->order) sorting.push_back(order.column);
     std::vector<Text> columns = Decode(arguments->columns);
     bool hasFormulas = false;
     if (columns.empty()) {

@@ -8,6 +8,7 @@
 #include "host/api/messages.h"
 #include "programs/commands/command.h"
 #include "programs/commands/input_checks.h"
+#include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
@@ -90,11 +91,26 @@ Text NameWith(const Text& word, const std::vector<Text>& names) {
   return word.size() < 2 || found == names.end() ? Text() : *found;
 }
 
+// A name without what options remove from its ends, unless it is quoted.
+TextView WithoutMarks(TextView name) {
+  constexpr TextView kMarks = U" '\"-";
+  const std::size_t begin = std::min(name.find_first_not_of(kMarks), name.size());
+  return name.substr(begin, name.find_last_not_of(kMarks) + 1 - begin);
+}
+
+// The most similar name; empty if there is none.
+Text FindMeant(const std::string& word, const std::vector<Text>& names) {
+  const Text typed = Decode(word);
+  const auto isMeant = [&](const Text& name) { return IsSameName(WithoutMarks(name), WithoutMarks(typed)); };
+  const auto meant = std::ranges::find_if(names, isMeant);
+  if (meant != names.end()) return *meant;
+  const Text near = NearestName(typed, names);
+  return near.empty() ? NameWith(typed, names) : near;
+}
+
 std::string Suggest(const std::string& word, const std::vector<Text>& names) {
-  Text near = NearestName(Decode(word), names);
-  if (near.empty()) near = NameWith(Decode(word), names);
-  if (near.empty()) return "";
-  return " Did you mean " + ForShell(ForList(WithoutControls(Encode(near)))) + "?";
+  const Text near = FindMeant(word, names);
+  return near.empty() ? "" : " Did you mean " + ForShell(ForList(WithoutControls(Encode(near)))) + "?";
 }
 
 std::string SuggestCommand(const CLI::App& app, const std::string& word) {
@@ -128,7 +144,8 @@ std::string SuggestOption(const CLI::App& app, const CLI::App& command, const st
       if (!option->get_lnames().empty()) names.push_back(U"--" + Decode(option->get_lnames().front()));
     }
   }
-  return Suggest(written, names);
+  const Text near = FindMeant(written, names);
+  return near.empty() ? "" : " Did you mean " + Encode(near) + "?";
 }
 
 const CLI::App& Innermost(const CLI::App& app) {
@@ -406,17 +423,69 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
   return text + (example.empty() || isWord ? "" : ".") + example;
 }
 
-void CheckAreKnown(const CLI::App& app) {
+namespace {
+
+// A list without commas, such as `--by region product`: its option, its names, and the words that follow it.
+struct BrokenList {
+  const CLI::Option* option = nullptr;
+  std::vector<std::string> names{}, others{};
+
+  // The list with the first words that follow it.
+  std::string WithCommas(std::size_t count) const {
+    std::vector<std::string> all = names;
+    std::copy_n(others.begin(), std::min(count, others.size()), std::back_inserter(all));
+    return "Unexpected word: \"" + others.front() +
+           "\". Names in a list are separated by commas: " + option->get_name() + ' ' +
+           ForShell(JoinList(all));
+  }
+};
+
+// Finds the first list that is followed by other words than options.
+BrokenList FindBrokenList(const CLI::App& command, std::span<const char* const> words) {
+  const auto isOption = [](std::string_view word) { return word.starts_with('-'); };
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    const std::string word = words[i], name = word.substr(0, word.find('='));
+    const CLI::Option* const option = name.starts_with("--") ? command.get_option_no_throw(name) : nullptr;
+    const bool isList = option && !option->get_allow_extra_args() &&
+                        option->get_expected_max() == CLI::detail::expected_max_vector_size;
+    const std::size_t value = name == word ? i + 1 : i;
+    if (!isList || value >= words.size()) continue;
+    const auto begin = words.begin() + static_cast<std::ptrdiff_t>(value) + 1;
+    BrokenList list{option,
+                    SplitList(name == word ? words[value] : word.substr(name.size() + 1)),
+                    {begin, std::find_if(begin, words.end(), isOption)}};
+    if (!list.others.empty()) return list;
+  }
+  return {};
+}
+
+// Whether words belong to the list before them, as in `fit sales units = price --by region product`: the
+// model is complete without them.
+bool FollowModel(const CLI::App& command, const std::vector<std::string>& words) {
+  if (words.empty() || !TakesModel(command.get_name())) return false;
+  const std::vector<std::string> all = command.get_option("columns")->results();
+  const auto end = std::find_end(all.begin(), all.end(), words.begin(), words.end());
+  if (end == all.begin() || end == all.end()) return false;
+  const ModelFormula model = ParseModel({all.begin(), end});
+  return model.hasEquals && !model.effects.empty();
+}
+
+}  // namespace
+
+void CheckAreKnown(const CLI::App& app, std::span<const char* const> words) {
   const auto fail = [](const std::string& message) {
     throw CLI::ValidationError(message, CLI::ExitCodes::ValidationError);
   };
   if (const std::string unknown = UnknownOption(app); !unknown.empty()) fail(unknown);
   const std::vector<std::string> others = app.remaining();
   const bool hasCommand = &Innermost(app) != &app;
+  const BrokenList list = FindBrokenList(Innermost(app), words);
   if (!others.empty()) {
     if (!hasCommand) fail(NoCommand(app, others.front()));
+    if (!list.others.empty()) fail(list.WithCommas(others.size()));
     fail("Unexpected word: \"" + others.front() + "\"." + WriteExample(app));
   }
+  if (FollowModel(Innermost(app), list.others)) fail(list.WithCommas(list.others.size()));
   if (!hasCommand) fail("The command is missing. 'zolt --help' lists all commands.");
 }
 

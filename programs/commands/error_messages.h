@@ -2,6 +2,7 @@
 #pragma once
 
 #include <CLI/CLI.hpp>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -9,8 +10,9 @@
 
 namespace zolt {
 
-// Throws CLI::ParseError for unknown commands, options and extra arguments, with the most similar known word.
-void CheckAreKnown(const CLI::App& app);
+// Throws CLI::ParseError for unknown commands, options and extra arguments, with the most similar known word,
+// and for names after a list that probably belong to it. `words` is the command line.
+void CheckAreKnown(const CLI::App& app, std::span<const char* const> words);
 
 std::string NoCommand(const CLI::App& app, const std::string& word);
 // Explains an error of the command line, with an example to copy if something is missing.

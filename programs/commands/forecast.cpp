@@ -159,11 +159,11 @@ void ExplainGaps(const ForecastArguments& arguments, const std::string& column, 
             (isNamed ? "" : ", with the distance between periods as WIDTH") + ':');
   // Without line breaks, so that they can be pasted.
   const std::string commands[] = {
-      "aggregate " + ForShell(arguments.table) + ' ' + ForShell(column + ":sum") + " --time " +
-          ForShell(arguments.time + ':' + step) + by + (by.empty() ? "" : " --gaps") + where +
+      "aggregate " + ForShell(arguments.table) + ' ' + ForShell(ForList(column + ":sum")) + " --time " +
+          ForShell(ForList(arguments.time + ':' + step)) + by + (by.empty() ? "" : " --gaps") + where +
           " --into filled",
       "update filled " + ForShell(literal + " = 0") + " --where " + ForShell(literal + " = ."),
-      "forecast filled " + ForShell(ForList(sum)) + " --time " + ForShell(arguments.time) + by};
+      "forecast filled " + ForShell(ForList(sum)) + " --time " + ForShell(ForList(arguments.time)) + by};
   for (const std::string& command : commands) std::fprintf(stderr, "zolt %s\n", command.c_str());
 }
 
@@ -328,8 +328,8 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
   if (!arguments.made.empty()) return SaveResult(server, made, arguments.made);
   const ScopedTable shown(server, made);
   RowRequest request{.rows = {made}};
-  for (const std::string& each : arguments.by) request.order.push_back(Decode(GroupColumn(each).name));
-  request.order.push_back(U"_Date_");
+  for (const std::string& each : arguments.by) request.order.push_back({Decode(GroupColumn(each).name)});
+  request.order.push_back({U"_Date_"});
   request.formatted = TextTable::IsForPeople();
   DateColumns dates(server, made);
   dates.Use(U"_Date_", arguments.format);
@@ -369,7 +369,7 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
     arguments->time = time.name;
     arguments->format = time.format;
     for (std::string& column : arguments->columns) {
-      arguments->measured.emplace_back(column, "mean").Check(dates);
+      arguments->measured.emplace_back(column, dates, "mean").Check(dates);
       column = arguments->measured.back().name;
     }
     arguments->by.empty() ? ShowAll(server, *arguments) : ForecastGroups(server, *arguments);

@@ -97,7 +97,7 @@ void PrintCentral(const ServerAddress& server, const std::string& vertices, std:
   const QJTable rows = AskRows(server, {.rows = {vertices},
                                         .columns = columns,
                                         .count = arguments.output.Most(),
-                                        .order = {U'-' + betweenness}});
+                                        .order = {{betweenness, true}}});
   std::vector<Heading> headings = GroupingHeadings(arguments.by);
   headings.insert(headings.end(),
                   {{"Vertex"}, {"Component", kNumbers}, {"Betweenness", kNumbers}, {"Closeness", kNumbers}});

@@ -19,16 +19,13 @@ namespace {
 
 struct GroupsArguments : TableRows {
   std::vector<std::string> columns, by;
-  std::string rank;  // such as price or price:mean
+  std::string rank;                      // such as price or price:mean
+  std::optional<ColumnStatistic> score;  // the same, parsed
   std::string made;
   Output output{.usual = 10};
   bool areSmallest = false;
 
-  std::optional<ColumnStatistic> Score() const {
-    return rank.empty() ? std::nullopt : std::optional<ColumnStatistic>(rank);
-  }
   Ranking Scores() const {
-    const auto score = Score();
     return score ? Ranking{Ranking::Statistic, {}, Decode(score->name), score->statistic}
                  : Ranking{.by = Ranking::Rows};
   }
@@ -78,7 +75,7 @@ void PrintRanked(const QJTable& groups, const GroupsArguments& arguments, const 
     headings[i].isOverNumbers = !keys.IsText(i) && !dates.Has(Decode(headings[i].text));
   }
   headings.insert(headings.begin(), {"Rank", kNumbers});
-  const auto score = arguments.Score();
+  const std::optional<ColumnStatistic>& score = arguments.score;
   headings.push_back({score ? score->Word() : "Rows", kNumbers});
   TextTable table(headings);
   const auto columns = groups.Columns();
@@ -97,12 +94,10 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<GroupsArguments>();
   AddRows(command, *arguments);
   AddList(command, "columns", arguments->by, "Columns to group by")->required();
-  command
-      .add_option("--rank", arguments->rank,
-                  "Rank by a statistic instead of the number of rows, such as price:mean. Statistics (sum by "
-                  "default): " +
-                      ColumnStatistic::Statistics())
-      ->transform(WithoutQuotes)
+  AddColumn(command, "--rank", arguments->rank,
+            "Rank by a statistic instead of the number of rows, such as price:mean. Statistics (sum by "
+            "default): " +
+                ColumnStatistic::Statistics())
       ->type_name("COLUMN:STATISTIC");
   arguments->output.AddTo(command);
   command.add_flag("--smallest", arguments->areSmallest,
@@ -110,7 +105,7 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
   AddInto(command, arguments->made, "Save a table of all groups instead of printing the first ones");
   command.callback([&server, arguments] {
     const DateColumns dates(server, arguments->table);
-    if (const auto score = arguments->Score()) score->Check(dates);
+    if (!arguments->rank.empty()) arguments->score.emplace(arguments->rank, dates).Check(dates);
     for (std::string& column : arguments->by) column = WithFormat(column, dates);
     RemoveRepeated(arguments->by);
     const Selection rows = arguments->Selected(arguments->by);

@@ -94,7 +94,7 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
   };
   const auto arguments = std::make_shared<Arguments>();
   AddRows(command, *arguments);
-  command.add_option("column", arguments->column, "Numeric column")->transform(WithoutQuotes)->required();
+  AddColumn(command, "column", arguments->column, "Numeric column")->required();
   command
       .add_option("--bins", arguments->bins,
                   "Number of intervals; by default it depends on the number of rows")
@@ -139,11 +139,9 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
   };
   const auto arguments = std::make_shared<Arguments>();
   AddRows(command, *arguments);
-  command
-      .add_option("column", arguments->column,
-                  "Numeric column. The kernel is normal; its bandwidth is 0.785 times the interquartile "
-                  "range, divided by the fifth root of the number of values")
-      ->transform(WithoutQuotes)
+  AddColumn(command, "column", arguments->column,
+            "Numeric column. The kernel is normal; its bandwidth is 0.785 times the interquartile range, "
+            "divided by the fifth root of the number of values")
       ->required();
   command.callback([&server, arguments] {
     arguments->CheckHaveNumbers(server, {arguments->column}, "density");

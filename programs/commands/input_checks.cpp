@@ -8,6 +8,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/error_messages.h"
+#include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
@@ -124,8 +125,7 @@ void Replace(CLI::Option& option, const std::string& words) {
 // Model formulas separate names by spaces. If a single argument with spaces is the name of a column, quotes
 // it.
 void QuoteOnlyName(const ServerAddress& server, CLI::App& command, const std::string& table) {
-  constexpr std::string_view kModels[] = {"assess", "fit", "forest", "network", "scatter", "smooth", "tree"};
-  if (std::ranges::find(kModels, command.get_name()) == std::end(kModels)) return;
+  if (!TakesModel(command.get_name())) return;
   CLI::Option& option = *command.get_option("columns");
   if (option.count() != 1 || option.results().front().find(' ') == std::string::npos) return;
   const std::string name = option.results().front();
@@ -191,21 +191,26 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const CLI::Option* const found = command.get_option_no_throw(option);
     return found ? found->results() : std::vector<std::string>();
   };
+  const auto names = [&](const char* option) {
+    std::vector<std::string> all;
+    for (const std::string& list : words(option)) std::ranges::copy(SplitList(list), std::back_inserter(all));
+    return all;
+  };
   std::vector<std::string> table = words("table");
   if (table.empty()) table = words("ratings");  // of a new recommender
-  const std::vector<std::string> clause = words("--where"), columns = words("--keep"), by = words("--by");
+  const std::vector<std::string> clause = words("--where"), columns = names("--keep");
+  std::vector<std::string> by = names("--by");
   const bool isNew = command.get_name() == "load";  // the condition is about the file
   if (table.empty() || isNew) return;
   QuoteOnlyName(server, command, table.front());
-  const bool hasFormats = !by.empty() && by.front().find(':') != std::string::npos;
+  const bool hasFormats =
+      std::ranges::any_of(by, [](const std::string& group) { return group.find(':') != group.npos; });
   const DateColumns known =
       clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());
   if (!clause.empty()) {
     const Text written = Decode(clause.front());
     std::vector<KnownColumn> types = known.All();
-    std::vector<std::string> sources;
-    for (const std::string& list : words("--from"))
-      std::ranges::copy(SplitList(list), std::back_inserter(sources));
+    const std::vector<std::string> sources = names("--from");
     TakeTypes(server, sources, types);
     // These commands select rows of other tables, or deleted rows.
     constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};
@@ -228,13 +233,12 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     if (!isOfOthers) WarnOfMissing(server, table.front(), known, read);
   }
   if (hasFormats) {
-    std::vector<std::string> groups = SplitList(by.front());
-    for (std::string& group : groups) group = WithFormat(group, known);
-    Replace(*command.get_option("--by"), JoinList(groups));
+    for (std::string& group : by) group = WithFormat(group, known);
+    Replace(*command.get_option("--by"), JoinList(by));
   }
   if (columns.empty()) return;
   const std::vector<ColumnInfo> there = AskColumnInfo(server, table.front());
-  for (const std::string& name : SplitList(columns.front())) {
+  for (const std::string& name : columns) {
     const auto isIt = [wanted = Decode(name)](const ColumnInfo& each) {
       return IsSameName(FieldText(each.record.name), wanted);
     };

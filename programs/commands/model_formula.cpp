@@ -39,18 +39,14 @@ std::vector<std::string> Split(const std::string& model) {
       words.emplace_back(1, first == '~' ? '=' : first);
       ++i;
     } else {
-      const bool isQuoted = first == '\'' || first == '"';
-      std::string& word = words.emplace_back(1, '\'');
-      if (isQuoted) {
-        // A quote within a name is doubled.
-        while (++i < model.size() && (model[i] != first || model[++i] == first)) word += model[i];
-      } else {
-        const std::size_t end = std::min(model.find_first_of(kEnds, i), model.size());
-        word += model.substr(i, end - i);
-        i = end;
+      std::string_view rest = std::string_view(model).substr(i);
+      std::string name = TakeQuotedName(rest, kEnds);
+      if (name.empty()) {
+        name = rest.substr(0, rest.find_first_of(kEnds));
+        rest.remove_prefix(name.size());
       }
-      const bool isLiteral = isQuoted && i < model.size() && (model[i] == 'n' || model[i] == 'N');
-      if (isLiteral && (i + 1 == model.size() || kEnds.find(model[i + 1]) != kEnds.npos)) ++i;
+      words.push_back('\'' + name);
+      i = model.size() - rest.size();
     }
   }
   return words;
@@ -124,9 +120,11 @@ ModelFormula ParseModel(const std::vector<std::string>& given) {
   return found;
 }
 
-std::string NameForModel(const Text& name) {
-  const std::string word = Encode(name);
-  return ForShell(word.find_first_of("=~*+,'\"") == word.npos ? word : Encode(GenerateNLiteral(name)));
+bool TakesModel(std::string_view command) {
+  constexpr std::string_view kModels[] = {"assess", "fit", "forest", "network", "scatter", "smooth", "tree"};
+  return std::ranges::find(kModels, command) != std::end(kModels);
 }
+
+std::string NameForModel(const Text& name) { return ForShell(ForList(Encode(name))); }
 
 }  // namespace zolt

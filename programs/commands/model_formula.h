@@ -6,6 +6,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "host/api/text.h"
@@ -23,6 +24,9 @@ struct ModelFormula {
 
 // Throws an error with an example if the model is invalid.
 ModelFormula ParseModel(const std::vector<std::string>& words);
+
+// Whether the argument `columns` of a command is a model formula.
+bool TakesModel(std::string_view command);
 
 // A column name as a word of a suggested command, within a model or a list.
 std::string NameForModel(const Text& name);

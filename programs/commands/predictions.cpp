@@ -174,7 +174,7 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
   const QJTable outputs = AskRows(server,
                                   {.rows = {model, U"_NodeType_ = " + Decode(std::to_string(kOutputs))},
                                    .columns = facts,
-                                   .order = {U"_NodeID_"}},
+                                   .order = {{U"_NodeID_"}}},
                                   {hasClasses ? "ttn" : "t"});
   if (outputs.Rows() == 0) throw std::runtime_error("The saved network is damaged: it has no output nodes.");
   NetworkRequest request{.carried = columns, .model = model};
@@ -200,7 +200,7 @@ PredictionProgram DownloadProgram(const ServerAddress& server, const std::string
   const QJTable lines = AskRows(server,
                                 {.rows = {table, Text(kNumber) + U" >= 0"},
                                  .columns = {Text(kProgram), Text(kResult)},
-                                 .order = {Text(kNumber)}},
+                                 .order = {{Text(kNumber)}}},
                                 {"tt"});
   PredictionProgram saved;
   for (std::size_t row = 0; row < lines.Rows(); ++row) {
@@ -430,7 +430,8 @@ std::string MakeEstimates(const ServerAddress& server, const std::string& source
 
 std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model) {
   const QJTable nodes = AskRows(
-      server, {.rows = {model, U"_NodeType_ = 1"}, .columns = {U"_VarName_"}, .order = {U"_NodeID_"}}, {"t"});
+      server, {.rows = {model, U"_NodeType_ = 1"}, .columns = {U"_VarName_"}, .order = {{U"_NodeID_"}}},
+      {"t"});
   std::vector<Text> names;
   for (std::size_t i = 0; i < nodes.Rows(); ++i) {
     const Text name = Decode(Trimmed(nodes.Columns()[0].TextAt(i)));

@@ -33,7 +33,8 @@ std::string ReadFile(const std::string& path) {
 
 void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
-    std::vector<std::string> columns, order;
+    std::vector<std::string> columns;
+    std::vector<Grouping::Order> order;
     std::int64_t skipped = 0;
     bool formatted = false;
     Output output;
@@ -41,7 +42,7 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   const auto names = std::make_shared<Names>();
   AddRows(command, *names);
   AddList(command, "columns", names->columns, "Columns to show; all by default");
-  AddList(command, "--order", names->order, "Sort by these columns; -price sorts in descending order");
+  AddOrder(command, names->order, "Sort by these columns; -price sorts in descending order");
   command.add_flag("--formatted", names->formatted, "Show values in the display formats of their columns");
   command.add_option("--skip", names->skipped, "Number of rows to skip")->check(AtLeast(0));
   names->output.AddTo(command);
@@ -49,7 +50,7 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
     const RowRequest request{.rows = names->Selected(),
                              .columns = Decode(names->columns),
                              .first = names->skipped,
-                             .order = Decode(names->order),
+                             .order = names->order,
                              .formatted = names->formatted};
     ShowRows(server, request, names->output);
   });

@@ -168,7 +168,7 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   if (!options.into.empty()) SaveResult(server, scored, options.into);
   const std::string& table = options.into.empty() ? scored : options.into;
   // Sorted, as the order of the baskets differs between the processes of a grid.
-  ShowRows(server, {.rows = {table}, .order = {Decode(options.basket)}}, options.output);
+  ShowRows(server, {.rows = {table}, .order = {{Decode(options.basket)}}}, options.output);
   if (options.into.empty()) AskDrop(server, scored);
 }
 
@@ -258,7 +258,8 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     }
     const std::string& made = answer.temporaryTables.back();
     RowRequest rows{.rows = {made}, .count = options->output.Most()};
-    rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
+    using Order = std::vector<Grouping::Order>;
+    rows.order = areRules ? Order{{U"_Lift_", true}, {U"_SetCount_", true}} : Order{{U"_Count_", true}};
     rows.columns = areRules ? std::vector<Text>{U"_Rule_", U"_SetCount_", U"_Confidence_", U"_Lift_"}
                             : std::vector<Text>{U"_Sequ_", U"_Count_"};
     const QJTable found = AskRows(server, rows, {areRules ? "tnnn" : "tn"});

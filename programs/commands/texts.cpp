@@ -62,7 +62,7 @@ void PrintTerms(const ServerAddress& server, const std::string& table, const Out
                                 {.rows = all,
                                  .columns = {U"Term", U"Freq", U"NumDocs", U"Weight"},
                                  .count = output.Most(),
-                                 .order = {U"-NumDocs", U"Term"}},
+                                 .order = {{U"NumDocs", true}, {U"Term"}}},
                                 {"tnnn"});
   TextTable shown({{"Term"}, {"Frequency", kNumbers}, {"Texts", kNumbers}, {"Weight", kNumbers}});
   for (std::size_t row = 0; row < terms.Rows(); ++row) {
@@ -76,7 +76,7 @@ void PrintTerms(const ServerAddress& server, const std::string& table, const Out
 
 void PrintTopics(const ServerAddress& server, const TextsReply& reply, bool hasSentiment) {
   const QJTable topics =
-      AskRows(server, {.rows = {reply.tables.at(Parms::kTopics)}, .order = {U"_topicid"}}, {"..t"});
+      AskRows(server, {.rows = {reply.tables.at(Parms::kTopics)}, .order = {{U"_topicid"}}}, {"..t"});
   const std::string& texts = reply.tables.at(Parms::kMainTopics);
   std::map<double, double> counts;
   for (const ColumnLevels& column : AskFrequencies(server, {texts}, std::array<Text, 1>{U"_topicid"})) {
@@ -111,9 +111,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
     command.add_option(name, value, text)->check(Between(least, most))->capture_default_str();
   };
   AddRows(command, *options);
-  command.add_option("column", options->column, "Column with the texts")
-      ->transform(WithoutQuotes)
-      ->required();
+  AddColumn(command, "column", options->column, "Column with the texts")->required();
   number("--topics", options->topics, 0, 1000, "Number of topics to find; 0 lists terms only");
   options->output.AddTo(command);
   command

@@ -60,6 +60,20 @@ Text ForKind(const Text& format, DateKind kind) {
 
 }  // namespace
 
+SuffixedColumn::SuffixedColumn(const std::string& word, const DateColumns& columns)
+    : name(word.substr(0, word.rfind(':'))) {
+  const auto isThere = [&](const std::string& wanted) {
+    const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, Decode(wanted)); };
+    return std::ranges::any_of(columns.All(), isIt);
+  };
+  if (name == word) return;
+  if (isThere(word) && !isThere(name)) {
+    name = word;
+  } else {
+    how = word.substr(name.size() + 1);
+  }
+}
+
 std::string TimeStepNames() {
   std::string words;
   for (const TimePart& part : kParts) (words += words.empty() ? "" : ", ") += part.name;
@@ -72,7 +86,7 @@ std::string TimeStepOf(std::string_view interval) {
 }
 
 std::string WithFormat(const std::string& word, const DateColumns& dates) {
-  const SuffixedColumn column(word);
+  const SuffixedColumn column(word, dates);
   if (const TimePart* const part = FindPart(column.how)) {
     return column.name + ':' + FormatOf(*part, column, KindOf(column, dates));
   }
@@ -109,12 +123,12 @@ TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates) {
 void CheckHasSum(const std::string& column, const DateColumns& dates, const std::string& advice) {
   const Text name = Decode(column);
   if (dates.Has(name))
-    throw std::runtime_error("Dates can't be summed. Write " + ForShell(column + ":max") + ", for example." +
-                             advice);
+    throw std::runtime_error("Dates can't be summed. Write " + ForShell(ForList(column + ":max")) +
+                             ", for example." + advice);
   const auto isIt = [&](const KnownColumn& each) { return each.isText && IsSameName(each.name, name); };
   if (std::ranges::any_of(dates.All(), isIt)) {
-    throw std::runtime_error("Texts can't be summed. Write " + ForShell(column + ":n") + ", for example." +
-                             advice);
+    throw std::runtime_error("Texts can't be summed. Write " + ForShell(ForList(column + ":n")) +
+                             ", for example." + advice);
   }
 }
 

@@ -9,11 +9,10 @@
 
 namespace zolt {
 
-// A column with a suffix after the last colon, which may be empty.
+// A column with a suffix after the last colon, which may be empty. The colon belongs to the name if only the
+// whole word is a column, such as units:sum in a saved result.
 struct SuffixedColumn {
-  explicit SuffixedColumn(const std::string& word)
-      : name(word.substr(0, word.rfind(':'))),
-        how(word.size() > name.size() ? word.substr(name.size() + 1) : std::string()) {}
+  SuffixedColumn(const std::string& word, const DateColumns& columns);
 
   std::string name, how;
 };

@@ -44,21 +44,27 @@ inline std::string WithoutGaps(std::string text) {
   return Trimmed(text);
 }
 
-// Removes a name in quotes from the beginning of a text. It may be a literal, as in 'net sales'n:mean.
-// Returns an empty text if there is none.
-inline std::string TakeQuotedName(std::string_view& text) {
+// Removes a name in single or double quotes from the beginning of a text. It may be a literal, as in
+// 'net sales'n:mean. Returns an empty text if the quotes don't end before one of `ends`: they are part of a
+// name.
+inline std::string TakeQuotedName(std::string_view& text, std::string_view ends = ",:=") {
+  if (!text.starts_with('\'') && !text.starts_with('"')) return "";
+  const char quote = text.front();
   std::string name;
   std::size_t end = 1;
-  if (!text.starts_with('\'')) return name;
-  for (; end < text.size() && (text[end] != '\'' || text.substr(end).starts_with("''")); ++end) {
+  for (; end < text.size() && (text[end] != quote || text.substr(end + 1).starts_with(quote)); ++end) {
     name += text[end];
-    end += text[end] == '\'';
+    end += text[end] == quote;  // a quote within the name is doubled
   }
   if (end >= text.size()) return "";
-  ++end;
-  const bool isLiteral = end < text.size() && (text[end] == 'n' || text[end] == 'N') &&
-                         (end + 1 == text.size() || text[end + 1] == ':' || text[end + 1] == ',');
-  text.remove_prefix(end + isLiteral);
+  std::string_view rest = text.substr(end + 1);
+  const auto isOver = [&] {
+    const std::size_t next = rest.find_first_not_of(' ');
+    return next == rest.npos || ends.find(rest[next]) != ends.npos || ends.find(rest[0]) != ends.npos;
+  };
+  if (!isOver() && (rest[0] == 'n' || rest[0] == 'N')) rest.remove_prefix(1);
+  if (!isOver()) return "";
+  text = rest;
   return name;
 }
 
@@ -69,16 +75,21 @@ inline std::string WithoutQuotes(const std::string& word) {
   return name.append(rest);
 }
 
-// Splits a,b or 'a, b',c. A word in quotes may have a suffix: 'net sales':mean.
+// Removes the first word of a list such as a,b or 'a, b', c. A word in quotes may have a suffix, as in
+// 'net sales':mean. Blanks around separators are ignored; those at the ends of the list belong to names.
+inline std::string TakeWord(std::string_view& list, char separator = ',') {
+  std::string word = TakeQuotedName(list);
+  const std::size_t end = list.find(separator);
+  const std::string_view rest = list.substr(0, end);
+  word.append(end == list.npos && word.empty() ? rest : TrimRight(rest));
+  list = end == list.npos ? std::string_view() : TrimBlanks(list.substr(end + 1));
+  return word;
+}
+
 inline std::vector<std::string> SplitList(std::string_view words) {
   std::vector<std::string> list;
   while (!words.empty()) {
-    const std::string name = TakeQuotedName(words);
-    const std::size_t end = std::min(words.find(','), words.size());
-    const std::string_view rest = words.substr(0, end);
-    const std::string word = name + std::string(name.empty() ? rest : TrimBlanks(rest));
-    if (!word.empty()) list.push_back(word);
-    words.remove_prefix(std::min(end + 1, words.size()));
+    if (std::string word = TakeWord(words); !word.empty()) list.push_back(std::move(word));
   }
   return list;
 }

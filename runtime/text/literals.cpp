@@ -52,7 +52,10 @@ std::string ForShell(const std::string& word) {
 }
 
 std::string ForList(const std::string& word) {
-  if (word.find(',') == word.npos && !word.starts_with('\'')) return word;
+  constexpr std::string_view kSpecial = "=~*+,'\"", kSpecialAtBegin = " -[";
+  const bool isPlain = word.find_first_of(kSpecial) == word.npos && !word.ends_with(' ') &&
+                       kSpecialAtBegin.find(word[0]) == word.npos;
+  if (isPlain) return word;
   std::string quoted = "'";
   for (const char each : word) quoted.append(each == '\'' ? 2 : 1, each);
   return quoted + '\'';

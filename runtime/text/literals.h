@@ -19,7 +19,7 @@ std::size_t FindLiteral(TextView program, TextView literal, std::size_t begin = 
 // Quotes a word of a suggested command if the shell would change it.
 std::string ForShell(const std::string& word);
 
-// Quotes a word of a list such as a,b if it would be divided.
+// Quotes a name that options, lists such as a,b or model formulas would otherwise divide or change.
 std::string ForList(const std::string& word);
 
 }  // namespace zolt

@@ -148,7 +148,7 @@ TEST_P(AggregateTest, ReplacesMissingResults) {
   EXPECT_THAT(Ask(query), ElementsAre("0 1 1", "31 -1 .", "60 -1 .", "0 me", "31 nobody", "60 nobody"));
   const std::string made = AskAggregateTable(address, {"T"}, query);
   const QJTable rows =
-      AskRows(address, {.rows = {made}, .columns = {U"_x_Sum_", U"_who_Max_"}, .order = {U"day"}});
+      AskRows(address, {.rows = {made}, .columns = {U"_x_Sum_", U"_who_Max_"}, .order = {{U"day"}}});
   EXPECT_THAT(RowLines(rows), ElementsAre("1 me", "-1 nobody", "-1 nobody"));
   query.steps = query.WithoutSteps();
   query.items.resize(1);
@@ -199,7 +199,7 @@ TEST_P(AggregateTest, UsesTheRequestedColumnNames) {
       .items = {{U"x", aggregator::max}, {U"y"}, {U"x", aggregator::percentile, {50}}, {U"x"}},
       .names = {U"x_max", U"y_sum", U"x_p50", U"x_sum"}};
   const std::string made = AskAggregateTable(address, {.table = "T", .by = {.columns = {U"g"}}}, query);
-  const QJTable rows = AskRows(address, {.rows = {made}, .order = {U"g"}});
+  const QJTable rows = AskRows(address, {.rows = {made}, .order = {{U"g"}}});
   std::vector<Text> names;
   for (const QJTabColumn& column : rows.Columns()) names.push_back(column.Name());
   EXPECT_THAT(names, ElementsAre(U"g", U"g_f", U"x_max", U"y_sum", U"x_p50", U"x_sum"));

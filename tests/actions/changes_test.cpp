@@ -466,7 +466,7 @@ TEST_P(ChangesTest, ShowWholeCommitsOnly) {
 // Saved orders must not show purged rows.
 TEST_P(ChangesTest, PurgeRowsFromSavedOrders) {
   Load("T", 100);
-  const std::int32_t order = AskSortOrder(address, {"T"}, {U"id"});
+  const std::int32_t order = AskSortOrder(address, {"T"}, {{U"id"}});
   const auto count = [&](std::int32_t number) {
     return AskRows(address, {.rows = {"T"}, .columns = {U"id"}, .storedOrder = number}).Rows();
   };
@@ -475,7 +475,7 @@ TEST_P(ChangesTest, PurgeRowsFromSavedOrders) {
   EXPECT_EQ(count(order), 100);                                    // unchanged
   AskDeleteRows(address, {"T"}, DeleteMode::Purge);
   EXPECT_EQ(StatusOfRequest([&] { (void)count(order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
-  EXPECT_EQ(count(AskSortOrder(address, {"T"}, {U"id"})), 50);
+  EXPECT_EQ(count(AskSortOrder(address, {"T"}, {{U"id"}})), 50);
 }
 
 }  // namespace

@@ -35,8 +35,9 @@ class ClustersTest : public ServiceTest {
 
   // Returns sorted rows as texts such as "2 1 .".
   std::vector<std::string> RowsOf(const std::string& table, const std::vector<Text>& columns) const {
-    const QJTable rows =
-        AskRows(address, {.rows = {table}, .columns = columns, .order = columns, .formatted = true});
+    RowRequest request{.rows = {table}, .columns = columns, .formatted = true};
+    for (const Text& column : columns) request.order.push_back({column});
+    const QJTable rows = AskRows(address, request);
     std::vector<std::string> lines(rows.Rows());
     for (std::size_t row = 0; row < lines.size(); ++row) {
       for (const QJTabColumn& column : rows.Columns()) {
@@ -392,7 +393,7 @@ TEST_P(ClustersTest, WeighsTheTermsOfDocuments) {
   request.documents.flags = 0;
   const QJTable rows = AskRows(address, {.rows = {AskClusters(address, {"T"}, request).members},
                                          .columns = {U"_TFIDF0_red_"},
-                                         .order = {U"n"}});
+                                         .order = {{U"n"}}});
   EXPECT_THAT(rows.Columns()[0].Numbers(), ElementsAre(std::log(2), 0, std::log(2), 0));
 }
 

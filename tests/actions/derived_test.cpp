@@ -139,7 +139,7 @@ TEST_P(Derived, TablesDerivedFromPartitionsKeepTheirOrder) {
   const std::string made = AskPartition(address, {.table = "T", .by = {{U"key"}}});
   EXPECT_EQ(Column(made, U"x"), expected);
   EXPECT_EQ(Column(AskDerive(address, {.rows = {made}}), U"x"), expected);
-  const QJTable ordered = AskRows(address, {.rows = {made}, .columns = {U"x"}, .order = {U"one"}});
+  const QJTable ordered = AskRows(address, {.rows = {made}, .columns = {U"x"}, .order = {{U"one"}}});
   EXPECT_TRUE(std::ranges::equal(ordered.Columns()[0].Numbers(), expected));
 }
 

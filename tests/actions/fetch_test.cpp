@@ -140,16 +140,15 @@ class Sorted : public Fetch {
   }
 
   // Returns the expected order as values of `n`, which identify rows.
-  std::vector<double> Expect(const QJTable& table, std::span<const Text> order) {
+  std::vector<double> Expect(const QJTable& table, std::span<const Grouping::Order> order) {
     struct Key {
       const QJTabColumn* column;
       bool isDescending;
     };
     std::vector<Key> keys;
-    for (const Text& each : order) {
-      const bool isDescending = each.starts_with(U'-');
-      const auto column = std::ranges::find(table.Columns(), each.substr(isDescending), &QJTabColumn::Name);
-      keys.push_back({&*column, isDescending});
+    for (const Grouping::Order& each : order) {
+      const auto column = std::ranges::find(table.Columns(), each.column, &QJTabColumn::Name);
+      keys.push_back({&*column, each.isDescending});
     }
     Rows rows(table.Rows());
     std::iota(rows.begin(), rows.end(), std::size_t{0});
@@ -174,12 +173,16 @@ class Sorted : public Fetch {
 
 TEST_P(Sorted, RowsMatchAStableSort) {
   AddMixture(70'000);
-  const std::vector<std::vector<Text>> orders = {
-      {U"many"}, {U"-few"}, {U"kind"}, {U"word", U"-n"}, {U"-kind", U"few"}, {U"few", U"-word", U"many"}};
+  const std::vector<std::vector<Grouping::Order>> orders = {{{U"many"}},
+                                                            {{U"few", true}},
+                                                            {{U"kind"}},
+                                                            {{U"word"}, {U"n", true}},
+                                                            {{U"kind", true}, {U"few"}},
+                                                            {{U"few"}, {U"word", true}, {U"many"}}};
   for (const TextView where : {U"", U"few > 0 or missing(few)"}) {
     const Selection rows{"T", Text(where)};
     const QJTable table = AskRows(address, {rows});
-    for (const std::vector<Text>& order : orders) {
+    for (const std::vector<Grouping::Order>& order : orders) {
       const std::vector<double> expected = Expect(table, order);
       EXPECT_TRUE(Numbers({.rows = rows, .columns = {U"n"}, .order = order}) == expected);
       const std::vector<double> page(expected.begin() + 900, expected.begin() + 3400);
@@ -194,7 +197,8 @@ TEST_P(Sorted, RowsMatchAStableSort) {
 TEST_P(Sorted, RowsOfCompressedTablesAndViewsAreSortedAlike) {
   AddMixture(70'000);
   AddTable("SIGNS", {{U"few", {-2, 1, 2}}, {U"sign", {-1, 1, 1}}});
-  const std::vector<Text> order{U"-many"}, columns{U"n", U"word", U"twice"};
+  const std::vector<Grouping::Order> order{{U"many", true}};
+  const std::vector<Text> columns{U"n", U"word", U"twice"};
   const auto ask = [&](const std::string& table) {
     return AskRows(
         address,
@@ -209,7 +213,7 @@ TEST_P(Sorted, RowsOfCompressedTablesAndViewsAreSortedAlike) {
 
   // Short results are sorted as copies.
   const auto askFirst = [&](const std::string& table) {
-    return RowLines(AskRows(address, {{table}, {U"few", U"n"}, 100, 2000, {U"few"}}));
+    return RowLines(AskRows(address, {{table}, {U"few", U"n"}, 100, 2000, {{U"few"}}}));
   };
   for (const std::string& table : {view, packed}) EXPECT_EQ(askFirst(table), askFirst("T")) << table;
 }
@@ -221,17 +225,17 @@ TEST_P(Sorted, RowsWithLongTextsAreMergedInParts) {
   const Selection rows{"T", {}, {U"text"}, U"length text $4000; text = 'x';"};
   const std::vector<double> unsorted = Numbers({.rows = {"T"}, .columns = {U"n"}});
   const MemoryPeak peak(ProcessIds().front());
-  EXPECT_EQ(Numbers({.rows = rows, .columns = {U"n"}, .order = {U"text"}}), unsorted);
+  EXPECT_EQ(Numbers({.rows = rows, .columns = {U"n"}, .order = {{U"text"}}}), unsorted);
   EXPECT_LT(peak.Growth(), 30'000'000);
 }
 
 TEST_P(Sorted, SavedOrdersAreReusedByMatchingRequests) {
   AddTable("T", {{U"a", {3, 1, 2}}, {U"b", {1, 1, 1}}});
-  const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
-  EXPECT_EQ(AskSortOrder(address, {"T"}, {U"A"}), number);
-  const std::int32_t other = AskSortOrder(address, {"T"}, {U"-a"});
+  const std::int32_t number = AskSortOrder(address, {"T"}, {{U"a"}});
+  EXPECT_EQ(AskSortOrder(address, {"T"}, {{U"A"}}), number);
+  const std::int32_t other = AskSortOrder(address, {"T"}, {{U"a", true}});
   EXPECT_NE(other, number);
-  EXPECT_NE(AskSortOrder(address, {"T", U"a > 1"}, {U"a"}), number);
+  EXPECT_NE(AskSortOrder(address, {"T", U"a > 1"}, {{U"a"}}), number);
 
   const auto ask = [&](std::int32_t order, const Text& where = {}) {
     return RowLines(AskRows(address, {.rows = {"T", where}, .columns = {U"a"}, .storedOrder = order}));
@@ -243,7 +247,7 @@ TEST_P(Sorted, SavedOrdersAreReusedByMatchingRequests) {
   // Other requests have more columns but the same rows.
   AskAddColumn(address, "T", U"c", U"c = -a");
   EXPECT_THAT(ask(other), ElementsAre("3", "2", "1"));
-  const std::int32_t computed = AskSortOrder(address, {"T"}, {U"c"});
+  const std::int32_t computed = AskSortOrder(address, {"T"}, {{U"c"}});
   EXPECT_THAT(ask(computed), ElementsAre("3", "2", "1"));
   AskRemoveColumn(address, "T", U"c");
   AskAddColumn(address, "T", U"c", U"c = a");
@@ -255,7 +259,7 @@ TEST_P(Sorted, SavedOrdersAreReusedByMatchingRequests) {
 TEST_P(Sorted, SavedOrdersKeepTheRowsUnchanged) {
   AddTable("T", {{U"a", {3, 1, 2, 5}}});
   const Selection some{"T", U"a < 5"};
-  const std::int32_t number = AskSortOrder(address, some, {U"-a"});
+  const std::int32_t number = AskSortOrder(address, some, {{U"a", true}});
   const auto ask = [&](std::int32_t order, const Selection& rows) {
     return RowLines(AskRows(address, {.rows = rows, .columns = {U"a"}, .storedOrder = order}));
   };
@@ -263,7 +267,7 @@ TEST_P(Sorted, SavedOrdersKeepTheRowsUnchanged) {
   EXPECT_THAT(ask(number, some), ElementsAre("3", "2", "1"));
   EXPECT_THAT(ask(number, {"T"}), ElementsAre("3", "2", "1"));
   EXPECT_THAT(ask(number, {"T", U"a < 5", {U"b"}, U"b = 2 * a"}), ElementsAre("3", "2", "1"));
-  const std::int32_t next = AskSortOrder(address, some, {U"-a"});
+  const std::int32_t next = AskSortOrder(address, some, {{U"a", true}});
   EXPECT_NE(next, number);
   EXPECT_THAT(ask(next, some), ElementsAre("4"));
   EXPECT_THAT(ask(number, some), ElementsAre("3", "2", "1"));
@@ -276,8 +280,8 @@ TEST_P(Sorted, SavedOrdersKeepTheRowsUnchanged) {
 TEST_P(Sorted, SavedOrdersIncludeTheirTemporaryColumns) {
   AddTable("T", {{U"a", {3, 1, 2}}});
   const Selection rows{"T", {}, {U"c"}, U"c = 10 - a;"};
-  const std::int32_t number = AskSortOrder(address, rows, {U"c"});
-  EXPECT_EQ(AskSortOrder(address, rows, {U"c"}), number);
+  const std::int32_t number = AskSortOrder(address, rows, {{U"c"}});
+  EXPECT_EQ(AskSortOrder(address, rows, {{U"c"}}), number);
   AskAddColumn(address, "T", U"later", U"later = 1");
   for (const std::vector<Text>& columns : {std::vector<Text>{U"c", U"a"}, {}}) {
     const QJTable found = AskRows(address, {.rows = {"T"}, .columns = columns, .storedOrder = number});
@@ -290,8 +294,8 @@ TEST_P(Sorted, SavedOrdersRespectTheirLimit) {
   AddTable("T", {{U"a", {5, 3, 8, 1, 9, 2, 7, 4, 6}}});
   Selection first{"T"};
   first.by.most = 3;
-  const std::int32_t number = AskSortOrder(address, first, {U"-a"});
-  EXPECT_NE(AskSortOrder(address, {"T"}, {U"-a"}), number);
+  const std::int32_t number = AskSortOrder(address, first, {{U"a", true}});
+  EXPECT_NE(AskSortOrder(address, {"T"}, {{U"a", true}}), number);
   EXPECT_THAT(Ask({.rows = {"T"}, .columns = {U"a"}, .storedOrder = number}), ElementsAre("9", "8", "7"));
 }
 
@@ -345,7 +349,7 @@ TEST_P(Sorted, SavedOrdersOfAPartitionApplyToItOnly) {
   const std::int32_t order = sort("new");
   EXPECT_EQ(sort("new"), order);
   EXPECT_NE(sort("OLD"), order);
-  const std::vector<double> expected = Numbers({{"T", U"kind = 'new'"}, {U"n"}, 0, 1000, {U"-n"}});
+  const std::vector<double> expected = Numbers({{"T", U"kind = 'new'"}, {U"n"}, 0, 1000, {{U"n", true}}});
   EXPECT_THAT(expected, SizeIs(testing::Gt(100u)));
   EXPECT_EQ(fetch("new", order), expected);
   EXPECT_EQ(StatusOfRequest([&] { fetch("OLD", order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
@@ -354,10 +358,10 @@ TEST_P(Sorted, SavedOrdersOfAPartitionApplyToItOnly) {
 TEST_P(Sorted, RowsAreSortedByFormattedTexts) {
   AddTable("T", {{U"a", {9, 10, 21914, kMissing}}});
   const auto ask = [&](const RowRequest& query) { return RowLines(AskRows(address, query)); };
-  EXPECT_THAT(ask({.rows = {"T"}, .columns = {U"a"}, .order = {U"a"}, .formatted = true}),
+  EXPECT_THAT(ask({.rows = {"T"}, .columns = {U"a"}, .order = {{U"a"}}, .formatted = true}),
               ElementsAre("           .", "           9", "          10", "       21914"));
   EXPECT_THAT(
-      ask({.rows = {"T"}, .columns = {U"a", U"a"}, .order = {U"a"}, .formats = {U"DATE9.", U"8.1"}}),
+      ask({.rows = {"T"}, .columns = {U"a", U"a"}, .order = {{U"a"}}, .formats = {U"DATE9.", U"8.1"}}),
       ElementsAre("        .        .", "10JAN1960      9.0", "11JAN1960     10.0", "31DEC2019  21914.0"));
 }
 

@@ -193,7 +193,7 @@ TEST_F(Files, MayChangeWhenTheirTableIsLoaded) {
   for (const int captains : {1, 4}) {
     const ServerAddress& server = Grid(captains);
     const auto rowsOf = [&](const std::string& table) {
-      return RowLines(AskRows(server, {.rows = {table}, .order = {U"day", U"value"}}));
+      return RowLines(AskRows(server, {.rows = {table}, .order = {{U"day"}, {U"value"}}}));
     };
     bool compress = false;
     for (const auto& change : changes) {
@@ -512,7 +512,7 @@ TEST_F(Files, AreSavedAsCsvForOtherPrograms) {
     EXPECT_EQ(names, "day,value,größe");
     LoadCsv(Grid(captains), Folder() / "a/text.csv", "again");
     const auto ask = [&](const Selection& rows) {
-      return RowLines(AskRows(Grid(captains), {.rows = rows, .order = {U"day"}}));
+      return RowLines(AskRows(Grid(captains), {.rows = rows, .order = {{U"day"}}}));
     };
     EXPECT_EQ(ask({"again"}), ask(some));
     const auto save = [&](const SaveRequest& request) {

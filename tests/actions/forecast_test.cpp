@@ -103,7 +103,7 @@ TEST_P(ForecastActionTest, CountsAreZeroInGaps) {
   rows.by.columns = {U"g"};
   RenameTemporary(address, AskPartition(address, rows), "GROUPS");
   const SavedForecasts saved = AskForecastTables(address, {"GROUPS"}, wanted);
-  const QJTable ahead = AskRows(address, {.rows = {saved.tables.at(0)}, .order = {U"g"}});
+  const QJTable ahead = AskRows(address, {.rows = {saved.tables.at(0)}, .order = {{U"g"}}});
   EXPECT_EQ(Numbers(ahead, U"_Date_"), (std::vector{91.0, 91.0}));  // both end with the table
 
   wanted.format = U"E8601DT19.";  // each second
@@ -124,7 +124,7 @@ TEST_P(ForecastActionTest, KeepsForecastsOfPartitions) {
   const QJTable information = AskRows(address, {.rows = {saved.tables[0]}, .columns = {U"g", U"_NStamps_"}});
   EXPECT_THAT(RowLines(information), testing::UnorderedElementsAre("1 10", "2 10"));
   const QJTable ahead =
-      AskRows(address, {.rows = {saved.tables[1], U"_Date_ > 300"}, .order = {U"g", U"_Date_"}});
+      AskRows(address, {.rows = {saved.tables[1], U"_Date_ > 300"}, .order = {{U"g"}, {U"_Date_"}}});
   EXPECT_THAT(Rounded(Numbers(ahead, U"g")), ElementsAre(1, 1, 1, 2, 2, 2));
   EXPECT_THAT(Rounded(Numbers(ahead, U"_x_Mean_Predict_")), ElementsAre(30, 32, 34, 70, 67, 64));
 }
@@ -159,7 +159,7 @@ TEST_P(ForecastActionTest, TellsWhichLastValuesAreUnusual) {
   const QJTable information =
       AskRows(address, {.rows = {saved.tables.at(0)}, .columns = {U"g", U"_UnusualTime_"}});
   EXPECT_THAT(RowLines(information), testing::UnorderedElementsAre("1 305", "2 ."));
-  const QJTable ahead = AskRows(address, {.rows = {saved.tables.at(1)}, .order = {U"g", U"_Date_"}});
+  const QJTable ahead = AskRows(address, {.rows = {saved.tables.at(1)}, .order = {{U"g"}, {U"_Date_"}}});
   EXPECT_EQ(Numbers(ahead, U"_x_Mean_Predict_"), alone);
 
   const Relay others = ForOtherClients(address);

@@ -217,7 +217,7 @@ TEST_P(FrequenciesTest, OfTwoColumnsCanBeATable) {
   const auto ask = [&](const CrossTabRequest& query, std::uint32_t flags = 0) {
     const std::string made =
         AskCrossTabTable(address, {.table = "T", .by = {.columns = {U"kind"}, .flags = flags}}, query);
-    const auto stream = OpenRows(address, {.rows = {made}, .order = {U"kind"}, .formatted = true});
+    const auto stream = OpenRows(address, {.rows = {made}, .order = {{U"kind"}}, .formatted = true});
     std::vector<std::string> rows;
     while (const char* const row = stream->Next()) {
       std::string& text = rows.emplace_back();

@@ -505,7 +505,7 @@ TEST_P(GroupsTest, StoreTheirSmallestValuesInTables) {
   Upload("T", {{"a", 1.3, 0}, {"b", 1.1, 0}, {"a", 1.2, 0}, {"", 0.9, 0}});
   const std::string groups =
       AskGroupTable(address, {.table = "T", .by = {{U"shop", U"item"}, {U"", U"4.0"}}}, {});
-  EXPECT_THAT(Describe(AskRows(address, {.rows = {groups}, .order = {U"shop"}})),
+  EXPECT_THAT(Describe(AskRows(address, {.rows = {groups}, .order = {{U"shop"}}})),
               ElementsAre("a a 1.2    1 ", "b b 1.1    1 "));
 }
 
@@ -530,7 +530,7 @@ TEST_P(GroupsTest, KeepTheirOrderWhenSelectedByATable) {
 TEST_P(TopTest, CanBeUsedToSelectGroups) {
   const std::string groups = AskGroupTable(address, {.table = "T", .by = {{U"shop"}}},
                                            {.by = Ranking::Statistic, .score = U"price"});
-  EXPECT_THAT(Describe(AskRows(address, {.rows = {groups}, .order = {U"shop"}})),
+  EXPECT_THAT(Describe(AskRows(address, {.rows = {groups}, .order = {{U"shop"}}})),
               ElementsAre("a a 30 ", "b b 5 ", "c c 1 ", "d d 40 "));
   Upload("OTHER", {{"a", 1, 7}, {"d", 1, 8}, {"d", 2, 9}, {"x", 1, 1}});
   const auto summarize = [&](const std::string& table, Grouping::Chosen chosen) {

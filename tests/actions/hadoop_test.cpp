@@ -146,7 +146,7 @@ class Installation {
     }
   }
   std::vector<std::string> Rows(const ServerAddress& server, const std::string& table) const {
-    return RowLines(AskRows(server, {.rows = {table}, .order = {U"n"}}));
+    return RowLines(AskRows(server, {.rows = {table}, .order = {{U"n"}}}));
   }
 
   void LoadRowsWithoutHeaders(const ServerAddress& server) const {

@@ -91,8 +91,8 @@ TEST_P(LongNumbersTest, AreSelectedByAllDigits) {
     EXPECT_EQ(AskNumRows(others.address, ours), 0);
     EXPECT_EQ(AskNumRows(others.address, theirs), 2);
   }
-  const std::int32_t ourOrder = AskSortOrder(address, ours, {U"k"}),
-                     theirOrder = AskSortOrder(others.address, ours, {U"k"});
+  const std::int32_t ourOrder = AskSortOrder(address, ours, {{U"k"}}),
+                     theirOrder = AskSortOrder(others.address, ours, {{U"k"}});
   EXPECT_EQ(count(address, ours, ourOrder), 2u);
   EXPECT_EQ(count(others.address, ours, theirOrder), 0u);
   EXPECT_EQ(StatusOfRequest([&] { (void)count(others.address, ours, ourOrder); }),

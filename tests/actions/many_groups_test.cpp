@@ -150,7 +150,7 @@ TEST_P(ManyGroupsTest, HaveThePercentilesOfHashAggregation) {
 TEST_P(ManyGroupsTest, AreSelectedByTheirOwners) {
   const Text units[] = {U"units"};
   const Selection rows{.table = "SALES",
-                       .by = {.columns = {U"id"}, .order = {OrderOf(U"-units")}, .most = 200}};
+                       .by = {.columns = {U"id"}, .order = {{U"units", true}}, .most = 200}};
   const auto keysOf = [&](const Selection& asked) {
     std::vector<std::string> keys;
     for (const GroupStatistics& group : AskGroupSummary(address, asked, units)) keys.push_back(group.keys[0]);

@@ -355,7 +355,7 @@ TEST_P(NetworksTest, ScoredRowsMayKeepTheirTargets) {
     request.parameters.missing = missing;
     const NetworkReply reply = AskNetwork(address, {"T"}, request, true);
     EXPECT_EQ(Fact(reply, U"ScoreInfo", "Number of observations used"), missing > 0 ? "4" : "2");
-    const QJTable rows = AskRows(address, {{reply.made}, {U"NN_y"}, 0, 4, {U"x", U"y"}});
+    const QJTable rows = AskRows(address, {{reply.made}, {U"NN_y"}, 0, 4, {{U"x"}, {U"y"}}});
     std::vector<double> found = Numbers(rows, U"NN_y");  // rows in order: no values, y only, x = 1, x = 2
     std::ranges::replace_if(found, IsMissing, -99);
     return found;

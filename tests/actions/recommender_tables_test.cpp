@@ -158,7 +158,8 @@ TEST_P(RecommenderTablesTest, IncludesItemDescriptionsInPartitionedTables) {
   Teach("ITEMS", RecommenderSource::Items);
   const QJTable answer = AskRecommendations(address, "R", means, {.userTable = "T", .asTable = true});
   const std::string name(answer.Columns()[2].TextAt(1));
-  const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"User", U"title"}, .order = {U"User"}});
+  const QJTable rows =
+      AskRows(address, {.rows = {name}, .columns = {U"User", U"title"}, .order = {{U"User"}}});
   ASSERT_EQ(rows.Rows(), 2u);  // the other users have rated all items
   EXPECT_EQ(rows.Columns()[1].TextAt(0), "Film l");
   EXPECT_EQ(rows.Columns()[1].TextAt(1), "Film k");

@@ -203,7 +203,7 @@ TEST_P(RecommenderTest, SavesRecommendationsForAllUsers) {
                                             {.userTable = "T", .asTable = true});
   const std::string name(answer.Columns()[2].TextAt(1));
   const QJTable rows =
-      AskRows(address, {.rows = {name}, .columns = {U"User", U"Item", U"Rating"}, .order = {U"User"}});
+      AskRows(address, {.rows = {name}, .columns = {U"User", U"Item", U"Rating"}, .order = {{U"User"}}});
   ASSERT_EQ(rows.Rows(), 2u);  // b and c have rated all items
   EXPECT_EQ(rows.Columns()[0].TextAt(0), "a");
   EXPECT_EQ(rows.Columns()[2].Numbers()[0], 4.625);

@@ -37,7 +37,9 @@ class TextsTest : public ServiceTest {
     return query;
   }
   QJTable Rows(const TextsReply& reply, std::uint32_t table, const std::vector<Text>& order = {}) const {
-    return AskRows(address, {.rows = {reply.tables.at(table)}, .order = order});
+    RowRequest request{.rows = {reply.tables.at(table)}};
+    for (const Text& column : order) request.order.push_back({column});
+    return AskRows(address, request);
   }
 
   static double Number(const QJTable& table, std::size_t row, TextView name) {
@@ -200,7 +202,7 @@ TEST_P(TextsTest, AppliesTermLists) {
   const auto terms = [&] {
     const TextsReply reply = AskTexts(address, {"TEXTS"}, query);
     return Lines(AskRows(address, {.rows = {reply.tables.at(TxtParseParms::kTerms), U"_ispar ne '.'"},
-                                   .order = {U"Term"}}),
+                                   .order = {{U"Term"}}}),
                  {U"Term", U"Freq", U"NumDocs"});
   };
   EXPECT_THAT(terms(), ElementsAre("automobile 3 3", "cat 2 2", "red 1 1"));

@@ -36,7 +36,7 @@ class TransformTest : public ServiceTest {
 
   // Returns a column sorted by `row`, which numbers the rows.
   std::vector<double> Column(const std::string& table, const Text& name) const {
-    const QJTable rows = AskRows(address, {.rows = {table}, .columns = {name}, .order = {U"row"}});
+    const QJTable rows = AskRows(address, {.rows = {table}, .columns = {name}, .order = {{U"row"}}});
     return {rows.Columns()[0].Numbers().begin(), rows.Columns()[0].Numbers().end()};
   }
 
@@ -53,8 +53,8 @@ class TransformTest : public ServiceTest {
   void ExpectSame(const TransformReply& reply, const std::vector<Text>& results) const {
     const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
     const std::string scored = AskScoredTable(address, {{"T"}, FromUtf8(text), {U"row"}, results});
-    const QJTable table = AskRows(address, {.rows = {reply.made}, .columns = results, .order = {U"row"}});
-    const QJTable program = AskRows(address, {.rows = {scored}, .columns = results, .order = {U"row"}});
+    const QJTable table = AskRows(address, {.rows = {reply.made}, .columns = results, .order = {{U"row"}}});
+    const QJTable program = AskRows(address, {.rows = {scored}, .columns = results, .order = {{U"row"}}});
     const auto isSame = [](const auto& pair) {
       const auto& [a, b] = pair;
       return IsMissing(a) ? IsMissing(b) : std::abs(a - b) <= 1e-12 * std::abs(b);

@@ -1331,7 +1331,7 @@ TEST_P(TreesTest, SavedForestsAreTheSameOnAnyNumberOfProcesses) {
       const Selection rows{.table = "T", .where = each.where, .asOtherClient = !each.isOurs};
       const ForestReply forest = zolt::AskForest(server, rows, request, true);
       tables = forest.tables;
-      tables.push_back(AskRows(server, {.rows = {forest.made}, .order = {U"_TreeID_", U"_NodeID_"}}));
+      tables.push_back(AskRows(server, {.rows = {forest.made}, .order = {{U"_TreeID_"}, {U"_NodeID_"}}}));
     }
     ASSERT_EQ(found[0].size(), found[1].size());
     for (std::size_t i = 0; i < found[0].size(); ++i) ExpectSame(found[0][i], found[1][i]);
@@ -1395,7 +1395,7 @@ TEST_P(TreesTest, ScoresRowsWithoutTheTarget) {
         .target = {}, .carried = {U"a", U"b"}, .model = AskTree(address, {"T"}, request).model};
     scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
     const auto rows = [&](const std::string& made, TextView column) {
-      const QJTable all = AskRows(address, {{made}, {Text(column)}, 0, 200, {U"a", U"b"}});
+      const QJTable all = AskRows(address, {{made}, {Text(column)}, 0, 200, {{U"a"}, {U"b"}}});
       std::vector<std::string> found;
       for (std::size_t i = 0; i < all.Rows(); ++i) {
         found.push_back(isNumber ? std::to_string(all.Columns()[0].Numbers()[i])

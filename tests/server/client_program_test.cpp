@@ -1483,6 +1483,68 @@ TEST_F(ClientProgram, AcceptsListsWithCommasOrBlanks) {
   EXPECT_EQ(Run("zolt rows t --csv --order -a,b \"'c, d',a\"").text, "\"c, d\",a\n3,1\n");
 }
 
+TEST_F(ClientProgram, AcceptsNamesWithSpecialCharacters) {
+  std::ofstream(file)
+      << "id,net sales,\"a, b\",-x,x=y,day:month, late,it's,\"\"\"q\"\"\"\n"
+         "1,5,1,2,1,2024-01-31,1,7,1\n2,7,1,1,3,2024-02-01,2,7,1\n3,6,2,3,2,2024-02-02,3,8,2\n";
+  ASSERT_EQ(Run("zolt load " + file + " t").exitCode, 0);
+  // Writes the ids in the order of the rows.
+  const auto ids = [](const std::string& order) {
+    return "rows t id --order " + order + " --csv | tail -n +2 | tr -d '\\n'";
+  };
+  const std::pair<std::string, const char*> cases[] = {
+      {ids("'net sales'"), "132"},
+      {ids("\"-'net sales'\""), "231"},
+      {ids("'-\"net sales\"'"), "231"},
+      {ids("\"'a, b' , -'net sales'\""), "213"},
+      {ids("\"'-x'\""), "213"},
+      {ids("\"-'-x'\""), "312"},
+      {ids("-x=y"), "231"},
+      {ids("' late'"), "123"},
+      {ids("id --order x=y"), "123"},
+      {"copy t --by id --order \"-'-x'\" --into u; zolt drop u", "u: 3 rows, 9 columns.\nu: dropped.\n"},
+      {"count t --by \"it's, 'a, b'\" --csv",
+       "\"it's\",\"a, b\",Rows,%\n7,1,2,66.66666666666666\n8,2,1,33.33333333333333\n"},
+      {"distinct t '\"net sales\"' --csv", "Column,Distinct,Missing\nnet sales,3,0\n"},
+      {"distinct t \"'\"'\"q\"'\"', -x\" --csv", "Column,Distinct,Missing\n\"\"\"q\"\"\",2,0\n-x,3,0\n"},
+      {"crosstab t \"it's,'a, b'\" --csv", "\"it's\",1,2\n7,2,0\n8,0,1\n"},
+      {"aggregate t \"id:max, 'a, b':mean\" x=y --csv",
+       "id:max,\"a, b:mean\",x=y:sum\n3,1.3333333333333333,6\n"},
+      {"aggregate t id --by day:month:month --csv", "day:month,id:sum\n2024-01,1\n2024-02,5\n"},
+      {"aggregate t day:month:max --by it\\'s --csv", "\"it's\",day:month:max\n7,2024-02-01\n8,2024-02-02\n"},
+      {"count t --by it\\'s --by day:month:month --csv | cut -d, -f 1-3 | tail -n +2",
+       "7,2024-01,1\n7,2024-02,1\n8,2024-02,1\n"},
+      {"join t --with \"t:'x=y'=id\" --into u; zolt rows u t_id --csv", "u: 3 rows"},
+      {"fit t \"id = 'x=y' it's\" --show effects --csv | cut -d, -f 1", "x=y"},
+  };
+  for (const auto& [words, text] : cases)
+    EXPECT_THAT(Run("zolt " + words).text, testing::HasSubstr(text)) << words;
+}
+
+// Each name is written without its special characters, and then as the message suggests.
+TEST_F(ClientProgram, SuggestsNamesThatCanBeCopied) {
+  std::ofstream(file)
+      << "id,-net sales,length=height,\"weight, net\",\"\"\"quoted\"\"\", leading,it's here,[unit]\n"
+         "1,1,1,1,1,1,1,1\n2,2,2,2,2,2,2,2\n4,4,4,4,4,4,4,4\n";
+  ASSERT_EQ(Run("zolt load " + file + " t").exitCode, 0);
+  for (const std::string command : {"rows t @", "rows t --order @", "count t --by id,@", "aggregate t @:mean",
+                                    "fit t id = @", "join t --with t:@=id --into u --replace"}) {
+    const auto write = [&](const std::string& word) {
+      return "zolt " + command.substr(0, command.find('@')) + word + command.substr(command.find('@') + 1);
+    };
+    for (const char* const typed :
+         {"'net sales'", "'length height'", "'weight net'", "quoted", "leading", "'its here'", "unit"}) {
+      const std::string text = Run(write(typed)).text;
+      constexpr std::string_view kBegin = "Did you mean ";
+      const std::size_t begin = text.find(kBegin), end = text.rfind('?');
+      ASSERT_TRUE(begin < end && end != text.npos) << write(typed) << '\n' << text;
+      const std::string copied = write(text.substr(begin + kBegin.size(), end - begin - kBegin.size()));
+      const Answer answer = Run(copied);
+      EXPECT_EQ(answer.exitCode, 0) << copied << '\n' << answer.text;
+    }
+  }
+}
+
 // The rows to be predicted may lack the column of the response.
 TEST_F(ClientProgram, PredictsWithSavedModels) {
   Run("(echo id,x,kind,bought,price,large; for i in $(seq 40); do echo $i,$((i % 10)),k$((i % 3)),$([ $((i % "
@@ -1805,6 +1867,10 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt aggregate t größe", 1, "Texts can't be summed. Write größe:n, for example.\n"},
       {"zolt aggregate t n --by n größe", 1, "To group by it, write: --by n,größe\n"},
       {"zolt fit t 'n = m'", 1, "There is no column m.\n"},
+      {"zolt count t --by n größe", 2, "Names in a list are separated by commas: --by n,größe\n"},
+      {"zolt fit t n = größe --by a 'b c' d", 2, "separated by commas: --by 'a,b c,d'\n"},
+      {"zolt fit t n größe --by a b", 1, "There is no column a."},
+      {"zolt derive t --keep n größe 'm = n'", 2, "separated by commas: --keep n,größe\n"},
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "Can't connect to 127.0.0.1:1."},

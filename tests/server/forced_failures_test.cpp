@@ -332,7 +332,7 @@ TEST_F(ForcedFailures, EndRequestsThatReturnRows) {
   Load("OLD");
   Load("MORE");
   const Selection rows{"OLD", U"x > 3"};
-  const std::int32_t kept = AskSortOrder(address, rows, {U"-x"});
+  const std::int32_t kept = AskSortOrder(address, rows, {{U"x", true}});
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_PROGRAM_FAILED}) {
     const auto orLost = [&](const auto& request) {
       FailEachStep(forced, [&] {
@@ -348,9 +348,9 @@ TEST_F(ForcedFailures, EndRequestsThatReturnRows) {
       FailEachStep(forced, [&] { EXPECT_EQ(AskRows(address, query).Rows(), 6u); });
     };
     fetch({});
-    fetch({.order = {U"-x"}});
+    fetch({.order = {{U"x", true}}});
     fetch({.storedOrder = kept});
-    FailEachStep(forced, [&] { AskSortOrder(address, {"MORE"}, {U"x"}); });
+    FailEachStep(forced, [&] { AskSortOrder(address, {"MORE"}, {{U"x"}}); });
     const ScoreRequest program{rows, U"y = x;"};
     orLost([&] { EXPECT_EQ(Collect(*OpenScores(address, program)).Rows(), 6u); });
     FailEachStep(forced, [&] { DropCopy(AskScoredTable(address, program), forced); });

@@ -122,7 +122,7 @@ TEST_F(GridTablesTest, KeepsRowsInTheirOrder) {
 
   // Rows that are equal in the requested order keep their upload order, too.
   AskAddColumn(address, "rows", U"kind", U"kind = int(x / 100000)");
-  expect({.rows = {"rows"}, .order = {U"kind"}}, isLeft);
+  expect({.rows = {"rows"}, .order = {{U"kind"}}}, isLeft);
 }
 
 TEST_F(GridTablesTest, RedistributesRowsEvenlyOrByKeys) {

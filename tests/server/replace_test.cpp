@@ -229,7 +229,7 @@ TEST_P(ReplaceTest, AppendsWidenTheKeysOfPartitions) {
   append(5, "banana");
   append(2.5, "b");
   EXPECT_THAT(
-      RowLines(AskRows(address, {.rows = {"T"}, .columns = {U"word", U"n"}, .order = {U"word", U"n"}})),
+      RowLines(AskRows(address, {.rows = {"T"}, .columns = {U"word", U"n"}, .order = {{U"word"}, {U"n"}}})),
       testing::ElementsAre("a 1", "b 0", "b 2", "b 2.5", "b 3", "banana 5"));
   EXPECT_EQ(AskDeleteRows(address, {"T"}, DeleteMode::Restore).restored, 1);
   EXPECT_EQ(AskTable(address, "T").partitionBy, Text(U"word\0", 5));

@@ -136,7 +136,7 @@ TEST_F(ReplicasTest, ReturnCurrentResults) {
   // Rows must have the same order as in the grid.
   const RowRequest ten{.rows = {"T"}, .first = 500, .count = 10};
   const auto ofChild = AskRows(server, ten);
-  (void)AskSortOrder(server, {"T"}, {U"x"});  // from now on the grid itself returns rows
+  (void)AskSortOrder(server, {"T"}, {{U"x"}});  // from now on the grid itself returns rows
   const auto ofGrid = AskRows(server, ten);
   EXPECT_THAT(ofChild.Columns()[0].Numbers(), testing::ElementsAreArray(ofGrid.Columns()[0].Numbers()));
 
@@ -258,7 +258,7 @@ TEST_F(ReplicasTest, CopyAllPropertiesOfTables) {
 
     const RowRequest some{.rows = {name}, .first = 100, .count = 300};
     const auto ofChild = AskRows(server, some);
-    (void)AskSortOrder(server, {name}, {U"x"});  // from now on the grid itself returns rows
+    (void)AskSortOrder(server, {name}, {{U"x"}});  // from now on the grid itself returns rows
     const auto ofGrid = AskRows(server, some);
     EXPECT_THAT(ofChild.Columns()[1].Numbers(), testing::ElementsAreArray(ofGrid.Columns()[1].Numbers()))
         << name;

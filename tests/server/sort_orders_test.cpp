@@ -21,7 +21,7 @@ using testing::ElementsAre;
 TEST_F(GridTest, KeepsSortOrdersWhenMemoryIsRefused) {
   Start();
   Upload(address, "T", TestRows({{U"a", {3, 1, 2}}}));
-  const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
+  const std::int32_t number = AskSortOrder(address, {"T"}, {{U"a"}});
   for (std::size_t rank = 0; rank <= captains.size(); ++rank) {
     Process(rank).memoryPercent = 1e-6;
     EXPECT_EQ(Process(rank).Data<LoadedTables>().Limit().CheckMemLimit(1), ZOLT_E_MEMORY_LIMIT);
@@ -29,14 +29,14 @@ TEST_F(GridTest, KeepsSortOrdersWhenMemoryIsRefused) {
   }
   EXPECT_THAT(RowLines(AskRows(address, {.rows = {"T"}, .columns = {U"a"}, .storedOrder = number})),
               ElementsAre("1", "2", "3"));
-  EXPECT_EQ(AskSortOrder(address, {"T"}, {U"a"}), number);
+  EXPECT_EQ(AskSortOrder(address, {"T"}, {{U"a"}}), number);
 }
 
 // A sort that begins before a purge may end after it.
 TEST_F(GridTest, DiscardsSortOrdersOfPurgedRows) {
   Start();
   Upload(address, "T", TestRows({{U"a", {3, 1, 2}}}));
-  const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
+  const std::int32_t number = AskSortOrder(address, {"T"}, {{U"a"}});
   const auto lifeAt = [&](std::size_t rank) {
     SharedTable table;
     EXPECT_TRUE(Process(rank).Data<LoadedTables>().list.Find("T", table).Ok());
