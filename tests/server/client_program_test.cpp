@@ -1528,7 +1528,7 @@ TEST_F(ClientProgram, SuggestsNamesThatCanBeCopied) {
          "1,1,1,1,1,1,1,1\n2,2,2,2,2,2,2,2\n4,4,4,4,4,4,4,4\n";
   ASSERT_EQ(Run("zolt load " + file + " t").exitCode, 0);
   for (const std::string command : {"rows t @", "rows t --order @", "count t --by id,@", "aggregate t @:mean",
-                                    "fit t id = @", "join t --with t:@=id --into u --replace"}) {
+                                    "fit t @ = id", "join t --with t:@=id --into u --replace"}) {
     const auto write = [&](const std::string& word) {
       return "zolt " + command.substr(0, command.find('@')) + word + command.substr(command.find('@') + 1);
     };
