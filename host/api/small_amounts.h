@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 
 #include "host/api/status.h"
 
@@ -23,7 +22,6 @@ class SmallAmounts {
 
  private:
   std::atomic<std::int64_t> unrequested = 0;  // bytes
-  std::timed_mutex requesting;
 };
 
 // Where this thread counts its small amounts.

@@ -1,6 +1,5 @@
 #include "host/api/interruption.h"
 
-#include <chrono>
 #include <utility>
 
 #include "host/api/small_amounts.h"
@@ -22,14 +21,10 @@ SharedSmallAmounts::~SharedSmallAmounts() { sharedAmounts = outer; }
 
 Status SmallAmounts::Request(std::size_t bytes, const std::function<Status(std::size_t bytes)>& ask) {
   constexpr std::int64_t kMuch = 1 << 20, kFree = 2 * kMuch;
-  constexpr std::chrono::milliseconds kStep{50};
   if (bytes >= kMuch || (unrequested += static_cast<std::int64_t>(bytes)) < kFree) return ask(bytes);
-  // Another thread may be waiting for memory.
-  std::unique_lock guard(requesting, std::defer_lock);
-  while (!guard.try_lock_for(kStep)) CheckInterruption();
-  if (unrequested < kFree) return ask(bytes);
-  const Status status = ask(kMuch);
-  if (status.Ok()) unrequested -= kMuch;
+  // Several threads may request it at the same time. This leaves room for what they allocate besides.
+  const Status status = ask(kMuch + bytes);
+  if (status.Ok()) unrequested = kFree - kMuch;
   return status;
 }
 
