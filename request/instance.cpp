@@ -1,5 +1,6 @@
 #include "request/instance.h"
 
+#include "request/running_requests.h"
 #include "runtime/process/agree.h"
 #include "runtime/process/clock.h"
 #include "runtime/process/memory_cache.h"
@@ -59,10 +60,7 @@ void InstanceState::ReleaseUnused() {
 
 void InstanceState::EndConnection() {
   ++ended;
-  const auto isIdle = [this] {
-    const std::int64_t over = ended;  // read first, so that no request that begins meanwhile is overlooked
-    return over == connections;
-  };
+  const auto isIdle = [&running = Data<RunningRequests>().count] { return running == 0; };
   if (!EndGrantsIf(isIdle)) return;
   (void)Attempt([this] {
     // Each thread retains memory that only this thread can return. The first call spares those of the last

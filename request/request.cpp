@@ -13,6 +13,7 @@
 #include "request/scarce_memory.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
+#include "tables/active_requests.h"
 #include "tables/table.h"
 #include "threads/pool.h"
 
@@ -37,19 +38,13 @@ std::size_t ThreadCount(const InstanceState& instance, const TableFile* file) {
                              static_cast<std::size_t>(file->globalRows));
 }
 
-// Number of requests of this process that have threads.
-struct ActiveRequests final : InstanceData {
-  explicit ActiveRequests(InstanceState& /*instance*/) {}
-  std::atomic<std::size_t> requests = 0;
-};
-
 // Concurrent small queries divide the threads among them: more threads would wake up for only microseconds of
 // work. A larger request gets all threads, as the small ones soon end.
 std::size_t ThreadCount(RequestContext& ccx) {
   constexpr std::size_t kSmall = std::size_t{64} << 20;  // bytes of rows: some milliseconds of work
   const TableFile* const file = ccx.visible.file.get();
   const std::size_t all = ThreadCount(ccx.instance, file);
-  const std::size_t others = ccx.instance.Data<ActiveRequests>().requests;
+  const std::size_t others = activeRequests;
   const bool isSmall = file && ccx.action->effort == Action::Effort::Little &&
                        static_cast<std::size_t>(file->LocalRows()) * file->RowLength() < kSmall;
   return isSmall ? std::max(all / (others + 1), std::size_t{1}) : all;
@@ -92,7 +87,7 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
 // All processes release the table together, while they can still communicate.
 RequestContext::~RequestContext() {
   changeLock.reset();
-  if (threads) --instance.Data<ActiveRequests>().requests;
+  if (threads) --activeRequests;
 }
 
 ThreadPool& RequestContext::Threads() {
@@ -103,7 +98,7 @@ ThreadPool& RequestContext::Threads() {
         [memory = std::make_shared<ScarceMemory>(instance, TablesOf(*this).Limit())](std::size_t bytes) {
           return memory->Check(bytes);
         });
-    ++instance.Data<ActiveRequests>().requests;
+    ++activeRequests;
   }
   return *threads;
 }

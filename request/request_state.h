@@ -13,6 +13,8 @@ namespace zolt {
 struct RequestState {
   RequestState() { visible.needsComputedColumns = std::make_shared<std::atomic<bool>>(false); }
 
+  // Of RunningRequests: set when the header has arrived, and destroyed after everything else.
+  std::shared_ptr<void> running{};
   const Action* action = &kUnknownAction;  // selected by the header
   QJPLIM_ACTION header{};
   RequestBody body;

@@ -7,6 +7,7 @@
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/request_state.h"
+#include "request/running_requests.h"
 #include "runtime/text/strings.h"
 #include "server/actions.h"
 
@@ -112,6 +113,7 @@ Status ReceiveHeader(RequestContext& ccx) {
 }
 
 void TakeHeader(RequestContext& ccx, const QJPLIM_ACTION& header) {
+  MutableStateOf(ccx).running = ccx.instance.Data<RunningRequests>().Begin();
   MutableStateOf(ccx).header = header;
   MutableStateOf(ccx).action = &FindAction(header.action);
 }

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "host/api/interruption.h"
+#include "host/api/small_amounts.h"
 #include "request/action.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -212,6 +213,8 @@ ServerHello HelloOf(const InstanceState& instance) {
 
 Status RunAndReply(RequestContext& ccx, const std::function<Status()>& request) {
   Status status;
+  SmallAmounts small;
+  const SharedSmallAmounts counted(small);
   served = &ccx;
   try {
     ccx.instance.host.Trap([&] { status = request(); });

@@ -9,17 +9,10 @@
 
 #include "host/api/compression.h"
 #include "runtime/process/memory_cache.h"
+#include "tables/packed_rows.h"
 
 namespace zolt {
 namespace {
-
-// Returns an empty object if the stream isn't shorter than the rows.
-RowMemory Pack(std::span<const std::byte> rows) {
-  RowMemory room(rows.size());
-  RowMemory stream(Compress(rows, {room.data(), room.size() - 1}));
-  if (stream) std::memcpy(stream.data(), room.data(), stream.size());
-  return stream;
-}
 
 // Runs a step and converts std::bad_alloc to a status.
 template <typename Step>
@@ -29,6 +22,14 @@ Status WithMemory(Step step) {
   } catch (const std::bad_alloc&) {
     return ZOLT_E_NO_MEMORY;
   }
+}
+
+// `bytes`: size of the plain rows.
+std::shared_ptr<const FileBlock> BlockOf(RowMemory stored, std::size_t bytes, bool isStream,
+                                         const TableFile& file) {
+  const auto rows = static_cast<std::int64_t>(bytes / file.RowLength());
+  if (rows == 0) return nullptr;
+  return std::make_shared<const FileBlock>(FileBlock{std::move(stored), rows, bytes, isStream});
 }
 
 // Memory in use, without free space at the end of the block.
@@ -67,13 +68,13 @@ std::shared_ptr<TableFile> TableFile::Share() const {
 
 Status TableFile::AddBufToFile(std::span<const std::byte> rows, std::int64_t number) {
   return WithMemory([&] {
-    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(rows.size())));
     std::vector<std::shared_ptr<const FileBlock>> made;
     for (std::span rest = rows; !rest.empty();) {
       const std::span chunk = rest.first(std::min(rest.size(), LongestBlock()));
-      if (auto block = MakeBlock(chunk)) made.push_back(std::move(block));
+      RETURN_IF_FAILED(Store(Pack(chunk, *this), *this, made.emplace_back()));
       rest = rest.subspan(chunk.size());
     }
+    std::erase(made, nullptr);
     for (auto& block : made) {
       const RowRange numbers = RowRange::From(number, block->rows);
       if (numbers.IsKnown()) number = numbers.end;
@@ -90,8 +91,13 @@ std::size_t TableFile::LongestBlock() const {
 Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes, std::int64_t number) {
   if (bytes > LongestBlock()) return AddBufToFile({rows.data(), bytes}, number);
   return WithMemory([&] {
-    if (Packs()) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
-    auto block = MakeBlock(std::move(rows), bytes);
+    std::shared_ptr<const FileBlock> block;
+    const PackedRows packed = Pack({rows.data(), bytes}, *this);
+    if (packed.IsStream()) {
+      RETURN_IF_FAILED(Store(packed, *this, block));
+    } else {
+      block = BlockOf(std::move(rows), packed.bytes, false, *this);
+    }
     if (!block) return Status();
     const RowRange numbers = RowRange::From(number, block->rows);
     ShareBlock(std::move(block), nullptr, numbers);
@@ -99,38 +105,47 @@ Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes, std::int64_t
   });
 }
 
+PackedRows Pack(std::span<const std::byte> rows, const TableFile& file) {
+  rows = rows.first(rows.size() - rows.size() % file.RowLength());
+  const bool packs = file.IsCompressed() && file.RowLength() <= TableFile::kMostPacked;
+  if (!packs || rows.empty()) return {rows, rows.size()};
+  auto stream = std::make_unique_for_overwrite<std::byte[]>(rows.size());
+  const std::size_t length = Compress(rows, {stream.get(), rows.size() - 1});
+  if (length == 0) return {rows, rows.size()};
+  return {{stream.get(), length}, rows.size(), std::move(stream)};
+}
+
+std::shared_ptr<const FileBlock> MakeBlock(const PackedRows& rows, const TableFile& file) {
+  return BlockOf(RowMemory::CopyOf(rows.stored), rows.bytes, rows.IsStream(), file);
+}
+
+Status Store(const PackedRows& rows, const TableFile& file, std::shared_ptr<const FileBlock>& block) {
+  RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(rows.stored.size())));
+  block = MakeBlock(rows, file);
+  return {};
+}
+
 std::shared_ptr<const FileBlock> TableFile::MakeBlock(RowMemory rows, std::size_t bytes) const {
-  const std::size_t count = bytes / rowLength;
-  if (count == 0) return nullptr;
-  FileBlock block{std::move(rows), static_cast<std::int64_t>(count), count * rowLength, false};
-  if (RowMemory packed = Packs() ? Pack({block.stored.data(), block.bytes}) : RowMemory()) {
-    block.stored = std::move(packed);
-    block.compressed = true;
-  }
-  return std::make_shared<const FileBlock>(std::move(block));
+  const PackedRows packed = Pack({rows.data(), bytes}, *this);
+  return packed.IsStream() ? zolt::MakeBlock(packed, *this)
+                           : BlockOf(std::move(rows), packed.bytes, false, *this);
 }
 
 std::shared_ptr<const FileBlock> TableFile::MakeBlock(std::span<const std::byte> rows) const {
-  return MakeBlock(RowMemory::CopyOf(rows), rows.size());
+  return zolt::MakeBlock(Pack(rows, *this), *this);
 }
 
 Status TableFile::AddCompressedBufToFile(RowMemory stream, std::size_t plainBytes) {
   if (plainBytes == 0 || plainBytes % rowLength != 0) return ZOLT_E_INVALID_OPTION;
   const std::span packed(stream.data(), stream.size());
-  const auto count = static_cast<std::int64_t>(plainBytes / rowLength);
   return WithMemory([&] {
-    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(plainBytes)));
-    if (Packs() && plainBytes <= LongestBlock() && packed.size() < plainBytes) {
-      const auto rows = std::make_unique_for_overwrite<std::byte[]>(plainBytes);  // only checks the stream
-      if (!Uncompress(packed, {rows.get(), plainBytes})) return ZOLT_E_INVALID_OPTION;
-      ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(stream), count, plainBytes, true}));
-      return Status();
-    }
-    RowMemory rows(plainBytes);
+    RowMemory rows;
+    RETURN_IF_FAILED(limit.Take(plainBytes, rows));
     const std::span plain(rows.data(), plainBytes);
     if (!Uncompress(packed, plain)) return ZOLT_E_INVALID_OPTION;
     if (plainBytes > LongestBlock()) return AddBufToFile(plain);
-    ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(rows), count, plainBytes, false}));
+    const bool keepsStream = Packs() && packed.size() < plainBytes;
+    ShareBlock(BlockOf(std::move(keepsStream ? stream : rows), plainBytes, keepsStream, *this));
     return Status();
   });
 }

@@ -18,6 +18,7 @@
 #include "runtime/process/machine_memory.h"
 #include "runtime/process/memory_cache.h"
 #include "runtime/text/format.h"
+#include "tables/active_requests.h"
 #include "tables/block_memory.h"
 #include "tables/columns/cached_columns.h"
 #include "tables/granted_memory.h"
@@ -35,10 +36,11 @@ bool IsInHeap(std::size_t bytes, RowMemory::Pages pages) {
 
 // One of the limits of the process, with the current values of the system.
 struct Limit {
-  double used, most;       // bytes
-  double reserve;          // part of `most` that caches leave free
-  GrantedMemory& granted;  // granted memory that hasn't been touched yet
-  double total = 0;        // memory of the machine or container; 0: a limit for the address space
+  double used, most;           // bytes
+  double reserve;              // part of `most` that caches leave free
+  GrantedMemory& granted;      // granted memory that hasn't been touched yet
+  double total = 0;            // memory of the machine or container; 0: a limit for the address space
+  bool isForRequests = false;  // the rest of `total` is for small amounts of requests, not for other programs
 };
 
 // Either limits the percentage of the memory in use, or uses what is available to new programs.
@@ -50,10 +52,14 @@ Limit LimitOf(const MemoryLimit& limit, const MemoryState& state, GrantedMemory&
   }
   constexpr double kReserve = 1 / 32., kLargestReserve = 512 << 20;
   // In small containers, the reserve must also suffice for amounts that are too small to be checked.
-  constexpr double kSmallAmounts = 30 << 20, kMostForSmall = 1 / 12.;
-  const double least = std::min(state.total * kMostForSmall, kSmallAmounts);
-  const double reserve = std::clamp(state.total * kReserve, least, kLargestReserve);
-  return {state.total - state.available, state.total - reserve, reserve, granted, state.total};
+  constexpr double kSmallAmounts = 30 << 20, kMostForSmall = 1 / 12., kOfFurtherRequest = 4 << 20;
+  const std::size_t requests = limit.isOfGrid ? 1 : std::max(activeRequests.load(), std::size_t{1});
+  const double forRequests = std::min(state.total * kMostForSmall, kSmallAmounts) +
+                             kOfFurtherRequest * static_cast<double>(requests - 1);
+  const double forOthers = std::min(state.total * kReserve, kLargestReserve);
+  const double reserve = std::max(forRequests, forOthers);
+  return {state.total - state.available, state.total - reserve, reserve, granted, state.total,
+          forRequests > forOthers};
 }
 
 // Physical memory that has been granted to this process, or to all processes of this user on the machine.
@@ -117,7 +123,7 @@ void ReleaseRetained(const MemoryLimit& limit) {
 // A request for memory that exceeded a limit, for the message to the client.
 struct Refusal {
   double requested, available, most, total;  // bytes
-  bool isByPercent;
+  bool isByPercent, isForRequests;
 };
 std::mutex refusing;
 std::optional<Refusal> lastRefusal;  // not reported to a client yet
@@ -136,7 +142,8 @@ std::optional<Refusal> Refuse(const MemoryLimit& limit, double bytes) {
   for (const Limit& each : LimitsOf(limit)) {
     const double left = each.granted.Grant(bytes, each.used, each.most);
     if (each.total > 0) NoteLeft(std::max(left - bytes, 0.0));
-    if (bytes >= left) return Refusal{bytes, std::max(left, 0.0), each.most, each.total, limit.percent > 0};
+    if (bytes < left) continue;
+    return Refusal{bytes, std::max(left, 0.0), each.most, each.total, limit.percent > 0, each.isForRequests};
   }
   return {};
 }
@@ -349,7 +356,7 @@ Text ExplainMemoryLimit() {
   const std::optional<Refusal> refusal = std::exchange(lastRefusal, {});
   guard.unlock();
   if (!refusal) return RenderMessage(ZOLT_E_MEMORY_LIMIT);
-  const auto& [requested, available, most, total, isByPercent] = *refusal;
+  const auto& [requested, available, most, total, isByPercent, isForRequests] = *refusal;
   const Text numbers =
       qjzFormat("The memory limit of the server has been reached: %s more are needed, and %s are available. ",
                 {BytesText(requested), BytesText(available)});
@@ -363,6 +370,12 @@ Text ExplainMemoryLimit() {
     return numbers +
            qjzFormat("Up to %s of %s may be in use; to change this, start zoltserver with --memory PERCENT.",
                      {BytesText(most), BytesText(total)});
+  }
+  if (isForRequests) {
+    return numbers + qjzFormat(
+                         "%s are reserved for small amounts of memory that requests need. Fewer requests "
+                         "at the same time need less.",
+                         {BytesText(total - most)});
   }
   return numbers +
          qjzFormat(

@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "host/api/interruption.h"
+#include "host/api/small_amounts.h"
 #include "runtime/process/agree.h"
 #include "runtime/process/memory_cache.h"
 
@@ -67,7 +68,12 @@ Status ThreadPool::Run(std::size_t count, const Task& task) {
 Status ThreadPool::RunAlone(std::size_t count, const Task& task) {
   RETURN_IF_FAILED(cache.Take(cachedThreads, count - 1));
   cache.Spread(std::span(cachedThreads).first(count - 1));
-  current = &task;
+  SmallAmounts& small = SmallAmountsOfThread();
+  const Task counted = [&](PoolThread& thread) {
+    const SharedSmallAmounts shared(small);
+    return task(thread);
+  };
+  current = &counted;
   threadCount = count;
   present = count * kPresent;
   failure = 0;

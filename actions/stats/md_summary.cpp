@@ -8,6 +8,7 @@
 #include "request/tables.h"
 #include "request/wire.h"
 #include "results/groups/smallest_values.h"
+#include "tables/packed_rows.h"
 
 namespace zolt {
 namespace {
@@ -149,8 +150,9 @@ Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, M
       }
       const std::vector<std::byte> bytes = rows.Take();
       if (bytes.empty()) continue;
-      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes.size())));
-      file.ShareBlock(file.MakeBlock(bytes));
+      std::shared_ptr<const FileBlock> block;
+      RETURN_IF_FAILED(Store(Pack(bytes, file), file, block));
+      file.ShareBlock(std::move(block));
     }
     return {};
   });

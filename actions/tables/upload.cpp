@@ -148,7 +148,10 @@ class UploadReceiver {
     if (plainBytes < 1 || plainBytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
     std::vector<std::byte> stream;
     RETURN_IF_FAILED(client.Read(stream, bytes));
-    return table.AddCompressedBufToFile(RowMemory::CopyOf(stream), static_cast<std::size_t>(plainBytes));
+    RowMemory stored;
+    RETURN_IF_FAILED(table.Limit().Take(stream.size(), stored));
+    std::ranges::copy(stream, stored.data());
+    return table.AddCompressedBufToFile(std::move(stored), static_cast<std::size_t>(plainBytes));
   }
 
   Status Finish() { return rows.Finish(); }

@@ -15,6 +15,7 @@
 #include "scan/row_reader.h"
 #include "scan/visible_rows.h"
 #include "tables/block_memory.h"
+#include "tables/packed_rows.h"
 #include "tables/partitions.h"
 #include "tables/reserved_memory.h"
 
@@ -97,8 +98,9 @@ class BlockCopier {
       RETURN_IF_FAILED(maker->Make(*some, newRows));
     }
     const std::span<const std::byte> taken = newRows.Bytes();
-    RETURN_IF_FAILED(reserved.Take(limit, taken.size()));
-    chunk.copy = file.MakeBlock(taken);
+    const PackedRows packed = Pack(taken, file);
+    RETURN_IF_FAILED(reserved.Take(limit, packed.stored.size()));
+    chunk.copy = MakeBlock(packed, file);
     if (chunk.copy && isMeasured) chunk.size = Measure(*chunk.rows.place->block, taken, *chunk.copy);
     return {};
   }
@@ -107,7 +109,7 @@ class BlockCopier {
   TableSize Measure(const FileBlock& source, std::span<const std::byte> taken, const FileBlock& made) const {
     const bool isKnown = file.IsCompressed() || (source.IsStream() && source.bytes == taken.size());
     const FileBlock& compressed = file.IsCompressed() ? made : source;
-    const std::size_t size = isKnown ? compressed.stored.size() : packer.MakeBlock(taken)->stored.size();
+    const std::size_t size = isKnown ? compressed.stored.size() : Pack(taken, packer).stored.size();
     return {static_cast<std::int64_t>(taken.size()), static_cast<std::int64_t>(size)};
   }
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "tables/packed_rows.h"
 #include "threads/pool.h"
 
 namespace zolt {
@@ -18,9 +19,7 @@ Status WriteRows(RequestContext& ccx, const RowLayout& layout, std::size_t count
     RowWriter row(layout);
     for (std::size_t i = first; i < std::min(first + kRowsOfABlock, count); ++i) write(i, row);
     const std::vector<std::byte> bytes = row.Take();
-    RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes.size())));
-    blocks[block] = file.MakeBlock(bytes);
-    return {};
+    return Store(Pack(bytes, file), file, blocks[block]);
   };
   RETURN_IF_FAILED(RunJobs(ccx.Threads(), blocks.size(), blocks.size(), writeBlock));
   for (auto& block : blocks) file.ShareBlock(std::move(block));

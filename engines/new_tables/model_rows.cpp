@@ -15,6 +15,7 @@
 #include "runtime/time/date_formats.h"
 #include "scan/scan.h"
 #include "tables/columns/derived_format.h"
+#include "tables/packed_rows.h"
 #include "threads/pool.h"
 
 namespace zolt {
@@ -51,21 +52,15 @@ class ModelBlocks {
   void FinishBlock() {
     const std::span<const std::byte> block = writer.View();
     rows = 0;
-    KeepFirst(status, file.Limit().CheckMemLimit(static_cast<double>(block.size())));
-    if (status.Ok()) blocks.push_back(MakeBlock(block));
+    if (status.Ok()) status = Store(PackQuickly(block), file, blocks.emplace_back());
   }
-  std::shared_ptr<const FileBlock> MakeBlock(std::span<const std::byte> block) {
+  PackedRows PackQuickly(std::span<const std::byte> block) {
     std::size_t length = 0;
     if (file.IsCompressed() && block.size() <= TableFile::kMostPacked) {
       packed.resize(block.size() - 1);
       length = CompressEmptyColumns(block, packed);
     }
-    if (length == 0) return file.MakeBlock(block);
-    return std::make_shared<const FileBlock>(
-        FileBlock{.stored = RowMemory::CopyOf(std::span(packed).first(length)),
-                  .rows = static_cast<std::int64_t>(block.size() / file.RowLength()),
-                  .bytes = block.size(),
-                  .compressed = true});
+    return length > 0 ? PackedRows{std::span(packed).first(length), block.size()} : Pack(block, file);
   }
 
   const TableFile& file;

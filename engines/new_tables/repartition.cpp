@@ -209,11 +209,15 @@ Status RepartitionRows(RequestContext& ccx, const VisibleTable& visible, const R
                        Rows rows, TemporaryTable& made, const std::function<void()>& begin) {
   CopyPlan copyPlan(ccx);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeCopyPlan(ccx, visible, plan, copyPlan); }));
-  RETURN_IF_FAILED(AddTempTable(ccx, copyPlan.copied.Layout(), made));
-  begin();
-  ServerTable& table = *made.table;
   const RowMap map = copyPlan.copied.Map();
   const std::vector<KeyColumn>& keys = plan.groupBy.keys;
+  // Rows that stay in their blocks are compressed one block after the other, so there needn't be memory for
+  // all of them uncompressed.
+  const bool keepsBlocks =
+      keys.empty() && ccx.Grid().Size() < 3 && map.RowLength() <= visible.file->RowLength();
+  RETURN_IF_FAILED(AddTempTable(ccx, copyPlan.copied.Layout(), made, keepsBlocks ? rows : Rows::Plain));
+  begin();
+  ServerTable& table = *made.table;
   const auto inPlace = keys.empty() ? nullptr : LeaveInPlace(ccx, visible, copyPlan, table);
   if (inPlace) {
     RETURN_IF_FAILED(ReferToRows(ccx, visible, keys, map, inPlace, table));
@@ -228,7 +232,8 @@ Status RepartitionRows(RequestContext& ccx, const VisibleTable& visible, const R
   table.orderBy = copyPlan.orderBy;
   if (!keys.empty()) return RepartitionTable(ccx, table, rows);
   RETURN_IF_FAILED(BalanceRows(ccx, table.file));
-  return rows == Rows::Plain ? Status() : Agreed(ccx, [&] { return CompressRows(table.file); });
+  const bool isDone = rows == Rows::Plain || table.file->IsCompressed();
+  return isDone ? Status() : Agreed(ccx, [&] { return CompressRows(table.file); });
 }
 
 Status RepartitionTable(RequestContext& ccx, ServerTable& table, Rows rows) {

@@ -1,34 +1,41 @@
 #include "host/api/interruption.h"
 
-#include <atomic>
 #include <utility>
+
+#include "host/api/small_amounts.h"
 
 namespace zolt {
 namespace {
 
 thread_local const Interruption* current = nullptr;
 
-// Small amounts of memory are always granted. As the lists of all partitions and threads together can be
-// large, a computation that has taken more than a little requests the sum for all of them.
-thread_local std::size_t takenByThread = 0;  // bytes
-std::size_t AmountToRequest(std::size_t bytes) {
-  constexpr std::size_t kLittle = std::size_t{64} << 10, kMuch = std::size_t{1} << 20;
-  static std::atomic<std::size_t> unrequested = 0;
-  if (bytes == 0 || bytes >= kMuch) return bytes;
-  takenByThread += bytes;
-  return (unrequested += bytes) < kMuch || takenByThread < kLittle ? bytes : unrequested.exchange(0);
-}
+thread_local SmallAmounts ownAmounts;
+thread_local SmallAmounts* sharedAmounts = nullptr;
 
 }  // namespace
 
+SmallAmounts& SmallAmountsOfThread() { return sharedAmounts ? *sharedAmounts : ownAmounts; }
+
+SharedSmallAmounts::SharedSmallAmounts(SmallAmounts& shared) : outer(std::exchange(sharedAmounts, &shared)) {}
+SharedSmallAmounts::~SharedSmallAmounts() { sharedAmounts = outer; }
+
+Status SmallAmounts::Request(std::size_t bytes, const std::function<Status(std::size_t bytes)>& ask) {
+  constexpr std::int64_t kMuch = 1 << 20, kFree = 2 * kMuch;
+  if (bytes >= kMuch || (unrequested += static_cast<std::int64_t>(bytes)) < kFree) return ask(bytes);
+  // Several threads may request it at the same time. This leaves room for what they allocate besides.
+  const Status status = ask(kMuch + bytes);
+  if (status.Ok()) unrequested = kFree - kMuch;
+  return status;
+}
+
 Interruption::Interruption(Ask itsCheck) : ask(std::move(itsCheck)), outer(std::exchange(current, this)) {
-  takenByThread = 0;
+  if (!outer) ownAmounts.Forget();
 }
 Interruption::~Interruption() { current = outer; }
 
 void CheckInterruption(std::size_t bytes) {
   if (!current) return;
-  const Status reason = current->ask(AmountToRequest(bytes));
+  const Status reason = bytes == 0 ? current->ask(0) : SmallAmountsOfThread().Request(bytes, current->ask);
   if (reason.Failed()) throw Interrupted{reason};
 }
 

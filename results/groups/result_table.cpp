@@ -13,6 +13,7 @@
 #include "request/reply.h"
 #include "results/groups/sorted_result_rows.h"
 #include "scan/merge_objects.h"
+#include "tables/packed_rows.h"
 #include "threads/pool.h"
 
 namespace zolt {
@@ -211,6 +212,7 @@ class BlockRows {
     return file.MakeBlock(std::move(memory), size);
   }
   std::size_t Size() const { return size; }
+  std::span<const std::byte> Rows() const { return {memory.data(), size}; }
 
  private:
   void Move(std::size_t capacity) {
@@ -296,6 +298,7 @@ Status WriteBlocks(ThreadPool& pool, const GroupBy& groupBy, std::span<const Gro
       }
       block.Add(rows.Finish(keys));
     }
+    if (file.IsCompressed()) return Store(Pack(block.Rows(), file), file, blocks[chunk]);
     if (block.Size() > expected) {
       RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(block.Size())));
     }

@@ -1,18 +1,26 @@
 // A server on a machine where other programs use most of the memory.
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <future>
+#include <numeric>
 #include <thread>
 
+#include "client/aggregates.h"
 #include "client/columns.h"
 #include "client/derived.h"
 #include "client/distributions.h"
+#include "client/launched_server.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "client/trees.h"
 #include "request/action_codes.h"
+#include "request/running_requests.h"
 #include "runtime/process/memory_cache.h"
 #include "tests/failure.h"
+#include "tests/limited_group.h"
 #include "tests/memory_peak.h"
+#include "tests/mpiexec.h"
 #include "tests/server/grid_fixture.h"
 #include "tests/server/server_fixture.h"
 #include "tests/simulated_memory.h"
@@ -183,6 +191,65 @@ TEST_F(AvailableMemoryTest, IsReservedUntilAComputedColumnIsFilled) {
     }
     Await([&] { return StatusOfRequest(addQuickly).Ok(); });  // once the other request has ended
   }).join();
+}
+
+// What a request has used and what the process has retained is needed again if clients are connected that
+// have sent nothing, or only a part of their header.
+TEST_F(AvailableMemoryTest, IsReleasedWhileClientsAreSilent) {
+  std::thread([this] {
+    const SimulatedMemory memory(1'000, 1'000);
+    if (!memory.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    Start();
+    constexpr std::size_t kArea = 100 * kMebibyte;
+    InstanceState& instance = server->Instance();
+    ClientLink noClient(nullptr, instance.end);
+    const auto retainArea = [&] {
+      const RequestContext ccx(instance, noClient);
+      FreeArea(AllocateLargeArea(kArea), kArea);
+      EXPECT_TRUE(MemoryLimit().CheckMemLimit(900 * kMebibyte).Ok());
+    };
+    const Connection silent(address);
+    Connection slow(address);
+    slow.Write(std::int32_t{0});
+    retainArea();
+    EXPECT_LT(CachedMemory(), 4 * kMebibyte);  // except parts of huge pages
+
+    QJPLIM_ACTION header = MakeHeader(action::serverVersion);
+    header.whereLength = 1;
+    const Connection running = Ask(header);
+    Await([&] { return instance.Data<RunningRequests>().count == 1; });
+    retainArea();
+    EXPECT_GE(CachedMemory(), kArea);
+  }).join();
+}
+
+// Their threads have very many short lists of values.
+TEST_F(AvailableMemoryTest, IsNotExceededByMovingMediansOfSeveralClients) {
+  const LimitedGroup group(250);
+  if (!group) GTEST_SKIP() << "Only root can limit the memory of processes.";
+  const LaunchedServer limited(group.CommandLine({CommandLine(1, "zoltserver").front(), "--threads", "8"}));
+  std::vector<double> id(2'000'000), values;
+  std::iota(id.begin(), id.end(), 0);
+  for (const double each : id) values.push_back(std::fmod(each * 7919, 1e6));
+  Upload(limited.Address(), "T", TestRows({{U"id", id}, {U"x", values}}));
+  AggregateRequest medians{.items = {{U"x", aggregator::q2}}};
+  AggregateParms& steps = medians.Every(U"id", {}).steps;
+  steps.binStart = steps.windowBinStart = 0;
+  steps.binEnd = 1000;
+  steps.windowBinEnd = 20'000;
+  std::vector<std::future<Status>> clients;
+  for (int client = 0; client < 4; ++client) {
+    clients.push_back(std::async(std::launch::async, [&] {
+      return StatusOfRequest([&] { AskAggregates(limited.Address(), {"T"}, medians); });
+    }));
+  }
+  int done = 0;
+  for (auto& client : clients) {
+    const Status status = client.get();
+    EXPECT_TRUE(status.Ok() || status == ZOLT_E_MEMORY_LIMIT);
+    done += status.Ok();
+  }
+  EXPECT_GT(done, 0);
 }
 
 // Processes that grow trees alone need all rows, and share the memory of their machine.
