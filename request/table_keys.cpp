@@ -64,10 +64,6 @@ Status CheckCanBeRead(const RequestContext& ccx) {
 
 }  // namespace
 
-Status DiscloseThirdKey(const PublishedKeys& keys, unsigned access) {
-  return WriteKey(keys.Entries()[2], 2, access, Item(kRemoteClient, access));
-}
-
 Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   if (!ccx.instance.TalksToClients() || FindOwner(table)) return {};
   const std::int32_t chosen = IsOurClient(ccx) ? ccx.header.keyAccess : 0;
@@ -76,7 +72,6 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(table.keys->Publish(access));
   // If nobody else can add tables, the client is the server's user.
   const bool isOfOtherUser = !Readers().IncludeGuests(UsersWhoAddTables(ccx));
-  if (isOfOtherUser) RETURN_IF_FAILED(DiscloseThirdKey(*table.keys, access));
   if (IsOurClient(ccx) && isOfOtherUser) {
     RETURN_IF_FAILED(WriteKey(table.keys->Entries()[0], 0, access, Item(kRemoteClient, access)));
   }
