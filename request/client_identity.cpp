@@ -38,8 +38,6 @@ struct IdentityKey {
 
 namespace {
 
-constexpr std::size_t kToChange = 1;
-
 // Whether only the server's own user can read the key of these users.
 bool AreOnlyServer(const Users& users) { return !users.group && users.user.value_or(geteuid()) == geteuid(); }
 
@@ -51,7 +49,7 @@ bool HasLists(const RequestContext& ccx) {
 // Clients on other machines may have keys that the server's user has stored.
 bool HaveOnly(const Users& users, const SharedPublishedKeys& keys) {
   if (!keys) return false;
-  const Readers known = UsersWithKey(keys, kToChange);
+  const Readers known = UsersWithKey(keys, TableRight::Change);
   const bool isOfUser = users.user && users.user != geteuid() && known.Owner() == NameOrNumber(*users.user);
   return (isOfUser && Readers().IncludeGuests(known)) || (users.group && known.OnlyGroup() == users.group);
 }
@@ -77,13 +75,13 @@ Status CheckIsOneOf(RequestContext& ccx, const Users& users, const SharedPublish
   if (IsOurClient(ccx)) {
     const Status proved = AskForFurtherKey(ccx, IdentityKey(ccx, users).entry);
     const bool isEnough = proved != ZOLT_E_NOT_AUTHORIZED || !ShowsUser(ccx, users, ofTable);
-    return isEnough ? proved : AskForFurtherKey(ccx, ofTable->Entries()[kToChange]);
+    return isEnough ? proved : AskForFurtherKey(ccx, KeyOf(ofTable, TableRight::Change));
   }
   const std::shared_ptr<const IdentityKey>& known = MutableStateOf(ccx).identityKey;
   const auto isOne = [&] { return AreOnlyServer(known->users) || users.Include(known->users); };
-  const bool isProved = known
-                            ? HasProved(ccx, known->entry) && isOne()
-                            : ShowsUser(ccx, users, ofTable) && HasProved(ccx, ofTable->Entries()[kToChange]);
+  const bool isProved =
+      known ? HasProved(ccx, known->entry) && isOne()
+            : ShowsUser(ccx, users, ofTable) && HasProved(ccx, KeyOf(ofTable, TableRight::Change));
   return isProved ? Status() : ZOLT_E_NOT_AUTHORIZED;
 }
 
@@ -96,7 +94,7 @@ const ProtectionEntry* FindKeyOf(RequestContext& ccx, const Users& users) {
 }
 
 bool SeemsToBeOneOf(const RequestContext& ccx, const Users& users, const SharedPublishedKeys& made) {
-  const Readers stored = UsersWithKey(made, kToChange);
+  const Readers stored = UsersWithKey(made, TableRight::Change);
   const uid_t user = SeemingUser(ccx);
   const bool isOne = user == users.user || stored.Group() == users.group;
   return isOne && stored.Owner() == NameOrNumber(user) && !HasLists(ccx);

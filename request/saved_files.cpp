@@ -45,7 +45,8 @@ std::string ChangersOf(const Descriptor& file) {
 
 // Whether only the owner of these keys and the members of this group have them.
 bool AreFor(const std::optional<gid_t>& group, const SharedPublishedKeys& keys) {
-  return std::ranges::all_of(std::array<std::size_t, 3>{0, 1, 2}, [&](std::size_t right) {
+  using enum TableRight;
+  return std::ranges::all_of(std::array{Read, Change, Execute}, [&](TableRight right) {
     const Readers users = UsersWithKey(keys, right);
     return Readers().IncludeGuests(users) || (group && users.OnlyGroup() == group);
   });
@@ -97,7 +98,8 @@ Status CheckLoaded(RequestContext& ccx, const ServerTable& table, const Descript
     const SharedPublishedKeys& sources = ccx.sources.front();
     if (!readers.Include(UsersWithKey(sources))) return ZOLT_E_NOT_AUTHORIZED;
     // If users who can't read the file may change the table, its owner would lose this right, too.
-    const bool mayOwnerChange = !IsOurClient(ccx) || KeysTo(1, table.keys, sources) == table.keys;
+    const bool mayOwnerChange =
+        !IsOurClient(ccx) || KeysTo(TableRight::Change, table.keys, sources) == table.keys;
     return mayOwnerChange ? Status() : ZOLT_E_KEY_FILES;
   }
   const Users users = UsersOf(file);
@@ -124,33 +126,34 @@ Status LoadPrivate(RequestContext& ccx) {
 }
 
 const SharedPublishedKeys& KeysToFiles(const ServerTable& table) {
-  return table.keys ? KeysTo(1, table.keys, table.sources) : table.sources;
+  return table.keys ? KeysTo(TableRight::Change, table.keys, table.sources) : table.sources;
 }
 
 const ProtectionEntry& RightToSave(RequestContext& ccx) {
   const ServerTable& table = *ccx.visible.table;
-  const ProtectionEntry& toRead = RightTo(table, 0);
+  const ProtectionEntry& toRead = RightTo(table, TableRight::Read);
   const SharedPublishedKeys &keys = KeysToFiles(table), &readers = KeysToRead(table);
   const bool provesOne = !IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned);
   const uid_t user = SeemingUser(ccx);
   if (!provesOne || !ccx.instance.TalksToClients() || !keys || user == static_cast<uid_t>(-1)) return toRead;
   // The key of a user doesn't show that this user may read the table. If its key files are missing, other
   // users could create them, but don't become the owner.
-  const bool isOwner = UsersWithKey(keys, 1).Owner() == NameOrNumber(user) &&
+  const bool isOwner = UsersWithKey(keys, TableRight::Change).Owner() == NameOrNumber(user) &&
                        (table.isTemporary || table.owner == UserName(user));
   if (!isOwner || !UsersWithKey(readers).IncludeUser(user)) return toRead;
   if (const ProtectionEntry* const key = FindKeyOf(ccx, {.user = user})) return *key;
-  const bool mayChangersRead = UsersWithKey(readers).IncludeGuests(UsersWithKey(keys, 1));
-  return mayChangersRead ? keys->Entries()[1] : toRead;
+  const bool mayChangersRead = UsersWithKey(readers).IncludeGuests(UsersWithKey(keys, TableRight::Change));
+  return mayChangersRead ? KeyOf(keys, TableRight::Change) : toRead;
 }
 
 bool MayChange(RequestContext& ccx, const SharedPublishedKeys& keys) {
   if (ccx.header.flags & flag::isSigned) return !HidesSome(ccx.visible);
-  if (keys && UsersWithKey(keys, 1).AreAll()) return true;
+  if (keys && UsersWithKey(keys, TableRight::Change).AreAll()) return true;
   if (!IsOurClient(ccx)) {
-    return keys && CheckIsOneOf(ccx, {.user = FindUser(UsersWithKey(keys, 1).Owner())}, keys).Ok();
+    return keys &&
+           CheckIsOneOf(ccx, {.user = FindUser(UsersWithKey(keys, TableRight::Change).Owner())}, keys).Ok();
   }
-  return !keys || AskForFurtherKey(ccx, keys->Entries()[1]).Ok() || CheckIsOneOf(ccx, {}).Ok();
+  return !keys || AskForFurtherKey(ccx, KeyOf(keys, TableRight::Change)).Ok() || CheckIsOneOf(ccx, {}).Ok();
 }
 
 namespace {
@@ -158,7 +161,7 @@ namespace {
 // The user for whom a table with these keys is saved.
 std::string UserOf(const SharedPublishedKeys& keys) {
   if (!keys) return NameOrNumber(geteuid());
-  return AreOfRemoteClient(keys) ? std::string(kElsewhere) : UsersWithKey(keys, 1).Owner();
+  return AreOfRemoteClient(keys) ? std::string(kElsewhere) : UsersWithKey(keys, TableRight::Change).Owner();
 }
 
 // The user who seems to run the client. Unknown, and so empty, if a client on this machine has disconnected.
@@ -172,7 +175,7 @@ std::string UserOf(const RequestContext& ccx) {
 // another machine, except for this client.
 std::string ChangersWith(const RequestContext& ccx, const SharedPublishedKeys& keys) {
   if (!keys) return {};
-  return AreOfRemoteClient(keys) ? UserOf(ccx) : UsersWithKey(keys, 1).Description();
+  return AreOfRemoteClient(keys) ? UserOf(ccx) : UsersWithKey(keys, TableRight::Change).Description();
 }
 
 // Whether a file belongs to this user, or to all who may change it as these users do.
@@ -197,7 +200,8 @@ bool MayRead(const RequestContext& ccx, uid_t user, const std::optional<gid_t>& 
 // file belongs to the same one.
 bool MayReplaceLocal(RequestContext& ccx, const Descriptor& file, std::string& owner) {
   const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
-  const Readers changers = keys && !AreOfRemoteClient(keys) ? UsersWithKey(keys, 1) : Readers();
+  const Readers changers =
+      keys && !AreOfRemoteClient(keys) ? UsersWithKey(keys, TableRight::Change) : Readers();
   const bool areSame = !changers.Description().empty() && changers.Description() == ChangersOf(file);
   const std::optional<gid_t> group = areSame ? changers.OnlyGroup() : std::nullopt;
   const std::string earlier = OwnerOf(file);

@@ -73,14 +73,14 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   // If nobody else can add tables, the client is the server's user.
   const bool isOfOtherUser = !Readers().IncludeGuests(UsersWhoAddTables(ccx));
   if (IsOurClient(ccx) && isOfOtherUser) {
-    RETURN_IF_FAILED(WriteKey(table.keys->Entries()[0], 0, access, Item(kRemoteClient, access)));
+    RETURN_IF_FAILED(WriteKey(KeyOf(table.keys, TableRight::Read), 0, access, Item(kRemoteClient, access)));
   }
   FindOwner(table);
   return {};
 }
 
-const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right) {
-  return table.keys ? KeyTo(right, table.keys, table.sources) : table.Right(right);
+const ProtectionEntry& RightTo(const ServerTable& table, TableRight right) {
+  return table.keys ? KeyTo(right, table.keys, table.sources) : table.Right(static_cast<std::size_t>(right));
 }
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {

@@ -121,7 +121,7 @@ Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* 
   const bool needsKeys = !IsOurClient(ccx);
   if (made && needsKeys) return HandOverKeys(ccx, made->identity);
   // The client stores all keys. It can neither read nor replace the owner's file of the third one.
-  if (needsKeys) (void)RemovePath(old.identity.keys->Entries()[2].name);
+  if (needsKeys) (void)RemovePath(KeyOf(old.identity.keys, TableRight::Execute).name);
   WriteKeys(ccx.client, needsKeys ? old.identity : ServerTable());
   std::int32_t result;
   RETURN_IF_FAILED(ccx.client.Read(result));

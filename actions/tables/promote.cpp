@@ -32,7 +32,7 @@ Status CheckNewOwner(RequestContext& ccx, const ServerTable& next) {
   const ServerTable& old = *ccx.visible.table;
   if (old.isTemporary || !old.keys || !ccx.instance.TalksToClients()) return {};
   const SharedPublishedKeys& toRead = KeysToRead(old);
-  const bool mayAllRead = UsersWithKey(toRead).IncludeGuests(UsersWithKey(old.keys, 1));
+  const bool mayAllRead = UsersWithKey(toRead).IncludeGuests(UsersWithKey(old.keys, TableRight::Change));
   return mayAllRead ? Status() : CheckOwner(ccx, old.wideName, next.keys, toRead);
 }
 
@@ -43,9 +43,9 @@ Status CheckOwnerMayUse(RequestContext& ccx, ServerTable& next) {
   const bool isAsked = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned);
   if (!isAsked || !ccx.instance.TalksToClients()) return {};
   StoreSourceKeys(ccx, next);
-  if (KeysTo(1, next.keys, next.sources) != next.keys) return ZOLT_E_KEY_FILES;
+  if (KeysTo(TableRight::Change, next.keys, next.sources) != next.keys) return ZOLT_E_KEY_FILES;
   if (KeysToRead(next) == next.keys) return {};
-  const Status proved = AskForFurtherKey(ccx, RightTo(next, 0));
+  const Status proved = AskForFurtherKey(ccx, RightTo(next, TableRight::Read));
   return proved == ZOLT_E_NOT_AUTHORIZED ? ZOLT_E_KEY_FILES : proved;
 }
 
