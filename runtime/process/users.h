@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <sys/types.h>
 
+#include <optional>
 #include <string>
 
 namespace zolt {
@@ -12,6 +13,25 @@ namespace zolt {
 std::string UserName(uid_t user);
 // Falls back to the user's number.
 std::string NameOrNumber(uid_t user);
+// The user whom NameOrNumber describes so.
+std::optional<uid_t> FindUser(const std::string& nameOrNumber);
+// False for an unknown user.
+bool IsMember(uid_t user, gid_t group);
+
+// One user, the members of a group, or both.
+struct Users {
+  std::optional<uid_t> user{};
+  std::optional<gid_t> group{};
+
+  // Whether these are all users of `some`, as far as this machine knows the members of the group.
+  bool Include(const Users& some) const;
+};
+
+// Access control lists of files, which the system checks like other permissions. Not all file systems have
+// them.
+bool HasAccessLists(const std::string& path);
+// Lets these users, and nobody else, read a file of this process. Returns false if the system refuses.
+bool Admit(const Users& users, int descriptor);
 
 // The users who can read a file: its owner, and others according to its permissions and access control list.
 // Ignores superusers.
@@ -25,6 +45,8 @@ class Readers {
   // empty if these are unclear.
   std::string Description() const;
   gid_t Group() const { return file.st_gid; }
+  // The group that can read the file, if nobody else can besides the owner.
+  std::optional<gid_t> OnlyGroup() const { return isUnclear || others != S_IRGRP ? std::nullopt : onlyGroup; }
   bool AreAll() const { return others == kAll && areAllListed; }
   // Whether all readers of the other file can read this one.
   bool Include(const Readers& some) const { return IncludeOwner(some) && IncludeGuests(some); }
@@ -53,8 +75,9 @@ class Readers {
   bool isUnclear = false;  // for a link, or a file whose access control list is too long
   // The users and groups in the access control list, with their right to read if `others` admits the group.
   std::string listed;
-  bool areAllListed = true;      // all of them have this right
-  bool areMembersListed = true;  // all members of the file's group have it
+  std::optional<gid_t> onlyGroup;  // the only one that can, if `others` admits it
+  bool areAllListed = true;        // all of them have this right
+  bool areMembersListed = true;    // all members of the file's group have it
 };
 
 }  // namespace zolt
