@@ -272,7 +272,7 @@ TEST_P(RecommenderMethodsTest, ClustersOnlyMatchingMembers) {
     LearnClusters();
     AddTable("I", {{U"item", {}, {"i", "j", "k", "l"}}, {U"x", {0, 100, 1, 3}}});
     Teach("I", RecommenderSource::Items);
-    for (const std::int32_t side : {RecommendParms::kUsers, RecommendParms::kItems}) {
+    for (const auto side : {RecommendParms::kUsers, RecommendParms::kItems}) {
       const auto countMembers = [&] {
         const QJTable detail = AskRecommender(address, "R", {"CLUSTER"}).at(0);
         for (std::size_t row = 0; row < detail.Rows(); ++row) {
