@@ -257,13 +257,10 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuery& query, const Text&
       StoredMethod{query.methodKind, query.LabelOf(query.methodKind), {}, {}, query, where});
   newMethod->query.users.clear();
   newMethod->query.recomFlags &= ~query.kGoOn;
-  if (built) {
-    newMethod->method = built->method;
-    // Clusters and association rules stay as they are, and so does what they are made of when renewed.
-    if (query.methodKind == MethodKind::Cluster || query.methodKind == MethodKind::Arm) {
-      newMethod->where = built->where;
-      newMethod->query.clusterSide = built->query.clusterSide;
-    }
+  if (built) newMethod->method = built->method;
+  if (built && query.methodKind == MethodKind::Cluster) {  // the clusters stay, also when they are renewed
+    newMethod->where = built->where;
+    newMethod->query.clusterSide = built->query.clusterSide;
   }
   const Text ofRatings = newMethod->WhereOfRatings();
   RatingRows chosen;

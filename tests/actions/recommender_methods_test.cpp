@@ -298,6 +298,7 @@ TEST_P(RecommenderMethodsTest, ClustersOnlyMatchingMembers) {
       EXPECT_EQ(countMembers(), 3u);
     }
     DropRecommender(address, "R");
+    for (const char* const table : {"T", "U", "I"}) AskDrop(address, table);
   }
 }
 
@@ -501,7 +502,7 @@ TEST_P(RecommenderMethodsTest, RecommendsPopularItemsToNewUsers) {
     return items;
   };
   const Relay others = ForOtherClients(address);
-  EXPECT_THAT(listItems(address), ElementsAre("1004", "1000", "1001", "1002", "1003", "1005"));
+  EXPECT_THAT(listItems(address), ElementsAre("1000", "1004", "1001", "1002", "1003", "1005"));
   EXPECT_THAT(listItems(others.address), ElementsAre("1004", "1005", "1000", "1001", "1002", "1003"));
 }
 
@@ -544,6 +545,7 @@ TEST_P(RecommenderMethodsTest, OrdersItemsByRatingAndPopularity) {
       EXPECT_NE(list(others.address, 9), expected);
     }
     DropRecommender(address, "R");
+    AskDrop(address, "T");
   }
 }
 
