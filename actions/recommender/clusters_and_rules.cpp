@@ -164,7 +164,7 @@ Status Normalize(const RecommenderRules& wanted, const RatingColumns& names, Rul
 }  // namespace
 
 Status ClusterSimilar(RequestContext& ccx, const RecommenderHandle& found, const RecommendQuery& query,
-                      FoundClusters& made) {
+                      const Text& where, FoundClusters& made) {
   const bool ofUsers = query.ClustersUsers();
   const Text& key = ofUsers ? found.recommender->columns.user : found.recommender->columns.item;
   const SourceTable* table = nullptr;
@@ -177,11 +177,16 @@ Status ClusterSimilar(RequestContext& ccx, const RecommenderHandle& found, const
   }
   if (!table)
     return ccx.journal->Report(ofUsers ? ZOLT_E_RECOM_NO_USERS : ZOLT_E_RECOM_NO_ITEMS, {found.Name()});
+  VisibleTable visible = table->visible;
+  if (!where.empty()) {
+    const NameSet seen = VisibleSourceColumns(ccx, found.recommender->columns, table->content);
+    RETURN_IF_FAILED(FilterKnownRows(ccx, where, seen, visible));
+  }
   ClusterQuery clusters = query.clusters;
   clusters.standardizesColumns = !query.isOfOtherClient;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindColumns(ccx, table->visible, key, query, clusters); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindColumns(ccx, visible, key, query, clusters); }));
   ClusterResult result;
-  RETURN_IF_FAILED(FindClusters(ccx, table->visible, clusters, result));
+  RETURN_IF_FAILED(FindClusters(ccx, visible, clusters, result));
   RETURN_IF_FAILED(AtClient(ccx, [&] {
     const bool areSeveral = result.clusters.size() > 1 && result.members.table;
     return areSeveral ? Status() : ccx.journal->Report(ZOLT_E_RECOM_ONE_CLUSTER, {found.Name()});
@@ -227,7 +232,7 @@ Status MineItemsets(RequestContext& ccx, const RecommenderHandle& found, const R
   RatingColumns names = found.recommender->columns;
   RETURN_IF_FAILED(Normalize(query.itemRules, names, mining));
   const std::vector<SourceTable>& tables = found.known->tables;
-  const NameSet seen = VisibleRatingColumns(ccx, found.recommender->columns);
+  const NameSet seen = VisibleSourceColumns(ccx, found.recommender->columns);
   const TextView column = FieldText(query.itemRules.transactionColumn);
   if (!column.empty()) {
     names.user = column;

@@ -13,9 +13,9 @@ struct FoundClusters {
   TemporaryTable members;  // by cluster
 };
 // Clusters items or users by the table that lists them, or by the table of ratings, of which the first row of
-// each is used.
+// each is used. Only rows that match the clause count.
 Status ClusterSimilar(RequestContext& ccx, const RecommenderHandle& found, const RecommendQuery& query,
-                      FoundClusters& made);
+                      const Text& where, FoundClusters& made);
 
 // Itemsets that are frequent in the ratings of the users, and the association rules between them.
 struct MinedItemsets {

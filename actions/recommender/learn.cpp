@@ -110,8 +110,10 @@ Status LearnNames(RequestContext& ccx, const StoredRecommender& recommender, con
 
 }  // namespace
 
-NameSet VisibleRatingColumns(const RequestContext& ccx, const RatingColumns& columns) {
-  if (!(ccx.header.flags & flag::isSigned)) return {};
+NameSet VisibleSourceColumns(const RequestContext& ccx, const RatingColumns& columns,
+                             SourceTable::Content content) {
+  if (!(ccx.header.flags & flag::isSigned) || content == SourceTable::Items) return {};
+  if (content == SourceTable::Users) return {columns.user};
   return {columns.user, columns.item, columns.rating};
 }
 
@@ -165,7 +167,7 @@ Status LearnTable(RequestContext& ccx, const StoredRecommender& recommender, Sou
 
 Status ReadRatingsAgain(RequestContext& ccx, const RecommenderHandle& found, const Text& where,
                         const RatingColumns& columns, SharedRatings& some) {
-  const NameSet seen = VisibleRatingColumns(ccx, found.recommender->columns);
+  const NameSet seen = VisibleSourceColumns(ccx, found.recommender->columns);
   some = nullptr;
   for (SourceTable table : found.known->tables) {
     if (table.content != SourceTable::Ratings) continue;

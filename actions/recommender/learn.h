@@ -14,9 +14,10 @@ Status LearnTable(RequestContext& ccx, const StoredRecommender& recommender, Sou
 // the request may see, or only `columns` if given. Collective.
 Status FilterKnownRows(RequestContext& ccx, const Text& where, const NameSet& columns, VisibleTable& visible);
 
-// Columns of ratings that a request can use. With a grant for the recommender only, these are the columns
-// that recommendations contain anyway. Empty: all.
-NameSet VisibleRatingColumns(const RequestContext& ccx, const RatingColumns& columns);
+// Columns of a source table that a request can use. With a grant for the recommender only, these are the
+// columns that recommendations contain anyway. Empty: all.
+NameSet VisibleSourceColumns(const RequestContext& ccx, const RatingColumns& columns,
+                             SourceTable::Content content = SourceTable::Ratings);
 
 // Reads the ratings again that also match a clause. Another column can be used as the user column.
 // Collective.

@@ -31,7 +31,7 @@ class MethodBuild {
     }
     if (previous) return newMethod.tables = previous->tables, Status();
     switch (newMethod.kind) {
-      case MethodKind::Cluster: return ClusterSimilar(ccx, found, query, foundClusters);
+      case MethodKind::Cluster: return ClusterSimilar(ccx, found, query, newMethod.where, foundClusters);
       case MethodKind::Arm: return MineItemsets(ccx, found, query, newMethod.where, mined);
       default: return {};
     }
@@ -135,7 +135,7 @@ class MethodBuild {
     for (std::size_t i = 0; i < newMethod.members.size(); ++i) {
       const StoredMethod& each = *newMethod.members[i];
       if (each.method->ratings != now.ratings) return ReportOutdated(each.label);
-      members.push_back({each.method, each.where.empty() ? nullptr : &trainingRatings[i]});
+      members.push_back({each.method, each.WhereOfRatings().empty() ? nullptr : &trainingRatings[i]});
     }
     newMethod.weights.resize(members.size(), 1 / static_cast<double>(members.size()));
     FitHistory history;
@@ -193,7 +193,7 @@ class MethodBuild {
   Status FindTrainingRatings() {
     trainingRatings.resize(newMethod.members.size());
     for (std::size_t i = 0; i < trainingRatings.size(); ++i) {
-      const Text& where = newMethod.members[i]->where;
+      const Text where = newMethod.members[i]->WhereOfRatings();
       if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, trainingRatings[i]));
     }
     return {};
@@ -253,16 +253,21 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuery& query, const Text&
   if (!found.known->Find(SourceTable::Ratings)) {
     return ccx.journal->Report(ZOLT_E_RECOM_NO_RATINGS, {found.Name()});
   }
-  RatingRows chosen;
-  if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, chosen));
   const auto newMethod = std::make_shared<StoredMethod>(
       StoredMethod{query.methodKind, query.LabelOf(query.methodKind), {}, {}, query, where});
   newMethod->query.users.clear();
   newMethod->query.recomFlags &= ~query.kGoOn;
   if (built) newMethod->method = built->method;
+  if (built && query.methodKind == MethodKind::Cluster) {  // the clusters stay, also when they are renewed
+    newMethod->where = built->where;
+    newMethod->query.clusterSide = built->query.clusterSide;
+  }
+  const Text ofRatings = newMethod->WhereOfRatings();
+  RatingRows chosen;
+  if (!ofRatings.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, ofRatings, chosen));
   MethodBuild build(ccx, found, *newMethod, tables);
   RETURN_IF_FAILED(build.Prepare(built.get()));
-  RETURN_IF_FAILED(build.Run(where.empty() ? nullptr : &chosen));
+  RETURN_IF_FAILED(build.Run(ofRatings.empty() ? nullptr : &chosen));
   RETURN_IF_FAILED(build.Finish());
   built = newMethod;
   return {};

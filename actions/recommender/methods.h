@@ -16,8 +16,8 @@ Status CheckIsFree(RequestContext& ccx, const RecommendQuery& query, const Recom
 // Reports that the recommender has no such method.
 Status ReportMissing(RequestContext& ccx, const RecommenderHandle& found, std::string_view label);
 
-// Builds a method from the ratings that match the clause. If `built` contains a method, continues from it.
-// Collective.
+// Builds a method from the ratings that match the clause, or clusters the items or users that match it. If
+// `built` contains a method, continues from it. Collective.
 Status BuildMethod(RequestContext& ccx, const RecommendQuery& query, const Text& where,
                    const RecommenderHandle& found, SharedStoredMethod& built, std::vector<QJTable>& tables);
 

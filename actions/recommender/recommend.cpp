@@ -39,8 +39,8 @@ struct Recommendations {
   void ForEach(std::size_t begin, std::size_t end, Add add) const {
     for (std::size_t user = begin; user < end; ++user) {
       double rank = 0;
-      for (const auto& [item, rating] : items[user])
-        add(users[user], Source().items[item].text, ++rank, rating);
+      for (const BestItems::Entry& each : items[user])
+        add(users[user], Source().items[each.item].text, ++rank, each.rating);
     }
   }
 };

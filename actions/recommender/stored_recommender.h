@@ -49,6 +49,13 @@ struct StoredMethod {
   std::vector<double> weights{};
   std::vector<std::shared_ptr<PublishedTable>> tables{};  // published tables with details of the method
 
+  // The condition on the ratings it was built from; empty: all. That of clusters selects the items or users
+  // to be clustered, unless these are read from the ratings.
+  Text WhereOfRatings() const {
+    const bool hasOther = kind == MethodKind::Cluster &&
+                          (query.clusterSide == query.kItems || query.clusterSide == query.kUsers);
+    return hasOther ? Text() : where;
+  }
   // Association rules may have the same name as another method.
   bool HasNameOf(MethodKind other, std::string_view itsLabel) const {
     return label == itsLabel && (kind == MethodKind::Arm) == (other == MethodKind::Arm);

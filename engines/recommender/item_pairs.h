@@ -457,6 +457,12 @@ template <typename Predictor>
 Status ApproximateByPairs(ThreadPool& pool, const Ratings& ratings, std::span<const Profile> users,
                           const LocalItems& mine, const Predictor& original,
                           ApproximateRatings& approximate) {
+  constexpr double kTooLarge = 1e20;  // for single precision
+  if (ratings.largest >= kTooLarge) {
+    std::ranges::fill(approximate.ratings, std::numeric_limits<float>::quiet_NaN());
+    std::ranges::fill(approximate.errors, 0);
+    return {};
+  }
   const std::size_t items = mine.Size();
   std::vector<std::uint32_t> places(ratings.ItemCount()), others;
   for (const Profile& user : users) {
@@ -474,11 +480,8 @@ Status ApproximateByPairs(ThreadPool& pool, const Ratings& ratings, std::span<co
       if (!std::isnan(value)) ratedItems[i].push_back({places[user.items[k]], static_cast<float>(value)});
     }
     // The relative error of each single-precision operation.
-    constexpr double kShare = 0x1p-21, kTooLarge = 1e20;
-    const bool isSure = ratings.largest < kTooLarge;
-    approximate.errors[i] = isSure
-                                ? kShare * (static_cast<double>(ratedItems[i].size()) + 2) * ratings.largest
-                                : std::numeric_limits<double>::infinity();
+    constexpr double kShare = 0x1p-21;
+    approximate.errors[i] = kShare * (static_cast<double>(ratedItems[i].size()) + 2) * ratings.largest;
     return Status();
   }));
   // Neighbouring items are adjacent in the lists of others.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <numeric>
 
 #include "engines/recommender/batches.h"
@@ -101,15 +102,15 @@ void RecommenderMethod::PredictAny(const Profile& user, std::span<const std::uin
   std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return user.Guess(item); });
 }
 
-void BestItems::Offer(std::uint32_t item, double rating) {
-  if (!(rating > least) || most == 0) return;
+void BestItems::Offer(const Entry& entry) {
+  if (!(entry.score > least) || most == 0) return;
   if (entries.size() == most) {
     std::ranges::pop_heap(entries, IsBetter);
     entries.pop_back();
   }
-  entries.push_back({item, rating});
+  entries.push_back(entry);
   std::ranges::push_heap(entries, IsBetter);
-  if (entries.size() == most) least = entries.front().rating;
+  if (entries.size() == most) least = entries.front().score;
 }
 
 std::vector<BestItems::Entry> BestItems::Take() {
@@ -117,29 +118,53 @@ std::vector<BestItems::Entry> BestItems::Take() {
   return std::move(entries);
 }
 
-// Skips groups of items of which none is good enough, which are most.
-template <typename Number>
-void BestItems::OfferAll(std::span<const Number> ratings) {
-  constexpr std::size_t kTogether = 32;
-  for (std::size_t first = 0; first < ratings.size(); first += kTogether) {
-    const std::size_t end = std::min(first + kTogether, ratings.size());
-    const auto bar = static_cast<Number>(least);
-    int good = 0;
-    for (std::size_t i = first; i < end; ++i) good += ratings[i] > bar;
-    for (std::size_t i = first; good > 0 && i < end; ++i) Offer(static_cast<std::uint32_t>(i), ratings[i]);
-  }
-}
-
 namespace {
 
 using List = std::vector<BestItems::Entry>;
+
+// The scores by which lists are ordered. For our own client, they grow with the difference of the predicted
+// rating from a very bad one, as if ten more users had given the item that rating. Otherwise items with few
+// ratings would come first, whose predictions are the most extreme. If all ratings are equal, popular items
+// come first. Association rules and other clients order lists by the predicted rating itself.
+class Ranking {
+ public:
+  Ranking(const RecommenderMethod& method, const LocalItems& mine, Fallback fallback)
+      : weights(mine.Size(), 1) {
+    if (fallback != Fallback::Means || !method.Popularity().empty()) return;
+    const Ratings& all = *method.ratings;
+    bad = VeryBad(all);
+    // Without ratings, the weight is still positive, so that hidden items get the lowest score.
+    std::ranges::transform(mine.All(), weights.begin(), [&](std::uint32_t item) {
+      return std::max(all.ofItems[item].Weight(), std::numeric_limits<double>::min());
+    });
+  }
+
+  // `place` is an index among this process's items.
+  double ScoreOf(std::size_t place, double rating) const { return (rating - bad) * weights[place]; }
+
+ private:
+  // Below the usual rating by the typical size of ratings, even if that is 0 or its square overflows.
+  static double VeryBad(const Ratings& all) {
+    const double unit = all.largest > 0 ? all.largest : 1;
+    const double size = std::isnormal(all.rootMeanSquare) ? all.rootMeanSquare : unit;
+    // In single precision, because the last digits of sums depend on the number of processes.
+    return unit * static_cast<float>((all.usualMean - size) / unit);
+  }
+
+  double bad = 0;
+  std::vector<double> weights;  // of this process's items
+};
 
 // Selects the best of this process's items for a user.
 class Picker {
  public:
   Picker(const RecommenderMethod& itsMethod, const LocalItems& itsItems, std::size_t itsMost,
-         const std::vector<char>& itsWanted)
-      : method(itsMethod), mine(itsItems), most(itsMost), isWanted(itsWanted) {}
+         const std::vector<char>& itsWanted, Fallback fallback)
+      : method(itsMethod),
+        mine(itsItems),
+        most(itsMost),
+        isWanted(itsWanted),
+        ranking(method, mine, fallback) {}
 
   List Pick(const Profile& user, std::span<double> predicted) const {
     const bool isNew = user.items.size() < method.FewestRatings();
@@ -152,25 +177,22 @@ class Picker {
     if (isNew || found.empty() || !method.RoundsTogether()) return found;
     constexpr double kNear = 1e-9;  // far more than rounding errors
     const double error = kNear * method.ratings->largest;
-    return Pick<double>(user, predicted, found.size() < most ? kLowest : found.back().rating - error);
+    return Pick<double>(user, predicted, found.size() < most ? kLowest : found.back().score - error);
   }
   // Selects the most popular items.
   List PickPopular(const Profile& user, bool hidesKnown) const {
     std::vector<double> popularity;
     for (const std::uint32_t item : mine.All()) popularity.push_back(method.Popularity()[item]);
     if (hidesKnown) HideKnown(user, std::span(popularity));
-    return Pick(popularity);
+    return Pick(std::span(popularity));
   }
 
-  // Returns lower bounds for the ratings of the best items after the approximate prediction. Hides known and
+  // Returns lower bounds for the scores of the best items after the approximate prediction. Hides known and
   // unwanted items in `approximate`.
   List FindLowerBounds(const Profile& user, std::span<float> approximate, double error) const {
     HideKnown(user, approximate);
-    HideUnwanted(approximate);
-    BestItems likely(most);
-    likely.OfferAll(std::span<const float>(approximate));
-    List found = likely.Take();
-    for (auto& [item, rating] : found) rating -= error;
+    List found = Pick(approximate);
+    for (BestItems::Entry& each : found) each.score -= error;
     return found;
   }
   // Predicts all items exactly that may reach `least`.
@@ -179,12 +201,14 @@ class Picker {
     least = std::max(least, kLowest);
     std::vector<std::uint32_t> items;
     for (std::size_t place = 0; place < approximate.size(); ++place) {
-      if (!(approximate[place] < least)) items.push_back(mine.All()[place]);
+      if (!(ranking.ScoreOf(place, approximate[place]) < least)) items.push_back(mine.All()[place]);
     }
     std::vector<double> predicted(items.size());
     method.Predict(user, items, predicted);
     BestItems best(most);
-    for (std::size_t i = 0; i < items.size(); ++i) best.Offer(items[i], predicted[i]);
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      best.Offer({items[i], predicted[i], ranking.ScoreOf(mine.PlaceOf(items[i]), predicted[i])});
+    }
     return best.Take();
   }
 
@@ -205,19 +229,29 @@ class Picker {
       if (!isWanted[mine.All()[place]]) predicted[place] = kHidden<Number>;
     }
   }
-  List Pick(std::span<double> predicted) const {
+  // Skips groups of items of which none is good enough, which are most.
+  template <typename Number>
+  List Pick(std::span<Number> predicted) const {
+    constexpr std::size_t kTogether = 32;
     HideUnwanted(predicted);
     BestItems best(most);
-    best.OfferAll(std::span<const double>(predicted));
-    List found = best.Take();
-    for (auto& [item, rating] : found) item = mine.All()[item];
-    return found;
+    for (std::size_t first = 0; first < predicted.size(); first += kTogether) {
+      const std::size_t end = std::min(first + kTogether, predicted.size());
+      const double bar = best.Least();
+      int good = 0;
+      for (std::size_t i = first; i < end; ++i) good += ranking.ScoreOf(i, predicted[i]) > bar;
+      for (std::size_t i = first; good > 0 && i < end; ++i) {
+        best.Offer({mine.All()[i], predicted[i], ranking.ScoreOf(i, predicted[i])});
+      }
+    }
+    return best.Take();
   }
 
   const RecommenderMethod& method;
   const LocalItems& mine;
   const std::size_t most;
   const std::vector<char>& isWanted;
+  const Ranking ranking;
 };
 
 // Recommends items to batches of users. Each process selects the best of its items for all users, or the best
@@ -233,7 +267,7 @@ class ListMaker {
         mine(TaskGroup(taskGroup.Threads(), areDistributed ? nullptr : taskGroup.Grid()),
              method.ratings->ItemCount()),
         most(itsMost),
-        picker(method, mine, most, isWanted) {}
+        picker(method, mine, most, isWanted, fallback) {}
 
   // `begins` has the first user of each process. Only that process gets their lists.
   Status Run(std::span<const std::uint32_t> users, const std::vector<std::size_t>& begins,
@@ -281,12 +315,12 @@ class ListMaker {
       return Status();
     });
   }
-  // Finds the minimum rating of items that can be among the best of all processes.
+  // Finds the minimum score of items that can be among the best of all processes.
   Status FindLeast(const std::vector<std::size_t>& begins, std::vector<List>& likely,
                    std::vector<double>& least) const {
     RETURN_IF_FAILED(Merge(begins, likely));
     for (const List& list : likely) {
-      least.push_back(list.size() < most ? std::numeric_limits<double>::lowest() : list.back().rating);
+      least.push_back(list.size() < most ? std::numeric_limits<double>::lowest() : list.back().score);
     }
     RETURN_IF_FAILED(taskGroup.Agree());
     taskGroup.ShareRange(std::span(least), begins);
@@ -357,14 +391,14 @@ class ListMaker {
   Status Merge(const std::vector<std::size_t>& begins, std::vector<List>& found) const {
     if (taskGroup.IsAlone()) return {};
     struct Choice {
-      std::uint32_t user, item;
-      double rating;
+      std::uint32_t user;
+      BestItems::Entry entry;
     };
     std::vector<std::vector<Choice>> choices(begins.size() - 1);
     for (std::size_t process = 0; process < choices.size(); ++process) {
       for (std::size_t user = begins[process]; user < begins[process + 1]; ++user) {
-        for (const auto& [item, rating] : std::exchange(found[user], {})) {
-          choices[process].push_back({static_cast<std::uint32_t>(user), item, rating});
+        for (const BestItems::Entry& entry : std::exchange(found[user], {})) {
+          choices[process].push_back({static_cast<std::uint32_t>(user), entry});
         }
       }
     }
@@ -374,14 +408,14 @@ class ListMaker {
     const auto rank = static_cast<std::size_t>(taskGroup.Rank());
     for (std::size_t user = begins[rank]; user < begins[rank + 1]; ++user) {
       BestItems best(most);
-      std::vector<Choice> ofUser;
+      std::vector<BestItems::Entry> ofUser;
       for (std::size_t i = 0; i < choices.size(); ++i) {
         for (; next[i] < choices[i].size() && choices[i][next[i]].user == user; ++next[i]) {
-          ofUser.push_back(choices[i][next[i]]);
+          ofUser.push_back(choices[i][next[i]].entry);
         }
       }
-      std::ranges::sort(ofUser, {}, &Choice::item);  // equal ratings are ordered by item
-      for (const auto& [number, item, rating] : ofUser) best.Offer(item, rating);
+      std::ranges::sort(ofUser, {}, &BestItems::Entry::item);  // equal scores are ordered by item
+      for (const BestItems::Entry& entry : ofUser) best.Offer(entry);
       found[user] = best.Take();
     }
     return {};

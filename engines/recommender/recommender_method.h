@@ -289,26 +289,23 @@ Status BuildEnsemble(const TaskGroup& taskGroup, SharedRatings ratings, const Ra
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built,
                      SharedMethod& assessed);
 
-// Selects the best items in descending order; equal ratings are ordered by item.
+// Selects the items with the highest scores in descending order; equal scores are ordered by item.
 class BestItems {
  public:
   struct Entry {
     std::uint32_t item;
-    double rating;
+    double rating, score;
   };
   explicit BestItems(std::size_t itsMost) : most(itsMost) {}
 
-  void Offer(std::uint32_t item, double rating);
-  // The same for all items.
-  template <typename Number>
-  void OfferAll(std::span<const Number> ratings);
-  // Lower ratings can't be among the best.
+  void Offer(const Entry& entry);
+  // Lower scores can't be among the best.
   double Least() const { return least; }
   std::vector<Entry> Take();
 
  private:
   static constexpr auto IsBetter = [](const Entry& one, const Entry& other) {
-    return one.rating > other.rating || (one.rating == other.rating && one.item < other.item);
+    return one.score > other.score || (one.score == other.score && one.item < other.item);
   };
 
   const std::size_t most;
@@ -317,8 +314,8 @@ class BestItems {
 };
 
 // Recommends for each user the best items that the user hasn't rated. `isWanted` selects items; if it is
-// empty, all are candidates. Each process passes its own users and gets their results. A step of the task
-// group.
+// empty, all are candidates. Other clients than our own get the highest predicted ratings; see Ranking for
+// our own. Each process passes its own users and gets their results. A step of the task group.
 Status Recommend(const TaskGroup& taskGroup, const RecommenderMethod& method,
                  std::span<const std::uint32_t> users, std::size_t most, const std::vector<char>& isWanted,
                  std::vector<std::vector<BestItems::Entry>>& found, Fallback fallback = Fallback::Means);

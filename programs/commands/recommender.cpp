@@ -84,6 +84,11 @@ struct RecommenderOptions {
     parameters.clusterSide = content == RecommenderSource::Users ? parameters.kUsers : parameters.kItems;
     return parameters;
   }
+  // The tables that conditions of `build` are about.
+  RecommenderSource Described() const {
+    if (method != MethodKind::Cluster) return RecommenderSource::Ratings;
+    return content == RecommenderSource::Users ? content : RecommenderSource::Items;
+  }
   MethodOptions Parts() const {
     MethodOptions parts;
     parts.clusters.parameters.numClusters = clusters;
@@ -97,7 +102,7 @@ struct RecommenderOptions {
   }
 };
 
-// Names of a recommender's tables of items, if it has any, or else of its ratings.
+// Names of a recommender's tables with these contents, if it has any, or else of its ratings.
 std::vector<std::string> TablesOf(const ServerAddress& server, const std::string& name,
                                   RecommenderSource content) {
   const QJTable description = AskRecommender(server, name).at(0);
@@ -112,6 +117,7 @@ std::vector<std::string> TablesOf(const ServerAddress& server, const std::string
   };
   std::vector<std::string> tables;
   if (content == RecommenderSource::Items) tables = labelled(ZOLT_T_RECOMINFO_8C5);
+  if (content == RecommenderSource::Users) tables = labelled(ZOLT_T_RECOMINFO_8C6);
   return tables.empty() ? labelled(ZOLT_T_RECOMINFO_8C8) : tables;
 }
 
@@ -194,12 +200,15 @@ void CreateOrReplace(const ServerAddress& server, const RecommenderOptions& opti
   Create(server, options, options.name);
 }
 
-// The method with the smallest known error, or else the first one that was built, except for ensembles.
-// Methods that were built from a part of the ratings come last, as their errors aren't comparable. Leaves out
-// those of users who can't change the recommender.
+// Association rules, if most users have few of the items: they tell which items a user may take, not only how
+// the user would like them. Otherwise the method with the smallest known error, or else the first one that
+// was built, except for ensembles. Methods that were built from a part of the ratings come last, as their
+// errors aren't comparable. Leaves out those of users who can't change the recommender.
 MethodKind FindBest(const ServerAddress& server, const std::string& name) {
   constexpr double kUnknown = std::numeric_limits<double>::infinity();
-  const QJTable built = AskRecommender(server, name).at(1);
+  const std::vector<QJTable> known = AskRecommender(server, name);
+  const QJTable& built = known.at(1);
+  const bool areFewRated = NumberOf(known[0], GetMessageText(ZOLT_T_RECOMINFO_93A)) > 0.5;
   MethodKind best = MethodKind::Avg;
   std::pair least(true, kUnknown);  // whether it was built from a part of the ratings, and its error
   for (const MethodKind kind : {MethodKind::Svd, MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Cluster,
@@ -208,8 +217,11 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
     if (!AnyText(built, 2, [&](std::string_view its) { return its == label; })) continue;
     const QJTable method = AskRecommender(server, name, {label}).at(0);
     if (AnyText(method, 1, [](std::string_view its) { return its == kUsedByDefault; })) continue;
-    const bool isOfSome =
-        AnyText(method, 1, [](std::string_view its) { return its == GetMessageText(ZOLT_T_RECOMINFO_95F); });
+    // The condition of clusters selects items or users, not ratings.
+    const bool isOfSome = kind != MethodKind::Cluster && AnyText(method, 1, [](std::string_view its) {
+                            return its == GetMessageText(ZOLT_T_RECOMINFO_95F);
+                          });
+    if (kind == MethodKind::Arm && !isOfSome && areFewRated) return kind;
     const double error = ErrorOf(method);
     if (kind == MethodKind::Ensemble && IsMissing(error)) continue;
     const std::pair rank(isOfSome, IsMissing(error) ? kUnknown : error);
@@ -303,7 +315,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
     }
     const std::vector<QJTable> built =
         BuildMethod(server, options->name, options->Parameters(),
-                    CheckWhere(server, *options, RecommenderSource::Ratings), options->Parts());
+                    CheckWhere(server, *options, options->Described()), options->Parts());
     if (options->method == MethodKind::Avg) {
       return built.empty()
                  ? PrintMessage("Method avg needs no building. Use --hold-out to measure its error.")
@@ -316,9 +328,10 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   CLI::App& recommend =
       AddPart(command, "for", "Recommend items for a user, or for all users of a table", *options);
   CLI::Option* const user = recommend.add_option("user", options->person, "User to recommend items for");
-  const CLI::Option* const method =
-      AddMethod(recommend, "--method", options->method,
-                "; by default the built one with the smallest error, which 'build --hold-out' measures");
+  const CLI::Option* const method = AddMethod(
+      recommend, "--method", options->method,
+      "; by default rules, if they were built and users rated less than half of the items, or else the "
+      "one with the smallest error, which 'build --hold-out' measures");
   recommend.add_option("--where", options->where, "Only items that match a condition on the table of items")
       ->type_name("CONDITION");
   recommend.add_option("-n,--rows", options->most, "Number of items for each user")->capture_default_str();

@@ -265,6 +265,43 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
               10 / 3. + ((4 - 10 / 3.) / 2 + (5 - 13 / 4.) / 3) / (1 / 2. + 1 / 3.), 1e-12);
 }
 
+// The condition is about a column that the ratings don't have.
+TEST_P(RecommenderMethodsTest, ClustersOnlyMatchingMembers) {
+  const Relay others = ForOtherClients(address);
+  for (const ServerAddress& client : {address, others.address}) {
+    LearnClusters();
+    AddTable("I", {{U"item", {}, {"i", "j", "k", "l"}}, {U"x", {0, 100, 1, 3}}});
+    Teach("I", RecommenderSource::Items);
+    for (const auto side : {RecommendParms::kUsers, RecommendParms::kItems}) {
+      const auto countMembers = [&] {
+        const QJTable detail = AskRecommender(address, "R", {"CLUSTER"}).at(0);
+        for (std::size_t row = 0; row < detail.Rows(); ++row) {
+          if (detail.Columns()[1].TextAt(row) != GetMessageText(ZOLT_T_RECOMINFO_9B2)) continue;
+          return AskRows(address, {.rows = {std::string(detail.Columns()[2].TextAt(row))}, .columns = {U"x"}})
+              .Rows();
+        }
+        return std::size_t{0};
+      };
+      RecommendParms parameters = UserClusters();
+      parameters.clusterSide = side;
+      parameters.recomFlags = parameters.kClusterTable;
+      BuildMethod(client, "R", parameters, U"x < 100", TwoClusters());
+      EXPECT_EQ(countMembers(), 3u);
+      // All ratings are used, also by ensembles.
+      BuildMethod(client, "R", UsualRecommendParms(MethodKind::Ensemble));
+      // Clusters that stay keep their condition, too.
+      parameters.recomFlags |= parameters.kGoOn;
+      BuildMethod(client, "R", parameters, {}, TwoClusters());
+      AskDrop(address, "T");
+      UploadRatings("T", kKnown);
+      RebuildRecommender(address, "R");
+      EXPECT_EQ(countMembers(), 3u);
+    }
+    DropRecommender(address, "R");
+    for (const char* const table : {"T", "U", "I"}) AskDrop(address, table);
+  }
+}
+
 TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   Learn(kKnown);
   RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
@@ -273,7 +310,7 @@ TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   parts.rules.minConfidence = 0.5;
   parts.rules.flags = 2;  // list the itemsets in a table
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.75"));
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.72211"));  // rules have a confidence of 3/4 or 2/3
   const QJTable detail = AskRecommender(address, "R", {"ARM"}).at(0);
   const std::string sets(detail.Columns()[2].TextAt(detail.Rows() - 1));
   EXPECT_EQ(AskRows(address, {.rows = {sets}, .columns = {U"_SetSize_"}}).Rows(), 14u);
@@ -295,6 +332,26 @@ TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   parts.rules.minSupport = 4;
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_TRUE(Best(parameters, "nobody").size() == 2);
+}
+
+// User a has i, and z, which is too rare for rules.
+TEST_P(RecommenderMethodsTest, IgnoresRareItemsInRulesForOurClient) {
+  Learn("a:i1z1 b:i1k1 c:i1k1 d:j1l1 e:j1l1 f:j1 g:j1");
+  const RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
+  MethodOptions parts;
+  parts.rules.maxItems = 3;
+  parts.rules.minSupport = 2;
+  parts.rules.minConfidence = 0.1;
+  BuildMethod(address, "R", parameters, {}, parts);
+  // The left side of a rule is either i, or empty.
+  const auto mean = [](double ofAll, double ofRule) {
+    return NumberToText(std::pow((std::pow(ofAll, 8) + std::pow(ofRule, 8)) / 2, 1 / 8.), 7);
+  };
+  EXPECT_THAT(Best(parameters, "a"),
+              ElementsAre("k " + mean(2 / 7., 2 / 3.), "j " + mean(4 / 7., 0), "l " + mean(2 / 7., 0)));
+  const Relay others = ForOtherClients(address);
+  EXPECT_THAT(LinesOf(AskRecommendations(others.address, "R", parameters, {.users = {"a"}})),
+              ElementsAre("j 0.57143", "k 0.28571", "l 0.28571"));
 }
 
 TEST_P(RecommenderMethodsTest, SharesLabelsWithRulesOnly) {
@@ -330,7 +387,7 @@ TEST_P(RecommenderMethodsTest, AppliesRulesToItemsWithoutRatings) {
   parameters.recomFlags |= parameters.kGoOn;
   for (int i = 0; i < 2; ++i) {  // without and with existing rules
     BuildMethod(address, "R", parameters, {}, parts);
-    EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.66667"));
+    EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.61163", "j 0.4585", "l 0.4585"));
   }
 }
 
@@ -343,7 +400,7 @@ TEST_P(RecommenderMethodsTest, FindsRulesInSeveralTables) {
   parts.rules.maxItems = 3;
   parts.rules.minConfidence = 0.5;
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.75"));
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.72211"));
   BuildMethod(address, "R", parameters, U"user ne 'd'", parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.66667"));
 }
@@ -363,14 +420,15 @@ TEST_P(RecommenderMethodsTest, FindsRulesByAnotherColumnThanUsers) {
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("j 0.5", "k 0.5"));
   FillField(parts.rules.transactionColumn, U"visit");
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5"));  // i and j never occur in the same transaction
+  // I and j never occur in the same transaction.
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.4607", "j 0.30567"));
   // Same result if the visits are distributed over two tables.
   AddTable("V",
            {{U"user", {}, {"c", "e"}}, {U"item", {}, {"j", "j"}}, {U"rate", {1, 1}}, {U"visit", {7, 8}}});
   Teach("V");
   parts.rules.minConfidence = 0.3;
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5"));
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.45873", "j 0.4585"));
   FillField(parts.rules.transactionColumn, U"nothing");
   EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters, {}, parts); }),
             ZOLT_E_VAR_NAME_MISSING);
@@ -444,8 +502,52 @@ TEST_P(RecommenderMethodsTest, RecommendsPopularItemsToNewUsers) {
     return items;
   };
   const Relay others = ForOtherClients(address);
-  EXPECT_THAT(listItems(address), ElementsAre("1004", "1000", "1005", "1001", "1002", "1003"));
+  EXPECT_THAT(listItems(address), ElementsAre("1000", "1004", "1001", "1002", "1003", "1005"));
   EXPECT_THAT(listItems(others.address), ElementsAre("1004", "1005", "1000", "1001", "1002", "1003"));
+}
+
+// The items have 5 to 40 ratings, of which those for item 1007 are the most. Our own client gets popular
+// items first, unless others are rated much better. A single rating never suffices.
+TEST_P(RecommenderMethodsTest, OrdersItemsByRatingAndPopularity) {
+  const auto isRated = [](int user, int item) { return item == 8 ? user == 1 : user % (8 - item) == 0; };
+  const struct {
+    double usual, ofRare, ofThird;
+    std::vector<std::string> expected;
+  } kRatings[] = {{3, 5, 3, {"1004", "1003", "1001", "1000", "1008"}},
+                  {3, 5, 9, {"1003", "1004", "1001", "1000", "1008"}},
+                  {1, 1, 1, {"1004", "1003", "1001", "1000", "1008"}},
+                  {0, 0, 0, {"1004", "1003", "1001", "1000", "1008"}},
+                  {-2, -2, -2, {"1004", "1003", "1001", "1000", "1008"}},
+                  {1e200, 1e200, 1e200, {"1004", "1003", "1001", "1000", "1008"}},
+                  {-1e200, -1e200, -1e200, {"1004", "1003", "1001", "1000", "1008"}}};
+  const Relay others = ForOtherClients(address);
+  for (const auto& [usual, ofRare, ofThird, expected] : kRatings) {
+    Learn(40, 9, [&](int user, int item) -> std::optional<double> {
+      if (!isRated(user, item)) return {};
+      return item == 8 ? ofRare : item == 3 ? ofThird : usual;
+    });
+    for (const MethodKind kind : {MethodKind::Avg, MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Svd}) {
+      if (kind == MethodKind::Svd && std::abs(usual) > 1e100) continue;  // the squares overflow
+      SCOPED_TRACE(testing::Message() << usual << ' ' << ofThird << ", method " << static_cast<int>(kind));
+      RecommendParms parameters = UsualRecommendParms(kind);
+      parameters.svdTechnique = parameters.kAlternating;
+      parameters.svdLambda = kMissing;
+      parameters.maxIterations = 20;
+      parameters.seed = 1;
+      const auto list = [&](const ServerAddress& client, int most) {
+        parameters.nRecommend = most;
+        const QJTable found = AskRecommendations(client, "R", parameters, {.users = {"1006"}});
+        std::vector<std::string> items;
+        for (std::size_t i = 0; i < found.Rows(); ++i) items.emplace_back(found.Columns()[2].TextAt(i));
+        return items;
+      };
+      EXPECT_EQ(list(address, 9), expected);
+      EXPECT_THAT(list(address, 2), ElementsAre(expected[0], expected[1]));
+      EXPECT_NE(list(others.address, 9), expected);
+    }
+    DropRecommender(address, "R");
+    AskDrop(address, "T");
+  }
 }
 
 TEST_P(RecommenderMethodsTest, RecommendsItemsWithoutSimilarOnes) {
@@ -518,6 +620,8 @@ TEST_P(RecommenderMethodsTest, IsIndependentOfTheNumberOfProcesses) {
     MethodOptions rules;
     rules.rules.maxItems = 2;
     rules.rules.minSupport = 12;
+    build(UsualRecommendParms(MethodKind::Arm), {}, rules);
+    rules.rules.minConfidence = 0.01;
     build(UsualRecommendParms(MethodKind::Arm), {}, rules);
   }
   EXPECT_GT(found[0].size(), 100);

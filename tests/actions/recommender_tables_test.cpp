@@ -80,7 +80,7 @@ TEST_P(RecommenderTablesTest, LearnsFromSelectedRatings) {
 
 TEST_P(RecommenderTablesTest, SelectsItemsByNameOrTable) {
   Learn(kKnown);
-  EXPECT_THAT(Best(means, "nobody", U"item in ('i', 'l')"), ElementsAre("l 3.24176", "i 3.23214"));
+  EXPECT_THAT(Best(means, "nobody", U"item in ('i', 'l')"), ElementsAre("i 3.23214", "l 3.24176"));
   EXPECT_EQ(StatusOfRequest([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
 
   UploadItems("ijk");

@@ -67,7 +67,7 @@ Status Find(const TaskGroup& tasks, const std::string& name, const HeldOut& held
   findings.errors[name] = judged.rootMeanSquare;
   for (std::size_t i = 0; i < users.size(); ++i) {
     auto& list = findings.lists[{name, users[i]}];
-    for (const auto& [item, rating] : found[i]) list.emplace_back(item, rating);
+    for (const BestItems::Entry& each : found[i]) list.emplace_back(each.item, each.rating);
   }
   return {};
 }

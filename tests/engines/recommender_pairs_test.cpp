@@ -49,6 +49,15 @@ class RecommenderPairs : public testing::Test {
     return made;
   }
 
+  // What lists are ordered by: our own client gets them as if ten more users had given each item a very bad
+  // rating.
+  static double ScoreOf(const Profile& user, std::uint32_t item, double rating) {
+    if (user.fallback != Fallback::Means) return rating;
+    const double bad = user.ratings.usualMean - user.ratings.rootMeanSquare;
+    const double count = user.ratings.ofItems[item].count;
+    return bad + (rating - bad) * count / (count + 10);
+  }
+
   // Recommendations for all users at once and for each one alone must be the best by `expect(user, item)`.
   template <typename Expect>
   void Compare(const RecommenderMethod& method, Expect expect) {
@@ -67,19 +76,21 @@ class RecommenderPairs : public testing::Test {
     Profile profile(ratings, fallback);
     for (const std::uint32_t user : users) {
       profile.Show(user, ratings.rows[user], ratings.MeanOf(user));
-      std::vector<double> best, predicted, expectedOfThem;
+      std::vector<double> best, scores, predicted, expectedOfThem;
       for (std::uint32_t item = 0; item < ratings.ItemCount(); ++item) {
         const bool isKnown = std::ranges::binary_search(ratings.rows.byUser[user].columns, item);
         const double its = profile.items.size() < 2 ? profile.Guess(item) : expect(profile, item);
-        if (!isKnown && !std::isnan(its)) best.push_back(its);
+        if (!isKnown && !std::isnan(its)) best.push_back(ScoreOf(profile, item, its));
       }
       std::ranges::sort(best, std::greater());
       best.resize(std::min(best.size(), kMost));
-      for (const auto& [item, rating] : found[user]) {
-        predicted.push_back(rating);
-        expectedOfThem.push_back(profile.items.size() < 2 ? profile.Guess(item) : expect(profile, item));
+      for (const BestItems::Entry& each : found[user]) {
+        predicted.push_back(each.rating);
+        expectedOfThem.push_back(profile.items.size() < 2 ? profile.Guess(each.item)
+                                                          : expect(profile, each.item));
+        scores.push_back(ScoreOf(profile, each.item, expectedOfThem.back()));
       }
-      ASSERT_THAT(expectedOfThem, Pointwise(DoubleNear(1e-6), best)) << user;
+      ASSERT_THAT(scores, Pointwise(DoubleNear(1e-6), best)) << user;
       ASSERT_THAT(predicted, Pointwise(DoubleNear(1e-6), expectedOfThem)) << user;
 
       ASSERT_TRUE(Recommend(pool, method, {&user, 1}, kMost, {}, alone, fallback).Ok());

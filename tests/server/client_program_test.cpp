@@ -1217,6 +1217,43 @@ TEST_F(ClientProgram, ReportsTheErrorOfRecommendations) {
   Run("zolt recommender drop r");
 }
 
+// Rules are the default if users have rated few of the items and no condition selected ratings.
+TEST_F(ClientProgram, ChoosesAMethodToRecommendItems) {
+  for (const auto& [share, method] : {std::pair("7", "knn"), std::pair("3", "rules")}) {
+    Run("awk 'BEGIN {print \"user,item,rating\"; for (u = 0; u < 40; ++u) for (i = 0; i < 12; ++i) "
+        "if ((u * 7 + i * i) % 11 < " +
+        std::string(share) + ") print u \",\" i \",\" 1 + (u + i + u * i % 3) % 5}' > " + file +
+        "; zolt load " + file + " t --replace; zolt recommender create r t --replace");
+    const auto isUsed = [&](const std::string& name) {
+      return Run("zolt recommender for r 3 --csv").text ==
+             Run("zolt recommender for r 3 --csv --method " + name).text;
+    };
+    Run("zolt recommender build r knn; zolt recommender build r rules --support 2");
+    EXPECT_TRUE(isUsed(method)) << share;
+    EXPECT_FALSE(isUsed(method == std::string("knn") ? "rules" : "knn")) << share;
+    Run("zolt recommender build r rules --support 2 --where 'item > 2'");
+    EXPECT_TRUE(isUsed("knn")) << share;
+  }
+  Run("zolt recommender drop r");
+}
+
+TEST_F(ClientProgram, ChecksConditionsOfClustersInTheirTable) {
+  Run("printf 'user,item,rating\na,x,5\na,y,3\nb,x,4\nb,z,2\nc,y,1\n' > " + file + "; zolt load " + file +
+      " t; zolt recommender create r t");
+  Run("printf 'item,price,made\nx,11,2020-01-01\ny,12,2021-01-01\nz,5,2022-01-01\n' > " + file +
+      "; zolt load " + file + " items; zolt recommender add r items --of items");
+  Run("printf 'user,age\na,31\nb,32\nc,5\n' > " + file + "; zolt load " + file +
+      " users; zolt recommender add r users --of users");
+  const std::string build = "zolt recommender build r cluster --clusters 2 --where ";
+  EXPECT_THAT(Run(build + "'price > 10'").text, testing::HasSubstr("price > 10"));
+  EXPECT_EQ(Run(build + "\"made < '2021-06-01'\"").exitCode, 0);
+  EXPECT_THAT(Run(build + "'age > 10' --of users").text, testing::HasSubstr("age > 10"));
+  EXPECT_THAT(Run(build + "'price > 10' --of users").text, testing::HasSubstr("There is no column price"));
+  EXPECT_THAT(Run("zolt recommender build r knn --where 'price > 10'").text,
+              testing::HasSubstr("There is no column price"));
+  Run("zolt recommender drop r; zolt drop items; zolt drop users");
+}
+
 TEST_F(ClientProgram, JoinsAndDerivesTables) {
   Run("printf 'shop,land\\nRome,it\\nOslo,no\\n' > " + file + "; zolt load " + file + " lands");
   Run("printf 'shop,price\\nRome,3\\nOslo,4\\n,1\\nRome,5\\n' > " + file + "; zolt load " + file + " t");

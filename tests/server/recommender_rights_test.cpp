@@ -287,14 +287,19 @@ TEST_P(RecommenderRights, StoreNoMethodsOfClientsThatLeaveWhenAsked) {
   EXPECT_TRUE(RecommenderOfClients().Now()->methods.empty());
 }
 
-// A client that may ask for recommendations can't find out what other columns the table of ratings has.
+// A client that may ask for recommendations can't find out what other columns the tables of ratings and users
+// have.
 TEST_P(RecommenderRights, RevealNoOtherColumnsToGrants) {
   AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
+  AddToRecommender(address, "R", RecommenderSource::Users, {"T"});
   const GrantTerms grant{.action = action::recommender, .tableName = "R"};
   const auto build = [&](TextView where, MethodKind kind, TextView basket = {}) {
     Connection connection = Ask(recommender::build, "R", &grant, where);
     connection.Authenticate();
-    connection.Write(UsualRecommendParms(kind));
+    RecommendParms parameters = UsualRecommendParms(kind);
+    parameters.clusterSide = parameters.kUsers;
+    connection.Write(parameters);
+    if (kind == MethodKind::Cluster) WriteClusterRequest(connection, {});
     if (kind == MethodKind::Arm) {
       RecommenderRules rules = UsualRecommenderRules();
       FillField(rules.transactionColumn, basket);
@@ -305,7 +310,9 @@ TEST_P(RecommenderRights, RevealNoOtherColumnsToGrants) {
       connection.Expect();
     });
   };
-  EXPECT_EQ(build(U"salary > 1", MethodKind::SlopeOne), ZOLT_E_WHERE_UNKNOWN_VAR);
+  for (const MethodKind kind : {MethodKind::SlopeOne, MethodKind::Cluster}) {
+    EXPECT_EQ(build(U"salary > 1", kind), ZOLT_E_WHERE_UNKNOWN_VAR);
+  }
   EXPECT_EQ(build({}, MethodKind::Arm, U"salary"), ZOLT_E_VAR_NOT_GRANTED);
   EXPECT_EQ(build(U"item = 'i'", MethodKind::SlopeOne), Status());
 }
