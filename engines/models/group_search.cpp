@@ -57,8 +57,7 @@ void GroupSearch::Continue() {
   if (!search) return;
   if (!search->HasConverged() || beforeLargestScale) return FindStart();
   tried.erase(Attempt::FromMean);  // a start that isn't possible for a sample may be possible for all rows
-  firstPoint = search->Best();
-  search.emplace(firstPoint, startLimits, shape);
+  search.emplace(std::vector(search->Best()), startLimits, shape);
 }
 
 LikelihoodPoint GroupSearch::Point() {
@@ -230,7 +229,7 @@ bool GroupSearch::Try(Attempt attempt, std::vector<double> from) {
 
 void GroupSearch::TryNext() {
   const NewtonSearch::End end = search->HowItEnded();
-  if (end == NewtonSearch::kNoValue && Try(Attempt::FromMean, PointOfMean())) return;
+  if (end == NewtonSearch::kNoValue && Try(Attempt::FromMean, PointOfMean(search->Point()))) return;
   const bool isEarly = likelihood.isRobust && end == NewtonSearch::kNoBottom && !IsSeparated();
   switch (likelihood.family.kind) {
     // Newton's method needs a start near the maximum if there are outliers. Reweighted least squares doesn't,
@@ -243,7 +242,7 @@ void GroupSearch::TryNext() {
     case Family::kGeneralizedPoisson: {
       constexpr double kHuge = 14;  // the variance is a trillion times the mean
       const bool isLost = end == NewtonSearch::kTooManySteps || search->Best().back() > kHuge;
-      if (likelihood.isRobust && !IsRunning() && isLost) Try(Attempt::FromMean, PointOfMean());
+      if (likelihood.isRobust && !IsRunning() && isLost) Try(Attempt::FromMean, PointOfMean(firstPoint));
       return;
     }
     // The search seems to diverge if the scale is far from its start: the dispersion of large counts, or the
@@ -269,14 +268,15 @@ void GroupSearch::TryNext() {
   }
 }
 
-// Has an intercept only, so that all rows have a valid mean. Empty if there is no such point.
-std::vector<double> GroupSearch::PointOfMean() const {
+// Replaces the coefficients by an intercept only, so that all rows have a valid mean. Empty if there is no
+// such point.
+std::vector<double> GroupSearch::PointOfMean(std::vector<double> point) const {
   const LikelihoodTotals& totals = model.likelihood.totals;
   const double all = design.trials ? totals.weightedTrials : totals.weights;
   const double predictor = LinpFromInverseLink(likelihood.family.link, totals.responses / all);
   if (!design.hasIntercept || IsMissing(predictor)) return {};
   // Coefficients of the shifted columns that represent the constant 1.
-  std::vector<double> ofOne(columns.from.size()), point = firstPoint;
+  std::vector<double> ofOne(columns.from.size());
   ofOne[0] = 1;
   for (const auto& [column, base, size] : columns.shifts) {
     if (column == 0) ofOne[static_cast<std::size_t>(base)] = size;

@@ -64,7 +64,7 @@ class GroupSearch {
   bool Try(Attempt attempt, std::vector<double> from);
   // Decides after each evaluation whether another attempt follows.
   void TryNext();
-  std::vector<double> PointOfMean() const;
+  std::vector<double> PointOfMean(std::vector<double> point) const;
   bool IsRobustT() const { return likelihood.isRobust && likelihood.family.kind == Family::kT; }
   bool IsReweighting() const { return IsRobustT() && !tried.contains(Attempt::FromBest); }
   bool IsClose() const;
@@ -97,8 +97,8 @@ class GroupSearch {
   PackedShape shape;                             // of the second derivatives
   std::optional<NewtonSearch> search;
   NewtonSearch::Limits startLimits;
-  std::vector<double> firstPoint;
-  std::vector<double> requested;  // parameters at the current point, by column
+  std::vector<double> firstPoint;  // where FindStart starts
+  std::vector<double> requested;   // parameters at the current point, by column
   std::set<Attempt> tried;
   std::optional<NewtonSearch> beforeLargestScale;  // set once the largest scale has been tried
 };
