@@ -154,7 +154,7 @@ class Compiler : public ProgramCompiler {
   explicit Compiler(const CompilerOptions& given) : options(given), context(*given.encoding) {
     program.writesRows = given.writesRows;
     program.cutsTexts = given.cutsTexts;
-    program.tree.numberWidth = program.NumberWidth();
+    if (!given.cutsTexts) program.tree.numberWidth = kWholeNumberWidth;
   }
 
   void AddFormatCatalog(TextView catalog) override { context.formatter.AddFormatCatalog(catalog); }

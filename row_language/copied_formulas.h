@@ -15,7 +15,9 @@ struct CopiedFormula {
 };
 
 inline std::vector<CopiedFormula> FindCopiedFormulas(TextView program) {
-  constexpr TextView kBegin = U"/*- Permanent Computed column ", kNameEnd = U" -*/", kEnd = U"/*---";
+  constexpr TextView kBegin = U"/*- Permanent Computed column ", kNameEnd = U" -*/";
+  // Formulas may have shorter lines in their own comments, as programs of models do.
+  constexpr TextView kEnd = U"/*-------------------------------------------*/";
   std::vector<CopiedFormula> found;
   for (std::size_t at = 0; (at = program.find(kBegin, at)) != program.npos; at = found.back().end) {
     const std::size_t name = at + kBegin.size(), nameEnd = program.find(kNameEnd, name),

@@ -177,14 +177,6 @@ class MistakeFinder {
     Add(std::move(sentence));
   }
 
-  // price = null, region = .
-  void AddMissingTest(const Node& comparison, std::size_t end) {
-    const Node& value = *comparison.arguments[0];
-    const TextView test = comparison.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(";
-    Add(U"To test for missing values, write: " +
-        ApplyCorrections(text, value.position,
-                         {{value.position, end, Text(test) + Text(analysis.Spelling(value)) + U')'}}));
-  }
   // price = null, active = true
   bool AddForeignValue(const Symbol& symbol) {
     const Text own(EquivalentName(symbol.name));
@@ -194,7 +186,10 @@ class MistakeFinder {
     for (const Node& node : analysis.Parsed().tree.nodes) {
       const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
       if (!isGap || !analysis.ColumnOf(*node.arguments[0])) continue;
-      AddMissingTest(node, end);
+      const Correction missingTest{node.arguments[0]->position, end,
+                                   (node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(") +
+                                       Text(analysis.Spelling(*node.arguments[0])) + U")"};
+      Add(U"To test for missing values, write: " + ApplyCorrections(text, symbol.position, {missingTest}));
       return true;
     }
     Add(U"Use \"" + own + U"\" instead of " + symbol.name + U": " +
@@ -331,8 +326,11 @@ class MistakeFinder {
     }
   }
 
+  // The texts in the table aren't those that the program uses if it changes the column.
   TextValues ValuesOf(const KnownColumn& column) const {
-    return source.describe ? source.describe(column) : TextValues();
+    const Symbol* const symbol = analysis.Parsed().symbols.Find(column.name);
+    const bool isChanged = symbol && symbol->isAssigned;
+    return source.describe && !isChanged ? source.describe(column) : TextValues();
   }
   // Its type isn't known, so it is neither a text nor a number.
   void AddEmptyColumn(const KnownColumn& column) { Add(U'"' + column.name + U"\" has no values."); }
@@ -453,8 +451,7 @@ class MistakeFinder {
     const KnownColumn *const texts = analysis.ColumnOf(ofText), *const numbers = analysis.ColumnOf(ofNumber);
     const bool isQuotable =
         ofNumber.kind == Node::Number && (node.opcode == Opcode::IsEqual || node.opcode == Opcode::IsUnequal);
-    if (texts && &ofText == &first && isQuotable && IsMissingLiteral(second))
-      return AddMissingTest(node, second.position + analysis.Spelling(second).size());
+    if (texts && isQuotable && IsMissingLiteral(ofNumber)) return AddMissingText(ofNumber);
     if (texts) return AddTextsWithNumber(*texts, isQuotable ? nullptr : &ofText);
     const Node* const literal = analysis.TextLiteral(ofText);
     if (!literal) return;
@@ -534,7 +531,7 @@ class MistakeFinder {
     Add(U"\"" + column->name + U"\" contains numbers, but \"" + source.encoding.Decode(value) +
         U"\" isn't a number.");
   }
-  // if units > 2 then region = .
+  // region ~= ., if units > 2 then region = .
   void AddMissingText(const Node& missing) {
     Add(U"For a missing text, write: " +
         ApplyCorrections(text, missing.position, {ReplaceLeaf(missing, U"''")}));

@@ -21,7 +21,6 @@ struct Statement {
   Kind kind;
   bool sense = false;
   bool isDerivative = false;   // only needed by runs with derivatives
-  bool isCopied = false;       // from the formula of a computed column, which cuts texts
   std::int32_t label = kNone;  // of an assignment: the target if the element doesn't exist
   Node* target = nullptr;
   Node* value = nullptr;
@@ -39,11 +38,6 @@ struct Program {
   bool hasOutput = false;
   bool writesRows = true;
   bool cutsTexts = true;  // to the length of columns and undeclared variables, instead of failing
-
-  // Length of the texts to which a statement converts numbers.
-  std::int32_t NumberWidth(bool isCopied = false) const {
-    return cutsTexts || isCopied ? kNumberWidth : kWholeNumberWidth;
-  }
 };
 
 }  // namespace zolt::programs

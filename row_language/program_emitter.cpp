@@ -361,7 +361,7 @@ void ProgramEmitter::EmitVersion(bool withDerivatives) {
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
     if (statement.isDerivative && !withDerivatives) continue;
-    program.tree.numberWidth = program.NumberWidth(statement.isCopied);
+    if (statement.value) program.tree.numberWidth = statement.value->numberWidth;
     // An assignment shares values with the statements for its derivatives.
     if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.StartStatement();
     if (const auto known = switched.find(i); known != switched.end()) {

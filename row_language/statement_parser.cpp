@@ -100,16 +100,20 @@ void StatementParser::ParseStatements() {
   labels.Open();
   // Formulas of tables convert numbers as in the table, so that a model finds the texts to which it was
   // fitted.
-  for (auto formula = copied.begin(); lexer.Current().kind != Token::End; ParseStatement()) {
-    const std::size_t position = lexer.Current().position;
-    while (formula != copied.end() && formula->end < position) ++formula;
-    isCopied = formula != copied.end() && formula->begin < position;
-    program.tree.numberWidth = program.NumberWidth(isCopied);
+  const std::int32_t ownWidth = program.tree.numberWidth;
+  for (const CopiedFormula& formula : copied) {
+    ParseUntil(formula.begin);
+    program.tree.numberWidth = kNumberWidth;
+    ParseUntil(formula.end);
+    program.tree.numberWidth = ownWidth;
   }
-  isCopied = false;
-  program.tree.numberWidth = program.NumberWidth();
+  ParseUntil(TextView::npos);
   if (!open.empty()) expressions.Fail("missing \"end\" of a block");
   labels.Close();
+}
+
+void StatementParser::ParseUntil(std::size_t position) {
+  while (lexer.Current().kind != Token::End && lexer.Current().position < position) ParseStatement();
 }
 
 Statement& StatementParser::Add(Statement::Kind kind, std::int32_t label) {
@@ -117,7 +121,6 @@ Statement& StatementParser::Add(Statement::Kind kind, std::int32_t label) {
   Statement& statement = program.statements.emplace_back();
   statement.kind = kind;
   statement.label = label;
-  statement.isCopied = isCopied;
   statement.nodesEnd = program.tree.nodes.size();
   return statement;
 }

@@ -40,6 +40,7 @@ class StatementParser {
   bool IsKeyword(std::string_view word) const;
   Method FindKeyword() const;
   void ParseStatements();
+  void ParseUntil(std::size_t position);
   void ParseStatement();
   void Complete();
   void EndStatement(bool mayEndWithLine);
@@ -82,7 +83,6 @@ class StatementParser {
   LabelScopes labels;
   std::vector<Open> open;
   const std::vector<CopiedFormula> copied;
-  bool isCopied = false;  // whether the current statement is in one of them
   std::int32_t endLabel = kNone;
   std::int32_t failureLabel = kNone;  // of a formula, where it clears its results
   bool mayFail = false;

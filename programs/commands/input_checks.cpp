@@ -218,7 +218,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const auto describe = [&](const KnownColumn& column) {
       TextValues texts =
           TextsInTables(server, sources.empty() ? std::vector{table.front()} : sources)(column);
-      // The rows of a file and deleted rows may contain numbers.
+      // Deleted rows may contain numbers.
       if (isOfOthers && sources.empty()) texts.areWords = texts.areMissing = false;
       return texts;
     };

@@ -66,7 +66,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
        U"There is no column East. Put text in quotes: region = \"East\" and price > 1"},
       {U"sold > 3", U"There is no column sold."},
       {U"region = 5", U"\"region\" contains text, but is compared with a number. Put text in quotes."},
-      {U"price > 5 and region ~= .", U"To test for missing values, write: price > 5 and not missing(region)"},
+      {U"price > 5 and region ~= .", U"For a missing text, write: price > 5 and region ~= ''"},
       {U"units = 1 and region > 5",
        U"\"region\" contains text, but is compared with a number. To compare numbers, write: units = 1 and "
        U"region + 0 > 5"},
@@ -133,6 +133,7 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
       {U"array a{2} units price; i = 2; z = a[i] > 'x'", U"\"x\" is compared with a number, but isn't one."},
       {U"array a{2} _temporary_; if a{1} < 2 || units <= 3 then z = 5;",
        U"\"||\" concatenates texts. Use \"or\": if a{1} < 2 or units <= 3 then z = 5"},
+      {U"select (region); when (.) half = 1; end", U"For a missing text, write: when ('') half = 1"},
       {U"label = region + ' (' + product", U"\" (\" isn't a number. To concatenate texts, use \"||\"."},
       {U"days = when - '2005-01-31' + '1' + '' - '.'", U""},
       {U"due = '2005-01-31' + 30",
@@ -322,6 +323,7 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"ok = empty in (0 1)", "\"empty\" has no values."},
       {U"if price > 3 then size = 1; else size = empty", "\"empty\" has no values."},
       {U"ok = empty = '' or empty < 'a'; half = empty / 2", ""},
+      {U"empty = price; if empty > 2 then ok = 1", "if empty + 0 > 2 then ok = 1"},
   };
   std::vector<KnownColumn> columns = kColumns;
   columns.push_back({U"kind", true, 5});

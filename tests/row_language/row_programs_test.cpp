@@ -283,7 +283,8 @@ TEST(Programs, WriteNumbersAsTexts) {
       compiler->BindString(area, U"e", sizeof x + 48, 24);
       // In generated programs, formulas of tables have the same results as in the tables.
       compiler->AddSource(
-          U"c = x; /*---*/ /*- Permanent Computed column e -*/ e = x || ''; /*---*/ d = '<' || x || '>';");
+          U"c = x; /*- Permanent Computed column e -*/ /*--- Model ---*/ e = x || ''; "
+          U"/*-------------------------------------------*/ d = '<' || x || '>';");
       ASSERT_TRUE(compiler->ParseProgram().Ok());
       ASSERT_TRUE(compiler->GenerateCode().Ok());
       char* const areas[] = {row};
