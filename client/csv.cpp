@@ -396,7 +396,7 @@ std::string CsvFile::DescribeText(std::size_t place) const {
 }
 
 void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
-  const bool hasPoints = wantedMark ? wantedMark == '.' : fieldSeparator.separator == ',';
+  const bool hasPoints = !wantedMark && fieldSeparator.separator == ',';
   std::vector<CsvColumnStatistics> all(columns.size(), CsvColumnStatistics{.hasPoints = hasPoints});
   ShortRows shortRows;
   RunCollectively<OpenQuotes>(readers, [&] {
@@ -429,10 +429,10 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   RunCollectively(readers, [&] {
     if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
   });
-  const DecimalMarks marks(all, fieldSeparator.separator);
+  const DecimalMarks marks(all, fieldSeparator.separator, wantedMark);
   bool hasMissingNumbers = false;  // unquoted NA in numeric columns
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    columns[i].SetType(all[i], wantedMark ? DecimalMark{wantedMark} : marks.Of(all[i]));
+    columns[i].SetType(all[i], marks.Of(all[i]));
     hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
     if (const auto odd = all[i].FindOddField()) columns[i].oddText = DescribeText(*odd);
   }
