@@ -1500,6 +1500,7 @@ TEST_F(ClientProgram, AcceptsNamesWithSpecialCharacters) {
       {ids("\"'-x'\""), "213"},
       {ids("\"-'-x'\""), "312"},
       {ids("-x=y"), "231"},
+      {ids("\"'-net sales'\""), "231"},
       {ids("' late'"), "123"},
       {ids("id --order x=y"), "123"},
       {"copy t --by id --order \"-'-x'\" --into u; zolt drop u", "u: 3 rows, 9 columns.\nu: dropped.\n"},
