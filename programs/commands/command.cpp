@@ -81,6 +81,15 @@ CLI::Option* AddOrder(CLI::App& command, std::vector<Grouping::Order>& order, co
       ->type_name("A,B");
 }
 
+void TakeMinus(const ServerAddress& server, const std::string& table, std::vector<Grouping::Order>& order) {
+  for (auto& [name, isDescending, aggregator] : order) {
+    if (isDescending || !name.starts_with(U'-')) continue;
+    const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+    isDescending = !FindColumn(columns, name) && FindColumn(columns, name.substr(1));
+    if (isDescending) name.erase(0, 1);
+  }
+}
+
 CLI::Option* AddColumn(CLI::App& command, const std::string& name, std::string& column,
                        const std::string& help) {
   return command.add_option(name, column, help)->transform(WithoutQuotes)->type_name("COLUMN");

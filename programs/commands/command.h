@@ -68,6 +68,8 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<Num
 
 // Adds the option --order: a list of columns, with - before those that sort in descending order.
 CLI::Option* AddOrder(CLI::App& command, std::vector<Grouping::Order>& order, const std::string& help);
+// Also takes a minus within the quotes, as in '-net sales', for the direction unless a column has this name.
+void TakeMinus(const ServerAddress& server, const std::string& table, std::vector<Grouping::Order>& order);
 
 // Adds an option or argument whose value is the name of a column.
 CLI::Option* AddColumn(CLI::App& command, const std::string& name, std::string& column,

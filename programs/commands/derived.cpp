@@ -86,6 +86,7 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
     rows.by.withMissing = true;  // also those with missing keys
     // The copy stores these columns, even if they are computed in the source.
     std::vector<Text> sorting = rows.by.columns;
+    TakeMinus(server, arguments->table, arguments->order);
     rows.by.order = arguments->order;
     for (const Grouping::Order& order : arguments->order) sorting.push_back(order.column);
     std::vector<Text> columns = Decode(arguments->columns);

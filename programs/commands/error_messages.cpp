@@ -435,8 +435,8 @@ struct BrokenList {
   std::string WithCommas(std::size_t count) const {
     std::vector<std::string> all = names;
     for (const std::string& word : std::span(others).first(std::min(count, others.size()))) {
-      if (ForList(word) != word) return "";
-      all.push_back(word);
+      if (word.find_first_of("=~*+") != word.npos) return "";
+      std::ranges::copy(SplitList(word), std::back_inserter(all));
     }
     if (all.size() == names.size()) return "";
     return "Unexpected word: \"" + others.front() +

@@ -47,6 +47,7 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   command.add_option("--skip", names->skipped, "Number of rows to skip")->check(AtLeast(0));
   names->output.AddTo(command);
   command.callback([&server, names] {
+    TakeMinus(server, names->table, names->order);
     const RowRequest request{.rows = names->Selected(),
                              .columns = Decode(names->columns),
                              .first = names->skipped,

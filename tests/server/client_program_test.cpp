@@ -1537,6 +1537,7 @@ TEST_F(ClientProgram, AcceptsNamesWithSpecialCharacters) {
       {ids("\"'-x'\""), "213"},
       {ids("\"-'-x'\""), "312"},
       {ids("-x=y"), "231"},
+      {ids("\"'-net sales'\""), "231"},
       {ids("' late'"), "123"},
       {ids("id --order x=y"), "123"},
       {"copy t --by id --order \"-'-x'\" --into u; zolt drop u", "u: 3 rows, 9 columns.\nu: dropped.\n"},
@@ -1909,6 +1910,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt fit t 'n = m'", 1, "There is no column m.\n"},
       {"zolt count t --by n größe", 2, "Names in a list are separated by commas: --by n,größe\n"},
       {"zolt fit t n = größe --by a 'b c' d", 2, "separated by commas: --by 'a,b c,d'\n"},
+      {"zolt count t --by a , \"'b, c'\"", 2, "separated by commas: --by \"a,'b, c'\"\n"},
       {"zolt fit t n größe --by a b", 1, "There is no column a."},
       {"zolt derive t --keep n größe 'm = n'", 2, "separated by commas: --keep n,größe\n"},
       // Words after a list that don't belong to it.
