@@ -44,7 +44,7 @@ std::size_t ThreadCount(RequestContext& ccx) {
   constexpr std::size_t kSmall = std::size_t{64} << 20;  // bytes of rows: some milliseconds of work
   const TableFile* const file = ccx.visible.file.get();
   const std::size_t all = ThreadCount(ccx.instance, file);
-  const std::size_t others = activeRequests;
+  const std::size_t others = activeRequests.requests;
   const bool isSmall = file && ccx.action->effort == Action::Effort::Little &&
                        static_cast<std::size_t>(file->LocalRows()) * file->RowLength() < kSmall;
   return isSmall ? std::max(all / (others + 1), std::size_t{1}) : all;
@@ -87,7 +87,7 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
 // All processes release the table together, while they can still communicate.
 RequestContext::~RequestContext() {
   changeLock.reset();
-  if (threads) --activeRequests;
+  if (threads) activeRequests.Remove(threads->Size());
 }
 
 ThreadPool& RequestContext::Threads() {
@@ -98,7 +98,7 @@ ThreadPool& RequestContext::Threads() {
         [memory = std::make_shared<ScarceMemory>(instance, TablesOf(*this).Limit())](std::size_t bytes) {
           return memory->Check(bytes);
         });
-    ++activeRequests;
+    activeRequests.Add(threads->Size());
   }
   return *threads;
 }

@@ -52,10 +52,12 @@ Limit LimitOf(const MemoryLimit& limit, const MemoryState& state, GrantedMemory&
   }
   constexpr double kReserve = 1 / 32., kLargestReserve = 512 << 20;
   // In small containers, the reserve must also suffice for amounts that are too small to be checked.
-  constexpr double kSmallAmounts = 30 << 20, kMostForSmall = 1 / 12., kOfFurtherRequest = 4 << 20;
-  const std::size_t requests = limit.isOfGrid ? 1 : std::max(activeRequests.load(), std::size_t{1});
-  const double forRequests = std::min(state.total * kMostForSmall, kSmallAmounts) +
-                             kOfFurtherRequest * static_cast<double>(requests - 1);
+  constexpr double kSmallAmounts = 30 << 20, kMostForSmall = 1 / 12.;
+  // Further requests need it for each of their threads, but must leave some memory to use.
+  constexpr double kOfFurtherThread = 768 << 10, kMostForRequests = 1 / 2.;
+  const double further = kOfFurtherThread * static_cast<double>(activeRequests.FurtherThreads());
+  const double forRequests = std::min(std::min(state.total * kMostForSmall, kSmallAmounts) + further,
+                                      state.total * kMostForRequests);
   const double forOthers = std::min(state.total * kReserve, kLargestReserve);
   const double reserve = std::max(forRequests, forOthers);
   return {state.total - state.available, state.total - reserve, reserve, granted, state.total,

@@ -3,6 +3,7 @@
 #include <array>
 #include <future>
 #include <thread>
+#include <vector>
 
 #include "host/api/interruption.h"
 #include "request/request.h"
@@ -67,6 +68,31 @@ TEST(ScarceMemoryTest, ChecksManyShortLists) {
       };
       EXPECT_EQ(ccx.Threads().Run(1, allocate), expected);
     }
+  }).join();
+}
+
+// A small container on a machine with many processors.
+TEST(ScarceMemoryTest, LeavesAReserveForTheThreadsOfFurtherRequests) {
+  std::thread([] {
+    const SimulatedMemory machine(300, 300);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    const auto host = CreateHostHandle();
+    const auto grid = CreateLocalGrid();
+    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 32});
+    ClientLink noClient(nullptr, instance.end);
+    std::vector<std::unique_ptr<RequestContext>> requests;
+    const auto begin = [&](std::size_t count) {
+      while (requests.size() < count) {
+        requests.push_back(std::make_unique<RequestContext>(instance, noClient));
+        (void)requests.back()->Threads();
+      }
+    };
+    const auto ask = [](double megabytes) { return MemoryLimit().CheckMemLimit(megabytes * (1 << 20)); };
+    begin(2);
+    EXPECT_EQ(ask(260), ZOLT_E_MEMORY_LIMIT);
+    begin(40);
+    EXPECT_EQ(ask(160), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_EQ(ask(140), Status());
   }).join();
 }
 

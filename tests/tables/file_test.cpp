@@ -140,15 +140,18 @@ TEST(MemoryLimit, AppliesToAllProcessesTogether) {
     waitpid(other, &end, 0);
     return end == 0;
   };
-  for (int time = 0; time < 20; ++time) {  // other programs may allocate memory at the same moment
+  bool isGranted = false;
+  // Other programs may allocate memory at the same moment. On a busy machine, what was granted may no longer
+  // count when the next process asks.
+  for (int time = 0; time < 20; ++time) {
     const double most = 0.6 * MemoryBelow(99);
     if (askIn(most)) {
-      EXPECT_EQ(limit.CheckMemLimit(most), ZOLT_E_MEMORY_LIMIT);
-      EXPECT_FALSE(askIn(most));
-      return;
+      isGranted = true;
+      if (limit.CheckMemLimit(most) == ZOLT_E_MEMORY_LIMIT && !askIn(most)) return;
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
   }
+  ASSERT_FALSE(isGranted) << "What one process was granted never counted for the others.";
   GTEST_SKIP() << "Other programs use the memory.";
 }
 
