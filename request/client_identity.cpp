@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "host/api/files.h"
 #include "host/api/folder.h"
 #include "request/authentication.h"
@@ -22,7 +24,7 @@ struct IdentityKey {
     if (MakeFileName(ccx.instance.Data<KeyFolder>().Path(), "USER", entry.name).Failed()) return;
     constexpr unsigned kOwner = 0700;
     const bool isWritten = WriteKey(entry, 0, kOwner).Ok();
-    if (isWritten && (users.user || users.group)) {
+    if (isWritten && users != Users()) {
       (void)Admit(users, OpenFile(ToSystemPath(entry.name)).Number());
     }
   }
@@ -39,7 +41,9 @@ struct IdentityKey {
 namespace {
 
 // Whether only the server's own user can read the key of these users.
-bool AreOnlyServer(const Users& users) { return !users.group && users.user.value_or(geteuid()) == geteuid(); }
+bool AreOnlyServer(const Users& users) {
+  return users.groups.empty() && users.user.value_or(geteuid()) == geteuid();
+}
 
 bool HasLists(const RequestContext& ccx) {
   return HasAccessLists(ToSystemPath(ccx.instance.Data<KeyFolder>().Path()));
@@ -53,7 +57,7 @@ const ProtectionEntry* FindKeyOnlyOf(const Users& users, const SharedPublishedKe
     const Readers known = UsersWithKey(keys, right);
     const bool isOfUser = users.user && users.user != geteuid() && known.Owner() == NameOrNumber(*users.user);
     const bool isOnly = isOfUser && Readers().IncludeGuests(known);
-    if (isOnly || (users.group && known.OnlyGroup() == users.group)) return &KeyOf(keys, right);
+    if (isOnly || (!users.groups.empty() && known.OnlyGroups() == users.groups)) return &KeyOf(keys, right);
   }
   return nullptr;
 }
@@ -92,15 +96,15 @@ Status CheckIsOneOf(RequestContext& ccx, const Users& users, const SharedPublish
 const ProtectionEntry* FindKeyOf(RequestContext& ccx, const Users& users) {
   std::shared_ptr<const IdentityKey>& known = MutableStateOf(ccx).identityKey;
   const bool canRead = AreOnlyServer(users) || HasLists(ccx);
-  const bool isSame = known && known->users.user == users.user && known->users.group == users.group;
-  if (!isSame) known = canRead ? std::make_shared<const IdentityKey>(ccx, users) : nullptr;
+  if (!known || known->users != users)
+    known = canRead ? std::make_shared<const IdentityKey>(ccx, users) : nullptr;
   return known ? &known->entry : nullptr;
 }
 
 bool SeemsToBeOneOf(const RequestContext& ccx, const Users& users, const SharedPublishedKeys& made) {
   const Readers stored = UsersWithKey(made, TableRight::Change);
   const uid_t user = SeemingUser(ccx);
-  const bool isOne = user == users.user || stored.Group() == users.group;
+  const bool isOne = user == users.user || std::ranges::count(users.groups, stored.Group()) > 0;
   return isOne && stored.Owner() == NameOrNumber(user) && !HasLists(ccx);
 }
 
