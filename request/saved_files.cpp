@@ -237,6 +237,7 @@ Status CheckReplacement(RequestContext& ccx, const std::string& name, const Desc
     return isOfConnection ? MayChange(ccx, keys) : CheckIsOneOf(ccx, {}).Ok();
   };
   if (file && mayReplace()) return {};
+  RETURN_IF_FAILED(CheckClient(ccx));  // it may be gone, or the server ends, instead of an answer
   if (!IsOurClient(ccx) || !file) return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
   const bool isLost = file.CanHaveOwner() && file.Owner().empty();
   const TextView reason = isLost              ? U", as the copy has lost its owner's name."
