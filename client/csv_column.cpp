@@ -105,7 +105,7 @@ bool CsvColumnStatistics::TakeMark(std::string_view number, bool isPointKnown) {
 }
 
 bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
-  if (ReadMonth(text)) {
+  if (!hasShortYears && ReadMonth(text)) {  // beside 10-11-12, months are texts
     hasClearMonths |= !MayBeSeason(text);
     Note(hasMonths, Month, place);
     return hasDates = true;
@@ -120,43 +120,47 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
   return hasDates = true;
 }
 
-DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator)
-    : separator(itsSeparator) {
+DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator,
+                           char itsWantedMark)
+    : separator(itsSeparator), wantedMark(itsWantedMark) {
   for (const CsvColumnStatistics& column : columns) {
     if (!column.AreNumbers() || (column.needsPoint && column.needsComma)) continue;
     const std::uint8_t needed = column.needsPoint ? kPoint : column.needsComma ? kComma : 0;
     required[column.symbol] |= needed;
     requiredByAny |= needed;
+    // Programs write decimal points beside amounts of any form.
+    if (IsMoney(column.symbol) || needed == kComma) usual |= needed;
     hasUnclearCommas |= column.symbol == 0 && column.hasUnclearCommas;
   }
 }
 
 DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   const bool isAmount = column.symbol != 0;
-  if (isAmount && column.needsPoint != column.needsComma) return {column.needsPoint ? '.' : ','};
+  const bool mayDiffer = isAmount || wantedMark;
+  if (mayDiffer && column.needsPoint != column.needsComma) return {column.needsPoint ? '.' : ','};
+  if (wantedMark) return {wantedMark};
+  const std::uint8_t alike = required[column.symbol];
+  if (alike == kPoint || alike == kComma) return {alike == kPoint ? '.' : ','};
   if (IsMoney(column.symbol)) return OfMoney(column);
   if (separator == ',') return {'.', isAmount && column.hasUnclearCommas && !(requiredByAny & kPoint)};
-  const std::uint8_t alike = required[0] | required[column.symbol],
-                     marks = !isAmount && alike != 0 ? alike : requiredByAny;
-  if (marks & kPoint) return {'.'};
+  const std::uint8_t marks = required[0] != 0 ? required[0] : requiredByAny;
+  if (marks & kPoint) return {'.', (marks & kComma) != 0};
   // Amounts such as 2,50 € explain 1,250 in other columns, but 52.520 may be written by another program.
   if (marks & kComma)
-    return column.hasUnclearPoints && alike == 0 ? DecimalMark{'.', true} : DecimalMark{','};
+    return column.hasUnclearPoints && required[0] == 0 ? DecimalMark{'.', true} : DecimalMark{','};
   const bool hasCommas = hasUnclearCommas || column.hasUnclearCommas;
   return {hasCommas && separator == ';' ? ',' : '.', true};
 }
 
-// Finds the mark of a column that requires none. Amounts have two decimals or none, so three digits after a
-// mark are thousands, unless others in the same currency show that they are decimals. Fuel costs $3.459.
+// Finds the mark if no column in the same currency requires one. Amounts have two decimals or none, so three
+// digits after a mark are thousands. Fuel costs $3.459.
 DecimalMark DecimalMarks::OfMoney(const CsvColumnStatistics& column) const {
-  const std::uint8_t alike = required[column.symbol];
-  if (alike == kPoint || alike == kComma) return {alike == kPoint ? '.' : ','};
   // With commas as separators, the file comes from a country with decimal points.
   const std::string_view symbol = kAmountSymbols[column.symbol - 1];
   const bool hasPoints = separator == ',' && !column.hasSymbolsBehind && (symbol == "$" || symbol == "£");
-  if (hasPoints) return {'.', column.hasUnclearPoints && !(requiredByAny & kPoint)};
-  if (column.hasUnclearCommas) return {'.', column.hasUnclearPoints || !(requiredByAny & kPoint)};
-  return {',', !(requiredByAny & kComma)};
+  if (hasPoints) return {'.', column.hasUnclearPoints && usual != kPoint};
+  if (column.hasUnclearCommas) return {'.', column.hasUnclearPoints || usual != kPoint};
+  return {',', usual != kComma};
 }
 
 void CsvColumn::SetType(const CsvColumnStatistics& found, DecimalMark mark) {

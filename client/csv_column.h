@@ -135,10 +135,11 @@ struct DecimalMark {
 };
 
 // The decimal marks of the columns of a file. Numbers and percentages have decimal commas if some require
-// them, none a point, and commas aren't the separator. Each column of money may have another mark.
+// them, none a point, and commas aren't the separator. Each column of money may have another mark. If the
+// caller wants a mark, it holds for all columns that don't require the other one.
 class DecimalMarks {
  public:
-  DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator);
+  DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator, char itsWantedMark);
 
   DecimalMark Of(const CsvColumnStatistics& column) const;
 
@@ -147,9 +148,10 @@ class DecimalMarks {
 
   DecimalMark OfMoney(const CsvColumnStatistics& column) const;
 
-  const char separator;
+  const char separator, wantedMark;                                    // 0: none is wanted
   std::array<std::uint8_t, std::size(kAmountSymbols) + 1> required{};  // by symbol; 0: numbers without one
   std::uint8_t requiredByAny = 0;
+  std::uint8_t usual = 0;         // marks of people who write such files: of money, and decimal commas
   bool hasUnclearCommas = false;  // some number without a symbol
 };
 

@@ -78,7 +78,7 @@ RequestedAggregate ReadStatistic(const std::string& text, const std::vector<std:
   const char* const end = name.data() + name.size();
   const bool isNumber = name.starts_with('p') && std::from_chars(name.data() + 1, end, percentage).ptr == end;
   if (!isNumber || percentage < 0 || percentage > 100) {
-    const std::string known = SuggestStatistic(text.substr(0, colon), name);
+    const std::string known = SuggestStatistic(column, name);
     throw CLI::ValidationError(
         "Unknown statistic \"" + name + "\"." + (known.empty() ? " Use one of " + Statistics() + "." : known),
         CLI::ExitCodes::ValidationError);

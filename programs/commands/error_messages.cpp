@@ -430,30 +430,36 @@ struct BrokenList {
   const CLI::Option* option = nullptr;
   std::vector<std::string> names{}, others{};
 
-  // The list with the first words that follow it.
+  // Suggests the list with the first words that follow it. Empty if these contain operators, as in
+  // `--by region price*size`.
   std::string WithCommas(std::size_t count) const {
     std::vector<std::string> all = names;
-    std::copy_n(others.begin(), std::min(count, others.size()), std::back_inserter(all));
+    for (const std::string& word : std::span(others).first(std::min(count, others.size()))) {
+      if (ForList(word) != word) return "";
+      all.push_back(word);
+    }
+    if (all.size() == names.size()) return "";
     return "Unexpected word: \"" + others.front() +
            "\". Names in a list are separated by commas: " + option->get_name() + ' ' +
            ForShell(JoinList(all));
   }
 };
 
-// Finds the first list that is followed by other words than options.
+// Finds the first list of names that is followed by other words than options. One of those may be the table
+// if it doesn't precede the list.
 BrokenList FindBrokenList(const CLI::App& command, std::span<const char* const> words) {
   const auto isOption = [](std::string_view word) { return word.starts_with('-'); };
-  for (std::size_t i = 0; i < words.size(); ++i) {
-    const std::string word = words[i], name = word.substr(0, word.find('='));
+  const CLI::Option* const table = command.get_option_no_throw("table");
+  const std::string first = table && table->count() > 0 ? table->results().front() : "";
+  for (auto it = std::ranges::find(words, std::string_view(first)); it != words.end(); ++it) {
+    const std::string word = *it, name = word.substr(0, word.find('='));
     const CLI::Option* const option = name.starts_with("--") ? command.get_option_no_throw(name) : nullptr;
-    const bool isList = option && !option->get_allow_extra_args() &&
-                        option->get_expected_max() == CLI::detail::expected_max_vector_size;
-    const std::size_t value = name == word ? i + 1 : i;
-    if (!isList || value >= words.size()) continue;
-    const auto begin = words.begin() + static_cast<std::ptrdiff_t>(value) + 1;
+    const bool isList = option && option->get_type_name() == "A,B" && name != "--event";  // a list of values
+    const auto value = name == word ? it + 1 : it;
+    if (!isList || value == words.end()) continue;
     BrokenList list{option,
-                    SplitList(name == word ? words[value] : word.substr(name.size() + 1)),
-                    {begin, std::find_if(begin, words.end(), isOption)}};
+                    SplitList(name == word ? *value : word.substr(name.size() + 1)),
+                    {value + 1, std::find_if(value + 1, words.end(), isOption)}};
     if (!list.others.empty()) return list;
   }
   return {};
@@ -466,8 +472,9 @@ bool FollowModel(const CLI::App& command, const std::vector<std::string>& words)
   const std::vector<std::string> all = command.get_option("columns")->results();
   const auto end = std::find_end(all.begin(), all.end(), words.begin(), words.end());
   if (end == all.begin() || end == all.end()) return false;
-  const ModelFormula model = ParseModel({all.begin(), end});
-  return model.hasEquals && !model.effects.empty();
+  const std::string_view last = TrimBlanks(*std::prev(end));
+  if (last.empty() || std::string_view("=~*+-,").find(last.back()) != last.npos) return false;
+  return ParseModel({all.begin(), end}).hasEquals;
 }
 
 }  // namespace
@@ -482,10 +489,11 @@ void CheckAreKnown(const CLI::App& app, std::span<const char* const> words) {
   const BrokenList list = FindBrokenList(Innermost(app), words);
   if (!others.empty()) {
     if (!hasCommand) fail(NoCommand(app, others.front()));
-    if (!list.others.empty()) fail(list.WithCommas(others.size()));
+    if (const std::string advice = list.WithCommas(others.size()); !advice.empty()) fail(advice);
     fail("Unexpected word: \"" + others.front() + "\"." + WriteExample(app));
   }
-  if (FollowModel(Innermost(app), list.others)) fail(list.WithCommas(list.others.size()));
+  const std::string advice = list.WithCommas(list.others.size());
+  if (!advice.empty() && FollowModel(Innermost(app), list.others)) fail(advice);
   if (!hasCommand) fail("The command is missing. 'zolt --help' lists all commands.");
 }
 

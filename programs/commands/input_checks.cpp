@@ -116,7 +116,7 @@ void WarnOfMissing(const ServerAddress& server, const std::string& table, const 
 }
 
 // Replaces the value of an option.
-void Replace(CLI::Option& option, const std::string& words) {
+void Replace(CLI::Option& option, const std::vector<std::string>& words) {
   option.clear();
   option.add_result(words);
   option.run_callback();
@@ -130,7 +130,25 @@ void QuoteOnlyName(const ServerAddress& server, CLI::App& command, const std::st
   if (option.count() != 1 || option.results().front().find(' ') == std::string::npos) return;
   const std::string name = option.results().front();
   if (FindColumn(AskColumnInfo(server, table), Decode(name)))
-    Replace(option, Encode(GenerateNLiteral(Decode(name))));
+    Replace(option, {Encode(GenerateNLiteral(Decode(name)))});
+}
+
+// Quotes arguments that are names with commas, such as 'weight, net':mean without its quotes: these commands
+// accepted them before they accepted lists.
+void QuoteNamesWithCommas(const ServerAddress& server, CLI::App& command, const std::string& table) {
+  const bool isAggregate = command.get_name() == "aggregate";
+  if (!isAggregate && command.get_name() != "crosstab") return;
+  CLI::Option& option = *command.get_option(isAggregate ? "statistics" : "columns");
+  std::vector<std::string> words = option.results();
+  const auto hasComma = [](const std::string& word) { return word.find(',') != word.npos; };
+  if (std::ranges::none_of(words, hasComma)) return;
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  for (std::string& word : words) {
+    const std::string name = word.substr(0, word.rfind(':'));
+    if (hasComma(name) && (FindColumn(columns, Decode(name)) || FindColumn(columns, Decode(word))))
+      word = ForList(word);
+  }
+  Replace(option, words);
 }
 
 }  // namespace
@@ -203,6 +221,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   const bool isNew = command.get_name() == "load";  // the condition is about the file
   if (table.empty() || isNew) return;
   QuoteOnlyName(server, command, table.front());
+  QuoteNamesWithCommas(server, command, table.front());
   const bool hasFormats =
       std::ranges::any_of(by, [](const std::string& group) { return group.find(':') != group.npos; });
   const DateColumns known =
@@ -229,12 +248,12 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
                                   .describe = describe});
     CheckIsCondition(server, table.front(), read);
     for (const std::string& source : sources) CheckIsCondition(server, source, read);
-    Replace(*command.get_option("--where"), Encode(read));
+    Replace(*command.get_option("--where"), {Encode(read)});
     if (!isOfOthers) WarnOfMissing(server, table.front(), known, read);
   }
   if (hasFormats) {
     for (std::string& group : by) group = WithFormat(group, known);
-    Replace(*command.get_option("--by"), JoinList(by));
+    Replace(*command.get_option("--by"), {JoinList(by)});
   }
   if (columns.empty()) return;
   const std::vector<ColumnInfo> there = AskColumnInfo(server, table.front());

@@ -260,6 +260,11 @@ TEST_F(LoadTest, DetectsTheDecimalMark) {
   EXPECT_THAT(RowTexts(*Load("a\tb\n1,250\t1.250\n", {.decimalMark = ','})), ElementsAre("1.25|1250|"));
   EXPECT_THAT(RowTexts(*Load("a;b\n1,250;1.250\n", {.decimalMark = '.'})), ElementsAre("1250|1.25|"));
   EXPECT_THAT(RowTexts(*Load("a,b\n\"0,75\",\"1,250\"\n", {.decimalMark = ','})), ElementsAre("0.75|1.25|"));
+  // Other columns keep the mark that they require.
+  EXPECT_THAT(RowTexts(*Load("a,b,c\n0.5,$12.500,£5.50\n", {.decimalMark = ','})),
+              ElementsAre("0.5|12500|5.5|"));
+  EXPECT_THAT(RowTexts(*Load("a;b;c\n0,5;12.500 €;5,50 $\n", {.decimalMark = '.'})),
+              ElementsAre("0.5|12.5|5.5|"));
   // If one column has decimal points, commas in others aren't decimal marks.
   EXPECT_THAT(RowTexts(*Load("a;b\n1,5;2.5\n")), ElementsAre("1,5|2.5|"));
   // Numbers may have decimal commas beside amounts with points. These decide only if the numbers don't.
@@ -290,6 +295,8 @@ TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
       {"a,b\nx,\"1,459 €\"\n", "x|1459|", "b."},
       {"a,b\n0.5,12.500 €\n", "0.5|12500|", "b,"},
       {"a;b\n0,5;12.500 €\n", "0.5|12500|"},
+      {"a;b\n0.5;1,459 €\n", "0.5|1459|", "b."},
+      {"a;b;c\n12.500 €;0,5;$45.50\n", "12500|0.5|45.5|", "a,"},
       {"a\tb\nx\t12.500 €\nx\t12,500 €\n", "x|12.5|x|12500|", "b."},
       // unless amounts in the same currency have decimals,
       {"a;b\n$3.459;$45.50\n", "3.459|45.5|"},
@@ -298,7 +305,8 @@ TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
       {"a,b\n\"12.500,00 €\",\"$12,500\"\n", "12500|12500|"},
       // or the file comes from a country with decimal points.
       {"a,b\nx,$3.459\n", "x|3.459|", "b."},
-      {"a,b\n0.5,£3.459\n", "0.5|3.459|"},
+      {"a,b\n0.5,£3.459\n", "0.5|3.459|", "b."},
+      {"a,b\n$45.50,£3.459\n", "45.5|3.459|"},
       {"a,b\nx,\"$3,459\"\n", "x|3459|"},
       {"a,b\nx,3.459 $\n", "x|3459|", "b,"},
       // Amounts decide what a comma means in other numbers, but not what a point means.
@@ -306,6 +314,8 @@ TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
       {"a;b\n52.520;12,50 €\n", "52.52|12.5|", "a."},
       {"a;b\n52.520%;12,50 €\n", "0.5252|12.5|", "a."},
       {"a;b\n52.520;12.5%\n", "52.52|0.125|"},
+      {"a;b;c\n1,250;12,50 €;$12.50\n", "1250|12.5|12.5|", "a."},
+      {"a;b;c\n5,125%;0,5;$12.50\n", "0.05125|0.5|12.5|"},
       {"a,b\n\"5,5%\",1.5\n", "0.055|1.5|"},
       {"a,b\n\"5,125%\",x\n", "51.25|x|", "a."},
   };
@@ -359,6 +369,9 @@ TEST_F(LoadTest, ReportsUnclearDates) {
       {"1/15/24 2/3/24", kMonthFirst},
       {"15.01.24 28.02.24", kYearFirst | kDayFirst},
       {"15.01.99 31.01.24", kDayFirst},
+      {"29.02.24 01.03.24", kYearFirst | kDayFirst},
+      {"29.02.23 01.03.24", kYearFirst},
+      {"1/15/24 2024-01", 0},
       {"10-11-12 2024-02-28", kAnyOrder},
       {"2024-02-28 1/15/24", kMonthFirst},
       {"10-11-12 99-99-99", 0},
@@ -437,6 +450,9 @@ TEST_F(LoadTest, NamesAllFields) {
   // Spaces align columns.
   EXPECT_THAT(RowTexts(*Load("  id   size \n   1    2.5\r\n  10   12   \n 100  0")),
               ElementsAre("1|2.5|", "10|12|", "100|0|"));
+  EXPECT_THAT(RowTexts(*Load("id size\n10 2500\n1  12\n")), ElementsAre("10|2500|", "1|12|"));
+  // Unless all rows are complete without that, since some values are missing.
+  EXPECT_THAT(RowTexts(*Load("a b c\n1 2 3\n4  6\n")), ElementsAre("1|2|3|", "4|.|6|"));
 }
 
 // The first lines of files that R and Python packages contain, and the types of their columns: numbers,
