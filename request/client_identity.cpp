@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "host/api/files.h"
 #include "host/api/folder.h"
 #include "request/authentication.h"
@@ -22,7 +24,7 @@ struct IdentityKey {
     if (MakeFileName(ccx.instance.Data<KeyFolder>().Path(), "USER", entry.name).Failed()) return;
     constexpr unsigned kOwner = 0700;
     const bool isWritten = WriteKey(entry, 0, kOwner).Ok();
-    if (isWritten && (users.user || users.group)) {
+    if (isWritten && users != Users()) {
       (void)Admit(users, OpenFile(ToSystemPath(entry.name)).Number());
     }
   }
@@ -39,19 +41,25 @@ struct IdentityKey {
 namespace {
 
 // Whether only the server's own user can read the key of these users.
-bool AreOnlyServer(const Users& users) { return !users.group && users.user.value_or(geteuid()) == geteuid(); }
+bool AreOnlyServer(const Users& users) {
+  return users.groups.empty() && users.user.value_or(geteuid()) == geteuid();
+}
 
 bool HasLists(const RequestContext& ccx) {
   return HasAccessLists(ToSystemPath(ccx.instance.Data<KeyFolder>().Path()));
 }
 
-// Whether only these users have the right to change the table with these keys, according to their files.
+// The table's key by which these users can show who they are: according to its file, nobody else has it.
 // Clients on other machines may have keys that the server's user has stored.
-bool HaveOnly(const Users& users, const SharedPublishedKeys& keys) {
-  if (!keys) return false;
-  const Readers known = UsersWithKey(keys, TableRight::Change);
-  const bool isOfUser = users.user && users.user != geteuid() && known.Owner() == NameOrNumber(*users.user);
-  return (isOfUser && Readers().IncludeGuests(known)) || (users.group && known.OnlyGroup() == users.group);
+const ProtectionEntry* FindKeyOnlyOf(const Users& users, const SharedPublishedKeys& keys) {
+  if (!keys) return nullptr;
+  for (const TableRight right : {TableRight::Change, TableRight::Execute}) {
+    const Readers known = UsersWithKey(keys, right);
+    const bool isOfUser = users.user && users.user != geteuid() && known.Owner() == NameOrNumber(*users.user);
+    const bool isOnly = isOfUser && Readers().IncludeGuests(known);
+    if (isOnly || (!users.groups.empty() && known.OnlyGroups() == users.groups)) return &KeyOf(keys, right);
+  }
+  return nullptr;
 }
 
 // Whether one of these users has loaded the table of the request. Later, its key files can be moved.
@@ -60,10 +68,11 @@ bool HaveLoaded(const RequestContext& ccx, const Users& users) {
   return owner && users.Include({.user = owner});
 }
 
-// Whether the right to change the request's table shows that a client is one of these users, who can't prove
-// it otherwise.
-bool ShowsUser(RequestContext& ccx, const Users& users, const SharedPublishedKeys& keys) {
-  return HaveOnly(users, keys) && (!HasLists(ccx) || (ccx.client.IsRemote() && HaveLoaded(ccx, users)));
+// A key of the request's table that shows that a client is one of these users, who can't prove it otherwise.
+const ProtectionEntry* FindSubstitute(RequestContext& ccx, const Users& users,
+                                      const SharedPublishedKeys& keys) {
+  const bool isNeeded = !HasLists(ccx) || (ccx.client.IsRemote() && HaveLoaded(ccx, users));
+  return isNeeded ? FindKeyOnlyOf(users, keys) : nullptr;
 }
 
 }  // namespace
@@ -74,29 +83,28 @@ Status CheckIsOneOf(RequestContext& ccx, const Users& users, const SharedPublish
   if (ccx.header.flags & flag::isSigned) return ZOLT_E_NOT_AUTHORIZED;
   if (IsOurClient(ccx)) {
     const Status proved = AskForFurtherKey(ccx, IdentityKey(ccx, users).entry);
-    const bool isEnough = proved != ZOLT_E_NOT_AUTHORIZED || !ShowsUser(ccx, users, ofTable);
-    return isEnough ? proved : AskForFurtherKey(ccx, KeyOf(ofTable, TableRight::Change));
+    if (proved != ZOLT_E_NOT_AUTHORIZED) return proved;
+    const ProtectionEntry* const other = FindSubstitute(ccx, users, ofTable);
+    return other ? AskForFurtherKey(ccx, *other) : proved;
   }
   const std::shared_ptr<const IdentityKey>& known = MutableStateOf(ccx).identityKey;
-  const auto isOne = [&] { return AreOnlyServer(known->users) || users.Include(known->users); };
-  const bool isProved =
-      known ? HasProved(ccx, known->entry) && isOne()
-            : ShowsUser(ccx, users, ofTable) && HasProved(ccx, KeyOf(ofTable, TableRight::Change));
-  return isProved ? Status() : ZOLT_E_NOT_AUTHORIZED;
+  const bool isOne = !known || AreOnlyServer(known->users) || users.Include(known->users);
+  const ProtectionEntry* const key = known ? &known->entry : FindSubstitute(ccx, users, ofTable);
+  return isOne && key && HasProved(ccx, *key) ? Status() : ZOLT_E_NOT_AUTHORIZED;
 }
 
 const ProtectionEntry* FindKeyOf(RequestContext& ccx, const Users& users) {
   std::shared_ptr<const IdentityKey>& known = MutableStateOf(ccx).identityKey;
-  const bool isSame = known && known->users.user == users.user && known->users.group == users.group;
   const bool canRead = AreOnlyServer(users) || HasLists(ccx);
-  if (!isSame) known = canRead ? std::make_shared<const IdentityKey>(ccx, users) : nullptr;
+  if (!known || known->users != users)
+    known = canRead ? std::make_shared<const IdentityKey>(ccx, users) : nullptr;
   return known ? &known->entry : nullptr;
 }
 
 bool SeemsToBeOneOf(const RequestContext& ccx, const Users& users, const SharedPublishedKeys& made) {
   const Readers stored = UsersWithKey(made, TableRight::Change);
   const uid_t user = SeemingUser(ccx);
-  const bool isOne = user == users.user || stored.Group() == users.group;
+  const bool isOne = user == users.user || std::ranges::count(users.groups, stored.Group()) > 0;
   return isOne && stored.Owner() == NameOrNumber(user) && !HasLists(ccx);
 }
 

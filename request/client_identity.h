@@ -22,15 +22,15 @@ uid_t SeemingUser(const RequestContext& ccx);
 
 // Fails with ZOLT_E_NOT_AUTHORIZED unless the client is one of these users, or the server's. Our own client
 // is asked, at any time before its reply. Other clients have answered one question before, for the key of
-// FindKeyOf. Without access control lists, the right to change a table shows who the client is if only these
-// users have it by `ofTable`.
+// FindKeyOf. Without access control lists, a key `ofTable` shows who the client is, if only these users have
+// it.
 Status CheckIsOneOf(RequestContext& ccx, const Users& users, const SharedPublishedKeys& ofTable = nullptr);
 
 // The key by which another client proves that it is one of these users. Null without access control lists.
 const ProtectionEntry* FindKeyOf(RequestContext& ccx, const Users& users);
 
-// Without access control lists: whether the user of the connection, who has stored the keys of a new table, is
-// one of these users.
+// Without access control lists: whether the user of the connection, who has stored the keys of a new table,
+// is one of these users.
 bool SeemsToBeOneOf(const RequestContext& ccx, const Users& users, const SharedPublishedKeys& made);
 
 }  // namespace zolt

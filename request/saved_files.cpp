@@ -32,7 +32,7 @@ constexpr std::string_view kElsewhere = "other machines";
 
 // The users for whom a file was saved.
 Users UsersOf(const Descriptor& file) {
-  return {.user = FindUser(OwnerOf(file)), .group = Readers(file.Number()).OnlyGroup()};
+  return {.user = FindUser(OwnerOf(file)), .groups = Readers(file.Number()).OnlyGroups()};
 }
 
 // The users who may change the table that was saved, as Readers describes them. Empty for files of earlier
@@ -43,12 +43,14 @@ std::string ChangersOf(const Descriptor& file) {
   return {users.data(), static_cast<std::size_t>(std::max<ssize_t>(length, 0))};
 }
 
-// Whether only the owner of these keys and the members of this group have them.
-bool AreFor(const std::optional<gid_t>& group, const SharedPublishedKeys& keys) {
+// Whether only the owner of these keys and members of these groups have them.
+bool AreFor(const std::vector<gid_t>& groups, const SharedPublishedKeys& keys) {
   using enum TableRight;
   return std::ranges::all_of(std::array{Read, Change, Execute}, [&](TableRight right) {
     const Readers users = UsersWithKey(keys, right);
-    return Readers().IncludeGuests(users) || (group && users.OnlyGroup() == group);
+    const std::vector<gid_t> others = users.OnlyGroups();
+    return Readers().IncludeGuests(users) ||
+           (!others.empty() && Users{.groups = groups}.Include({.groups = others}));
   });
 }
 
@@ -56,7 +58,7 @@ bool AreFor(const std::optional<gid_t>& group, const SharedPublishedKeys& keys) 
 Users ThoseWhoAdd(const RequestContext& ccx, const Users& users) {
   const Readers adders = UsersWhoAddTables(ccx);
   if (adders.AreAll()) return users;
-  const Users seeming{.user = SeemingUser(ccx)}, ofGroup{.group = adders.OnlyGroup()};
+  const Users seeming{.user = SeemingUser(ccx)}, ofGroup{.groups = adders.OnlyGroups()};
   return users.Include(seeming) && ofGroup.Include(seeming) ? seeming : Users();
 }
 
@@ -88,7 +90,7 @@ const ProtectionEntry& RightToLoad(RequestContext& ccx) {
     if (user != geteuid() && users.Include({.user = user})) return toAdd;  // see SeemsToBeOneOf
   }
   ccx.sources = {MakeKeysFor(ccx, isForAdders || adders.AreAll() ? readers : Readers())};
-  return isForAdders ? toAdd : ccx.sources.front()->Entries().front();
+  return isForAdders ? toAdd : KeyOf(ccx.sources.front(), TableRight::Read);
 }
 
 Status CheckLoaded(RequestContext& ccx, const ServerTable& table, const Descriptor& file) {
@@ -110,7 +112,7 @@ Status CheckLoaded(RequestContext& ccx, const ServerTable& table, const Descript
                          U"Permission denied: the saved table belongs to another user." + Text(advice));
     return proved;
   }
-  if (AreFor(users.group, table.keys)) return {};
+  if (AreFor(users.groups, table.keys)) return {};
   // Other client programs of the server's user don't try again with fewer users.
   const bool isOfServer = UsersWithKey(table.keys).Owner() == NameOrNumber(geteuid());
   if (IsOurClient(ccx) || !isOfServer) return ZOLT_E_KEY_FILES;
@@ -187,13 +189,13 @@ bool IsOf(const std::string& users, const Descriptor& file) {
 
 // Whether a user can read the table of the request, according to its key files. A user whom this machine
 // doesn't know counts as a member of `known`.
-bool MayRead(const RequestContext& ccx, uid_t user, const std::optional<gid_t>& known) {
+bool MayRead(const RequestContext& ccx, uid_t user, const std::vector<gid_t>& known) {
   const SharedPublishedKeys& keys = KeysToRead(*ccx.visible.table);
   if (!keys || user == geteuid()) return true;
   const Readers readers = UsersWithKey(keys);
-  const std::optional<gid_t> group = readers.OnlyGroup();
-  const bool isMember = group && (UserName(user).empty() ? group == known : IsMember(user, *group));
-  return isMember || readers.IncludeUser(user);
+  const std::vector<gid_t> groups = readers.OnlyGroups();
+  const bool isUnknownMember = UserName(user).empty() && !groups.empty() && groups == known;
+  return isUnknownMember || readers.IncludeUser(user) || Users{.groups = groups}.Include({.user = user});
 }
 
 // Whether the client may replace the file of a user on this machine. `owner` becomes that user if the new
@@ -203,17 +205,17 @@ bool MayReplaceLocal(RequestContext& ccx, const Descriptor& file, std::string& o
   const Readers changers =
       keys && !AreOfRemoteClient(keys) ? UsersWithKey(keys, TableRight::Change) : Readers();
   const bool areSame = !changers.Description().empty() && changers.Description() == ChangersOf(file);
-  const std::optional<gid_t> group = areSame ? changers.OnlyGroup() : std::nullopt;
   const std::string earlier = OwnerOf(file);
-  const std::optional<uid_t> user = FindUser(earlier);
+  const Users users{.user = FindUser(earlier),
+                    .groups = areSame ? changers.OnlyGroups() : std::vector<gid_t>()};
   const bool isForAll = areSame && changers.AreAll();
-  const bool isOwner = !isForAll && CheckIsOneOf(ccx, {.user = user}, keys).Ok();
-  const bool isMember = !isForAll && !isOwner && group && CheckIsOneOf(ccx, {.group = group}, keys).Ok();
-  // The server's user passes for the owner, who has proved the right to read the table.
-  const bool mayOwnerRead =
-      user && (MayRead(ccx, *user, group) || (isOwner && CheckIsOneOf(ccx, {}).Failed()));
-  if (mayOwnerRead) owner = earlier;
-  return isForAll || isOwner || isMember;
+  if (!isForAll && CheckIsOneOf(ccx, users, keys).Failed()) return false;
+  // Who has proved the right to read the table. The server's user passes for the owner, too.
+  const auto isOwner = [&] {
+    return CheckIsOneOf(ccx, {.user = users.user}, keys).Ok() && CheckIsOneOf(ccx, {}).Failed();
+  };
+  if (users.user && (MayRead(ccx, *users.user, users.groups) || isOwner())) owner = earlier;
+  return true;
 }
 
 }  // namespace
@@ -235,6 +237,7 @@ Status CheckReplacement(RequestContext& ccx, const std::string& name, const Desc
     return isOfConnection ? MayChange(ccx, keys) : CheckIsOneOf(ccx, {}).Ok();
   };
   if (file && mayReplace()) return {};
+  RETURN_IF_FAILED(CheckClient(ccx));  // it may be gone, or the server ends, instead of an answer
   if (!IsOurClient(ccx) || !file) return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
   const bool isLost = file.CanHaveOwner() && file.Owner().empty();
   const TextView reason = isLost              ? U", as the copy has lost its owner's name."
@@ -260,11 +263,11 @@ Status ProtectFile(const RequestContext& ccx, const std::string& owner, const De
   mode_t rights = kForOwner | ((access ? access : DefaultAccess()) & kOthersRead);
   if (const SharedPublishedKeys& keys = KeysToRead(*ccx.visible.table)) {
     const Readers readers = UsersWithKey(keys);
-    const std::optional<gid_t> group = readers.OnlyGroup();
-    const bool isForGroup = rights & S_IRGRP && group && !AreOfRemoteClient(keys);
+    const std::vector<gid_t> groups = readers.OnlyGroups();
+    const bool isForGroup = rights & S_IRGRP && !groups.empty() && !AreOfRemoteClient(keys);
     rights = readers.Limit(rights, Readers(file.Number()).Group());
     // The file has the group of the server, which may be another one.
-    if (isForGroup && rights == kForOwner && Admit({.group = group}, file.Number())) return {};
+    if (isForGroup && rights == kForOwner && Admit({.groups = groups}, file.Number())) return {};
   }
   return fchmod(file.Number(), rights) == 0 ? Status() : ZOLT_E_FILE_NOT_CREATED;
 }

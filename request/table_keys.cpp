@@ -37,7 +37,7 @@ namespace {
 // user.
 bool FindOwner(ServerTable& table) {
   struct stat file;
-  const bool isThere = lstat(ToSystemPath(table.Right(0).name).c_str(), &file) == 0;
+  const bool isThere = lstat(ToSystemPath(KeyOf(table.keys, TableRight::Read).name).c_str(), &file) == 0;
   if (isThere) table.owner = UserName(file.st_uid);
   return isThere;
 }

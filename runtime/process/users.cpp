@@ -45,14 +45,15 @@ bool IsMember(const Account& account, gid_t group) {
   return std::ranges::count(groups, group) > 0;
 }
 
-}  // namespace
-
-std::string UserName(uid_t user) { return FindAccount(user).name; }
-
+// False for an unknown user.
 bool IsMember(uid_t user, gid_t group) {
   const Account account = FindAccount(user);
   return !account.name.empty() && IsMember(account, group);
 }
+
+}  // namespace
+
+std::string UserName(uid_t user) { return FindAccount(user).name; }
 
 std::string NameOrNumber(uid_t user) {
   const std::string name = UserName(user);
@@ -73,8 +74,10 @@ std::optional<uid_t> FindUser(const std::string& nameOrNumber) {
 }
 
 bool Users::Include(const Users& some) const {
-  const auto isOne = [&](uid_t each) { return each == user || (group && IsMember(each, *group)); };
-  return (!some.user || isOne(*some.user)) && (!some.group || some.group == group);
+  const auto isMember = [&](gid_t group) { return IsMember(*some.user, group); };
+  const auto isOne = [&](gid_t group) { return std::ranges::count(groups, group) > 0; };
+  return (!some.user || some.user == user || std::ranges::any_of(groups, isMember)) &&
+         std::ranges::all_of(some.groups, isOne);
 }
 
 bool HasAccessLists(const std::string& path) {
@@ -82,22 +85,21 @@ bool HasAccessLists(const std::string& path) {
 }
 
 bool Admit(const Users& users, int descriptor) {
-  struct {
-    posix_acl_xattr_header head{POSIX_ACL_XATTR_VERSION};
-    std::array<posix_acl_xattr_entry, 6> entries;
-  } list;
-  std::size_t count = 0;
+  std::vector<posix_acl_xattr_entry> entries;
   const auto add = [&](std::uint16_t tag, std::uint16_t rights, std::uint32_t id) {
-    list.entries[count++] = {tag, rights, id};
+    entries.push_back({tag, rights, id});
   };
   // The system expects this order.
   add(ACL_USER_OBJ, ACL_READ | ACL_WRITE, kNobody);
   if (users.user) add(ACL_USER, ACL_READ, *users.user);
   add(ACL_GROUP_OBJ, 0, kNobody);
-  if (users.group) add(ACL_GROUP, ACL_READ, *users.group);
+  for (const gid_t group : users.groups) add(ACL_GROUP, ACL_READ, group);
   add(ACL_MASK, ACL_READ, kNobody);
   add(ACL_OTHER, 0, kNobody);
-  return fsetxattr(descriptor, kList, &list, sizeof list.head + count * sizeof list.entries[0], 0) == 0;
+  const posix_acl_xattr_header head{POSIX_ACL_XATTR_VERSION};
+  std::string list(reinterpret_cast<const char*>(&head), sizeof head);
+  list.append(reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof entries[0]);
+  return fsetxattr(descriptor, kList, list.data(), list.size(), 0) == 0;
 }
 
 // As the system returns it.
@@ -123,12 +125,12 @@ void Readers::Find(int found, const AccessList& list, ssize_t length) {
   isUnclear = S_ISLNK(file.st_mode) || (length < 0 && errno == ERANGE);
   if (!isThere || isUnclear) return;
   others = file.st_mode & kAll;
-  onlyGroup = file.st_gid;
+  onlyGroups = {file.st_gid};
   if (length < static_cast<ssize_t>(sizeof list.head)) return;
   const std::size_t count = (static_cast<std::size_t>(length) - sizeof list.head) / sizeof list.entries[0];
-  bool isUserExcluded = false, isMixed = false;
+  bool isUserExcluded = false, isUserListed = false;
   areMembersListed = false;
-  onlyGroup.reset();
+  onlyGroups.clear();
   for (const auto& [tag, rights, number] : std::span(list.entries).first(count)) {
     const bool isUser = tag == ACL_USER, isFilesGroup = tag == ACL_GROUP_OBJ;
     if (!isUser && !isFilesGroup && tag != ACL_GROUP) continue;
@@ -136,13 +138,13 @@ void Readers::Find(int found, const AccessList& list, ssize_t length) {
     const bool canRead = rights & ACL_READ;
     listed += (isUser ? ", user " : ", group ") + std::to_string(id) + (canRead ? "" : " excluded");
     areAllListed = areAllListed && canRead;
-    isMixed = isMixed || isUser || (canRead && onlyGroup && onlyGroup != id);
-    if (canRead) onlyGroup = id;
+    isUserListed = isUserListed || isUser;
+    if (canRead && std::ranges::count(onlyGroups, id) == 0) onlyGroups.push_back(id);
     areMembersListed = areMembersListed || (canRead && !isUser && id == file.st_gid);
     isUserExcluded = isUserExcluded || (isUser && !canRead);
   }
   areMembersListed = areMembersListed && !isUserExcluded;
-  if (isMixed) onlyGroup.reset();
+  if (isUserListed) onlyGroups.clear();
 }
 
 std::string Readers::Owner() const { return isThere ? NameOrNumber(file.st_uid) : ""; }

@@ -6,6 +6,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace zolt {
 
@@ -15,15 +16,14 @@ std::string UserName(uid_t user);
 std::string NameOrNumber(uid_t user);
 // The user whom NameOrNumber describes so.
 std::optional<uid_t> FindUser(const std::string& nameOrNumber);
-// False for an unknown user.
-bool IsMember(uid_t user, gid_t group);
 
-// One user, the members of a group, or both.
+// One user, the members of groups, or both.
 struct Users {
   std::optional<uid_t> user{};
-  std::optional<gid_t> group{};
+  std::vector<gid_t> groups{};
 
-  // Whether these are all users of `some`, as far as this machine knows the members of the group.
+  bool operator==(const Users&) const = default;
+  // Whether these are all users of `some`, as far as this machine knows the members of the groups.
   bool Include(const Users& some) const;
 };
 
@@ -45,8 +45,8 @@ class Readers {
   // empty if these are unclear.
   std::string Description() const;
   gid_t Group() const { return file.st_gid; }
-  // The group that can read the file, if nobody else can besides the owner.
-  std::optional<gid_t> OnlyGroup() const { return isUnclear || others != S_IRGRP ? std::nullopt : onlyGroup; }
+  // The groups that can read the file, if nobody else can besides the owner.
+  std::vector<gid_t> OnlyGroups() const { return others == S_IRGRP ? onlyGroups : std::vector<gid_t>(); }
   bool AreAll() const { return others == kAll && areAllListed; }
   // Whether all readers of the other file can read this one.
   bool Include(const Readers& some) const { return IncludeOwner(some) && IncludeGuests(some); }
@@ -75,9 +75,9 @@ class Readers {
   bool isUnclear = false;  // for a link, or a file whose access control list is too long
   // The users and groups in the access control list, with their right to read if `others` admits the group.
   std::string listed;
-  std::optional<gid_t> onlyGroup;  // the only one that can, if `others` admits it
-  bool areAllListed = true;        // all of them have this right
-  bool areMembersListed = true;    // all members of the file's group have it
+  std::vector<gid_t> onlyGroups;  // those that have it, unless the list names users
+  bool areAllListed = true;       // all of them have this right
+  bool areMembersListed = true;   // all members of the file's group have it
 };
 
 }  // namespace zolt

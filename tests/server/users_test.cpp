@@ -649,10 +649,12 @@ TEST_P(SavedFilesTest, BelongToTheirUsersAndTeams) {
   const Case cases[] = {{anna, anna, "HERS", "hers", true, true},
                         {anna, anna, "HIS", "hers", true, false, true},
                         {anna, anna, "HIS", "ours", true, false},
+                        {anna, anna, "OURS", "hers", true, GetParam()},
                         {anna, anna, "HERS", "roots", false, false},
                         {anna, kServer, "HERS", "hers", true, false, true},
                         {bob, bob, "HIS", "hers", false, false},
                         {bob, bob, "HIS", "ours", true, true},
+                        {bob, bob, "OURS", "hers", false, false},
                         {bob, bob, "OURS", "ours", true, false},
                         {bob, anna, "OURS", "ours", true, false, true},
                         {bob, anna, "OURS", "hers", false, false, true},
@@ -1022,15 +1024,16 @@ TEST(SharedServer, CopiesPrivateTablesIfTheKeyFolderHasAnAccessControlList) {
 TEST(SharedServer, LetsGroupsShareTheirTablesIfTheKeyFolderHasAnAccessControlList) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
-  constexpr gid_t kTeam = 60'010, kOther = 60'011;
+  constexpr gid_t kTeam = 60'010, kOther = 60'011, kHers = 60'012;
   const fs::path folder = fs::path(testing::TempDir()) / ("shared_" + std::to_string(getpid()));
   for (const int processes : {1, 3}) {
-    fs::create_directories(folder);
+    fs::create_directories(folder / "files");
     fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
     if (!SetDefaultList(folder, {ACL_GROUP, 7, kTeam})) {
       GTEST_SKIP() << "The file system has no access control lists.";
     }
-    const ServerProgram program(processes, {"--keys", folder, "--access", "666"});
+    const ServerProgram program(processes,
+                                {"--keys", folder, "--access", "666", "--files", folder / "files"});
     const ServerAddress& server = program.Address();
     for (const unsigned access : {0660u, 0664u, 0644u, 0640u, 0600u}) {
       SCOPED_TRACE(access);
@@ -1064,6 +1067,20 @@ TEST(SharedServer, LetsGroupsShareTheirTablesIfTheKeyFolderHasAnAccessControlLis
       }
       AsMember(kAnna, {kTeam}, [&] { AskDrop(server, "HERS"); });
     }
+    if (processes == 1) continue;  // only grids save files
+    // Her key files also admit her own group.
+    AsMember(kAnna, {kHers, kTeam}, [&] {
+      UploadFor(server, "OURS", 0660);
+      EXPECT_EQ(ReplaceFile(server, "OURS", "ours"), Status());
+    });
+    AsMember(kBob, {kTeam}, [&] {
+      EXPECT_EQ(ReplaceFile(server, "OURS", "ours"), Status());
+      EXPECT_EQ(StatusOfRequest([&] { (void)AskLoad(server, "ours"); }), Status());
+    });
+    AsMember(kCarl, {kOther}, [&] {
+      UploadFor(server, "EVIL", 0660);
+      EXPECT_EQ(ReplaceFile(server, "EVIL", "ours"), ZOLT_E_NOT_AUTHORIZED);
+    });
   }
   fs::remove_all(folder);
 }
