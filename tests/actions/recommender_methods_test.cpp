@@ -522,11 +522,10 @@ TEST_P(RecommenderMethodsTest, OrdersItemsByRatingAndPopularity) {
       return item == 8 ? ofRare : item == 3 ? ofThird : usual;
     });
     for (const MethodKind kind : {MethodKind::Avg, MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Svd}) {
-      if (kind == MethodKind::Svd && std::abs(usual) > 1e100) continue;  // the squares overflow
       SCOPED_TRACE(testing::Message() << usual << ' ' << ofThird << ", method " << static_cast<int>(kind));
       RecommendParms parameters = UsualRecommendParms(kind);
       parameters.svdTechnique = parameters.kAlternating;
-      parameters.svdLambda = kMissing;
+      parameters.svdLambda = 0.1;  // the default depends on the squares of ratings, which can overflow
       parameters.maxIterations = 20;
       parameters.seed = 1;
       const auto list = [&](const ServerAddress& client, int most) {
