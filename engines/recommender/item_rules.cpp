@@ -34,9 +34,8 @@ class ItemRules final : public RecommenderMethod {
     std::vector<double> scores = popularity;
     const SparseRow<double>& owned = user.row;  // the user's items, rated or not
     if (!owned.columns.empty()) {
-      std::isnan(leastConfidence)        ? FindSupports(owned, items, scores)
-      : user.fallback != Fallback::Means ? FindBestConfidences(owned, scores)
-                                         : FindMeanConfidences(owned, scores);
+      std::isnan(leastConfidence) ? FindSupports(owned, items, scores)
+                                  : FindConfidences(owned, user.fallback != Fallback::Means, scores);
     }
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return scores[item]; });
   }
@@ -91,72 +90,43 @@ class ItemRules final : public RecommenderMethod {
     }
   }
 
-  bool IsFrequent(std::uint32_t number) const {
-    return number != kNone && !std::isnan(SupportOf({&number, 1}));
-  }
-
-  // For other clients than our own: the score of an item is the confidence of the best rule from some of the
-  // user's items to it. Users with an infrequent item get no scores.
-  void FindBestConfidences(const SparseRow<double>& owned, std::vector<double>& scores) const {
-    std::ranges::fill(scores, kMissing);
-    std::vector<bool> areOwned(known.items.size());
-    for (const std::uint32_t item : owned.columns) {
-      if (!IsFrequent(ofItems[item])) return;
-      areOwned[ofItems[item]] = true;
-    }
-    ForEachRule({areOwned, known.sets.LargestSize()}, {}, {}, kNone,
-                [&](std::uint32_t item, double confidence) {
-                  if (!(scores[item] >= confidence)) scores[item] = confidence;
-                });
-  }
-
-  // The score of an item is a mean of the confidences of all rules from the user's frequent items to it. It
-  // is near the highest ones, but a single rule that is good by chance doesn't suffice. The item's support
-  // counts as the confidence of a rule with an empty left side.
-  void FindMeanConfidences(const SparseRow<double>& owned, std::vector<double>& scores) const {
+  // The score of an item is the confidence of the best rule from some of the user's items to it. For our own
+  // client, it is at least the item's support, the confidence of a rule with an empty left side, so that
+  // lists are full. For other clients, users with an infrequent item get no scores.
+  void FindConfidences(const SparseRow<double>& owned, bool isOfOtherClient,
+                       std::vector<double>& scores) const {
     constexpr std::ptrdiff_t kMany = 30;  // items for which rules with several on the left take too long
-    const auto power = [](double x) { return x *= x, x *= x, x * x; };
-    // The last digits depend on the order of items, and thus on the number of processes.
-    const auto root = [](double x) { return std::rint(std::sqrt(std::sqrt(std::sqrt(x))) * 1e9) / 1e9; };
+    if (isOfOtherClient) std::ranges::fill(scores, kMissing);
     std::vector<bool> areOwned(known.items.size());
     for (const std::uint32_t item : owned.columns) {
-      if (IsFrequent(ofItems[item])) areOwned[ofItems[item]] = true;
+      const std::uint32_t number = ofItems[item];
+      const bool isFrequent = number != kNone && !std::isnan(SupportOf({&number, 1}));
+      if (!isFrequent && isOfOtherClient) return;
+      if (isFrequent) areOwned[number] = true;
     }
-    const bool areMany = std::ranges::count(areOwned, true) > kMany;
+    const bool areMany = !isOfOtherClient && std::ranges::count(areOwned, true) > kMany;
     const std::uint32_t largest = std::min(known.sets.LargestSize(), areMany ? 2 : kNone);
-    std::ranges::transform(scores, scores.begin(), power);
-    const auto add = [&](std::uint32_t item, double confidence) { scores[item] += power(confidence); };
-    const double leftSides = 1 + ForEachRule({areOwned, largest}, {}, {}, kNone, add);
-    std::ranges::transform(scores, scores.begin(), [&](double sum) { return root(sum / leftSides); });
+    FindConfidences(areOwned, {}, {}, kNone, largest, scores);
   }
-
-  struct RuleSearch {
-    const std::vector<bool>& areOwned;  // by the user
-    std::uint32_t largest;              // number of items in a rule
-  };
-  // Calls add(item, confidence) for each rule from some of the user's items to another one, and returns the
-  // number of left sides, with or without rules. Continues with the sets that extend `set`, which consists of
-  // `ofUser`, a set of the user's items, and optionally another item.
-  template <typename Add>
-  double ForEachRule(const RuleSearch& search, Itemset set, Itemset ofUser, std::uint32_t other,
-                     const Add& add) const {
-    if (set.size == search.largest) return 0;
-    double leftSides = 0;
+  // The same with the sets that extend `set`, which consists of `ofUser`, a set of the user's items, and
+  // optionally another item. Sets with two other items would have no higher confidence than without one of
+  // these.
+  void FindConfidences(const std::vector<bool>& areOwned, Itemset set, Itemset ofUser, std::uint32_t other,
+                       std::uint32_t largest, std::vector<double>& scores) const {
+    if (set.size == largest) return;
     const auto [begin, end] = known.sets.ChildrenOf(set);
     for (Itemset next{set.size + 1, begin}; next.place < end; ++next.place) {
       const std::uint32_t item = known.sets.ItemAt(next);
-      const bool isOwned = search.areOwned[item];
-      if (!isOwned && other != kNone) continue;
+      if (!areOwned[item] && other != kNone) continue;
       Itemset before = ofUser;
-      if (isOwned) known.sets.Extend(before, item);
-      const std::uint32_t predicted = isOwned ? other : item;
-      leftSides += (predicted == kNone && next.size < search.largest) +
-                   ForEachRule(search, next, before, predicted, add);
+      if (areOwned[item]) known.sets.Extend(before, item);
+      const std::uint32_t predicted = areOwned[item] ? other : item;
+      FindConfidences(areOwned, next, before, predicted, largest, scores);
       if (before.size == 0 || predicted == kNone || known.items[predicted] == kNone) continue;
       const double confidence = known.sets.CountOf(next) / known.sets.CountOf(before);
-      if (confidence > leastConfidence) add(known.items[predicted], confidence);
+      double& score = scores[known.items[predicted]];
+      if (confidence > leastConfidence && !(score >= confidence)) score = confidence;
     }
-    return leftSides;
   }
 
   const std::shared_ptr<const ItemsetList> shared;

@@ -200,9 +200,9 @@ class Picker {
   List Pick(const Profile& user, std::span<const Number> approximate, double least) const {
     least = std::max(least, kLowest);
     std::vector<std::uint32_t> items;
-    for (std::size_t place = 0; place < approximate.size(); ++place) {
-      if (!(ranking.ScoreOf(place, approximate[place]) < least)) items.push_back(mine.All()[place]);
-    }
+    ForEachGood(
+        approximate, [=](double score) { return !(score < least); },
+        [&](std::size_t place, double) { items.push_back(mine.All()[place]); });
     std::vector<double> predicted(items.size());
     method.Predict(user, items, predicted);
     BestItems best(most);
@@ -229,21 +229,29 @@ class Picker {
       if (!isWanted[mine.All()[place]]) predicted[place] = kHidden<Number>;
     }
   }
-  // Skips groups of items of which none is good enough, which are most.
-  template <typename Number>
-  List Pick(std::span<Number> predicted) const {
+  // Calls use(place, score) for items with a good score. Skips groups of items without any, which are most.
+  template <typename Number, typename IsGood, typename Use>
+  void ForEachGood(std::span<Number> predicted, IsGood isGood, Use use) const {
     constexpr std::size_t kTogether = 32;
-    HideUnwanted(predicted);
-    BestItems best(most);
     for (std::size_t first = 0; first < predicted.size(); first += kTogether) {
       const std::size_t end = std::min(first + kTogether, predicted.size());
-      const double bar = best.Least();
       int good = 0;
-      for (std::size_t i = first; i < end; ++i) good += ranking.ScoreOf(i, predicted[i]) > bar;
+      for (std::size_t i = first; i < end; ++i) good += isGood(ranking.ScoreOf(i, predicted[i]));
       for (std::size_t i = first; good > 0 && i < end; ++i) {
-        best.Offer({mine.All()[i], predicted[i], ranking.ScoreOf(i, predicted[i])});
+        const double score = ranking.ScoreOf(i, predicted[i]);
+        if (isGood(score)) use(i, score);
       }
     }
+  }
+  template <typename Number>
+  List Pick(std::span<Number> predicted) const {
+    HideUnwanted(predicted);
+    BestItems best(most);
+    ForEachGood(
+        predicted, [&](double score) { return score > best.Least(); },
+        [&](std::size_t place, double score) {
+          best.Offer({mine.All()[place], predicted[place], score});
+        });
     return best.Take();
   }
 

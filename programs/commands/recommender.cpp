@@ -84,10 +84,10 @@ struct RecommenderOptions {
     parameters.clusterSide = content == RecommenderSource::Users ? parameters.kUsers : parameters.kItems;
     return parameters;
   }
-  // The tables that conditions of `build` are about.
-  RecommenderSource Described() const {
-    if (method != MethodKind::Cluster) return RecommenderSource::Ratings;
-    return content == RecommenderSource::Users ? content : RecommenderSource::Items;
+  // Which tables conditions of `build` are about.
+  std::vector<Status> Described() const {
+    if (method != MethodKind::Cluster) return {ZOLT_T_RECOMINFO_8C8};
+    return {content == RecommenderSource::Users ? ZOLT_T_RECOMINFO_8C6 : ZOLT_T_RECOMINFO_8C5};
   }
   MethodOptions Parts() const {
     MethodOptions parts;
@@ -102,30 +102,31 @@ struct RecommenderOptions {
   }
 };
 
-// Names of a recommender's tables with these contents, if it has any, or else of its ratings.
+// The table of items, or else those of ratings, which contain items, too.
+const std::vector<Status> kOfItems = {ZOLT_T_RECOMINFO_8C5, ZOLT_T_RECOMINFO_8C8};
+
+// Names of a recommender's tables with the first of these labels that it has.
 std::vector<std::string> TablesOf(const ServerAddress& server, const std::string& name,
-                                  RecommenderSource content) {
+                                  const std::vector<Status>& labels) {
   const QJTable description = AskRecommender(server, name).at(0);
   CheckShape(description, {"ttt"});
-  const auto labelled = [&](Status label) {
-    std::vector<std::string> tables;
+  std::vector<std::string> tables;
+  for (const Status label : labels) {
     for (std::size_t row = 0; row < description.Rows(); ++row) {
       if (description.Columns()[1].TextAt(row) != GetMessageText(label)) continue;
       tables.push_back(Trimmed(description.Columns()[2].TextAt(row)));
     }
-    return tables;
-  };
-  std::vector<std::string> tables;
-  if (content == RecommenderSource::Items) tables = labelled(ZOLT_T_RECOMINFO_8C5);
-  if (content == RecommenderSource::Users) tables = labelled(ZOLT_T_RECOMINFO_8C6);
-  return tables.empty() ? labelled(ZOLT_T_RECOMINFO_8C8) : tables;
+    if (!tables.empty()) break;
+  }
+  return tables;
 }
 
 // Checks a condition on these tables. Returns it with dates replaced by numbers.
-Text CheckWhere(const ServerAddress& server, const RecommenderOptions& options, RecommenderSource content) {
+Text CheckWhere(const ServerAddress& server, const RecommenderOptions& options,
+                const std::vector<Status>& labels) {
   Text read = Decode(options.where);
   if (read.empty()) return read;
-  const std::vector<std::string> tables = TablesOf(server, options.name, content);
+  const std::vector<std::string> tables = TablesOf(server, options.name, labels);
   for (const std::string& table : tables) {
     const bool isKnown = !DateColumns(server, table).All().empty();
     const Text its = CheckInput(server, table, options.where, Purpose::Clause);
@@ -235,12 +236,12 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
 
 void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
   RecommendationRequest request{.userTable = options.users,
-                                .where = CheckWhere(server, options, RecommenderSource::Items),
+                                .where = CheckWhere(server, options, kOfItems),
                                 .asTable = !options.kept.empty()};
   if (!options.person.empty()) request.users = {options.person};
   const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), request);
   if (!request.asTable) {
-    const std::vector<std::string> items = TablesOf(server, options.name, RecommenderSource::Items);
+    const std::vector<std::string> items = TablesOf(server, options.name, kOfItems);
     const DateColumns dates = items.empty() ? DateColumns() : DateColumns(server, items.front());
     // The columns of the items come last. They can have the names of others.
     const auto rating = std::ranges::find(answer.Columns(), U"Rating", &QJTabColumn::Name);

@@ -310,7 +310,7 @@ TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   parts.rules.minConfidence = 0.5;
   parts.rules.flags = 2;  // list the itemsets in a table
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.72211"));  // rules have a confidence of 3/4 or 2/3
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.75"));
   const QJTable detail = AskRecommender(address, "R", {"ARM"}).at(0);
   const std::string sets(detail.Columns()[2].TextAt(detail.Rows() - 1));
   EXPECT_EQ(AskRows(address, {.rows = {sets}, .columns = {U"_SetSize_"}}).Rows(), 14u);
@@ -343,12 +343,7 @@ TEST_P(RecommenderMethodsTest, IgnoresRareItemsInRulesForOurClient) {
   parts.rules.minSupport = 2;
   parts.rules.minConfidence = 0.1;
   BuildMethod(address, "R", parameters, {}, parts);
-  // The left side of a rule is either i, or empty.
-  const auto mean = [](double ofAll, double ofRule) {
-    return NumberToText(std::pow((std::pow(ofAll, 8) + std::pow(ofRule, 8)) / 2, 1 / 8.), 7);
-  };
-  EXPECT_THAT(Best(parameters, "a"),
-              ElementsAre("k " + mean(2 / 7., 2 / 3.), "j " + mean(4 / 7., 0), "l " + mean(2 / 7., 0)));
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.66667", "j 0.57143", "l 0.28571"));
   const Relay others = ForOtherClients(address);
   EXPECT_THAT(LinesOf(AskRecommendations(others.address, "R", parameters, {.users = {"a"}})),
               ElementsAre("j 0.57143", "k 0.28571", "l 0.28571"));
@@ -387,7 +382,7 @@ TEST_P(RecommenderMethodsTest, AppliesRulesToItemsWithoutRatings) {
   parameters.recomFlags |= parameters.kGoOn;
   for (int i = 0; i < 2; ++i) {  // without and with existing rules
     BuildMethod(address, "R", parameters, {}, parts);
-    EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.61163", "j 0.4585", "l 0.4585"));
+    EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.66667", "j 0.5", "l 0.5"));
   }
 }
 
@@ -400,7 +395,7 @@ TEST_P(RecommenderMethodsTest, FindsRulesInSeveralTables) {
   parts.rules.maxItems = 3;
   parts.rules.minConfidence = 0.5;
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.72211"));
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.75"));
   BuildMethod(address, "R", parameters, U"user ne 'd'", parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.66667"));
 }
@@ -420,15 +415,15 @@ TEST_P(RecommenderMethodsTest, FindsRulesByAnotherColumnThanUsers) {
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("j 0.5", "k 0.5"));
   FillField(parts.rules.transactionColumn, U"visit");
   BuildMethod(address, "R", parameters, {}, parts);
-  // I and j never occur in the same transaction.
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.4607", "j 0.30567"));
-  // Same result if the visits are distributed over two tables.
+  // There is no rule for j, which never occurs in the same transaction as i.
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5", "j 0.33333"));
+  // The same if the visits are distributed over two tables.
   AddTable("V",
            {{U"user", {}, {"c", "e"}}, {U"item", {}, {"j", "j"}}, {U"rate", {1, 1}}, {U"visit", {7, 8}}});
   Teach("V");
   parts.rules.minConfidence = 0.3;
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.45873", "j 0.4585"));
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("j 0.5", "k 0.5"));
   FillField(parts.rules.transactionColumn, U"nothing");
   EXPECT_EQ(StatusOfRequest([&] { BuildMethod(address, "R", parameters, {}, parts); }),
             ZOLT_E_VAR_NAME_MISSING);
@@ -527,11 +522,10 @@ TEST_P(RecommenderMethodsTest, OrdersItemsByRatingAndPopularity) {
       return item == 8 ? ofRare : item == 3 ? ofThird : usual;
     });
     for (const MethodKind kind : {MethodKind::Avg, MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Svd}) {
-      if (kind == MethodKind::Svd && std::abs(usual) > 1e100) continue;  // the squares overflow
       SCOPED_TRACE(testing::Message() << usual << ' ' << ofThird << ", method " << static_cast<int>(kind));
       RecommendParms parameters = UsualRecommendParms(kind);
       parameters.svdTechnique = parameters.kAlternating;
-      parameters.svdLambda = kMissing;
+      parameters.svdLambda = 0.1;  // the default depends on the squares of ratings, which can overflow
       parameters.maxIterations = 20;
       parameters.seed = 1;
       const auto list = [&](const ServerAddress& client, int most) {

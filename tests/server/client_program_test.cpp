@@ -1240,11 +1240,12 @@ TEST_F(ClientProgram, ChoosesAMethodToRecommendItems) {
 TEST_F(ClientProgram, ChecksConditionsOfClustersInTheirTable) {
   Run("printf 'user,item,rating\na,x,5\na,y,3\nb,x,4\nb,z,2\nc,y,1\n' > " + file + "; zolt load " + file +
       " t; zolt recommender create r t");
+  const std::string build = "zolt recommender build r cluster --clusters 2 --where ";
+  EXPECT_THAT(Run(build + "'price > 10'").text, testing::HasSubstr("no item table"));
   Run("printf 'item,price,made\nx,11,2020-01-01\ny,12,2021-01-01\nz,5,2022-01-01\n' > " + file +
       "; zolt load " + file + " items; zolt recommender add r items --of items");
   Run("printf 'user,age\na,31\nb,32\nc,5\n' > " + file + "; zolt load " + file +
       " users; zolt recommender add r users --of users");
-  const std::string build = "zolt recommender build r cluster --clusters 2 --where ";
   EXPECT_THAT(Run(build + "'price > 10'").text, testing::HasSubstr("price > 10"));
   EXPECT_EQ(Run(build + "\"made < '2021-06-01'\"").exitCode, 0);
   EXPECT_THAT(Run(build + "'age > 10' --of users").text, testing::HasSubstr("age > 10"));
