@@ -105,7 +105,7 @@ bool CsvColumnStatistics::TakeMark(std::string_view number, bool isPointKnown) {
 }
 
 bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
-  if (ReadMonth(text)) {
+  if (!hasShortYears && ReadMonth(text)) {  // beside 10-11-12, months are texts
     hasClearMonths |= !MayBeSeason(text);
     Note(hasMonths, Month, place);
     return hasDates = true;

@@ -224,6 +224,36 @@ std::optional<UsualDate> ReadUsualDate(std::string_view text) {
   return date;
 }
 
+// Fast path for 15.01.24 and 1/15/24: the orders in which they are dates. It has few branches, as columns
+// contain various days and months.
+std::uint8_t OrdersOfShortDate(std::string_view text) {
+  constexpr std::size_t kShortest = 6, kLongest = 8;
+  if (text.size() < kShortest || text.size() > kLongest) return 0;
+  std::array<std::uint32_t, 3> parts{};
+  std::array<bool, 3> areLong{};  // two digits
+  std::array<char, 3> marks{};    // behind the parts
+  const char* at = text.data();
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    const auto first = static_cast<std::uint32_t>(at[0] - '0');
+    const auto second = static_cast<std::uint32_t>(at[1] - '0');
+    if (first > 9) return 0;
+    areLong[i] = second <= 9;
+    parts[i] = areLong[i] ? 10 * first + second : first;
+    at += 1 + areLong[i];
+    marks[i] = *at++;
+  }
+  const char mark = marks[0];
+  const bool isMark = mark == '.' || mark == '/' || mark == '-';
+  if (!isMark || marks[1] != mark || at != text.data() + text.size() + 1) return 0;
+  const auto isDate = [&](std::size_t year, std::size_t month, std::size_t day) {
+    constexpr std::array<std::uint8_t, 100> kDays{0, 31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+    const std::uint32_t days = kDays[parts[month]] + (parts[month] == 2 && parts[year] % 4 == 0);
+    return areLong[year] & (parts[day] - 1 < days);
+  };
+  return static_cast<std::uint8_t>(kYearFirst * isDate(0, 1, 2) | kDayFirst * isDate(2, 1, 0) |
+                                   kMonthFirst * (isDate(2, 0, 1) & (mark != '.')));
+}
+
 }  // namespace
 
 std::optional<double> ReadLongNumber(std::string_view text) {
@@ -319,6 +349,7 @@ bool IsMissingNumber(std::string_view text) {
 DateOrders OrdersOfDate(std::string_view text) {
   if (const auto usual = ReadUsualDate(text))
     return {.possible = kAnyOrder, .hasTime = usual->second.has_value(), .withShortYears = kAnyOrder};
+  if (const std::uint8_t orders = OrdersOfShortDate(text)) return {.withShortYears = orders};
   const auto parts = SplitDate(text);
   if (!parts) return {};
   const TimeOfDay time = parts->time.value_or(TimeOfDay{});
