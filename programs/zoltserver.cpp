@@ -58,7 +58,13 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
         table = TableNameOf(std::filesystem::path(file).replace_extension().string(), kUtf8);
         ImportTable(server, file, table, false, access);
       } else {
-        (void)LoadCsv(server, file, table, {}, {.access = access});
+        const LoadedFile loaded = LoadCsv(server, file, table, {}, {.access = access});
+        if (!loaded.unclearMarks.empty() || !loaded.unclearDates.empty()) {
+          std::fprintf(stderr,
+                       "Numbers or dates in %s are ambiguous. 'zolt load' says how they are read, and with "
+                       "which options to change that.\n",
+                       file.c_str());
+        }
       }
       std::fprintf(stderr, "Loaded %s as table %s.\n", file.c_str(), table.c_str());
     } catch (const std::exception& error) {

@@ -71,11 +71,17 @@ TEST(ProgramTest, ServesRequestsSignedWithItsKey) {
 TEST(ProgramTest, LoadsTablesAtStartForAuthorizedUsers) {
   const std::string name = "begin" + std::to_string(getpid()), file = testing::TempDir() + name + ".csv";
   const std::string keys = file + ".keys";
-  std::ofstream(file) << "a\n1\n2\n";
+  std::ofstream(file) << "a\n12.500 €\n950 €\n";
   std::filesystem::create_directories(keys);
   for (const int processes : {1, 3}) {
+    testing::internal::CaptureStderr();
     const ServerProgram server(processes,
                                {"--access", "750", "--keys", keys, "--load", file + ".missing", file});
+    const std::string messages = testing::internal::GetCapturedStderr();
+    // mpiexec may forward them later.
+    if (processes == 1) {
+      EXPECT_THAT(messages, testing::HasSubstr(file + " are ambiguous"));
+    }
     const std::vector<TableDescription> tables = AskTables(server.Address());
     ASSERT_EQ(tables.size(), 1u);
     EXPECT_EQ(tables[0].name, TableNameOfCsv(file, kUtf8));
