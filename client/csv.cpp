@@ -24,9 +24,20 @@ std::size_t CountFields(std::string_view text, CsvSeparator separator) {
   return count;
 }
 
+// Whether each of the first lines has so many fields.
+bool HaveFields(std::string_view text, CsvSeparator separator, std::size_t count) {
+  constexpr int kEnough = 100;
+  for (int line = 0; line < kEnough && !text.empty(); ++line) {
+    if (CountFields(text, separator) != count) return false;
+    text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
+  }
+  return true;
+}
+
 // Detects the separator from the header line. If some names are quoted, counts separators next to quotes, as
 // names may contain others. Spaces are separators only if all names are quoted, or if the first row consists
-// of the same number of numbers. Columns may then be aligned by several spaces.
+// of the same number of numbers. Then several spaces align columns, unless all rows are complete with a
+// missing value between two of them.
 CsvSeparator FindSeparator(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
   using Counts = std::array<int, kSeparators.size()>;
@@ -56,7 +67,8 @@ CsvSeparator FindSeparator(std::string_view text) {
   if (row.find_first_not_of("0123456789.+-eE ") != row.npos) return {};
   for (const CsvSeparator spaces : {CsvSeparator{' ', true}, CsvSeparator{' '}}) {
     const std::size_t names = CountFields(text, spaces);
-    if (names > 1 && CountFields(row, spaces) == names) return spaces;
+    if (names == 1 || CountFields(row, spaces) != names) continue;
+    return HaveFields(text, {' '}, names) ? CsvSeparator{' '} : spaces;
   }
   return {};
 }

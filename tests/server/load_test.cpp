@@ -450,6 +450,9 @@ TEST_F(LoadTest, NamesAllFields) {
   // Spaces align columns.
   EXPECT_THAT(RowTexts(*Load("  id   size \n   1    2.5\r\n  10   12   \n 100  0")),
               ElementsAre("1|2.5|", "10|12|", "100|0|"));
+  EXPECT_THAT(RowTexts(*Load("id size\n10 2500\n1  12\n")), ElementsAre("10|2500|", "1|12|"));
+  // Unless all rows are complete without that, since some values are missing.
+  EXPECT_THAT(RowTexts(*Load("a b c\n1 2 3\n4  6\n")), ElementsAre("1|2|3|", "4|.|6|"));
 }
 
 // The first lines of files that R and Python packages contain, and the types of their columns: numbers,
