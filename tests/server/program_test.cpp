@@ -79,7 +79,9 @@ TEST(ProgramTest, LoadsTablesAtStartForAuthorizedUsers) {
                                {"--access", "750", "--keys", keys, "--load", file + ".missing", file});
     const std::string messages = testing::internal::GetCapturedStderr();
     // mpiexec may forward them later.
-    if (processes == 1) EXPECT_THAT(messages, testing::HasSubstr(file + " are ambiguous"));
+    if (processes == 1) {
+      EXPECT_THAT(messages, testing::HasSubstr(file + " are ambiguous"));
+    }
     const std::vector<TableDescription> tables = AskTables(server.Address());
     ASSERT_EQ(tables.size(), 1u);
     EXPECT_EQ(tables[0].name, TableNameOfCsv(file, kUtf8));
