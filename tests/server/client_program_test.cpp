@@ -903,7 +903,8 @@ TEST_F(ClientProgram, CountsNumbersInTheirOrder) {
 TEST_F(ClientProgram, CountsDotsAsTexts) {
   Run("printf 'word,n\\na,1\\nb,\\n,3\\n' > " + file + "; zolt load " + file +
       " t; zolt update t \"word = '.'\" " + "--where \"word = 'b'\"");
-  EXPECT_EQ(Run("zolt count t --by word,n --csv | cut -d, -f 1-3").text, "word,n,Rows\n,3,1\n.,,1\na,1,1\n");
+  EXPECT_EQ(Run("zolt count t --by word,n --csv | cut -d, -f 1-3").text,
+            "word,n,Rows\n,3,1\n\".\",,1\na,1,1\n");
   EXPECT_THAT(Run("zolt count t --by word").text, testing::ContainsRegex("\n\\(missing\\) +1 .*\n\\. +1 "));
 }
 
