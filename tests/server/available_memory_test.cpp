@@ -223,11 +223,11 @@ TEST_F(AvailableMemoryTest, IsReleasedWhileClientsAreSilent) {
   }).join();
 }
 
-// Their threads have very many short lists of values.
+// Their threads have very many short lists of values. A machine can have many processors for little memory.
 TEST_F(AvailableMemoryTest, IsNotExceededByMovingMediansOfSeveralClients) {
-  const LimitedGroup group(250);
+  const LimitedGroup group(500);
   if (!group) GTEST_SKIP() << "Only root can limit the memory of processes.";
-  const LaunchedServer limited(group.CommandLine({CommandLine(1, "zoltserver").front(), "--threads", "8"}));
+  const LaunchedServer limited(group.CommandLine({CommandLine(1, "zoltserver").front(), "--threads", "16"}));
   std::vector<double> id(2'000'000), values;
   std::iota(id.begin(), id.end(), 0);
   for (const double each : id) values.push_back(std::fmod(each * 7919, 1e6));
@@ -237,19 +237,21 @@ TEST_F(AvailableMemoryTest, IsNotExceededByMovingMediansOfSeveralClients) {
   steps.binStart = steps.windowBinStart = 0;
   steps.binEnd = 1000;
   steps.windowBinEnd = 20'000;
-  std::vector<std::future<Status>> clients;
-  for (int client = 0; client < 4; ++client) {
-    clients.push_back(std::async(std::launch::async, [&] {
-      return StatusOfRequest([&] { AskAggregates(limited.Address(), {"T"}, medians); });
-    }));
+  for (int time = 0; time < 3; ++time) {
+    std::vector<std::future<Status>> clients;
+    for (int client = 0; client < 8; ++client) {
+      clients.push_back(std::async(std::launch::async, [&] {
+        return StatusOfRequest([&] { AskAggregates(limited.Address(), {"T"}, medians); });
+      }));
+    }
+    int done = 0;
+    for (auto& client : clients) {
+      const Status status = client.get();
+      EXPECT_TRUE(status.Ok() || status == ZOLT_E_MEMORY_LIMIT);
+      done += status.Ok();
+    }
+    EXPECT_GT(done, 0);
   }
-  int done = 0;
-  for (auto& client : clients) {
-    const Status status = client.get();
-    EXPECT_TRUE(status.Ok() || status == ZOLT_E_MEMORY_LIMIT);
-    done += status.Ok();
-  }
-  EXPECT_GT(done, 0);
 }
 
 // Processes that grow trees alone need all rows, and share the memory of their machine.
