@@ -232,7 +232,9 @@ std::uint8_t OrdersOfShortDate(std::string_view text) {
   std::array<std::uint32_t, 3> parts{};
   std::array<bool, 3> areLong{};  // two digits
   std::array<char, 3> marks{};    // behind the parts
-  const char* at = text.data();
+  std::array<char, kLongest + 2> padded{};
+  text.copy(padded.data(), text.size());
+  const char* at = padded.data();
   for (std::size_t i = 0; i < parts.size(); ++i) {
     const auto first = static_cast<std::uint32_t>(at[0] - '0');
     const auto second = static_cast<std::uint32_t>(at[1] - '0');
@@ -244,7 +246,7 @@ std::uint8_t OrdersOfShortDate(std::string_view text) {
   }
   const char mark = marks[0];
   const bool isMark = mark == '.' || mark == '/' || mark == '-';
-  if (!isMark || marks[1] != mark || at != text.data() + text.size() + 1) return 0;
+  if (!isMark || marks[1] != mark || at != padded.data() + text.size() + 1) return 0;
   const auto isDate = [&](std::size_t year, std::size_t month, std::size_t day) {
     constexpr std::array<std::uint8_t, 100> kDays{0, 31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
     const std::uint32_t days = kDays[parts[month]] + (parts[month] == 2 && parts[year] % 4 == 0);
