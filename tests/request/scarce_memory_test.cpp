@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/api/interruption.h"
+#include "host/api/small_amounts.h"
 #include "request/request.h"
 #include "tests/simulated_memory.h"
 
@@ -68,6 +69,31 @@ TEST(ScarceMemoryTest, ChecksManyShortLists) {
       };
       EXPECT_EQ(ccx.Threads().Run(1, allocate), expected);
     }
+  }).join();
+}
+
+// Otherwise the other threads would go on without the memory that one of them was refused.
+TEST(ScarceMemoryTest, RefusesSmallAmountsAsLongAsOneIsDue) {
+  std::thread([] {
+    const SimulatedMemory machine(1000, 10);
+    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
+    const auto host = CreateHostHandle();
+    const auto grid = CreateLocalGrid();
+    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 1});
+    ClientLink noClient(nullptr, instance.end);
+    RequestContext ccx(instance, noClient);
+    SmallAmounts small;
+    const SharedSmallAmounts counted(small);
+    const auto allocate = [&](int lists) {
+      return ccx.Threads().Run(1, [=](PoolThread&) {
+        for (int list = 0; list < lists; ++list) CheckInterruption(4096);
+        return Status();
+      });
+    };
+    EXPECT_EQ(allocate(1000), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_EQ(allocate(1), ZOLT_E_MEMORY_LIMIT);
+    machine.Report(1000, 500);
+    EXPECT_EQ(allocate(1), Status());
   }).join();
 }
 
