@@ -230,7 +230,7 @@ TEST_F(AvailableMemoryTest, IsNotExceededByMovingMediansOfSeveralClients) {
   const LaunchedServer limited(group.CommandLine({CommandLine(1, "zoltserver").front(), "--threads", "16"}));
   std::vector<double> id(2'000'000), values;
   std::iota(id.begin(), id.end(), 0);
-  for (const double each : id) values.push_back(std::fmod(each * 7919, 1e6));
+  for (const double each : id) values.push_back(std::fmod(each * 0.7919, 1000));
   Upload(limited.Address(), "T", TestRows({{U"id", id}, {U"x", values}}));
   AggregateRequest medians{.items = {{U"x", aggregator::q2}}};
   AggregateParms& steps = medians.Every(U"id", {}).steps;
