@@ -55,7 +55,8 @@ Limit LimitOf(const MemoryLimit& limit, const MemoryState& state, GrantedMemory&
   constexpr double kSmallAmounts = 30 << 20, kMostForSmall = 1 / 12.;
   // Further requests need it for each of their threads, but must leave some memory to use.
   constexpr double kOfFurtherThread = 768 << 10, kMostForRequests = 1 / 2.;
-  const double further = kOfFurtherThread * static_cast<double>(activeRequests.FurtherThreads());
+  const std::size_t threads = limit.isOfGrid ? 0 : activeRequests.FurtherThreads();
+  const double further = kOfFurtherThread * static_cast<double>(threads);
   const double forRequests = std::min(std::min(state.total * kMostForSmall, kSmallAmounts) + further,
                                       state.total * kMostForRequests);
   const double forOthers = std::min(state.total * kReserve, kLargestReserve);
