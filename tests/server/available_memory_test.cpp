@@ -30,6 +30,7 @@ namespace zolt {
 namespace {
 
 constexpr std::int64_t kMebibyte = 1 << 20;
+constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
 
 using AvailableMemoryTest = ServerTest;
 
@@ -74,7 +75,6 @@ TEST_F(AvailableMemoryTest, IsCheckedForBoxPlotsOfManyGroups) {
     Upload(address, "T", TestRows({{U"g", groups}, {U"x", values}}));
     const std::vector<Text> columns{U"x"};
     const auto ask = [&] { return AskBoxPlot(address, {.table = "T", .by = {{U"g"}}}, columns); };
-    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
     std::this_thread::sleep_for(kUntilGrantsExpire);
     memory.Report(1'000, 120);
     EXPECT_EQ(StatusOfRequest(ask), ZOLT_E_MEMORY_LIMIT);
@@ -94,7 +94,6 @@ TEST_F(AvailableMemoryTest, SufficesForBoxPlotsOfLargeGroups) {
     values[0] = 1e300;
     Upload(address, "T", TestRows({{U"g", groups}, {U"x", values}}));
     const std::vector<Text> columns{U"x"};
-    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
     std::this_thread::sleep_for(kUntilGrantsExpire);
     ReleaseCachedMemory();
     memory.Report(1'000, 37);
@@ -119,7 +118,6 @@ TEST_F(AvailableMemoryTest, IsNotExceededByPercentilesOfSmallGroups) {
     std::vector<TestColumn> columns{{U"group", groups}};
     for (const Text& name : names) columns.push_back({name, groups});
     Upload(address, "T", TestRows(columns));
-    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
     std::this_thread::sleep_for(kUntilGrantsExpire);
     ReleaseCachedMemory();
     memory.Report(1'000, 100);  // of which 31 are for other programs
@@ -141,7 +139,6 @@ TEST_F(AvailableMemoryTest, SufficesForPercentilesOnManyThreads) {
     std::vector<double> values;
     for (int i = 0; i < 20'000; ++i) values.push_back(i > 0 ? i : 1e300);
     Upload(address, "T", TestRows({{U"x", values}}));
-    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
     std::this_thread::sleep_for(kUntilGrantsExpire);
     ReleaseCachedMemory();
     memory.Report(1'000, 60);
@@ -173,7 +170,6 @@ TEST_F(AvailableMemoryTest, IsReservedUntilAComputedColumnIsFilled) {
     for (const char* const table : {"T", "U"}) {
       Upload(address, table, TestRows({{U"x", std::vector<double>(300'000, 1)}}));
     }
-    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
     std::this_thread::sleep_for(kUntilGrantsExpire);  // those for the upload
     memory.Report(1'000, 111);                        // of which 31 are for other programs
     const Text slow = U"length f $ 200; do i = 1 to 200000; n = x + i; end; f = left(n);";
@@ -268,6 +264,7 @@ TEST_F(AvailableMemoryOfGrid, SufficesForTreesThatProcessesGrowTogether) {
       columns[1].values.push_back(i % 10 > 4);
     }
     Upload(address, "T", TestRows(columns));
+    std::this_thread::sleep_for(kUntilGrantsExpire);
     memory.Report(20'000, 5'045);
     TreeRequest request{.target = U"y"};
     request.parameters.maxLevel = 100;
@@ -290,7 +287,6 @@ TEST_F(AvailableMemoryOfGrid, IsNotExceededByBoxPlots) {
     for (int i = 0; i < 1'500'000; ++i) groups.push_back(i % 3), values.push_back(i % 1001);
     Upload(address, "T", TestRows({{U"g", groups}, {U"x", values}}));
     const std::vector<Text> columns{U"x"};
-    constexpr std::chrono::milliseconds kUntilGrantsExpire{500};
     std::this_thread::sleep_for(kUntilGrantsExpire);
     ReleaseCachedMemory();
     memory.Report(1'000, 91);  // of which 31 are for other programs
