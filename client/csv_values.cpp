@@ -230,8 +230,8 @@ std::uint8_t OrdersOfShortDate(std::string_view text) {
   constexpr std::size_t kShortest = 6, kLongest = 8;
   if (text.size() < kShortest || text.size() > kLongest) return 0;
   std::array<std::uint32_t, 3> parts{};
-  std::array<bool, 3> areLong{};  // two digits
-  std::array<char, 3> marks{};    // behind the parts
+  std::array<int, 3> areLong{};  // 1 for two digits
+  std::array<char, 3> marks{};   // behind the parts
   std::array<char, kLongest + 2> padded{};
   text.copy(padded.data(), text.size());
   const char* at = padded.data();
