@@ -9,7 +9,7 @@
 
 #include "host/api/compression.h"
 #include "runtime/process/memory_cache.h"
-#include "tables/packed_rows.h"
+#include "tables/rows_to_store.h"
 
 namespace zolt {
 namespace {
@@ -92,7 +92,7 @@ Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes, std::int64_t
   if (bytes > LongestBlock()) return AddBufToFile({rows.data(), bytes}, number);
   return WithMemory([&] {
     std::shared_ptr<const FileBlock> block;
-    const PackedRows packed = Pack({rows.data(), bytes}, *this);
+    const RowsToStore packed = Pack({rows.data(), bytes}, *this);
     if (packed.IsStream()) {
       RETURN_IF_FAILED(Store(packed, *this, block));
     } else {
@@ -105,7 +105,7 @@ Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes, std::int64_t
   });
 }
 
-PackedRows Pack(std::span<const std::byte> rows, const TableFile& file) {
+RowsToStore Pack(std::span<const std::byte> rows, const TableFile& file) {
   rows = rows.first(rows.size() - rows.size() % file.RowLength());
   const bool packs = file.IsCompressed() && file.RowLength() <= TableFile::kMostPacked;
   if (!packs || rows.empty()) return {rows, rows.size()};
@@ -115,18 +115,18 @@ PackedRows Pack(std::span<const std::byte> rows, const TableFile& file) {
   return {{stream.get(), length}, rows.size(), std::move(stream)};
 }
 
-std::shared_ptr<const FileBlock> MakeBlock(const PackedRows& rows, const TableFile& file) {
+std::shared_ptr<const FileBlock> MakeBlock(const RowsToStore& rows, const TableFile& file) {
   return BlockOf(RowMemory::CopyOf(rows.stored), rows.bytes, rows.IsStream(), file);
 }
 
-Status Store(const PackedRows& rows, const TableFile& file, std::shared_ptr<const FileBlock>& block) {
+Status Store(const RowsToStore& rows, const TableFile& file, std::shared_ptr<const FileBlock>& block) {
   RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(rows.stored.size())));
   block = MakeBlock(rows, file);
   return {};
 }
 
 std::shared_ptr<const FileBlock> TableFile::MakeBlock(RowMemory rows, std::size_t bytes) const {
-  const PackedRows packed = Pack({rows.data(), bytes}, *this);
+  const RowsToStore packed = Pack({rows.data(), bytes}, *this);
   return packed.IsStream() ? zolt::MakeBlock(packed, *this)
                            : BlockOf(std::move(rows), packed.bytes, false, *this);
 }

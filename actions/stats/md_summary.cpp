@@ -8,7 +8,7 @@
 #include "request/tables.h"
 #include "request/wire.h"
 #include "results/groups/smallest_values.h"
-#include "tables/packed_rows.h"
+#include "tables/rows_to_store.h"
 
 namespace zolt {
 namespace {

@@ -15,9 +15,9 @@
 #include "scan/row_reader.h"
 #include "scan/visible_rows.h"
 #include "tables/block_memory.h"
-#include "tables/packed_rows.h"
 #include "tables/partitions.h"
 #include "tables/reserved_memory.h"
+#include "tables/rows_to_store.h"
 
 namespace zolt {
 namespace {
@@ -98,7 +98,7 @@ class BlockCopier {
       RETURN_IF_FAILED(maker->Make(*some, newRows));
     }
     const std::span<const std::byte> taken = newRows.Bytes();
-    const PackedRows packed = Pack(taken, file);
+    const RowsToStore packed = Pack(taken, file);
     RETURN_IF_FAILED(reserved.Take(limit, packed.stored.size()));
     chunk.copy = MakeBlock(packed, file);
     if (chunk.copy && isMeasured) chunk.size = Measure(*chunk.rows.place->block, taken, *chunk.copy);

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "tables/packed_rows.h"
+#include "tables/rows_to_store.h"
 #include "threads/pool.h"
 
 namespace zolt {

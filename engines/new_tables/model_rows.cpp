@@ -15,7 +15,7 @@
 #include "runtime/time/date_formats.h"
 #include "scan/scan.h"
 #include "tables/columns/derived_format.h"
-#include "tables/packed_rows.h"
+#include "tables/rows_to_store.h"
 #include "threads/pool.h"
 
 namespace zolt {
@@ -54,13 +54,13 @@ class ModelBlocks {
     rows = 0;
     if (status.Ok()) status = Store(PackQuickly(block), file, blocks.emplace_back());
   }
-  PackedRows PackQuickly(std::span<const std::byte> block) {
+  RowsToStore PackQuickly(std::span<const std::byte> block) {
     std::size_t length = 0;
     if (file.IsCompressed() && block.size() <= TableFile::kMostPacked) {
       packed.resize(block.size() - 1);
       length = CompressEmptyColumns(block, packed);
     }
-    return length > 0 ? PackedRows{std::span(packed).first(length), block.size()} : Pack(block, file);
+    return length > 0 ? RowsToStore{std::span(packed).first(length), block.size()} : Pack(block, file);
   }
 
   const TableFile& file;

@@ -13,7 +13,7 @@
 #include "request/reply.h"
 #include "results/groups/sorted_result_rows.h"
 #include "scan/merge_objects.h"
-#include "tables/packed_rows.h"
+#include "tables/rows_to_store.h"
 #include "threads/pool.h"
 
 namespace zolt {

@@ -1913,7 +1913,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt count t --by n größe", 2, "Names in a list are separated by commas: --by n,größe\n"},
       {"zolt fit t n = größe --by a 'b c' d", 2, "separated by commas: --by 'a,b c,d'\n"},
       {"zolt count t --by a , \"'b, c'\"", 2, "separated by commas: --by \"a,'b, c'\"\n"},
-      {"zolt fit t n größe --by a b", 1, "There is no column a."},
+      {"zolt fit t n größe --by a b", 1, "There is no column b.\n"},
       {"zolt derive t --keep n größe 'm = n'", 2, "separated by commas: --keep n,größe\n"},
       // Words after a list that don't belong to it.
       {"zolt derive t --keep n 'm = n' größe", 2, "Unexpected word: \"größe\". Write: zolt derive "},
@@ -1921,7 +1921,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt fit t n = größe --by a b*c", 1, "There is no column b.\n"},
       {"zolt fit t n = größe '*' --by a b", 1, "There is no column b.\n"},
       {"zolt network t n = größe --hidden 5 b", 1, "There is no column b.\n"},
-      {"zolt assess t n = größe --event 5 b", 1, "There is no column b.\n"},
+      {"zolt assess t n = größe --event 5 b", 2, "größe contains classes"},
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "Can't connect to 127.0.0.1:1."},
