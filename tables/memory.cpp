@@ -375,10 +375,10 @@ Text ExplainMemoryLimit() {
                      {BytesText(most), BytesText(total)});
   }
   if (isForRequests) {
-    return numbers + qjzFormat(
-                         "%s are reserved for small amounts of memory that requests need. Fewer requests "
-                         "at the same time need less.",
-                         {BytesText(total - most)});
+    return numbers +
+           qjzFormat("%s are reserved for small amounts of memory that requests need.",
+                     {BytesText(total - most)}) +
+           (activeRequests.FurtherThreads() > 0 ? U" Fewer requests at the same time need less." : U"");
   }
   return numbers +
          qjzFormat(
