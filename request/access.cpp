@@ -69,19 +69,15 @@ const ProtectionEntry& RightFor(RequestContext& ccx, TableUse use) {
     case TableUse::Look:
     case TableUse::Create:
     case TableUse::Upload: return open;
-    case TableUse::Read: return RightTo(table, TableRight::Read);
+    case TableUse::Read: return RightTo(table, 0);
     case TableUse::Modify:
-    case TableUse::Manage: return RightTo(table, TableRight::Change);
+    case TableUse::Manage: return RightTo(table, 1);
     case TableUse::Change:
-    case TableUse::Publish:
-      return RevealsRows(ccx) ? RightToReadAndChange(ccx, table) : RightTo(table, TableRight::Change);
-    case TableUse::Test:
-      return RightTo(table, asked == 1   ? TableRight::Read
-                            : asked == 2 ? TableRight::Execute
-                                         : TableRight::Change);
+    case TableUse::Publish: return RevealsRows(ccx) ? RightToReadAndChange(ccx, table) : RightTo(table, 1);
+    case TableUse::Test: return RightTo(table, asked == 1 ? 0 : asked == 2 ? 2 : 1);
     case TableUse::Administer: return ccx.instance.protection[InstanceState::kAdministration];
   }
-  return RightTo(table, TableRight::Change);
+  return RightTo(table, 1);
 }
 
 Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
@@ -96,7 +92,11 @@ Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
 Status ChallengeAgain(RequestContext& ccx, TableUse use) {
   const bool canAsk = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned) &&
                       !MutableStateOf(ccx).mayContinue && ccx.instance.TalksToClients();
-  return canAsk ? AskForFurtherKey(ccx, RightFor(ccx, use)) : ZOLT_E_TABLE_NOT_FOUND;
+  if (!canAsk) return ZOLT_E_TABLE_NOT_FOUND;
+  const ClientLink::LocalReads alone(ccx.client);
+  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
+  RETURN_IF_FAILED(AskForRight(ccx, RightFor(ccx, use)));
+  return ccx.action->prove ? ccx.action->prove(ccx) : Status();
 }
 
 // The client has proved its right to `proved`. By now there may be another table or another state of it.
@@ -261,7 +261,7 @@ Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof re
   const ServerTable& table = *visible.table;
   if (required == RequiredProof::OwnGrant) {
     if (NeedsGrants(ccx)) return ReadGrant(ccx, visible);
-    if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(table, TableRight::Read));
+    if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(table, 0));
     RETURN_IF_FAILED(AskForKey(ccx, RightToReadAndChange(ccx, table)));
     return MayReadAndChange(ccx, table) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   }
@@ -270,7 +270,7 @@ Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof re
     RETURN_IF_FAILED(
         VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, table.name, visible.grant));
   }
-  const ProtectionEntry& right = KeyUnlessSigned(ccx, RightTo(table, TableRight::Read));
+  const ProtectionEntry& right = KeyUnlessSigned(ccx, RightTo(table, 0));
   if (required == RequiredProof::KeyIfAny && right.key == ProtectionEntry::kNoKey) return {};
   const ClientLink::LocalReads alone(ccx.client);
   const Status status = AskForKey(ccx, right);

@@ -24,7 +24,9 @@ Status RequestChangeKey(RequestContext& ccx, std::string_view name, SharedTable&
   // A client that is connected to all processes may wait for each of them before it replies.
   (void)ccx.client.Flush();
   if (!ccx.instance.TalksToClients()) return {};
-  const Status proved = AskForFurtherKey(ccx, RightTo(*table, TableRight::Change));
+  const ClientLink::LocalReads alone(ccx.client);
+  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
+  const Status proved = AskForKey(ccx, RightTo(*table, 1));
   return proved == ZOLT_E_NOT_AUTHORIZED ? ccx.journal->Report(proved, {TextView(table->wideName)}) : proved;
 }
 
@@ -35,8 +37,7 @@ bool IsStillThere(RequestContext& ccx, std::string_view name, const SharedTable&
   SharedTable now;
   (void)TablesOf(ccx).list.Find(name, now);
   if (!now || !proved) return now == proved;
-  return now->identity == proved->identity &&
-         RightTo(*now, TableRight::Change).key == RightTo(*proved, TableRight::Change).key;
+  return now->identity == proved->identity && RightTo(*now, 1).key == RightTo(*proved, 1).key;
 }
 
 // Refuses to replace a table that the client's command has read if it has changed since, or is gone: the new

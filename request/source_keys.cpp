@@ -2,7 +2,6 @@
 
 #include "host/api/files.h"
 #include "request/authentication.h"
-#include "request/client_identity.h"
 #include "request/key_folder.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -30,12 +29,8 @@ bool Include(const RequestContext& ccx, const SharedPublishedKeys& keys, const S
 
 }  // namespace
 
-const ProtectionEntry& KeyOf(const SharedPublishedKeys& keys, TableRight right) {
-  return keys->Entries()[static_cast<std::size_t>(right)];
-}
-
-Readers UsersWithKey(const SharedPublishedKeys& keys, TableRight right) {
-  return Readers(ToSystemPath(KeyOf(keys, right).name));
+Readers UsersWithKey(const SharedPublishedKeys& keys, std::size_t right) {
+  return Readers(ToSystemPath(keys->Entries()[right].name));
 }
 
 Readers UsersWhoAddTables(const RequestContext& ccx) {
@@ -44,10 +39,10 @@ Readers UsersWhoAddTables(const RequestContext& ccx) {
 
 bool AreOfRemoteClient(const SharedPublishedKeys& keys) {
   unsigned access;
-  return ItemStore(KeyOf(keys, TableRight::Read).name).Read(kRemoteClient, access).Ok();
+  return ItemStore(keys->Entries()[0].name).Read(kRemoteClient, access).Ok();
 }
 
-const SharedPublishedKeys& KeysTo(TableRight right, const SharedPublishedKeys& own,
+const SharedPublishedKeys& KeysTo(std::size_t right, const SharedPublishedKeys& own,
                                   const SharedPublishedKeys& sources) {
   const bool isProtected = !sources || UsersWithKey(sources).IncludeGuests(UsersWithKey(own, right));
   return isProtected ? own : sources;
@@ -55,15 +50,15 @@ const SharedPublishedKeys& KeysTo(TableRight right, const SharedPublishedKeys& o
 
 // If all users had the right, those keep it who can read the sources. One of them is the table's owner, who
 // may not be the sources' owner.
-const ProtectionEntry& KeyTo(TableRight right, const SharedPublishedKeys& own,
+const ProtectionEntry& KeyTo(std::size_t right, const SharedPublishedKeys& own,
                              const SharedPublishedKeys& sources) {
   const SharedPublishedKeys& keys = KeysTo(right, own, sources);
   const bool isOfReaders = keys != own && UsersWithKey(own, right).AreAll();
-  return KeyOf(keys, isOfReaders ? TableRight::Read : right);
+  return keys->Entries()[isOfReaders ? 0 : right];
 }
 
 const SharedPublishedKeys& KeysToRead(const ServerTable& table) {
-  return table.keys ? KeysTo(TableRight::Read, table.keys, table.sources) : table.sources;
+  return table.keys ? KeysTo(0, table.keys, table.sources) : table.sources;
 }
 
 SharedPublishedKeys StricterKeys(RequestContext& ccx, const SharedPublishedKeys& one,
@@ -84,28 +79,25 @@ SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file) {
 }
 
 const ProtectionEntry& RightToReadAndChange(const RequestContext& ccx, const ServerTable& table) {
-  const ProtectionEntry &toRead = RightTo(table, TableRight::Read),
-                        &toChange = RightTo(table, TableRight::Change);
+  const ProtectionEntry &toRead = RightTo(table, 0), &toChange = RightTo(table, 1);
   if (!table.keys || !ccx.instance.TalksToClients()) return toChange;
   const Readers readers(ToSystemPath(toRead.name)), changers(ToSystemPath(toChange.name));
   if (readers.IncludeGuests(changers)) return toChange;
   if (changers.IncludeGuests(readers)) return toRead;
   // Usually only the owner has the third key.
-  const Readers others(ToSystemPath(RightTo(table, TableRight::Execute).name));
-  return readers.IncludeGuests(others) && changers.IncludeGuests(others) ? RightTo(table, TableRight::Execute)
-                                                                         : toChange;
+  const Readers others(ToSystemPath(RightTo(table, 2).name));
+  return readers.IncludeGuests(others) && changers.IncludeGuests(others) ? RightTo(table, 2) : toChange;
 }
 
 bool MayReadAndChange(const RequestContext& ccx, const ServerTable& table) {
-  return &RightToReadAndChange(ccx, table) != &RightTo(table, TableRight::Change) ||
-         ChangersMayRead(ccx, table);
+  return &RightToReadAndChange(ccx, table) != &RightTo(table, 1) || ChangersMayRead(ccx, table);
 }
 
 bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
   if (!table.keys || !ccx.instance.TalksToClients()) return true;
   const Readers readers = UsersWithKey(KeysToRead(table));
-  const Readers changers(ToSystemPath(KeyTo(TableRight::Change, table.keys, table.sources).name));
-  return readers.IncludeGuests(changers) || readers.IncludeUser(SeemingUser(ccx));
+  const Readers changers(ToSystemPath(KeyTo(1, table.keys, table.sources).name));
+  return readers.IncludeGuests(changers) || readers.IncludeUser(ccx.client.User());
 }
 
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,
@@ -143,10 +135,9 @@ void StoreSourceKeys(RequestContext& ccx, ServerTable& made) {
     const bool counts = keys && (keys != made.keys || IsOurClient(ccx));
     if (counts) made.sources = StricterKeys(ccx, made.sources, keys);
   }
-  const auto isOwn = [&](TableRight right) { return KeysTo(right, made.keys, made.sources) == made.keys; };
+  const auto isOwn = [&](std::size_t right) { return KeysTo(right, made.keys, made.sources) == made.keys; };
   const bool isSettled = made.keys && !made.isTemporary;  // from now on its key files determine the users
-  if (isSettled && isOwn(TableRight::Read) && isOwn(TableRight::Change) && isOwn(TableRight::Execute))
-    made.sources = nullptr;
+  if (isSettled && isOwn(0) && isOwn(1) && isOwn(2)) made.sources = nullptr;
 }
 
 }  // namespace zolt

@@ -37,7 +37,7 @@ namespace {
 // user.
 bool FindOwner(ServerTable& table) {
   struct stat file;
-  const bool isThere = lstat(ToSystemPath(KeyOf(table.keys, TableRight::Read).name).c_str(), &file) == 0;
+  const bool isThere = lstat(ToSystemPath(table.Right(0).name).c_str(), &file) == 0;
   if (isThere) table.owner = UserName(file.st_uid);
   return isThere;
 }
@@ -64,6 +64,10 @@ Status CheckCanBeRead(const RequestContext& ccx) {
 
 }  // namespace
 
+Status DiscloseThirdKey(const PublishedKeys& keys, unsigned access) {
+  return WriteKey(keys.Entries()[2], 2, access, Item(kRemoteClient, access));
+}
+
 Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   if (!ccx.instance.TalksToClients() || FindOwner(table)) return {};
   const std::int32_t chosen = IsOurClient(ccx) ? ccx.header.keyAccess : 0;
@@ -72,15 +76,16 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(table.keys->Publish(access));
   // If nobody else can add tables, the client is the server's user.
   const bool isOfOtherUser = !Readers().IncludeGuests(UsersWhoAddTables(ccx));
+  if (isOfOtherUser) RETURN_IF_FAILED(DiscloseThirdKey(*table.keys, access));
   if (IsOurClient(ccx) && isOfOtherUser) {
-    RETURN_IF_FAILED(WriteKey(KeyOf(table.keys, TableRight::Read), 0, access, Item(kRemoteClient, access)));
+    RETURN_IF_FAILED(WriteKey(table.keys->Entries()[0], 0, access, Item(kRemoteClient, access)));
   }
   FindOwner(table);
   return {};
 }
 
-const ProtectionEntry& RightTo(const ServerTable& table, TableRight right) {
-  return table.keys ? KeyTo(right, table.keys, table.sources) : table.Right(static_cast<std::size_t>(right));
+const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right) {
+  return table.keys ? KeyTo(right, table.keys, table.sources) : table.Right(right);
 }
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "request/request.h"
-#include "request/source_keys.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -19,12 +18,15 @@ Status HandOverKeys(RequestContext& ccx, ServerTable& table);
 // copies if there are some, otherwise with those that the server is configured to use.
 Status OfferKeys(RequestContext& ccx, const ServerTable& table);
 Status SettleKeys(RequestContext& ccx, ServerTable& table);
+// Notes in the file of the third key that a client knows this key although it doesn't own the file. Then the
+// key doesn't show that a client is the owner. `access` is that of WriteKey.
+Status DiscloseThirdKey(const PublishedKeys& keys, unsigned access);
 // Sends the keys of a table and the names of their files.
 void WriteKeys(ClientLink& client, const ServerTable& table);
 
 // The key that a client must prove to use the table: the table's own, or that of its sources; see
 // request/source_keys.h.
-const ProtectionEntry& RightTo(const ServerTable& table, TableRight right);
+const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right);
 
 // HandOverKeys in the General only, or writes the files if the client hasn't asked for the keys.
 Status PublishKeys(RequestContext& ccx, ServerTable& table);

@@ -1,7 +1,6 @@
 #include "actions/recommender/find_recommender.h"
 
 #include "request/authentication.h"
-#include "request/client_identity.h"
 #include "request/flags.h"
 #include "request/grants.h"
 #include "request/request_state.h"
@@ -48,7 +47,7 @@ Status RequestRight(RequestContext& ccx, std::string_view name, int key, const P
 
 const ProtectionEntry& RightTo(const StoredRecommender& recommender,
                                const StoredRecommender::Knowledge& known, int key) {
-  return KeyTo(static_cast<TableRight>(key), recommender.identity.keys, known.sources);
+  return KeyTo(static_cast<std::size_t>(key), recommender.identity.keys, known.sources);
 }
 
 Status ProveRight(RequestContext& ccx, std::string_view name, const StoredRecommender& recommender, int key) {
@@ -75,7 +74,7 @@ Status Find(RequestContext& ccx, std::string_view name, RecommenderHandle& found
   found.recommender = RecommendersOf(ccx).Find(known);
   if (!found.recommender) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
   found.known = found.recommender->Now();
-  ccx.sources.push_back(KeysTo(TableRight::Read, found.recommender->identity.keys, found.known->sources));
+  ccx.sources.push_back(KeysTo(0, found.recommender->identity.keys, found.known->sources));
   return {};
 }
 
@@ -151,12 +150,12 @@ Status AskIfChanger(RequestContext& ccx, const RecommenderHandle& found, bool& i
     // The connection doesn't show who the client is: it may be a tunnel, which other users can use, too. But
     // only our own client can be asked for a further key at any time.
     if (IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned)) {
-      return AskForFurtherKey(ccx, RightTo(*found.recommender, *found.known, kChangeKey));
+      ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
+      return AskForKey(ccx, RightTo(*found.recommender, *found.known, kChangeKey));
     }
     const SharedPublishedKeys& keys =
-        KeysTo(TableRight::Change, found.recommender->identity.keys, found.known->sources);
-    return UsersWithKey(keys, TableRight::Change).IncludeUser(SeemingUser(ccx)) ? Status()
-                                                                                : ZOLT_E_NOT_AUTHORIZED;
+        KeysTo(kChangeKey, found.recommender->identity.keys, found.known->sources);
+    return UsersWithKey(keys, kChangeKey).IncludeUser(ccx.client.User()) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   };
   const Status status = AtClient(ccx, check);
   isOfChanger = status.Ok();

@@ -4,7 +4,6 @@
 #include "actions/recommender/steps.h"
 #include "host/api/files.h"
 #include "request/access.h"
-#include "request/client_identity.h"
 #include "request/reply.h"
 #include "request/source_keys.h"
 #include "request/table_keys.h"
@@ -71,7 +70,7 @@ Status SetKeys(RequestContext& ccx, const StoredRecommender& old, StoredRecommen
 // Colleagues may have loaded tables again that the owner can't read.
 Status CheckOwnerMayUse(RequestContext& ccx, const StoredRecommender& made) {
   const SharedPublishedKeys& keys = made.identity.keys;
-  const bool isOwner = UsersWithKey(keys).Owner() == NameOrNumber(SeemingUser(ccx));
+  const bool isOwner = UsersWithKey(keys).Owner() == NameOrNumber(ccx.client.User());
   return isOwner ? Status() : CheckOwner(ccx, made.identity.wideName, keys, made.Now()->sources);
 }
 
@@ -120,8 +119,8 @@ Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* 
   ccx.client.Write(old.clientWord);
   const bool needsKeys = !IsOurClient(ccx);
   if (made && needsKeys) return HandOverKeys(ccx, made->identity);
-  // The client stores all keys. It can neither read nor replace the owner's file of the third one.
-  if (needsKeys) (void)RemovePath(KeyOf(old.identity.keys, TableRight::Execute).name);
+  // The third key identifies the user who has stored its file. That must be this client, not the owner.
+  if (needsKeys) (void)RemovePath(old.identity.keys->Entries()[2].name);
   WriteKeys(ccx.client, needsKeys ? old.identity : ServerTable());
   std::int32_t result;
   RETURN_IF_FAILED(ccx.client.Read(result));

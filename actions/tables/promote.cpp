@@ -27,12 +27,20 @@ void WriteDetails(ClientLink& client, const ServerTable& table) {
   client.Write(static_cast<std::int64_t>(table.file->StoredBytes()));
 }
 
+Status PublishNewKeys(RequestContext& ccx, ServerTable& table) {
+  RETURN_IF_FAILED(PublishKeys(ccx, table));
+  const bool getsKeys = ccx.header.actionCount == kWithDetails && ccx.instance.TalksToClients();
+  const bool ownsFiles = ccx.header.flags2 & flag2::handOverKeys;  // else they belong to the server's user
+  if (!getsKeys || ownsFiles || Readers().IncludeGuests(UsersWhoAddTables(ccx))) return {};
+  return DiscloseThirdKey(*table.keys, ccx.instance.options.access);
+}
+
 // Permission to change a table without permission to read it doesn't allow users to get it under a new name.
 Status CheckNewOwner(RequestContext& ccx, const ServerTable& next) {
   const ServerTable& old = *ccx.visible.table;
   if (old.isTemporary || !old.keys || !ccx.instance.TalksToClients()) return {};
   const SharedPublishedKeys& toRead = KeysToRead(old);
-  const bool mayAllRead = UsersWithKey(toRead).IncludeGuests(UsersWithKey(old.keys, TableRight::Change));
+  const bool mayAllRead = UsersWithKey(toRead).IncludeGuests(UsersWithKey(old.keys, 1));
   return mayAllRead ? Status() : CheckOwner(ccx, old.wideName, next.keys, toRead);
 }
 
@@ -43,9 +51,11 @@ Status CheckOwnerMayUse(RequestContext& ccx, ServerTable& next) {
   const bool isAsked = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned);
   if (!isAsked || !ccx.instance.TalksToClients()) return {};
   StoreSourceKeys(ccx, next);
-  if (KeysTo(TableRight::Change, next.keys, next.sources) != next.keys) return ZOLT_E_KEY_FILES;
+  if (KeysTo(1, next.keys, next.sources) != next.keys) return ZOLT_E_KEY_FILES;
   if (KeysToRead(next) == next.keys) return {};
-  const Status proved = AskForFurtherKey(ccx, RightTo(next, TableRight::Read));
+  const ClientLink::LocalReads alone(ccx.client);
+  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
+  const Status proved = AskForKey(ccx, RightTo(next, 0));
   return proved == ZOLT_E_NOT_AUTHORIZED ? ZOLT_E_KEY_FILES : proved;
 }
 
@@ -61,7 +71,7 @@ Status Promote(RequestContext& ccx) {
   table->wideName = ccx.instance.transcoder.Decode(table->name);
   table->isTemporary = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishNewKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewOwner(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckOwnerMayUse(ccx, *table); }));
   const bool mayReplace = MayReplace(ccx);
