@@ -69,15 +69,19 @@ const ProtectionEntry& RightFor(RequestContext& ccx, TableUse use) {
     case TableUse::Look:
     case TableUse::Create:
     case TableUse::Upload: return open;
-    case TableUse::Read: return RightTo(table, 0);
+    case TableUse::Read: return RightTo(table, TableRight::Read);
     case TableUse::Modify:
-    case TableUse::Manage: return RightTo(table, 1);
+    case TableUse::Manage: return RightTo(table, TableRight::Change);
     case TableUse::Change:
-    case TableUse::Publish: return RevealsRows(ccx) ? RightToReadAndChange(ccx, table) : RightTo(table, 1);
-    case TableUse::Test: return RightTo(table, asked == 1 ? 0 : asked == 2 ? 2 : 1);
+    case TableUse::Publish:
+      return RevealsRows(ccx) ? RightToReadAndChange(ccx, table) : RightTo(table, TableRight::Change);
+    case TableUse::Test:
+      return RightTo(table, asked == 1   ? TableRight::Read
+                            : asked == 2 ? TableRight::Execute
+                                         : TableRight::Change);
     case TableUse::Administer: return ccx.instance.protection[InstanceState::kAdministration];
   }
-  return RightTo(table, 1);
+  return RightTo(table, TableRight::Change);
 }
 
 Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
@@ -261,7 +265,7 @@ Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof re
   const ServerTable& table = *visible.table;
   if (required == RequiredProof::OwnGrant) {
     if (NeedsGrants(ccx)) return ReadGrant(ccx, visible);
-    if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(table, 0));
+    if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(table, TableRight::Read));
     RETURN_IF_FAILED(AskForKey(ccx, RightToReadAndChange(ccx, table)));
     return MayReadAndChange(ccx, table) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   }
@@ -270,7 +274,7 @@ Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof re
     RETURN_IF_FAILED(
         VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, table.name, visible.grant));
   }
-  const ProtectionEntry& right = KeyUnlessSigned(ccx, RightTo(table, 0));
+  const ProtectionEntry& right = KeyUnlessSigned(ccx, RightTo(table, TableRight::Read));
   if (required == RequiredProof::KeyIfAny && right.key == ProtectionEntry::kNoKey) return {};
   const ClientLink::LocalReads alone(ccx.client);
   const Status status = AskForKey(ccx, right);

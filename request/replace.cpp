@@ -26,7 +26,7 @@ Status RequestChangeKey(RequestContext& ccx, std::string_view name, SharedTable&
   if (!ccx.instance.TalksToClients()) return {};
   const ClientLink::LocalReads alone(ccx.client);
   ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
-  const Status proved = AskForKey(ccx, RightTo(*table, 1));
+  const Status proved = AskForKey(ccx, RightTo(*table, TableRight::Change));
   return proved == ZOLT_E_NOT_AUTHORIZED ? ccx.journal->Report(proved, {TextView(table->wideName)}) : proved;
 }
 
@@ -37,7 +37,8 @@ bool IsStillThere(RequestContext& ccx, std::string_view name, const SharedTable&
   SharedTable now;
   (void)TablesOf(ccx).list.Find(name, now);
   if (!now || !proved) return now == proved;
-  return now->identity == proved->identity && RightTo(*now, 1).key == RightTo(*proved, 1).key;
+  return now->identity == proved->identity &&
+         RightTo(*now, TableRight::Change).key == RightTo(*proved, TableRight::Change).key;
 }
 
 // Refuses to replace a table that the client's command has read if it has changed since, or is gone: the new

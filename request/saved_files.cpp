@@ -34,7 +34,8 @@ bool IsOfClient(const RequestContext& ccx, const Descriptor& file) {
 }
 
 bool AreForOwner(const SharedPublishedKeys& keys) {
-  return std::ranges::all_of(std::array<std::size_t, 3>{0, 1, 2}, [&](std::size_t right) {
+  using enum TableRight;
+  return std::ranges::all_of(std::array{Read, Change, Execute}, [&](TableRight right) {
     return Readers().IncludeGuests(UsersWithKey(keys, right));
   });
 }
@@ -54,7 +55,7 @@ std::vector<ProtectionEntry> PersonalKeys(const RequestContext& ccx, const Share
   if (ccx.client.User() == geteuid()) {
     personal.push_back(ccx.instance.protection[InstanceState::kAdministration]);
   }
-  if (keys) personal.push_back(keys->Entries()[2]);
+  if (keys) personal.push_back(KeyOf(keys, TableRight::Execute));
   std::erase_if(personal, [](const ProtectionEntry& entry) { return OnlyUserWith(entry).Owner().empty(); });
   return personal;
 }
@@ -106,7 +107,8 @@ Status CheckLoaded(const RequestContext& ccx, const ServerTable& table, const De
     const SharedPublishedKeys& sources = ccx.sources.front();
     if (!readers.Include(UsersWithKey(sources))) return ZOLT_E_NOT_AUTHORIZED;
     // If users who can't read the file may change the table, its owner would lose this right, too.
-    const bool mayOwnerChange = !IsOurClient(ccx) || KeysTo(1, table.keys, sources) == table.keys;
+    const bool mayOwnerChange =
+        !IsOurClient(ccx) || KeysTo(TableRight::Change, table.keys, sources) == table.keys;
     return mayOwnerChange ? Status() : ZOLT_E_KEY_FILES;
   }
   if (!IsOfClient(ccx, file)) return ZOLT_E_NOT_AUTHORIZED;
@@ -122,20 +124,21 @@ Status LoadPrivate(RequestContext& ccx) {
 }
 
 const SharedPublishedKeys& KeysToFiles(const ServerTable& table) {
-  return table.keys ? KeysTo(1, table.keys, table.sources) : table.sources;
+  return table.keys ? KeysTo(TableRight::Change, table.keys, table.sources) : table.sources;
 }
 
 const ProtectionEntry& RightToSave(RequestContext& ccx) {
   const ServerTable& table = *ccx.visible.table;
   const SharedPublishedKeys& keys = KeysToFiles(table);
   const auto isOwner = [&] {
-    return keys && OnlyUserWith(keys->Entries()[2]).Owner() == NameOrNumber(ccx.client.User());
+    return keys && OnlyUserWith(KeyOf(keys, TableRight::Execute)).Owner() == NameOrNumber(ccx.client.User());
   };
   // Other clients prove only one key.
-  if (!IsOurClient(ccx) && isOwner()) return keys->Entries()[2];
-  if (!ProvesMore(ccx)) return RightTo(table, 0);
-  // Not RightTo(table, 1): the files belong to the owner of these keys, and others may change the table, too.
-  return keys ? keys->Entries()[1] : RightTo(table, 1);
+  if (!IsOurClient(ccx) && isOwner()) return KeyOf(keys, TableRight::Execute);
+  if (!ProvesMore(ccx)) return RightTo(table, TableRight::Read);
+  // Not RightTo(table, TableRight::Change): the files belong to the owner of these keys, and others may
+  // change the table, too.
+  return keys ? KeyOf(keys, TableRight::Change) : RightTo(table, TableRight::Change);
 }
 
 Status ProveUser(RequestContext& ccx) {
@@ -158,11 +161,11 @@ Readers ProvedUser(RequestContext& ccx, const SharedPublishedKeys& keys) {
 
 bool MayReplaceFiles(RequestContext& ccx, const SharedPublishedKeys& keys) {
   if (ccx.header.flags & flag::isSigned) return !HidesSome(ccx.visible);
-  const Readers changers = keys ? UsersWithKey(keys, 1) : Readers();
+  const Readers changers = keys ? UsersWithKey(keys, TableRight::Change) : Readers();
   if (changers.AreAll() || changers.IncludeOwner(ProvedUser(ccx, keys))) return true;
   // The client may have changed the permissions of its key files since then, and so which keys these are.
   return ProvesMore(ccx) &&
-         (!keys || CheckProvedKey(ccx, keys->Entries()[1], ccx.visible.table->wideName).Ok());
+         (!keys || CheckProvedKey(ccx, KeyOf(keys, TableRight::Change), ccx.visible.table->wideName).Ok());
 }
 
 }  // namespace zolt

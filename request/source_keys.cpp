@@ -29,8 +29,12 @@ bool Include(const RequestContext& ccx, const SharedPublishedKeys& keys, const S
 
 }  // namespace
 
-Readers UsersWithKey(const SharedPublishedKeys& keys, std::size_t right) {
-  return Readers(ToSystemPath(keys->Entries()[right].name));
+const ProtectionEntry& KeyOf(const SharedPublishedKeys& keys, TableRight right) {
+  return keys->Entries()[static_cast<std::size_t>(right)];
+}
+
+Readers UsersWithKey(const SharedPublishedKeys& keys, TableRight right) {
+  return Readers(ToSystemPath(KeyOf(keys, right).name));
 }
 
 Readers UsersWhoAddTables(const RequestContext& ccx) {
@@ -39,10 +43,10 @@ Readers UsersWhoAddTables(const RequestContext& ccx) {
 
 bool AreOfRemoteClient(const SharedPublishedKeys& keys) {
   unsigned access;
-  return ItemStore(keys->Entries()[0].name).Read(kRemoteClient, access).Ok();
+  return ItemStore(KeyOf(keys, TableRight::Read).name).Read(kRemoteClient, access).Ok();
 }
 
-const SharedPublishedKeys& KeysTo(std::size_t right, const SharedPublishedKeys& own,
+const SharedPublishedKeys& KeysTo(TableRight right, const SharedPublishedKeys& own,
                                   const SharedPublishedKeys& sources) {
   const bool isProtected = !sources || UsersWithKey(sources).IncludeGuests(UsersWithKey(own, right));
   return isProtected ? own : sources;
@@ -50,15 +54,15 @@ const SharedPublishedKeys& KeysTo(std::size_t right, const SharedPublishedKeys& 
 
 // If all users had the right, those keep it who can read the sources. One of them is the table's owner, who
 // may not be the sources' owner.
-const ProtectionEntry& KeyTo(std::size_t right, const SharedPublishedKeys& own,
+const ProtectionEntry& KeyTo(TableRight right, const SharedPublishedKeys& own,
                              const SharedPublishedKeys& sources) {
   const SharedPublishedKeys& keys = KeysTo(right, own, sources);
   const bool isOfReaders = keys != own && UsersWithKey(own, right).AreAll();
-  return keys->Entries()[isOfReaders ? 0 : right];
+  return KeyOf(keys, isOfReaders ? TableRight::Read : right);
 }
 
 const SharedPublishedKeys& KeysToRead(const ServerTable& table) {
-  return table.keys ? KeysTo(0, table.keys, table.sources) : table.sources;
+  return table.keys ? KeysTo(TableRight::Read, table.keys, table.sources) : table.sources;
 }
 
 SharedPublishedKeys StricterKeys(RequestContext& ccx, const SharedPublishedKeys& one,
@@ -79,24 +83,27 @@ SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file) {
 }
 
 const ProtectionEntry& RightToReadAndChange(const RequestContext& ccx, const ServerTable& table) {
-  const ProtectionEntry &toRead = RightTo(table, 0), &toChange = RightTo(table, 1);
+  const ProtectionEntry &toRead = RightTo(table, TableRight::Read),
+                        &toChange = RightTo(table, TableRight::Change);
   if (!table.keys || !ccx.instance.TalksToClients()) return toChange;
   const Readers readers(ToSystemPath(toRead.name)), changers(ToSystemPath(toChange.name));
   if (readers.IncludeGuests(changers)) return toChange;
   if (changers.IncludeGuests(readers)) return toRead;
   // Usually only the owner has the third key.
-  const Readers others(ToSystemPath(RightTo(table, 2).name));
-  return readers.IncludeGuests(others) && changers.IncludeGuests(others) ? RightTo(table, 2) : toChange;
+  const Readers others(ToSystemPath(RightTo(table, TableRight::Execute).name));
+  return readers.IncludeGuests(others) && changers.IncludeGuests(others) ? RightTo(table, TableRight::Execute)
+                                                                         : toChange;
 }
 
 bool MayReadAndChange(const RequestContext& ccx, const ServerTable& table) {
-  return &RightToReadAndChange(ccx, table) != &RightTo(table, 1) || ChangersMayRead(ccx, table);
+  return &RightToReadAndChange(ccx, table) != &RightTo(table, TableRight::Change) ||
+         ChangersMayRead(ccx, table);
 }
 
 bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
   if (!table.keys || !ccx.instance.TalksToClients()) return true;
   const Readers readers = UsersWithKey(KeysToRead(table));
-  const Readers changers(ToSystemPath(KeyTo(1, table.keys, table.sources).name));
+  const Readers changers(ToSystemPath(KeyTo(TableRight::Change, table.keys, table.sources).name));
   return readers.IncludeGuests(changers) || readers.IncludeUser(ccx.client.User());
 }
 
@@ -135,9 +142,10 @@ void StoreSourceKeys(RequestContext& ccx, ServerTable& made) {
     const bool counts = keys && (keys != made.keys || IsOurClient(ccx));
     if (counts) made.sources = StricterKeys(ccx, made.sources, keys);
   }
-  const auto isOwn = [&](std::size_t right) { return KeysTo(right, made.keys, made.sources) == made.keys; };
+  const auto isOwn = [&](TableRight right) { return KeysTo(right, made.keys, made.sources) == made.keys; };
   const bool isSettled = made.keys && !made.isTemporary;  // from now on its key files determine the users
-  if (isSettled && isOwn(0) && isOwn(1) && isOwn(2)) made.sources = nullptr;
+  if (isSettled && isOwn(TableRight::Read) && isOwn(TableRight::Change) && isOwn(TableRight::Execute))
+    made.sources = nullptr;
 }
 
 }  // namespace zolt

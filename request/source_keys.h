@@ -15,8 +15,13 @@
 
 namespace zolt {
 
+// The rights to a table, in the order of its keys. Users get them by the bits for reading, writing and
+// executing of the permissions with which a table is loaded. The third right has no use of its own.
+enum class TableRight : std::size_t { Read, Change, Execute };
+
+const ProtectionEntry& KeyOf(const SharedPublishedKeys& keys, TableRight right);
 // The users who can read the key file of a right.
-Readers UsersWithKey(const SharedPublishedKeys& keys, std::size_t right = 0);
+Readers UsersWithKey(const SharedPublishedKeys& keys, TableRight right = TableRight::Read);
 // The users who can read the server's key to add tables.
 Readers UsersWhoAddTables(const RequestContext& ccx);
 
@@ -27,10 +32,10 @@ bool AreOfRemoteClient(const SharedPublishedKeys& keys);
 
 // Returns the keys that protect a right: the table's own, unless these admit users who can't read the source
 // keys.
-const SharedPublishedKeys& KeysTo(std::size_t right, const SharedPublishedKeys& own,
+const SharedPublishedKeys& KeysTo(TableRight right, const SharedPublishedKeys& own,
                                   const SharedPublishedKeys& sources);
 // The key that a client must prove to have the right.
-const ProtectionEntry& KeyTo(std::size_t right, const SharedPublishedKeys& own,
+const ProtectionEntry& KeyTo(TableRight right, const SharedPublishedKeys& own,
                              const SharedPublishedKeys& sources);
 // Null: every client that knows the name of the table may read it.
 const SharedPublishedKeys& KeysToRead(const ServerTable& table);

@@ -78,14 +78,14 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   const bool isOfOtherUser = !Readers().IncludeGuests(UsersWhoAddTables(ccx));
   if (isOfOtherUser) RETURN_IF_FAILED(DiscloseThirdKey(*table.keys, access));
   if (IsOurClient(ccx) && isOfOtherUser) {
-    RETURN_IF_FAILED(WriteKey(table.keys->Entries()[0], 0, access, Item(kRemoteClient, access)));
+    RETURN_IF_FAILED(WriteKey(KeyOf(table.keys, TableRight::Read), 0, access, Item(kRemoteClient, access)));
   }
   FindOwner(table);
   return {};
 }
 
-const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right) {
-  return table.keys ? KeyTo(right, table.keys, table.sources) : table.Right(right);
+const ProtectionEntry& RightTo(const ServerTable& table, TableRight right) {
+  return table.keys ? KeyTo(right, table.keys, table.sources) : table.Right(static_cast<std::size_t>(right));
 }
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "request/request.h"
+#include "request/source_keys.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -26,7 +27,7 @@ void WriteKeys(ClientLink& client, const ServerTable& table);
 
 // The key that a client must prove to use the table: the table's own, or that of its sources; see
 // request/source_keys.h.
-const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right);
+const ProtectionEntry& RightTo(const ServerTable& table, TableRight right);
 
 // HandOverKeys in the General only, or writes the files if the client hasn't asked for the keys.
 Status PublishKeys(RequestContext& ccx, ServerTable& table);

@@ -149,7 +149,7 @@ constexpr std::string_view kElsewhere = "other machines";
 
 std::string UserOf(const SharedPublishedKeys& keys) {
   if (!keys) return {};
-  return AreOfRemoteClient(keys) ? std::string(kElsewhere) : UsersWithKey(keys, 1).Owner();
+  return AreOfRemoteClient(keys) ? std::string(kElsewhere) : UsersWithKey(keys, TableRight::Change).Owner();
 }
 
 // The user who runs the client. Unknown, and so empty, if a client on this machine has disconnected.
@@ -163,7 +163,7 @@ std::string UserOf(const ClientLink& client) {
 // another machine, except for this client.
 std::string ChangersWith(const RequestContext& ccx, const SharedPublishedKeys& keys) {
   if (!keys) return {};
-  return AreOfRemoteClient(keys) ? UserOf(ccx.client) : UsersWithKey(keys, 1).Description();
+  return AreOfRemoteClient(keys) ? UserOf(ccx.client) : UsersWithKey(keys, TableRight::Change).Description();
 }
 
 // `users`: a user, or all users who may change a table.

@@ -47,7 +47,7 @@ Status RequestRight(RequestContext& ccx, std::string_view name, int key, const P
 
 const ProtectionEntry& RightTo(const StoredRecommender& recommender,
                                const StoredRecommender::Knowledge& known, int key) {
-  return KeyTo(static_cast<std::size_t>(key), recommender.identity.keys, known.sources);
+  return KeyTo(static_cast<TableRight>(key), recommender.identity.keys, known.sources);
 }
 
 Status ProveRight(RequestContext& ccx, std::string_view name, const StoredRecommender& recommender, int key) {
@@ -74,7 +74,7 @@ Status Find(RequestContext& ccx, std::string_view name, RecommenderHandle& found
   found.recommender = RecommendersOf(ccx).Find(known);
   if (!found.recommender) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
   found.known = found.recommender->Now();
-  ccx.sources.push_back(KeysTo(0, found.recommender->identity.keys, found.known->sources));
+  ccx.sources.push_back(KeysTo(TableRight::Read, found.recommender->identity.keys, found.known->sources));
   return {};
 }
 
@@ -154,8 +154,9 @@ Status AskIfChanger(RequestContext& ccx, const RecommenderHandle& found, bool& i
       return AskForKey(ccx, RightTo(*found.recommender, *found.known, kChangeKey));
     }
     const SharedPublishedKeys& keys =
-        KeysTo(kChangeKey, found.recommender->identity.keys, found.known->sources);
-    return UsersWithKey(keys, kChangeKey).IncludeUser(ccx.client.User()) ? Status() : ZOLT_E_NOT_AUTHORIZED;
+        KeysTo(TableRight::Change, found.recommender->identity.keys, found.known->sources);
+    return UsersWithKey(keys, TableRight::Change).IncludeUser(ccx.client.User()) ? Status()
+                                                                                 : ZOLT_E_NOT_AUTHORIZED;
   };
   const Status status = AtClient(ccx, check);
   isOfChanger = status.Ok();

@@ -120,7 +120,7 @@ Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* 
   const bool needsKeys = !IsOurClient(ccx);
   if (made && needsKeys) return HandOverKeys(ccx, made->identity);
   // The third key identifies the user who has stored its file. That must be this client, not the owner.
-  if (needsKeys) (void)RemovePath(old.identity.keys->Entries()[2].name);
+  if (needsKeys) (void)RemovePath(KeyOf(old.identity.keys, TableRight::Execute).name);
   WriteKeys(ccx.client, needsKeys ? old.identity : ServerTable());
   std::int32_t result;
   RETURN_IF_FAILED(ccx.client.Read(result));

@@ -40,7 +40,7 @@ Status CheckNewOwner(RequestContext& ccx, const ServerTable& next) {
   const ServerTable& old = *ccx.visible.table;
   if (old.isTemporary || !old.keys || !ccx.instance.TalksToClients()) return {};
   const SharedPublishedKeys& toRead = KeysToRead(old);
-  const bool mayAllRead = UsersWithKey(toRead).IncludeGuests(UsersWithKey(old.keys, 1));
+  const bool mayAllRead = UsersWithKey(toRead).IncludeGuests(UsersWithKey(old.keys, TableRight::Change));
   return mayAllRead ? Status() : CheckOwner(ccx, old.wideName, next.keys, toRead);
 }
 
@@ -51,11 +51,11 @@ Status CheckOwnerMayUse(RequestContext& ccx, ServerTable& next) {
   const bool isAsked = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned);
   if (!isAsked || !ccx.instance.TalksToClients()) return {};
   StoreSourceKeys(ccx, next);
-  if (KeysTo(1, next.keys, next.sources) != next.keys) return ZOLT_E_KEY_FILES;
+  if (KeysTo(TableRight::Change, next.keys, next.sources) != next.keys) return ZOLT_E_KEY_FILES;
   if (KeysToRead(next) == next.keys) return {};
   const ClientLink::LocalReads alone(ccx.client);
   ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
-  const Status proved = AskForKey(ccx, RightTo(next, 0));
+  const Status proved = AskForKey(ccx, RightTo(next, TableRight::Read));
   return proved == ZOLT_E_NOT_AUTHORIZED ? ZOLT_E_KEY_FILES : proved;
 }
 
