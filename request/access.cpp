@@ -96,11 +96,7 @@ Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
 Status ChallengeAgain(RequestContext& ccx, TableUse use) {
   const bool canAsk = IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned) &&
                       !MutableStateOf(ccx).mayContinue && ccx.instance.TalksToClients();
-  if (!canAsk) return ZOLT_E_TABLE_NOT_FOUND;
-  const ClientLink::LocalReads alone(ccx.client);
-  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
-  RETURN_IF_FAILED(AskForRight(ccx, RightFor(ccx, use)));
-  return ccx.action->prove ? ccx.action->prove(ccx) : Status();
+  return canAsk ? AskForFurtherKey(ccx, RightFor(ccx, use)) : ZOLT_E_TABLE_NOT_FOUND;
 }
 
 // The client has proved its right to `proved`. By now there may be another table or another state of it.

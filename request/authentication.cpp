@@ -68,6 +68,12 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   return {};
 }
 
+Status AskForFurtherKey(RequestContext& ccx, const ProtectionEntry& entry) {
+  const ClientLink::LocalReads alone(ccx.client);
+  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
+  return AskForKey(ccx, entry);
+}
+
 bool HasProved(RequestContext& ccx, const ProtectionEntry& entry) {
   return std::ranges::count(MutableStateOf(ccx).provedKeys, entry.key) > 0;
 }

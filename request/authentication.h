@@ -13,6 +13,8 @@ bool SeesKeyFiles(const RequestContext& ccx);
 
 // Challenges the client for a key. Fails with ZOLT_E_NOT_AUTHORIZED if it is wrong.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry);
+// The same for our own client at any time before its reply, in the process that talks to it only.
+Status AskForFurtherKey(RequestContext& ccx, const ProtectionEntry& entry);
 
 // Whether the client has proved this key.
 bool HasProved(RequestContext& ccx, const ProtectionEntry& entry);

@@ -24,9 +24,7 @@ Status RequestChangeKey(RequestContext& ccx, std::string_view name, SharedTable&
   // A client that is connected to all processes may wait for each of them before it replies.
   (void)ccx.client.Flush();
   if (!ccx.instance.TalksToClients()) return {};
-  const ClientLink::LocalReads alone(ccx.client);
-  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
-  const Status proved = AskForKey(ccx, RightTo(*table, TableRight::Change));
+  const Status proved = AskForFurtherKey(ccx, RightTo(*table, TableRight::Change));
   return proved == ZOLT_E_NOT_AUTHORIZED ? ccx.journal->Report(proved, {TextView(table->wideName)}) : proved;
 }
 

@@ -9,6 +9,8 @@
 
 namespace zolt {
 
+struct IdentityKey;
+
 // The data behind the constant references in RequestContext.
 struct RequestState {
   RequestState() { visible.needsComputedColumns = std::make_shared<std::atomic<bool>>(false); }
@@ -19,8 +21,9 @@ struct RequestState {
   QJPLIM_ACTION header{};
   RequestBody body;
   VisibleTable visible;
-  bool mayContinue = false;               // the client has been told to continue
-  std::vector<std::uint64_t> provedKeys;  // that the client has proved
+  bool mayContinue = false;                        // the client has been told to continue
+  std::vector<std::uint64_t> provedKeys;           // that the client has proved
+  std::shared_ptr<const IdentityKey> identityKey;  // of another client; see request/client_identity.h
 };
 
 inline RequestState& MutableStateOf(RequestContext& ccx) { return *ccx.state; }

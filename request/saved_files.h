@@ -15,19 +15,13 @@ std::string SharedFolder(QJHandle& host);
 
 // Name or number of the user for whom the server has saved a file.
 std::string OwnerOf(const Descriptor& file);
-// The users who may change the table that was saved, as Readers describes them. Empty for files of earlier
-// versions. Always stored: a private file that is restored over a shared one would keep the users of that
-// one.
-std::string ChangersOf(const Descriptor& file);
-void SetChangers(const Descriptor& file, const std::string& users);
 
 // The right that a client must prove to load the file named in the header: to add tables and to read this
 // file. The table can be used by all users who can read the file.
 const ProtectionEntry& RightToLoad(RequestContext& ccx);
-// Checks that the loaded file is the one that was checked before, as it may have been replaced in the
-// meantime. A file that a user has saved with access for its owner only can be loaded if the keys of the new
-// table are restricted in the same way. Otherwise ZOLT_E_KEY_FILES tells the client to do so.
-Status CheckLoaded(const RequestContext& ccx, const ServerTable& table, const Descriptor& file);
+// Checks that the client is one of the users for whom the opened file was saved, and that the keys of the new
+// table admit no others. Otherwise ZOLT_E_KEY_FILES tells the client to admit fewer users.
+Status CheckLoaded(RequestContext& ccx, const ServerTable& table, const Descriptor& file);
 // For files whose names arrive with the action's parameters, when the client can't be challenged any more:
 // only the server's own user will have access to the table. Fails if other users can add tables.
 Status LoadPrivate(RequestContext& ccx);
@@ -35,14 +29,20 @@ Status LoadPrivate(RequestContext& ccx);
 // The keys that grant the right to replace a table's files: those to change the table or, for a temporary
 // table, those of the tables that it is derived from.
 const SharedPublishedKeys& KeysToFiles(const ServerTable& table);
-// The right that a client must prove to save a table.
+// The right that a client must prove to save a table: to read it. Another client program that seems to belong
+// to the table's owner proves that instead, and can then replace files, too.
 const ProtectionEntry& RightToSave(RequestContext& ccx);
-// Lets our own client also prove who its user is. The connection doesn't show that: it may be a tunnel, which
-// other users can use, too. But only the owner of a table can read its third key.
-Status ProveUser(RequestContext& ccx);
-// The user who has been proved: that of the server, or the owner of these KeysToFiles. Otherwise nobody.
-Readers ProvedUser(RequestContext& ccx, const SharedPublishedKeys& keys);
-// Whether the client has proved the right that these KeysToFiles protect.
-bool MayReplaceFiles(RequestContext& ccx, const SharedPublishedKeys& keys);
+// Whether the client may change what these KeysToFiles protect. For files whose owners are unknown.
+bool MayChange(RequestContext& ccx, const SharedPublishedKeys& keys);
+
+// The user to whom a new file of the request's table belongs.
+std::string OwnerOfNew(const RequestContext& ccx);
+// Users can replace their own files by all tables that they can read. If the same group may change a file and
+// the table, its members can replace the file, too. The file still belongs to its owner, unless that would
+// show the owner rows of others. The client may have to answer questions.
+Status CheckReplacement(RequestContext& ccx, const std::string& name, const Descriptor& file,
+                        std::string& owner);
+// Stores who may load and replace a new file.
+Status ProtectFile(const RequestContext& ccx, const std::string& owner, const Descriptor& file);
 
 }  // namespace zolt

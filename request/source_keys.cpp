@@ -2,6 +2,7 @@
 
 #include "host/api/files.h"
 #include "request/authentication.h"
+#include "request/client_identity.h"
 #include "request/key_folder.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -104,7 +105,7 @@ bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
   if (!table.keys || !ccx.instance.TalksToClients()) return true;
   const Readers readers = UsersWithKey(KeysToRead(table));
   const Readers changers(ToSystemPath(KeyTo(TableRight::Change, table.keys, table.sources).name));
-  return readers.IncludeGuests(changers) || readers.IncludeUser(ccx.client.User());
+  return readers.IncludeGuests(changers) || readers.IncludeUser(SeemingUser(ccx));
 }
 
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,

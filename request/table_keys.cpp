@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "host/api/files.h"
+#include "request/client_identity.h"
 #include "request/flags.h"
 #include "request/key_folder.h"
 #include "request/source_keys.h"
@@ -35,11 +36,12 @@ namespace {
 
 // The user who has created the file of the first key, if it exists, even if it is a link to a file of another
 // user.
-bool FindOwner(ServerTable& table) {
+bool FindOwner(const RequestContext& ccx, ServerTable& table) {
   struct stat file;
-  const bool isThere = lstat(ToSystemPath(table.Right(0).name).c_str(), &file) == 0;
-  if (isThere) table.owner = UserName(file.st_uid);
-  return isThere;
+  if (lstat(ToSystemPath(KeyOf(table.keys, TableRight::Read).name).c_str(), &file) != 0) return false;
+  table.owner = UserName(file.st_uid);
+  if (SeemingUser(ccx) == file.st_uid) table.keys->SetStoredBy(file.st_uid);
+  return true;
 }
 
 // Permissions for a table whose client has stored no keys, neither here nor as copies. With those of the
@@ -64,23 +66,18 @@ Status CheckCanBeRead(const RequestContext& ccx) {
 
 }  // namespace
 
-Status DiscloseThirdKey(const PublishedKeys& keys, unsigned access) {
-  return WriteKey(keys.Entries()[2], 2, access, Item(kRemoteClient, access));
-}
-
 Status SettleKeys(RequestContext& ccx, ServerTable& table) {
-  if (!ccx.instance.TalksToClients() || FindOwner(table)) return {};
+  if (!ccx.instance.TalksToClients() || FindOwner(ccx, table)) return {};
   const std::int32_t chosen = IsOurClient(ccx) ? ccx.header.keyAccess : 0;
   const bool isStored = chosen > QJPLIM_ACTION::kStoresNoKeys;
   const unsigned access = isStored ? static_cast<unsigned>(chosen) : AccessWithoutKeys(ccx);
   RETURN_IF_FAILED(table.keys->Publish(access));
   // If nobody else can add tables, the client is the server's user.
   const bool isOfOtherUser = !Readers().IncludeGuests(UsersWhoAddTables(ccx));
-  if (isOfOtherUser) RETURN_IF_FAILED(DiscloseThirdKey(*table.keys, access));
   if (IsOurClient(ccx) && isOfOtherUser) {
     RETURN_IF_FAILED(WriteKey(KeyOf(table.keys, TableRight::Read), 0, access, Item(kRemoteClient, access)));
   }
-  FindOwner(table);
+  FindOwner(ccx, table);
   return {};
 }
 
@@ -110,7 +107,7 @@ Status PublishKeys(RequestContext& ccx, ServerTable& table) {
   const ClientLink::LocalReads alone(ccx.client);
   if (ccx.header.flags2 & flag2::handOverKeys) return HandOverKeys(ccx, table);
   RETURN_IF_FAILED(table.keys->Publish(ccx.instance.options.access));
-  FindOwner(table);
+  FindOwner(ccx, table);
   return {};
 }
 

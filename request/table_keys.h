@@ -19,9 +19,6 @@ Status HandOverKeys(RequestContext& ccx, ServerTable& table);
 // copies if there are some, otherwise with those that the server is configured to use.
 Status OfferKeys(RequestContext& ccx, const ServerTable& table);
 Status SettleKeys(RequestContext& ccx, ServerTable& table);
-// Notes in the file of the third key that a client knows this key although it doesn't own the file. Then the
-// key doesn't show that a client is the owner. `access` is that of WriteKey.
-Status DiscloseThirdKey(const PublishedKeys& keys, unsigned access);
 // Sends the keys of a table and the names of their files.
 void WriteKeys(ClientLink& client, const ServerTable& table);
 

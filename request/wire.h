@@ -82,7 +82,7 @@ struct QJPLIM_MULTITABLE {
   // Bits of `options`, for group results that are returned as a table.
   static constexpr std::uint32_t kCompressResult = 0x1;
   static constexpr std::uint32_t kWideResult = 0x8;  // one row per group, regardless of the number of columns
-  // For saving tables: the client also proves that it may change the table, and may therefore replace a file.
+  // For saving tables: the file may exist. Earlier servers then also ask for the right to change the table.
   static constexpr std::uint32_t kMayReplace = 0x10;
 
   std::uint32_t options;

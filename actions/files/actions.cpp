@@ -22,7 +22,6 @@ std::span<const Action> Actions() {
       {.code = action::saveTable,
        .name = "SaveTable",
        .run = SaveTable,
-       .prove = ProveUser,
        .right = RightToSave,
        .needsGrid = true},
       {.code = action::loadCube, .run = LoadCube, .use = TableUse::Upload},

@@ -71,7 +71,7 @@ Status ProtectInHadoop(RequestContext& ccx, SaveOptions& options) {
     const SharedPublishedKeys& keys = KeysToRead(*ccx.visible.table);
     options.access = !keys || UsersWithKey(keys).AreAll() ? ccx.instance.options.access : 0700;
     const bool isAllowed =
-        options.existing == Folder::Existing::Refuse || MayReplaceFiles(ccx, KeysToFiles(*ccx.visible.table));
+        options.existing == Folder::Existing::Refuse || MayChange(ccx, KeysToFiles(*ccx.visible.table));
     return isAllowed ? Status()
                      : ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(options.path)});
   };

@@ -1,8 +1,5 @@
 #include "actions/files/storage.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <array>
 #include <mutex>
@@ -11,9 +8,7 @@
 
 #include "actions/files/wire.h"
 #include "host/api/files.h"
-#include "request/authentication.h"
 #include "request/saved_files.h"
-#include "request/source_keys.h"
 #include "runtime/process/named_values.h"
 #include "tables/saved/passwords.h"
 #include "tables/table.h"
@@ -131,91 +126,23 @@ Status FindDerivationKey(QJHandle& host, KeyFor use, Secret& key) {
   return {};
 }
 
-constexpr mode_t kForOwner = 0600;
-
-// Users who can read the table can read the file. Other users can't write to it, even if they can add tables.
-Status RestrictAccess(const RequestContext& ccx, const Descriptor& file) {
-  constexpr mode_t kOthersRead = 0044;
-  const unsigned access = ccx.instance.options.access;
-  mode_t rights = kForOwner | ((access ? access : DefaultAccess()) & kOthersRead);
-  const SharedPublishedKeys& keys = KeysToRead(*ccx.visible.table);
-  if (keys) rights = UsersWithKey(keys).Limit(rights, Readers(file.Number()).Group());
-  return fchmod(file.Number(), rights) == 0 ? Status() : ZOLT_E_FILE_NOT_CREATED;
-}
-
-// The user for whom a table with these keys is saved. Clients on other machines have no name here: together
-// they count as one user, whose files the server's user can replace, too.
-constexpr std::string_view kElsewhere = "other machines";
-
-std::string UserOf(const SharedPublishedKeys& keys) {
-  if (!keys) return {};
-  return AreOfRemoteClient(keys) ? std::string(kElsewhere) : UsersWithKey(keys, TableRight::Change).Owner();
-}
-
-// The user who runs the client. Unknown, and so empty, if a client on this machine has disconnected.
-std::string UserOf(const ClientLink& client) {
-  const uid_t user = client.User();
-  if (user != static_cast<uid_t>(-1)) return NameOrNumber(user);
-  return client.IsRemote() && !client.HasGivenUp() ? std::string(kElsewhere) : std::string();
-}
-
-// The users who may change a table with these keys. The server doesn't know who has those of a client on
-// another machine, except for this client.
-std::string ChangersWith(const RequestContext& ccx, const SharedPublishedKeys& keys) {
-  if (!keys) return {};
-  return AreOfRemoteClient(keys) ? UserOf(ccx.client) : UsersWithKey(keys, TableRight::Change).Description();
-}
-
-// `users`: a user, or all users who may change a table.
-bool MayReplace(const std::string& users, const Descriptor& file) {
-  const std::string owner = OwnerOf(file);
-  const bool isOwner = users == owner || (owner == kElsewhere && users == NameOrNumber(geteuid()));
-  return !users.empty() && (isOwner || users == ChangersOf(file));
-}
-
-// Whether a client that may change a table with these keys may replace this file with it: because its user
-// owns the file, or because all users with this right may. Only files from other machines, whose users can't
-// prove who they are, depend on the connection.
-bool MayReplaceWith(RequestContext& ccx, const SharedPublishedKeys& keys, const Descriptor& file) {
-  if (OwnerOf(file) == kElsewhere && MayReplace(UserOf(ccx.client), file)) return true;
-  return MayReplace(ProvedUser(ccx, keys).Owner(), file) ||
-         (!AreOfRemoteClient(keys) && MayReplace(ChangersWith(ccx, keys), file));
-}
-
-// Tells our own client what the user can do.
-Status RefuseToReplace(RequestContext& ccx, const SharedPublishedKeys& keys, const std::string& name,
-                       const Descriptor& file) {
-  if (!IsOurClient(ccx)) return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
-  const Text table = U'"' + ccx.visible.table->wideName + U'"';
-  Text advice;
-  if (file && file.CanHaveOwner() && ChangersOf(file).empty()) {
-    advice = U" It was saved by an earlier version: its owner must save it again before others can.";
-  } else if (keys && AreOfRemoteClient(keys)) {
-    advice = U" The table " + table + U" is from another machine, and can only replace files from there.";
-  } else if (ProvedUser(ccx, keys).Owner().empty()) {
-    advice = U" You can replace your own files with your own tables, such as a copy of " + table +
-             (SeesKeyFiles(ccx) ? U" (zolt copy)." : U" that you make on the server's machine (zolt copy).");
+// Creates a file for the request's table. The client may have to prove that it can replace an existing one.
+// Until it answers, other requests can replace that, too.
+Status CreateFile(RequestContext& ccx, const Folder& folder, const std::string& name,
+                  Folder::Existing existing, NewFile& file) {
+  constexpr mode_t kForOwner = 0600;
+  for (;;) {
+    file = {};
+    const Descriptor replaced = existing == Existing::Replace ? folder.Open(name) : Descriptor();
+    std::string owner = OwnerOfNew(ccx);
+    if (replaced) RETURN_IF_FAILED(CheckReplacement(ccx, name, replaced, owner));
+    RETURN_IF_FAILED(folder.Create(name, existing, kForOwner, file));
+    const Descriptor now = file.IsReplacing() ? folder.Open(name) : Descriptor();
+    if (file.IsReplacing() && !now) return CheckReplacement(ccx, name, now, owner);
+    if (!now || (replaced && now.Identity() == replaced.Identity())) {
+      return ProtectFile(ccx, owner, file.File());
+    }
   }
-  ccx.journal->Message(StatusLevel::Error, U"Permission denied for \"" + FromUtf8(name) + U"\"." + advice);
-  return ZOLT_E_NOT_AUTHORIZED;
-}
-
-// Users who can read a table can save it. To replace a file, the client must have proved the right to change
-// the table.
-Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::string& name,
-                        const NewFile& file) {
-  const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
-  const std::string owner = UserOf(keys), changers = ChangersWith(ccx, keys);
-  if (file.IsReplacing()) {
-    const Descriptor replaced = folder.Open(name);
-    const bool isAllowed =
-        replaced && !owner.empty() && MayReplaceFiles(ccx, keys) && MayReplaceWith(ccx, keys, replaced);
-    if (!isAllowed) return RefuseToReplace(ccx, keys, name, replaced);
-  }
-  if (!owner.empty()) file.File().SetOwner(owner);
-  const bool isPrivate = changers.empty() || changers == owner;
-  SetChangers(file.File(), isPrivate ? "only the owner" : changers);
-  return RestrictAccess(ccx, file.File());
 }
 
 }  // namespace
@@ -292,12 +219,8 @@ Status SentKey::ToRead(RequestContext& ccx, const Salt& salt, Secret& key) {
 Status CreateCollectively(RequestContext& ccx, const Folder& folder, const std::string& name,
                           Folder::Existing existing, NewFile& file) {
   const bool isWorkerProcess = ccx.instance.role == Role::Captain;
-  const auto create = [&]() -> Status {
-    if (isWorkerProcess) return {};
-    RETURN_IF_FAILED(folder.Create(name, existing, kForOwner, file));
-    return CheckReplacement(ccx, folder, name, file);
-  };
-  RETURN_IF_FAILED(Agreed(ccx, create));
+  RETURN_IF_FAILED(Agreed(
+      ccx, [&] { return isWorkerProcess ? Status() : CreateFile(ccx, folder, name, existing, file); }));
   return Agreed(ccx, [&]() -> Status {
     if (!isWorkerProcess || folder.Join(name, file).Ok()) return {};
     return ReportOtherFolder(ccx, ZOLT_E_FILE_NOT_CREATED);

@@ -1,6 +1,7 @@
 #include "actions/recommender/find_recommender.h"
 
 #include "request/authentication.h"
+#include "request/client_identity.h"
 #include "request/flags.h"
 #include "request/grants.h"
 #include "request/request_state.h"
@@ -150,13 +151,12 @@ Status AskIfChanger(RequestContext& ccx, const RecommenderHandle& found, bool& i
     // The connection doesn't show who the client is: it may be a tunnel, which other users can use, too. But
     // only our own client can be asked for a further key at any time.
     if (IsOurClient(ccx) && !(ccx.header.flags & flag::isSigned)) {
-      ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
-      return AskForKey(ccx, RightTo(*found.recommender, *found.known, kChangeKey));
+      return AskForFurtherKey(ccx, RightTo(*found.recommender, *found.known, kChangeKey));
     }
     const SharedPublishedKeys& keys =
         KeysTo(TableRight::Change, found.recommender->identity.keys, found.known->sources);
-    return UsersWithKey(keys, TableRight::Change).IncludeUser(ccx.client.User()) ? Status()
-                                                                                 : ZOLT_E_NOT_AUTHORIZED;
+    return UsersWithKey(keys, TableRight::Change).IncludeUser(SeemingUser(ccx)) ? Status()
+                                                                                : ZOLT_E_NOT_AUTHORIZED;
   };
   const Status status = AtClient(ccx, check);
   isOfChanger = status.Ok();

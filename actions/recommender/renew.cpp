@@ -4,6 +4,7 @@
 #include "actions/recommender/steps.h"
 #include "host/api/files.h"
 #include "request/access.h"
+#include "request/client_identity.h"
 #include "request/reply.h"
 #include "request/source_keys.h"
 #include "request/table_keys.h"
@@ -70,7 +71,7 @@ Status SetKeys(RequestContext& ccx, const StoredRecommender& old, StoredRecommen
 // Colleagues may have loaded tables again that the owner can't read.
 Status CheckOwnerMayUse(RequestContext& ccx, const StoredRecommender& made) {
   const SharedPublishedKeys& keys = made.identity.keys;
-  const bool isOwner = UsersWithKey(keys).Owner() == NameOrNumber(ccx.client.User());
+  const bool isOwner = UsersWithKey(keys).Owner() == NameOrNumber(SeemingUser(ccx));
   return isOwner ? Status() : CheckOwner(ccx, made.identity.wideName, keys, made.Now()->sources);
 }
 
@@ -119,8 +120,11 @@ Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* 
   ccx.client.Write(old.clientWord);
   const bool needsKeys = !IsOurClient(ccx);
   if (made && needsKeys) return HandOverKeys(ccx, made->identity);
-  // The third key identifies the user who has stored its file. That must be this client, not the owner.
-  if (needsKeys) (void)RemovePath(KeyOf(old.identity.keys, TableRight::Execute).name);
+  if (needsKeys) {
+    // The client stores all keys. It can neither read nor replace the owner's file of the third one.
+    (void)RemovePath(KeyOf(old.identity.keys, TableRight::Execute).name);
+    old.identity.keys->SetStoredBy(static_cast<uid_t>(-1));  // so they don't show any more who a client is
+  }
   WriteKeys(ccx.client, needsKeys ? old.identity : ServerTable());
   std::int32_t result;
   RETURN_IF_FAILED(ccx.client.Read(result));

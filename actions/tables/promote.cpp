@@ -27,14 +27,6 @@ void WriteDetails(ClientLink& client, const ServerTable& table) {
   client.Write(static_cast<std::int64_t>(table.file->StoredBytes()));
 }
 
-Status PublishNewKeys(RequestContext& ccx, ServerTable& table) {
-  RETURN_IF_FAILED(PublishKeys(ccx, table));
-  const bool getsKeys = ccx.header.actionCount == kWithDetails && ccx.instance.TalksToClients();
-  const bool ownsFiles = ccx.header.flags2 & flag2::handOverKeys;  // else they belong to the server's user
-  if (!getsKeys || ownsFiles || Readers().IncludeGuests(UsersWhoAddTables(ccx))) return {};
-  return DiscloseThirdKey(*table.keys, ccx.instance.options.access);
-}
-
 // Permission to change a table without permission to read it doesn't allow users to get it under a new name.
 Status CheckNewOwner(RequestContext& ccx, const ServerTable& next) {
   const ServerTable& old = *ccx.visible.table;
@@ -53,9 +45,7 @@ Status CheckOwnerMayUse(RequestContext& ccx, ServerTable& next) {
   StoreSourceKeys(ccx, next);
   if (KeysTo(TableRight::Change, next.keys, next.sources) != next.keys) return ZOLT_E_KEY_FILES;
   if (KeysToRead(next) == next.keys) return {};
-  const ClientLink::LocalReads alone(ccx.client);
-  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
-  const Status proved = AskForKey(ccx, RightTo(next, TableRight::Read));
+  const Status proved = AskForFurtherKey(ccx, RightTo(next, TableRight::Read));
   return proved == ZOLT_E_NOT_AUTHORIZED ? ZOLT_E_KEY_FILES : proved;
 }
 
@@ -71,7 +61,7 @@ Status Promote(RequestContext& ccx) {
   table->wideName = ccx.instance.transcoder.Decode(table->name);
   table->isTemporary = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishNewKeys(ccx, *table); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewOwner(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckOwnerMayUse(ccx, *table); }));
   const bool mayReplace = MayReplace(ccx);

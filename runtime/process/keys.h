@@ -2,7 +2,10 @@
 // permission determines who can use the right.
 #pragma once
 
+#include <sys/types.h>
+
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -74,8 +77,14 @@ class PublishedKeys {
 
   const std::array<ProtectionEntry, 3>& Entries() const { return entries; }
 
+  // The user who has stored the files, if the client's connection confirms it, and who alone has got the
+  // keys. Later, other files can be moved to their place. -1 if unknown.
+  uid_t StoredBy() const { return storedBy; }
+  void SetStoredBy(uid_t user) const { storedBy = user; }
+
  private:
   std::array<ProtectionEntry, 3> entries;
+  mutable std::atomic<uid_t> storedBy = static_cast<uid_t>(-1);
 };
 using SharedPublishedKeys = std::shared_ptr<const PublishedKeys>;
 

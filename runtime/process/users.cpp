@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <charconv>
 #include <span>
 #include <utility>
 #include <vector>
@@ -18,6 +19,7 @@ namespace zolt {
 namespace {
 
 constexpr const char* kList = "system.posix_acl_access";
+constexpr auto kNobody = static_cast<std::uint32_t>(ACL_UNDEFINED_ID);
 
 // The name is empty for an unknown user.
 struct Account {
@@ -43,6 +45,12 @@ bool IsMember(const Account& account, gid_t group) {
   return std::ranges::count(groups, group) > 0;
 }
 
+// False for an unknown user.
+bool IsMember(uid_t user, gid_t group) {
+  const Account account = FindAccount(user);
+  return !account.name.empty() && IsMember(account, group);
+}
+
 }  // namespace
 
 std::string UserName(uid_t user) { return FindAccount(user).name; }
@@ -50,6 +58,48 @@ std::string UserName(uid_t user) { return FindAccount(user).name; }
 std::string NameOrNumber(uid_t user) {
   const std::string name = UserName(user);
   return name.empty() ? std::to_string(user) : name;
+}
+
+std::optional<uid_t> FindUser(const std::string& nameOrNumber) {
+  std::array<char, 4096> buffer;
+  passwd entry;
+  passwd* found = nullptr;
+  const int status = getpwnam_r(nameOrNumber.c_str(), &entry, buffer.data(), buffer.size(), &found);
+  if (status == 0 && found) return found->pw_uid;
+  uid_t number = 0;
+  const char* const end = nameOrNumber.data() + nameOrNumber.size();
+  const auto [rest, error] = std::from_chars(nameOrNumber.data(), end, number);
+  const bool isNumber = error == std::errc() && rest == end && number != static_cast<uid_t>(-1);
+  return isNumber ? std::optional(number) : std::nullopt;
+}
+
+bool Users::Include(const Users& some) const {
+  const auto isMember = [&](gid_t group) { return IsMember(*some.user, group); };
+  const auto isOne = [&](gid_t group) { return std::ranges::count(groups, group) > 0; };
+  return (!some.user || some.user == user || std::ranges::any_of(groups, isMember)) &&
+         std::ranges::all_of(some.groups, isOne);
+}
+
+bool HasAccessLists(const std::string& path) {
+  return getxattr(path.c_str(), kList, nullptr, 0) >= 0 || errno == ENODATA;
+}
+
+bool Admit(const Users& users, int descriptor) {
+  std::vector<posix_acl_xattr_entry> entries;
+  const auto add = [&](std::uint16_t tag, std::uint16_t rights, std::uint32_t id) {
+    entries.push_back({tag, rights, id});
+  };
+  // The system expects this order.
+  add(ACL_USER_OBJ, ACL_READ | ACL_WRITE, kNobody);
+  if (users.user) add(ACL_USER, ACL_READ, *users.user);
+  add(ACL_GROUP_OBJ, 0, kNobody);
+  for (const gid_t group : users.groups) add(ACL_GROUP, ACL_READ, group);
+  add(ACL_MASK, ACL_READ, kNobody);
+  add(ACL_OTHER, 0, kNobody);
+  const posix_acl_xattr_header head{POSIX_ACL_XATTR_VERSION};
+  std::string list(reinterpret_cast<const char*>(&head), sizeof head);
+  list.append(reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof entries[0]);
+  return fsetxattr(descriptor, kList, list.data(), list.size(), 0) == 0;
 }
 
 // As the system returns it.
@@ -75,10 +125,12 @@ void Readers::Find(int found, const AccessList& list, ssize_t length) {
   isUnclear = S_ISLNK(file.st_mode) || (length < 0 && errno == ERANGE);
   if (!isThere || isUnclear) return;
   others = file.st_mode & kAll;
+  onlyGroups = {file.st_gid};
   if (length < static_cast<ssize_t>(sizeof list.head)) return;
   const std::size_t count = (static_cast<std::size_t>(length) - sizeof list.head) / sizeof list.entries[0];
-  bool isUserExcluded = false;
+  bool isUserExcluded = false, isUserListed = false;
   areMembersListed = false;
+  onlyGroups.clear();
   for (const auto& [tag, rights, number] : std::span(list.entries).first(count)) {
     const bool isUser = tag == ACL_USER, isFilesGroup = tag == ACL_GROUP_OBJ;
     if (!isUser && !isFilesGroup && tag != ACL_GROUP) continue;
@@ -86,10 +138,13 @@ void Readers::Find(int found, const AccessList& list, ssize_t length) {
     const bool canRead = rights & ACL_READ;
     listed += (isUser ? ", user " : ", group ") + std::to_string(id) + (canRead ? "" : " excluded");
     areAllListed = areAllListed && canRead;
+    isUserListed = isUserListed || isUser;
+    if (canRead && std::ranges::count(onlyGroups, id) == 0) onlyGroups.push_back(id);
     areMembersListed = areMembersListed || (canRead && !isUser && id == file.st_gid);
     isUserExcluded = isUserExcluded || (isUser && !canRead);
   }
   areMembersListed = areMembersListed && !isUserExcluded;
+  if (isUserListed) onlyGroups.clear();
 }
 
 std::string Readers::Owner() const { return isThere ? NameOrNumber(file.st_uid) : ""; }

@@ -4,7 +4,9 @@
 #include <sys/stat.h>
 #include <sys/types.h>
 
+#include <optional>
 #include <string>
+#include <vector>
 
 namespace zolt {
 
@@ -12,6 +14,24 @@ namespace zolt {
 std::string UserName(uid_t user);
 // Falls back to the user's number.
 std::string NameOrNumber(uid_t user);
+// The user whom NameOrNumber describes so.
+std::optional<uid_t> FindUser(const std::string& nameOrNumber);
+
+// One user, the members of groups, or both.
+struct Users {
+  std::optional<uid_t> user{};
+  std::vector<gid_t> groups{};
+
+  bool operator==(const Users&) const = default;
+  // Whether these are all users of `some`, as far as this machine knows the members of the groups.
+  bool Include(const Users& some) const;
+};
+
+// Access control lists of files, which the system checks like other permissions. Not all file systems have
+// them.
+bool HasAccessLists(const std::string& path);
+// Lets these users, and nobody else, read a file of this process. Returns false if the system refuses.
+bool Admit(const Users& users, int descriptor);
 
 // The users who can read a file: its owner, and others according to its permissions and access control list.
 // Ignores superusers.
@@ -25,6 +45,8 @@ class Readers {
   // empty if these are unclear.
   std::string Description() const;
   gid_t Group() const { return file.st_gid; }
+  // The groups that can read the file, if nobody else can besides the owner.
+  std::vector<gid_t> OnlyGroups() const { return others == S_IRGRP ? onlyGroups : std::vector<gid_t>(); }
   bool AreAll() const { return others == kAll && areAllListed; }
   // Whether all readers of the other file can read this one.
   bool Include(const Readers& some) const { return IncludeOwner(some) && IncludeGuests(some); }
@@ -53,8 +75,9 @@ class Readers {
   bool isUnclear = false;  // for a link, or a file whose access control list is too long
   // The users and groups in the access control list, with their right to read if `others` admits the group.
   std::string listed;
-  bool areAllListed = true;      // all of them have this right
-  bool areMembersListed = true;  // all members of the file's group have it
+  std::vector<gid_t> onlyGroups;  // those that have it, unless the list names users
+  bool areAllListed = true;       // all of them have this right
+  bool areMembersListed = true;   // all members of the file's group have it
 };
 
 }  // namespace zolt

@@ -828,23 +828,31 @@ TEST_F(Files, ExportSmallPartitionsInFewBlocks) {
   AskDrop(Grid(0), "parts");
 }
 
-// Users with read access to a table must not overwrite saved files of other users with it.
-TEST_F(Files, OfOtherUsersCannotBeReplaced) {
+// The server's user can replace all files. The new ones belong to this user, because the owners of the others
+// may not read the table.
+TEST_F(Files, OfOtherUsersCanBeReplacedByTheUserOfTheServer) {
   constexpr const char* kOwner = "user.zolt.owner";
   const std::string other = "nobody we know", path = Folder() / "theirs.ulbhdat";
   TableUpload(Grid(2), "t", *layout.Columns(), {.recordLength = static_cast<int>(layout.RowLength())})
       .Finish();
   const auto save = [&] { (void)AskSave(Grid(2), {"t"}, {.path = "theirs", .replace = true}); };
+  const auto owner = [&] {
+    std::array<char, 64> name;
+    const ssize_t length = getxattr(path.c_str(), kOwner, name.data(), name.size());
+    return std::string(name.data(), static_cast<std::size_t>(std::max<ssize_t>(length, 0)));
+  };
   save();
   save();
+  const std::string own = owner();
   if (setxattr(path.c_str(), kOwner, other.data(), other.size(), 0) != 0) {
     GTEST_SKIP() << "This file system doesn't store extended attributes.";
   }
-  EXPECT_EQ(StatusOfRequest(save), ZOLT_E_NOT_AUTHORIZED);
-  EXPECT_EQ(getxattr(path.c_str(), kOwner, nullptr, 0), std::ssize(other));
+  EXPECT_NE(own, "");
+  save();
+  EXPECT_EQ(owner(), own);
   removexattr(path.c_str(), kOwner);  // as after copying or restoring the file
   save();
-  EXPECT_GT(getxattr(path.c_str(), kOwner, nullptr, 0), 0);
+  EXPECT_EQ(owner(), own);
   AskDrop(Grid(2), "t");
 }
 

@@ -277,13 +277,29 @@ TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
   }
   removexattr((folder / "files/old.ulbhdat").c_str(),
               "user.zolt.changers");  // as saved by an earlier version
-  for (const uid_t user : {kAnna, kBob}) CopyKeysFor(user);
+  // In a folder with the setgid bit, all users can create files that belong to the group of the team.
+  EXPECT_TRUE(AskAs(kCarl, *alpha, "077", "load " + rows + " his").hasSucceeded);
+  for (const auto& key : fs::recursive_directory_iterator(OwnOf(*alpha))) {
+    if (!key.path().filename().string().starts_with("HIS.")) continue;
+    EXPECT_EQ(chown(key.path().c_str(), kCarl, kTeam), 0);
+    fs::permissions(key, fs::perms(0640));
+  }
+  for (const uid_t user : {kAnna, kBob, kCarl}) CopyKeysFor(user);
 
+  EXPECT_FALSE(save(kCarl, *beta, "his shared"));
   EXPECT_FALSE(save(kBob, *beta, "shared hers"));
   EXPECT_FALSE(save(kBob, *beta, "shared old"));
   EXPECT_TRUE(save(kBob, *beta, "shared shared"));
   for (const std::string names : {"shared hers", "shared old", "hers hers", "hers old"}) {
     EXPECT_TRUE(save(kAnna, *beta, names)) << names;
+  }
+
+  EXPECT_TRUE(AskAs(kAnna, *beta, "077", "load " + rows + " secret").hasSucceeded);
+  EXPECT_TRUE(save(kAnna, *beta, "secret secret"));
+  for (const auto& [file, advice] :
+       {std::pair("hers", "who can load it on the server's machine"), {"secret", "only the server's user"}}) {
+    const ProgramResult loaded = AskAs(kAnna, *beta, "022", "load " + std::string(file) + " --on-server");
+    EXPECT_THAT(loaded.output, testing::HasSubstr(advice));
   }
 
   // Files of tables from other machines belong to all clients there, also if all users may change the table.
@@ -299,7 +315,7 @@ TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
   }
   EXPECT_TRUE(Ask(*alpha, "save shared elsewhere --on-server --replace").hasSucceeded);
 
-  for (const uid_t user : {kAnna, kBob}) fs::remove_all(OwnOf(*beta) / std::to_string(user));
+  for (const uid_t user : {kAnna, kBob, kCarl}) fs::remove_all(OwnOf(*beta) / std::to_string(user));
   EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
   EXPECT_EQ(End(), "\n");
 }

@@ -6,7 +6,9 @@
 #include <linux/posix_acl_xattr.h>
 #include <poll.h>
 #include <pwd.h>
+#include <sched.h>
 #include <sys/inotify.h>
+#include <sys/mount.h>
 #include <sys/xattr.h>
 
 #include <algorithm>
@@ -585,91 +587,272 @@ TEST(SharedServer, LetsColleaguesRenewRecommenders) {
   }
 }
 
-// Users who may change one of her tables can't replace the files that she has saved from others.
-TEST(SharedServer, LetsUsersReplaceOnlyFilesOfTablesThatTheyMayChange) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
-  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
-  const fs::path folder = fs::path(testing::TempDir()) / ("replaced_" + std::to_string(getpid())),
-                 files = folder / "files", initial = folder / "initial.csv";
-  fs::create_directories(files);
-  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
-  std::ofstream(initial) << "x\n1\n";
-  {
-    const ServerProgram program(3,
-                                {"--keys", folder, "--access", "666", "--files", files, "--load", initial});
-    const ServerAddress& server = program.Address();
-    const std::string ofServer = AskTables(server).at(0).name;
-    const auto as = [](uid_t user, const std::function<void()>& step) {
-      constexpr gid_t kTeam = 60'010, kOther = 60'011;
-      AsMember(user, {user == kCarl ? kOther : kTeam}, step);
-    };
-    const auto save = [&](const std::string& table, const std::string& file) {
-      EXPECT_EQ(ReplaceFile(server, table, file), Status()) << table << " as " << file;
-    };
-    as(kAnna, [&] {
-      for (const auto& [table, access] : {std::pair("HERS", 0600u), {"SHARED", 0664u}, {"OPEN", 0666u}}) {
-        UploadFor(server, table, access);
-        save(table, table);
-      }
-      save("SHARED", "old");
-    });
-    removexattr((files / "old.ulbhdat").c_str(), "user.zolt.changers");  // as saved by an earlier version
-    UploadFor(server, "ROOTS", 0644);
-    save("ROOTS", "ROOTS");
-
-    as(kBob, [&] {
-      const auto refusal = [&](const std::string& file) {
-        return ToUtf8(
-            Failure([&] { (void)AskSave(server, {"SHARED"}, {.path = file, .replace = true}); }).message);
-      };
-      EXPECT_THAT(refusal("old"), testing::HasSubstr("its owner must save it again"));
-      UploadFor(server, "HIS", 0600);
-      save("HIS", "his");
-      EXPECT_THAT(refusal("his"), testing::HasSubstr("such as a copy of \"SHARED\""));
-      AskRename(server, AskDerive(server, {.rows = {"SHARED"}}), "COPY", {.access = 0600});
-      save("COPY", "his");
-    });
-
-    struct Case {
-      uid_t user;
-      std::string table, file;
-      bool isAllowed;
-    };
-    for (const auto& [user, table, file, isAllowed] : {Case{kBob, "SHARED", "HERS", false},
-                                                       {kBob, "SHARED", "old", false},
-                                                       {kBob, "SHARED", "OPEN", false},
-                                                       {kBob, "SHARED", "SHARED", true},
-                                                       {kCarl, "SHARED", "SHARED", false},
-                                                       {kCarl, "OPEN", "HERS", false},
-                                                       {kCarl, "OPEN", "SHARED", false},
-                                                       {kCarl, "OPEN", "OPEN", true},
-                                                       {kCarl, ofServer, "ROOTS", false},
-                                                       {kCarl, ofServer, "OPEN", true},
-                                                       {kAnna, "SHARED", "old", true},
-                                                       {kBob, "SHARED", "old", true},
-                                                       {kAnna, "OPEN", "HERS", true}}) {
-      SCOPED_TRACE(std::to_string(user) + ": " + table + " as " + file);
-      as(user, [&] { EXPECT_EQ(ReplaceFile(server, table, file).Ok(), isAllowed); });
+// Runs a step in which the folder optionally has a file system without access control lists. Returns false if
+// the system allows no such folder.
+bool RunWithFolder(const fs::path& folder, bool hasLists, const std::function<void()>& step) {
+  bool isReady = hasLists;
+  std::jthread([&] {
+    if (!hasLists) {  // only this thread and those that it starts see it
+      isReady = unshare(CLONE_NEWNS) == 0 && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                mount("none", folder.c_str(), "ramfs", 0, nullptr) == 0;
     }
+    if (isReady) step();
+  }).join();
+  return isReady;
+}
 
-    as(kBob, [&] {
-      const TestRows rows({{U"x", {1, 2}}});
-      TableUpload table(server, "SHARED", *rows.Layout().Columns(),
-                        {.recordLength = static_cast<std::int32_t>(rows.Layout().RowLength()),
-                         .access = 0664,
-                         .mayReplace = true});
-      table.Send(rows.Bytes(0, rows.Count()));
-      table.Finish();
-    });
-    for (const uid_t user : {kBob, kAnna, kBob}) as(user, [&] { save("SHARED", "SHARED"); });
+// A connection of this user, for our own client or for another client program.
+Relay ConnectAs(uid_t user, const ServerAddress& server, bool isOther) {
+  const auto change = [isOther](QJPLIM_ACTION& header) {
+    if (isOther) header.flags2 &= ~flag2::zoltClient;
+    return std::string();
+  };
+  return Relay(
+      user, server, [] {}, change);
+}
 
-    // She restores a private file over a shared one.
-    as(kAnna, [&] { save("HERS", "HERS"); });
-    EXPECT_TRUE(
-        RunCommand("cp -a " + (files / "HERS.ulbhdat").string() + " " + (files / "SHARED.ulbhdat").string())
-            .hasSucceeded);
-    as(kBob, [&] { EXPECT_EQ(ReplaceFile(server, "SHARED", "SHARED"), ZOLT_E_NOT_AUTHORIZED); });
+std::vector<fs::path> KeyFilesOf(const std::string& table, const fs::path& folder) {
+  std::vector<fs::path> files;
+  for (const auto& file : fs::recursive_directory_iterator(folder)) {
+    if (file.path().filename().string().starts_with(table + ".")) files.push_back(file);
   }
+  std::ranges::sort(files);
+  return files;
+}
+
+// Anna and Bob are colleagues, Carl is a stranger, and so is Dora, who has no account. Other users can use
+// the tunnels of Anna and of the server's user, who then seem to be the client.
+class SavedFilesTest : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(AccessControlLists, SavedFilesTest, testing::Bool());
+
+TEST_P(SavedFilesTest, BelongToTheirUsersAndTeams) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  const auto find = [](const char* name) {
+    const passwd* const account = getpwnam(name);
+    return account ? std::pair(account->pw_uid, account->pw_gid) : std::pair(uid_t{0}, gid_t{0});
+  };
+  const auto [anna, team] = find("sync");
+  const auto [bob, teamOfBob] = find("_apt");
+  const auto [carl, others] = find("daemon");
+  if (anna == 0 || bob == 0 || carl == 0 || team != teamOfBob) {
+    GTEST_SKIP() << "This machine lacks some of the usual users.";
+  }
+  constexpr uid_t kServer = 0, kDora = kOtherUser;
+
+  struct Case {
+    uid_t user, connection;  // that of another user is a tunnel
+    std::string table;       // to save; empty: loads the file
+    std::string file;
+    bool isAllowed, isAllowedToOthers;  // to our own client, and to other client programs
+    bool needsLists = false;            // other users or programs are recognized only by access control lists
+  };
+  const Case cases[] = {{anna, anna, "HERS", "hers", true, true},
+                        {anna, anna, "HIS", "hers", true, false, true},
+                        {anna, anna, "HIS", "ours", true, false},
+                        {anna, anna, "OURS", "hers", true, GetParam()},
+                        {anna, anna, "HERS", "roots", false, false},
+                        {anna, kServer, "HERS", "hers", true, false, true},
+                        {bob, bob, "HIS", "hers", false, false},
+                        {bob, bob, "HIS", "ours", true, true},
+                        {bob, bob, "OURS", "hers", false, false},
+                        {bob, bob, "OURS", "ours", true, false},
+                        {bob, anna, "OURS", "ours", true, false, true},
+                        {bob, anna, "OURS", "hers", false, false, true},
+                        {carl, carl, "EVIL", "hers", false, false, true},
+                        {carl, anna, "EVIL", "hers", false, false, true},
+                        {carl, carl, "PLACED", "hers", false, false, true},
+                        {carl, carl, "LEFT", "hers", false, false, true},
+                        {bob, bob, "RATED", "hers", false, false, true},
+                        {carl, carl, "OPEN", "hers", false, false},
+                        {carl, carl, "OPEN", "open", true, true},
+                        {carl, kServer, "OPEN", "roots", false, false},
+                        {kDora, kDora, "FORGED", "ours", false, false, true},
+                        {bob, bob, "HIS", "forged", true, true},
+                        {carl, carl, "INITIAL", "open", true, true},
+                        {carl, carl, "INITIAL", "roots", false, false},
+                        {anna, anna, "OURS", "old", true, true, true},
+                        {bob, bob, "HIS", "old", false, false},
+                        {anna, anna, "HERS", "copied", false, false},
+                        {kServer, kServer, "HERS", "hers", true, false},
+                        {kServer, kServer, "ROOTS", "hers", true, true},
+                        {anna, anna, "", "hers", true, true},
+                        {anna, kServer, "", "hers", true, true, true},
+                        {anna, anna, "", "roots", false, false},
+                        {bob, bob, "", "hers", false, false},
+                        {bob, bob, "", "ours", true, true},
+                        {carl, carl, "", "ours", false, false},
+                        {carl, anna, "", "hers", false, false, true},
+                        {carl, carl, "", "open", true, true},
+                        {kDora, kDora, "", "ours", false, false},
+                        {kServer, kServer, "", "hers", true, true}};
+
+  const fs::path folder = fs::path(testing::TempDir()) / ("saved_" + std::to_string(getpid())),
+                 keys = folder / "keys", files = folder / "files", backup = folder / "backup",
+                 initial = folder / "initial.csv";
+  for (const fs::path& each : {keys, files}) fs::create_directories(each);
+  std::ofstream(initial) << "x\n1\n";
+  const auto test = [&] {
+    fs::permissions(keys, fs::perms::all | fs::perms::sticky_bit);
+    const ServerProgram program(3, {"--keys", keys, "--access", "666", "--files", files, "--load", initial});
+    const ServerAddress& server = program.Address();
+    const std::string nameOfInitial = AskTables(server).at(0).name;
+    const auto as = [&](uid_t user, const std::function<void()>& step) {
+      const gid_t group = user == anna || user == bob ? team : user == kServer ? 0 : others;
+      AsMember(user, {group}, step);
+    };
+    const auto upload = [&](uid_t user, const std::string& table, unsigned access) {
+      as(user, [&] { UploadFor(server, table, access); });
+    };
+    for (const auto& [table, access] : {std::pair("HERS", 0600u), {"OURS", 0660u}, {"OPEN", 0666u}}) {
+      upload(anna, table, access);
+    }
+    upload(bob, "HIS", 0660);
+    upload(carl, "EVIL", 0600);
+    upload(kDora, "FORGED", 0600);
+    upload(kServer, "ROOTS", 0600);
+    for (const auto& [user, table, file] : {std::tuple(anna, "HERS", "hers"),
+                                            {anna, "OURS", "ours"},
+                                            {anna, "OPEN", "open"},
+                                            {anna, "OURS", "old"},
+                                            {kServer, "ROOTS", "roots"}}) {
+      as(user, [&] { EXPECT_EQ(ReplaceFile(server, table, file), Status()); });
+    }
+    removexattr((files / "old.ulbhdat").c_str(), "user.zolt.changers");  // as saved by an earlier version
+    fs::copy_file(files / "hers.ulbhdat", files / "copied.ulbhdat");     // without its extended attributes
+
+    // Carl moves key files that Anna has stored in a folder of his to the place of his own, of which he has
+    // copies. Dora gives hers the group of the team, as all users can in a folder with the setgid bit.
+    const fs::path copies = folder / "copies", ofTeam = keys / "team";
+    for (const fs::path& each : {copies, ofTeam}) fs::create_directories(each);
+    EXPECT_EQ(chown(ofTeam.c_str(), kServer, team), 0);
+    fs::permissions(ofTeam, fs::perms::all | fs::perms::set_gid);
+    const auto copy = [&](const fs::path& key) {
+      fs::copy_file(key, copies / key.filename());
+      fs::permissions(copies / key.filename(), fs::perms(0644));
+    };
+    const auto replaceKeys = [&](uid_t user, const std::string& table) {
+      const fs::path own = keys / std::to_string(user);
+      fs::create_directories(own);
+      EXPECT_EQ(chown(own.c_str(), user, others), 0);
+      fs::permissions(own, fs::perms::all | fs::perms::sticky_bit);
+      for (const fs::path& key : KeyFilesOf(table, keys)) {
+        copy(key);
+        if (Readers(key).Owner() != NameOrNumber(user)) continue;
+        as(anna, [&] { EXPECT_TRUE(WriteKey({(own / "key").u32string(), 1}, 0, 0700).Ok()); });
+        as(user, [&] { fs::rename(own / "key", key); });
+      }
+    };
+    replaceKeys(carl, "EVIL");
+    {  // he has already done so while he loaded this table
+      const Relay ofHis = ConnectAs(carl, server, false);
+      ServerAddress address = ofHis.address;
+      address.keys = keys;
+      as(anna, [&] { UploadFor(address, "PLACED", 0600); });
+    }
+    for (const fs::path& key : KeyFilesOf("PLACED", keys)) copy(key);
+    {  // and here he leaves before the server looks at them
+      std::optional<Connection> connection;
+      as(carl, [&] {
+        connection.emplace(server);
+        WriteLoad(*connection, MakeHeader(action::addTable, "LEFT"), {.access = 0600});
+        connection->Authenticate();
+        EXPECT_EQ(ReceiveKeys(*connection, 0600), Status());
+      });
+      replaceKeys(carl, "LEFT");
+      const auto signal = [&](int number) {
+        for (const pid_t process : program.ProcessIds()) kill(process, number);
+      };
+      signal(SIGSTOP);
+      connection->Write(std::int32_t{0});
+      const TestRows rows({{U"x", {1, 2, 3}}});
+      DescribeTable(*connection, *rows.Layout().Columns(),
+                    {.recordLength = static_cast<std::int32_t>(rows.Layout().RowLength())});
+      connection->Write(std::int64_t{0});
+      connection->Write(std::int32_t{0});
+      connection.reset();
+      signal(SIGCONT);
+      Await([&] { return std::ranges::count(AskTables(server), "LEFT", &TableDescription::name) == 1; });
+    }
+    // Bob may change a recommender of Anna, so that another program gets its keys.
+    std::string rated;
+    as(anna, [&] {
+      MakeRecommender(server, "R", {.user = U"x", .item = U"x", .rating = U"x"});
+      AddToRecommender(server, "R", RecommenderSource::Ratings, {"OURS"});
+    });
+    for (const fs::path& key : KeyFilesOf("R", keys)) fs::permissions(key, fs::perms(0640));
+    as(bob, [&] {
+      RebuildRecommender(ForOtherClients(server).address, "R");
+      const QJTable answer = AskRecommendations(server, "R", UsualRecommendParms(MethodKind::SlopeOne),
+                                                {.users = {"1"}, .asTable = true});
+      rated = answer.Columns()[2].TextAt(1);
+    });
+    replaceKeys(bob, "R");
+    for (const fs::path& key : KeyFilesOf("FORGED", keys)) {
+      as(kDora, [&] {
+        fs::copy_file(key, ofTeam / "key");
+        fs::permissions(ofTeam / "key", fs::perms(0640));
+        fs::rename(ofTeam / "key", key);
+      });
+    }
+    as(kDora, [&] { EXPECT_EQ(ReplaceFile(server, "FORGED", "forged"), Status()); });
+    EXPECT_TRUE(RunCommand("cp -a " + files.string() + " " + backup.string()).hasSucceeded);
+
+    const std::map<std::string, std::string> names{{"INITIAL", nameOfInitial}, {"RATED", rated}};
+    for (const auto& [user, connection, table, file, isAllowed, isAllowedToOthers, needsLists] : cases) {
+      const bool isTunnel = user != connection;
+      if (needsLists && !GetParam()) continue;
+      for (const bool isOther : {false, true}) {
+        SCOPED_TRACE(std::to_string(user) + " by " + std::to_string(connection) + ": " + table + " as " +
+                     file + (isOther ? ", other program" : ""));
+        for (const auto& left : fs::directory_iterator(files)) fs::remove(left);  // with its attributes
+        EXPECT_TRUE(RunCommand("cp -a " + backup.string() + "/. " + files.string()).hasSucceeded);
+        const Relay relay = ConnectAs(connection, server, isOther);
+        ServerAddress address = relay.address;
+        if (isTunnel) address.keys = keys;
+        if (std::ranges::count(std::array{"EVIL", "PLACED", "LEFT", "RATED"}, table) > 0) {
+          address.keys = copies;
+        }
+        Status status;
+        std::string loaded;
+        as(user, [&] {
+          status = table.empty()
+                       ? StatusOfRequest([&] { loaded = AskLoad(address, file); })
+                       : ReplaceFile(address, names.contains(table) ? names.at(table) : table, file);
+        });
+        EXPECT_EQ(status, (isOther ? isAllowedToOthers : isAllowed) ? Status() : ZOLT_E_NOT_AUTHORIZED);
+        if (file == "forged") {  // the file now has rows of the team
+          as(kDora, [&] {
+            EXPECT_EQ(StatusOfRequest([&] { (void)AskLoad(server, file); }), ZOLT_E_NOT_AUTHORIZED);
+          });
+        }
+        if (loaded.empty()) continue;
+        as(kDora, [&] {
+          EXPECT_EQ(StatusOfRequest([&] { (void)AskNumRows(server, {loaded}); }).Ok(), file == "open");
+        });
+        as(user, [&] { EXPECT_EQ(StatusOfRequest([&] { AskDrop(server, loaded); }), Status()); });
+      }
+    }
+    if (!GetParam()) {  // she can't prove that she is the owner, except by tables of her own
+      as(anna, [&] {
+        const auto save = [&] { (void)AskSave(server, {"HIS"}, {.path = "hers", .replace = true}); };
+        EXPECT_THAT(ToUtf8(Failure(save).message),
+                    testing::HasSubstr("can replace it with tables of their own"));
+      });
+    }
+    // Other programs also give the third key to all users or to the group, with umask 022, 002 and 027.
+    const Relay otherProgram = ConnectAs(anna, server, true);
+    for (const unsigned access : {0755, 0775, 0750}) {
+      SCOPED_TRACE(access);
+      as(anna, [&] {
+        UploadFor(otherProgram.address, "T", access);
+        const std::string file = "t" + std::to_string(access);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(ReplaceFile(otherProgram.address, "T", file), Status());
+        AskDrop(server, "T");
+      });
+    }
+    EXPECT_TRUE(KeyFilesOf("USER", keys).empty());
+  };
+  if (!RunWithFolder(keys, GetParam(), test)) GTEST_LOG_(INFO) << "Can't mount a file system.";
   fs::remove_all(folder);
 }
 
@@ -723,121 +906,54 @@ TEST(SharedServer, KnowsWhichUsersBelongToTheGroupsOfTheirFiles) {
   fs::remove_all(folder);
 }
 
-// The client proves its right to change the table before it sends the name of the file.
-TEST(SharedServer, ChecksWhoMayReplaceFilesByTheProvedKey) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
-  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
-  constexpr gid_t kTeam = 60'010;
-  const fs::path folder = fs::path(testing::TempDir()) / ("proved_" + std::to_string(getpid())),
-                 files = folder / "files";
-  fs::create_directories(files);
-  fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
-  {
-    const ServerProgram program(3, {"--keys", folder, "--access", "666", "--files", files});
-    const ServerAddress& server = program.Address();
-    AsMember(kAnna, {kTeam}, [&] {
-      UploadFor(server, "HERS", 0600);
-      UploadFor(server, "SHARED", 0640);
-      EXPECT_EQ(ReplaceFile(server, "HERS", "hers"), Status());
-    });
-    AsMember(kBob, {kTeam},
-             [&] { AskRename(server, AskDerive(server, {.rows = {"SHARED"}}), "COPY", {.access = 0644}); });
-    std::vector<fs::path> keysOfCopy;
-    for (const auto& key : fs::recursive_directory_iterator(folder)) {
-      struct stat found {};
-      if (stat(key.path().c_str(), &found) == 0 && found.st_uid == kBob) keysOfCopy.push_back(key);
-    }
-    EXPECT_EQ(keysOfCopy.size(), 3u);
-    AsMember(kBob, {kTeam}, [&] {
-      Connection connection(server);
-      QJPLIM_MULTITABLE asked{};
-      asked.options = asked.kMayReplace;
-      Ask(connection, MakeHeader(action::saveTable, "COPY"), {"COPY"}, &asked);
-      // Afterwards the keys of her table protect his copy.
-      for (const fs::path& key : keysOfCopy) EXPECT_EQ(chmod(key.c_str(), 0666), 0);
-      QJPLIM_SAVE_PARMS parameters{};
-      parameters.fullPath = parameters.replace = true;
-      FillField(parameters.path, U"hers");
-      connection.Write(parameters);
-      connection.Write(FileKeyHead{});
-      EXPECT_EQ(StatusOfRequest([&] { connection.Expect(); }), ZOLT_E_NOT_AUTHORIZED);
-    });
-  }
-  fs::remove_all(folder);
+// Sends the request up to the server's first question or its reply.
+void AskToReplace(Connection& connection, const Selection& table, const std::string& file) {
+  Ask(connection, MakeHeader(action::saveTable, table.table), table);
+  QJPLIM_SAVE_PARMS parameters{};
+  parameters.fullPath = parameters.replace = true;
+  FillField(parameters.path, FromUtf8(file));
+  connection.Write(parameters);
+  connection.Write(FileKeyHead{});
 }
 
 // Like ReplaceFile, but the client doesn't announce that it may replace a file, or is another program.
 Status ReplaceUnannounced(const ServerAddress& server, const Selection& table, const std::string& file) {
   return StatusOfRequest([&] {
     Connection connection(server);
-    Ask(connection, MakeHeader(action::saveTable, table.table), table);
-    QJPLIM_SAVE_PARMS parameters{};
-    parameters.fullPath = parameters.replace = true;
-    FillField(parameters.path, FromUtf8(file));
-    connection.Write(parameters);
-    connection.Write(FileKeyHead{});
+    AskToReplace(connection, table, file);
     connection.Expect();
   });
 }
 
-// Others can use the tunnel of a user, who seems to be the client. The key folder is also that of the copies,
-// as for clients outside of a container.
-TEST(SharedServer, ProtectsFilesFromOtherUsersOfTunnels) {
+// The last question is whether the client belongs to the server's user, who then becomes the file's owner.
+TEST(SharedServer, HidesPrivateRowsOfItsUserIfTheClientLeaves) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
-  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
-  const fs::path folder = fs::path(testing::TempDir()) / ("tunnels_" + std::to_string(getpid())),
+  const fs::path folder = fs::path(testing::TempDir()) / ("left_" + std::to_string(getpid())),
                  files = folder / "files";
   fs::create_directories(files);
   fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
   {
-    const ServerProgram program(3, {"--keys", folder, "--access", "666", "--files", files});
-    const auto as = [](uid_t user, const std::function<void()>& step) {
-      constexpr gid_t kTeam = 60'010, kOther = 60'011;
-      AsMember(user, {user == kCarl ? kOther : kTeam}, step);
-    };
-    const Relay ofAnna(kAnna, program.Address()), ofServer(geteuid(), program.Address());
-    UploadFor(program.Address(), "ROOTS", 0644);
-    EXPECT_EQ(ReplaceFile(program.Address(), "ROOTS", "roots"), Status());
-    as(kAnna, [&] {
-      UploadFor(program.Address(), "HERS", 0600);
-      UploadFor(program.Address(), "SHARED", 0664);
-      EXPECT_EQ(ReplaceFile(program.Address(), "SHARED", "shared"), Status());
-    });
-    as(kBob, [&] { UploadFor(program.Address(), "HIS", 0660); });
-    as(kCarl, [&] {
-      UploadFor(program.Address(), "EVIL", 0600);
-      UploadFor(program.Address(), "OPEN", 0666);
-    });
-
-    struct Case {
-      uid_t user;
-      std::string table, file;
-      bool isAllowed, isAllowedUnannounced;
-    };
-    const Case cases[] = {{kCarl, "EVIL", "hers", false, false},   {kCarl, "OPEN", "hers", false, false},
-                          {kCarl, "SHARED", "hers", false, false}, {kCarl, "SHARED", "shared", false, false},
-                          {kCarl, "EVIL", "roots", false, false},  {kCarl, "OPEN", "roots", false, false},
-                          {kBob, "SHARED", "hers", false, false},  {kBob, "HIS", "hers", false, false},
-                          {kBob, "SHARED", "shared", true, false}, {kBob, "HIS", "shared", true, true},
-                          {kAnna, "SHARED", "shared", true, true}, {kAnna, "SHARED", "hers", true, true},
-                          {kAnna, "SHARED", "roots", false, false}};
-    for (const Relay* const tunnel : {&ofAnna, &ofServer}) {
-      ServerAddress server = tunnel->address;
-      server.keys = folder;
-      for (const auto& [user, table, file, isAllowed, isAllowedUnannounced] : cases) {
-        SCOPED_TRACE(std::to_string(user) + ": " + table + " as " + file);
-        const auto expected = [](bool isFine) { return isFine ? Status() : ZOLT_E_NOT_AUTHORIZED; };
-        // Other programs prove a single key: that of the owner only if the tunnel belongs to the owner, too.
-        const bool isOwner = isAllowedUnannounced && user == kAnna && tunnel == &ofAnna;
-        as(kAnna, [&] { EXPECT_EQ(ReplaceFile(program.Address(), "HERS", "hers"), Status()); });
-        as(user, [&] {
-          EXPECT_EQ(ReplaceUnannounced(server, {.table = table, .asOtherClient = true}, file),
-                    expected(isOwner));
-          EXPECT_EQ(ReplaceUnannounced(server, {table}, file), expected(isAllowedUnannounced));
-          EXPECT_EQ(ReplaceFile(server, table, file), expected(isAllowed));
-        });
+    const ServerProgram program(2, {"--keys", folder, "--access", "666", "--files", files});
+    const ServerAddress& server = program.Address();
+    UploadFor(server, "PRIVATE", 0600);
+    StartAsUser(kOtherUser, [&] {
+      UploadFor(server, "HERS", 0600);
+      EXPECT_EQ(ReplaceFile(server, "HERS", "hers"), Status());
+    }).join();
+    const auto identity = [&] { return OpenFile(files / "hers.ulbhdat").Identity(); };
+    const auto before = identity();
+    {
+      Connection connection(server);
+      AskToReplace(connection, {"PRIVATE"}, "hers");
+      for (const bool answers : {true, true, false}) {
+        EXPECT_EQ(Status(connection.Read<std::uint32_t>()), ZOLT_E_TABLE_RIGHT_WANTED);
+        if (answers) connection.AnswerChallenge();
       }
     }
+    Await([&] { return identity() != before; });
+    StartAsUser(kOtherUser, [&] {
+      EXPECT_EQ(StatusOfRequest([&] { (void)AskLoad(server, "hers"); }), ZOLT_E_NOT_AUTHORIZED);
+    }).join();
   }
   fs::remove_all(folder);
 }
@@ -1019,15 +1135,16 @@ TEST(SharedServer, CopiesPrivateTablesIfTheKeyFolderHasAnAccessControlList) {
 TEST(SharedServer, LetsGroupsShareTheirTablesIfTheKeyFolderHasAnAccessControlList) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2, kCarl = kOtherUser + 3;
-  constexpr gid_t kTeam = 60'010, kOther = 60'011;
+  constexpr gid_t kTeam = 60'010, kOther = 60'011, kHers = 60'012;
   const fs::path folder = fs::path(testing::TempDir()) / ("shared_" + std::to_string(getpid()));
   for (const int processes : {1, 3}) {
-    fs::create_directories(folder);
+    fs::create_directories(folder / "files");
     fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
     if (!SetDefaultList(folder, {ACL_GROUP, 7, kTeam})) {
       GTEST_SKIP() << "The file system has no access control lists.";
     }
-    const ServerProgram program(processes, {"--keys", folder, "--access", "666"});
+    const ServerProgram program(processes,
+                                {"--keys", folder, "--access", "666", "--files", folder / "files"});
     const ServerAddress& server = program.Address();
     for (const unsigned access : {0660u, 0664u, 0644u, 0640u, 0600u}) {
       SCOPED_TRACE(access);
@@ -1061,6 +1178,20 @@ TEST(SharedServer, LetsGroupsShareTheirTablesIfTheKeyFolderHasAnAccessControlLis
       }
       AsMember(kAnna, {kTeam}, [&] { AskDrop(server, "HERS"); });
     }
+    if (processes == 1) continue;  // only grids save files
+    // Her key files also admit her own group.
+    AsMember(kAnna, {kHers, kTeam}, [&] {
+      UploadFor(server, "OURS", 0660);
+      EXPECT_EQ(ReplaceFile(server, "OURS", "ours"), Status());
+    });
+    AsMember(kBob, {kTeam}, [&] {
+      EXPECT_EQ(ReplaceFile(server, "OURS", "ours"), Status());
+      EXPECT_EQ(StatusOfRequest([&] { (void)AskLoad(server, "ours"); }), Status());
+    });
+    AsMember(kCarl, {kOther}, [&] {
+      UploadFor(server, "EVIL", 0660);
+      EXPECT_EQ(ReplaceFile(server, "EVIL", "ours"), ZOLT_E_NOT_AUTHORIZED);
+    });
   }
   fs::remove_all(folder);
 }
