@@ -23,6 +23,7 @@
 #include "programs/option_checks.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/column_name.h"
 
 namespace zolt {
 namespace {
@@ -154,7 +155,8 @@ void ExplainGaps(const ForecastArguments& arguments, const std::string& column, 
   const std::string step = isNamed ? TimeStepOf(interval) : "WIDTH";
   const std::string by = arguments.by.empty() ? "" : " --by " + ForShell(JoinList(arguments.by));
   const std::string where = arguments.condition.empty() ? "" : " --where " + ForShell(arguments.condition);
-  const std::string sum = column + "_sum", literal = Encode(GenerateNLiteral(Decode(sum)));
+  const Text sum = Decode(column + "_sum").substr(0, ColumnName::kLongest);
+  const std::string literal = Encode(GenerateNLiteral(sum));
   PrintInfo(column + " has no values in some periods, so its sum is missing there, not 0. For 0, write" +
             (isNamed ? "" : ", with the distance between periods as WIDTH") + ':');
   // Without line breaks, so that they can be pasted.
@@ -163,7 +165,8 @@ void ExplainGaps(const ForecastArguments& arguments, const std::string& column, 
           ForShell(ForList(arguments.time + ':' + step)) + by + (by.empty() ? "" : " --gaps") + where +
           " --into filled",
       "update filled " + ForShell(literal + " = 0") + " --where " + ForShell(literal + " = ."),
-      "forecast filled " + ForShell(ForList(sum)) + " --time " + ForShell(ForList(arguments.time)) + by};
+      "forecast filled " + ForShell(ForList(Encode(sum))) + " --time " + ForShell(ForList(arguments.time)) +
+          by};
   for (const std::string& command : commands) std::fprintf(stderr, "zolt %s\n", command.c_str());
 }
 

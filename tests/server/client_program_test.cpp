@@ -308,22 +308,26 @@ TEST_F(ClientProgram, ForecastsColumnsOfGroupsUnderTheirOwnNames) {
             "g,t,income in thousands of euro_predicted,income in thousands of pounds_predicted\na,7,7,7\n");
 }
 
-// A day without rows has no sum, but the commands in the message make it 0.
+// A day without rows has no sum, but the commands in the message make it 0, also if its name is shortened.
 TEST_F(ClientProgram, ExplainsHowToForecastSumsOfZero) {
-  Run("(echo day,shop,net units; for i in 01 02 03 07 09 10 15 16 17; do echo 2024-01-$i,a,4; echo "
+  const std::string name = "net units of all shops in town", sum = "net units of all shops in town_s";
+  Run("(echo day,shop," + name +
+      "; for i in 01 02 03 07 09 10 15 16 17; do echo 2024-01-$i,a,4; echo "
       "2024-01-$i,b,4; "
       "done) > " +
       file + "; zolt load " + file + " t");
   for (const std::string by : {"", " --by shop"}) {
     const std::string forecast = " --time day --ahead 1" + by + " --csv 2>&1 > /dev/null";
-    const std::string advice = Run("zolt forecast t 'net units:sum' --where \"shop ne 'c'\"" + forecast).text;
-    EXPECT_THAT(advice, testing::StartsWith("net units has no values in some periods")) << by;
+    const std::string advice =
+        Run("zolt forecast t '" + name + ":sum' --where \"shop ne 'c'\"" + forecast).text;
+    EXPECT_THAT(advice, testing::StartsWith(name + " has no values in some periods")) << by;
     const std::string commands = advice.substr(advice.find('\n') + 1);
     EXPECT_EQ(Run("(" + commands + ") > /dev/null 2>&1; echo $?").text, "0\n") << commands;
-    EXPECT_EQ(Run("zolt count filled --where \"'net units_sum'n = 0\" --csv | tail -1").text,
+    EXPECT_EQ(Run("zolt count filled --where \"'" + sum + "'n = 0\" --csv | tail -1").text,
               by.empty() ? "8\n" : "16\n");
-    EXPECT_EQ(Run("zolt forecast filled 'net units_sum:sum'" + forecast).text, "");
-    EXPECT_EQ(Run("zolt forecast t 'net units:n'" + forecast + "; zolt drop filled 2> /dev/null").text, "");
+    EXPECT_EQ(Run("zolt forecast filled '" + sum + ":sum'" + forecast).text, "");
+    EXPECT_EQ(Run("zolt forecast t '" + name + ":n'" + forecast + "; zolt drop filled 2> /dev/null").text,
+              "");
   }
 }
 
