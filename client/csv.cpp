@@ -299,6 +299,9 @@ void CsvFile::ReadNames() {
   }
   if (!hasQuotes) StripQuotes(columns);
   NameAllFields();
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (TrimBlanks(columns[i].name).empty()) columns[i].name = "column" + std::to_string(i + 1);
+  }
 }
 
 // If all rows have one field more than the header, they start with row names or end with a separator. A

@@ -26,13 +26,6 @@
 namespace zolt {
 namespace {
 
-// The column name, or a default if the file has none.
-Text NameOf(const CsvColumn& column, std::size_t position) {
-  Text name = FromUtf8(column.name);
-  const bool isBlank = name.find_first_not_of(U' ') == name.npos;
-  return isBlank ? U"column" + FromAscii(std::to_string(position)) : name;
-}
-
 // Texts of this length are reported if their column has at least this size, both in bytes.
 constexpr std::size_t kLongTextLength = 1000, kLargeColumn = std::size_t{16} << 20;
 constexpr std::size_t kMaxBufferedBytes = std::size_t{256} << 20;  // of rows that wait for earlier ones
@@ -198,7 +191,7 @@ qjVar TableColumn(const CsvColumn& column, TextView name) {
 struct CsvLayout {
   explicit CsvLayout(const CsvFile& file) {
     for (const CsvColumn& column : file.Columns()) {
-      const Text name = NameOf(column, offsets.size() + 1);
+      const Text name = FromUtf8(column.name);
       offsets.push_back(table.RowLength());
       table.AddVar(TableColumn(column, name));
     }
@@ -209,7 +202,9 @@ struct CsvLayout {
 };
 
 CsvColumn& FindColumn(CsvFile& file, const std::string& name) {
-  const auto column = std::ranges::find(file.Columns(), name, &CsvColumn::name);
+  auto column = std::ranges::find(file.Columns(), name, &CsvColumn::name);
+  const auto isIt = [&](const CsvColumn& each) { return IsSameName(FromUtf8(each.name), FromUtf8(name)); };
+  if (column == file.Columns().end()) column = std::ranges::find_if(file.Columns(), isIt);
   if (column == file.Columns().end()) throw std::runtime_error("The file has no column \"" + name + "\".");
   return *column;
 }
@@ -291,7 +286,7 @@ class TableColumns {
   TableColumns(const ServerAddress& server, const std::string& table, std::span<const CsvColumn> fields)
       : columns(AskColumnInfo(server, table)) {
     std::vector<LabelledName> names, known;
-    for (const CsvColumn& field : fields) names.push_back({NameOf(field, names.size() + 1), {}});
+    for (const CsvColumn& field : fields) names.push_back({FromUtf8(field.name), {}});
     for (const auto& [record, label] : columns) known.push_back({Text(FieldText(record.name)), label});
     matches = MatchColumns(names, known);
     const auto missing = std::ranges::find(matches, columns.size());

@@ -293,6 +293,14 @@ TEST_F(Imports, SuggestOptionsForAmbiguousValues) {
   }
 }
 
+TEST_F(Imports, FindColumnsByTheirNamesInTheTable) {
+  Write("some.csv", ";Id\n15.01.24;1\n");
+  EXPECT_THAT(RunInFolder("zolt load some.csv t").text, testing::HasSubstr(" --date column1:dmy.\n"));
+  EXPECT_EQ(RunInFolder("zolt load some.csv t --replace --date column1:dmy --text id").text,
+            "t: 1 row, 2 columns.\n");
+  EXPECT_EQ(RunInFolder("zolt rows t --csv").text, "column1,Id\n2024-01-15,1\n");
+}
+
 TEST_F(Imports, RefuseFilesThatWouldLoseData) {
   Write("t.csv", "n,word\n1,a\n2,b\n");
   Write("names.csv", "n,word\n");
