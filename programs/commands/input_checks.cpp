@@ -89,15 +89,20 @@ void TakeTypes(const ServerAddress& server, const std::vector<std::string>& sour
   }
 }
 
-// In `--where units > 30`, the shell takes `> 30` for itself. A column alone is only a condition if it marks
-// rows by 1.
-void CheckIsCondition(const ServerAddress& server, const std::string& table, const Text& clause) {
-  if (!IsSingleValue(clause)) return;
+// The column that is the whole condition. Empty for other conditions.
+Text SingleColumn(const Text& clause) {
+  if (!IsSingleValue(clause)) return {};
   const programs::Lexer lexer(clause);
   const programs::Token::Kind kind = lexer.Current().kind;
   const bool isName = kind == programs::Token::Name || kind == programs::Token::QuotedName;
-  if (!isName || lexer.Peek().kind != programs::Token::End) return;
-  if (!FindColumn(AskColumnInfo(server, table), lexer.Current().text)) return;  // only the target has it
+  return isName && lexer.Peek().kind == programs::Token::End ? Text(lexer.Current().text) : Text();
+}
+
+// In `--where units > 30`, the shell takes `> 30` for itself. A column alone is only a condition if it marks
+// rows by 1.
+void CheckIsCondition(const ServerAddress& server, const std::string& table, const Text& clause) {
+  const Text column = SingleColumn(clause);
+  if (column.empty() || !FindColumn(AskColumnInfo(server, table), column)) return;  // only the target has it
   const Text others = U"not missing(" + clause + U") and not (" + clause + U" in (0 1))";
   if (AskNumRows(server, {table, others}) > 0) RefuseSingleValue(Encode(clause));
 }
@@ -161,6 +166,11 @@ Text CheckInput(SourceText written) {
   const std::vector<Text> mistakes = FindMistakes(written);
   if (!mistakes.empty()) throw std::runtime_error(WithoutControls(Encode(mistakes.front())));
   return DateColumns::WithNumbers(written);
+}
+
+void CheckIsCondition(const std::string& file, const Text& clause) {
+  const Text column = SingleColumn(clause);
+  if (!column.empty() && !AreTruthsInFile(file, column)) RefuseSingleValue(Encode(clause));
 }
 
 void CheckIsQuoted(std::span<const char* const> words) {

@@ -35,11 +35,13 @@ LoadOptions LoadArguments::Options(const std::string& csvFile) const {
   LoadOptions options = FileFormat::Options();
   options.where = Decode(where);
   options.readWhere = [written = options.where, csvFile](const qjVarList& columns) {
-    return CheckInput({.text = written,
-                       .purpose = Purpose::Clause,
-                       .columns = DateColumns::OfFile(columns),
-                       .encoding = *CreateTranscoder(kUtf8),
-                       .describe = csvFile.empty() ? TextsOfColumn() : TextsInFile(csvFile)});
+    const Text read = CheckInput({.text = written,
+                                  .purpose = Purpose::Clause,
+                                  .columns = DateColumns::OfFile(columns),
+                                  .encoding = *CreateTranscoder(kUtf8),
+                                  .describe = csvFile.empty() ? TextsOfColumn() : TextsInFile(csvFile)});
+    if (!csvFile.empty()) CheckIsCondition(csvFile, read);
+    return read;
   };
   options.withLevels = withLevels;
   options.compress = compress;

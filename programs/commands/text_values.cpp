@@ -7,6 +7,7 @@
 #include "client/columns.h"
 #include "client/csv.h"
 #include "host/api/formats.h"
+#include "host/api/missing.h"
 #include "programs/commands/words.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -31,27 +32,37 @@ TextValues DescribeWords(HasOthers hasOthers, HasBlanks hasBlanks) {
   return {true};
 }
 
-// Reads one column of a file.
-TextValues ReadTexts(const std::string& path, TextView name) {
+// Calls visit(text) for each field of a column in a file, until it returns false. Returns whether the file
+// has the column.
+template <typename Visit>
+bool VisitTexts(const std::string& path, TextView name, Visit visit) {
   const auto threads = CreatePuddle(static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u)));
   CsvFile file(path, *threads);
   const auto isIt = [&](const CsvColumn& column) { return IsSameName(Decode(column.name), name); };
   const auto wanted = std::ranges::find_if(file.Columns(), isIt);
-  if (wanted == file.Columns().end() || wanted->isNumeric) return {};
+  if (wanted == file.Columns().end()) return false;
+  if (wanted->isNumeric) wanted->ReadAsWritten();
   for (CsvColumn& column : file.Columns()) column.isIgnored = &column != &*wanted;
   const std::vector<std::size_t> offsets(file.Columns().size());
-  std::set<Text> words;  // a few
-  bool hasBlanks = false;
   for (const CsvFile::Chunk& chunk : file.Chunks()) {
     std::string texts(chunk.rows * wanted->width, ' ');
     file.Fill(chunk, offsets, wanted->width, reinterpret_cast<std::byte*>(texts.data()));
     for (std::size_t at = 0; at < texts.size(); at += wanted->width) {
-      const std::string_view text = TrimBlanks(std::string_view(texts).substr(at, wanted->width));
-      if (TextToNumber(text)) return {};
-      hasBlanks |= text.empty();
-      if (!text.empty() && words.size() <= 3) words.insert(Decode(text));
+      if (!visit(TrimBlanks(std::string_view(texts).substr(at, wanted->width)))) return true;
     }
   }
+  return true;
+}
+
+TextValues ReadTexts(const std::string& path, TextView name) {
+  std::set<Text> words;  // a few
+  bool hasBlanks = false, hasNumbers = false;
+  const bool isThere = VisitTexts(path, name, [&](std::string_view text) {
+    hasBlanks |= text.empty();
+    if (!text.empty() && words.size() <= 3) words.insert(Decode(text));
+    return !(hasNumbers = TextToNumber(text).has_value());
+  });
+  if (!isThere || hasNumbers) return {};
   const auto hasOthers = [&](const std::vector<TextView>& known) {
     return std::ranges::any_of(words, [&](const Text& word) { return std::ranges::count(known, word) == 0; });
   };
@@ -82,6 +93,15 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
 
 TextsOfColumn TextsInFile(const std::string& path) {
   return [path](const KnownColumn& column) { return ReadTexts(path, column.name); };
+}
+
+bool AreTruthsInFile(const std::string& path, TextView column) {
+  bool areTruths = true;
+  VisitTexts(path, column, [&](std::string_view text) {
+    const std::optional<double> value = IsMissingNumber(text) ? kMissing : TextToNumber(text);
+    return areTruths = text.empty() || (value && (IsMissing(*value) || *value == 0 || *value == 1));
+  });
+  return areTruths;
 }
 
 }  // namespace zolt

@@ -14,5 +14,7 @@ using TextsOfColumn = std::function<TextValues(const KnownColumn&)>;
 
 TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string> tables);
 TextsOfColumn TextsInFile(const std::string& path);  // a CSV file
+// Whether a column of a CSV file has no other values than 0 and 1.
+bool AreTruthsInFile(const std::string& path, TextView column);
 
 }  // namespace zolt

@@ -1663,8 +1663,9 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
     EXPECT_EQ(answer.text, text);
     EXPECT_EQ(answer.exitCode, 1) << words;
   }
-  for (const char* const command : {"delete-rows t", "purge-rows t", "update t 'n = 3'"}) {
-    const Answer answer = Run("zolt " + std::string(command) + " --where n > /dev/null");
+  for (const std::string& command : {std::string("delete-rows t"), std::string("purge-rows t"),
+                                     std::string("update t 'n = 3'"), "load " + file + " u"}) {
+    const Answer answer = Run("zolt " + command + " --where n > /dev/null");
     EXPECT_THAT(answer.text,
                 testing::StartsWith("The condition is only \"n\", without a comparison. Put all"));
     EXPECT_EQ(answer.exitCode, 2);
