@@ -68,6 +68,7 @@ void CheckAreChances(const ServerAddress& server, const std::string& table, cons
   for (const Text& prediction : predictions) {
     const std::string name = Encode(prediction);
     if (isText(prediction)) {
+      TableRows{table, {}}.CheckAnyHas(server, {prediction});
       throw InvalidCommand(name +
                            " contains classes, not probabilities. To compare them, write: zolt crosstab " +
                            ForShell(table) + ' ' + NameForModel(target) + ' ' + NameForModel(prediction));

@@ -164,6 +164,9 @@ void CheckJoin(const ServerAddress& server, const std::string& table,
     const bool mayMatch =
         values == itsValues || (!hasTexts && (values == "numbers" || itsValues == "numbers"));
     if (!mayMatch) {
+      // Columns without values have the type of texts, too.
+      if (areTexts) TableRows{table, {}}.CheckAnyHas(server, {dimension.factKey});
+      if (itsValues == "texts") TableRows{dimension.table, {}}.CheckAnyHas(server, {itsName});
       throw std::runtime_error(Encode(dimension.factKey) + " of " + table + " contains " + values + ", but " +
                                Encode(itsName) + " of " + dimension.table + " contains " + itsValues + "." +
                                (hasTexts

@@ -127,8 +127,8 @@ void CheckHasSum(const std::string& column, const DateColumns& dates, const std:
                              ", for example." + advice);
   const auto isIt = [&](const KnownColumn& each) { return each.isText && IsSameName(each.name, name); };
   if (std::ranges::any_of(dates.All(), isIt)) {
-    throw std::runtime_error("Texts can't be summed. Write " + ForShell(ForList(column + ":n")) +
-                             ", for example." + advice);
+    throw std::runtime_error(WithoutControls(column) + " has no numbers to sum. Write " +
+                             ForShell(ForList(column + ":n")) + ", for example." + advice);
   }
 }
 

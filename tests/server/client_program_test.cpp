@@ -1912,7 +1912,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt tables --keys /nowhere", 2, "There are no access keys at /nowhere"},
       {"zolt help recommender build", 0, "Usage: zolt recommender build [OPTIONS] name [method]"},
       {"zolt recommender drop", 2, "Missing argument: name.\n"},
-      {"zolt aggregate t größe", 1, "Texts can't be summed. Write größe:n, for example.\n"},
+      {"zolt aggregate t größe", 1, "größe has no numbers to sum. Write größe:n, for example.\n"},
       {"zolt aggregate t n --by n größe", 1, "To group by it, write: --by n,größe\n"},
       {"zolt fit t 'n = m'", 1, "There is no column m.\n"},
       {"zolt count t --by n größe", 2, "Names in a list are separated by commas: --by n,größe\n"},
@@ -1946,6 +1946,12 @@ TEST_F(ClientProgram, ExplainsErrors) {
     EXPECT_THAT(answer.text, testing::HasSubstr(text)) << words;
   }
 }
+      // Columns without values aren't texts.
+      {"printf 'k,none\n1,\n' > " + file + "; zolt load " + file + " s --replace; zolt aggregate s none", 1,
+       "none has no numbers to sum."},
+      {"zolt assess s k = none", 1, "No row has a value in \"none\".\n"},
+      {"zolt join s --with s:none=k --into u", 1, "No row has a value in \"none\".\n"},
+      {"zolt join s --with s:k=none --into u", 1, "No row has a value in \"none\".\n"},
 
 // The suggested lines can be copied, also if names are unusual.
 TEST_F(ClientProgram, ExplainsHowToJoinNumbersWithTexts) {
