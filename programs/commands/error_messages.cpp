@@ -110,7 +110,7 @@ Text FindMeant(const std::string& word, const std::vector<Text>& names) {
 
 std::string Suggest(const std::string& word, const std::vector<Text>& names) {
   const Text near = FindMeant(word, names);
-  return near.empty() ? "" : " Did you mean " + ForShell(ForList(WithoutControls(Encode(near)))) + "?";
+  return near.empty() ? "" : " Did you mean " + ForShell(WithoutControls(Encode(near))) + "?";
 }
 
 std::string SuggestCommand(const CLI::App& app, const std::string& word) {
@@ -144,8 +144,7 @@ std::string SuggestOption(const CLI::App& app, const CLI::App& command, const st
       if (!option->get_lnames().empty()) names.push_back(U"--" + Decode(option->get_lnames().front()));
     }
   }
-  const Text near = FindMeant(written, names);
-  return near.empty() ? "" : " Did you mean " + Encode(near) + "?";
+  return Suggest(written, names);
 }
 
 const CLI::App& Innermost(const CLI::App& app) {
@@ -162,9 +161,14 @@ std::string WriteExample(const CLI::App& app) {
 
 // The names that a server message has in quotes.
 std::vector<std::string> NamesIn(const std::string& message) {
+  constexpr std::string_view kBehind = " .,;:)]";
   std::vector<std::string> names;
   for (std::size_t begin = 0; (begin = message.find('"', begin)) != message.npos;) {
-    const std::size_t end = std::min(message.find('"', begin + 1), message.size());
+    std::size_t end = message.find('"', begin + 1);
+    // Quotes before other characters are part of the name.
+    while (end < message.size() - 1 && kBehind.find(message[end + 1]) == kBehind.npos)
+      end = message.find('"', end + 1);
+    end = std::min(end, message.size());
     names.push_back(message.substr(begin + 1, end - begin - 1));
     begin = end + 1;
   }
@@ -279,13 +283,14 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
                           const RequestFailed& failure) {
   const std::vector<std::string> names = NamesIn(failure.what());
   const auto typed = [&](std::size_t i) { return WithoutControls(AsTyped(command, names.at(i))); };
+  const CLI::Option* const option = command.get_option_no_throw("table");
+  const std::string own = option && option->count() > 0 ? option->results().front() : "";
   switch (failure.reply.status.Code()) {
     case ZOLT_E_TABLE_NOT_FOUND.Code(): return NoTable(server, typed(0));
     case ZOLT_E_VAR_NOT_FOUND.Code():
     case ZOLT_E_TABLE_VAR_NOT_FOUND.Code(): {
-      const CLI::Option* const option = command.get_option_no_throw("table");
-      const std::string own = option && option->count() > 0 ? option->results().front() : "";
-      const std::string table = names.size() > 1 ? typed(1) : own;
+      // Temporary copies of the table are dropped by now.
+      const std::string table = names.size() > 1 && HasTable(server, names[1]) ? typed(1) : own;
       if (table.empty()) return failure.what();
       const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
       const std::string order = OrderInSql(command, typed(0), columns);
@@ -302,8 +307,14 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
       return isOfFile ? failure.what() : "The server is stopping.";
     }
     case ZOLT_E_ID_VAR_EMPTY.Code(): return "No row has a value in the --time column.";
-    case ZOLT_E_WHERE_INVALID.Code():
-    case ZOLT_E_WHERE_UNKNOWN_VAR.Code(): return "--where: " + std::string(failure.what());
+    case ZOLT_E_WHERE_UNKNOWN_VAR.Code(): {
+      // Commands add conditions on the columns that they use. Only --where can be about other tables.
+      const std::vector<ColumnInfo> columns =
+          own.empty() ? std::vector<ColumnInfo>() : AskColumnInfo(server, own);
+      if (!columns.empty() && !FindColumn(columns, Decode(typed(0)))) return NoColumn(typed(0), columns);
+      [[fallthrough]];
+    }
+    case ZOLT_E_WHERE_INVALID.Code(): return "--where: " + std::string(failure.what());
     case ZOLT_E_NO_START_POINT.Code(): {
       const CLI::Option* const start = command.get_option_no_throw("--start");
       const bool hasStart = command.get_name() == "optimize" && start->count() > 0;
@@ -367,7 +378,9 @@ std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& col
   if (!now.empty()) return missing + " It was renamed to " + now + '.';
   std::vector<Text> names;
   for (const ColumnInfo& column : columns) names.emplace_back(FieldText(column.record.name));
-  return missing + Suggest(name, names);
+  const Text near = FindMeant(name, names);
+  return missing +
+         (near.empty() ? "" : " Did you mean " + ForShell(ForList(WithoutControls(Encode(near)))) + "?");
 }
 
 std::string SuggestStatistic(const std::string& column, const std::string& statistic) {

@@ -226,8 +226,9 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   };
   std::vector<std::string> table = words("table");
   if (table.empty()) table = words("ratings");  // of a new recommender
-  const std::vector<std::string> clause = words("--where"), columns = names("--keep");
-  std::vector<std::string> by = names("--by");
+  const std::vector<std::string> clause = words("--where");
+  std::vector<std::string> by = names("--by"), columns = names("--keep");
+  std::ranges::copy(names("--class"), std::back_inserter(columns));
   const bool isNew = command.get_name() == "load";  // the condition is about the file
   if (table.empty() || isNew) return;
   QuoteOnlyName(server, command, table.front());

@@ -33,8 +33,8 @@ void CheckIsQuoted(std::span<const char* const> words);
 [[noreturn]] void RefuseSingleValue(const std::string& clause);
 // Warns if a condition such as price < 5 also selects missing values.
 void WarnOfMissing(const ServerAddress& server, const std::string& table, const Text& clause);
-// Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and for names of
-// new tables that exist.
+// Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and --class, and
+// for names of new tables that exist.
 void CheckArguments(const ServerAddress& server, CLI::App& command);
 
 }  // namespace zolt

@@ -109,10 +109,6 @@ class Plot {
  public:
   Plot(const ServerAddress& itsServer, const TableRows& arguments, const std::vector<Text>& columns)
       : server(itsServer), dates(server, arguments.table), rows(arguments.With(columns)) {
-    // Reports unknown columns, before the generated condition refers to them.
-    for (const Text& column : columns) {
-      if (!Find(column)) (void)AskSummary(server, {rows.table}, std::vector{column});
-    }
     rows.by.flags2 |= flag2::exactBins;
     wanted.y = Side(columns[0], columns[1], y);
     wanted.x = Side(columns[1], columns[0], x);

@@ -1579,8 +1579,8 @@ TEST_F(ClientProgram, SuggestsNamesThatCanBeCopied) {
     const auto write = [&](const std::string& word) {
       return "zolt " + command.substr(0, command.find('@')) + word + command.substr(command.find('@') + 1);
     };
-    for (const char* const typed :
-         {"'net sales'", "'length height'", "'weight net'", "quoted", "leading", "'its here'", "unit"}) {
+    for (const char* const typed : {"'net sales'", "'length height'", "'weight net'", "quoted",
+                                    R"("'\"quotd\"'")", "leading", "'its here'", "unit"}) {
       const std::string text = Run(write(typed)).text;
       constexpr std::string_view kBegin = "Did you mean ";
       const std::size_t begin = text.find(kBegin), end = text.rfind('?');
@@ -1915,6 +1915,13 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt aggregate t größe", 1, "größe has no numbers to sum. Write größe:n, for example.\n"},
       {"zolt aggregate t n --by n größe", 1, "To group by it, write: --by n,größe\n"},
       {"zolt fit t 'n = m'", 1, "There is no column m.\n"},
+      // Also in conditions and temporary copies of the command.
+      {"zolt scatter t n = m", 1, "There is no column m.\n"},
+      {"zolt assess t m = n", 1, "There is no column m.\n"},
+      {"zolt crosstab t n größe --frequency m", 1, "There is no column m.\n"},
+      {"zolt forecast t m --time n --by größe", 1, "There is no column m.\n"},
+      {"zolt tree t größe = n --class m", 1, "There is no column m.\n"},
+      {"zolt copy t --into a+b; zolt rows a+c", 1, "Did you mean a+b?\n"},
       {"zolt count t --by n größe", 2, "Names in a list are separated by commas: --by n,größe\n"},
       {"zolt fit t n = größe --by a 'b c' d", 2, "separated by commas: --by 'a,b c,d'\n"},
       {"zolt count t --by a , \"'b, c'\"", 2, "separated by commas: --by \"a,'b, c'\"\n"},
@@ -1939,6 +1946,12 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"printf 'a b,c\n1,x\n' > " + file + "; zolt load " + file +
            " s --replace; zolt aggregate s c --by 'a b'",
        1, "write: --by 'a b,c'\n"},
+      // Columns without values aren't texts.
+      {"printf 'k,none\n1,\n' > " + file + "; zolt load " + file + " s --replace; zolt aggregate s none", 1,
+       "none has no numbers to sum."},
+      {"zolt assess s k = none", 1, "No row has a value in \"none\".\n"},
+      {"zolt join s --with s:none=k --into u", 1, "No row has a value in \"none\".\n"},
+      {"zolt join s --with s:k=none --into u", 1, "No row has a value in \"none\".\n"},
   };
   for (const auto& [words, exitCode, text] : cases) {
     const Answer answer = Run(words);
@@ -1946,12 +1959,6 @@ TEST_F(ClientProgram, ExplainsErrors) {
     EXPECT_THAT(answer.text, testing::HasSubstr(text)) << words;
   }
 }
-      // Columns without values aren't texts.
-      {"printf 'k,none\n1,\n' > " + file + "; zolt load " + file + " s --replace; zolt aggregate s none", 1,
-       "none has no numbers to sum."},
-      {"zolt assess s k = none", 1, "No row has a value in \"none\".\n"},
-      {"zolt join s --with s:none=k --into u", 1, "No row has a value in \"none\".\n"},
-      {"zolt join s --with s:k=none --into u", 1, "No row has a value in \"none\".\n"},
 
 // The suggested lines can be copied, also if names are unusual.
 TEST_F(ClientProgram, ExplainsHowToJoinNumbersWithTexts) {
