@@ -61,9 +61,13 @@ bool IsDate(TextView text) {
   return OrdersOfDate(date).possible != 0 && TrimBlanks(date).find_first_not_of("0123456789") >= kYear;
 }
 
-KnownColumn Known(TextView name, bool isText, std::int64_t length, DateKind dates) {
-  return {Text(name), isText, static_cast<std::int32_t>(length), dates == DateKind::None ? nullptr : &IsDate,
-          dates == DateKind::DateTimes};
+KnownColumn Known(TextView name, bool isText, std::int64_t length, DateKind dates, TextView label = {}) {
+  return {Text(name),
+          isText,
+          static_cast<std::int32_t>(length),
+          dates == DateKind::None ? nullptr : &IsDate,
+          dates == DateKind::DateTimes,
+          Text(IsShortenedFrom(name, label) ? label : TextView())};
 }
 
 // The word at a position of a text where a date can be written, with or without quotes.
@@ -113,8 +117,7 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     const TextView name = FieldText(record.formatName);
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
     const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
-    all.push_back(Known(FieldText(record.name), !isNumeric, record.length, kind));
-    if (IsShortenedFrom(FieldText(record.name), label)) all.back().wholeName = label;
+    all.push_back(Known(FieldText(record.name), !isNumeric, record.length, kind, label));
     if (kind == DateKind::None) continue;
     Form form{kind, nullptr, kLongestDate, record.formatDecimals};
     if (TextTable::IsForPeople()) {
@@ -153,8 +156,8 @@ std::vector<KnownColumn> DateColumns::OfFile(const qjVarList& columns) {
   std::vector<KnownColumn> known;
   for (const qjVar& column : columns) {
     const bool isText = column.type == qjVar::kCharacter;
-    known.push_back(
-        Known(column.name, isText, column.length, isText ? DateKind::None : DatesOfFormat(column.format)));
+    known.push_back(Known(column.name, isText, column.length,
+                          isText ? DateKind::None : DatesOfFormat(column.format), column.label));
   }
   return known;
 }

@@ -1997,8 +1997,10 @@ TEST_F(ClientProgram, RemembersTheFullNamesOfColumns) {
                 testing::EndsWith(" It was renamed to " + now + ".\n"));
     EXPECT_EQ(Run("zolt " + command + now).exitCode, 0) << command;
   }
-  EXPECT_THAT(Run("zolt count t --where \"'" + name + "'n > 1\"").text,
-              testing::EndsWith(" It was renamed to 'visitors, in thousands per calen'n.\n"));
+  for (const std::string& command : {std::string("count t"), "load " + file + " x"}) {
+    EXPECT_THAT(Run("zolt " + command + " --where \"'" + name + "'n > 1\"").text,
+                testing::EndsWith(" It was renamed to 'visitors, in thousands per calen'n.\n"));
+  }
 }
 
 TEST_F(ClientProgram, SaysWhichSignsWereLeftOut) {
