@@ -381,7 +381,9 @@ class MistakeFinder {
   void AddDateWithText(const Node& date, const Node& other) {
     const Node* const literal = analysis.TextLiteral(other);
     if (literal && IsDate(literal->text)) return;
-    literal ? AddNoDate(literal->text) : AddDateAsText(date);
+    if (literal) return AddNoDate(literal->text);
+    const KnownColumn* const column = analysis.ColumnOf(other);
+    column&& ValuesOf(*column).areMissing ? AddEmptyColumn(*column) : AddDateAsText(date);
   }
   void AddDateAsText(const Node& date) {
     const bool hasTimes = analysis.DatesOf(date) == DateKind::DateTimes;

@@ -320,6 +320,7 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"if product then ok = 1; ok = not kind", ""},
       {U"ok = empty > 0", "\"empty\" has no values."},
       {U"ok = price >= empty", "\"empty\" has no values."},
+      {U"ok = when > empty", "\"empty\" has no values."},
       {U"ok = empty in (0 1)", "\"empty\" has no values."},
       {U"if price > 3 then size = 1; else size = empty", "\"empty\" has no values."},
       {U"ok = empty = '' or empty < 'a'; half = empty / 2", ""},
