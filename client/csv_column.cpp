@@ -54,7 +54,8 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
   constexpr std::uint32_t kMany = 10;
   const auto usual = static_cast<std::size_t>(std::ranges::max_element(counts) - counts.begin());
   const std::uint32_t others = std::accumulate(counts.begin(), counts.end(), 0u) - counts[usual];
-  if (usual == Text || counts[usual] < kMany * std::max(others, 1u)) return {};
+  // Codes such as 01234 are texts, too.
+  if (hasCodes || usual == Text || counts[usual] < kMany * std::max(others, 1u)) return {};
   auto odd = places;
   odd[usual] = kNowhere;
   const std::uint64_t first = std::ranges::min(odd);

@@ -345,6 +345,8 @@ TEST_F(LoadTest, ReportsOddTexts) {
       {"2024-05-17", "20240518", true},
       {"17.5", "17.6", false},
       {"word", "17", false},
+      {"01234", "none", false},
+      {"+4930123456", "none", false},
       {"2024-05-17", "2024-05-18", false},
   };
   for (const auto& [usual, odd, isReported] : cases) {
