@@ -58,13 +58,12 @@ bool AreSame(const Effect& a, const Effect& b) {
 }
 
 // Life Exp = Income has two names before the equals sign: suggests quotes.
-void CheckIsOneName(const std::vector<std::string>& words) {
+void CheckIsOneName(const std::string& model, const std::vector<std::string>& words) {
   const auto end = std::ranges::find(words, "=");
   const bool areNames = std::all_of(words.begin(), end, [](const auto& word) { return word[0] == '\''; });
   if (end == words.end() || end - words.begin() < 2 || !areNames) return;
-  std::string name;
-  for (auto word = words.begin(); word != end; ++word) name += (name.empty() ? "" : " ") + word->substr(1);
-  throw InvalidCommand("A name with blanks is written '" + name + "'n.");
+  const std::string name = Trimmed(model.substr(0, model.find_first_of("=~")));
+  throw InvalidCommand("Write a name with blanks or operators in quotes: " + NameForModel(Decode(name)));
 }
 
 // Adds the main effects and all interactions of the factors.
@@ -99,8 +98,9 @@ std::vector<Text> ModelFormula::Inputs(const char* command) const {
 }
 
 ModelFormula ParseModel(const std::vector<std::string>& given) {
-  const std::vector<std::string> words = Split(Join(given));
-  CheckIsOneName(words);
+  const std::string model = Join(given);
+  const std::vector<std::string> words = Split(model);
+  CheckIsOneName(model, words);
   const auto name = [&](std::size_t i) {
     if (i >= words.size() || words[i][0] != '\'') Refuse();
     return Decode(std::string_view(words[i]).substr(1));

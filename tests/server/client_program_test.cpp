@@ -1884,6 +1884,8 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt load x --into y", 2, "load has no option --into. Did you mean load FILE TABLE?"},
       {"zolt fit s n", 2, "Missing predictors of n. Write: zolt fit s n = größe\n"},
       {"zolt fit s 'n = größe *'", 2, "Invalid model"},
+      {"zolt fit s net n = größe", 2, "in quotes: 'net n'\n"},
+      {"zolt fit s n+m = größe", 2, "in quotes: \"'n+m'\"\n"},
       {"zolt scatter s n", 2,
        "n requires a column for the horizontal axis. Write: zolt scatter s n = größe\n"},
       {"zolt aggregate s n --into u", 2, "--by or --time"},
