@@ -383,7 +383,8 @@ class MistakeFinder {
     if (literal && IsDate(literal->text)) return;
     if (literal) return AddNoDate(literal->text);
     const KnownColumn* const column = analysis.ColumnOf(other);
-    column&& ValuesOf(*column).areMissing ? AddEmptyColumn(*column) : AddDateAsText(date);
+    const bool isEmpty = column && ValuesOf(*column).areMissing;
+    isEmpty ? AddEmptyColumn(*column) : AddDateAsText(date);
   }
   void AddDateAsText(const Node& date) {
     const bool hasTimes = analysis.DatesOf(date) == DateKind::DateTimes;

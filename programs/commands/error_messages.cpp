@@ -310,7 +310,7 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
     case ZOLT_E_WHERE_UNKNOWN_VAR.Code(): {
       // Commands add conditions on the columns that they use. Only --where can be about other tables.
       const std::vector<ColumnInfo> columns =
-          own.empty() ? std::vector<ColumnInfo>() : AskColumnInfo(server, own);
+          own.empty() || names.empty() ? std::vector<ColumnInfo>() : AskColumnInfo(server, own);
       if (!columns.empty() && !FindColumn(columns, Decode(typed(0)))) return NoColumn(typed(0), columns);
       [[fallthrough]];
     }
