@@ -78,7 +78,7 @@ QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
     found.reason = U"The data are separated: the model predicts some " +
                    Text(family.HasEvents() ? U"events" : U"counts of 0") +
                    U" with certainty, so standard errors are meaningless";
-    if (family.kind == Family::kT) {
+    if (IsMissing(model.likelihood.logarithm)) {
       found.reason = U"The model predicts most responses exactly, so standard errors are meaningless";
     }
   }

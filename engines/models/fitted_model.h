@@ -24,7 +24,7 @@ struct LikelihoodFit {
   std::vector<NewtonSearch::Step> steps;
   LikelihoodTotals totals;  // known before the search
 
-  // Separation: columns determine some events, counts of 0, or most responses of a t distribution with
+  // Separation: columns determine some events, counts of 0, or most continuous responses with
   // certainty. So some parameters diverge, but predictions are fine.
   bool isSeparated = false;
 

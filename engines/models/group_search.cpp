@@ -55,7 +55,7 @@ bool GroupSearch::HasManyRows() const {
 
 void GroupSearch::Continue() {
   if (!search) return;
-  if (!search->HasConverged() || beforeLargestScale) return FindStart();
+  if (!search->HasConverged() || beforeLimit) return FindStart();
   tried.erase(Attempt::FromMean);  // a start that isn't possible for a sample may be possible for all rows
   search.emplace(std::vector(search->Best()), startLimits, shape);
 }
@@ -167,7 +167,7 @@ void GroupSearch::StoreResult() {
 
 void GroupSearch::FindStart() {
   tried.clear();
-  beforeLargestScale.reset();
+  beforeLimit.reset();
   if (preciseStart) basis.emplace(*preciseStart, RangesOf(model));
   startFit = basis ? basis->OrthogonalFit() : FitLeastSquares(start, RangesOf(model));
   used.clear();
@@ -189,12 +189,11 @@ void GroupSearch::FindStart() {
     const double scale = FindScale(), unit = likelihood.family.HasScaleInUnits() ? std::min(scale, 1.0) : 1;
     // The initial scale of reweighted least squares may be that of outliers.
     const double smallest = (IsReweighting() ? 1e-16 : 1e-8) * unit;
-    const bool isPrecision =
-        likelihood.family.kind == Family::kGamma || likelihood.family.kind == Family::kBetaBinomial;
     startLimits.lower.assign(used.size() + 1, -kInfinite);
     startLimits.upper.assign(used.size() + 1, kInfinite);
     startLimits.lower.back() = smallest;
-    if (isPrecision) startLimits.upper.back() = 1e8;
+    if (likelihood.family.HasPrecision())
+      startLimits.upper.back() = likelihood.family.kind == Family::kBeta ? 1e12 : 1e8;
     firstPoint.push_back(std::clamp(scale, 2 * smallest, startLimits.upper.back()));
   }
   NewtonSearch::Limits limits = startLimits;
@@ -215,10 +214,12 @@ double GroupSearch::FindScale() const {
                         totals.responses / totals.weights);
 }
 
-// If most responses are exactly the predicted ones, the likelihood of the t distribution grows without limit
-// as the scale tends to 0.
+// If all responses are exactly the predicted ones, the likelihood of continuous distributions grows without
+// limit as the variance tends to 0. For the t distribution, most responses suffice.
 bool GroupSearch::HasNoMaximum() const {
-  return IsRobustT() && search->Best().back() < 2 * startLimits.lower.back();
+  if (IsRobustT()) return search->Best().back() < 2 * startLimits.lower.back();
+  return beforeLimit && likelihood.family.kind != Family::kBetaBinomial &&
+         search->Best().back() == LimitOfScale() && search->Value() < beforeLimit->Value();
 }
 
 bool GroupSearch::Try(Attempt attempt, std::vector<double> from) {
@@ -250,22 +251,28 @@ void GroupSearch::TryNext() {
     case Family::kNegativeBinomial:
       if (isEarly) Try(Attempt::FromBest, search->Best());
       return;
-    // If events vary no more than that, the precision diverges. The search then fixes it at its upper limit
-    // to find the other parameters. If one of these was diverging instead, the previous search is restored.
+    // If events vary no more than that, the precision diverges.
     case Family::kBetaBinomial:
-      if (IsRunning() || search->HasConverged()) return;
       if (isEarly && Try(Attempt::FromBest, search->Best())) return;
-      if (beforeLargestScale) {
-        search.emplace(*beforeLargestScale);
-      } else if (end == NewtonSearch::kNoBottom) {
-        beforeLargestScale.emplace(*search);
-        std::vector<double> from = search->Best();
-        from.back() = startLimits.upper.back();
-        Try(Attempt::LargestScale, std::move(from));
-      }
+      if (beforeLimit || end == NewtonSearch::kNoBottom) TryLimitOfScale();
       return;
-    default: return;
+    default:
+      if (likelihood.isRobust && HasScale()) TryLimitOfScale();
   }
+}
+
+// Fixes the scale where responses vary least, to find the other parameters. If one of these was diverging
+// instead, the previous search is restored.
+void GroupSearch::TryLimitOfScale() {
+  if (IsRunning() || search->HasConverged() || HasNoMaximum()) return;
+  if (beforeLimit) {
+    search.emplace(*beforeLimit);
+    return;
+  }
+  beforeLimit.emplace(*search);
+  std::vector<double> from = search->Best();
+  from.back() = LimitOfScale();
+  Try(Attempt::LimitOfScale, std::move(from));
 }
 
 // Replaces the coefficients by an intercept only, so that all rows have a valid mean. Empty if there is no

@@ -59,11 +59,12 @@ class GroupSearch {
   double FindScale() const;
   bool HasNoMaximum() const;
   // Further attempts to find a maximum. None is repeated, so each search ends.
-  enum class Attempt { FromMean, FromBest, LargestScale };
+  enum class Attempt { FromMean, FromBest, LimitOfScale };
   // Returns false if the attempt was already made, or if the point is empty.
   bool Try(Attempt attempt, std::vector<double> from);
   // Decides after each evaluation whether another attempt follows.
   void TryNext();
+  void TryLimitOfScale();
   std::vector<double> PointOfMean(std::vector<double> point) const;
   bool IsRobustT() const { return likelihood.isRobust && likelihood.family.kind == Family::kT; }
   bool IsReweighting() const { return IsRobustT() && !tried.contains(Attempt::FromBest); }
@@ -79,6 +80,9 @@ class GroupSearch {
   }
 
   bool HasScale() const { return likelihood.family.HasScale(); }
+  double LimitOfScale() const {
+    return (likelihood.family.HasPrecision() ? startLimits.upper : startLimits.lower).back();
+  }
   std::int32_t Count() const { return static_cast<std::int32_t>(columns.from.size()); }
   // The column of a parameter. Sums of the start have the response before the columns.
   std::size_t PlaceInPoint(std::size_t parameter) const { return columns.from[used[parameter]] - 1; }
@@ -100,7 +104,7 @@ class GroupSearch {
   std::vector<double> firstPoint;  // where FindStart starts
   std::vector<double> requested;   // parameters at the current point, by column
   std::set<Attempt> tried;
-  std::optional<NewtonSearch> beforeLargestScale;  // set once the largest scale has been tried
+  std::optional<NewtonSearch> beforeLimit;  // set once the limit of the scale has been tried
 };
 
 // Runs the searches of one or several groups. `run(part)` advances them until none is running, using one row

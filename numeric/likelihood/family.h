@@ -47,6 +47,8 @@ struct Family {
   bool HasScale() const;
   // Whether this parameter depends on the units of the response, so that it may have any magnitude.
   bool HasScaleInUnits() const;
+  // Whether responses vary less if this parameter is larger.
+  bool HasPrecision() const { return kind == kGamma || kind == kBeta || kind == kBetaBinomial; }
 };
 
 // Data of one row. The variance of the response is divided by the weight.

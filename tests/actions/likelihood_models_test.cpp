@@ -644,6 +644,28 @@ TEST_P(LikelihoodModelsTest, PredictsGroupsWithoutEvents) {
   }
 }
 
+// The likelihood grows without limit as the variance tends to 0, but R's glm finds the same means.
+TEST_P(LikelihoodModelsTest, PredictsExactResponses) {
+  AddTable("M",
+           {{U"ward", {}, {"p", "p", "p", "q", "r", "r"}}, {U"share", {0.25, 0.25, 0.25, 0.5, 0.75, 0.75}}});
+  Selection all{.table = "M"}, byWard = all;
+  byWard.by.columns = {U"ward"};
+  for (const Family::Kind family : {Family::kNormal, Family::kGamma, Family::kInverseGaussian, Family::kBeta,
+                                    Family::kT, Family::kWeibull, Family::kFoldedNormal}) {
+    SCOPED_TRACE(testing::Message() << "distribution " << family);
+    ModelRequest query{.response = U"share", .effects = {{U"ward"}}};
+    query.parameters.distribution = family;
+    query.parameters.scoreVarFlags = 0xFFFFFF;
+    for (const Selection& rows : {all, byWard}) {
+      const ModelResult answer = Fit(query, rows);
+      EXPECT_THAT(std::string(answer.Find(U"ConvergenceStatus")->Columns().end()[-2].TextAt(0)),
+                  testing::HasSubstr("predicts most responses exactly"));
+      std::map<Text, std::vector<double>> found = ReadNumbers(address, answer.temporaryTables.at(0));
+      EXPECT_THAT(found[U"_ILINK_"], testing::Pointwise(testing::DoubleNear(1e-6), found[U"share"]));
+    }
+  }
+}
+
 // Means computed in R by integrating y * dweibull(y) and y times the density of the folded normal
 // distribution.
 TEST_P(LikelihoodModelsTest, ProgramsPredictTheMean) {
