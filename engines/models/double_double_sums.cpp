@@ -118,7 +118,7 @@ class PrecisePasses::Reader {
       times *= observed.weight;
     } else {
       its = LikelihoodOf(family, {observed.response, observed.trials, observed.weight}, predictor.high,
-                         point.scale, point.isReweighted);
+                         point.scale, point.isPreliminary);
     }
     return {{{1}, {its.value * times}, {its.scaleSlope * times}, {its.scaleCurvature * times}},
             {its.slope * times},

@@ -55,7 +55,7 @@ bool GroupSearch::HasManyRows() const {
 
 void GroupSearch::Continue() {
   if (!search) return;
-  if (!search->HasConverged() || beforeLimit) return FindStart();
+  if (!search->HasConverged() || beforeLimit || tried.contains(Attempt::WithinLimits)) return FindStart();
   tried.erase(Attempt::FromMean);  // a start that isn't possible for a sample may be possible for all rows
   search.emplace(std::vector(search->Best()), startLimits, shape);
 }
@@ -65,7 +65,8 @@ LikelihoodPoint GroupSearch::Point() {
   const std::vector<double>& parameters = search->Point();
   requested.assign(columns.from.size(), 0);
   for (std::size_t i = 0; i < used.size(); ++i) requested[PlaceInPoint(i)] = parameters[i];
-  return {requested, HasScale() ? parameters.back() : 1, IsReweighting()};
+  const double part = tried.contains(Attempt::NearLimits) ? 1e-8 : 1e-4;  // see LikelihoodOf
+  return {requested, HasScale() ? parameters.back() : part, IsPreliminary()};
 }
 
 void GroupSearch::ProcessSums(const LikelihoodSums& sums, bool isLate) {
@@ -125,6 +126,7 @@ void GroupSearch::Finish() {
 bool GroupSearch::IsSeparated() const {
   if (search->HowItEnded() != NewtonSearch::kNoBottom) return false;
   if (likelihood.family.PredictsProbability() || HasNoMaximum()) return true;
+  if (tried.contains(Attempt::WithinLimits)) return !IsPreliminary();  // a mean is at its limit
   if (!likelihood.isRobust || !PredictsCount(likelihood.family)) return false;
   // While some means tend to 0, all else must have reached its maximum. At most all counts are certain.
   constexpr double kNegligible = 1e-7, kLeastValue = 0.01;
@@ -188,7 +190,7 @@ void GroupSearch::FindStart() {
     constexpr double kInfinite = std::numeric_limits<double>::infinity();
     const double scale = FindScale(), unit = likelihood.family.HasScaleInUnits() ? std::min(scale, 1.0) : 1;
     // The initial scale of reweighted least squares may be that of outliers.
-    const double smallest = (IsReweighting() ? 1e-16 : 1e-8) * unit;
+    const double smallest = (IsPreliminary() ? 1e-16 : 1e-8) * unit;
     startLimits.lower.assign(used.size() + 1, -kInfinite);
     startLimits.upper.assign(used.size() + 1, kInfinite);
     startLimits.lower.back() = smallest;
@@ -196,9 +198,13 @@ void GroupSearch::FindStart() {
       startLimits.upper.back() = likelihood.family.kind == Family::kBeta ? 1e12 : 1e8;
     firstPoint.push_back(std::clamp(scale, 2 * smallest, startLimits.upper.back()));
   }
+  StartAt(firstPoint);
+}
+
+void GroupSearch::StartAt(std::vector<double> point) {
   NewtonSearch::Limits limits = startLimits;
-  if (IsReweighting()) limits.mostSteps = limits.mostEvaluations;  // many outliers need many short steps
-  search.emplace(firstPoint, std::move(limits), shape);
+  if (IsPreliminary()) limits.mostSteps = limits.mostEvaluations;  // many outliers need many short steps
+  search.emplace(std::move(point), std::move(limits), shape);
 }
 
 double GroupSearch::FindScale() const {
@@ -224,7 +230,7 @@ bool GroupSearch::HasNoMaximum() const {
 
 bool GroupSearch::Try(Attempt attempt, std::vector<double> from) {
   if (from.empty() || !tried.insert(attempt).second) return false;
-  search.emplace(std::move(from), startLimits, shape);
+  StartAt(std::move(from));
   return true;
 }
 
@@ -236,7 +242,7 @@ void GroupSearch::TryNext() {
     // Newton's method needs a start near the maximum if there are outliers. Reweighted least squares doesn't,
     // but it is slow near the maximum.
     case Family::kT:
-      if (IsReweighting() && IsClose()) Try(Attempt::FromBest, search->Best());
+      if (IsPreliminary() && IsClose()) Try(Attempt::FromBest, search->Best());
       return;
     // If many counts are 0, the first steps may lead to means and variances so large that the likelihood
     // hardly depends on them.
@@ -256,6 +262,12 @@ void GroupSearch::TryNext() {
       if (isEarly && Try(Attempt::FromBest, search->Best())) return;
       if (beforeLimit || end == NewtonSearch::kNoBottom) TryLimitOfScale();
       return;
+    case Family::kPoisson:
+    case Family::kGeometric:
+    case Family::kBinomial:
+    case Family::kBinary:
+      if (likelihood.isRobust && likelihood.family.link.kind == Link::kIdentity) TryWithinLimits();
+      return;
     default:
       if (likelihood.isRobust && HasScale()) TryLimitOfScale();
   }
@@ -273,6 +285,20 @@ void GroupSearch::TryLimitOfScale() {
   std::vector<double> from = search->Best();
   from.back() = LimitOfScale();
   Try(Attempt::LimitOfScale, std::move(from));
+}
+
+// Rows without events may have a mean of 0, beyond which there is no likelihood. Newton's method gets stuck
+// at this limit, unless a preliminary search has led near the maximum.
+void GroupSearch::TryWithinLimits() {
+  if (IsRunning()) return;
+  const bool isStuck = !search->HasConverged() || std::isinf(search->PossibleGain());
+  if (IsPreliminary()) {
+    const bool isNear = search->HasConverged() || tried.contains(Attempt::NearLimits);
+    if (isNear && !Try(Attempt::NearLimits, search->Best())) Try(Attempt::FromBest, search->Best());
+  } else if (isStuck && !Try(Attempt::WithinLimits, PointOfMean(firstPoint)) &&
+             tried.contains(Attempt::FromBest)) {
+    search->Stop(NewtonSearch::kNoBottom);
+  }
 }
 
 // Replaces the coefficients by an intercept only, so that all rows have a valid mean. Empty if there is no

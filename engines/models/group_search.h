@@ -56,18 +56,22 @@ class GroupSearch {
   void StoreResult();
   bool IsSeparated() const;
   void FindStart();
+  void StartAt(std::vector<double> point);
   double FindScale() const;
   bool HasNoMaximum() const;
   // Further attempts to find a maximum. None is repeated, so each search ends.
-  enum class Attempt { FromMean, FromBest, LimitOfScale };
+  enum class Attempt { FromMean, FromBest, LimitOfScale, WithinLimits, NearLimits };
   // Returns false if the attempt was already made, or if the point is empty.
   bool Try(Attempt attempt, std::vector<double> from);
   // Decides after each evaluation whether another attempt follows.
   void TryNext();
   void TryLimitOfScale();
+  void TryWithinLimits();
   std::vector<double> PointOfMean(std::vector<double> point) const;
   bool IsRobustT() const { return likelihood.isRobust && likelihood.family.kind == Family::kT; }
-  bool IsReweighting() const { return IsRobustT() && !tried.contains(Attempt::FromBest); }
+  bool IsPreliminary() const {
+    return (IsRobustT() || tried.contains(Attempt::WithinLimits)) && !tried.contains(Attempt::FromBest);
+  }
   bool IsClose() const;
   LeastSquaresProblem Information() const;
   void ExtractScale();

@@ -111,7 +111,7 @@ struct Batch {
 
 void LikelihoodPoint::AppendTo(std::vector<double>& points) const {
   points.insert(points.end(),
-                {static_cast<double>(parameters.size()), scale, static_cast<double>(isReweighted)});
+                {static_cast<double>(parameters.size()), scale, static_cast<double>(isPreliminary)});
   points.insert(points.end(), parameters.begin(), parameters.end());
 }
 
@@ -259,9 +259,9 @@ void LikelihoodEvaluator::FindAll() {
                               {values.data(), slopes.data(), curvatures.data(), scaleSlopes.data(),
                                scaleCurvatures.data(), mixed.data()})) {
     for (std::size_t i = 0; i < count; ++i) {
-      const auto& [parameters, scale, isReweighted] = PointOf(i);
+      const auto& [parameters, scale, isPreliminary] = PointOf(i);
       const RowLikelihood found =
-          LikelihoodOf(family, {responses[i], trials[i], weights[i]}, predictors[i], scale, isReweighted);
+          LikelihoodOf(family, {responses[i], trials[i], weights[i]}, predictors[i], scale, isPreliminary);
       values[i] = found.value;
       slopes[i] = found.slope;
       curvatures[i] = found.curvature;

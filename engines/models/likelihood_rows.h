@@ -19,7 +19,7 @@ namespace zolt {
 struct LikelihoodPoint {
   std::span<const double> parameters{};  // by column of the model, after their shifts; empty: not requested
   double scale = 1;
-  bool isReweighted = false;  // see LikelihoodOf
+  bool isPreliminary = false;  // see LikelihoodOf
 
   // Appends the point to a list of numbers, or removes the first one from it.
   void AppendTo(std::vector<double>& points) const;

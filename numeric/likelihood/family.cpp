@@ -149,6 +149,15 @@ RowLikelihood ReweightedLikelihoodOf(const Family& family, const Observation& ro
   return found;
 }
 
+// Each row has at least this part of an event, and of a trial without one, so that the likelihood falls
+// towards the limits of the mean.
+RowLikelihood LikelihoodWithinLimits(const Family& family, Observation row, double eta, double part) {
+  row.response = std::max(row.response, part);
+  if (!family.HasEvents()) return LikelihoodOf(family, row, eta, 1);
+  row.response = std::min(row.response, row.trials - part);
+  return LikelihoodOf({Family::kBinomial, family.link}, row, eta, 1);
+}
+
 // For an extreme predictor the mean rounds to 0 or 1. This must be allowed if it agrees with the response,
 // since a single invalid row would stop the optimization.
 bool IsInRange(const Family& family, double mu, double scale, double response) {
@@ -258,10 +267,13 @@ double VarianceofDist(const Family& family, double mu, const double* scale, cons
 }
 
 RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale,
-                           bool isReweighted) {
+                           bool isPreliminary) {
   constexpr RowLikelihood kImpossible{kMissing, 0, 0};
   if (family.IsLogistic()) return LogisticLikelihoodOf(row, eta);
-  if (isReweighted) return ReweightedLikelihoodOf(family, row, eta, scale);
+  if (isPreliminary) {
+    return family.HasScale() ? ReweightedLikelihoodOf(family, row, eta, scale)
+                             : LikelihoodWithinLimits(family, row, eta, scale);
+  }
   const double mean = InverseLink(family.link, eta);
   if (IsMissing(mean) || !IsInRange(family, mean, scale, row.response)) return kImpossible;
   const double slope = DerMuDerLinp(family.link, mean, eta);

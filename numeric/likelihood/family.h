@@ -70,10 +70,12 @@ struct RowLikelihood {
   double slope, curvature;                               // by the linear predictor
   double scaleSlope = 0, scaleCurvature = 0, mixed = 0;  // by the scale, and by both
 };
-// If `isReweighted`, which only the t distribution can be, the second derivatives are those for constant
-// weights: Newton's method then takes the steps of reweighted least squares.
+// `isPreliminary` leads near the maximum where Newton's method wouldn't find it. The t distribution then has
+// the second derivatives for constant weights, so that Newton's method takes the steps of reweighted least
+// squares. Counts and events without a scale get a maximum within the limits of the mean, the nearer the
+// smaller `scale` is.
 RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale,
-                           bool isReweighted = false);
+                           bool isPreliminary = false);
 // The terms that LikelihoodOf omits.
 double LikelihoodConstant(const Family& family, const Observation& row);
 

@@ -644,6 +644,29 @@ TEST_P(LikelihoodModelsTest, PredictsGroupsWithoutEvents) {
   }
 }
 
+// Beyond a mean of 0, or a probability of 0 or 1, there is no likelihood. R's glm agrees.
+TEST_P(LikelihoodModelsTest, PredictsGroupsAtTheLimitOfTheMean) {
+  AddTable("M", {{U"ward", {}, {"p", "p", "p", "q", "q", "q", "r", "r", "r"}},
+                 {U"cases", {0, 0, 0, 1, 2, 3, 4, 4, 4}},
+                 {U"tries", {4, 4, 4, 4, 4, 4, 4, 4, 4}}});
+  ModelRequest counts{.response = U"cases", .effects = {{U"ward"}}};
+  counts.parameters.linkFunction = Link::kIdentity;
+  counts.parameters.scoreVarFlags = 0xFFFFFF;
+  ModelRequest events = counts;
+  events.trials = U"tries";
+  for (const auto& [family, query, unit] : {std::tuple{Family::kPoisson, counts, 1.0},
+                                            {Family::kGeometric, counts, 1.0},
+                                            {Family::kNone, events, 0.25}}) {
+    SCOPED_TRACE(testing::Message() << "distribution " << family);
+    ModelRequest its = query;
+    its.parameters.distribution = family;
+    std::vector<double> found = ReadNumbers(address, Fit(its).temporaryTables.at(0))[U"_ILINK_"];
+    std::ranges::sort(found);  // in the order of a single process
+    const std::vector<double> expected{0, 0, 0, 2 * unit, 2 * unit, 2 * unit, 4 * unit, 4 * unit, 4 * unit};
+    EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-5), expected));
+  }
+}
+
 // The likelihood grows without limit as the variance tends to 0, but R's glm finds the same means.
 TEST_P(LikelihoodModelsTest, PredictsExactResponses) {
   AddTable("M",
