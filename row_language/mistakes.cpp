@@ -167,9 +167,10 @@ class MistakeFinder {
     const Text near = NearestName(symbol.name, names);
     const Symbol* const similar = near.empty() ? nullptr : analysis.Parsed().symbols.Find(near);
     const bool isText = IsComparedWithTexts(symbol);
+    const bool isLiteral = text[symbol.position] == U'\'' || text[symbol.position] == U'"';  // 'East'n
     if (similar && (similar->isText || !isText)) {
       sentence += Suggest(near);
-    } else if (isText) {
+    } else if (isText && !isLiteral) {
       const Correction inQuotes{symbol.position, symbol.position + symbol.name.size(),
                                 U'"' + symbol.name + U'"'};
       sentence += U" Put text in quotes: " + ApplyCorrections(text, symbol.position, {inQuotes});
