@@ -64,9 +64,8 @@ class BufferedRows {
     last = std::move(memory);
   }
   void AddBlock(std::size_t length) {
-    constexpr std::size_t kMuch = std::size_t{1} << 20;
     const std::size_t wanted = std::max(length, Bytes());
-    if (wanted >= kMuch) CheckInterruption(wanted);
+    CheckInterruption(wanted);
     RowMemory more(wanted);
     if (const std::size_t size = BytesInLast(); size > 0) full.push_back({std::move(last), size});
     Begin(std::move(more));
