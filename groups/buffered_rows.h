@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/api/interruption.h"
+#include "tables/active_requests.h"
 #include "tables/memory.h"
 
 namespace zolt {
@@ -64,8 +65,11 @@ class BufferedRows {
     last = std::move(memory);
   }
   void AddBlock(std::size_t length) {
+    constexpr std::size_t kMuch = std::size_t{1} << 20;
+    // The limit has a reserve for smaller blocks, which suffices for so many threads of all requests.
+    constexpr std::size_t kFewThreads = 16;
     const std::size_t wanted = std::max(length, Bytes());
-    CheckInterruption(wanted);
+    if (wanted >= kMuch || activeRequests.threads > kFewThreads) CheckInterruption(wanted);
     RowMemory more(wanted);
     if (const std::size_t size = BytesInLast(); size > 0) full.push_back({std::move(last), size});
     Begin(std::move(more));
