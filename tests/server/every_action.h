@@ -103,9 +103,7 @@ class EveryActionFixture : public GridTest, public testing::WithParamInterface<i
     try {
       connection.Authenticate();
       connection.Write(std::as_bytes(std::span(parameters)));
-      // The server first asks who wants to replace a file.
-      if (header.action == action::saveTable) answer = RawBytes(connection.ReadCode().Code());
-      for (;;) answer += connection.Read<char>();
+      ReadReply(connection, header.action, answer);
     } catch (const RequestFailed& failure) {
       return "refused: " + std::to_string(failure.reply.status.Code()) + ToUtf8(failure.reply.message);
     } catch (const ConnectionLost&) {

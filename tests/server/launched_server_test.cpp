@@ -102,7 +102,7 @@ void AddLine(const ServerAddress& address, const std::string& name) {
 
 // Returns all bytes that the server sends. Without `query` the client disconnects when it should prove its
 // right.
-std::string ReadReply(const ServerAddress& address, std::int32_t action, const SmallestRequest* query) {
+std::string AnswerOf(const ServerAddress& address, std::int32_t action, const SmallestRequest* query) {
   QJPLIM_ACTION header = MakeHeader(action, "T");
   const bool isAboutAll = action == action::columnInfo || action == action::classLevels;
   FillField(header.firstColumn, isAboutAll ? U"" : U"x");
@@ -118,7 +118,7 @@ std::string ReadReply(const ServerAddress& address, std::int32_t action, const S
     } else {
       connection.EndWriting();
     }
-    for (;;) answer += connection.Read<char>();
+    ReadReply(connection, action, answer);
   } catch (const RequestFailed& failure) {
     return std::string("refused: ") + failure.what();
   } catch (const ConnectionLost&) {
@@ -196,7 +196,7 @@ TEST_P(LaunchedServerTest, HasTheSameResultsAsAPort) {
         AskDrop(channel, "T");
         AddLine(channel, "T");
       }
-      answers.push_back(ReadReply(channel, action.code, query));
+      answers.push_back(AnswerOf(channel, action.code, query));
     }
     // New tables have names and times of their own.
     const bool variesWithTime =

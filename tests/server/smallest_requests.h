@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "client/connection.h"
 #include "host/api/status.h"
 #include "request/action_codes.h"
 
@@ -33,6 +34,13 @@ struct SmallestRequest {
   std::int32_t begin = 0;         // first value of the reply: the status or a progress report
   bool needsPartitions = false;
 };
+
+// Appends a whole reply to `answer`, until the server closes the connection: then ConnectionLost is thrown.
+[[noreturn]] inline void ReadReply(Connection& connection, std::int32_t action, std::string& answer) {
+  // The server first asks who wants to replace a file.
+  if (action == action::saveTable) answer += RawBytes(connection.ReadCode().Code());
+  for (;;) answer += connection.Read<char>();
+}
 
 // Registers requests for the tests that cover every action.
 struct SmallestRequests {
