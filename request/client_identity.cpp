@@ -62,7 +62,7 @@ const ProtectionEntry* FindKeyOnlyOf(const Users& users, const SharedPublishedKe
 const ProtectionEntry* FindSubstitute(const RequestContext& ccx, const Users& users,
                                       const SharedPublishedKeys& keys) {
   const bool isNeeded =
-      !HasLists(ccx) || (!SeesKeyFiles(ccx) && keys && users.Include({.user = keys->StoredBy()}));
+      !HasLists(ccx) || (!SeesKeyFiles(ccx) && keys && users.Include({.user = keys->GivenTo()}));
   return isNeeded ? FindKeyOnlyOf(users, keys) : nullptr;
 }
 

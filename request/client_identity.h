@@ -25,8 +25,7 @@ bool HasLists(const RequestContext& ccx);
 
 // Fails with ZOLT_E_NOT_AUTHORIZED unless the client is one of these users, or the server's. Our own client
 // is asked, at any time before its reply. Other clients have answered one question before, for the key of
-// FindKeyOf. Without access control lists, a key `ofTable` shows who the client is, if only these users have
-// it.
+// FindKeyOf. Clients that can't prove it so can prove a key `ofTable` that only these users have.
 Status CheckIsOneOf(RequestContext& ccx, const Users& users, const SharedPublishedKeys& ofTable = nullptr);
 
 // The key by which another client proves that it is one of these users. Null without access control lists.

@@ -14,6 +14,7 @@
 #include "request/client_identity.h"
 #include "request/flags.h"
 #include "request/grants.h"
+#include "request/request_state.h"
 #include "request/source_keys.h"
 #include "request/table_keys.h"
 #include "request/wire.h"
@@ -162,6 +163,16 @@ bool MayChange(RequestContext& ccx, const SharedPublishedKeys& keys) {
   return !keys || AskForFurtherKey(ccx, KeyOf(keys, TableRight::Change)).Ok() || CheckIsOneOf(ccx, {}).Ok();
 }
 
+Status IdentifyOwner(RequestContext& ccx) {
+  const uid_t user = SeemingUser(ccx);
+  const bool canTell = IsOurClient(ccx) && SeesKeyFiles(ccx) && ccx.instance.TalksToClients();
+  const bool isAsked = canTell && user != geteuid() && user != static_cast<uid_t>(-1);
+  if (!isAsked || SharedFolder(ccx.instance.host).empty() || !HasLists(ccx)) return {};
+  const Status proved = CheckIsOneOf(ccx, {.user = user});
+  if (proved.Ok()) MutableStateOf(ccx).provedUser = user;
+  return proved == ZOLT_E_NOT_AUTHORIZED ? Status() : proved;
+}
+
 namespace {
 
 // The user for whom a table with these keys is saved.
@@ -212,7 +223,7 @@ bool MayReplaceLocal(RequestContext& ccx, const Descriptor& file, std::string& o
                     .groups = areSame ? changers.OnlyGroups() : std::vector<gid_t>()};
   const bool isForAll = areSame && changers.AreAll();
   if (!isForAll && CheckIsOneOf(ccx, users, keys).Failed()) return false;
-  // Who has proved the right to read the table. The server's user passes for the owner, too.
+  // The client has proved the right to read the table. The server's user passes for the owner, too.
   const auto isOwner = [&] {
     return CheckIsOneOf(ccx, {.user = users.user}, keys).Ok() &&
            CheckIsOneOf(ccx, {}) == ZOLT_E_NOT_AUTHORIZED;

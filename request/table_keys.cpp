@@ -3,9 +3,9 @@
 #include <sys/stat.h>
 
 #include "host/api/files.h"
-#include "request/client_identity.h"
 #include "request/flags.h"
 #include "request/key_folder.h"
+#include "request/request_state.h"
 #include "request/source_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -17,6 +17,7 @@ Status MakeKeys(RequestContext& ccx, ServerTable& table) {
   auto keys = std::make_shared<PublishedKeys>();
   if (ccx.instance.TalksToClients()) {
     RETURN_IF_FAILED(keys->Create(ccx.instance.host, ccx.instance.Data<KeyFolder>().Path(), table.name));
+    keys->SetGivenTo(MutableStateOf(ccx).provedUser);
     TablesOf(ccx).AddKeys(keys);
   }
   table.keys = std::move(keys);
@@ -36,11 +37,10 @@ namespace {
 
 // The user who has created the file of the first key, if it exists, even if it is a link to a file of another
 // user.
-bool FindOwner(const RequestContext& ccx, ServerTable& table) {
+bool FindOwner(ServerTable& table) {
   struct stat file;
   if (lstat(ToSystemPath(KeyOf(table.keys, TableRight::Read).name).c_str(), &file) != 0) return false;
   table.owner = UserName(file.st_uid);
-  if (SeemingUser(ccx) == file.st_uid) table.keys->SetStoredBy(file.st_uid);
   return true;
 }
 
@@ -67,7 +67,7 @@ Status CheckCanBeRead(const RequestContext& ccx) {
 }  // namespace
 
 Status SettleKeys(RequestContext& ccx, ServerTable& table) {
-  if (!ccx.instance.TalksToClients() || FindOwner(ccx, table)) return {};
+  if (!ccx.instance.TalksToClients() || FindOwner(table)) return {};
   const std::int32_t chosen = IsOurClient(ccx) ? ccx.header.keyAccess : 0;
   const bool isStored = chosen > QJPLIM_ACTION::kStoresNoKeys;
   const unsigned access = isStored ? static_cast<unsigned>(chosen) : AccessWithoutKeys(ccx);
@@ -77,7 +77,7 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   if (IsOurClient(ccx) && isOfOtherUser) {
     RETURN_IF_FAILED(WriteKey(KeyOf(table.keys, TableRight::Read), 0, access, Item(kRemoteClient, access)));
   }
-  FindOwner(ccx, table);
+  FindOwner(table);
   return {};
 }
 
@@ -107,7 +107,7 @@ Status PublishKeys(RequestContext& ccx, ServerTable& table) {
   const ClientLink::LocalReads alone(ccx.client);
   if (ccx.header.flags2 & flag2::handOverKeys) return HandOverKeys(ccx, table);
   RETURN_IF_FAILED(table.keys->Publish(ccx.instance.options.access));
-  FindOwner(ccx, table);
+  FindOwner(table);
   return {};
 }
 

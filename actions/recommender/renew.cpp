@@ -120,11 +120,8 @@ Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* 
   ccx.client.Write(old.clientWord);
   const bool needsKeys = !IsOurClient(ccx);
   if (made && needsKeys) return HandOverKeys(ccx, made->identity);
-  if (needsKeys) {
-    // The client stores all keys. It can neither read nor replace the owner's file of the third one.
-    (void)RemovePath(KeyOf(old.identity.keys, TableRight::Execute).name);
-    old.identity.keys->SetStoredBy(static_cast<uid_t>(-1));  // so they don't show any more who a client is
-  }
+  // Other clients store all keys. They can neither read nor replace the owner's file of the third one.
+  if (needsKeys) (void)RemovePath(KeyOf(old.identity.keys, TableRight::Execute).name);
   WriteKeys(ccx.client, needsKeys ? old.identity : ServerTable());
   std::int32_t result;
   RETURN_IF_FAILED(ccx.client.Read(result));

@@ -5,7 +5,6 @@
 #include <sys/types.h>
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -77,14 +76,14 @@ class PublishedKeys {
 
   const std::array<ProtectionEntry, 3>& Entries() const { return entries; }
 
-  // The user who has stored the files, if the client's connection confirms it, and who alone has got the
-  // keys. Later, other files can be moved to their place. -1 if unknown.
-  uid_t StoredBy() const { return storedBy; }
-  void SetStoredBy(uid_t user) const { storedBy = user; }
+  // The user to whom the server has given the keys, if the client has proved who it is; else -1. The files
+  // don't show that, as others can be moved to their place.
+  uid_t GivenTo() const { return givenTo; }
+  void SetGivenTo(uid_t user) { givenTo = user; }
 
  private:
   std::array<ProtectionEntry, 3> entries;
-  mutable std::atomic<uid_t> storedBy = static_cast<uid_t>(-1);
+  uid_t givenTo = static_cast<uid_t>(-1);
 };
 using SharedPublishedKeys = std::shared_ptr<const PublishedKeys>;
 

@@ -662,6 +662,7 @@ TEST_P(SavedFilesTest, BelongToTheirUsersAndTeams) {
                         {carl, anna, "EVIL", "hers", false, false, true},
                         {carl, carl, "PLACED", "hers", false, false, true},
                         {carl, carl, "LEFT", "hers", false, false, true},
+                        {carl, carl, "LENT", "hers", false, false, true},
                         {bob, bob, "RATED", "hers", false, false, true},
                         {carl, carl, "OPEN", "hers", false, false},
                         {carl, carl, "OPEN", "open", true, true},
@@ -750,15 +751,19 @@ TEST_P(SavedFilesTest, BelongToTheirUsersAndTeams) {
       as(anna, [&] { UploadFor(address, "PLACED", 0600); });
     }
     for (const fs::path& key : KeyFilesOf("PLACED", keys)) copy(key);
-    {  // and here he leaves before the server looks at them
+    // And here he leaves before the server looks at them, the second time through her tunnel.
+    const Relay ofHers = ConnectAs(anna, server, false);
+    ServerAddress lent = ofHers.address;
+    lent.keys = keys;
+    for (const auto& [table, address] : {std::pair("LEFT", server), {"LENT", lent}}) {
       std::optional<Connection> connection;
       as(carl, [&] {
-        connection.emplace(server);
-        WriteLoad(*connection, MakeHeader(action::addTable, "LEFT"), {.access = 0600});
+        connection.emplace(address);
+        WriteLoad(*connection, MakeHeader(action::addTable, table), {.access = 0600});
         connection->Authenticate();
         EXPECT_EQ(ReceiveKeys(*connection, 0600), Status());
       });
-      replaceKeys(carl, "LEFT");
+      replaceKeys(carl, table);
       const auto signal = [&](int number) {
         for (const pid_t process : program.ProcessIds()) kill(process, number);
       };
@@ -771,7 +776,7 @@ TEST_P(SavedFilesTest, BelongToTheirUsersAndTeams) {
       connection->Write(std::int32_t{0});
       connection.reset();
       signal(SIGCONT);
-      Await([&] { return std::ranges::count(AskTables(server), "LEFT", &TableDescription::name) == 1; });
+      Await([&] { return std::ranges::count(AskTables(server), table, &TableDescription::name) == 1; });
     }
     // Bob may change a recommender of Anna, so that another program gets its keys.
     std::string rated;
@@ -809,7 +814,7 @@ TEST_P(SavedFilesTest, BelongToTheirUsersAndTeams) {
         const Relay relay = ConnectAs(connection, server, isOther);
         ServerAddress address = relay.address;
         if (isTunnel) address.keys = keys;
-        if (std::ranges::count(std::array{"EVIL", "PLACED", "LEFT", "RATED"}, table) > 0) {
+        if (std::ranges::count(std::array{"EVIL", "PLACED", "LEFT", "LENT", "RATED"}, table) > 0) {
           address.keys = copies;
         }
         Status status;
