@@ -641,7 +641,8 @@ TEST_F(ClientProgram, PredictsByGroupLikeTheirPrograms) {
 
 // No group has an estimated scale, from which the mean is computed.
 TEST_F(ClientProgram, RunsProgramsOfGroupsWithoutModels) {
-  Run("printf 'k,x,y\\n1,1,2\\n1,2,2\\n2,3,5\\n2,4,5\\n' > " + file + "; zolt load " + file + " t");
+  Run("printf 'k,x,y\\n1,1,1e-300\\n1,2,1e300\\n2,3,1e-300\\n2,4,1e300\\n' > " + file + "; zolt load " +
+      file + " t");
   EXPECT_THAT(Run("zolt fit t y = x --by k --distribution weibull --code > " + file).text,
               testing::EndsWith("(2 groups).\n"));
   EXPECT_EQ(Run("zolt derive t --read " + file + " --csv").text, "P_y\n\"\"\n\"\"\n\"\"\n\"\"\n");
