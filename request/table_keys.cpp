@@ -39,9 +39,9 @@ namespace {
 // user.
 bool FindOwner(ServerTable& table) {
   struct stat file;
-  if (lstat(ToSystemPath(KeyOf(table.keys, TableRight::Read).name).c_str(), &file) != 0) return false;
-  table.owner = UserName(file.st_uid);
-  return true;
+  const bool isThere = lstat(ToSystemPath(KeyOf(table.keys, TableRight::Read).name).c_str(), &file) == 0;
+  if (isThere) table.owner = UserName(file.st_uid);
+  return isThere;
 }
 
 // Permissions for a table whose client has stored no keys, neither here nor as copies. With those of the

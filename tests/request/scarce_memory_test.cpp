@@ -1,7 +1,9 @@
 #include "request/scarce_memory.h"
 
 #include <array>
+#include <functional>
 #include <future>
+#include <memory>
 #include <thread>
 #include <vector>
 
@@ -13,21 +15,31 @@
 namespace zolt {
 namespace {
 
-// Both have some memory, and both need more than is left.
-TEST(ScarceMemoryTest, LetsOneOfTwoRequestsContinue) {
-  std::thread([] {
-    const SimulatedMemory machine(1000, 1000);
+// Runs a step on a machine with this memory in megabytes: all, and what is available. The step can begin
+// requests to a server there.
+using BeginRequest = std::function<std::unique_ptr<RequestContext>()>;
+using Step = std::function<void(const SimulatedMemory& machine, const BeginRequest& begin)>;
+void RunOnMachine(std::int64_t total, std::int64_t available, int threads, const Step& step) {
+  std::thread([&] {
+    const SimulatedMemory machine(total, available);
     if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
     const auto host = CreateHostHandle();
     const auto grid = CreateLocalGrid();
-    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 2});
+    InstanceState instance(*host, *grid, Role::Soloist, {.threads = threads});
     ClientLink noClient(nullptr, instance.end);
+    step(machine, [&] { return std::make_unique<RequestContext>(instance, noClient); });
+  }).join();
+}
+
+// Both have some memory, and both need more than is left.
+TEST(ScarceMemoryTest, LetsOneOfTwoRequestsContinue) {
+  RunOnMachine(1000, 1000, 2, [](const auto& machine, const auto& begin) {
     const auto take = [](RequestContext& ccx, std::size_t megabytes) {
       return ccx.Threads().Run(1, [=](PoolThread&) { return CheckInterruption(megabytes << 20), Status(); });
     };
     std::array<std::unique_ptr<RequestContext>, 2> requests;
     for (auto& request : requests) {
-      request = std::make_unique<RequestContext>(instance, noClient);
+      request = begin();
       ASSERT_TRUE(take(*request, 50).Ok());
     }
     machine.Report(1000, 50);
@@ -49,43 +61,31 @@ TEST(ScarceMemoryTest, LetsOneOfTwoRequestsContinue) {
 
     machine.Report(1000, 50);
     EXPECT_EQ(take(*requests[1 - first], 100), ZOLT_E_MEMORY_LIMIT);  // nobody else could free any
-  }).join();
+  });
 }
 
 // Each is small, but not all together.
 TEST(ScarceMemoryTest, ChecksManyShortLists) {
-  std::thread([] {
-    const SimulatedMemory machine(1000, 10);
-    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
-    const auto host = CreateHostHandle();
-    const auto grid = CreateLocalGrid();
-    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 1});
-    ClientLink noClient(nullptr, instance.end);
-    RequestContext ccx(instance, noClient);
+  RunOnMachine(1000, 10, 1, [](const auto&, const auto& begin) {
+    const auto request = begin();
     for (const auto& [lists, expected] : {std::pair(10, Status()), {1000, ZOLT_E_MEMORY_LIMIT}}) {
       const auto allocate = [count = lists](PoolThread&) {
         for (int list = 0; list < count; ++list) CheckInterruption(4096);
         return Status();
       };
-      EXPECT_EQ(ccx.Threads().Run(1, allocate), expected);
+      EXPECT_EQ(request->Threads().Run(1, allocate), expected);
     }
-  }).join();
+  });
 }
 
 // Otherwise the other threads would go on without the memory that one of them was refused.
 TEST(ScarceMemoryTest, RefusesSmallAmountsAsLongAsOneIsDue) {
-  std::thread([] {
-    const SimulatedMemory machine(1000, 10);
-    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
-    const auto host = CreateHostHandle();
-    const auto grid = CreateLocalGrid();
-    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 1});
-    ClientLink noClient(nullptr, instance.end);
-    RequestContext ccx(instance, noClient);
+  RunOnMachine(1000, 10, 1, [](const auto& machine, const auto& begin) {
+    const auto request = begin();
     SmallAmounts small;
     const SharedSmallAmounts counted(small);
     const auto allocate = [&](int lists) {
-      return ccx.Threads().Run(1, [=](PoolThread&) {
+      return request->Threads().Run(1, [=](PoolThread&) {
         for (int list = 0; list < lists; ++list) CheckInterruption(4096);
         return Status();
       });
@@ -94,32 +94,26 @@ TEST(ScarceMemoryTest, RefusesSmallAmountsAsLongAsOneIsDue) {
     EXPECT_EQ(allocate(1), ZOLT_E_MEMORY_LIMIT);
     machine.Report(1000, 500);
     EXPECT_EQ(allocate(1), Status());
-  }).join();
+  });
 }
 
 // A small container on a machine with many processors.
 TEST(ScarceMemoryTest, LeavesAReserveForTheThreadsOfFurtherRequests) {
-  std::thread([] {
-    const SimulatedMemory machine(300, 300);
-    if (!machine.Enter()) GTEST_SKIP() << "Only root can simulate the memory of a machine.";
-    const auto host = CreateHostHandle();
-    const auto grid = CreateLocalGrid();
-    InstanceState instance(*host, *grid, Role::Soloist, {.threads = 32});
-    ClientLink noClient(nullptr, instance.end);
+  RunOnMachine(300, 300, 32, [](const auto&, const auto& begin) {
     std::vector<std::unique_ptr<RequestContext>> requests;
-    const auto begin = [&](std::size_t count) {
+    const auto beginUpTo = [&](std::size_t count) {
       while (requests.size() < count) {
-        requests.push_back(std::make_unique<RequestContext>(instance, noClient));
+        requests.push_back(begin());
         (void)requests.back()->Threads();
       }
     };
     const auto ask = [](double megabytes) { return MemoryLimit().CheckMemLimit(megabytes * (1 << 20)); };
-    begin(2);
+    beginUpTo(2);
     EXPECT_EQ(ask(260), ZOLT_E_MEMORY_LIMIT);
-    begin(40);
+    beginUpTo(40);
     EXPECT_EQ(ask(160), ZOLT_E_MEMORY_LIMIT);
     EXPECT_EQ(ask(140), Status());
-  }).join();
+  });
 }
 
 }  // namespace
