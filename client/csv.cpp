@@ -24,20 +24,16 @@ std::size_t CountFields(std::string_view text, CsvSeparator separator) {
   return count;
 }
 
-// Whether each of the first lines has so many fields.
-bool HaveFields(std::string_view text, CsvSeparator separator, std::size_t count) {
-  constexpr int kEnough = 100;
-  for (int line = 0; line < kEnough && !text.empty(); ++line) {
-    if (CountFields(text, separator) != count) return false;
+// Whether spaces align the columns: some line would have too many fields if each space separated two.
+bool AreAligned(std::string_view text, std::size_t columns) {
+  while (!text.empty() && CountFields(text, {' '}) <= columns)
     text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
-  }
-  return true;
+  return !text.empty();
 }
 
 // Detects the separator from the header line. If some names are quoted, counts separators next to quotes, as
 // names may contain others. Spaces are separators only if all names are quoted, or if the first row consists
-// of the same number of numbers. Then several spaces align columns, unless all rows are complete with a
-// missing value between two of them.
+// of the same number of numbers.
 CsvSeparator FindSeparator(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
   using Counts = std::array<int, kSeparators.size()>;
@@ -64,11 +60,11 @@ CsvSeparator FindSeparator(std::string_view text) {
   }
   std::string_view row = text.substr(std::min(end + 1, text.size()));
   row = row.substr(0, row.find_first_of("\r\n"));
-  if (row.find_first_not_of("0123456789.+-eE ") != row.npos) return {};
+  if (row.find_first_not_of("0123456789.+-eENA ") != row.npos) return {};
   for (const CsvSeparator spaces : {CsvSeparator{' ', true}, CsvSeparator{' '}}) {
     const std::size_t names = CountFields(text, spaces);
     if (names == 1 || CountFields(row, spaces) != names) continue;
-    return HaveFields(text, {' '}, names) ? CsvSeparator{' '} : spaces;
+    return AreAligned(text, names) ? spaces : CsvSeparator{' '};
   }
   return {};
 }
@@ -185,6 +181,10 @@ std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow e
   const char* const end = at + lines.text.size();
   std::size_t rows = 0;
   while (at < end) {
+    if (fieldSeparator.hasBlanks && *at == ' ') {  // lines of spaces are blank, too
+      ++at;
+      continue;
+    }
     if (columnCount > 1 && IsBlankLine(at, end)) {
       at = std::find(at, end, '\n') + 1;
       continue;
@@ -442,7 +442,11 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   MergeOverGrid(readers, std::span(&shortRows, 1));
   shortRowCount = shortRows.count;
   RunCollectively(readers, [&] {
-    if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
+    if (shortRowCount == 0) return;
+    firstShortRow = LineAt(shortRows.first);
+    if (fieldSeparator.separator != ' ' || !fieldSeparator.hasBlanks) return;
+    throw std::runtime_error("Spaces align the columns, so it is unclear which values are missing in " +
+                             firstShortRow + ". Write NA for missing values.");
   });
   const DecimalMarks marks(all, fieldSeparator.separator, wantedMark);
   bool hasMissingNumbers = false;  // unquoted NA in numeric columns

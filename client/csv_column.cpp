@@ -64,10 +64,13 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
 
 void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place) {
   // A quoted "." is text; unquoted it is a missing number.
-  const bool isPoint = field.isQuoted && field.text == ".";
-  if (!isPoint && !hasDates && (AddAmount(field.text, place) || AddNumber(field.text, place))) return;
-  if (!isPoint && (AddDate(field.text, place) || IsMissingNumber(field.text))) return;
-  Note(hasTexts, Text, place);
+  if (field.isQuoted && field.text == ".") return Note(hasTexts, Text, place);
+  if (IsMissingNumber(field.text)) {
+    hasMissingPoint |= TrimBlanks(field.text).starts_with('.');
+    return;
+  }
+  if (!hasDates && (AddAmount(field.text, place) || AddNumber(field.text, place))) return;
+  if (!AddDate(field.text, place)) Note(hasTexts, Text, place);
 }
 
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
@@ -124,15 +127,15 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
 DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator,
                            char itsWantedMark)
     : separator(itsSeparator), wantedMark(itsWantedMark) {
+  if (separator == ',') required[0] = kPoint;
   for (const CsvColumnStatistics& column : columns) {
     if (!column.AreNumbers() || (column.needsPoint && column.needsComma)) continue;
     const std::uint8_t needed = column.needsPoint ? kPoint : column.needsComma ? kComma : 0;
     required[column.symbol] |= needed;
-    requiredByAny |= needed;
-    // Programs write decimal points beside amounts of any form.
-    if (IsMoney(column.symbol) || needed == kComma) usual |= needed;
+    usual |= needed;
     hasUnclearCommas |= column.symbol == 0 && column.hasUnclearCommas;
   }
+  if (required[0] != 0) usual = required[0];
 }
 
 DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
@@ -143,25 +146,24 @@ DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   const std::uint8_t alike = required[column.symbol];
   if (alike == kPoint || alike == kComma) return {alike == kPoint ? '.' : ','};
   if (IsMoney(column.symbol)) return OfMoney(column);
-  if (separator == ',') return {'.', isAmount && column.hasUnclearCommas && !(requiredByAny & kPoint)};
-  const std::uint8_t marks = required[0] != 0 ? required[0] : requiredByAny;
-  if (marks & kPoint) return {'.', (marks & kComma) != 0};
-  // Amounts such as 2,50 € explain 1,250 in other columns, but 52.520 may be written by another program.
-  if (marks & kComma)
-    return column.hasUnclearPoints && required[0] == 0 ? DecimalMark{'.', true} : DecimalMark{','};
-  const bool hasCommas = hasUnclearCommas || column.hasUnclearCommas;
+  // Percentages such as 3.375% have decimals.
+  if (usual == kComma && !(isAmount && column.hasUnclearPoints)) return {',', column.hasUnclearPoints};
+  if (usual == kPoint) return {'.', isAmount && column.hasUnclearCommas};
+  const bool hasCommas = usual == 0 && (hasUnclearCommas || column.hasUnclearCommas);
   return {hasCommas && separator == ';' ? ',' : '.', true};
 }
 
-// Finds the mark if no column in the same currency requires one. Amounts have two decimals or none, so three
-// digits after a mark are thousands. Fuel costs $3.459.
+// Finds the mark if no column in the same currency requires one. Unless the file has the decimal mark that is
+// usual for the currency, three digits are thousands.
 DecimalMark DecimalMarks::OfMoney(const CsvColumnStatistics& column) const {
-  // With commas as separators, the file comes from a country with decimal points.
+  constexpr std::string_view kWithCommas = "€₽₺₫";
   const std::string_view symbol = kAmountSymbols[column.symbol - 1];
-  const bool hasPoints = separator == ',' && !column.hasSymbolsBehind && (symbol == "$" || symbol == "£");
-  if (hasPoints) return {'.', column.hasUnclearPoints && usual != kPoint};
-  if (column.hasUnclearCommas) return {'.', column.hasUnclearPoints || usual != kPoint};
-  return {',', usual != kComma};
+  const bool areWithCommas = column.hasSymbolsBehind || kWithCommas.find(symbol) != kWithCommas.npos,
+             areAlike = usual == (areWithCommas ? kComma : kPoint);
+  const bool isComma = areAlike ? areWithCommas : !column.hasUnclearCommas;
+  const bool isClear =
+      isComma ? usual == kComma : usual == kPoint && !areWithCommas && !column.hasUnclearPoints;
+  return {isComma ? ',' : '.', !isClear};
 }
 
 void CsvColumn::SetType(const CsvColumnStatistics& found, DecimalMark mark) {
@@ -172,7 +174,8 @@ void CsvColumn::SetType(const CsvColumnStatistics& found, DecimalMark mark) {
   const bool isClear = std::has_single_bit(found.dateOrders) || found.dateOrders == kAnyOrder;
   const bool areDates = found.AreDates() && isClear && !found.hasShortYears;
   dates = !areDates ? DateKind::None : found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
-  isNumeric = areDates || (found.AreNumbers(decimalMark) && !found.hasCodes);
+  const bool arePoints = found.IsEmpty() && found.hasMissingPoint;  // missing numbers
+  isNumeric = areDates || arePoints || (found.AreNumbers(decimalMark) && !found.hasCodes);
 }
 
 void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {

@@ -34,6 +34,7 @@ struct CsvColumnStatistics {
   bool hasDays = false, hasMonths = false;  // dates with and without a day
   bool hasClearMonths = false;              // months that can't be seasons such as 2011-12
   bool hasMissingWord = false;              // unquoted NA
+  bool hasMissingPoint = false;             // unquoted point, or .A
   bool hasQuotes = false;
   bool hasOthers = false;       // unquoted texts other than NA, TRUE and FALSE
   bool hasLongNumbers = false;  // more digits than the default format shows
@@ -81,6 +82,7 @@ struct CsvColumnStatistics {
     hasMonths |= other.hasMonths;
     hasClearMonths |= other.hasClearMonths;
     hasMissingWord |= other.hasMissingWord;
+    hasMissingPoint |= other.hasMissingPoint;
     hasQuotes |= other.hasQuotes;
     hasOthers |= other.hasOthers;
     hasLongNumbers |= other.hasLongNumbers;
@@ -134,9 +136,10 @@ struct DecimalMark {
   bool isAssumed = false;  // no number determines it, but the meaning of some depends on it
 };
 
-// The decimal marks of the columns of a file. Numbers and percentages have decimal commas if some require
-// them, none a point, and commas aren't the separator. Each column of money may have another mark. If the
-// caller wants a mark, it holds for all columns that don't require the other one.
+// The decimal marks of the columns of a file. If the caller wants a mark, it holds for all columns that don't
+// require the other one. Otherwise, numbers have decimal commas if some require them, none a point, and
+// commas aren't the separator. Amounts have the mark that others in the same currency require, or else that
+// of the file if the currency usually has it, too. If not, three digits after a mark are thousands.
 class DecimalMarks {
  public:
   DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator, char itsWantedMark);
@@ -150,8 +153,7 @@ class DecimalMarks {
 
   const char separator, wantedMark;                                    // 0: none is wanted
   std::array<std::uint8_t, std::size(kAmountSymbols) + 1> required{};  // by symbol; 0: numbers without one
-  std::uint8_t requiredByAny = 0;
-  std::uint8_t usual = 0;         // marks of people who write such files: of money, and decimal commas
+  std::uint8_t usual = 0;         // required by numbers without a symbol, or else by amounts
   bool hasUnclearCommas = false;  // some number without a symbol
 };
 

@@ -342,7 +342,8 @@ bool IsMissingNumber(std::string_view text) {
   constexpr std::string_view kWords[] = {"na", "n/a", "nan", "null", "inf", "-inf", "infinity", "-infinity"};
   constexpr std::size_t kLongest = kWords[7].size();
   text = TrimBlanks(text);
-  if (text.size() > kLongest) return false;
+  if (text.empty() || text.size() > kLongest || IsDigit(text.front()) || IsDigit(text.back())) return false;
+  if (text[0] == '.') return TextToNumber(text).has_value();  // also .A
   std::string word(text);
   std::ranges::transform(word, word.begin(), ToLower);
   return std::ranges::find(kWords, word) != std::end(kWords);

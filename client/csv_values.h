@@ -103,13 +103,13 @@ std::optional<Amount> SplitAmount(std::string_view text);
 // Converts an amount; 5% is 0.05.
 std::optional<double> ReadAmount(std::string_view text, char decimalMark);
 
-// Common markers of missing or infinite numbers, such as NA, NaN and null.
+// Common markers of missing or infinite numbers, such as ., NA, NaN and null.
 bool IsMissingNumber(std::string_view text);
 
 // Codes such as postcodes and phone numbers, whose leading zeros or plus a number would lose.
 inline bool IsCode(std::string_view text) {
   constexpr std::size_t kPhone = 11;  // +4930123456; shorter ones may be differences
-  const bool hasPlus = text.size() >= kPhone && text[0] == '+';
+  const bool hasPlus = text.size() >= kPhone && text[0] == '+' && text[1] != '0';
   return text.size() > 1 && (text[0] == '0' || hasPlus) &&
          text.find_first_not_of("0123456789", hasPlus) == text.npos;
 }

@@ -159,7 +159,7 @@ TEST_F(LoadTest, ReadsAmountsAsNumbers) {
   } cases[] = {
       {"$1,234.50|-$5|($5)|$-5|+$0.5|NA||$ 7", "1234.5|-5|-5|-5|0.5|.|.|7|"},
       {"20 €|-7.5€|€3|20\u00A0€|20\u202F€", "20|-7.5|3|20|20|"},
-      {"1.234,50 €|0,5 €", "1234.5|0.5|"},
+      {"1.234,50 €|.|0,5 €", "1234.5|.|0.5|"},
       {"12.34%|5 %|-100%|(7%)|0%", "0.1234|0.05|-1|-0.07|0|"},
       {"14.299999999999999%|5%", "0.143|0.05|"},
       {"$1234567890123.45|$9,007,199,254,740,991", "1234567890123.45|9007199254740991|"},
@@ -198,10 +198,14 @@ TEST_F(LoadTest, TheLastRowMayDecideAboutTheType) {
       {"7", "$5", false},
       {"7", "+4930123456", false},
       {"7", "+493012345", true},
+      {"-7", "+4930123456", false},
+      {"+0000012550", "-0000003000", true},
       {"$5", "€5", false},
       {"5%", "$5", false},
       {"$5", "NA", true},
       {"NA", "$5", true},
+      {".", " .", true},
+      {".A", "NA", true},
       {"02-Jan-60", "NA", true},
       {"02-Jan-60", "31-Feb-60", false},
       {"02-Jan-60", "5%", false},
@@ -251,8 +255,8 @@ TEST_F(LoadTest, KeepsLongNumbersDistinctInGroups) {
 }
 
 TEST_F(LoadTest, DetectsTheDecimalMark) {
-  EXPECT_THAT(RowTexts(*Load("a;b;c;d\n1,5;1.234;1.234,5;-2\n12;2.000.000;7;3\n")),
-              ElementsAre("1.5|1234|1234.5|-2|", "12|2000000|7|3|"));
+  EXPECT_THAT(RowTexts(*Load("a;b;c;d\n1,5;1.234;1.234,5;-2\n.;2.000.000;7;3\n")),
+              ElementsAre("1.5|1234|1234.5|-2|", ".|2000000|7|3|"));
   EXPECT_THAT(RowTexts(*Load("a\tb\n1.5\t1,234\n2\t1,234,567.5\n")),
               ElementsAre("1.5|1234|", "2|1234567.5|"));
   EXPECT_THAT(RowTexts(*Load("a,b\n\"100,000\",\"7,4\"\n99,8\n")), ElementsAre("100000|7,4|", "99|8  |"));
@@ -270,7 +274,7 @@ TEST_F(LoadTest, DetectsTheDecimalMark) {
   // Numbers may have decimal commas beside amounts with points. These decide only if the numbers don't.
   EXPECT_THAT(RowTexts(*Load("a;b;c\n1,5;2.5%;$1,250\n")), ElementsAre("1.5|0.025|1250|"));
   EXPECT_THAT(RowTexts(*Load("a;b\n1,250;$2.5\n")), ElementsAre("1250|2.5|"));
-  EXPECT_THAT(RowTexts(*Load("a;b\n1.250;$2,5\n")), ElementsAre("1.25|2.5|"));
+  EXPECT_THAT(RowTexts(*Load("a;b\n1.250;$2,5\n")), ElementsAre("1250|2.5|"));
 }
 
 TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
@@ -292,27 +296,35 @@ TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
       {"a,b\nx,12.500 €\n", "x|12500|", "b,"},
       {"a;b\nx;$12,500\n", "x|12500|", "b."},
       {"a\tb\n$12,500\t-12.500 €\n", "12500|-12500|", "b,a."},
+      {"a\tb\nx\t$12.500\n", "x|12500|", "b,"},
+      {"a;b\nx;1,759 €\n", "x|1759|", "b."},
       {"a,b\nx,\"1,459 €\"\n", "x|1459|", "b."},
-      {"a,b\n0.5,12.500 €\n", "0.5|12500|", "b,"},
+      {"a,b\n0.5,2.450 €\n", "0.5|2450|", "b,"},
       {"a;b\n0,5;12.500 €\n", "0.5|12500|"},
       {"a;b\n0.5;1,459 €\n", "0.5|1459|", "b."},
-      {"a;b;c\n12.500 €;0,5;$45.50\n", "12500|0.5|45.5|", "a,"},
+      {"a;b;c\n12.500 €;0,5;$45.50\n", "12500|0.5|45.5|"},
+      {"a;b\n0,5;$2.500\n", "0.5|2500|"},
+      {"a;b\n0,5;$12,500\n", "0.5|12500|", "b."},
       {"a\tb\nx\t12.500 €\nx\t12,500 €\n", "x|12.5|x|12500|", "b."},
       // unless amounts in the same currency have decimals,
       {"a;b\n$3.459;$45.50\n", "3.459|45.5|"},
       {"a,b\n12.500 €,\"12.500,00 €\"\n", "12500|12500|"},
       {"a;b\n12.500 €;$12,500.00\n", "12500|12500|", "a,"},
       {"a,b\n\"12.500,00 €\",\"$12,500\"\n", "12500|12500|"},
-      // or the file comes from a country with decimal points.
+      // or the file and the currency have the same mark.
+      {"a;b\n45,30;1,759 €\n", "45.3|1.759|"},
+      {"a;b;c\n45,30;17,345 €;20 €\n", "45.3|17.345|20|"},
       {"a,b\nx,$3.459\n", "x|3.459|", "b."},
-      {"a,b\n0.5,£3.459\n", "0.5|3.459|", "b."},
-      {"a,b\n$45.50,£3.459\n", "45.5|3.459|"},
-      {"a,b\nx,\"$3,459\"\n", "x|3459|"},
       {"a,b\nx,3.459 $\n", "x|3459|", "b,"},
-      // Amounts decide what a comma means in other numbers, but not what a point means.
+      {"a,b\n0.5,£13.459\n", "0.5|13.459|", "b."},
+      {"a\tb\n0.5\t$3.459\n", "0.5|3.459|", "b."},
+      {"a,b\nx,\"$3,459\"\n", "x|3459|"},
+      {"a,b\n0.5,\"¥3,459\"\n", "0.5|3459|"},
+      // Amounts decide about other numbers if none of these requires a mark.
       {"a;b\n1,250;12,50 €\n", "1.25|12.5|"},
-      {"a;b\n52.520;12,50 €\n", "52.52|12.5|", "a."},
+      {"a;b\n12.500;2,50 €\n", "12500|2.5|", "a,"},
       {"a;b\n52.520%;12,50 €\n", "0.5252|12.5|", "a."},
+      {"a;b\n3.125%;0,5\n", "0.03125|0.5|", "a."},
       {"a;b\n52.520;12.5%\n", "52.52|0.125|"},
       {"a;b;c\n1,250;12,50 €;$12.50\n", "1250|12.5|12.5|", "a."},
       {"a;b;c\n5,125%;0,5;$12.50\n", "0.05125|0.5|12.5|"},
@@ -408,6 +420,7 @@ TEST_F(LoadTest, DetectsDates) {
       {"1960-01-01T12:30+01:00 1960-07-01T12:30+02", "45000"},
       {"1960-01-01T12:30:00-0530 1960-01-01T12:30Z", "45000"},
       {"1960-01-02 NA", "1"},
+      {"1960-01-02 .", "1"},
       {"1960-01-02 13.02.1960", "1"},
       {"1960-01-02 13-Feb-60 Feb-1-1960", "1"},
       {"02-Jan-60 3-FEB-60", "1"},
@@ -450,11 +463,12 @@ TEST_F(LoadTest, NamesAllFields) {
   EXPECT_THAT(Names(*spaced), ElementsAre("row", "a b", "c"));
   EXPECT_THAT(RowTexts(*spaced), ElementsAre("1|5|x y|", "2|.|z  |"));
   // Spaces align columns.
-  EXPECT_THAT(RowTexts(*Load("  id   size \n   1    2.5\r\n  10   12   \n 100  0")),
+  EXPECT_THAT(RowTexts(*Load("  id   size \n   1    2.5\r\n  10   12   \n 100  0\n  \n")),
               ElementsAre("1|2.5|", "10|12|", "100|0|"));
   EXPECT_THAT(RowTexts(*Load("id size\n10 2500\n1  12\n")), ElementsAre("10|2500|", "1|12|"));
+  EXPECT_THAT(RowTexts(*Load("id  size\nNA    12\n 1    NA\n")), ElementsAre(".|12|", "1|.|"));
   // Unless all rows are complete without that, since some values are missing.
-  EXPECT_THAT(RowTexts(*Load("a b c\n1 2 3\n4  6\n")), ElementsAre("1|2|3|", "4|.|6|"));
+  EXPECT_THAT(RowTexts(*Load("a b c\n1 2 3\n4  6\n 8 9\n\n")), ElementsAre("1|2|3|", "4|.|6|", ".|8|9|"));
 }
 
 // The first lines of files that R and Python packages contain, and the types of their columns: numbers,
@@ -688,6 +702,7 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
       {"a,b\n1,2,3\n1,2\n", "Line 2 has more fields"},
       {"A title\na,b\n1,2\n", "Line 2 has more fields"},
       {"price\n1,5\n2,5\n", "Line 2 has more fields"},
+      {"year  jan  feb\n2019  1.5  2.5\n2020       2.6\n", "missing in line 3"},
       {"PK\x03\x04...", "is compressed"},
       {"a,b\n1,\"x\n2,y\n", "Line 2 has a quoted field without a closing quote"},
       {"a,b\n1,2\n\"x\"y,2\n", "Line 3 has text after a closing quote"},
