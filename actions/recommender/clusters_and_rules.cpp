@@ -265,7 +265,8 @@ Status MineItemsets(RequestContext& ccx, const RecommenderHandle& found, const R
   made.sets = std::move(reply.stored[kItemsets]);
   made.rules = std::move(reply.stored[kRules]);
   return Agreed(ccx, [&] {
-    made.known = {.baskets = baskets.count,
+    made.known = {.countsWith = baskets.countsWith,
+                  .baskets = baskets.count,
                   .itemsets = static_cast<double>(reply.itemsets.count),
                   .rules = static_cast<double>(reply.rules.count),
                   .leastConfidence = query.itemRules.minConfidence};

@@ -125,7 +125,7 @@ Status DescribeRecommender(RequestContext& ccx) {
         const std::vector<SharedRecommender> all = RecommendersOf(ccx).All();
         if (!all.empty()) tables.push_back(RecommenderInfo(all));
       } else if (query.labels.empty()) {
-        tables.push_back(RecommenderDetail(*found.recommender));
+        tables.push_back(RecommenderDetail(*found.recommender, !IsOurClient(ccx)));
         tables.push_back(ModelList(*found.recommender));
       } else {
         for (const std::string& label : SplitTexts(query.labels)) {

@@ -93,7 +93,7 @@ QJTable RecommenderInfo(std::span<const SharedRecommender> all) {
   return table;
 }
 
-QJTable RecommenderDetail(const StoredRecommender& recommender) {
+QJTable RecommenderDetail(const StoredRecommender& recommender, bool isForOtherClient) {
   const StoredRecommender::SharedKnowledge now = recommender.Now();
   Description rows(U"RecommenderDetail", recommender);
   rows.Add(ZOLT_T_RECOMINFO_8BD, TextView(recommender.identity.wideName));
@@ -113,7 +113,9 @@ QJTable RecommenderDetail(const StoredRecommender& recommender) {
     rows.Add(ZOLT_T_RECOMINFO_8CB, count);
     rows.Add(ZOLT_T_RECOMINFO_8CC, users);
     rows.Add(ZOLT_T_RECOMINFO_8CD, items);
-    if (count > 0) rows.Add(ZOLT_T_RECOMINFO_93A, 1 - count / (users * items));
+    // Other clients expect that repeated ratings count, too.
+    const double rated = isForOtherClient ? count : now->ratings->distinct;
+    if (count > 0) rows.Add(ZOLT_T_RECOMINFO_93A, 1 - rated / (users * items));
   }
   static constexpr std::pair<Status, MethodKind> kCounted[] = {
       {ZOLT_T_RECOMINFO_93C, MethodKind::Knn},     {ZOLT_T_RECOMINFO_93D, MethodKind::SlopeOne},

@@ -11,7 +11,7 @@
 namespace zolt {
 
 QJTable RecommenderInfo(std::span<const SharedRecommender> all);
-QJTable RecommenderDetail(const StoredRecommender& recommender);
+QJTable RecommenderDetail(const StoredRecommender& recommender, bool isForOtherClient);
 QJTable ModelList(const StoredRecommender& recommender);
 QJTable ModelDetail(const StoredRecommender& recommender, const StoredMethod& method);
 // Adds to ModelDetail that the method was built by a user who can't change the recommender.

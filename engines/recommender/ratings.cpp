@@ -413,12 +413,15 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
     }
     void Merge(const Sums&) {}
   };
-  // The number of ratings, the largest absolute rating and the sum of squares.
+  // The number of ratings, also without repeated ones, the largest absolute rating and the sum of squares.
   struct RatingStats {
-    double largest = 0, count = 0;
+    double largest = 0, count = 0, distinct = 0;
     CompensatedSum squares;
     void Add(std::uint32_t, const SparseRow<double>& row) {
       count += static_cast<double>(row.values.size());
+      for (std::size_t i = 0; i < row.columns.size(); ++i) {
+        distinct += i == 0 || row.columns[i] != row.columns[i - 1];
+      }
       for (const double rating : row.values) {
         if (std::isnan(rating)) continue;
         largest = std::max(largest, std::abs(rating));
@@ -428,6 +431,7 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
     void Merge(const RatingStats& other) {
       largest = std::max(largest, other.largest);
       count += other.count;
+      distinct += other.distinct;
       squares.Merge(other.squares);
     }
   } stats;
@@ -444,6 +448,7 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
   taskGroup.Merge(std::span(sumsOfItems));
   taskGroup.Merge(std::span(&stats, 1));
   count = stats.count;
+  distinct = stats.distinct;
   largest = stats.largest;
   CompensatedSum sum;
   for (const CompensatedSum& item : sumsOfItems) {

@@ -142,6 +142,7 @@ struct Ratings {
   RatingMean ofAll;
   double usualMean = 0;  // of an item: a median, so that neither a wrong rating nor a single item matters
   double count = 0;      // including missing ones
+  double distinct = 0;   // the same without repeated ones
   double largest = 0;    // largest absolute value
   double rootMeanSquare = 0;  // without missing ones
 

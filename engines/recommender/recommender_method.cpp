@@ -291,8 +291,8 @@ class ListMaker {
     RETURN_IF_FAILED(method.HasApproximation() ? PredictApproximately(profiles, begins, found)
                                                : Predict(profiles, std::span(found).subspan(first)));
     RETURN_IF_FAILED(Merge(begins, found));
-    if (!method.Popularity().empty()) RETURN_IF_FAILED(FillEmpty(profiles, first, begins, found));
-    return {};
+    const bool fillsEmpty = fallback == Fallback::ForOtherClients && !method.Popularity().empty();
+    return fillsEmpty ? FillEmpty(profiles, first, begins, found) : Status();
   }
 
  private:
@@ -378,7 +378,6 @@ class ListMaker {
   Status FillEmpty(std::span<const Profile> users, std::size_t first, const std::vector<std::size_t>& begins,
                    std::vector<List>& found) const {
     for (const bool hidesKnown : {true, false}) {
-      if (!hidesKnown && fallback != Fallback::ForOtherClients) break;
       std::vector<char> areEmpty;
       for (const List& list : found) areEmpty.push_back(list.empty());
       RETURN_IF_FAILED(taskGroup.Agree());

@@ -259,6 +259,7 @@ struct ItemsetList {
   Itemsets sets{};
   // Rated item for each item of the sets; TextKeys::kNone if there is none.
   std::vector<std::uint32_t> items{};
+  std::vector<double> countsWith{};  // number of baskets with each of these items, also infrequent ones
   double baskets = 0, itemsets = 0, rules = 0;
   double leastConfidence = kMissing;  // missing: rank items by support instead of confidence
 };

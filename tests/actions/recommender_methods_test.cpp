@@ -326,12 +326,13 @@ TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   EXPECT_EQ(known.size(), 4u);
   EXPECT_THAT(known[0], testing::EndsWith(" 1"));
 
-  // An item that is too rare for any rule.
+  // Two items are too rare for any rule.
   parameters.recomFlags = 0;
   parts.rules.minConfidence = 0.5;
   parts.rules.minSupport = 4;
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_TRUE(Best(parameters, "nobody").size() == 2);
+  EXPECT_EQ(Best(parameters, "nobody").size(), 4u);
+  EXPECT_EQ(AskRecommendations(others.address, "R", parameters, {.users = {"nobody"}}).Rows(), 2u);
 }
 
 // User a has i, and z, which is too rare for rules.
@@ -347,6 +348,17 @@ TEST_P(RecommenderMethodsTest, IgnoresRareItemsInRulesForOurClient) {
   const Relay others = ForOtherClients(address);
   EXPECT_THAT(LinesOf(AskRecommendations(others.address, "R", parameters, {.users = {"a"}})),
               ElementsAre("j 0.57143", "k 0.28571", "l 0.28571"));
+}
+
+// The confidences of the rules from i, j and k to l are 2/3, 1/2 and 1/3. User a has rated i twice.
+TEST_P(RecommenderMethodsTest, RatesItemsByTheBestThreeRules) {
+  Learn("a:i1i1j1k1m1 b:i1l1 c:i1j1l1 d:j1k1l1 e:k1m1 f:j1 g:n1 h:n1 o:n1 p:n1");
+  const RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
+  MethodOptions parts;
+  parts.rules.maxItems = 2;
+  parts.rules.minConfidence = 0.1;
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.5", "n 0.4"));
 }
 
 TEST_P(RecommenderMethodsTest, SharesLabelsWithRulesOnly) {

@@ -1223,12 +1223,14 @@ TEST_F(ClientProgram, ReportsTheErrorOfRecommendations) {
   Run("zolt recommender drop r");
 }
 
-// Rules are the default if users have rated few of the items and no condition selected ratings.
+// Rules are the default if users have rated few of the items, even repeatedly, and no condition selected
+// ratings.
 TEST_F(ClientProgram, ChoosesAMethodToRecommendItems) {
   for (const auto& [share, method] : {std::pair("7", "knn"), std::pair("3", "rules")}) {
     Run("awk 'BEGIN {print \"user,item,rating\"; for (u = 0; u < 40; ++u) for (i = 0; i < 12; ++i) "
         "if ((u * 7 + i * i) % 11 < " +
-        std::string(share) + ") print u \",\" i \",\" 1 + (u + i + u * i % 3) % 5}' > " + file +
+        std::string(share) +
+        ") for (k = 0; k < 3; ++k) print u \",\" i \",\" 1 + (u + i + u * i % 3) % 5}' > " + file +
         "; zolt load " + file + " t --replace; zolt recommender create r t --replace");
     const auto isUsed = [&](const std::string& name) {
       return Run("zolt recommender for r 3 --csv").text ==
