@@ -171,11 +171,13 @@ class MistakeFinder {
     if (similar && (similar->isText || !isText)) {
       sentence += Suggest(near);
     } else if (isText && !isLiteral) {
-      const Correction inQuotes{symbol.position, symbol.position + symbol.name.size(),
-                                U'"' + symbol.name + U'"'};
-      sentence += U" Put text in quotes: " + ApplyCorrections(text, symbol.position, {inQuotes});
+      sentence += PutInQuotes(symbol);
     }
     Add(std::move(sentence));
+  }
+  Text PutInQuotes(const Symbol& word) const {
+    const Correction inQuotes{word.position, word.position + word.name.size(), U'"' + word.name + U'"'};
+    return U" Put text in quotes: " + ApplyCorrections(text, word.position, {inQuotes});
   }
 
   // price = null, active = true
@@ -190,7 +192,8 @@ class MistakeFinder {
       const Correction missingTest{node.arguments[0]->position, end,
                                    (node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(") +
                                        Text(analysis.Spelling(*node.arguments[0])) + U")"};
-      Add(U"To test for missing values, write: " + ApplyCorrections(text, symbol.position, {missingTest}));
+      Add(U"To test for missing values, write: " + ApplyCorrections(text, symbol.position, {missingTest}) +
+          (node.arguments[0]->isText ? U"." + PutInQuotes(symbol) : U""));
       return true;
     }
     Add(U"Use \"" + own + U"\" instead of " + symbol.name + U": " +
@@ -590,7 +593,8 @@ bool LooksLikeDate(double number) {
 }
 
 bool IsSingleValue(TextView clause) {
-  const bool isOneWord = clause.find_first_of(U" \n()<>=~&|'\"") == clause.npos;
+  const bool hasComment = clause.find(U"/*") != clause.npos,
+             isOneWord = !hasComment && clause.find_first_of(U" \n()<>=~&|'\"") == clause.npos;
   if (isOneWord) return !clause.empty();
   try {
     const Lexer lexer(clause);

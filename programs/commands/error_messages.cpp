@@ -438,23 +438,26 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
 
 namespace {
 
-// A list without commas, such as `--by region product`: its option, its names, and the words that follow it.
+// A list without commas, such as `--by region product`: its option, its value, and the words that follow it.
 struct BrokenList {
   const CLI::Option* option = nullptr;
-  std::vector<std::string> names{}, others{};
+  std::string value{};
+  std::vector<std::string> others{};
 
   // Suggests the list with the first words that follow it. Empty if these contain operators, as in
   // `--by region price*size`.
   std::string WithCommas(std::size_t count) const {
-    std::vector<std::string> all = names;
+    std::string name = value, list = value;
     for (const std::string& word : std::span(others).first(std::min(count, others.size()))) {
       if (word.find_first_of("=~*+") != word.npos) return "";
-      std::ranges::copy(SplitList(word), std::back_inserter(all));
+      name += ' ' + word;
+      list += ',' + word;
     }
-    if (all.size() == names.size()) return "";
-    return "Unexpected word: \"" + others.front() +
-           "\". Names in a list are separated by commas: " + option->get_name() + ' ' +
-           ForShell(JoinList(all));
+    const std::vector<std::string> names = SplitList(list);
+    if (names.size() == SplitList(value).size()) return "";
+    const std::string begin = option->get_name() + ' ';
+    return "Unexpected word: \"" + others.front() + "\". If it is part of a name, write: " + begin +
+           ForShell(name) + ". Names in a list are separated by commas: " + begin + ForShell(JoinList(names));
   }
 };
 
@@ -471,7 +474,7 @@ BrokenList FindBrokenList(const CLI::App& command, std::span<const char* const> 
     const auto value = name == word ? it + 1 : it;
     if (!isList || value == words.end()) continue;
     BrokenList list{option,
-                    SplitList(name == word ? *value : word.substr(name.size() + 1)),
+                    name == word ? *value : word.substr(name.size() + 1),
                     {value + 1, std::find_if(value + 1, words.end(), isOption)}};
     if (!list.others.empty()) return list;
   }

@@ -89,22 +89,26 @@ void TakeTypes(const ServerAddress& server, const std::vector<std::string>& sour
   }
 }
 
-// The column that is the whole condition. Empty for other conditions.
-Text SingleColumn(const Text& clause) {
-  if (!IsSingleValue(clause)) return {};
-  const programs::Lexer lexer(clause);
-  const programs::Token::Kind kind = lexer.Current().kind;
-  const bool isName = kind == programs::Token::Name || kind == programs::Token::QuotedName;
-  return isName && lexer.Peek().kind == programs::Token::End ? Text(lexer.Current().text) : Text();
+// In `--where units*price > 30`, the shell takes `> 30` for itself. The rest is only a condition if its
+// columns mark rows by 1.
+template <typename MarksRows>
+void CheckIsCondition(const Text& clause, MarksRows marksRows) {
+  using programs::Token;
+  if (!IsSingleValue(clause)) return;
+  for (programs::Lexer lexer(clause); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& word = lexer.Current();
+    const bool isName = word.kind == Token::Name || word.kind == Token::QuotedName,
+               isOther = word.kind == Token::Number && word.number != 0 && word.number != 1;
+    if (isOther || (isName && !marksRows(word.text))) RefuseSingleValue(Encode(clause));
+  }
 }
 
-// In `--where units > 30`, the shell takes `> 30` for itself. A column alone is only a condition if it marks
-// rows by 1.
 void CheckIsCondition(const ServerAddress& server, const std::string& table, const Text& clause) {
-  const Text column = SingleColumn(clause);
-  if (column.empty() || !FindColumn(AskColumnInfo(server, table), column)) return;  // only the target has it
-  const Text others = U"not missing(" + clause + U") and not (" + clause + U" in (0 1))";
-  if (AskNumRows(server, {table, others}) > 0) RefuseSingleValue(Encode(clause));
+  CheckIsCondition(clause, [&](const Text& column) {
+    if (!FindColumn(AskColumnInfo(server, table), column)) return true;  // only the target has it
+    const Text name = GenerateNLiteral(column);
+    return AskNumRows(server, {table, U"not missing(" + name + U") and not (" + name + U" in (0 1))"}) == 0;
+  });
 }
 
 // Warns if a condition such as price < 5 also selects missing values.
@@ -169,8 +173,7 @@ Text CheckInput(SourceText written) {
 }
 
 void CheckIsCondition(const std::string& file, const Text& clause) {
-  const Text column = SingleColumn(clause);
-  if (!column.empty() && !AreTruthsInFile(file, column)) RefuseSingleValue(Encode(clause));
+  CheckIsCondition(clause, [&](const Text& column) { return AreTruthsInFile(file, column); });
 }
 
 void CheckIsQuoted(std::span<const char* const> words) {
@@ -201,7 +204,7 @@ Text CheckInput(const ServerAddress& server, const std::string& table, const std
   const Text decoded = Decode(text);
   const Text read = CheckInput({decoded, purpose, columns.All(), EncodingFor(server, table, decoded), linked,
                                 TextsInTables(server, {table})});
-  if (purpose == Purpose::Clause && !columns.All().empty()) CheckIsCondition(server, table, read);
+  if (purpose == Purpose::Clause && !columns.All().empty()) CheckIsCondition(server, table, decoded);
   return read;
 }
 
@@ -257,8 +260,8 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
                                   .columns = types,
                                   .encoding = EncodingFor(server, table.front(), written),
                                   .describe = describe});
-    CheckIsCondition(server, table.front(), read);
-    for (const std::string& source : sources) CheckIsCondition(server, source, read);
+    CheckIsCondition(server, table.front(), written);
+    for (const std::string& source : sources) CheckIsCondition(server, source, written);
     Replace(*command.get_option("--where"), {Encode(read)});
     if (!isOfOthers) WarnOfMissing(server, table.front(), known, read);
   }

@@ -25,7 +25,7 @@ LinkedTable DescribeLinked(const ServerAddress& server, const std::string& table
 Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
                 Purpose purpose, const std::vector<std::string>& lookups = {});
 Text CheckInput(SourceText written);  // the same for columns that the caller knows
-// Refuses a column alone as a condition on a CSV file, unless it marks rows by 1.
+// Refuses columns without a comparison as a condition on a CSV file, unless they mark rows by 1.
 void CheckIsCondition(const std::string& file, const Text& clause);
 // Fails for a condition without quotes: `--where region = East` is the condition `region` and two more words.
 void CheckIsQuoted(std::span<const char* const> words);

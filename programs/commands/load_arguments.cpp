@@ -40,7 +40,7 @@ LoadOptions LoadArguments::Options(const std::string& csvFile) const {
                                   .columns = DateColumns::OfFile(columns),
                                   .encoding = *CreateTranscoder(kUtf8),
                                   .describe = csvFile.empty() ? TextsOfColumn() : TextsInFile(csvFile)});
-    if (!csvFile.empty()) CheckIsCondition(csvFile, read);
+    if (!csvFile.empty()) CheckIsCondition(csvFile, written);
     return read;
   };
   options.withLevels = withLevels;

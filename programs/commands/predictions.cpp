@@ -17,6 +17,7 @@
 #include "client/trees.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/error_messages.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/scoped_table.h"
@@ -324,15 +325,40 @@ TableUpload UploadProgram(const ServerAddress& server, const std::string& source
   return upload;
 }
 
+// The table with the estimates of a program, under the name by which the program looks them up.
+LinkedTable DescribeEstimates(const ServerAddress& server, const PredictionProgram& saved) {
+  LinkedTable estimates = DescribeLinked(server, saved.model);
+  estimates.name = Decode(std::string(QJPLIM_CODEGEN_PARMS::kEstimatesTable));
+  return estimates;
+}
+
+// The columns that a program reads. Throws if the table lacks one.
+std::vector<Text> InputsOfProgram(const ServerAddress& server, const std::string& table,
+                                  const PredictionProgram& saved) {
+  const DateColumns columns(server, table);
+  Text program = saved.program;
+  LeaveOutFormulas(program, columns.All());
+  std::vector<LinkedTable> linked;
+  if (!saved.model.empty()) linked.push_back(DescribeEstimates(server, saved));
+  const SourceText source{program, Purpose::Program, columns.All(), *CreateTranscoder(kUtf8), linked};
+  const programs::AnalyzedText analysis(source);
+  std::vector<Text> inputs;
+  if (!analysis.Compiles()) return inputs;  // the server explains why
+  for (const programs::Symbol& symbol : analysis.Parsed().symbols.InOrder()) {
+    if (symbol.IsUnknown())
+      throw std::runtime_error(NoColumn(Encode(symbol.name), AskColumnInfo(server, table)));
+    if (symbol.isInput && symbol.isRead) inputs.push_back(symbol.name);
+  }
+  return inputs;
+}
+
 Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
                              const PredictionProgram& saved, std::vector<Text> columns) {
   const std::vector<Text> all = NamesOf(server, rows.table);
   if (columns.empty()) columns = all;
   Predicted predicted;
   predicted.lacksModels = saved.program.find(kNoModel) != saved.program.npos;
-  std::ranges::copy_if(all, std::back_inserter(predicted.inputs), [&](const Text& name) {
-    return FindLiteral(saved.program, GenerateNLiteral(name)) != saved.program.npos;
-  });
+  predicted.inputs = InputsOfProgram(server, rows.table, saved);
   Text program = saved.results.size() == 1 ? WithUnit(server, rows.table, saved) : saved.program;
   for (const Text& result : saved.results) {
     columns.push_back(NameBeside(all, result));
@@ -383,8 +409,7 @@ std::vector<OtherDates> FindOtherDates(const ServerAddress& server, const std::s
 Text WithDatesOfModel(const ServerAddress& server, const std::string& table, const PredictionProgram& saved,
                       const std::vector<OtherDates>& others) {
   if (others.empty()) return saved.program;
-  LinkedTable estimates = DescribeLinked(server, saved.model);
-  estimates.name = Decode(std::string(QJPLIM_CODEGEN_PARMS::kEstimatesTable));
+  const LinkedTable estimates = DescribeEstimates(server, saved);
   const DateColumns columns(server, table);
   const SourceText source{saved.program, Purpose::Program, columns.All(), *CreateTranscoder(kUtf8),
                           std::span(&estimates, 1)};

@@ -87,6 +87,8 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"'US Gross'n is not null", U"To test for missing values, write: not missing('US Gross'n)"},
       {U"price != null", U"Use \"~=\" or \"<>\" for inequality: price ~= null"},
       {U"price ~= null", U"To test for missing values, write: not missing(price)"},
+      {U"region = NA",
+       U"To test for missing values, write: missing(region). Put text in quotes: region = \"NA\""},
       {U"region in {'East', 'West'}", U"Use parentheses for lists: region in ('East', 'West')"},
       {U"!missing(price)", U"Use \"not\": not missing(price)"},
       {U"len(region) > 3", U"There is no function len. Did you mean length?"},
@@ -162,7 +164,7 @@ TEST(Mistakes, ClausesMayBeSingleValues) {
       {U"units", true},      {U" 30 ", true},     {U"'US Gross'n", true}, {U"units > 30", false},
       {U"not units", false}, {U"'a'", false},     {U"'a", false},         {U"", false},
       {U"units*2", true},    {U"-5", true},       {U"old + new", false},  {U"units=3", false},
-      {U"~units", false},    {U"old&new", false},
+      {U"~units", false},    {U"old&new", false}, {U"old/*new", false},
   };
   for (const auto& [clause, isSingle] : kCases) EXPECT_EQ(IsSingleValue(clause), isSingle) << ToUtf8(clause);
 }

@@ -1930,6 +1930,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt count t --by n größe", 2, "Names in a list are separated by commas: --by n,größe\n"},
       {"zolt fit t n = größe --by a 'b c' d", 2, "separated by commas: --by 'a,b c,d'\n"},
       {"zolt count t --by a , \"'b, c'\"", 2, "separated by commas: --by \"a,'b, c'\"\n"},
+      {"zolt count t --by größe,unit price", 2, "part of a name, write: --by 'größe,unit price'. "},
       {"zolt fit t n größe --by a b", 1, "There is no column b.\n"},
       {"zolt derive t --keep n größe 'm = n'", 2, "separated by commas: --keep n,größe\n"},
       // Words after a list that don't belong to it.

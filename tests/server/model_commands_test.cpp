@@ -119,14 +119,19 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
              (i % 2 == 0 ? ",a\n" : ",b\n");
   }
   Load(lines);
-  Load("x,kind\n1,a\n,b\n2,c\n,c\n3,b\n", "new");
+  Load("x,kind,value\n1,a,\n,b,\n2,c,\n,c,\n3,b,\n", "new");  // programs have "value" in their comments
   const std::string inputs = "4 of 40 rows have no prediction: an input is missing.";
   EXPECT_THAT(TextOf("zolt network t y --model m"), AllOf(HasSubstr(inputs), HasSubstr("--impute mean")));
   EXPECT_THAT(TextOf("zolt predict t m --into p"), HasSubstr(inputs));
-  EXPECT_THAT(TextOf("zolt predict new m"),
-              HasSubstr("3 of 5 rows have no prediction: in 2 an input is missing, in 1 it has a value that "
-                        "the model doesn't know."));
   EXPECT_THAT(TextOf("zolt fit t y = x kind --model f; zolt predict t f --csv"), HasSubstr(inputs));
+  for (const std::string model : {"m", "f"}) {
+    EXPECT_THAT(
+        TextOf("zolt predict new " + model),
+        HasSubstr("3 of 5 rows have no prediction: in 2 an input is missing, in 1 it has a value that "
+                  "the model doesn't know."));
+    EXPECT_THAT(TextOf("zolt copy new --keep x --into few --replace; zolt predict few " + model),
+                HasSubstr("There is no column kind.\n"));
+  }
   EXPECT_THAT(TextOf("zolt assess p y = chance_of_yes --event yes"),
               HasSubstr("4 of 40 rows have no prediction and are left out."));
   const Answer none = Run("zolt assess p y = chance_of_yes --event yes --where 'missing(x)'");
