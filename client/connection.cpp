@@ -8,7 +8,6 @@
 #include <chrono>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <random>
 #include <thread>
 
@@ -64,16 +63,6 @@ Status ReadHello(const ServerAddress& server, std::unique_ptr<QJSocket>& socket,
     if (read.status != QJ_E_SERVICE_MISSING || !AwaitStart(server, begin)) return read.status;
     socket = Open(server);  // containers and tunnels accept connections before their server does
   }
-}
-
-// Whether the user ID is reliable. In a container with a user namespace, all users outside of it have the
-// same ID.
-bool IsKnown(uid_t user) {
-  constexpr uid_t kOther = 65534;
-  constexpr std::int64_t kAll = 0xFFFFFFFF;
-  std::int64_t first = 0, place = 0, count = 0;
-  if (user == kOther) std::ifstream("/proc/self/uid_map") >> first >> place >> count;
-  return user != static_cast<uid_t>(-1) && (user != kOther || count == kAll);
 }
 
 // Whether a server process may get the key of a file. Another program could listen on the port of a server,

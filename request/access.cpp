@@ -14,7 +14,6 @@
 #include "request/replace.h"
 #include "request/replicas.h"
 #include "request/request_state.h"
-#include "request/saved_files.h"
 #include "request/signature.h"
 #include "request/snapshot.h"
 #include "request/source_keys.h"
@@ -330,9 +329,8 @@ Status AskToAdd(RequestContext& ccx, TableUse use) {
     return ZOLT_E_NOT_AUTHORIZED;
   }
   if (&right != &toAdd) return Challenge(ccx, right, ZOLT_E_NOT_AUTHORIZED, kRefusal);
-  RETURN_IF_FAILED(Challenge(ccx, use == TableUse::Publish ? KeyUnlessSigned(ccx, right) : right,
-                             ZOLT_E_PERMISSION_VALUE));
-  return IdentifyOwner(ccx);
+  return Challenge(ccx, use == TableUse::Publish ? KeyUnlessSigned(ccx, right) : right,
+                   ZOLT_E_PERMISSION_VALUE);
 }
 
 Status ProveMayAdd(RequestContext& ccx, TableUse use) {

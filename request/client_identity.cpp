@@ -20,13 +20,11 @@ namespace zolt {
 struct IdentityKey {
   IdentityKey(RequestContext& ccx, const Users& itsUsers) : users(itsUsers) {
     entry.key = NewKey(ccx.instance.host);
-    // After a failure, no client can have the key, or only the server's user.
-    if (MakeFileName(ccx.instance.Data<KeyFolder>().Path(), "USER", entry.name).Failed()) return;
     constexpr unsigned kOwner = 0700;
-    const bool isWritten = WriteKey(entry, 0, kOwner).Ok();
-    if (isWritten && users != Users()) {
-      (void)Admit(users, OpenFile(ToSystemPath(entry.name)).Number());
-    }
+    isWritten = MakeFileName(ccx.instance.Data<KeyFolder>().Path(), "USER", entry.name).Ok() &&
+                WriteKey(entry, 0, kOwner).Ok();
+    // If this fails, only the server's user can read the key.
+    if (isWritten && users != Users()) (void)Admit(users, OpenFile(ToSystemPath(entry.name)).Number());
   }
   ~IdentityKey() {
     if (!entry.name.empty()) (void)RemovePath(entry.name);
@@ -36,6 +34,7 @@ struct IdentityKey {
 
   const Users users;
   ProtectionEntry entry;
+  bool isWritten = false;
 };
 
 namespace {
@@ -45,10 +44,20 @@ bool AreOnlyServer(const Users& users) {
   return users.groups.empty() && users.user.value_or(geteuid()) == geteuid();
 }
 
-// The table's key by which these users can show who they are: according to its file, nobody else has it.
-// Clients on other machines may have keys that the server's user has stored.
-const ProtectionEntry* FindKeyOnlyOf(const Users& users, const SharedPublishedKeys& keys) {
-  if (!keys) return nullptr;
+// Whether the connection may come from one of these users. Programs of root and of the server's user may
+// connect others, and nobody knows the users of other machines, nor the groups of a process: a service can
+// have some that its user doesn't have, and a container has user names of its own.
+bool MayConnect(const Users& users, const RequestContext& ccx) {
+  const uid_t user = SeemingUser(ccx);
+  if (user == static_cast<uid_t>(-1)) return ccx.client.IsRemote() && !ccx.client.HasGivenUp();
+  return user == 0 || user == geteuid() || user == users.user || !users.groups.empty();
+}
+
+// Without access control lists, the table's key by which these users can show who they are: according to its
+// file, nobody else has it.
+const ProtectionEntry* FindKeyOnlyOf(const Users& users, const RequestContext& ccx,
+                                     const SharedPublishedKeys& keys) {
+  if (!keys || HasLists(ccx)) return nullptr;
   for (const TableRight right : {TableRight::Change, TableRight::Execute}) {
     const Readers known = UsersWithKey(keys, right);
     const bool isOfUser = users.user && users.user != geteuid() && known.Owner() == NameOrNumber(*users.user);
@@ -56,14 +65,6 @@ const ProtectionEntry* FindKeyOnlyOf(const Users& users, const SharedPublishedKe
     if (isOnly || (!users.groups.empty() && known.OnlyGroups() == users.groups)) return &KeyOf(keys, right);
   }
   return nullptr;
-}
-
-// A key of the request's table that shows that a client is one of these users, who can't prove it otherwise.
-const ProtectionEntry* FindSubstitute(const RequestContext& ccx, const Users& users,
-                                      const SharedPublishedKeys& keys) {
-  const bool isNeeded =
-      !HasLists(ccx) || (!SeesKeyFiles(ccx) && keys && users.Include({.user = keys->GivenTo()}));
-  return isNeeded ? FindKeyOnlyOf(users, keys) : nullptr;
 }
 
 }  // namespace
@@ -74,17 +75,21 @@ bool HasLists(const RequestContext& ccx) {
   return HasAccessLists(ToSystemPath(ccx.instance.Data<KeyFolder>().Path()));
 }
 
-Status CheckIsOneOf(RequestContext& ccx, const Users& users, const SharedPublishedKeys& ofTable) {
+Status CheckIsOneOf(RequestContext& ccx, const Users& some, const SharedPublishedKeys& ofTable) {
   if (ccx.header.flags & flag::isSigned) return ZOLT_E_NOT_AUTHORIZED;
+  // By any connection, copies of the server's own keys show that the client is the server's user.
+  const Users users = MayConnect(some, ccx) ? some : Users();
   if (IsOurClient(ccx)) {
-    const Status proved = AskForFurtherKey(ccx, IdentityKey(ccx, users).entry);
+    const IdentityKey key(ccx, users);
+    const Status proved = key.isWritten ? AskForFurtherKey(ccx, key.entry) : ZOLT_E_KEY_FILES;
     if (proved != ZOLT_E_NOT_AUTHORIZED) return proved;
-    const ProtectionEntry* const other = FindSubstitute(ccx, users, ofTable);
+    const ProtectionEntry* const other = FindKeyOnlyOf(users, ccx, ofTable);
     return other ? AskForFurtherKey(ccx, *other) : proved;
   }
   const std::shared_ptr<const IdentityKey>& known = MutableStateOf(ccx).identityKey;
+  if (known && !known->isWritten) return ZOLT_E_KEY_FILES;
   const bool isOne = !known || AreOnlyServer(known->users) || users.Include(known->users);
-  const ProtectionEntry* const key = known ? &known->entry : FindSubstitute(ccx, users, ofTable);
+  const ProtectionEntry* const key = known ? &known->entry : FindKeyOnlyOf(users, ccx, ofTable);
   return isOne && key && HasProved(ccx, *key) ? Status() : ZOLT_E_NOT_AUTHORIZED;
 }
 
@@ -93,7 +98,7 @@ const ProtectionEntry* FindKeyOf(RequestContext& ccx, const Users& users) {
   const bool canRead = AreOnlyServer(users) || HasLists(ccx);
   if (!known || known->users != users)
     known = canRead ? std::make_shared<const IdentityKey>(ccx, users) : nullptr;
-  return known ? &known->entry : nullptr;
+  return known && known->isWritten ? &known->entry : nullptr;
 }
 
 bool SeemsToBeOneOf(const RequestContext& ccx, const Users& users, const SharedPublishedKeys& made) {

@@ -24,7 +24,6 @@ struct RequestState {
   bool mayContinue = false;                        // the client has been told to continue
   std::vector<std::uint64_t> provedKeys;           // that the client has proved
   std::shared_ptr<const IdentityKey> identityKey;  // of another client; see request/client_identity.h
-  uid_t provedUser = static_cast<uid_t>(-1);       // who gets the keys of a new table; see IdentifyOwner
 };
 
 inline RequestState& MutableStateOf(RequestContext& ccx) { return *ccx.state; }

@@ -14,7 +14,6 @@
 #include "request/client_identity.h"
 #include "request/flags.h"
 #include "request/grants.h"
-#include "request/request_state.h"
 #include "request/source_keys.h"
 #include "request/table_keys.h"
 #include "request/wire.h"
@@ -106,23 +105,28 @@ Status CheckLoaded(RequestContext& ccx, const ServerTable& table, const Descript
     return mayOwnerChange ? Status() : ZOLT_E_KEY_FILES;
   }
   const Users users = UsersOf(file);
-  const Status proved = CheckIsOneOf(ccx, users);
-  if (proved == ZOLT_E_NOT_AUTHORIZED && !SeemsToBeOneOf(ccx, users, table.keys)) {
+  const Status proved = SeemsToBeOneOf(ccx, users, table.keys) ? Status() : CheckIsOneOf(ccx, users);
+  if (proved == ZOLT_E_NOT_AUTHORIZED) {
     const std::string owner = OwnerOf(file);
     const Text reason = SeesKeyFiles(ccx) ? U"the saved table belongs to another user."
                         : owner == kElsewhere
                             ? U"only the server's user can load private tables from other machines."
                             : U"the saved table belongs to " + FromUtf8(owner) +
-                                  U", who can load it on the server's machine.";
+                                  (FindUser(owner) ? U", who can load it on the server's machine." : U".");
     ccx.journal->Message(StatusLevel::Error, U"Permission denied: " + reason);
-    return proved;
   }
+  RETURN_IF_FAILED(proved);
   if (AreFor(users.groups, table.keys)) return {};
-  // Other client programs of the server's user don't try again with fewer users.
-  const bool isOfServer = UsersWithKey(table.keys).Owner() == NameOrNumber(geteuid());
-  if (IsOurClient(ccx) || !isOfServer) return ZOLT_E_KEY_FILES;
-  ccx.sources.push_back(MakeKeysFor(ccx, Readers()));
-  return {};
+  // Other client programs of the server's user don't try again with fewer users. On other machines, only this
+  // user has keys that prove who it is.
+  const uid_t user = SeemingUser(ccx);
+  if (!IsOurClient(ccx) && (user == geteuid() || user == static_cast<uid_t>(-1))) {
+    ccx.sources.push_back(MakeKeysFor(ccx, Readers()));
+    return {};
+  }
+  ccx.journal->Message(StatusLevel::Error,
+                       U"The saved table is private, but other users have access keys to the new one.");
+  return ZOLT_E_KEY_FILES;
 }
 
 Status LoadPrivate(RequestContext& ccx) {
@@ -163,16 +167,6 @@ bool MayChange(RequestContext& ccx, const SharedPublishedKeys& keys) {
   return !keys || AskForFurtherKey(ccx, KeyOf(keys, TableRight::Change)).Ok() || CheckIsOneOf(ccx, {}).Ok();
 }
 
-Status IdentifyOwner(RequestContext& ccx) {
-  const uid_t user = SeemingUser(ccx);
-  const bool canTell = IsOurClient(ccx) && SeesKeyFiles(ccx) && ccx.instance.TalksToClients();
-  const bool isAsked = canTell && user != geteuid() && user != static_cast<uid_t>(-1);
-  if (!isAsked || SharedFolder(ccx.instance.host).empty() || !HasLists(ccx)) return {};
-  const Status proved = CheckIsOneOf(ccx, {.user = user});
-  if (proved.Ok()) MutableStateOf(ccx).provedUser = user;
-  return proved == ZOLT_E_NOT_AUTHORIZED ? Status() : proved;
-}
-
 namespace {
 
 // The user for whom a table with these keys is saved.
@@ -211,9 +205,9 @@ bool MayRead(const RequestContext& ccx, uid_t user) {
   return readers.IncludeUser(user) || Users{.groups = readers.OnlyGroups()}.Include({.user = user});
 }
 
-// Whether the client may replace the file of a user on this machine. `owner` becomes that user if the new
+// Checks that the client may replace the file of a user on this machine. `owner` becomes that user if the new
 // file belongs to the same one.
-bool MayReplaceLocal(RequestContext& ccx, const Descriptor& file, std::string& owner) {
+Status CheckLocalUser(RequestContext& ccx, const Descriptor& file, std::string& owner) {
   const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
   const Readers changers =
       keys && !AreOfRemoteClient(keys) ? UsersWithKey(keys, TableRight::Change) : Readers();
@@ -222,14 +216,14 @@ bool MayReplaceLocal(RequestContext& ccx, const Descriptor& file, std::string& o
   const Users users{.user = FindUser(earlier),
                     .groups = areSame ? changers.OnlyGroups() : std::vector<gid_t>()};
   const bool isForAll = areSame && changers.AreAll();
-  if (!isForAll && CheckIsOneOf(ccx, users, keys).Failed()) return false;
+  if (!isForAll) RETURN_IF_FAILED(CheckIsOneOf(ccx, users, keys));
   // The client has proved the right to read the table. The server's user passes for the owner, too.
   const auto isOwner = [&] {
     return CheckIsOneOf(ccx, {.user = users.user}, keys).Ok() &&
            CheckIsOneOf(ccx, {}) == ZOLT_E_NOT_AUTHORIZED;
   };
   if (users.user && (MayRead(ccx, *users.user) || isOwner())) owner = earlier;
-  return true;
+  return {};
 }
 
 }  // namespace
@@ -240,21 +234,24 @@ Status CheckReplacement(RequestContext& ccx, const std::string& name, const Desc
                         std::string& owner) {
   const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
   const std::string earlier = file ? OwnerOf(file) : "";
-  const auto mayReplace = [&] {
+  const auto check = [&]() -> Status {
+    const bool isSigned = ccx.header.flags & flag::isSigned;  // a grant doesn't show who the client is
+    if (!isSigned && earlier != kElsewhere) return CheckLocalUser(ccx, file, owner);
     // Users of other machines can't prove who they are, so their files depend on the connection.
     const bool isOfConnection = earlier == kElsewhere && IsOf(UserOf(ccx), file);
-    if (ccx.header.flags & flag::isSigned) {  // a grant doesn't show who the client is
-      const bool isOfTable = keys && !AreOfRemoteClient(keys) && IsOf(ChangersWith(ccx, keys), file);
-      return (isOfConnection || isOfTable) && MayChange(ccx, keys);
-    }
-    if (earlier != kElsewhere) return MayReplaceLocal(ccx, file, owner);
-    return isOfConnection ? MayChange(ccx, keys) : CheckIsOneOf(ccx, {}).Ok();
+    const bool isOfTable =
+        isSigned && keys && !AreOfRemoteClient(keys) && IsOf(ChangersWith(ccx, keys), file);
+    if (!isOfConnection && !isOfTable) return CheckIsOneOf(ccx, {});
+    return MayChange(ccx, keys) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   };
-  if (file && mayReplace()) return {};
+  const Status checked = file ? check() : ZOLT_E_NOT_AUTHORIZED;
+  if (checked.Ok()) return {};
   RETURN_IF_FAILED(CheckClient(ccx));  // it may be gone, or the server ends, instead of an answer
+  if (checked != ZOLT_E_NOT_AUTHORIZED) return checked;
   if (!IsOurClient(ccx) || !file) return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
   const bool isLost = file.CanHaveOwner() && file.Owner().empty();
-  const bool isKnown = SeesKeyFiles(ccx) && HasLists(ccx);  // else the client may be the owner
+  // Otherwise the client may be the owner.
+  const bool isKnown = (SeesKeyFiles(ccx) && HasLists(ccx)) || !FindUser(earlier);
   const TextView reason = isLost                  ? U", as the copy has lost its owner's name."
                           : earlier == kElsewhere ? U", whose users can replace it with tables of their own."
                           : isKnown

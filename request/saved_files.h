@@ -35,9 +35,6 @@ const ProtectionEntry& RightToSave(RequestContext& ccx);
 // Whether the client may change what these KeysToFiles protect. For files whose owners are unknown.
 bool MayChange(RequestContext& ccx, const SharedPublishedKeys& keys);
 
-// Lets our own client prove who it is before it gets the keys of a new table. On another machine, it can
-// later only prove that it has these keys, and replace its files with this table.
-Status IdentifyOwner(RequestContext& ccx);
 // The user to whom a new file of the request's table belongs.
 std::string OwnerOfNew(const RequestContext& ccx);
 // Users can replace their own files by all tables that they can read. If the same group may change a file and

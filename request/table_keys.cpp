@@ -5,7 +5,6 @@
 #include "host/api/files.h"
 #include "request/flags.h"
 #include "request/key_folder.h"
-#include "request/request_state.h"
 #include "request/source_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -17,7 +16,6 @@ Status MakeKeys(RequestContext& ccx, ServerTable& table) {
   auto keys = std::make_shared<PublishedKeys>();
   if (ccx.instance.TalksToClients()) {
     RETURN_IF_FAILED(keys->Create(ccx.instance.host, ccx.instance.Data<KeyFolder>().Path(), table.name));
-    keys->SetGivenTo(MutableStateOf(ccx).provedUser);
     TablesOf(ccx).AddKeys(keys);
   }
   table.keys = std::move(keys);

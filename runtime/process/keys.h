@@ -76,14 +76,8 @@ class PublishedKeys {
 
   const std::array<ProtectionEntry, 3>& Entries() const { return entries; }
 
-  // The user to whom the server has given the keys, if the client has proved who it is; else -1. The files
-  // don't show that, as others can be moved to their place.
-  uid_t GivenTo() const { return givenTo; }
-  void SetGivenTo(uid_t user) { givenTo = user; }
-
  private:
   std::array<ProtectionEntry, 3> entries;
-  uid_t givenTo = static_cast<uid_t>(-1);
 };
 using SharedPublishedKeys = std::shared_ptr<const PublishedKeys>;
 

@@ -11,6 +11,8 @@
 #include <array>
 #include <cerrno>
 #include <charconv>
+#include <cstdint>
+#include <fstream>
 #include <span>
 #include <utility>
 #include <vector>
@@ -52,6 +54,14 @@ bool IsMember(uid_t user, gid_t group) {
 }
 
 }  // namespace
+
+bool IsKnown(uid_t user) {
+  constexpr uid_t kOther = 65534;
+  constexpr std::int64_t kAll = 0xFFFFFFFF;
+  std::int64_t first = 0, place = 0, count = 0;
+  if (user == kOther) std::ifstream("/proc/self/uid_map") >> first >> place >> count;
+  return user != static_cast<uid_t>(-1) && (user != kOther || count == kAll);
+}
 
 std::string UserName(uid_t user) { return FindAccount(user).name; }
 
@@ -147,11 +157,14 @@ void Readers::Find(int found, const AccessList& list, ssize_t length) {
   if (isUserListed) onlyGroups.clear();
 }
 
-std::string Readers::Owner() const { return isThere ? NameOrNumber(file.st_uid) : ""; }
+std::string Readers::Owner() const {
+  if (!isThere) return {};
+  return IsKnown(file.st_uid) ? NameOrNumber(file.st_uid) : "a user whom the server can't identify";
+}
 
 std::string Readers::Description() const {
-  if (isUnclear) return {};
   if (AreAll()) return "all users";
+  if (isUnclear || !IsKnown(file.st_uid)) return {};
   if (others == 0) return Owner();
   std::string text = (IncludeGroup(file.st_gid) && IsOwnerMember() ? "" : Owner() + ", ") + "group " +
                      std::to_string(file.st_gid);

@@ -10,6 +10,9 @@
 
 namespace zolt {
 
+// Whether the user ID is reliable. In a container with a user namespace, all users outside of it have the
+// same ID.
+bool IsKnown(uid_t user);
 // Empty for an unknown user.
 std::string UserName(uid_t user);
 // Falls back to the user's number.
@@ -40,7 +43,8 @@ class Readers {
   explicit Readers(const std::string& path = {});  // empty if the file doesn't exist
   explicit Readers(int descriptor);
 
-  std::string Owner() const;  // name or number; empty if the file doesn't exist
+  // Name or number, or a description of a user who isn't IsKnown. Empty if the file doesn't exist.
+  std::string Owner() const;
   // The owner's name if nobody else can read the file. Equal only for files that the same users can read, and
   // empty if these are unclear.
   std::string Description() const;

@@ -260,7 +260,7 @@ TEST_F(MachinesSlow, ServeClientsOfBothMachines) {
   for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNoFilesLeft(*machine);
 }
 
-// The user of a client on another machine is unknown. Only its keys tell which files it may replace.
+// The user of a client on another machine is unknown, also if it has copies of this user's keys.
 TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
   StartForAllUsers();
   if (IsSkipped()) return;
@@ -272,26 +272,10 @@ TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
   };
   EXPECT_TRUE(AskAs(kAnna, *alpha, "077", "load " + rows + " hers").hasSucceeded);
   EXPECT_TRUE(AskAs(kAnna, *alpha, "002", "load " + rows + " shared").hasSucceeded);
-  for (const std::string names : {"hers hers", "shared shared", "shared old"}) {
+  for (const uid_t user : {kAnna, kBob}) CopyKeysFor(user);
+  for (const std::string names : {"hers hers", "shared shared"}) {
     EXPECT_TRUE(save(kAnna, *alpha, names)) << names;
-  }
-  removexattr((folder / "files/old.ulbhdat").c_str(),
-              "user.zolt.changers");  // as saved by an earlier version
-  // In a folder with the setgid bit, all users can create files that belong to the group of the team.
-  EXPECT_TRUE(AskAs(kCarl, *alpha, "077", "load " + rows + " his").hasSucceeded);
-  for (const auto& key : fs::recursive_directory_iterator(OwnOf(*alpha))) {
-    if (!key.path().filename().string().starts_with("HIS.")) continue;
-    EXPECT_EQ(chown(key.path().c_str(), kCarl, kTeam), 0);
-    fs::permissions(key, fs::perms(0640));
-  }
-  for (const uid_t user : {kAnna, kBob, kCarl}) CopyKeysFor(user);
-
-  EXPECT_FALSE(save(kCarl, *beta, "his shared"));
-  EXPECT_FALSE(save(kBob, *beta, "shared hers"));
-  EXPECT_FALSE(save(kBob, *beta, "shared old"));
-  EXPECT_TRUE(save(kBob, *beta, "shared shared"));
-  for (const std::string names : {"shared hers", "shared old", "hers hers", "hers old"}) {
-    EXPECT_TRUE(save(kAnna, *beta, names)) << names;
+    EXPECT_FALSE(save(kAnna, *beta, names)) << names;
   }
 
   EXPECT_TRUE(AskAs(kAnna, *beta, "077", "load " + rows + " secret").hasSucceeded);
@@ -315,7 +299,19 @@ TEST_F(MachinesSlow, ProtectFilesFromClientsOfOtherMachines) {
   }
   EXPECT_TRUE(Ask(*alpha, "save shared elsewhere --on-server --replace").hasSucceeded);
 
-  for (const uid_t user : {kAnna, kBob, kCarl}) fs::remove_all(OwnOf(*beta) / std::to_string(user));
+  // Only the server's user can use the table that another client program loads from a private file.
+  CopyKeysFor(geteuid());
+  std::unique_ptr<Relay> others;
+  In(*beta, [&] {
+    const ServerAddress address{.host = "10.77.0.1", .port = static_cast<std::uint16_t>(port)};
+    others.reset(new Relay(ForOtherClients(address)));
+  });
+  for (const auto& [user, isAllowed] : {std::pair(kAnna, false), {geteuid(), true}}) {
+    const ProgramResult loaded = AskAs(user, *beta, "022", "load hers --on-server", others.get());
+    EXPECT_EQ(loaded.hasSucceeded, isAllowed) << loaded.output;
+  }
+
+  for (const uid_t user : {kAnna, kBob, geteuid()}) fs::remove_all(OwnOf(*beta) / std::to_string(user));
   EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
   EXPECT_EQ(End(), "\n");
 }
@@ -331,8 +327,7 @@ TEST_F(MachinesSlow, ProtectFilesFromOtherUsersOfTunnels) {
     EXPECT_TRUE(AskAs(kAnna, *alpha, mask, "load " + rows + " " + table).hasSucceeded);
     EXPECT_TRUE(AskAs(kAnna, *alpha, mask, "save " + std::string(table) + " --on-server").hasSucceeded);
   }
-  EXPECT_TRUE(AskAs(kCarl, *alpha, "077", "load " + rows + " his").hasSucceeded);
-  for (const uid_t user : {kAnna, kBob, kCarl}) CopyKeysFor(user);
+  for (const uid_t user : {kBob, kCarl}) CopyKeysFor(user);
 
   for (const uid_t owner : {kAnna, geteuid()}) {
     const std::unique_ptr<Relay> tunnel = MakeTunnel(owner);
@@ -352,16 +347,9 @@ TEST_F(MachinesSlow, ProtectFilesFromOtherUsersOfTunnels) {
       }
       for (int i = 0; i < 2; ++i) EXPECT_TRUE(save(kCarl, table + " " + table));
     }
-    for (const std::string names : {"his hers", "his roots", "shared hers", "shared shared"}) {
-      EXPECT_FALSE(save(kCarl, names)) << names;
-    }
-    EXPECT_FALSE(save(kBob, "shared hers"));
-    EXPECT_TRUE(save(kBob, "shared shared"));
-    for (const std::string names : {"shared hers", "hers hers", "shared shared"}) {
-      EXPECT_TRUE(save(kAnna, names)) << names;
-    }
+    for (const std::string file : {"hers", "shared"}) EXPECT_FALSE(save(kBob, "shared " + file)) << file;
   }
-  for (const uid_t user : {kAnna, kBob, kCarl}) fs::remove_all(OwnOf(*beta) / std::to_string(user));
+  for (const uid_t user : {kBob, kCarl}) fs::remove_all(OwnOf(*beta) / std::to_string(user));
   EXPECT_TRUE(Ask(*alpha, "stop").hasSucceeded);
   EXPECT_EQ(End(), "\n");
 }

@@ -9,6 +9,7 @@
 #include <sched.h>
 #include <sys/inotify.h>
 #include <sys/mount.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
 
 #include <algorithm>
@@ -621,7 +622,9 @@ std::vector<fs::path> KeyFilesOf(const std::string& table, const fs::path& folde
 }
 
 // Anna and Bob are colleagues, Carl is a stranger, and so is Dora, who has no account. Other users can use
-// the tunnels of Anna and of the server's user, who then seem to be the client.
+// the tunnels of Anna and of the server's user, who then seem to be the client. If Anna connects to a program
+// of Carl, it can pass on to her the questions that the server asks him. The server notices this except for
+// files of teams, as it doesn't know the groups of his program.
 class SavedFilesTest : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(AccessControlLists, SavedFilesTest, testing::Bool());
 
@@ -652,18 +655,19 @@ TEST_P(SavedFilesTest, BelongToTheirUsersAndTeams) {
                         {anna, anna, "OURS", "hers", true, GetParam()},
                         {anna, anna, "HERS", "roots", false, false},
                         {anna, kServer, "HERS", "hers", true, false, true},
+                        {anna, carl, "HERS", "hers", false, false},
                         {bob, bob, "HIS", "hers", false, false},
                         {bob, bob, "HIS", "ours", true, true},
                         {bob, bob, "OURS", "hers", false, false},
                         {bob, bob, "OURS", "ours", true, false},
                         {bob, anna, "OURS", "ours", true, false, true},
                         {bob, anna, "OURS", "hers", false, false, true},
-                        {carl, carl, "EVIL", "hers", false, false, true},
+                        {carl, carl, "EVIL", "hers", false, false},
                         {carl, anna, "EVIL", "hers", false, false, true},
-                        {carl, carl, "PLACED", "hers", false, false, true},
-                        {carl, carl, "LEFT", "hers", false, false, true},
-                        {carl, carl, "LENT", "hers", false, false, true},
-                        {bob, bob, "RATED", "hers", false, false, true},
+                        {carl, carl, "PLACED", "hers", false, false},
+                        {carl, carl, "LEFT", "hers", false, false},
+                        {carl, carl, "LENT", "hers", false, false},
+                        {bob, bob, "RATED", "hers", false, false},
                         {carl, carl, "OPEN", "hers", false, false},
                         {carl, carl, "OPEN", "open", true, true},
                         {carl, kServer, "OPEN", "roots", false, false},
@@ -678,9 +682,11 @@ TEST_P(SavedFilesTest, BelongToTheirUsersAndTeams) {
                         {kServer, kServer, "ROOTS", "hers", true, true},
                         {anna, anna, "", "hers", true, true},
                         {anna, kServer, "", "hers", true, true, true},
+                        {anna, carl, "", "hers", false, false},
                         {anna, anna, "", "roots", false, false},
                         {bob, bob, "", "hers", false, false},
                         {bob, bob, "", "ours", true, true},
+                        {bob, carl, "", "ours", true, true, true},
                         {carl, carl, "", "ours", false, false},
                         {carl, anna, "", "hers", false, false, true},
                         {carl, carl, "", "open", true, true},
@@ -909,6 +915,23 @@ TEST(SharedServer, KnowsWhichUsersBelongToTheGroupsOfTheirFiles) {
              [&] { EXPECT_EQ(AppendTo(server, "EVIL", "HIS"), ZOLT_E_NOT_AUTHORIZED); });
   }
   fs::remove_all(folder);
+}
+
+// In a user namespace, all users and groups outside of it have the same numbers.
+TEST(SharedServer, ConfusesNoTeamsOutsideOfItsNamespace) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can create files of another user.";
+  const fs::path key = fs::path(testing::TempDir()) / ("key_" + std::to_string(getpid()));
+  std::ofstream(key).close();
+  EXPECT_EQ(chown(key.c_str(), kOtherUser, kOtherUser), 0);
+  fs::permissions(key, fs::perms(0640));
+  EXPECT_NE(Readers(key).Description(), "");
+  const pid_t child = fork();
+  if (child == 0) _exit(unshare(CLONE_NEWUSER) == 0 ? !Readers(key).Description().empty() : 2);
+  int status = 0;
+  waitpid(child, &status, 0);
+  fs::remove(key);
+  if (WEXITSTATUS(status) == 2) GTEST_SKIP() << "This machine allows no user namespaces.";
+  EXPECT_EQ(status, 0);
 }
 
 // Sends the request up to the server's first question or its reply.
