@@ -65,7 +65,6 @@ LikelihoodPoint GroupSearch::Point() {
   const std::vector<double>& parameters = search->Point();
   requested.assign(columns.from.size(), 0);
   for (std::size_t i = 0; i < used.size(); ++i) requested[PlaceInPoint(i)] = parameters[i];
-  const double part = tried.contains(Attempt::NearLimits) ? 1e-8 : 1e-4;  // see LikelihoodOf
   return {requested, HasScale() ? parameters.back() : part, IsPreliminary()};
 }
 
@@ -169,6 +168,7 @@ void GroupSearch::StoreResult() {
 
 void GroupSearch::FindStart() {
   tried.clear();
+  part = 0.5;
   beforeLimit.reset();
   if (preciseStart) basis.emplace(*preciseStart, RangesOf(model));
   startFit = basis ? basis->OrthogonalFit() : FitLeastSquares(start, RangesOf(model));
@@ -194,8 +194,9 @@ void GroupSearch::FindStart() {
     startLimits.lower.assign(used.size() + 1, -kInfinite);
     startLimits.upper.assign(used.size() + 1, kInfinite);
     startLimits.lower.back() = smallest;
-    if (likelihood.family.HasPrecision())
-      startLimits.upper.back() = likelihood.family.kind == Family::kBeta ? 1e12 : 1e8;
+    const bool isBeta = likelihood.family.kind == Family::kBeta;
+    if (likelihood.family.HasPrecision() && (likelihood.isRobust || !isBeta))
+      startLimits.upper.back() = isBeta ? 1e12 : 1e8;
     firstPoint.push_back(std::clamp(scale, 2 * smallest, startLimits.upper.back()));
   }
   StartAt(firstPoint);
@@ -203,7 +204,10 @@ void GroupSearch::FindStart() {
 
 void GroupSearch::StartAt(std::vector<double> point) {
   NewtonSearch::Limits limits = startLimits;
-  if (IsPreliminary()) limits.mostSteps = limits.mostEvaluations;  // many outliers need many short steps
+  if (IsPreliminary()) {
+    limits.mostSteps = limits.mostEvaluations;  // many outliers need many short steps
+    limits.halvesSteps = !HasScale();
+  }
   search.emplace(std::move(point), std::move(limits), shape);
 }
 
@@ -288,25 +292,29 @@ void GroupSearch::TryLimitOfScale() {
 }
 
 // Rows without events may have a mean of 0, beyond which there is no likelihood. Newton's method gets stuck
-// at this limit, unless a preliminary search has led near the maximum.
+// at this limit. Preliminary searches approach it instead, each from the maximum of the one before.
 void GroupSearch::TryWithinLimits() {
   if (IsRunning()) return;
-  const bool isStuck = !search->HasConverged() || std::isinf(search->PossibleGain());
   if (IsPreliminary()) {
-    const bool isNear = search->HasConverged() || tried.contains(Attempt::NearLimits);
-    if (isNear && !Try(Attempt::NearLimits, search->Best())) Try(Attempt::FromBest, search->Best());
-  } else if (isStuck && !Try(Attempt::WithinLimits, PointOfMean(firstPoint)) &&
-             tried.contains(Attempt::FromBest)) {
+    constexpr double kNear = 1e-8;
+    if (search->HowItEnded() == NewtonSearch::kNoValue) return;
+    if (part < kNear) return void(Try(Attempt::FromBest, search->Best()));
+    part /= 10;
+    return StartAt(search->Best());
+  }
+  if (search->HasConverged() && std::isfinite(search->PossibleGain())) return;
+  if (!Try(Attempt::WithinLimits, PointOfMean(firstPoint, part)) && tried.contains(Attempt::FromBest)) {
     search->Stop(NewtonSearch::kNoBottom);
   }
 }
 
-// Replaces the coefficients by an intercept only, so that all rows have a valid mean. Empty if there is no
-// such point.
-std::vector<double> GroupSearch::PointOfMean(std::vector<double> point) const {
+// Replaces the coefficients by an intercept only, so that all rows have a valid mean, and at least `least`.
+// Empty if there is no such point.
+std::vector<double> GroupSearch::PointOfMean(std::vector<double> point, double least) const {
   const LikelihoodTotals& totals = model.likelihood.totals;
   const double all = design.trials ? totals.weightedTrials : totals.weights;
-  const double predictor = LinpFromInverseLink(likelihood.family.link, totals.responses / all);
+  const double mean = std::max(totals.responses / all, least);
+  const double predictor = LinpFromInverseLink(likelihood.family.link, mean);
   if (!design.hasIntercept || IsMissing(predictor)) return {};
   // Coefficients of the shifted columns that represent the constant 1.
   std::vector<double> ofOne(columns.from.size());

@@ -60,14 +60,15 @@ class GroupSearch {
   double FindScale() const;
   bool HasNoMaximum() const;
   // Further attempts to find a maximum. None is repeated, so each search ends.
-  enum class Attempt { FromMean, FromBest, LimitOfScale, WithinLimits, NearLimits };
+  enum class Attempt { FromMean, FromBest, LimitOfScale, WithinLimits };
   // Returns false if the attempt was already made, or if the point is empty.
   bool Try(Attempt attempt, std::vector<double> from);
   // Decides after each evaluation whether another attempt follows.
   void TryNext();
   void TryLimitOfScale();
   void TryWithinLimits();
-  std::vector<double> PointOfMean(std::vector<double> point) const;
+  std::vector<double> PointOfMean(std::vector<double> point,
+                                  double least = std::numeric_limits<double>::lowest()) const;
   bool IsRobustT() const { return likelihood.isRobust && likelihood.family.kind == Family::kT; }
   bool IsPreliminary() const {
     return (IsRobustT() || tried.contains(Attempt::WithinLimits)) && !tried.contains(Attempt::FromBest);
@@ -108,6 +109,7 @@ class GroupSearch {
   std::vector<double> firstPoint;  // where FindStart starts
   std::vector<double> requested;   // parameters at the current point, by column
   std::set<Attempt> tried;
+  double part = 0;  // of an event that each row has in preliminary searches (see LikelihoodOf)
   std::optional<NewtonSearch> beforeLimit;  // set once the limit of the scale has been tried
 };
 

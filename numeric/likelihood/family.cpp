@@ -152,6 +152,7 @@ RowLikelihood ReweightedLikelihoodOf(const Family& family, const Observation& ro
 // Each row has at least this part of an event, and of a trial without one, so that the likelihood falls
 // towards the limits of the mean.
 RowLikelihood LikelihoodWithinLimits(const Family& family, Observation row, double eta, double part) {
+  part = std::min(part, row.trials / 2);
   row.response = std::max(row.response, part);
   if (!family.HasEvents()) return LikelihoodOf(family, row, eta, 1);
   row.response = std::min(row.response, row.trials - part);

@@ -297,6 +297,7 @@ double LogPOfF(double ss, double df, double errorSS, double errorDF) {
 
 double LogPOfChiSquare(double ss, double df, double, double) {
   if (!(df > 0)) return kMissing;
+  if (ss == 0) return 0;
   CncRecord record{};
   record.x = ss;
   record.df = df;

@@ -47,7 +47,7 @@ void NewtonSearch::Tell(double value, std::span<const double> gradient, std::spa
   if (!hasAll || value > bestValue + slack) {
     if (isFirst) return Stop(kNoValue);
     if (isLast) return Stop(kGradientConverged);  // only rounding errors remain
-    return TurnDown();
+    return limits.halvesSteps && !hasAll ? HalveStep() : TurnDown();
   }
   const double change = isFirst ? kMissing : bestValue - value;
   best = trial;
@@ -86,6 +86,11 @@ void NewtonSearch::Tell(double value, std::span<const double> gradient, std::spa
 // decreases.
 bool NewtonSearch::DivergesToInfinity(double fraction) const {
   return lastLength > 0 && length > lastLength / 4 && gain < fraction * length;
+}
+
+void NewtonSearch::HalveStep() {
+  if (evaluations >= limits.mostEvaluations) return Stop(kTooManySteps);
+  for (std::size_t i = 0; i < best.size(); ++i) trial[i] = (trial[i] + best[i]) / 2;
 }
 
 void NewtonSearch::TurnDown() {

@@ -41,6 +41,7 @@ class NewtonSearch {
     std::int32_t mostSteps = 50;
     std::int32_t mostEvaluations = 500;
     std::vector<double> lower{}, upper{};  // bounds of the variables; empty without bounds
+    bool halvesSteps = false;              // where the function is undefined, instead of turning them
   };
   // The state after a step.
   struct Step {
@@ -78,6 +79,7 @@ class NewtonSearch {
   void FindStep();
   bool SolveForStep(const HeldSteps& held);
   bool HoldAtBounds(HeldSteps& held) const;
+  void HalveStep();
   void TurnDown();
   bool DivergesToInfinity(double fraction) const;
 

@@ -254,6 +254,9 @@ class ModelPrinter {
 
   // Reports models that didn't converge, if their tables aren't printed.
   void PrintProblems() const {
+    if (arguments.stayLevel > 0 && !problems.empty()) {
+      PrintInfo("Effects are only removed from models with standard errors.");
+    }
     if (TextTable::IsForPeople() && !arguments.wantsProgram) return;
     for (const auto& [reason, groups] : problems) {
       PrintInfo(reason + (arguments.by.empty() ? "." : " (" + CountText(groups, "group") + ")."));

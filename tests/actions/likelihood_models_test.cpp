@@ -654,17 +654,56 @@ TEST_P(LikelihoodModelsTest, PredictsGroupsAtTheLimitOfTheMean) {
   counts.parameters.scoreVarFlags = 0xFFFFFF;
   ModelRequest events = counts;
   events.trials = U"tries";
+  Selection all{.table = "M"}, byWard = all;
+  byWard.by.columns = {U"ward"};
   for (const auto& [family, query, unit] : {std::tuple{Family::kPoisson, counts, 1.0},
                                             {Family::kGeometric, counts, 1.0},
                                             {Family::kNone, events, 0.25}}) {
     SCOPED_TRACE(testing::Message() << "distribution " << family);
     ModelRequest its = query;
     its.parameters.distribution = family;
-    std::vector<double> found = ReadNumbers(address, Fit(its).temporaryTables.at(0))[U"_ILINK_"];
-    std::ranges::sort(found);  // in the order of a single process
     const std::vector<double> expected{0, 0, 0, 2 * unit, 2 * unit, 2 * unit, 4 * unit, 4 * unit, 4 * unit};
-    EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-5), expected));
+    for (const Selection& rows : {all, byWard}) {
+      std::vector<double> found = ReadNumbers(address, Fit(its, rows).temporaryTables.at(0))[U"_ILINK_"];
+      std::ranges::sort(found);  // in the order of a single process
+      EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-5), expected));
+    }
   }
+}
+
+// The more rows there are, the more of them are near the limit. Compared with a slow search in Python.
+TEST_P(LikelihoodModelsTest, FitsManyRowsAtTheLimitOfTheMean) {
+  constexpr int kRows = 4000;
+  std::vector<Column> columns{{U"x", {}}, {U"z", {}}, {U"count", {}}, {U"event", {}}};
+  for (int i = 0; i < kRows; ++i) {
+    const double rank = (i + 0.5) / kRows, chance = (i * 7919 % kRows + 0.5) / kRows;
+    const double x = std::log(rank / (1 - rank)), z = i * 37 % 101;
+    const double row[] = {x, z, std::floor(-std::log(chance) * std::exp(0.5 + 0.3 * x + z / 500)),
+                          chance < 1 / (1 + std::exp(1 - x)) ? 1.0 : 0.0};
+    for (std::size_t column = 0; column < columns.size(); ++column)
+      columns[column].values.push_back(row[column]);
+  }
+  AddTable("M", columns);
+  for (const auto& [family, response, deviance] : {std::tuple{Family::kPoisson, U"count", 18057.86293},
+                                                   {Family::kGeometric, U"count", 13647.08437},
+                                                   {Family::kBinary, U"event", 4517.35677}}) {
+    ModelRequest query{.response = response, .effects = {{U"x"}, {U"z"}}};
+    query.parameters.distribution = family;
+    query.parameters.linkFunction = Link::kIdentity;
+    EXPECT_NEAR(Cell(Fit(query), U"FitStatistics", "-2 log-likelihood", U"Value"), deviance, 1e-3) << family;
+  }
+}
+
+// The search shortens many steps before it converges. Near the limit of the mean there is another, lower
+// maximum. Compared with R's optim from many starts.
+TEST_P(LikelihoodModelsTest, FitsCountsWithAnOutlierByAnIdentityLink) {
+  AddTable("M", {{U"x", {7, 9, 0, 1, 4, 3, 2, 2, 8, 7}},
+                 {U"z", {2, 9, 4, 9, 4, 8, 0, 7, 6, 4}},
+                 {U"count", {1000, 2, 3, 1, 4, 3, 7, 1, 6, 0}}});
+  ModelRequest query{.response = U"count", .effects = {{U"x"}, {U"z"}}};
+  query.parameters.distribution = Family::kGeometric;
+  query.parameters.linkFunction = Link::kIdentity;
+  EXPECT_NEAR(Cell(Fit(query), U"FitStatistics", "-2 log-likelihood", U"Value"), 91.41838, 1e-4);
 }
 
 // The likelihood grows without limit as the variance tends to 0, but R's glm finds the same means.

@@ -205,6 +205,8 @@ TEST(Regression, SlopesOfManyLevelsAreFittedLikeFew) {
   }
 }
 
+TEST(Regression, RemovesEffectsWithoutInfluence) { EXPECT_EQ(LogPOfChiSquare(0, 1, 5, 10), 0); }
+
 // Whether levels are separated must not affect the remaining effects.
 TEST(Regression, SelectsAmongManyLevelsLikeFew) {
   constexpr std::int32_t kLevels = 40, kFirst = 3, kSlopes = kFirst + kLevels + 2,

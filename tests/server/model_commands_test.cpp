@@ -337,6 +337,7 @@ TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
   EXPECT_THAT(TextOf("zolt fit t y = x --csv 2> /dev/null"), Not(HasSubstr(reason)));
   EXPECT_THAT(TextOf("zolt fit t y = x --by g --csv"), HasSubstr("(2 groups)."));
   EXPECT_THAT(TextOf("zolt fit t x = y --csv"), Not(HasSubstr(reason)));
+  EXPECT_THAT(TextOf("zolt fit t y = x --select 0.1"), HasSubstr("Effects are only removed"));
 }
 
 // The likelihood has no maximum, but the last response is clearly an error.
