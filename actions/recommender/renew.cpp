@@ -92,10 +92,13 @@ Status BuildAll(RequestContext& ccx, const std::vector<SharedStoredMethod>& meth
   return {};
 }
 
-// Returns null if no table has changed.
+// Returns null if no table has changed. For our own client, methods are also rebuilt if ratings were added.
 Status Renew(RequestContext& ccx, const RecommenderHandle& old, SharedRecommender& made) {
   std::vector<SourceTable> tables = old.known->tables;
-  bool isAnyChanged = false;
+  const auto isOutdated = [&](const SharedStoredMethod& each) {
+    return each->method->ratings != old.known->ratings;
+  };
+  bool isAnyChanged = IsOurClient(ccx) && std::ranges::any_of(old.known->methods, isOutdated);
   RETURN_IF_FAILED(FindChanges(ccx, tables, isAnyChanged));
   if (!isAnyChanged) return {};
   SharedRecommender next;

@@ -273,6 +273,18 @@ TEST_P(RecommenderTablesTest, IsRebuiltFromChangedTables) {
   EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_VAR_NOT_FOUND);
 }
 
+TEST_P(RecommenderTablesTest, IsRebuiltWithAddedRatings) {
+  Learn(kKnown);
+  BuildMethod(address, "R", slopeOne);
+  EXPECT_EQ(Best(slopeOne, "a").size(), 1u);
+  UploadRatings("More", "a:l5");
+  Teach("More");
+  RebuildRecommender(ForOtherClients(address).address, "R");  // other clients only rebuild changed tables
+  EXPECT_EQ(Best(slopeOne, "a").size(), 1u);
+  RebuildRecommender(address, "R");
+  EXPECT_EQ(Best(slopeOne, "a").size(), 0u);
+}
+
 // A client that disconnects during its request must not change or block anything.
 TEST_P(RecommenderTablesTest, HandlesClientsThatDisconnectAtAnyStep) {
   Learn(kKnown);
