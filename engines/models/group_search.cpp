@@ -99,8 +99,12 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   TryNext();
 }
 
-bool GroupSearch::Select(std::size_t most) {
+bool GroupSearch::Select() {
   if (!search || !search->HasConverged()) return false;
+  // Other clients expect that the effects of logistic models are all tested with the first fit. With few rows
+  // or events, this can remove significant ones.
+  const bool isRefitted = design.kind != ModelKind::Logistic || likelihood.isRobust;
+  const std::size_t most = isRefitted ? 1 : std::numeric_limits<std::size_t>::max();
   const auto select = [&](const auto& information) {
     return SelectEffects(information, SelectableEffects(design, model), model.counts.observationsUsed,
                          *options.stayLevel, LogPOfChiSquare, most);
@@ -109,7 +113,7 @@ bool GroupSearch::Select(std::size_t most) {
   if (isIn == model.isIn) return false;
   model.isIn = isIn;
   FindStart();
-  return true;
+  return isRefitted;
 }
 
 void GroupSearch::Finish() {

@@ -44,8 +44,9 @@ class GroupSearch {
   // Processes the sums for that point. After `isLate` the search stops.
   void ProcessSums(const LikelihoodSums& sums, bool isLate);
 
-  // Removes at most `most` effects. Returns true if the model has to be fitted again.
-  bool Select(std::size_t most);
+  // Removes effects that aren't significant. Returns true if others may follow when the model is fitted
+  // again.
+  bool Select();
   void Finish();
 
  private:
@@ -116,21 +117,16 @@ class GroupSearch {
 // Runs the searches of one or several groups. `run(part)` advances them until none is running, using one row
 // in `part`; `forEach(visit)` calls visit(search) for each.
 template <typename Run, typename ForEach>
-Status RunSearches(const ModelDesign& design, const FitOptions& options, bool haveManyRows, Run run,
-                   ForEach forEach) {
+Status RunSearches(const FitOptions& options, bool haveManyRows, Run run, ForEach forEach) {
   if (haveManyRows) {
     RETURN_IF_FAILED(run(GroupSearch::kPart));
     RETURN_IF_FAILED(forEach([](GroupSearch& each) { each.Continue(); }));
   }
   RETURN_IF_FAILED(run(1));
-  // For logistic models the effect of removing one term can be approximated well from the existing fit. Other
-  // models are fitted again after each removal.
-  const bool atOnce = design.kind == ModelKind::Logistic;
-  const std::size_t most = atOnce ? std::numeric_limits<std::size_t>::max() : 1;
   for (std::atomic<bool> hasLess = options.stayLevel.has_value(); hasLess;) {
     hasLess = false;
     RETURN_IF_FAILED(forEach([&](GroupSearch& each) {
-      if (each.Select(most) && !atOnce) hasLess = true;
+      if (each.Select()) hasLess = true;
     }));
     RETURN_IF_FAILED(run(1));
   }

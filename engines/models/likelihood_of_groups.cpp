@@ -65,7 +65,7 @@ class GroupFitter {
                        model);
     search.Begin(std::as_const(sums)[0], classes);
     (void)RunSearches(
-        design, prepared.options, search.HasManyRows(),
+        prepared.options, search.HasManyRows(),
         [&](std::size_t part) { return Search(search, part), Status(); },
         [&](auto visit) { return visit(search), Status(); });
     return true;

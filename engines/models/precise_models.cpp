@@ -55,7 +55,7 @@ class PreciseFitter {
         return ForEachModel([&](std::size_t i) { models[i].search ? visit(*models[i].search) : void(); });
       };
       return RunSearches(
-          design, options, false, [this](std::size_t) { return Search(); }, forEach);
+          options, false, [this](std::size_t) { return Search(); }, forEach);
     });
   }
 

@@ -893,16 +893,13 @@ TEST_P(LikelihoodModelsTest, TestsEffects) {
 
 // After the least significant effect has been removed, others may become significant. Compared with R's glm.
 TEST_P(LikelihoodModelsTest, RefitsAfterRemovingEachEffect) {
-  std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}, {U"copy", {}}};
+  std::vector<Column> columns{{U"a", {}}, {U"b", {}},    {U"c", {}},   {U"d", {}},
+                              {U"y", {}}, {U"copy", {}}, {U"many", {}}};
   for (int k = 0; k < 30 * 80; ++k) {
     const int i = k / 80;
     const double a = i * 30 % 23 / 4.0, b = i * 39 % 17 / 3.0;
-    const double row[] = {a,
-                          b,
-                          i * 35 % 19 / 5.0,
-                          i * 3 % 7 + 0.0,
-                          std::floor(std::exp(0.3 + 0.1 * a - 0.08 * b) * (i * 7 % 31 / 12.0)),
-                          k % 80 + 0.0};
+    const double y = std::floor(std::exp(0.3 + 0.1 * a - 0.08 * b) * (i * 7 % 31 / 12.0));
+    const double row[] = {a, b, i * 35 % 19 / 5.0, i * 3 % 7 + 0.0, y, k % 80 + 0.0, y > 1 ? 1.0 : 0.0};
     for (std::size_t column = 0; column < columns.size(); ++column)
       columns[column].values.push_back(row[column]);
   }
@@ -913,10 +910,19 @@ TEST_P(LikelihoodModelsTest, RefitsAfterRemovingEachEffect) {
   query.parameters.stayLevel = 0.05;
   Selection byCopy{.table = "M"};
   byCopy.by.columns = {U"copy"};
-  for (const Selection& rows : {Selection{"M", U"copy = 0"}, byCopy}) {
+  for (Selection rows : {Selection{"M", U"copy = 0"}, byCopy}) {
     const ModelResult answer = Fit(query, rows);
     EXPECT_EQ(answer.Find(U"ParameterEstimates")->Rows(), 2);
     EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "a", U"Probz"), 0.0336, 0.0001);
+
+    // Other clients expect that the effects of logistic models are all tested with the first fit.
+    ModelRequest logistic = query;
+    logistic.response = U"many";
+    logistic.parameters.distribution = Family::kBinary;
+    logistic.parameters.stayLevel = 0.1;
+    EXPECT_NEAR(Cell(Fit(logistic, rows), U"ParameterEstimates", "a", U"Probz"), 0.0621, 0.0001);
+    rows.asOtherClient = true;
+    EXPECT_EQ(Fit(logistic, rows).Find(U"ParameterEstimates")->Rows(), 1);
   }
 }
 

@@ -340,6 +340,12 @@ TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
   EXPECT_THAT(TextOf("zolt fit t y = x --select 0.1"), HasSubstr("Effects are only removed"));
 }
 
+// Together, neither input is significant, but without the other one, b is.
+TEST_F(ModelCommands, RefitLogisticModelsAfterRemovingEachInput) {
+  Load("a,b,y\n7,9,y\n1,4,n\n6,4,n\n9,9,y\n7,8,y\n2,1,n\n2,0,n\n0,1,n\n0,2,y\n4,1,n\n6,7,y\n9,8,y\n");
+  EXPECT_THAT(TextOf("zolt fit t y = a b --select 0.05 --csv"), HasSubstr("\nb,b,"));
+}
+
 // The likelihood has no maximum, but the last response is clearly an error.
 TEST_F(ModelCommands, PredictResponsesThatAreMostlyExact) {
   Load("y,x\n3,1\n5,2\n7,3\n9,4\n11,5\n99,6\n");
