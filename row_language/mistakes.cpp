@@ -7,6 +7,7 @@
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "row_language/analyzed_text.h"
+#include "row_language/copied_formulas.h"
 #include "row_language/expression_parser.h"
 #include "row_language/foreign_syntax.h"
 #include "row_language/function_names.h"
@@ -66,6 +67,10 @@ class MistakeFinder {
     if (analysis.Clause() && analysis.Clause()->kind == Node::Text)
       AddLoneLiteral(*analysis.Clause(), nullptr);
     for (const Symbol& symbol : analysis.Parsed().symbols.InOrder()) AddUnknown(symbol);
+    // Models keep the formulas of their columns, which can't be corrected there.
+    if (FindCopiedFormulas(text).empty()) {
+      for (const Node& node : analysis.Parsed().tree.nodes) AddStatistic(node), AddDecimals(node);
+    }
     for (const Node& node : analysis.Parsed().tree.nodes) {
       AddJoinForOr(node);
       AddLoneLiterals(node);
@@ -327,6 +332,35 @@ class MistakeFinder {
                  (std::ranges::any_of(source.columns, hasIt)
                       ? U"Dates can only be compared with date columns and subtracted from them."
                       : U"To concatenate texts, use \"||\"."));
+    }
+  }
+
+  // price > mean(price), the mean of a single value. Objectives are summed over all rows anyway.
+  void AddStatistic(const Node& call) {
+    // The parser adds a missing value to a single argument.
+    const auto isAdded = [](const Node* value) {
+      return value && IsMissingLiteral(*value) && value->position == Text::npos;
+    };
+    const Node& combined = call.opcode == Opcode::Divide ? *call.arguments[0] : call;  // mean() divides
+    if (call.position == Text::npos || std::ranges::none_of(combined.arguments, isAdded)) return;
+    if (source.purpose == Purpose::Objective) return;
+    Add(Text(analysis.Spelling(call)) +
+        U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:" +
+        FoldCase(Lexer(text.substr(call.position)).Spelling()) + U"'.");
+  }
+  // round(price, 2), which gives multiples of 2, as round(price, 2.0) does
+  void AddDecimals(const Node& call) {
+    constexpr std::pair<TextView, TextView> kUnits[] = {{U"-3", U"1000"}, {U"-2", U"100"},  {U"-1", U"10"},
+                                                        {U"0", U"1.0"},   {U"1", U"0.1"},   {U"2", U"0.01"},
+                                                        {U"3", U"0.001"}, {U"4", U"0.0001"}};
+    if (call.opcode != Opcode::Round) return;
+    const TextView all = analysis.Spelling(call), arguments = TrimRight(all.substr(0, all.size() - 1));
+    const std::size_t last = arguments.find_first_not_of(U' ', arguments.rfind(U',') + 1);
+    for (const auto& [decimals, unit] : kUnits) {
+      if (arguments.substr(last) != decimals) continue;
+      const std::size_t begin = call.position + last;
+      Add(U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: " +
+          ApplyCorrections(text, begin, {{begin, begin + decimals.size(), Text(unit)}}));
     }
   }
 

@@ -97,6 +97,14 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
        U"There is no function rand. Did you mean mod(price * 100, 10) < 7, which selects rows by the last "
        U"digit of a number?"},
       {U"region + 'x' = 'Eastx'", U"\"x\" isn't a number. To concatenate texts, use \"||\"."},
+      {U"price > mean(price)",
+       U"mean(price) only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:mean'."},
+      {U"max(units * price) = 3",
+       U"max(units * price) only sees one row. Instead, write the result of 'zolt aggregate TABLE "
+       U"COLUMN:max'."},
+      {U"region = max(region)",
+       U"max(region) only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:max'."},
+      {U"sum(units, .) > mean(price, units) and round(price, 5) = round(units)", U""},
       {U"region", U""},
       {U"1", U""},
       {U"1 and region = 'East'", U""},
@@ -117,6 +125,17 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
       {U"half = price / 2; if half == 3 then big = 1; else big = 0;",
        U"Use \"=\" for equality: if half = 3 then big = 1"},
       {U"half = cost / 2", U"There is no column cost."},
+      {U"half = price / 2; price = round(half, 2)",
+       U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: price = round(half, 0.01)"},
+      {U"price = round( price , 0 )",
+       U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: price = round( price , 1.0 "
+       U")"},
+      {U"price = round(price, -3)",
+       U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: price = round(price, 1000)"},
+      {U"price = round(max(price, 1)) + round(units, 2.0)", U""},
+      {U"/*- Permanent Computed column r -*/ r = round(price, 2); "
+       U"/*-------------------------------------------*/",
+       U""},
       {U"when = '2005'", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"when = 2005", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"price = 'x'", U"\"price\" contains numbers, but \"x\" isn't a number."},
@@ -148,6 +167,7 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
   }
   EXPECT_EQ(Mistake(U"half = price", Purpose::Program), U"");
   EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
+  EXPECT_EQ(Mistake(U"_objfnc_ = sum(-(price - m)**2)", Purpose::Objective), U"");
 }
 
 TEST(Mistakes, NumbersMayLookLikeDates) {
