@@ -67,6 +67,10 @@ bool IsSingleValue(TextView clause);
 // Whether a program may leave a variable without a value in some rows, where a computed column would be 0.
 bool MayLeaveUnset(const SourceText& program, TextView variable);
 
+// Whether the result of a program depends on other rows, as running totals do. Ignores temporary arrays,
+// which the programs of models fill again in each row.
+bool UsesOtherRows(const SourceText& program, TextView result);
+
 // Whether the formula of a computed column uses the old values of the column, as `r = r * 2` does, and
 // whether it then turns numbers into texts or texts into numbers. Unknown for formulas with errors.
 // `formula.columns` doesn't include the column.

@@ -1,4 +1,5 @@
-// Analyses formulas that replace a computed column and may use its old values.
+// Analyses formulas that use values from before they run: those of other rows, or of a computed column that
+// they replace.
 #include <algorithm>
 #include <unordered_set>
 
@@ -25,13 +26,14 @@ class FirstUse {
     }
   }
 
-  // Follows all paths from the beginning to the first assignment.
-  bool IsRead() const {
+  // Follows all paths from the beginning to the first assignment. A result is also read at the end.
+  bool IsRead(bool isResult = false) const {
     std::vector<bool> isDone(program.statements.size() + 1);
     isDone.back() = true;
     for (std::vector<std::size_t> open{0}; !open.empty();) {
       const std::size_t place = open.back();
       open.pop_back();
+      if (isResult && place == program.statements.size()) return true;
       if (isDone[place]) continue;
       isDone[place] = true;
       const Statement& statement = program.statements[place];
@@ -72,6 +74,16 @@ bool EndsEarly(const Program& program) {
 }
 
 }  // namespace
+
+bool UsesOtherRows(const SourceText& program, TextView result) {
+  const AnalyzedText analysis(program);
+  const Symbol* const value = analysis.Parsed().symbols.Find(result);
+  const auto isFromOthers = [&](const Symbol& symbol) {
+    const bool mayBeKept = symbol.isRetained && symbol.isAssigned;
+    return symbol.isAutomatic || (mayBeKept && FirstUse(analysis.Parsed(), symbol).IsRead(&symbol == value));
+  };
+  return analysis.Compiles() && std::ranges::any_of(analysis.Parsed().symbols.InOrder(), isFromOthers);
+}
 
 OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old) {
   const AnalyzedText alone(formula);

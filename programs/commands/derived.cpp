@@ -10,6 +10,7 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/error_messages.h"
+#include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
@@ -85,16 +86,20 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
     Selection rows = arguments->Selected(arguments->by);
     rows.by.withMissing = true;  // also those with missing keys
     // The copy stores these columns, even if they are computed in the source.
-    std::vector<Text> sorting = rows.by.columns;
+    std::vector<Text> stored = rows.by.columns;
     TakeMinus(server, arguments->table, arguments->order);
     rows.by.order = arguments->order;
-    for (const Grouping::Order& order : arguments->order) sorting.push_back(order.column);
+    for (const Grouping::Order& order : arguments->order) stored.push_back(order.column);
     std::vector<Text> columns = Decode(arguments->columns);
     bool hasFormulas = false;
     if (columns.empty()) {
+      const bool losesPartitions =
+          arguments->by.empty() && !AskTable(server, arguments->table).partitionBy.empty();
+      if (losesPartitions || !arguments->where.empty())
+        std::ranges::copy(ColumnsOfOtherRows(server, arguments->table), std::back_inserter(stored));
       for (const ColumnInfo& column : AskColumnInfo(server, arguments->table)) {
         const TextView name = FieldText(column.record.name);
-        const bool isStored = column.record.offset >= 0 || Contains(sorting, name);
+        const bool isStored = column.record.offset >= 0 || Contains(stored, name);
         hasFormulas |= !isStored;
         if (isStored) columns.emplace_back(name);
       }

@@ -13,6 +13,7 @@
 #include "host/api/language.h"
 #include "programs/commands/arrow_output.h"
 #include "programs/commands/command.h"
+#include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
@@ -41,6 +42,15 @@ void ExportRows(const ServerAddress& server, const Selection& rows, const std::s
   CheckWritten(made.Commit(), file);
 }
 
+// The file has the formulas of computed columns, which run again when it is loaded.
+void WarnOfOtherRows(const ServerAddress& server, const std::string& table) {
+  const std::vector<Text> columns = ColumnsOfOtherRows(server, table);
+  if (columns.empty()) return;
+  PrintInfo("The file has the formula of " + WithoutControls(Encode(columns.front())) +
+            ", whose values may depend on other rows. To keep the values, use 'zolt copy' with the same "
+            "condition, and save the copy.");
+}
+
 // Saves a file on this machine; the extension selects the format.
 void SaveHere(const ServerAddress& server, const Selection& rows, const std::string& file) {
   const bool isArrow = EndsWith(file, ".arrow") || EndsWith(file, ".arrows");
@@ -63,6 +73,7 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
     ArrowOutput::isFile = EndsWith(file, ".arrow");
     ExportRows(server, rows, file, existing);
   } else {
+    if (!rows.where.empty()) WarnOfOtherRows(server, rows.table);
     ExportTable(server, rows.table, rows.where, file, existing);
   }
   PrintInfo(file + ": " + CountText(count, "row") + ".");

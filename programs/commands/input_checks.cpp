@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "client/columns.h"
+#include "client/files.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
@@ -52,6 +53,21 @@ void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
     const bool isNeeded = IsRead(TextView(program).substr(end), name) && std::ranges::none_of(columns, isIt);
     if (!isNeeded) program.erase(begin, end - begin);
   }
+}
+
+std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::string& table) {
+  const auto isComputed = [](const ColumnInfo& column) { return column.record.offset < 0; };
+  if (std::ranges::none_of(AskColumnInfo(server, table), isComputed)) return {};
+  const std::vector<KnownColumn> columns = DateColumns(server, table).All();
+  std::vector<Text> found;
+  for (const auto& [name, program] : AskFormulas(server, table)) {
+    const auto own = std::ranges::find_if(
+        columns, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
+    // Formulas can use the columns before their own.
+    const SourceText formula{program, Purpose::Program, {columns.begin(), own}, *CreateTranscoder(kUtf8)};
+    if (UsesOtherRows(formula, name)) found.push_back(name);
+  }
+  return found;
 }
 
 LinkedTable DescribeLinked(const ServerAddress& server, const std::string& table) {

@@ -17,6 +17,8 @@ bool Mentions(TextView program, TextView words);
 // Generated programs include the formulas of computed columns, between comments. Removes those that the table
 // has or that aren't used.
 void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns);
+// Computed columns whose values depend on other rows. The same formulas give other values in a selection.
+std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::string& table);
 // Describes a table that programs look up.
 LinkedTable DescribeLinked(const ServerAddress& server, const std::string& table);
 // Returns a condition or program with dates replaced by numbers. Throws for likely mistakes that the server

@@ -204,6 +204,22 @@ TEST(Mistakes, VariablesMayBeUnassigned) {
   }
 }
 
+TEST(Mistakes, FormulasMayUseOtherRows) {
+  constexpr std::pair<TextView, bool> kCases[] = {
+      {U"r + price", true},
+      {U"retain last; r = price - last; last = price", true},
+      {U"retain r; if price > 0 then r = price", true},
+      {U"retain r; if price > 0 then r = price; else r = 0", false},
+      {U"r = __first_in_partition", true},
+      {U"retain rate 5; r = price * rate", false},
+      {U"n = 0; do i = 1 to 3; n + i; end; r = price * n", false},
+      {U"if price = . then goto on; n = 0; n + price; on: if price = . then r = 0; else r = 1", false},
+  };
+  for (const auto& [program, uses] : kCases) {
+    EXPECT_EQ(UsesOtherRows(Written(program, Purpose::Program), U"r"), uses) << ToUtf8(program);
+  }
+}
+
 TEST(Mistakes, FormulasMayUseTheOldValuesOfTheirColumn) {
   using enum OldValues;
   const struct {

@@ -751,6 +751,36 @@ TEST_F(ClientProgram, FindsBinsForAllValues) {
               testing::StartsWith("k contains texts, which aren't transformed.\n"));
 }
 
+// A copy may lack the rows on which these values depend. The formulas of other columns remain.
+TEST_F(ClientProgram, CopiesKeepValuesThatDependOnOtherRows) {
+  Run("printf 'x,name\n1,ab\n2,\n4,cd\n8,\n' > " + file + "; zolt load " + file + " t");
+  for (const std::string column :
+       {"'total + x' --only total", "'twice = total * 2'",
+        "'retain last; gap = x - last; last = x' --only gap",
+        "'retain known; if not missing(name) then known = name' --only known",
+        "'array a{1} _temporary_; if x = . then goto on; a{1} = x; on: if x = . then same = 0; "
+        "else same = a{1}' --only same",
+        "\"'Zähler 1'n + 1\" --only 'Zähler 1'", "'retain rate 5; price = x * rate' --only price",
+        "'last = upper(name)'"}) {
+    Run("zolt columns t " + column);
+  }
+  const std::string saved = file + ".zolt";
+  const std::pair<std::string, std::string> cases[] = {
+      {"copy t --where 'x > 2' --into u; zolt update u 'x = 10'; zolt rows u total twice gap known same "
+       "'Zähler 1' price last --csv",
+       "u: 2 rows, 10 columns.\nu: 2 rows updated.\ntotal,twice,gap,known,same,Zähler 1,price,last\n"
+       "7,14,2,cd,10,3,50,CD\n15,30,4,cd,10,4,50,\n"},
+      {"copy t --by name --into parts; zolt copy parts --into u --replace; zolt rows u x total --csv",
+       "parts: 4 rows, 10 columns.\nu: 4 rows, 10 columns.\nx,total\n2,2\n8,10\n1,1\n4,4\n"},
+      {"save t " + saved + " --where 'x > 2'; rm " + saved,
+       "The file has the formula of total, whose values may depend on other rows. To keep the values, use "
+       "'zolt copy' with the same condition, and save the copy.\n" +
+           saved + ": 2 rows.\n"},
+      {"save t " + saved + "; rm " + saved, saved + ": 4 rows.\n"},
+  };
+  for (const auto& [command, text] : cases) EXPECT_EQ(Run("zolt " + command).text, text);
+}
+
 // Programs carry values from row to row, whichever threads process them.
 TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
   Run("(echo x; yes 1 | head -100000) > " + file + "; zolt load " + file + " t");
