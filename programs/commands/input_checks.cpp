@@ -261,14 +261,12 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     std::vector<KnownColumn> types = known.All();
     const std::vector<std::string> sources = names("--from");
     TakeTypes(server, sources, types);
-    // These commands select rows of other tables, or deleted rows.
-    constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};
-    const bool isOfOthers = std::ranges::find(kOfOthers, command.get_name()) != std::end(kOfOthers);
+    const std::string name = command.get_name();
+    const bool mayBeDeleted = name == "restore-rows" || name == "purge-rows";
     const auto describe = [&](const KnownColumn& column) {
       TextValues texts =
           TextsInTables(server, sources.empty() ? std::vector{table.front()} : sources)(column);
-      // Deleted rows may contain numbers.
-      if (isOfOthers && sources.empty()) texts.areWords = texts.areMissing = false;
+      if (mayBeDeleted) texts.areWords = texts.areMissing = false;  // deleted rows may contain numbers
       return texts;
     };
     const Text read = CheckInput({.text = written,
@@ -279,6 +277,8 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     CheckIsCondition(server, table.front(), written);
     for (const std::string& source : sources) CheckIsCondition(server, source, written);
     Replace(*command.get_option("--where"), {Encode(read)});
+    // These commands select deleted rows, or rows of other tables.
+    const bool isOfOthers = name == "restore-rows" || name == "append";
     if (!isOfOthers) WarnOfMissing(server, table.front(), known, read);
   }
   if (hasFormats) {

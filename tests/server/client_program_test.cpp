@@ -1709,9 +1709,11 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt rows t town --csv").text,
             "t: 1 row updated.\ntown\nRoma\nOslo\n");
   Run("zolt update t \"n = 3; if town = 'Oslo' then n = .\"");
-  EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text,
-            "1 of the selected rows has no value in n: missing values are less than any number.\nt: 2 rows "
-            "deleted.\n");
+  const std::string note =
+      "1 of the selected rows has no value in n: missing values are less than any number.\n";
+  EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, note + "t: 2 rows deleted.\n");
+  EXPECT_EQ(Run("zolt restore-rows t --where 'n < 5'").text, "t: 2 rows restored.\n");
+  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text, note + "t: 2 rows purged.\n");
 }
 
 // A column without values has the type of texts.
