@@ -1,8 +1,8 @@
 // State of one request, from its header to its reply: the parameter `ccx` of all functions that take part in
 // it.
 //
-// Only the code that reads an action's parameters looks at the header and the body. Engines get parameters
-// and a VisibleTable, the table that they read, so they also run on tables that no request names:
+// Engines don't look at the header and the body. They get parameters and a VisibleTable, the table that they
+// read, so they also run on tables that no request names:
 //
 //   const VisibleTable ratings = WholeTable(made.table);  // or BindNamedTable, which checks the right
 //   GroupBy users;

@@ -18,7 +18,7 @@ void FitQuery::Describe(ParameterList& list) {
   (void)list.Check(modelNameLength >= 0 && modelNameLength <= std::ssize(modelName));
   list.Item("modelName=", FieldText(modelName));
   list.Item("distribution=", distribution);
-  list.Item("linkFuntion=", linkFunction);
+  list.Item("linkFuntion=", linkFunction);  // programs that read the log expect this spelling
   list.Item("fitModelFlags=", fitModelFlags);
   list.Item("additionalTables=", testColumnLimit);
   list.Item("selectTables=", selectTables);

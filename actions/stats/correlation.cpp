@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "actions/stats/wire.h"
-#include "host/api/clones.h"
 #include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "numeric/precision.h"

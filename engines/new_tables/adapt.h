@@ -22,9 +22,9 @@ Status FindUntyped(RequestContext& ccx, const VisibleTable& visible, const std::
 Status ReportChangedType(RequestContext& ccx, const qjVar& column);
 
 // Makes an unpublished table fit rows in the layout of `from`, and converts the rows to the layout of the
-// table. Text columns are extended for longer texts, and columns without values take the type of the new
-// ones. If a long text makes the table consist mostly of padding, it is compressed. Fails if the rows have
-// values of another type than the table. Collective.
+// table. Text columns are extended for longer texts. Fails if the rows have values of another type than the
+// table. For our own client, columns without values take the type of the new ones, and if a long text makes
+// the table consist mostly of padding, it is compressed. Collective.
 Status AdaptTable(RequestContext& ccx, const ServerTable& from, ServerTable& table,
                   std::shared_ptr<TableFile>& rows);
 

@@ -238,8 +238,8 @@ Found ChooseColumns(const AggregateArguments& arguments, const AggregateRequest&
     found.columns.push_back(&*column);
     const bool isValue = aggregator && aggregator->valueRelation != ValueRelation::None;
     found.values.push_back(isValue ? name : Text());
-    const bool isMean = !isValue || code == aggregator::mean;
-    found.digits.push_back(isMean ? kFewDigits : kAllDigits);
+    const bool isRounded = !isValue || code == aggregator::mean;
+    found.digits.push_back(isRounded ? kFewDigits : kAllDigits);
   }
   return found;
 }
