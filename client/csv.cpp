@@ -411,8 +411,7 @@ std::string CsvFile::DescribeText(std::size_t place) const {
 }
 
 void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
-  const bool hasPoints = !wantedMark && fieldSeparator.separator == ',';
-  std::vector<CsvColumnStatistics> all(columns.size(), CsvColumnStatistics{.hasPoints = hasPoints});
+  std::vector<CsvColumnStatistics> all(columns.size());
   ShortRows shortRows;
   RunCollectively<OpenQuotes>(readers, [&] {
     std::vector<std::vector<CsvColumnStatistics>> findings(chunks.size(), all);
@@ -453,6 +452,7 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   for (std::size_t i = 0; i < columns.size(); ++i) {
     columns[i].SetType(all[i], marks.Of(all[i]));
     hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
+    if (columns[i].isNumeric) continue;
     if (const auto odd = all[i].FindOddField()) columns[i].oddText = DescribeText(*odd);
   }
   // Unquoted NA is text if it occurs among other codes, or if no numeric column uses it for missing values

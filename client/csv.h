@@ -1,7 +1,7 @@
 // Parallel reader for CSV files, with several threads and, on a grid, several processes. The first line
 // contains the column names. Fields with separators, line breaks or quotes are quoted, and quotes are
-// doubled. The separator may be a comma, semicolon, tab or vertical bar; with other separators than commas,
-// numbers may have decimal commas. A first line "sep=;" sets the separator.
+// doubled. The separator may be a comma, semicolon, tab or vertical bar. A first line "sep=;" sets it.
+// Numbers may have decimal commas.
 #pragma once
 
 #include <cstddef>

@@ -17,7 +17,7 @@ namespace {
                            SuggestOrders(column.name, column.fields.dateOrders, option) + '.');
 }
 
-bool IsMoney(std::uint8_t symbol) { return symbol != 0 && kAmountSymbols[symbol - 1] != kPercent; }
+bool IsMoney(std::uint8_t symbol) { return symbol != 0 && kAmountSymbols[symbol - 1].text != kPercent; }
 
 }  // namespace
 
@@ -58,7 +58,7 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
   if (hasCodes || usual == Text || counts[usual] < kMany * std::max(others, 1u)) return {};
   auto odd = places;
   odd[usual] = kNowhere;
-  const std::uint64_t first = std::ranges::min(odd);
+  const std::uint64_t other = std::ranges::min(odd), first = other == kNowhere ? unclearNumber : other;
   return first == kNowhere ? std::nullopt : std::optional(first);
 }
 
@@ -74,22 +74,27 @@ void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place)
 }
 
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
-  if (!TakeMark(text, hasPoints)) return false;
+  if (!TakeMark(text)) return false;
   Note(hasNumbers, Number, place);
+  if (needsComma || hasOtherMarks) unclearNumber = std::min(unclearNumber, place);
   return true;
 }
 
 bool CsvColumnStatistics::AddAmount(std::string_view text, std::uint64_t place) {
   const auto amount = SplitAmount(text);
-  if (!amount || !TakeMark(amount->number, false)) return false;
+  if (!amount || !TakeMark(amount->number)) return false;
   if (symbol == 0) symbol = amount->symbol, places[Amount] = place;
   if (symbol != amount->symbol) Note(hasTexts, Text, place);
   hasSymbolsBehind |= amount->isSymbolBehind;
+  const AmountSymbol& its = kAmountSymbols[amount->symbol - 1];
+  hasOtherMarks |= its.IsWord();
+  hasQuantities |=
+      amount->isSymbolBehind || !its.MayBeginCode() || !std::ranges::all_of(amount->number, IsDigit);
   return true;
 }
 
 // Finds out which decimal mark a number requires. Returns false for other texts.
-bool CsvColumnStatistics::TakeMark(std::string_view number, bool isPointKnown) {
+bool CsvColumnStatistics::TakeMark(std::string_view number) {
   const std::optional<double> plain = ReadNumber(number);
   const bool isPlain = plain.has_value(), hasPoint = number.find('.') != number.npos;
   hasLongNumbers |= isPlain && *plain == std::trunc(*plain) && (*plain >= 1e12 || *plain <= -1e11);
@@ -98,13 +103,23 @@ bool CsvColumnStatistics::TakeMark(std::string_view number, bool isPointKnown) {
     return true;
   }
   const bool withPoint = isPlain || ReadMarkedNumber(number, '.'),
-             withComma = !(isPlain && isPointKnown) && ReadMarkedNumber(number, ',');
+             withComma = ReadMarkedNumber(number, ',').has_value(), isUnclear = withPoint && withComma,
+             hasComma = number.find(',') != number.npos;
   if (!withPoint && !withComma) return false;
-  needsPoint |= !withComma || isPointKnown;
+  needsPoint |= !withComma;
   needsComma |= !withPoint;
-  const bool isUnclear = withPoint && withComma && !isPointKnown;
   hasUnclearPoints |= isUnclear && hasPoint;
-  hasUnclearCommas |= isUnclear && !hasPoint;
+  hasCommas |= hasComma;
+  if (isPlain) return true;
+  number = TrimBlanks(number);
+  number.remove_prefix(number.starts_with('-') || number.starts_with('+'));
+  const std::size_t mark = number.find_first_not_of("0123456789.,eE+-");
+  hasOtherMarks |= mark != number.npos;
+  // Codes such as 501 234 567 have no decimals, and begin with three digits or are longer than 1 234 567.
+  constexpr std::size_t kLongest = 9;
+  hasQuantities |= mark == number.npos
+                       ? hasPoint && hasComma
+                       : number[mark] != ' ' || !isUnclear || (mark < 3 && number.size() <= kLongest);
   return true;
 }
 
@@ -127,40 +142,47 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
 DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator,
                            char itsWantedMark)
     : separator(itsSeparator), wantedMark(itsWantedMark) {
-  if (separator == ',') required[0] = kPoint;
+  std::uint8_t all = 0;  // required marks
   for (const CsvColumnStatistics& column : columns) {
-    if (!column.AreNumbers() || (column.needsPoint && column.needsComma)) continue;
+    if (!column.AreNumbers()) continue;
     const std::uint8_t needed = column.needsPoint ? kPoint : column.needsComma ? kComma : 0;
-    required[column.symbol] |= needed;
+    all |= needed;
+    if (column.symbol != 0 || !column.hasOtherMarks) required[column.symbol] |= needed;
+    if (column.hasOtherMarks) continue;  // beside 1 234,5 or 20,50 kr, 1.250 may have decimals
     usual |= needed;
-    hasUnclearCommas |= column.symbol == 0 && column.hasUnclearCommas;
+    hasCommas |= column.symbol == 0 && column.hasCommas;
+  }
+  if (separator == ',') {
+    arePointsAssumed = all == kComma;
+    required[0] = kPoint;
   }
   if (required[0] != 0) usual = required[0];
 }
 
 DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   const bool isAmount = column.symbol != 0;
-  const bool mayDiffer = isAmount || wantedMark;
-  if (mayDiffer && column.needsPoint != column.needsComma) return {column.needsPoint ? '.' : ','};
+  // Beside 1.125, even 1.234,5 may be a typing error.
+  const bool mayDiffer = isAmount || wantedMark || (column.hasQuantities && !column.hasUnclearPoints);
+  if (column.needsPoint) return {'.'};
+  if (column.needsComma && mayDiffer) return {','};
   if (wantedMark) return {wantedMark};
   const std::uint8_t alike = required[column.symbol];
-  if (alike == kPoint || alike == kComma) return {alike == kPoint ? '.' : ','};
+  if (alike == kComma) return {','};
+  if (alike == kPoint) return {'.', !isAmount && arePointsAssumed};
   if (IsMoney(column.symbol)) return OfMoney(column);
   // Percentages such as 3.375% have decimals.
   if (usual == kComma && !(isAmount && column.hasUnclearPoints)) return {',', column.hasUnclearPoints};
-  if (usual == kPoint) return {'.', isAmount && column.hasUnclearCommas};
-  const bool hasCommas = usual == 0 && (hasUnclearCommas || column.hasUnclearCommas);
-  return {hasCommas && separator == ';' ? ',' : '.', true};
+  if (usual == kPoint) return {'.', isAmount && column.hasCommas};
+  const bool areCommas = separator == ';' && usual == 0 && (hasCommas || column.hasCommas);
+  return {areCommas ? ',' : '.', true};
 }
 
 // Finds the mark if no column in the same currency requires one. Unless the file has the decimal mark that is
 // usual for the currency, three digits are thousands.
 DecimalMark DecimalMarks::OfMoney(const CsvColumnStatistics& column) const {
-  constexpr std::string_view kWithCommas = "€₽₺₫";
-  const std::string_view symbol = kAmountSymbols[column.symbol - 1];
-  const bool areWithCommas = column.hasSymbolsBehind || kWithCommas.find(symbol) != kWithCommas.npos,
+  const bool areWithCommas = column.hasSymbolsBehind || kAmountSymbols[column.symbol - 1].hasCommas,
              areAlike = usual == (areWithCommas ? kComma : kPoint);
-  const bool isComma = areAlike ? areWithCommas : !column.hasUnclearCommas;
+  const bool isComma = areAlike ? areWithCommas : !column.hasCommas;
   const bool isClear =
       isComma ? usual == kComma : usual == kPoint && !areWithCommas && !column.hasUnclearPoints;
   return {isComma ? ',' : '.', !isClear};
@@ -170,12 +192,13 @@ void CsvColumn::SetType(const CsvColumnStatistics& found, DecimalMark mark) {
   fields = found;
   width = found.width;
   decimalMark = mark.mark;
-  isMarkAssumed = mark.isAssumed && (found.hasUnclearPoints || found.hasUnclearCommas);
+  const bool areNumbers = found.AreNumbers() && !found.AreCodes();
+  isMarkAssumed = mark.isAssumed && areNumbers && (found.hasUnclearPoints || found.hasCommas);
   const bool isClear = std::has_single_bit(found.dateOrders) || found.dateOrders == kAnyOrder;
   const bool areDates = found.AreDates() && isClear && !found.hasShortYears;
   dates = !areDates ? DateKind::None : found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
   const bool arePoints = found.IsEmpty() && found.hasMissingPoint;  // missing numbers
-  isNumeric = areDates || arePoints || (found.AreNumbers(decimalMark) && !found.hasCodes);
+  isNumeric = areDates || arePoints || (areNumbers && found.AreNumbers(decimalMark));
 }
 
 void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {

@@ -18,15 +18,16 @@ namespace zolt {
 struct CsvColumnStatistics {
   enum Kind { Number, Amount, Date, Month, Text, kKinds };  // of a field; dates have a day
 
-  bool hasPoints = false;  // numbers have decimal points, as is known beforehand; amounts may differ
   bool hasTexts = false;
   bool hasNumbers = false;
   std::uint8_t symbol = 0;                      // of all amounts, such as $5, in kAmountSymbols; 0: none
   bool hasSymbolsBehind = false;                // amounts such as 5 $
   bool hasCodes = false;                        // codes such as 01234
   bool needsPoint = false, needsComma = false;  // some numbers require this decimal mark
-  // Numbers such as 1.250 or 1,250, if none requires a point.
-  bool hasUnclearPoints = false, hasUnclearCommas = false;
+  bool hasOtherMarks = false;                   // values such as 501 234 567 or CAD 12 are codes,
+  bool hasQuantities = false;                   // unless others are such as 14 072, 1'234 or 12 CAD
+  bool hasUnclearPoints = false;                // numbers such as 1.250, if none requires a point
+  bool hasCommas = false;                       // numbers such as 1,250 or 4,70
   bool hasDates = false, hasTimes = false, hasZones = false;
   bool hasShortYears = false;               // dates such as 10-11-12, which may also be codes
   std::uint8_t timeDecimals = 0;            // maximum number of decimals of seconds
@@ -42,6 +43,7 @@ struct CsvColumnStatistics {
   bool hasPairs = false;        // other texts of two characters, such as country codes
   // Offset in the file of the first field of each kind, at least until there is a text.
   std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere, kNowhere};
+  std::uint64_t unclearNumber = kNowhere;      // the same for numbers such as 4,70 or 501 234 567
   std::array<std::uint32_t, kKinds> counts{};  // in the first chunk
 
   // `place`: offset of the field in the file.
@@ -51,13 +53,16 @@ struct CsvColumnStatistics {
     hasQuotes |= field.isQuoted;
     if (!hasOthers && !field.isQuoted) hasOthers = !IsLogical(field.text);
     if (hasTexts || field.text.empty()) return;
-    const auto number = ReadShortNumber(field.text.substr(field.text.starts_with('-')));
+    const std::string_view digits = field.text.substr(field.text.starts_with('-'));
+    const auto number = ReadShortNumber(digits);
     if (!number) return AddUnusual(field, place);
     Note(hasNumbers, Number, place);
     hasCodes |= IsCode(field.text);
     if (number->decimals > 0 && !needsPoint) {
-      needsPoint = hasPoints || !ReadMarkedNumber(field.text, ',');
-      hasUnclearPoints |= !needsPoint;
+      const bool mayBeThousands =
+          number->decimals == 3 && digits[0] != '0' && digits.size() > 4 && digits.size() < 8;
+      needsPoint = !mayBeThousands;
+      hasUnclearPoints |= mayBeThousands;
     }
   }
   void Merge(const CsvColumnStatistics& other) {
@@ -70,8 +75,10 @@ struct CsvColumnStatistics {
     hasCodes |= other.hasCodes;
     needsPoint |= other.needsPoint;
     needsComma |= other.needsComma;
+    hasOtherMarks |= other.hasOtherMarks;
+    hasQuantities |= other.hasQuantities;
     hasUnclearPoints |= other.hasUnclearPoints;
-    hasUnclearCommas |= other.hasUnclearCommas;
+    hasCommas |= other.hasCommas;
     hasDates |= other.hasDates;
     hasTimes |= other.hasTimes;
     hasZones |= other.hasZones;
@@ -88,6 +95,7 @@ struct CsvColumnStatistics {
     hasLongNumbers |= other.hasLongNumbers;
     width = std::max(width, other.width);
     hasPairs |= other.hasPairs;
+    unclearNumber = std::min(unclearNumber, other.unclearNumber);
     for (std::size_t kind = 0; kind < kKinds; ++kind) {
       places[kind] = std::min(places[kind], other.places[kind]);
       counts[kind] += other.counts[kind];
@@ -102,11 +110,14 @@ struct CsvColumnStatistics {
 
   bool IsEmpty() const { return !hasTexts && !hasNumbers && !hasDates && symbol == 0; }
   // Amounts are numbers, too, but only if all have the same symbol.
-  bool AreNumbers() const { return hasNumbers != (symbol != 0) && !hasTexts && !hasDates; }
+  bool AreNumbers() const {
+    return hasNumbers != (symbol != 0) && !hasTexts && !hasDates && !(needsPoint && needsComma);
+  }
   // The same with this decimal mark.
   bool AreNumbers(char decimalMark) const {
     return AreNumbers() && !(decimalMark == ',' ? needsPoint : needsComma);
   }
+  bool AreCodes() const { return hasCodes || (hasOtherMarks && !hasQuantities); }
   // Whether all can be read as dates in one of `dateOrders`.
   bool AreDates() const {
     const bool areAlike = !hasMonths || (hasClearMonths && !hasDays && !hasShortYears);
@@ -127,7 +138,7 @@ struct CsvColumnStatistics {
   void AddUnusual(const CsvField& field, std::uint64_t place);
   bool AddNumber(std::string_view text, std::uint64_t place);
   bool AddAmount(std::string_view text, std::uint64_t place);
-  bool TakeMark(std::string_view number, bool isPointKnown);
+  bool TakeMark(std::string_view number);
   bool AddDate(std::string_view text, std::uint64_t place);
 };
 
@@ -137,9 +148,10 @@ struct DecimalMark {
 };
 
 // The decimal marks of the columns of a file. If the caller wants a mark, it holds for all columns that don't
-// require the other one. Otherwise, numbers have decimal commas if some require them, none a point, and
-// commas aren't the separator. Amounts have the mark that others in the same currency require, or else that
-// of the file if the currency usually has it, too. If not, three digits after a mark are thousands.
+// require the other one. Otherwise, numbers have decimal commas if some require them and none a point. If
+// commas are the separator, only columns with numbers such as 1.234,5 have: quoted 1,3 may be two answers.
+// Amounts have the mark that others in the same currency require, or else that of the file if the currency
+// usually has it, too. If not, three digits after a mark are thousands.
 class DecimalMarks {
  public:
   DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator, char itsWantedMark);
@@ -154,7 +166,8 @@ class DecimalMarks {
   const char separator, wantedMark;                                    // 0: none is wanted
   std::array<std::uint8_t, std::size(kAmountSymbols) + 1> required{};  // by symbol; 0: numbers without one
   std::uint8_t usual = 0;         // required by numbers without a symbol, or else by amounts
-  bool hasUnclearCommas = false;  // some number without a symbol
+  bool hasCommas = false;         // some number without a symbol
+  bool arePointsAssumed = false;  // although only commas are required
 };
 
 // The orders of day, month and year, as they are appended to names of columns.

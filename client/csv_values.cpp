@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <span>
 #include <string>
 
 #include "host/api/calendar.h"
@@ -12,8 +13,6 @@
 
 namespace zolt {
 namespace {
-
-bool IsDigit(char each) { return each >= '0' && each <= '9'; }
 
 char ToLower(char each) { return each >= 'A' && each <= 'Z' ? static_cast<char>(each - 'A' + 'a') : each; }
 
@@ -31,14 +30,27 @@ struct Digits {
   }
 };
 
-// Removes all blanks around a text, also the non-breaking ones that often precede currencies.
+// Between thousands, and before currencies.
+constexpr std::string_view kBlanks[] = {" ", "\u00A0", "\u202F", "\u2009"};
+
 std::string_view TrimAllBlanks(std::string_view text) {
-  constexpr std::string_view kBlanks[] = {" ", "\u00A0", "\u202F"};
   for (const std::string_view blank : kBlanks) {
     while (text.starts_with(blank)) text.remove_prefix(blank.size());
     while (text.ends_with(blank)) text.remove_suffix(blank.size());
   }
   return text;
+}
+
+// Replaces the blanks and apostrophes between thousands by those of ASCII.
+std::string UnifyMarks(std::string_view number) {
+  std::string unified(number);
+  const auto replace = [&](std::string_view mark, char its) {
+    for (std::size_t at = 0; (at = unified.find(mark, at)) != unified.npos;)
+      unified.replace(at, mark.size(), 1, its);
+  };
+  for (const std::string_view blank : std::span(kBlanks).subspan(1)) replace(blank, ' ');
+  replace("’", '\'');
+  return unified;
 }
 
 struct TimeOfDay {
@@ -269,23 +281,32 @@ std::optional<double> ReadLongNumber(std::string_view text) {
 
 std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark) {
   constexpr std::size_t kLongest = 40;
-  const char groupMark = decimalMark == '.' ? ',' : '.';
   text = TrimBlanks(text);
   if (text.size() > kLongest) return {};
   const std::size_t sign = text.starts_with('-') || text.starts_with('+');
-  const std::size_t wholeEnd = std::min(text.find_first_not_of("0123456789,.", sign), text.find(decimalMark));
-  const std::string_view whole = text.substr(sign, std::min(wholeEnd, text.size()) - sign);
-  std::string plain(text.substr(0, sign));
-  const std::size_t first = whole.find(groupMark);
-  if (first != whole.npos && (first == 0 || first > 3 || whole[0] == '0')) return {};
-  for (std::size_t i = 0; i < whole.size(); ++i) {
-    const bool isMark = first != whole.npos && i >= first && (i - first) % 4 == 0;
-    if (isMark != (whole[i] == groupMark)) return {};
+  std::string unified;  // with one character for each mark
+  std::size_t wholeEnd = text.find_first_not_of("0123456789,.", sign);
+  if (wholeEnd != text.npos) {
+    text = unified = UnifyMarks(text);
+    wholeEnd = text.find_first_not_of("0123456789,. '", sign);
+  }
+  wholeEnd = std::min({wholeEnd, text.find(decimalMark), text.size()});
+  const std::string_view whole = text.substr(sign, wholeEnd - sign);
+  const auto* const mark = std::ranges::find_if_not(whole, IsDigit);
+  const bool hasGroups = mark != whole.end();
+  const bool mayBeGroups = whole.size() > 4 && IsDigit(whole[0]) && whole[0] != '0';
+  if (hasGroups && (!mayBeGroups || whole[whole.size() - 4] != *mark)) return {};
+  if (hasGroups && *mark == ' ' && text[0] == '+') return {};  // a phone number
+  const bool isIndian = whole.size() > 7 && whole[whole.size() - 7] == ',';
+  std::string plain(text.substr(0, hasGroups ? sign : wholeEnd));
+  for (std::size_t i = 0; hasGroups && i < whole.size(); ++i) {
+    const std::size_t behind = whole.size() - i - 1;
+    const bool isMark = isIndian ? behind > 0 && behind % 3 == 0 : behind % 4 == 3;
+    if (isMark ? whole[i] != *mark : !IsDigit(whole[i])) return {};
     if (!isMark) plain += whole[i];
   }
-  if (first != whole.npos && (whole.size() - first) % 4 != 0) return {};
   const std::string_view rest = text.substr(sign + whole.size());
-  if (rest.find(groupMark) != rest.npos) return {};
+  if (rest.find(decimalMark == '.' ? ',' : '.') != rest.npos) return {};
   plain += rest;
   std::ranges::replace(plain, ',', '.');
   return ReadLongNumber(plain);
@@ -306,18 +327,18 @@ std::optional<Amount> SplitAmount(std::string_view text) {
   };
   takeMinus();
   if (text.empty() || (IsDigit(text.front()) && IsDigit(text.back()))) return {};
-  const auto isThere = [&](std::string_view symbol) {
-    return text.ends_with(symbol) || (text.starts_with(symbol) && symbol != kPercent);
+  const auto isThere = [&](const AmountSymbol& symbol) {
+    return text.ends_with(symbol.text) || (text.starts_with(symbol.text) && symbol.text != kPercent);
   };
   const auto* const symbol = std::ranges::find_if(kAmountSymbols, isThere);
   if (symbol == std::end(kAmountSymbols)) return {};
   amount.symbol = static_cast<std::uint8_t>(symbol - kAmountSymbols + 1);
-  amount.isSymbolBehind = text.ends_with(*symbol);
-  amount.isSymbolBehind ? text.remove_suffix(symbol->size()) : text.remove_prefix(symbol->size());
+  amount.isSymbolBehind = text.ends_with(symbol->text);
+  amount.isSymbolBehind ? text.remove_suffix(symbol->text.size()) : text.remove_prefix(symbol->text.size());
   text = TrimAllBlanks(text);
   takeMinus();
   const bool isNumber = text.size() <= kLongest && text.find_first_of("0123456789") != text.npos &&
-                        text.find_first_not_of("0123456789.,") == text.npos;
+                        text.find_first_not_of("0123456789.,' \u00A0\u202F\u2009’") == text.npos;
   if (!isNumber || IsCode(text)) return {};
   // A number with more digits would lose the cents.
   constexpr std::ptrdiff_t kMostDigits = 15;
@@ -332,7 +353,7 @@ std::optional<double> ReadAmount(std::string_view text, char decimalMark) {
   const auto amount = SplitAmount(text);
   if (!amount) return {};
   // Dividing by 100 would round a second time.
-  const bool isPercentage = kAmountSymbols[amount->symbol - 1] == kPercent;
+  const bool isPercentage = kAmountSymbols[amount->symbol - 1].text == kPercent;
   const auto value = isPercentage ? ReadMarkedNumber(std::string(amount->number) + "e-2", decimalMark)
                                   : ReadMarkedNumber(amount->number, decimalMark);
   return value && amount->isNegative ? -*value : value;

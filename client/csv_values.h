@@ -32,6 +32,8 @@ constexpr bool AreDigits(Word word) {
   return ((word + Repeat(0x7F - '9')) | (word - Repeat('0'))) & Repeat('\x80') ? false : true;
 }
 
+constexpr bool IsDigit(char each) { return each >= '0' && each <= '9'; }
+
 // Fast path for numbers of up to eight characters, including a decimal point.
 struct ShortNumber {
   Word digits;  // eight digits, with leading zeros
@@ -83,12 +85,27 @@ inline std::optional<double> ReadNumber(std::string_view text) {
   return isNegative ? -value : value;
 }
 
-// The same with the given decimal mark, and the other mark as an optional thousands separator: 1.234,5.
+// The same with the given decimal mark. Thousands may be separated by the other mark, blanks or apostrophes:
+// 1.234,5 or 1 234,5; and as in India: 12,34,567.
 std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark);
 
 inline constexpr std::string_view kPercent = "%";
-inline constexpr std::string_view kAmountSymbols[] = {kPercent, "$",   "€", "£", "¥", "₹",
-                                                      "₩",      "₽", "₺", "₪", "₱", "₫"};
+struct AmountSymbol {
+  std::string_view text;
+  bool hasCommas = false;  // the usual decimal marks of the currency
+
+  constexpr bool IsWord() const { return text[0] >= 'A' && text[0] <= 'z'; }
+  // Such as CAD 12.
+  constexpr bool MayBeginCode() const { return text.back() >= 'A' && text.back() <= 'Z'; }
+};
+// Those that contain others come first.
+inline constexpr AmountSymbol kAmountSymbols[] = {
+    {kPercent},    {"R$", true},  {"$"},         {"€", true},   {"£"},         {"¥"},         {"₹"},
+    {"₩"},         {"₽", true}, {"₺", true},   {"₪"},         {"₱"},         {"₫", true},   {"kr.", true},
+    {"kr", true},  {"zł", true},  {"Kč", true},  {"Ft", true},  {"Fr."},       {"CHF"},       {"EUR", true},
+    {"USD"},       {"GBP"},       {"JPY"},       {"CNY"},       {"INR"},       {"CAD"},       {"AUD"},
+    {"NZD"},       {"MXN"},       {"SEK", true}, {"NOK", true}, {"DKK", true}, {"PLN", true}, {"CZK", true},
+    {"HUF", true}, {"RON", true}, {"BRL", true}, {"ZAR", true}};
 
 // An amount or a percentage, such as $1,234.50, -$5, ($5), 20 € or 5%.
 struct Amount {

@@ -105,13 +105,19 @@ class CsvReader {
   LoadedFile Describe() const {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
     for (const CsvColumn& column : file.Columns()) {
+      if (column.isIgnored) continue;
       if (column.HasUnclearDates()) loaded.unclearDates.emplace_back(column.name, column.fields.dateOrders);
       if (!column.oddText.empty() && !column.isNumeric && !column.isTypeKnown)
         loaded.oddTexts.emplace_back(column.name, column.oddText);
-      const bool isNumber = column.isNumeric && column.dates == DateKind::None && !column.isIgnored;
+      const bool isNumber = column.isNumeric && column.dates == DateKind::None;
       if (column.isMarkAssumed && isNumber) loaded.unclearMarks[column.decimalMark].push_back(column.name);
-      if (column.fields.symbol != 0 && isNumber)
-        loaded.symbols.emplace_back(column.name, kAmountSymbols[column.fields.symbol - 1]);
+      if (column.isMarkAssumed && !isNumber && !column.isTypeKnown) loaded.commaTexts.push_back(column.name);
+      const CsvColumnStatistics& fields = column.fields;
+      if (fields.symbol != 0 && isNumber) {
+        loaded.symbols.emplace_back(column.name, kAmountSymbols[fields.symbol - 1].text);
+      } else if (isNumber && fields.hasOtherMarks && !fields.needsPoint && !fields.needsComma) {
+        loaded.symbols.emplace_back(column.name, "between thousands");  // 5 100 may also be two values
+      }
       const auto bytes = static_cast<std::size_t>(loaded.rows) * column.width;
       if (!column.isNumeric && column.width >= kLongTextLength && bytes >= kLargeColumn &&
           column.width > loaded.longTextLength) {
@@ -120,8 +126,7 @@ class CsvReader {
       }
       if (column.fields.hasZones && column.dates == DateKind::DateTimes)
         loaded.leftZones.push_back(column.name);
-      if (column.isNumeric || column.isVerbatim || column.isIgnored || !column.fields.hasMissingWord)
-        continue;
+      if (column.isNumeric || column.isVerbatim || !column.fields.hasMissingWord) continue;
       (column.isWordMissing ? loaded.missingWords : loaded.textWords).push_back(column.name);
     }
     loaded.shortRows = file.ShortRowCount();

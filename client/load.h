@@ -26,7 +26,7 @@ struct LoadedFile {
   bool hasNumbersAsNames = false;        // the file may not have a header line
   // Columns read as text because of a few texts among numbers or dates: the first text and its line.
   std::vector<std::pair<std::string, std::string>> oddTexts{};
-  // Columns with amounts or percentages, and their symbols, which were left out.
+  // Columns with amounts, percentages or thousands such as 14 072, and their signs, which were left out.
   std::vector<std::pair<std::string, std::string>> symbols{};
   // The column with the longest text, if this text makes the table very large, and its length in bytes.
   std::string longColumn{};
@@ -39,6 +39,7 @@ struct LoadedFile {
   std::vector<std::string> absentColumns{};  // columns of the table that the appended file lacks
   // Columns whose numbers depend on the decimal mark, which no number determines, by the assumed mark.
   std::map<char, std::vector<std::string>> unclearMarks{};
+  std::vector<std::string> commaTexts{};  // columns read as text that may contain decimal commas
 };
 
 using ShowProgress = std::function<void(double fraction)>;  // from 0 to 1

@@ -59,7 +59,7 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
         ImportTable(server, file, table, false, access);
       } else {
         const LoadedFile loaded = LoadCsv(server, file, table, {}, {.access = access});
-        if (!loaded.unclearMarks.empty() || !loaded.unclearDates.empty()) {
+        if (!loaded.unclearMarks.empty() || !loaded.commaTexts.empty() || !loaded.unclearDates.empty()) {
           std::fprintf(stderr,
                        "Numbers or dates in %s are ambiguous. 'zolt load' says how they are read, and with "
                        "which options to change that.\n",

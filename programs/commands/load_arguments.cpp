@@ -102,6 +102,8 @@ void PrintGaps(const LoadedFile& loaded) {
     std::fprintf(stderr, "\"%s\" was read as text, but may contain dates. To read them, use %s.\n",
                  name.c_str(), SuggestOrders(name, orders).c_str());
   }
+  tell(loaded.commaTexts, "Values such as 1,5 or 1.500.000 were read as text in",
+       loaded.unclearMarks.contains('.') ? "" : ". To read decimal commas, use --decimal ','");
   for (const auto& [mark, columns] : loaded.unclearMarks) {
     const bool hasPoint = mark == '.';
     tell(columns, hasPoint ? "The decimal mark is ambiguous, so a point was assumed in"

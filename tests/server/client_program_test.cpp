@@ -2042,12 +2042,29 @@ TEST_F(ClientProgram, RemembersTheFullNamesOfColumns) {
 }
 
 TEST_F(ClientProgram, SaysWhichSignsWereLeftOut) {
-  Run("printf 'price;cost;share;code\n$5;$7;5%%;$07\n' > " + file);
+  Run("printf 'price;cost;share;code;people;total\n$5;$7;5%%;$07;14 072;1 234,50\n' > " + file);
   const std::string signs =
-      "The sign $ was left out in price, cost.\nThe sign % was left out in share: 5% is 0.05.\n";
-  EXPECT_EQ(Run("zolt load " + file + " t").text, "t: 1 row, 4 columns.\n" + signs);
+      "The sign $ was left out in price, cost.\nThe sign % was left out in share: 5% is 0.05.\n"
+      "The sign between thousands was left out in people.\n";
+  EXPECT_EQ(Run("zolt load " + file + " t").text, "t: 1 row, 6 columns.\n" + signs);
   EXPECT_EQ(Run("zolt append t " + file).text, "t: 1 row added.\n" + signs);
-  EXPECT_EQ(Run("zolt load " + file + " u --text price,cost,share").text, "u: 1 row, 4 columns.\n");
+  EXPECT_EQ(Run("zolt load " + file + " u --text price,cost,share,people").text, "u: 1 row, 6 columns.\n");
+}
+
+TEST_F(ClientProgram, SaysHowToReadDecimalCommas) {
+  const std::string texts = "Values such as 1,5 or 1.500.000 were read as text in ",
+                    advice = "To read decimal commas, use --decimal ','.\n";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"people,share\n15971,\"12,5\"\n", texts + "share. " + advice},
+      {"people,share\n15.971,\"12,5\"\n",
+       texts + "share.\nThe decimal mark is ambiguous, so a point was assumed in people.\n" + advice},
+  };
+  for (const auto& [lines, message] : kCases) {
+    std::ofstream(file) << lines;
+    EXPECT_EQ(Run("zolt load " + file + " t --replace").text, "t: 1 row, 2 columns.\n" + message);
+    EXPECT_EQ(Run("zolt load " + file + " t --replace --decimal ,; zolt rows t --csv").text,
+              "t: 1 row, 2 columns.\npeople,share\n15971,12.5\n");
+  }
 }
 
 // With names that the shell, lists and models would divide.

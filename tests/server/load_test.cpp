@@ -172,6 +172,24 @@ TEST_F(LoadTest, ReadsAmountsAsNumbers) {
       {"(5)|(7)", "(5)|(7)|"},
       {"-$-5|-($5)|$5%|%20|$|$5-|$1e5", "-$-5 |-($5)|$5%  |%20  |$    |$5-  |$1e5 |"},
       {"$5|$1.234,5|$1,234.5", "$5      |$1.234,5|$1,234.5|"},
+      {"R$ 1.234,50|-5 R$", "1234.5|-5|"},
+      {"1 234,50 kr|kr 20|2\u202F000 kr", "1234.5|20|2000|"},
+      {"CHF 1'234.50|5CHF|1’000 CHF", "1234.5|5|1000|"},
+      {"₹1,23,456.00|₹12,34,567|₹5", "123456|1234567|5|"},
+      {"5 kg|X 100|A12", "5 kg |X 100|A12  |"},
+      {"CAD 1|CAD 12", "CAD 1 |CAD 12|"},
+      {"CHF 50|CHF 1'200", "50|1200|"},
+      {"R$ 50|R$ 120", "50|120|"},
+      // Numbers without a sign may have the same marks, unless they look like codes.
+      {"850|14 072", "850|14072|"},
+      {"502 750|-1 234 567", "502750|-1234567|"},
+      {"14 072|850,5|502 750,50", "14072|850.5|502750.5|"},
+      {"14\u00A0072|-1\u202F234\u2009567", "14072|-1234567|"},
+      {"12'500|500", "12500|500|"},
+      {"501 234 567|48 412 345 678|0|412345678||NA",
+       "501 234 567   |48 412 345 678|0             |412345678     |              |NA            |"},
+      {"1 234|+48 501 234 567", "1 234          |+48 501 234 567|"},
+      {"1 23|12 3456|1 234'567", "1 23     |12 3456  |1 234'567|"},
   };
   for (const auto& [fields, rows] : cases) {
     std::string text = "id\tv\n1\t" + std::string(fields) + '\n';
@@ -201,6 +219,10 @@ TEST_F(LoadTest, TheLastRowMayDecideAboutTheType) {
       {"-7", "+4930123456", false},
       {"+0000012550", "-0000003000", true},
       {"$5", "€5", false},
+      {"14 072", "850", true},
+      {"501 234", "14 072", true},
+      {"501 234 567", "112", false},
+      {"CAD 12", "12 CAD", true, ','},
       {"5%", "$5", false},
       {"$5", "NA", true},
       {"NA", "$5", true},
@@ -280,7 +302,7 @@ TEST_F(LoadTest, DetectsTheDecimalMark) {
 TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
   const struct {
     const char *text, *values;
-    const char* assumed = "";  // columns, each with its mark
+    const char* assumed = "";  // columns, each with its mark, or ? if it is text
   } cases[] = {
       {"a,b\n\"1,250\",x\n", "1250|x|"},  // the comma separates columns
       {"a\tb\n1,250\tx\n", "1250|x|", "a."},
@@ -330,14 +352,36 @@ TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
       {"a;b;c\n5,125%;0,5;$12.50\n", "0.05125|0.5|12.5|"},
       {"a,b\n\"5,5%\",1.5\n", "0.055|1.5|"},
       {"a,b\n\"5,125%\",x\n", "51.25|x|", "a."},
+      // If commas separate the fields, too, 12,50 may be two answers.
+      {"a,b\n15.971,\"12,50\"\n", "15.971|12,50|", "a.b?"},
+      {"a,b\n15.971,\"3,99 €\"\n", "15.971|3.99|", "a."},
+      {"a,b\n15.971,\"22.345,67\"\n", "15.971|22345.67|", "a."},
+      {"a,b\n12.5,\"12,50\"\n", "12.5|12,50|"},
+      {"a,b\n1.125,x\n\"1.234,70\",x\n", "1.125   |x|1.234,70|x|", "a?"},
+      {"a,b\n15.971,x\n1.250.000,x\n", "15.971   |x|1.250.000|x|", "a?"},
+      {"a,b\n\"$1,250.5\",\"1,250\"\n", "1250.5|1250|"},
+      {"a;b\n12.5;12,50\n", "12.5|12,50|", "b?"},
+      // Texts have no decimal mark.
+      {"a,b\n80.491.071,73.855\n", "80.491.071|73.855|", "b."},
+      {"a,b\n12.5,x\n\"12,5\",x\n", "12.5|x|12,5|x|"},
+      {"a;b\n1.250;x\n01234;x\n", "1.250|x|01234|x|"},
+      // Numbers with other marks, or currencies such as kr, don't decide about others.
+      {"a;b\n1.250;1 234,50\n", "1.25|1234.5|", "a."},
+      {"a;b\n1.250;1\u202F234,50\n", "1.25|1234.5|", "a."},
+      {"a;b\n1.250;12,50 kr\n", "1.25|12.5|", "a."},
+      {"a;b\n1,250;1'234.50\n", "1.25|1234.5|", "a,"},
+      // Numbers with two marks keep them beside others.
+      {"a;b\n12.5;1.234,5\n", "12.5|1234.5|"},
   };
   for (const auto& [text, values, assumed] : cases) {
     std::string found, columns;
     for (const std::string& row : RowTexts(*Load(text))) found += row;
     EXPECT_EQ(found, values) << text;
-    for (const auto& [mark, names] : LoadCsv(address, path, "t", {}, {.mayReplace = true}).unclearMarks) {
+    const LoadedFile loaded = LoadCsv(address, path, "t", {}, {.mayReplace = true});
+    for (const auto& [mark, names] : loaded.unclearMarks) {
       for (const std::string& name : names) columns += name + mark;
     }
+    for (const std::string& name : loaded.commaTexts) columns += name + '?';
     EXPECT_EQ(columns, assumed) << text;
   }
 }
@@ -354,6 +398,9 @@ TEST_F(LoadTest, ReportsOddTexts) {
       {"2024-05", "2024-05-17"},
       {"17.5", "none"},
       {"17.5", "2024-05-17"},
+      {"912345678", "912 345 678"},
+      {"17.5", "4,70"},
+      {"1.125", "1.234,70"},
       {"2024-05-17", "20240518", true},
       {"17.5", "17.6", false},
       {"word", "17", false},
@@ -364,7 +411,9 @@ TEST_F(LoadTest, ReportsOddTexts) {
   for (const auto& [usual, odd, isReported] : cases) {
     std::ofstream file(path);
     file << "x,y\n";
-    for (int line = 2; line < 30; ++line) file << line << ',' << (line == 20 ? odd : usual) << '\n';
+    for (int line = 2; line < 30; ++line) {
+      line == 20 ? file << line << ",\"" << odd << "\"\n" : file << line << ',' << usual << '\n';
+    }
     file.close();
     std::vector<std::pair<std::string, std::string>> expected;
     if (isReported) expected.emplace_back("y", '"' + std::string(odd) + "\" in line 20");
