@@ -67,8 +67,7 @@ class MistakeFinder {
     if (analysis.Clause() && analysis.Clause()->kind == Node::Text)
       AddLoneLiteral(*analysis.Clause(), nullptr);
     for (const Symbol& symbol : analysis.Parsed().symbols.InOrder()) AddUnknown(symbol);
-    // Models keep the formulas of their columns, which can't be corrected there.
-    if (FindCopiedFormulas(text).empty()) {
+    if (isNew) {
       for (const Node& node : analysis.Parsed().tree.nodes) AddStatistic(node), AddDecimals(node);
     }
     for (const Node& node : analysis.Parsed().tree.nodes) {
@@ -402,10 +401,19 @@ class MistakeFinder {
   static bool IsWrittenAsDate(const Word& word) {
     return word.kind == Word::Number && LooksLikeDate(word.number);
   }
-  bool AddYear(const Node& date, const Node& number) {
-    if (!analysis.HasDates(date) || !IsWrittenAsDate(number) || IsSigned(number.position)) return false;
-    AddNoDate(ToUtf8(analysis.Spelling(number)));
-    return true;
+  bool AddUnquotedDate(const Node& date, const Node& value) {
+    const std::size_t begin = FirstLeaf(value).position;
+    if (!analysis.HasDates(date) || begin >= text.size() || IsSigned(begin)) return false;
+    const TextView written = IsWrittenAsDate(value) ? analysis.Spelling(value) : CalculatedDate(value, begin);
+    if (!written.empty()) AddNoDate(ToUtf8(written));
+    return !written.empty();
+  }
+  // Three numbers without spaces that are no date, but a calculation: when > 1/31/2005, when = 2005-02-30
+  TextView CalculatedDate(const Node& value, std::size_t begin) const {
+    if (!isNew || analysis.HasDates(value)) return {};
+    const TextView numbers = text.substr(begin, text.find_first_not_of(U"0123456789-/", begin) - begin);
+    const auto signs = std::ranges::count_if(numbers, [](QJChar each) { return !IsAsciiDigit(each); });
+    return signs < 2 || IsDate(ToUtf8(numbers)) ? TextView() : numbers;
   }
   // Dates that have been replaced by such numbers are written as +1947.
   bool IsSigned(std::size_t number) const { return number > 0 && text[number - 1] == U'+'; }
@@ -479,7 +487,7 @@ class MistakeFinder {
   void AddComparison(const Node& node) {
     if (!IsComparison(node)) return;
     const Node &first = *node.arguments[0], &second = *node.arguments[1];
-    if (AddYear(first, second) || AddYear(second, first)) return;
+    if (AddUnquotedDate(first, second) || AddUnquotedDate(second, first)) return;
     const bool areLiterals = IsLiteral(first) && IsLiteral(second);
     if (first.isText == second.isText && !areLiterals) return;
     for (const Node* const side : {&first, &second}) {
@@ -554,7 +562,7 @@ class MistakeFinder {
   }
 
   void AddAssignment(const Statement& statement) {
-    if (statement.kind != Statement::Assign || AddYear(*statement.target, *statement.value)) return;
+    if (statement.kind != Statement::Assign || AddUnquotedDate(*statement.target, *statement.value)) return;
     if (source.isStored && statement.target->isText && IsMissingLiteral(*statement.value))
       return AddMissingText(*statement.value);
     const DateKind unit = analysis.DatesOf(*statement.value);
@@ -602,6 +610,8 @@ class MistakeFinder {
   const TextView text;
   const AnalyzedText analysis;
   const DateUses dates;
+  // Models keep the formulas of their columns, which can't be corrected there.
+  const bool isNew = FindCopiedFormulas(text).empty();
   std::vector<Text> mistakes;
 };
 

@@ -132,6 +132,13 @@ TEST_F(InputKinds, ObjectivesMayContainDates) {
             "\"soon\" isn't a date. Write dates as '2005-01-31'.\n");
 }
 
+TEST_F(InputKinds, DatesWithoutQuotesArentDivisions) {
+  const std::string clause = "zolt count t --where 'day > ";
+  EXPECT_EQ(Show(clause + "2024/01/12'"), Show(clause + "\"2024-01-12\"'"));
+  for (const std::string date : {"1/12/2024", "2024-02-30"})
+    EXPECT_EQ(Show(clause + date + '\''), '"' + date + "\" isn't a date. Write dates as '2005-01-31'.\n");
+}
+
 TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
   Show("zolt columns t 'first = n = 1'");
   const struct {
