@@ -125,10 +125,11 @@ class DateFinder {
     const Node* const literal = analysis.TextLiteral(value);
     if (literal && literal != &value) use.literal = analysis.Spelling(*literal);
     // 2015-01-31 or 2015/01/31 without quotes is parsed as an operation whose first operand is a literal.
+    // Days may be added to the date.
     const Node* first = &value;
     const auto isJoined = [](const Node& node) {
       return node.kind == Node::Operation &&
-             (node.opcode == Opcode::Subtract || node.opcode == Opcode::Divide);
+             (node.opcode == Opcode::Subtract || node.opcode == Opcode::Divide || node.opcode == Opcode::Add);
     };
     while (isJoined(*first)) first = first->arguments[0];
     if (literal || IsLiteral(*first)) Add(*first, use);

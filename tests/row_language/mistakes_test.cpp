@@ -426,6 +426,8 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
       {U"max(when, 7, at) > '2005-01-31'", U"max(when * 86400, {7} * 86400, at) > {'2005-01-31'}"},
       {U"0 < when < at", U"{0} < when * 86400 < at"},
       {U"when > 2005/01/31 - 3 and when = 2005/01/31", U"when > {2005}/01/31 - 3 and when = {2005}/01/31"},
+      {U"when > 2005-01-31 + 3 and at < '2005-01-31' + units",
+       U"when > {2005}-01-31 + 3 and at < {'2005-01-31'} + units"},
       {U"at - 86400 * when < 7 and when = floor(at / 86400)",
        U"at - 86400 * when < 7 and when = floor(at / 86400)"},
   };
