@@ -21,14 +21,17 @@ constexpr ForeignSign kSigns[] = {
     {"=", "<", U"<=", U"Use \"<=\": "},
 };
 
-// A phrase of other languages that follows a name. In `words`, a question mark stands for a value and three
-// dots for the rest of the statement. In `instead`, #0 is the name, and #1 and #2 are the values.
+// A phrase of other languages that follows a name. In `words`, a question mark stands for a value, a quote
+// for a text literal and three dots for the rest of the statement. In `instead`, #0 is the name, and #1 and
+// #2 are the values.
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
+  std::string_view name{};  // if the phrase only follows this one
 };
 constexpr TextView kRange = U"To select a range, write: ", kGap = U"To test for missing values, write: ",
-                   kPart = U"To search in a text, write: ", kChange = U"Write the assignment as: ";
+                   kPart = U"To search in a text, write: ", kChange = U"Write the assignment as: ",
+                   kSpaces = U"To remove spaces, write: ";
 constexpr ForeignPhrase kPhrases[] = {
     {"between ? and ?", U"#1 <= #0 <= #2", kRange},
     {"not between ? and ?", U"not (#1 <= #0 <= #2)", kRange},
@@ -46,6 +49,9 @@ constexpr ForeignPhrase kPhrases[] = {
     {"- = ...", U"#0 = #0 - (#1)", kChange},
     {"* = ...", U"#0 = #0 * (#1)", kChange},
     {"/ = ...", U"#0 = #0 / (#1)", kChange},
+    {"( ? )", U"left(#1)", kSpaces, "ltrim"},
+    {"( ? )", U"left(trim(#1))", kSpaces, "strip"},
+    {"( ' , ? )", U"index(#2, #1)", kPart, "find"},
 };
 
 constexpr TextView kByChance = U"mod(price * 100, 10) < 7, which selects rows by the last digit of a number",
@@ -70,7 +76,8 @@ constexpr std::pair<std::string_view, TextView> kWords[] = {
     {"lcase", U"lower"},
     {"tolower", U"lower"},
     {"lowercase", U"lower"},
-    {"strip", U"trim"},
+    {"strip", U"left(trim(text))"},
+    {"ltrim", U"left"},
     {"median", U"the result of 'zolt aggregate TABLE COLUMN:median'"},
     {"std", U"the result of 'zolt aggregate TABLE COLUMN:std'"},
     {"var", U"the result of 'zolt aggregate TABLE COLUMN:var'"},
@@ -82,7 +89,7 @@ constexpr std::pair<std::string_view, TextView> kWords[] = {
     {"truncate", U"int"},
     {"substring", U"substr"},
     {"mid", U"substr"},
-    {"find", U"index"},
+    {"find", U"index(text, part)"},
     {"instr", U"index"},
     {"strpos", U"index"},
     {"asin", U"arsin"},
@@ -109,7 +116,7 @@ class PhraseMatch {
     for (std::string_view rest = phrase.words; fits && !rest.empty();) {
       const std::string_view word = rest.substr(0, rest.find(' '));
       rest.remove_prefix(std::min(word.size() + 1, rest.size()));
-      word == "..." ? TakeRest() : word == "?" ? TakeValue() : TakeWord(word);
+      word == "..." ? TakeRest() : word == "?" ? TakeValue() : word == "'" ? TakeText() : TakeWord(word);
     }
   }
 
@@ -151,6 +158,10 @@ class PhraseMatch {
     values.push_back(value);
     Advance();
   }
+  void TakeText() {
+    fits = lexer.Current().kind == Token::TextLiteral;
+    if (fits) values.push_back(Spelling(lexer.Current())), Advance();
+  }
   void TakeRest() {
     const std::size_t from = lexer.Current().position;
     end = std::min(text.find_first_of(U";\n", from), text.size());
@@ -167,6 +178,7 @@ class PhraseMatch {
 
 std::optional<Text> ExplainPhrase(TextView text, const Lexer& name) {
   for (const ForeignPhrase& phrase : kPhrases) {
+    if (!phrase.name.empty() && !name.Current().Is(phrase.name)) continue;
     const PhraseMatch match(text, name, phrase);
     if (!match) continue;
     return Text(phrase.explanation) +

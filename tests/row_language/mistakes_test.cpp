@@ -97,6 +97,11 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"!missing(price)", U"Use \"not\": not missing(price)"},
       {U"len(region) > 3", U"There is no function len. Did you mean length?"},
       {U"sqr(units) > 3", U"There is no function sqr. Did you mean sqrt?"},
+      {U"ltrim(region) = 'East'", U"To remove spaces, write: left(region) = 'East'"},
+      {U"not strip(region) = 'East'", U"To remove spaces, write: not left(trim(region)) = 'East'"},
+      {U"strip(upper(region)) = 'EAST'", U"There is no function strip. Did you mean left(trim(text))?"},
+      {U"find( '50%', 'US Gross'n ) > 0", U"To search in a text, write: index('US Gross'n, '50%') > 0"},
+      {U"find(region, 'st') > 0", U"There is no function find. Did you mean index(text, part)?"},
       {U"rand(1) < 0.7",
        U"There is no function rand. Did you mean mod(price * 100, 10) < 7, which selects rows by the last "
        U"digit of a number?"},
