@@ -91,8 +91,10 @@ TextView AnalyzedText::Spelling(const Node& node) const {
   Lexer lexer(text);
   const auto opens = [](const Token& token) { return token.Is("(") || token.Is("[") || token.Is("{"); };
   const auto closes = [](const Token& token) { return token.Is(")") || token.Is("]") || token.Is("}"); };
-  if (IsLiteral(node) || !opens(lexer.Peek())) return lexer.Spelling();
-  lexer.Next();
+  if (!opens(lexer.Current())) {
+    if (IsLiteral(node) || !opens(lexer.Peek())) return lexer.Spelling();
+    lexer.Next();
+  }
   for (int depth = 1; depth > 0;) {
     lexer.Next();
     depth += opens(lexer.Current()) - closes(lexer.Current());

@@ -34,7 +34,7 @@ class AnalyzedText {
   // The text literal that the node is, or that its variable always contains there. Null for other values.
   const Node* TextLiteral(const Node& node) const;
 
-  // The characters of a literal, variable, element of an array or call in the source.
+  // The characters of a literal, variable, element of an array, call or list in the source.
   TextView Spelling(const Node& node) const;
 
  private:

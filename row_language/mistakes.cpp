@@ -84,6 +84,15 @@ class MistakeFinder {
     return std::move(mistakes);
   }
 
+  std::vector<Note> FindNotes() {
+    if (!analysis.Compiles()) return {};
+    for (const Node& node : analysis.Parsed().tree.nodes) {
+      if (IsList(node)) AddLeadingSpaces(*node.arguments[0], U" in ", node);
+      if (IsComparison(node)) AddLeadingSpaces(*node.arguments[0], U" = ", *node.arguments[1]);
+    }
+    return std::move(notes);
+  }
+
  private:
   void Add(Text sentence) { mistakes.push_back(std::move(sentence)); }
   Correction ReplaceLeaf(const Node& leaf, const Text& instead) const {
@@ -606,6 +615,19 @@ class MistakeFinder {
         (column.length == 1 ? U" byte." : U" bytes."));
   }
 
+  // trim(city) = 'Berlin', which leaves out " Berlin"
+  void AddLeadingSpaces(const Node& value, TextView comparison, const Node& other) {
+    const Node* trimmed = &value;  // upper(trim(city))
+    while (trimmed && trimmed->opcode != Opcode::Trim) trimmed = trimmed->arguments[0];
+    const bool isTrimmed = value.isText && trimmed && analysis.ColumnOf(FirstLeaf(*trimmed)),
+               areWritten = std::max(value.position, other.position) < text.size();
+    if (!isTrimmed || !areWritten || source.purpose != Purpose::Clause) return;
+    const Text written(analysis.Spelling(value)), rest = Text(comparison) + Text(analysis.Spelling(other));
+    notes.push_back(
+        {U"Some texts begin with spaces, which trim() keeps. To remove them, write left() instead.",
+         U"left(" + written + U')' + rest + U" and not (" + written + rest + U')'});
+  }
+
   const SourceText& source;
   const TextView text;
   const AnalyzedText analysis;
@@ -613,6 +635,7 @@ class MistakeFinder {
   // Models keep the formulas of their columns, which can't be corrected there.
   const bool isNew = FindCopiedFormulas(text).empty();
   std::vector<Text> mistakes;
+  std::vector<Note> notes;
 };
 
 }  // namespace
@@ -665,5 +688,7 @@ std::vector<Text> FindMistakes(const SourceText& source) {
     return {};
   }
 }
+
+std::vector<Note> FindNotes(const SourceText& source) { return MistakeFinder(source).FindNotes(); }
 
 }  // namespace zolt

@@ -56,6 +56,13 @@ struct SourceText {
 // error more precisely.
 std::vector<Text> FindMistakes(const SourceText& source);
 
+// A sentence about something that may be intended, but often isn't.
+struct Note {
+  Text sentence;
+  Text rows;  // a clause: the note only applies if it selects rows of the table
+};
+std::vector<Note> FindNotes(const SourceText& source);
+
 // Whether a number in place of a date was probably meant as a year, such as 2024, or as a date such as
 // 20240112. As numbers of days, these are dates in 1965 and far in the future.
 bool LooksLikeDate(double number);

@@ -127,19 +127,6 @@ void CheckIsCondition(const ServerAddress& server, const std::string& table, con
   });
 }
 
-// Warns if a condition such as price < 5 also selects missing values.
-void WarnOfMissing(const ServerAddress& server, const std::string& table, const DateColumns& columns,
-                   const Text& clause) {
-  const Transcoder& encoding = EncodingFor(server, table, clause);
-  for (const Text& name : FindImplicitlyMissing({clause, Purpose::Clause, columns.All(), encoding})) {
-    const Text where = U"(" + clause + U") and missing(" + GenerateNLiteral(name) + U")";
-    const std::int64_t rows = AskNumRows(server, {table, where});
-    if (rows == 0) continue;
-    PrintInfo(std::to_string(rows) + " of the selected rows " + (rows == 1 ? "has" : "have") +
-              " no value in " + WithoutControls(Encode(name)) + ": missing values are less than any number.");
-  }
-}
-
 // Replaces the value of an option.
 void Replace(CLI::Option& option, const std::vector<std::string>& words) {
   option.clear();
@@ -224,11 +211,21 @@ Text CheckInput(const ServerAddress& server, const std::string& table, const std
   return read;
 }
 
-void WarnOfMissing(const ServerAddress& server, const std::string& table, const Text& clause) {
-  if (clause.empty()) return;
-  const DateColumns columns(server, table);
-  const SourceText written{clause, Purpose::Clause, columns.All(), EncodingFor(server, table, clause)};
-  WarnOfMissing(server, table, columns, DateColumns::WithNumbers(written));
+void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose) {
+  if (text.empty()) return;
+  const DateColumns columns(server, rows.table);
+  const SourceText written{text, purpose, columns.All(), EncodingFor(server, rows.table, text)};
+  for (const auto& [sentence, where] : FindNotes(written)) {
+    if (AskNumRows(server, {rows.table, where}) > 0) PrintInfo(WithoutControls(Encode(sentence)));
+  }
+  for (const Text& name : FindImplicitlyMissing(written)) {
+    Selection missing{rows.table, U"missing(" + GenerateNLiteral(name) + U")"};
+    if (!rows.where.empty()) missing.where += U" and (" + rows.where + U")";
+    const std::int64_t count = AskNumRows(server, missing);
+    if (count == 0) continue;
+    PrintInfo(std::to_string(count) + " of the selected rows " + (count == 1 ? "has" : "have") +
+              " no value in " + WithoutControls(Encode(name)) + ": missing values are less than any number.");
+  }
 }
 
 void CheckArguments(const ServerAddress& server, CLI::App& command) {
@@ -279,7 +276,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     Replace(*command.get_option("--where"), {Encode(read)});
     // These commands select deleted rows, or rows of other tables.
     const bool isOfOthers = name == "restore-rows" || name == "append";
-    if (!isOfOthers) WarnOfMissing(server, table.front(), known, read);
+    if (!isOfOthers) PrintNotes(server, {table.front(), read}, written, Purpose::Clause);
   }
   if (hasFormats) {
     for (std::string& group : by) group = WithFormat(group, known);

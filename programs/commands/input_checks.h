@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "client/connection.h"
+#include "client/selection.h"
 #include "row_language/mistakes.h"
 
 namespace zolt {
@@ -33,8 +34,9 @@ void CheckIsCondition(const std::string& file, const Text& clause);
 void CheckIsQuoted(std::span<const char* const> words);
 // Refuses a condition without a comparison, part of which the shell has probably taken for itself.
 [[noreturn]] void RefuseSingleValue(const std::string& clause);
-// Warns if a condition such as price < 5 also selects missing values.
-void WarnOfMissing(const ServerAddress& server, const std::string& table, const Text& clause);
+// Prints what may not be intended in a condition that has selected these rows, such as missing values for
+// price < 5.
+void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose);
 // Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and --class, and
 // for names of new tables that exist.
 void CheckArguments(const ServerAddress& server, CLI::App& command);

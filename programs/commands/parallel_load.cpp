@@ -73,7 +73,7 @@ void HandOverText(Communicator& world, const ServerAddress& server, const FileTo
   if (!IsGeneral(world)) return;
   PrintLoaded(table, loaded, arguments.compress);
   DescribeIfKept([&] {
-    WarnOfMissing(server, table, Decode(arguments.where));
+    PrintNotes(server, {table}, Decode(arguments.where), Purpose::Clause);
     PrintMissingKeys(server, table);
     PrintRenamedColumns(table, AskRenamedColumns(server, table));
   });

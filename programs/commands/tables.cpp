@@ -45,7 +45,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
   });
   PrintLoaded(table, loaded, options.compress);
   DescribeIfKept([&] {
-    WarnOfMissing(server, table, options.where);
+    PrintNotes(server, {table}, options.where, Purpose::Clause);
     if (options.compress) PrintMemory(server, table);
     PrintMissingKeys(server, table);
     PrintRenamedColumns(table, AskRenamedColumns(server, table));

@@ -1716,6 +1716,22 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text, note + "t: 2 rows purged.\n");
 }
 
+TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
+  Run("printf 'city\nBerlin\n\" Berlin\"\nParis\n' > " + file + "; zolt load " + file + " t");
+  const std::string note =
+      "Some texts begin with spaces, which trim() keeps. To remove them, write left() instead.\n";
+  const std::pair<const char*, std::string> cases[] = {
+      {"trim(city) = 'Berlin'", note + "1\n"},
+      {"not (upper(TRIM(lower(city))) ~= 'BERLIN')", note + "1\n"},
+      {"trim(city) in ('Rome' 'Berlin') and trim(city) ~= 'Rome'", note + "1\n"},
+      {"left(city) = 'Berlin' or left(trim(city)) = 'Berlin'", "2\n"},
+      {"trim(city) = 'Paris' or city = 'trim(city)'", "1\n"},
+      {"trim(city) in (' Berlin')", "1\n"},
+  };
+  for (const auto& [clause, text] : cases)
+    EXPECT_EQ(Run("zolt count t --where \"" + std::string(clause) + '"').text, text) << clause;
+}
+
 // A column without values has the type of texts.
 TEST_F(ClientProgram, LeavesMissingValuesMissing) {
   Run("printf 'id,kind,discount\n1,a,\n2,b,\n' > " + file + "; zolt load " + file + " t");
