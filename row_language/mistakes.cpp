@@ -68,7 +68,9 @@ class MistakeFinder {
       AddLoneLiteral(*analysis.Clause(), nullptr);
     for (const Symbol& symbol : analysis.Parsed().symbols.InOrder()) AddUnknown(symbol);
     if (isNew) {
-      for (const Node& node : analysis.Parsed().tree.nodes) AddStatistic(node), AddDecimals(node);
+      for (const Node& node : analysis.Parsed().tree.nodes) {
+        AddStatistic(node), AddDecimals(node), AddPosition(node);
+      }
     }
     for (const Node& node : analysis.Parsed().tree.nodes) {
       AddJoinForOr(node);
@@ -370,6 +372,24 @@ class MistakeFinder {
       Add(U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: " +
           ApplyCorrections(text, begin, {{begin, begin + decimals.size(), Text(unit)}}));
     }
+  }
+
+  // substr(city, 0, 3) and substr(city, -3), which are empty
+  void AddPosition(const Node& call) {
+    if (call.opcode != Opcode::Substring || call.position == Text::npos) return;
+    const Node& from = *call.arguments[1];
+    const bool isNegative = from.opcode == Opcode::Negate;
+    const Node& number = isNegative ? *from.arguments[0] : from;
+    const bool isLiteral = number.kind == Node::Number && number.number <= kLongestText;
+    if (!isLiteral || !(isNegative ? number.number >= 1 : number.number == 0)) return;
+    const std::size_t open = text.find(U'(', call.position) + 1, comma = text.rfind(U',', number.position);
+    const int before = static_cast<int>(number.number) - 1;
+    // Shorter texts are kept whole.
+    const Text last = U"max(length(" + Text(text.substr(open, comma - open)) + U')' +
+                      (before > 0 ? U" - " + FromAscii(std::to_string(before)) : U"") + U", 1)";
+    Correction correction = ReplaceLeaf(number, isNegative ? last : U"1");
+    if (isNegative) correction.begin = text.rfind(U'-', number.position);
+    Add(U"Positions begin at 1. Write: " + ApplyCorrections(text, number.position, {correction}));
   }
 
   // The texts in the table aren't those that the program uses if it changes the column.

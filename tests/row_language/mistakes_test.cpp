@@ -102,6 +102,11 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"strip(upper(region)) = 'EAST'", U"There is no function strip. Did you mean left(trim(text))?"},
       {U"find( '50%', 'US Gross'n ) > 0", U"To search in a text, write: index('US Gross'n, '50%') > 0"},
       {U"find(region, 'st') > 0", U"There is no function find. Did you mean index(text, part)?"},
+      {U"units > 3 and substr(region, 0, 3) = 'Eas'",
+       U"Positions begin at 1. Write: units > 3 and substr(region, 1, 3) = 'Eas'"},
+      {U"substr(upper(region), -3) = 'AST'",
+       U"Positions begin at 1. Write: substr(upper(region), max(length(upper(region)) - 2, 1)) = 'AST'"},
+      {U"substr(region, 1, 3) = 'Eas' or substr(region, length(region) - 2) = 'ast'", U""},
       {U"rand(1) < 0.7",
        U"There is no function rand. Did you mean mod(price * 100, 10) < 7, which selects rows by the last "
        U"digit of a number?"},
@@ -142,7 +147,7 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
       {U"price = round(price, -3)",
        U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: price = round(price, 1000)"},
       {U"price = round(max(price, 1)) + round(units, 2.0)", U""},
-      {U"/*- Permanent Computed column r -*/ r = round(price, 2); "
+      {U"/*- Permanent Computed column r -*/ r = round(price, 2); p = substr(region, 0); "
        U"/*-------------------------------------------*/",
        U""},
       {U"when = '2005'", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},

@@ -1716,6 +1716,22 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text, note + "t: 2 rows purged.\n");
 }
 
+// The suggested programs compute what was meant.
+TEST_F(ClientProgram, SuggestsProgramsForTexts) {
+  Run("printf 'First Name,last,vip,paid\nAnna,Lee,x,\nBob,Ray,x,x\nCy,Fox,,x\n' > " + file + "; zolt load " +
+      file + " t");
+  const std::pair<const char*, const char*> cases[] = {
+      {"r = substr('First Name'n, 0, 2)", "An\nBo\nCy\n"},
+      {"r = substr('First Name'n, -3)", "nna\nBob\nCy\n"},
+  };
+  for (const auto& [program, values] : cases) {
+    const Answer refused = Run("zolt derive t \"" + std::string(program) + '"');
+    EXPECT_EQ(refused.exitCode, 1) << program;
+    const std::string suggested = refused.text.substr(refused.text.find("rite: ") + 6);
+    EXPECT_EQ(Run("zolt derive t \"" + suggested + "\" --csv").text, "r\n" + std::string(values)) << program;
+  }
+}
+
 TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
   Run("printf 'city\nBerlin\n\" Berlin\"\nParis\n' > " + file + "; zolt load " + file + " t");
   const std::string note =
