@@ -2,13 +2,15 @@
 
 #include <algorithm>
 
+#include "row_language/copied_formulas.h"
 #include "row_language/lexer.h"
 #include "row_language/program_types.h"
 #include "row_language/statement_parser.h"
 
 namespace zolt::programs {
 
-AnalyzedText::AnalyzedText(const SourceText& itsText) : source(itsText) {
+AnalyzedText::AnalyzedText(const SourceText& itsText)
+    : source(itsText), isNew(FindCopiedFormulas(source.text).empty()) {
   for (const KnownColumn& column : source.columns) {
     Symbol& symbol = program.symbols.Mention(column.name, 0);
     symbol.isText = column.isText;

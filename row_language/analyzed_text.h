@@ -23,6 +23,8 @@ class AnalyzedText {
   const Program& Parsed() const { return program; }
   const Node* Clause() const { return clause; }         // null for programs
   const KnownColumn* ColumnOf(const Node& node) const;  // null unless the node is a column
+  // Whether the user can correct all of the text. Models keep the formulas of their columns.
+  bool IsNew() const { return isNew; }
 
   // The kind of a value that is a date, also if it is a variable or a result.
   DateKind DatesOf(const Node& node) const;
@@ -44,6 +46,7 @@ class AnalyzedText {
   Program program;
   const Node* clause = nullptr;
   bool compiles = false;
+  const bool isNew;
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
   std::map<const Symbol*, const Node*> constants;  // texts or columns of variables with a single assignment

@@ -7,7 +7,6 @@
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "row_language/analyzed_text.h"
-#include "row_language/copied_formulas.h"
 #include "row_language/expression_parser.h"
 #include "row_language/foreign_syntax.h"
 #include "row_language/function_names.h"
@@ -67,7 +66,7 @@ class MistakeFinder {
     if (analysis.Clause() && analysis.Clause()->kind == Node::Text)
       AddLoneLiteral(*analysis.Clause(), nullptr);
     for (const Symbol& symbol : analysis.Parsed().symbols.InOrder()) AddUnknown(symbol);
-    if (isNew) {
+    if (analysis.IsNew()) {
       for (const Node& node : analysis.Parsed().tree.nodes) {
         AddStatistic(node), AddDecimals(node), AddPosition(node);
       }
@@ -439,7 +438,7 @@ class MistakeFinder {
   }
   // Three numbers without spaces that are no date, but a calculation: when > 1/31/2005, when = 2005-02-30
   TextView CalculatedDate(const Node& value, std::size_t begin) const {
-    if (!isNew || analysis.HasDates(value)) return {};
+    if (!analysis.IsNew() || analysis.HasDates(value)) return {};
     const TextView numbers = text.substr(begin, text.find_first_not_of(U"0123456789-/", begin) - begin);
     const auto signs = std::ranges::count_if(numbers, [](QJChar each) { return !IsAsciiDigit(each); });
     return signs < 2 || IsDate(ToUtf8(numbers)) ? TextView() : numbers;
@@ -652,8 +651,6 @@ class MistakeFinder {
   const TextView text;
   const AnalyzedText analysis;
   const DateUses dates;
-  // Models keep the formulas of their columns, which can't be corrected there.
-  const bool isNew = FindCopiedFormulas(text).empty();
   std::vector<Text> mistakes;
   std::vector<Note> notes;
 };

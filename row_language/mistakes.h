@@ -31,7 +31,7 @@ ProgramUnit UnitOf(const KnownColumn& column);
 struct TextValues {
   bool areWords = false;  // there are some, and none is a number
   Text yes{}, no{};       // the words for true and false, if the column has no others
-  bool areMarks = false;  // some are `yes` and all others blank, so the column is a condition
+  bool areMarks = false;  // all are the same or blank, and none means false: maybe a condition
   bool areMissing = false;
 };
 

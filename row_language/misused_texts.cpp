@@ -45,6 +45,11 @@ class MisusedTextFinder {
         CheckOperands(node, mayBeMissing);
       }
     }
+    for (const Statement& statement : analysis.Parsed().statements) {
+      if (statement.kind != Statement::Assign || !analysis.IsNew()) continue;
+      const KnownColumn* const column = analysis.ColumnOf(*statement.target);
+      if (!column || column->isText) CheckAmpersands(*statement.value);
+    }
     return std::move(mistakes);
   }
 
@@ -161,6 +166,23 @@ class MisusedTextFinder {
                                [&](const Node* each) { return each && analysis.HasDates(*each); });
   }
 
+  // name = title & last, but not ok = member & paid, which are `yes` or blank
+  void CheckAmpersands(const Node& value) {
+    bool areMarks = true;
+    const auto isText = [&](const Node& part) {
+      const TextValues values = ValuesOf(part);
+      areMarks &= values.areMarks;
+      return (part.isText && part.kind != Node::Variable) || values.areWords;
+    };
+    const Node* first = &value;
+    while (first->kind == Node::And && isText(*first->arguments[1])) first = first->arguments[0];
+    if (first == &value || !isText(*first) || areMarks) return;
+    const std::vector<Correction> joins = JoinTexts(value);
+    if (joins.empty()) return;
+    mistakes.push_back(U"\"&\" means \"and\". To concatenate texts, write: " +
+                       ApplyCorrections(text, joins.front().begin, joins));
+  }
+
   // name + status
   void AddWords(const Node& operation, const Node& operand) {
     Text sentence = U'"' + Text(analysis.Spelling(operand)) + U"\" contains texts that aren't numbers.";
@@ -171,23 +193,28 @@ class MisusedTextFinder {
     }
     mistakes.push_back(std::move(sentence));
   }
-  // Replaces the signs of a sum by ||, and removes the blanks behind the texts of its columns. Returns
-  // nothing if the sum contains numbers, and for sum statements.
+  // Replaces the signs of a sum or of a & b by ||, and removes the blanks behind the texts of its columns.
+  // Returns nothing if there are numbers among them, for sum statements and for `a and b`.
   std::vector<Correction> JoinTexts(const Node& part) const {
+    const auto continues = [&](const Node& node) {
+      return node.kind == part.kind && node.opcode == part.opcode;
+    };
     const Node* sum = &part;
     for (const Node& node : analysis.Parsed().tree.nodes) {
-      if (IsSum(node) && node.arguments[0] == sum) sum = &node;
+      if (continues(node) && node.arguments[0] == sum) sum = &node;
     }
     std::vector<Correction> corrections;
-    for (const Node* each = sum; IsSum(*each);) {
+    for (const Node* each = sum; continues(*each);) {
       const std::size_t next = FirstLeaf(*each->arguments[1]).position;
-      const std::size_t sign = next < text.size() ? text.rfind(U'+', next) : text.npos;
+      const std::size_t sign = next < text.size() ? text.rfind(IsSum(part) ? U'+' : U'&', next) : text.npos;
       if (sign == text.npos) return {};
       corrections.push_back(Replace(text, sign, sign + 1, U"||"));
       const Node& after = *each->arguments[1];
       each = each->arguments[0];
-      const Node& before = IsSum(*each) ? *each->arguments[1] : *each;
-      if (after.kind == Node::Number || before.kind == Node::Number) return {};
+      const Node& before = continues(*each) ? *each->arguments[1] : *each;
+      const bool isWord =
+          before.position < text.size() && sign < before.position + analysis.Spelling(before).size();
+      if (isWord || after.kind == Node::Number || before.kind == Node::Number) return {};
       if (before.kind == Node::Variable && before.isText) {
         corrections.push_back(ReplaceNode(before, U"trim(" + Text(analysis.Spelling(before)) + U')'));
       }

@@ -6,6 +6,7 @@
 
 #include "client/columns.h"
 #include "client/csv.h"
+#include "client/groups.h"
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "programs/commands/words.h"
@@ -87,7 +88,12 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
       for (const TextView word : known) clause += U" and " + name + U" ~= '" + Text(word) + U'\'';
       return hasRows(clause);
     };
-    return DescribeWords(hasOthers, [&] { return hasRows(isMissing); });
+    TextValues texts = DescribeWords(hasOthers, [&] { return hasRows(isMissing); });
+    if (texts.areWords && texts.yes.empty() && tables.size() == 1) {
+      const auto found = AskDistinct(server, {tables.front(), {}}, std::vector{column.name}, {}, 2);
+      texts.areMarks = found.at(0).columns.at(0).distinct == 1;
+    }
+    return texts;
   };
 }
 

@@ -332,7 +332,8 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
   }
 }
 
-// `region` has the texts True and False, `product` has names, `kind` numbers, and `empty` no values.
+// `region` has the texts True and False, `product` has a single name, `full` and `name` have several,
+// `kind` has numbers, and `empty` no values.
 TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
   const std::pair<TextView, std::string> kCases[] = {
       {U"ok = not region", "ok = not region = 'True'"},
@@ -356,6 +357,16 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"label = product + region", "label = trim(product) || region"},
       {U"label = product + ' ' + kind+price", "label = trim(product) || ' ' || trim(kind)||price"},
       {U"half = kind / 2 + price", ""},
+      {U"if price > 3 then label = full&name", "if price > 3 then label = trim(full)||name"},
+      {U"label = full & ' & ' & name", "label = trim(full) || ' & ' || name"},
+      {U"label = product & full & upper(kind)&name",
+       "label = trim(product) || trim(full) || upper(kind)||name"},
+      {U"/*- Permanent Computed column n -*/ n = full & name; "
+       U"/*-------------------------------------------*/",
+       ""},
+      {U"ok = product & product; ok = 'a' = kind & full; if full & name then ok = price & full", ""},
+      {U"ok = product = 'Tea' & price > 3; ok = full & name and product; ok = full and name", ""},
+      {U"price = full & name; ok = 'R&D'n and full", ""},
       {U"half = product + 2", "\"product\" contains texts that aren't numbers."},
       {U"half = product / 2", "\"product\" contains texts that aren't numbers."},
       {U"ok = product > 5", "Put text in quotes."},
@@ -383,13 +394,17 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
   std::vector<KnownColumn> columns = kColumns;
   columns.push_back({U"kind", true, 5});
   columns.push_back({U"empty", true, 1});
+  columns.push_back({U"full", true, 5});
+  columns.push_back({U"name", true, 5});
+  columns.push_back({U"R&D", true, 5});
   for (const auto& [program, correction] : kCases) {
     SourceText written = Written(program, Purpose::Program);
     written.columns = columns;
     written.describe = [](const KnownColumn& column) -> TextValues {
       if (column.name == U"kind") return {};
       if (column.name == U"empty") return {.areMissing = true};
-      return column.name == U"region" ? TextValues{true, U"True", U"False"} : TextValues{true};
+      if (column.name == U"region") return {true, U"True", U"False"};
+      return {.areWords = true, .areMarks = column.name == U"product"};
     };
     const std::vector<Text> found = FindMistakes(written);
     EXPECT_EQ(found.empty(), correction.empty()) << ToUtf8(program);

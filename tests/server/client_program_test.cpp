@@ -1718,11 +1718,14 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
 
 // The suggested programs compute what was meant.
 TEST_F(ClientProgram, SuggestsProgramsForTexts) {
-  Run("printf 'First Name,last,vip,paid\nAnna,Lee,x,\nBob,Ray,x,x\nCy,Fox,,x\n' > " + file + "; zolt load " +
-      file + " t");
+  Run("printf 'First Name,last,vip,paid\nAnna,Lee,yes,\nBob,Ray,yes,yes\nCy,Fox,,yes\n' > " + file +
+      "; zolt load " + file + " t");
   const std::pair<const char*, const char*> cases[] = {
       {"r = substr('First Name'n, 0, 2)", "An\nBo\nCy\n"},
       {"r = substr('First Name'n, -3)", "nna\nBob\nCy\n"},
+      {"r = 'First Name'n & ' ' & last", "Anna Lee\nBob Ray\nCy Fox\n"},
+      {"r = 'First Name'n&last", "AnnaLee\nBobRay\nCyFox\n"},
+      {"r = vip & last", "yesLee\nyesRay\nFox\n"},
   };
   for (const auto& [program, values] : cases) {
     const Answer refused = Run("zolt derive t \"" + std::string(program) + '"');
@@ -1730,6 +1733,9 @@ TEST_F(ClientProgram, SuggestsProgramsForTexts) {
     const std::string suggested = refused.text.substr(refused.text.find("rite: ") + 6);
     EXPECT_EQ(Run("zolt derive t \"" + suggested + "\" --csv").text, "r\n" + std::string(values)) << program;
   }
+  EXPECT_EQ(Run("zolt derive t 'r = vip & paid' --csv").text, "r\n0\n1\n0\n");
+  Run("zolt delete-rows t --where 'missing(vip) or missing(paid)'");
+  EXPECT_EQ(Run("zolt derive t 'r = vip & paid' --csv").text, "r\n1\n");
 }
 
 TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
