@@ -207,18 +207,21 @@ std::vector<DatePosition> FindDates(const SourceText& source) {
   return FindDateUses(AnalyzedText(source), source.text).places;
 }
 
-std::vector<Text> FindImplicitlyMissing(const SourceText& clause) {
-  const AnalyzedText analysis(clause);
+std::vector<Text> FindImplicitlyMissing(const SourceText& source) {
+  const AnalyzedText analysis(source);
   Columns open, told;
   if (!analysis.Compiles()) return {};
   const auto& nodes = analysis.Parsed().tree.nodes;
-  const bool hasNot = std::ranges::find(nodes, Node::Not, &Node::kind) != nodes.end();
+  const auto& statements = analysis.Parsed().statements;
+  const bool hasNot = std::ranges::find(nodes, Node::Not, &Node::kind) != nodes.end(),
+             hasElse = std::ranges::find(statements, Statement::Jump, &Statement::kind) != statements.end();
   for (const Node& node : nodes) {
     if (node.kind != Node::Operation) continue;
     const Node* const second = node.arguments[1];
     const bool isLess = node.opcode == Opcode::IsLess || node.opcode == Opcode::IsLessOrEqual,
                isGreater = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsGreaterOrEqual,
-               isOther = node.opcode == Opcode::IsUnequal, isAmong = node.opcode == Opcode::IsAmongNumbers;
+               isOther = node.opcode == Opcode::IsUnequal || (hasElse && (isLess || isGreater)),
+               isAmong = node.opcode == Opcode::IsAmongNumbers;
     const bool isMissing = second && second->kind == Node::Number && IsMissing(second->number);
     if (isLess || isOther || (hasNot && (IsComparison(node) || isAmong))) {
       AddNeeded(analysis, node.arguments[0], open);
@@ -227,8 +230,10 @@ std::vector<Text> FindImplicitlyMissing(const SourceText& clause) {
     if (node.opcode == Opcode::IsMissingNumber || isMissing) AddNeeded(analysis, node.arguments[0], told);
   }
   std::vector<Text> names;
-  for (const KnownColumn& column : clause.columns) {
-    if (open.contains(&column) && !told.contains(&column)) names.push_back(column.name);
+  for (const KnownColumn& column : source.columns) {
+    // Programs of models compare texts with their formatted values.
+    const bool isMeant = told.contains(&column) || (column.isText && source.purpose != Purpose::Clause);
+    if (open.contains(&column) && !isMeant) names.push_back(column.name);
   }
   return names;
 }

@@ -99,7 +99,8 @@ struct DatePosition {
 };
 std::vector<DatePosition> FindDates(const SourceText& source);  // in the order of the text
 
-// Columns for which a clause also selects rows with missing values without mentioning it, as `x < 5` does.
-std::vector<Text> FindImplicitlyMissing(const SourceText& clause);
+// Columns for which a clause also selects rows with missing values without mentioning it, as `x < 5` does, or
+// for which a program may change these rows.
+std::vector<Text> FindImplicitlyMissing(const SourceText& source);
 
 }  // namespace zolt

@@ -234,6 +234,7 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
     CheckClause(command, *rows);
     try {
       const Text read = CheckInput(server, rows->table, *program, Purpose::Update);
+      PrintNotes(server, rows->Selected(), Decode(*program), Purpose::Update);
       PrintCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
     } catch (const std::runtime_error& error) {
       const std::string advice = AdviseLongerColumn(server, rows->table, error.what());

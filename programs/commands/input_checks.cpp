@@ -212,7 +212,8 @@ Text CheckInput(const ServerAddress& server, const std::string& table, const std
 }
 
 void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose) {
-  if (text.empty()) return;
+  const bool isGenerated = !FindCopiedFormulas(text).empty();
+  if (text.empty() || isGenerated) return;
   const DateColumns columns(server, rows.table);
   const SourceText written{text, purpose, columns.All(), EncodingFor(server, rows.table, text)};
   for (const auto& [sentence, where] : FindNotes(written)) {

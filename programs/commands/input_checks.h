@@ -35,7 +35,7 @@ void CheckIsQuoted(std::span<const char* const> words);
 // Refuses a condition without a comparison, part of which the shell has probably taken for itself.
 [[noreturn]] void RefuseSingleValue(const std::string& clause);
 // Prints what may not be intended in a condition that has selected these rows, such as missing values for
-// price < 5.
+// price < 5, or in a program for them.
 void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose);
 // Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and --class, and
 // for names of new tables that exist.

@@ -496,6 +496,19 @@ TEST(Mistakes, ColumnsWhoseMissingValuesAreSelectedAreFound) {
   for (const auto& [clause, names] : kCases) {
     EXPECT_EQ(FindImplicitlyMissing(Written(clause, Purpose::Clause)), names) << ToUtf8(clause);
   }
+  const std::pair<TextView, std::vector<Text>> kPrograms[] = {
+      {U"if price < 3 then region = 'East'", {U"price"}},
+      {U"cheap = price < 3; gain = price - units", {U"price"}},
+      {U"if price > 3 then size = 1; else if 5 < units then size = 2", {U"Units", U"price"}},
+      {U"if region = 'East' then size = 1; else size = 2", {}},
+      {U"if price > 3 then size = 1", {}},
+      {U"label = put(region, $5.); if label ~= region then size = 1", {}},
+      {U"if price = . then size = 0; else if price < 3 then size = 1; else size = 2", {}},
+      {U"if not missing(price) then cheap = price < 3", {}},
+  };
+  for (const auto& [program, names] : kPrograms) {
+    EXPECT_EQ(FindImplicitlyMissing(Written(program, Purpose::Program)), names) << ToUtf8(program);
+  }
 }
 
 }  // namespace
