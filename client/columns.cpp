@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "request/action_codes.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -30,6 +31,15 @@ std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows) {
   Ask(connection, action::numRows, rows);
   connection.Expect();
   return connection.Read<std::int64_t>();
+}
+
+std::int64_t AskNumMissing(const ServerAddress& server, Selection rows, const std::vector<Text>& columns) {
+  Text clause;
+  for (const Text& column : columns) {
+    clause += (clause.empty() ? U"missing(" : U" or missing(") + GenerateNLiteral(column) + U")";
+  }
+  rows.where = rows.where.empty() ? clause : U"(" + clause + U") and (" + rows.where + U")";
+  return AskNumRows(server, rows);
 }
 
 }  // namespace zolt

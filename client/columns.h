@@ -19,5 +19,7 @@ struct ColumnInfo {
 std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::string& table);
 const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView name);  // null if not found
 std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows);
+// Number of these rows that have no value in one of the columns.
+std::int64_t AskNumMissing(const ServerAddress& server, Selection rows, const std::vector<Text>& columns);
 
 }  // namespace zolt

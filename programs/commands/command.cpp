@@ -144,6 +144,21 @@ void TableRows::CheckAnyHas(const ServerAddress& server, const std::vector<Text>
   throw std::runtime_error("No row has a value in " + (columns.size() > 1 ? "all of " + names : names) + ".");
 }
 
+std::string TableRows::DescribeOmitted(const ServerAddress& server, const std::vector<Text>& columns) const {
+  const std::int64_t omitted = AskNumMissing(server, Selected(), columns);
+  if (omitted == 0) return "";
+  std::string names;
+  std::vector<Text> distinct;
+  for (const Text& column : columns) {
+    if (std::ranges::count(distinct, column) == 0) distinct.push_back(column);
+  }
+  for (const Text& column : distinct) {
+    if (!names.empty()) names += &column == &distinct.back() ? " or " : ", ";
+    names += Encode(column);
+  }
+  return "Omitted: " + CountText(omitted, "row") + " without a value of " + WithoutControls(names) + '.';
+}
+
 void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<std::string>& names,
                                  const char* command) const {
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);

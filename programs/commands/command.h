@@ -95,6 +95,9 @@ struct TableRows {
   Selection With(const std::vector<Text>& columns) const;             // only those that have values there
   // Fails if no row has values in all of these columns.
   void CheckAnyHas(const ServerAddress& server, const std::vector<Text>& columns) const;
+  // Describes rows that a command leaves out because they have no value in one of these columns. Empty if
+  // there are none.
+  std::string DescribeOmitted(const ServerAddress& server, const std::vector<Text>& columns) const;
   // Fails for text columns, which the server would ignore.
   void CheckHaveNumbers(const ServerAddress& server, const std::vector<std::string>& columns,
                         const char* command) const;

@@ -297,24 +297,6 @@ void FillCells(const CountArguments& arguments, CrossTabResult& answer) {
   }
 }
 
-// Describes rows that aren't counted because of missing values. Empty if there are none.
-std::string DescribeOmittedRows(const ServerAddress& server, const TableRows& arguments,
-                                const std::vector<Text>& columns) {
-  const std::int64_t omitted =
-      AskNumRows(server, arguments.Selected()) - AskNumRows(server, arguments.With(columns));
-  if (omitted == 0) return "";
-  std::string names;
-  std::vector<Text> distinct;
-  for (const Text& column : columns) {
-    if (std::ranges::count(distinct, column) == 0) distinct.push_back(column);
-  }
-  for (const Text& column : distinct) {
-    if (!names.empty()) names += &column == &distinct.back() ? " or " : ", ";
-    names += Encode(column);
-  }
-  return "Omitted: " + CountText(omitted, "row") + " without a value of " + WithoutControls(names) + '.';
-}
-
 void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<CountArguments>();
   AddRows(command, *arguments);
@@ -394,7 +376,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     std::vector<Text> columns{sides.rows.column, sides.columns.column};
     std::ranges::copy(rows.by.columns, std::back_inserter(columns));
     if (!sides.weight.empty()) columns.push_back(sides.weight);
-    const std::string omitted = DescribeOmittedRows(server, *arguments, columns);
+    const std::string omitted = arguments->DescribeOmitted(server, columns);
     for (const CrossTabResult& answer : tables) {
       if (!std::exchange(isFirst, false)) PrintGap();
       std::string group;

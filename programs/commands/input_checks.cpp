@@ -220,9 +220,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& 
     if (AskNumRows(server, {rows.table, where}) > 0) PrintInfo(WithoutControls(Encode(sentence)));
   }
   for (const Text& name : FindImplicitlyMissing(written)) {
-    Selection missing{rows.table, U"missing(" + GenerateNLiteral(name) + U")"};
-    if (!rows.where.empty()) missing.where += U" and (" + rows.where + U")";
-    const std::int64_t count = AskNumRows(server, missing);
+    const std::int64_t count = AskNumMissing(server, rows, {name});
     if (count == 0) continue;
     PrintInfo(std::to_string(count) + " of the selected rows " + (count == 1 ? "has" : "have") +
               " no value in " + WithoutControls(Encode(name)) + ": missing values are less than any number.");

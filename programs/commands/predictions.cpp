@@ -377,14 +377,6 @@ Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
   return predicted;
 }
 
-Text MissingIn(const std::vector<Text>& columns) {
-  Text clause;
-  for (const Text& column : columns) {
-    clause += (clause.empty() ? U"missing(" : U" or missing(") + GenerateNLiteral(column) + U")";
-  }
-  return clause;
-}
-
 // An input that has dates in one table and dates with times in the other.
 struct OtherDates {
   Text input;
@@ -433,7 +425,7 @@ Text WithDatesOfModel(const ServerAddress& server, const std::string& table, con
 
 // Reports rows without a prediction and returns the name of the table.
 std::string PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Predicted& predicted) {
-  const std::int64_t count = AskNumRows(server, {predicted.table, MissingIn({predicted.prediction})});
+  const std::int64_t count = AskNumMissing(server, {predicted.table}, {predicted.prediction});
   if (count > 0) PrintUnpredicted(server, rows, count, predicted.inputs, predicted.lacksModels);
   return predicted.table;
 }
@@ -470,10 +462,7 @@ void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::i
   std::string text = CountText(AskNumRows(server, rows), "row");
   text = std::to_string(count) + " of " + text + (count == 1 ? " has" : " have") + " no prediction";
   if (!inputs.empty()) {
-    Selection incomplete = rows;
-    if (!incomplete.where.empty()) incomplete.where = U"(" + incomplete.where + U") and ";
-    incomplete.where += U"(" + MissingIn(inputs) + U")";
-    const std::int64_t missing = std::min(AskNumRows(server, incomplete), count);
+    const std::int64_t missing = std::min(AskNumMissing(server, rows, inputs), count);
     constexpr const char* kUnknown = " a value that the model doesn't know";
     constexpr const char* kFailed = " no estimates were found for their model";
     text += missing == count ? ": an input is missing"

@@ -17,7 +17,6 @@
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
 #include "programs/option_checks.h"
-#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -182,12 +181,7 @@ class Conditions {
 
   bool HasMissing(const Text& column) {
     const auto [known, isNew] = hasMissing.try_emplace(column);
-    if (isNew) {
-      Selection missing = rows;
-      if (!missing.where.empty()) missing.where = U"(" + missing.where + U") and ";
-      missing.where += U"missing(" + GenerateNLiteral(column) + U")";
-      known->second = AskNumRows(server, missing) > 0;
-    }
+    if (isNew) known->second = AskNumMissing(server, rows, {column}) > 0;
     return known->second;
   }
 

@@ -140,7 +140,7 @@ TEST_F(Encodings, CanBeCombinedInARequest) {
   for (const std::string commands : {
            "zolt join @ --with %shops:city --into made; zolt rows made --csv | tail -n +2",
            "zolt join @ --with %shops:city --view --into made; zolt aggregate made units:sum --by "
-           "city,%shops_owner | tail -n +2",
+           "city,%shops_owner --csv | tail -n +2",
            "zolt join %shops --with @:city --into made; zolt rows made --csv",
            "zolt derive @ \"owner = lookup('%shops', 'owner', 'city', city); s = lookup('%shops', 'size', "
            "'owner',"

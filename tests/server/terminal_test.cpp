@@ -355,7 +355,7 @@ TEST_F(TerminalTest, OmitsOutliersFromPicturesOnly) {
   }
 }
 
-TEST_F(TerminalTest, CountsRowsWithoutAValueInTablesOfTwoColumns) {
+TEST_F(TerminalTest, CountsRowsThatAreLeftOutWithoutAValue) {
   Load("town,kind,n\nRome,a,1\nRome,,2\nOslo,b,3\nOslo,b,\n,a,5\n");
   EXPECT_EQ(Run("zolt crosstab t town kind").text,
             "town  a  b\nOslo  0  2\nRome  1  0\nOmitted: 2 rows without a value of town or kind.\n");
@@ -366,6 +366,18 @@ TEST_F(TerminalTest, CountsRowsWithoutAValueInTablesOfTwoColumns) {
             "town,a,b\nOslo,0,100\nRome,100,0\n");
   EXPECT_THAT(Run("zolt crosstab t town town").text,
               testing::EndsWith("\nOmitted: 1 row without a value of town.\n"));
+  const std::pair<const char*, const char*> aggregates[] = {
+      {"--by Town", "town  n:sum\nOslo      3\nRome      3\nOmitted: 1 row without a value of Town.\n"},
+      {"--by town,kind --where 'n > 1'",
+       "town  kind  n:sum\nOslo  b         3\nOmitted: 2 rows without a value of town or kind.\n"},
+      {"--by town --time n:9 2>&1 > /dev/null", "Omitted: 2 rows without a value of town or n.\n"},
+      {"--by town --csv", "town,n:sum\nOslo,3\nRome,3\n"},
+      {"--by town --into sums", "Omitted: 1 row without a value of town.\nsums: 2 rows, 3 columns.\n"},
+      {"--by town --where 'not missing(town)'", "town  n:sum\nOslo      3\nRome      3\n"},
+      {"--where 'n > 4'", "n:sum\n    5\n"},
+  };
+  for (const auto& [options, text] : aggregates)
+    EXPECT_EQ(Run("zolt aggregate t n " + std::string(options)).text, text) << options;
   EXPECT_EQ(Run("zolt top t town Town --where 'n > 2' --csv").text, "Rank,town,Rows\n1,Oslo,1\n");
 }
 
