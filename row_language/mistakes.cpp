@@ -89,7 +89,12 @@ class MistakeFinder {
     if (!analysis.Compiles()) return {};
     for (const Node& node : analysis.Parsed().tree.nodes) {
       if (IsList(node)) AddLeadingSpaces(*node.arguments[0], U" in ", node);
-      if (IsComparison(node)) AddLeadingSpaces(*node.arguments[0], U" = ", *node.arguments[1]);
+      if (!IsComparison(node)) continue;
+      for (const std::size_t side : {0U, 1U}) {
+        const Node &value = *node.arguments[side], &other = *node.arguments[1 - side];
+        AddLeadingSpaces(value, U" = ", other);
+        AddSeconds(value, other);
+      }
     }
     return std::move(notes);
   }
@@ -645,6 +650,18 @@ class MistakeFinder {
     notes.push_back(
         {U"Some texts begin with spaces, which trim() keeps. To remove them, write left() instead.",
          U"left(" + written + U')' + rest + U" and not (" + written + rest + U')'});
+  }
+
+  // shipped - ordered > 5, which may mean days, unlike numbers of more than a year
+  void AddSeconds(const Node& difference, const Node& limit) {
+    const bool isSmall = limit.kind == Node::Number && 0 < limit.number && limit.number <= 366;
+    if (!isSmall || difference.opcode != Opcode::Subtract || analysis.HasDates(difference)) return;
+    const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
+    const bool areWritten = std::max(from.position, to.position) < text.size(),
+               haveTimes = std::max(analysis.DatesOf(from), analysis.DatesOf(to)) == DateKind::DateTimes;
+    if (!areWritten || !haveTimes) return;
+    notes.push_back({U"Differences of times are in seconds. For days, write: (" +
+                     Text(analysis.Spelling(from)) + U" - " + Text(analysis.Spelling(to)) + U") / 86400"});
   }
 
   const SourceText& source;

@@ -59,7 +59,7 @@ std::vector<Text> FindMistakes(const SourceText& source);
 // A sentence about something that may be intended, but often isn't.
 struct Note {
   Text sentence;
-  Text rows;  // a clause: the note only applies if it selects rows of the table
+  Text rows{};  // a clause: the note only applies if it selects rows of the table
 };
 std::vector<Note> FindNotes(const SourceText& source);
 

@@ -430,6 +430,23 @@ TEST(Mistakes, MissingTextsOfFormulasAreWrittenInQuotes) {
   }
 }
 
+TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
+  const Text seconds = U"Differences of times are in seconds. For days, write: ";
+  const std::pair<TextView, Text> kCases[] = {
+      {U"late = at - floor(when) > 5", seconds + U"(at - floor(when)) / 86400"},
+      {U"if units = 1 and '2005-01-31' - at <= 366 then late = 1", seconds + U"('2005-01-31' - at) / 86400"},
+      {U"late = 5 < at - when", seconds + U"(at - when) / 86400"},
+      {U"late = at - at > 367 or at - at > 0 or (at - at) / 86400 > 5 or at - 86400 * when > 5", U""},
+      {U"late = when - when > 5 or when - '2005-01-31' > 5 or at - 5 > '2005-01-31' or price - units > 5",
+       U""},
+      {U"late = at - at > 5 or region = 'East", U""},
+  };
+  for (const auto& [program, sentence] : kCases) {
+    const std::vector<Note> found = FindNotes(Written(program, Purpose::Program));
+    EXPECT_EQ(found.empty() ? Text() : found.front().sentence, sentence) << ToUtf8(program);
+  }
+}
+
 // The dates that are found are marked with braces.
 TEST(Mistakes, DatesAreFoundByTheirColumns) {
   constexpr std::pair<TextView, TextView> kCases[] = {

@@ -139,6 +139,19 @@ TEST_F(InputKinds, DatesWithoutQuotesArentDivisions) {
     EXPECT_EQ(Show(clause + date + '\''), '"' + date + "\" isn't a date. Write dates as '2005-01-31'.\n");
 }
 
+// What may be intended isn't refused.
+TEST_F(InputKinds, UnitsOfDatesAreNoted) {
+  const std::string inSeconds = "Differences of times are in seconds. For days, write: (at - day) / 86400\n";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"count t --where 'at - day > 5'", inSeconds + "3\n"},
+      {"count t --where '(at - day) / 86400 > 0.5'", "2\n"},
+      {"derive t 'slow = at - day > 5' --csv", inSeconds + "slow\n1\n1\n1\n"},
+      {"columns t 'slow = at - day > 5'", inSeconds + "t: 3 rows, 6 columns.\n"},
+      {"load " + file + " u --where 'at - day > 5'", "u: 3 rows, 5 columns.\n" + inSeconds},
+  };
+  for (const auto& [words, result] : kCases) EXPECT_EQ(Show("zolt " + words), result) << words;
+}
+
 TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
   Show("zolt columns t 'first = n = 1'");
   const struct {
