@@ -89,6 +89,7 @@ class MistakeFinder {
     if (!analysis.Compiles()) return {};
     for (const Node& node : analysis.Parsed().tree.nodes) {
       if (IsList(node)) AddLeadingSpaces(*node.arguments[0], U" in ", node);
+      if (IsJoin(node)) AddJoined(*node.arguments[0]), AddJoined(*node.arguments[1]);
       if (!IsComparison(node)) continue;
       for (const std::size_t side : {0U, 1U}) {
         const Node &value = *node.arguments[side], &other = *node.arguments[1 - side];
@@ -466,9 +467,11 @@ class MistakeFinder {
     isEmpty ? AddEmptyColumn(*column) : AddDateAsText(date);
   }
   void AddDateAsText(const Node& date) {
+    Add(U"Dates can't be used as text. To convert them, write: " + ConvertDate(date));
+  }
+  Text ConvertDate(const Node& date) const {
     const bool hasTimes = analysis.DatesOf(date) == DateKind::DateTimes;
-    Add(U"Dates can't be used as text. To convert them, write: put(" + NameOf(date) +
-        (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)"));
+    return U"put(" + NameOf(date) + (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)");
   }
   Text NameOf(const Node& value) const {
     const bool isName = value.kind == Node::Variable && value.position < text.size();
@@ -662,6 +665,12 @@ class MistakeFinder {
     if (!areWritten || !haveTimes) return;
     notes.push_back({U"Differences of times are in seconds. For days, write: (" +
                      Text(analysis.Spelling(from)) + U" - " + Text(analysis.Spelling(to)) + U") / 86400"});
+  }
+
+  // 'Day ' || day, but region || day may be a key
+  void AddJoined(const Node& value) {
+    if (analysis.HasDates(value))
+      notes.push_back({U"\"||\" writes dates as numbers. To convert them, write: " + ConvertDate(value)});
   }
 
   const SourceText& source;

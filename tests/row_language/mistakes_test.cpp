@@ -440,6 +440,11 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"late = when - when > 5 or when - '2005-01-31' > 5 or at - 5 > '2005-01-31' or price - units > 5",
        U""},
       {U"late = at - at > 5 or region = 'East", U""},
+      {U"label = 'Day ' || when",
+       U"\"||\" writes dates as numbers. To convert them, write: put(when, E8601DA10.)"},
+      {U"label = region || at || '.'",
+       U"\"||\" writes dates as numbers. To convert them, write: put(at, E8601DT19.)"},
+      {U"label = region || units || put(when, E8601DA10.) || when - '2005-01-31' || year(when)", U""},
   };
   for (const auto& [program, sentence] : kCases) {
     const std::vector<Note> found = FindNotes(Written(program, Purpose::Program));

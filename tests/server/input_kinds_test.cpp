@@ -147,6 +147,10 @@ TEST_F(InputKinds, UnitsOfDatesAreNoted) {
       {"count t --where '(at - day) / 86400 > 0.5'", "2\n"},
       {"derive t 'slow = at - day > 5' --csv", inSeconds + "slow\n1\n1\n1\n"},
       {"columns t 'slow = at - day > 5'", inSeconds + "t: 3 rows, 6 columns.\n"},
+      {"derive t 'label = \"Day \" || day' --where 'n = 1' --csv",
+       "\"||\" writes dates as numbers. To convert them, write: put(day, E8601DA10.)\nlabel\nDay 23386\n"},
+      {"derive t 'label = \"Day \" || put(day, E8601DA10.)' --where 'n = 1' --csv",
+       "label\nDay 2024-01-11\n"},
       {"load " + file + " u --where 'at - day > 5'", "u: 3 rows, 5 columns.\n" + inSeconds},
   };
   for (const auto& [words, result] : kCases) EXPECT_EQ(Show("zolt " + words), result) << words;
