@@ -89,7 +89,10 @@ class MistakeFinder {
     if (!analysis.Compiles()) return {};
     for (const Node& node : analysis.Parsed().tree.nodes) {
       if (IsList(node)) AddLeadingSpaces(*node.arguments[0], U" in ", node);
-      if (IsJoin(node)) AddJoined(*node.arguments[0]), AddJoined(*node.arguments[1]);
+      for (std::size_t i = 0; node.kind == Node::Operation && i < node.arguments.size(); ++i) {
+        const bool isText = SignatureOf(node.opcode).operands[i] == OperandKind::Text;
+        if (isText && node.arguments[i]) AddConverted(*node.arguments[i]);
+      }
       if (!IsComparison(node)) continue;
       for (const std::size_t side : {0U, 1U}) {
         const Node &value = *node.arguments[side], &other = *node.arguments[1 - side];
@@ -667,10 +670,18 @@ class MistakeFinder {
                      Text(analysis.Spelling(from)) + U" - " + Text(analysis.Spelling(to)) + U") / 86400"});
   }
 
-  // 'Day ' || day, but region || day may be a key
-  void AddJoined(const Node& value) {
-    if (analysis.HasDates(value))
+  // 'Day ' || day, but region || day may be a key; barcode || '', which merges keys in computed columns
+  void AddConverted(const Node& value) {
+    if (analysis.HasDates(value)) {
       notes.push_back({U"\"||\" writes dates as numbers. To convert them, write: " + ConvertDate(value)});
+    } else if (source.isStored && !value.isText && analysis.ColumnOf(value)) {
+      const Text name(analysis.Spelling(value));
+      notes.push_back(
+          {U"In computed columns, numbers with more than 12 digits become texts such as "
+           U"1.2345679E12. To keep all digits, write: left(put(" +
+               name + U", BEST22.15))",
+           U"max(" + name + U", -10 * " + name + U") >= 1e12"});  // a minus is a character, too
+    }
   }
 
   const SourceText& source;

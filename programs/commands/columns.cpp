@@ -103,7 +103,7 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
                              (old->isText ? "texts into numbers" : "numbers into texts") +
                              ". Give the new column another name.");
   }
-  PrintNotes(server, {table}, program, Purpose::Program);
+  PrintNotes(server, {table}, program, Purpose::Program, true);
   formula.text = read;
   SetFormula(server, table, name, formula, use == OldValues::Used);
 }

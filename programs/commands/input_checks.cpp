@@ -70,11 +70,14 @@ std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::str
   return found;
 }
 
-LinkedTable DescribeLinked(const ServerAddress& server, const std::string& table) {
-  LinkedTable linked{.name = Decode(table), .rowLength = 0, .columns = {}, .chunks = {}};
-  const DateColumns columns(server, table);
-  for (const KnownColumn& column : columns.All()) {
-    linked.columns.push_back({column.name, column.isText, 0, column.length, UnitOf(column)});
+std::vector<LinkedTable> DescribeLinked(const ServerAddress& server, const std::vector<std::string>& tables) {
+  std::vector<LinkedTable> linked;
+  for (const std::string& table : tables) {
+    linked.push_back({.name = Decode(table), .rowLength = 0, .columns = {}, .chunks = {}});
+    const DateColumns columns(server, table);
+    for (const KnownColumn& column : columns.All()) {
+      linked.back().columns.push_back({column.name, column.isText, 0, column.length, UnitOf(column)});
+    }
   }
   return linked;
 }
@@ -201,8 +204,7 @@ void RefuseSingleValue(const std::string& clause) {
 
 Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
                 Purpose purpose, const std::vector<std::string>& lookups) {
-  std::vector<LinkedTable> linked;
-  for (const std::string& lookup : lookups) linked.push_back(DescribeLinked(server, lookup));
+  const std::vector<LinkedTable> linked = DescribeLinked(server, lookups);
   const DateColumns columns(server, table);
   const Text decoded = Decode(text);
   const Text read = CheckInput({decoded, purpose, columns.All(), EncodingFor(server, table, decoded), linked,
@@ -211,11 +213,18 @@ Text CheckInput(const ServerAddress& server, const std::string& table, const std
   return read;
 }
 
-void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose) {
+void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose,
+                bool isStored) {
   const bool isGenerated = !FindCopiedFormulas(text).empty();
   if (text.empty() || isGenerated) return;
   const DateColumns columns(server, rows.table);
-  const SourceText written{text, purpose, columns.All(), EncodingFor(server, rows.table, text)};
+  const std::vector<LinkedTable> linked = DescribeLinked(server, rows.furtherTables);
+  const SourceText written{.text = text,
+                           .purpose = purpose,
+                           .columns = columns.All(),
+                           .encoding = EncodingFor(server, rows.table, text),
+                           .linked = linked,
+                           .isStored = isStored};
   for (const auto& [sentence, where] : FindNotes(written)) {
     if (AskNumRows(server, {rows.table, where}) > 0) PrintInfo(WithoutControls(Encode(sentence)));
   }

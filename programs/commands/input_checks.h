@@ -20,8 +20,8 @@ bool Mentions(TextView program, TextView words);
 void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns);
 // Computed columns whose values depend on other rows. The same formulas give other values in a selection.
 std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::string& table);
-// Describes a table that programs look up.
-LinkedTable DescribeLinked(const ServerAddress& server, const std::string& table);
+// Describes the tables that a program looks up.
+std::vector<LinkedTable> DescribeLinked(const ServerAddress& server, const std::vector<std::string>& tables);
 // Returns a condition or program with dates replaced by numbers. Throws for likely mistakes that the server
 // would accept, but that would select all or no rows, or compute missing values. `lookups` are the tables
 // that a program may read.
@@ -36,7 +36,8 @@ void CheckIsQuoted(std::span<const char* const> words);
 [[noreturn]] void RefuseSingleValue(const std::string& clause);
 // Prints what may not be intended in a condition that has selected these rows, such as missing values for
 // price < 5, or in a program for them.
-void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose);
+void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose,
+                bool isStored = false);
 // Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and --class, and
 // for names of new tables that exist.
 void CheckArguments(const ServerAddress& server, CLI::App& command);

@@ -327,7 +327,7 @@ TableUpload UploadProgram(const ServerAddress& server, const std::string& source
 
 // The table with the estimates of a program, under the name by which the program looks them up.
 LinkedTable DescribeEstimates(const ServerAddress& server, const PredictionProgram& saved) {
-  LinkedTable estimates = DescribeLinked(server, saved.model);
+  LinkedTable estimates = DescribeLinked(server, {saved.model}).front();
   estimates.name = Decode(std::string(QJPLIM_CODEGEN_PARMS::kEstimatesTable));
   return estimates;
 }

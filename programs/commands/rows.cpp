@@ -116,8 +116,8 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
         .rows = arguments->Selected(),
         .columns = Decode(arguments->columns),
         .program = CheckInput(server, arguments->table, program, Purpose::Program, arguments->lookups)};
-    PrintNotes(server, derivation.rows, Decode(program), Purpose::Program);
     derivation.rows.furtherTables = arguments->lookups;
+    PrintNotes(server, derivation.rows, Decode(program), Purpose::Program);
     const std::string made = arguments->variables.empty()
                                  ? AskDerive(server, derivation)
                                  : AskScoredTable(server, {derivation.rows, derivation.program,

@@ -452,6 +452,21 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
   }
 }
 
+TEST(Mistakes, LongNumbersInStoredTextsAreNoted) {
+  const std::pair<TextView, Text> kCases[] = {
+      {U"key = region || 'US Gross'n", U"max('US Gross'n, -10 * 'US Gross'n) >= 1e12"},
+      {U"if price > 3 then start = substr(units, 1, 3)", U"max(units, -10 * units) >= 1e12"},
+      {U"half = units / 2; key = region || left(put(units, BEST22.15)) || 5; ok = units in ('5')", U""},
+  };
+  for (const auto& [program, rows] : kCases) {
+    SourceText written = Written(program, Purpose::Program);
+    EXPECT_TRUE(FindNotes(written).empty()) << ToUtf8(program);
+    written.isStored = true;
+    const std::vector<Note> found = FindNotes(written);
+    EXPECT_EQ(found.empty() ? Text() : found.front().rows, rows) << ToUtf8(program);
+  }
+}
+
 // The dates that are found are marked with braces.
 TEST(Mistakes, DatesAreFoundByTheirColumns) {
   constexpr std::pair<TextView, TextView> kCases[] = {

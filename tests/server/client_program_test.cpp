@@ -1716,7 +1716,9 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   EXPECT_EQ(Run(change + "\"town = 'Roma'\"").text, "t: 1 row updated.\n");
   EXPECT_EQ(Run(change + "'n < 3'").text, note + "t: 1 row updated.\n");
   EXPECT_EQ(Run("zolt columns t 'few = n < 5'").text, note + "t: 2 rows, 3 columns.\n");
-  EXPECT_EQ(Run("zolt derive t 'if n < 5 then less = 1' --csv").text, note + "less\n1\n1\n");
+  const std::string derive =
+      "zolt derive t \"if n < 5 then less = lookup('t', 'town', 'town', town) = town\"";
+  EXPECT_EQ(Run(derive + " --lookup t --csv").text, note + "less\n1\n1\n");
   EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, note + "t: 2 rows deleted.\n");
   EXPECT_EQ(Run("zolt restore-rows t --where 'n < 5'").text, "t: 2 rows restored.\n");
   EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text, note + "t: 2 rows purged.\n");

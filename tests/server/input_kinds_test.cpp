@@ -156,6 +156,21 @@ TEST_F(InputKinds, UnitsOfDatesAreNoted) {
   for (const auto& [words, result] : kCases) EXPECT_EQ(Show("zolt " + words), result) << words;
 }
 
+TEST_F(InputKinds, LongNumbersInTextsOfComputedColumnsAreNoted) {
+  Show("zolt derive t 'code = 4001234567890 + n' --keep n --into codes");
+  const std::string whole = "left(put(code, BEST22.15))";
+  EXPECT_EQ(
+      Show("zolt columns codes 'key = code || n'"),
+      "In computed columns, numbers with more than 12 digits become texts such as 1.2345679E12. To keep "
+      "all digits, write: " +
+          whole + "\ncodes: 3 rows, 3 columns.\n");
+  EXPECT_EQ(Show("zolt columns codes 'key = " + whole + " || n' --replace; zolt rows codes key --csv"),
+            "codes: 3 rows, 3 columns.\nkey\n40012345678911\n40012345678922\n40012345678933\n");
+  EXPECT_EQ(
+      Show("zolt columns codes 'short = n || n'; zolt derive codes 'key2 = code || n' --where 'n = 1' --csv"),
+      "codes: 3 rows, 4 columns.\nkey2\n40012345678911\n");
+}
+
 TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
   Show("zolt columns t 'first = n = 1'");
   const struct {
