@@ -116,18 +116,22 @@ inline double Modulo(double x, double y) {
 }
 
 // Rounds to the nearest multiple of the unit, halves away from zero. If 1 / unit is an integer the result is
-// divided by it: 3 / 10 is the double 0.3 but 3 * 0.1 isn't. From 2^53 units on every double is a multiple.
+// divided by it: 3 / 10 is the double 0.3 but 3 * 0.1 isn't. From 2^52 units on doubles are at least half a
+// unit apart, and remain as they are.
 inline double Round(double x, double unit) {
-  if (unit != 0 && std::abs(x) >= 0x1p53 * std::abs(unit)) return Finite(x);
-  const double parts = std::round(1 / unit);
-  if (std::abs(unit) < 1 && std::abs(parts * unit - 1) < 1e-15) {
-    // Compares with the half in its decimal form: 1.005 * 100 is less than 100.5.
-    const double scaled = x * parts, below = std::trunc(scaled);
-    const double half = (below + std::copysign(0.5, scaled)) / parts;
-    const bool isFurther = scaled != below && std::abs(x) >= std::abs(half);
-    return Finite((isFurther ? below + std::copysign(1.0, scaled) : below) / parts);
+  const double size = std::abs(x), step = std::abs(unit);
+  if (!(size < 0x1p52 * step)) return step > 0 ? Finite(x) : kMissing;
+  const double parts = step < 1 ? std::round(1 / step) : 0;
+  const bool isPart = std::abs(parts * step - 1) < 1e-15;
+  const auto multiple = [=](double count) { return isPart ? count / parts : count * step; };
+
+  const double scaled = isPart ? size * parts : size / step;
+  auto count = static_cast<double>(static_cast<std::int64_t>(scaled + 0.5));  // faster than std::round
+  // A computed half may be a little less: 6.5 * 1.19 is 7.7349999999999994, but 7.735 in 15 digits.
+  if (scaled - count >= 0.5 - scaled * 1e-14 && std::max(size, scaled) < 1e15) [[unlikely]] {
+    count += NumberInText(size, kDecimalWidth, Digits::Decimal) == multiple(count + 0.5);
   }
-  return Finite(std::round(x / unit) * unit);
+  return Finite(std::copysign(multiple(count), x));
 }
 
 // Converts an index that starts at `lower` to a zero-based one; missing if it is out of bounds.

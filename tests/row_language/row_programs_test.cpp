@@ -892,6 +892,27 @@ TEST(Programs, RemaindersAreExact) {
   }
 }
 
+TEST(Programs, RoundComputedHalvesAwayFromZero) {
+  Rows rows("r = round(x, y);", {U"x", U"y"});
+  ASSERT_TRUE(rows.status.Ok());
+  constexpr double kCases[][3] = {
+      {6.5 * 1.19, 0.01, 7.74},
+      {-13.5 * 1.19, 0.01, -16.07},
+      {1.25 * 0.94, 0.05, 1.2},
+      {12.5 * 0.29, 0.25, 3.75},
+      {0.285 * 100, 1, 29},
+      {4.6 * 12.5, 5, 60},
+      // These are less than a half.
+      {7.73499999999999, 0.01, 7.73},
+      {1234567890123444, 10, 1234567890123440},
+      {0x1p53 - 1, 1, 0x1p53 - 1},
+  };
+  for (const auto& [x, unit, expected] : kCases) {
+    rows.Run({x, unit});
+    EXPECT_EQ(rows[U"r"], expected) << x << " " << unit;
+  }
+}
+
 // Constructs that the server's program generators use, each with a value that shows that it works.
 struct Construct {
   const char* text;
