@@ -40,23 +40,26 @@ Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_v
     step = kind == DateKind::DateTimes ? kDayLength : 1;
     return;
   }
-  if (FindMonths() || FindSteps()) return;
+  if (FindMonths()) return;
+  // Rows may come a few seconds after the beginning of their minute, and not always the same number.
+  std::vector<double> begins;
+  for (const double time : times) begins.push_back(BeginOf(time));
+  if (FindSteps(begins, 0) || FindSteps(times)) return;
   const bool areDays = gaps == ManyGaps::Keep && kind == DateKind::Dates;
   if (!areDays || !Count("DAY", gaps)) TakeInOrder();
 }
 
 bool Calendar::Count(std::string_view knownInterval, ManyGaps gaps) {
-  QJIntervalDesc its{};
-  if (ParseInterval(FromAscii(knownInterval), {}, its) != kIntervalParsed) return false;
-  const double begin = StepIntervals(times.front(), 0, its);
-  const double last = CountIntervals(begin, times.back(), its);
+  if (ParseInterval(FromAscii(knownInterval), {}, knownPeriod) != kIntervalParsed) return false;
+  const double begin = BeginOf(times.front());
+  const double last = CountIntervals(begin, times.back(), knownPeriod);
   if (!(last < 1e15)) return false;
   if (gaps == ManyGaps::Close && HasTooManyGaps(static_cast<std::int64_t>(last), times.size())) return false;
   for (const double time : times) {
-    places.push_back(static_cast<std::int64_t>(CountIntervals(begin, time, its)));
+    places.push_back(static_cast<std::int64_t>(CountIntervals(begin, time, knownPeriod)));
   }
-  knownPeriod = placeInPeriod = its;
-  if (its.code > kDay) ParseInterval(its.kind == 'd' ? U"DAY" : U"DTDAY", {}, placeInPeriod);
+  placeInPeriod = knownPeriod;
+  if (knownPeriod.code > kDay) ParseInterval(knownPeriod.kind == 'd' ? U"DAY" : U"DTDAY", {}, placeInPeriod);
   Name(knownInterval.substr(knownInterval.starts_with("DT") ? 2 : 0));
   return true;
 }
@@ -95,7 +98,7 @@ bool Calendar::FindMonths() {
     distances.push_back(monthOf(dates[i]) - monthOf(dates[i - 1]));
   // Plain numbers at equal steps, possibly with gaps, aren't dates unless all are the first day of a month.
   const bool areFirsts = std::ranges::all_of(dates, [](const CalendarDate& date) { return date.day == 1; });
-  if (kind == DateKind::None && !areFirsts && FindSteps()) return true;
+  if (kind == DateKind::None && !areFirsts && FindSteps(times)) return true;
 
   struct Unit {
     std::int32_t months;
@@ -130,14 +133,13 @@ bool Calendar::FindMonths() {
   return false;
 }
 
-bool Calendar::FindSteps() {
-  constexpr double kRounding = 0.01;  // of a step
-  const std::vector<double> distances = Distances(times);
+bool Calendar::FindSteps(const std::vector<double>& begins, double rounding) {
+  const std::vector<double> distances = Distances(begins);
   step = std::ranges::min(distances);
-  const double last = (times.back() - times.front()) / step;
+  const double last = (begins.back() - begins.front()) / step;
   if (!(last < 1e15) || HasTooManyGaps(std::llround(last), times.size())) return false;
   for (const double distance : distances) {
-    if (std::abs(distance / step - std::round(distance / step)) > kRounding) return false;
+    if (std::abs(distance / step - std::round(distance / step)) > rounding) return false;
   }
   places.push_back(0);
   for (const double distance : distances) places.push_back(places.back() + std::llround(distance / step));
@@ -163,7 +165,7 @@ double Calendar::TimeAt(std::int64_t place) const {
   const auto known = std::ranges::lower_bound(places, place);
   if (known != places.end() && *known == place)
     return times[static_cast<std::size_t>(known - places.begin())];
-  if (knownPeriod.code != 0) {
+  if (placeInPeriod.code != 0) {
     const auto steps = static_cast<double>(place - places.back());
     return StepToSamePosition(times.back(), steps, knownPeriod, placeInPeriod);
   }

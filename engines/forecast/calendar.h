@@ -45,7 +45,7 @@ class Calendar {
  private:
   bool Count(std::string_view knownInterval, ManyGaps gaps);
   bool FindMonths();
-  bool FindSteps();
+  bool FindSteps(const std::vector<double>& begins, double rounding = 0.01);  // `rounding`: of a step
   void TakeInOrder();
   void Name(std::string_view its);
 
@@ -55,8 +55,8 @@ class Calendar {
   std::string_view interval = "OBS";
   std::size_t season = 1, longSeason = 1;
 
-  // The interval, if it is a known one; its code is 0 if it was detected.
-  QJIntervalDesc knownPeriod{}, placeInPeriod{};
+  QJIntervalDesc knownPeriod{};    // code 0: unknown
+  QJIntervalDesc placeInPeriod{};  // code 0: the periods aren't those of the known interval
   double step = 1;
   std::int32_t months = 0;  // in a period; 0: periods are `step` apart
   std::int32_t first = 0;   // period, counted from year 0

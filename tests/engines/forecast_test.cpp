@@ -467,5 +467,15 @@ TEST(CalendarTest, CountsKnownIntervals) {
   EXPECT_EQ(Calendar({0, 2, 5}, DateKind::Dates, {}, ManyGaps::Keep).LastPlace(), 5);
 }
 
+TEST(CalendarTest, RowsMayComeSecondsLate) {
+  constexpr double kTide = 44'712;  // seconds; not a whole number of minutes
+  std::vector<double> times, tides;
+  for (int i = 0; i < 40; ++i) times.push_back(900 * i + i * i % 7), tides.push_back(kTide * i);
+  const Calendar calendar(times, DateKind::DateTimes, "MINUTE");
+  EXPECT_EQ(calendar.Interval(), "MINUTE15");
+  EXPECT_EQ(calendar.BeginOf(calendar.TimeAt(40)), 40 * 900);
+  EXPECT_EQ(Calendar(tides, DateKind::DateTimes, "MINUTE").TimeAt(40), 40 * kTide);
+}
+
 }  // namespace
 }  // namespace zolt
