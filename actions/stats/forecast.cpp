@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
 #include <numeric>
 
 #include "actions/stats/client_stats.h"
@@ -48,18 +49,26 @@ struct GroupPeriods {
   const GroupedStates<PeriodStats>* groups;  // null for series sent by the client
   std::span<const std::uint32_t> periods;
   GroupForecasts* forecasts;
+  std::shared_ptr<const Calendar> calendar;
   const ClientSeries* clientSeries = nullptr;
+  bool hasOwnCalendar = false;  // `calendar` has only these periods, not those of all groups
+  double strayTime = kMissing;  // was left out, since it is far from all others
+
+  std::size_t StepOf(std::uint32_t period) const {
+    return static_cast<std::size_t>(groups->keys.StepOf(period));
+  }
 };
 
 class Forecaster {
  public:
-  Forecaster(const ForecastQuery& itsQuery, const Calendar& itsCalendar)
-      : query(itsQuery), calendar(itsCalendar), ahead(static_cast<std::size_t>(query.lead)) {}
+  explicit Forecaster(const ForecastQuery& itsQuery)
+      : query(itsQuery), ahead(static_cast<std::size_t>(query.lead)) {}
 
   std::size_t PeriodsOf(const GroupPeriods& group) const {
     // Counts are known to be 0 after the last row of a group, unless the client wants the first periods only.
     const bool endsWithTable = query.HasCounts() && query.tail >= 0;
-    const std::int64_t last = endsWithTable ? calendar.LastPlace() : PlaceOf(group, group.periods.size() - 1);
+    const std::int64_t last =
+        endsWithTable ? group.calendar->LastPlace() : PlaceOf(group, group.periods.size() - 1);
     return static_cast<std::size_t>(last - PlaceOf(group, 0)) + 1;
   }
 
@@ -70,24 +79,26 @@ class Forecaster {
     Effort effort;
     for (std::size_t i = 0; i < count; ++i) {
       effort.Spend(10);
-      group.forecasts->times.push_back(calendar.TimeAt(first + static_cast<std::int64_t>(i)));
+      group.forecasts->times.push_back(group.calendar->TimeAt(first + static_cast<std::int64_t>(i)));
     }
     for (const std::size_t covariate : query.Covariates()) {
       group.forecasts->covariates.push_back(
-          ForecastCovariate(ValuesOf(group, covariate), OptionsFor(covariate)));
+          ForecastCovariate(ValuesOf(group, covariate), OptionsFor(group, covariate)));
     }
   }
 
   void Run(const GroupPeriods& group, std::size_t column, SeriesForecast& series) const {
     series.actual = ValuesOf(group, column);
     const std::size_t periods = series.actual.size();
+    series.interval = group.calendar->Interval();
+    series.strayTime = group.strayTime;
     series.stamps = group.periods.size();
     series.known = static_cast<std::size_t>(std::ranges::count_if(series.actual, IsNumber));
-    series.forecast = MakeForecast({series.actual, group.forecasts->covariates}, OptionsFor(column));
+    series.forecast = MakeForecast({series.actual, group.forecasts->covariates}, OptionsFor(group, column));
     if (series.forecast.isLastUnusual) {
       const auto last = std::ranges::find_if(series.actual.rbegin(), series.actual.rend(), IsNumber);
-      series.unusualTime =
-          calendar.BeginOf(group.forecasts->times[static_cast<std::size_t>(series.actual.rend() - last) - 1]);
+      const auto place = static_cast<std::size_t>(series.actual.rend() - last) - 1;
+      series.unusualTime = group.calendar->BeginOf(group.forecasts->times[place]);
     }
     series.actual.resize(periods + ahead, kMissing);
     const bool isKnownOnly = query.Has(query.kKnownOnly);
@@ -96,18 +107,16 @@ class Forecaster {
   }
 
  private:
-  ForecastOptions OptionsFor(std::size_t column) const {
-    return {.season = calendar.Season(),
-            .longSeason = calendar.LongSeason(),
+  ForecastOptions OptionsFor(const GroupPeriods& group, std::size_t column) const {
+    return {.season = group.calendar->Season(),
+            .longSeason = group.calendar->LongSeason(),
             .ahead = ahead,
             .alpha = query.alpha,
             .areCounts = query.aggregators[column] == statistic::n};
   }
 
   std::int64_t PlaceOf(const GroupPeriods& group, std::size_t i) const {
-    const std::uint32_t period = group.periods[i];
-    return calendar.PlaceOf(group.clientSeries ? period
-                                               : static_cast<std::size_t>(group.groups->keys.StepOf(period)));
+    return group.calendar->PlaceOf(group.hasOwnCalendar ? i : group.StepOf(group.periods[i]));
   }
 
   double ValueAt(const GroupPeriods& group, std::uint32_t period, std::size_t column) const {
@@ -125,7 +134,6 @@ class Forecaster {
   }
 
   const ForecastQuery& query;
-  const Calendar& calendar;
   const std::size_t ahead;
 };
 
@@ -136,6 +144,26 @@ std::string_view KnownInterval(const ForecastQuery& query) {
   const std::string_view interval = IntervalOf(format.name, format.width);
   if (!interval.empty() || !query.HasCounts() || format.isOwn) return interval;
   return format.name == U"E8601DA" ? "DAY" : format.name == U"E8601DT" && format.d == 0 ? "SECOND" : "";
+}
+
+// Finds the interval of a group alone, if necessary without times that are far from all others.
+void UseOwnCalendar(const ForecastQuery& query, const std::vector<double>& timesOfAll, GroupPeriods& group) {
+  if (group.periods.size() < 2) return;  // a single time has no interval
+  std::vector<double> times;
+  for (const std::uint32_t period : group.periods) times.push_back(timesOfAll[group.StepOf(period)]);
+  const auto makeCalendar = [&](std::span<const double> some) {
+    return std::make_shared<const Calendar>(std::vector(some.begin(), some.end()),
+                                            group.calendar->KindOfTimes(), KnownInterval(query));
+  };
+  group.calendar = makeCalendar(times);
+  group.hasOwnCalendar = true;
+  const std::span<const double> usual = WithoutStrays(times);
+  if (group.calendar->HasInterval() || usual.size() == times.size()) return;
+  const std::shared_ptr<const Calendar> calendar = makeCalendar(usual);
+  if (!calendar->HasInterval()) return;
+  group.calendar = calendar;
+  group.periods = group.periods.subspan(static_cast<std::size_t>(usual.data() - times.data()), usual.size());
+  group.strayTime = usual.front() > times.front() ? times.front() : times.back();
 }
 
 // Fails if there are many periods, nearly all without rows, because counts have a value for each. A single
@@ -150,10 +178,10 @@ Status CheckPeriods(RequestContext& ccx, const ForecastQuery& query, const Calen
 }
 
 // Fails if there isn't enough memory, because the client chooses the number of periods.
-Status ForecastGroups(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
+Status ForecastGroups(RequestContext& ccx, const ForecastQuery& query,
                       std::span<const GroupPeriods> groupPeriods) {
   const std::vector<std::size_t> columns = query.Series();
-  const Forecaster forecaster(query, calendar);
+  const Forecaster forecaster(query);
   double periods = 0;
   for (const GroupPeriods& group : groupPeriods)
     periods += static_cast<double>(forecaster.PeriodsOf(group)) + query.lead;
@@ -219,11 +247,12 @@ Status ForecastClientSeries(RequestContext& ccx, const ForecastQuery& query, std
   }
   std::vector<std::uint32_t> periods(times.size());
   std::iota(periods.begin(), periods.end(), 0);
-  const Calendar calendar(std::move(times), DatesOfFormat(query.timeShown.name));
+  const auto calendar =
+      std::make_shared<const Calendar>(std::move(times), DatesOfFormat(query.timeShown.name));
   GroupForecasts forecasts;
-  const GroupPeriods group{nullptr, periods, &forecasts, &series};
-  RETURN_IF_FAILED(ForecastGroups(ccx, query, calendar, {&group, 1}));
-  tables = ForecastTables(ccx, query, calendar, forecasts);
+  const GroupPeriods group{nullptr, periods, &forecasts, calendar, &series, true};
+  RETURN_IF_FAILED(ForecastGroups(ccx, query, {&group, 1}));
+  tables = ForecastTables(ccx, query, *calendar, forecasts);
   return {};
 }
 
@@ -248,9 +277,10 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
   RETURN_IF_FAILED(FindPeriods(ccx, ccx.visible, stamps, periods));
   GroupBy groupBy;
   if (isByPartition) RETURN_IF_FAILED(GroupByPartition(ccx, ccx.visible, groupBy));
-  const Calendar calendar(periods.times, DatesOfFormat(stamps.format.name), KnownInterval(query),
-                          query.HasCounts() ? ManyGaps::Keep : ManyGaps::Close);
-  RETURN_IF_FAILED(CheckPeriods(ccx, query, calendar, periods.times.size()));
+  const auto calendar =
+      std::make_shared<const Calendar>(periods.times, DatesOfFormat(stamps.format.name), KnownInterval(query),
+                                       query.HasCounts() ? ManyGaps::Keep : ManyGaps::Close);
+  RETURN_IF_FAILED(CheckPeriods(ccx, query, *calendar, periods.times.size()));
   Groups<PeriodStats> found;
   const std::vector<ValueLocation> places = PlacesOf(query.columns);
   if (periods.axis) {
@@ -278,15 +308,19 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
       for (std::size_t i = 0; i < timeSeriesOfPartitions[partition].Count(); ++i) {
         groupPeriods.push_back({&found.partitions[partition],
                                 Tail(timeSeriesOfPartitions[partition][i], query.tail),
-                                &forecasts[forecastPlaces[next++]]});
+                                &forecasts[forecastPlaces[next++]], calendar});
       }
     }
-    return ForecastGroups(ccx, query, calendar, groupPeriods);
+    // All groups together may have no interval, for example if the clock of one device was wrong.
+    if (!calendar->HasInterval() && !query.HasCounts()) {
+      for (GroupPeriods& group : groupPeriods) UseOwnCalendar(query, periods.times, group);
+    }
+    return ForecastGroups(ccx, query, groupPeriods);
   }));
-  if (result.isStored) return StoreForecasts(ccx, query, calendar, groupBy, forecasts, result.results);
+  if (result.isStored) return StoreForecasts(ccx, query, *calendar, groupBy, forecasts, result.results);
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients() || groupPeriods.empty()) return Status();
-    result.results.tables = ForecastTables(ccx, query, calendar, *groupPeriods.front().forecasts);
+    result.results.tables = ForecastTables(ccx, query, *calendar, *groupPeriods.front().forecasts);
     return Status();
   });
 }

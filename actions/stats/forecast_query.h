@@ -67,7 +67,9 @@ struct SeriesForecast {
   Forecast forecast;
   std::size_t stamps = 0, known = 0;  // numbers of periods with rows, and with values
   std::size_t begin = 0, end = 0;     // range of periods that the client wants
+  std::string_view interval;          // such as HOUR
   double unusualTime = kMissing;      // where the period of the last value begins, if that is unusual
+  double strayTime = kMissing;        // was left out, since it is far from all others
 };
 // Forecasts of one group.
 struct GroupForecasts {

@@ -24,7 +24,7 @@ Information Describe(const RequestContext& ccx, const ForecastQuery& query, cons
   const char32_t* const unit = calendar.KindOfTimes() == DateKind::Dates       ? U"D"
                                : calendar.KindOfTimes() == DateKind::DateTimes ? U"T"
                                                                                : U"O";
-  Information information{unit, FromAscii(calendar.Interval()), FromAscii(series.forecast.model), {}};
+  Information information{unit, FromAscii(series.interval), FromAscii(series.forecast.model), {}};
   if (series.forecast.isMedian) information.model.insert(0, U"Median, likeliest: ");
   for (const std::size_t number :
        {series.forecast.season, series.stamps, periods - series.known, periods, series.known, ahead}) {
@@ -36,6 +36,7 @@ Information Describe(const RequestContext& ccx, const ForecastQuery& query, cons
   if (IsOurClient(ccx)) {
     information.numbers.push_back(series.unusualTime);
     information.numbers.push_back(calendar.BeginOf(calendar.TimeAt(calendar.LastPlace())));
+    information.numbers.push_back(series.strayTime);
   }
   return information;
 }
@@ -44,7 +45,7 @@ std::vector<TextView> NumbersOf(const RequestContext& ccx, const ForecastQuery& 
   std::vector<TextView> names{U"Seasonality", U"NStamps", U"NMissT", U"NPeriods", U"NFit", U"NFor"};
   if (query.Has(query.kCovariates)) names.push_back(U"NIndep");
   names.push_back(U"RunCode");
-  if (IsOurClient(ccx)) names.insert(names.end(), {U"UnusualTime", U"LastTime"});
+  if (IsOurClient(ccx)) names.insert(names.end(), {U"UnusualTime", U"LastTime", U"StrayTime"});
   return names;
 }
 

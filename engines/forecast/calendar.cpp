@@ -31,6 +31,15 @@ std::vector<double> Distances(const std::vector<double>& times) {
 
 }  // namespace
 
+std::span<const double> WithoutStrays(std::span<const double> times) {
+  constexpr double kFar = 5;  // so that summers remain, if there are only rows in summer
+  constexpr std::size_t kFewest = 10;
+  if (times.size() < kFewest) return times;
+  // Several times at the end are more likely new rows after a long pause.
+  const double low = times[times.size() / 10], high = times[times.size() - 2], far = kFar * (high - low);
+  return {std::ranges::lower_bound(times, low - far), std::ranges::upper_bound(times, high + far)};
+}
+
 Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval,
                    ManyGaps gaps)
     : times(std::move(itsTimes)), kind(itsKind) {
@@ -157,6 +166,7 @@ bool Calendar::FindSteps(const std::vector<double>& begins, double rounding) {
 }
 
 void Calendar::TakeInOrder() {
+  isInOrder = true;
   step = MedianOf(Distances(times));
   for (std::size_t i = 0; i < times.size(); ++i) places.push_back(static_cast<std::int64_t>(i));
 }

@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -22,6 +23,10 @@ enum class ManyGaps {
   Keep,   // a known interval remains, and the periods of irregular dates are days
 };
 
+// The times, in ascending order, without the few that are far from all others, such as 1970 after the clock
+// of a device was reset.
+std::span<const double> WithoutStrays(std::span<const double> times);
+
 class Calendar {
  public:
   // `itsTimes` are in ascending order, one for each period, not necessarily at its start.
@@ -35,6 +40,8 @@ class Calendar {
   // The beginning of the period with this time, such as the first day of a month, if the interval is known.
   double BeginOf(double time) const;
 
+  // False if the times are treated as consecutive.
+  bool HasInterval() const { return !isInOrder; }
   DateKind KindOfTimes() const { return kind; }
   std::string_view Interval() const { return interval; }
   // Number of periods in a seasonal cycle, such as 24 hours, and in a longer one, such as a week of hours; 1
@@ -54,6 +61,7 @@ class Calendar {
   std::vector<std::int64_t> places;
   std::string_view interval = "OBS";
   std::size_t season = 1, longSeason = 1;
+  bool isInOrder = false;
 
   QJIntervalDesc knownPeriod{};    // code 0: unknown
   QJIntervalDesc placeInPeriod{};  // code 0: the periods aren't those of the known interval

@@ -208,13 +208,26 @@ void ExplainUnfinishedPeriod(const ForecastArguments& arguments, const DateColum
   std::fprintf(stderr, "--where %s\n", ForShell(where).c_str());
 }
 
+// Tells which times the server has left out, if any.
+void ExplainStrays(const ForecastArguments& arguments, const DateColumns& dates, double time,
+                   const std::string& where = "") {
+  if (IsMissing(time)) return;
+  PrintInfo("Omitted" + where + ": times that are far from all others, such as " +
+            PeriodText(arguments, dates, time) + '.');
+}
+
+// Missing if a previous server doesn't tell this time.
+double TimeNamed(const QJTable& information, TextView name) {
+  const bool isKnown = std::ranges::count(information.Columns(), name, &QJTabColumn::Name) > 0;
+  return isKnown ? NumbersNamed(information, name)[0] : kMissing;
+}
+
 void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns& dates,
                           std::span<const QJTable> information, std::span<const QJTable> forecasts) {
   double last = kMissing;
   for (std::size_t i = 0; i < std::min(information.size(), forecasts.size()); ++i) {
-    // Previous servers don't look for unusual values.
-    if (std::ranges::count(information[i].Columns(), U"UnusualTime", &QJTabColumn::Name) == 0) return;
-    const double begin = NumbersNamed(information[i], U"UnusualTime")[0];
+    ExplainStrays(arguments, dates, TimeNamed(information[i], U"StrayTime"));
+    const double begin = TimeNamed(information[i], U"UnusualTime");
     const std::size_t known = KnownRows(forecasts[i]);
     if (IsMissing(begin) || known == 0) continue;
     const ColumnStatistic& column = arguments.measured.at(i);
@@ -226,27 +239,41 @@ void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns&
   if (!IsMissing(last)) ExplainUnfinishedPeriod(arguments, dates, last);
 }
 
-void ExplainUnusualGroups(const ServerAddress& server, const ForecastArguments& arguments,
-                          const std::string& information) {
-  const std::vector<Text> times{U"_UnusualTime_", U"_LastTime_"};
-  // Previous servers don't look for unusual values.
-  if (!FindColumn(AskColumnInfo(server, information), times.back())) return;
+// The number of groups that have a time in the first of these columns, and the latest time in each column.
+struct GroupTimes {
+  std::int64_t groups = 0;
+  std::vector<double> latest;
+};
+GroupTimes FindGroupTimes(const ServerAddress& server, const ForecastArguments& arguments,
+                          const std::string& information, const std::vector<Text>& columns) {
+  GroupTimes found{0, std::vector(columns.size(), kMissing)};
+  // Previous servers have fewer columns.
+  if (!FindColumn(AskColumnInfo(server, information), columns.back())) return found;
   std::vector<std::string> keys;
   for (const std::string& each : arguments.by) keys.push_back(GroupColumn(each).name);
-  double unusual = kMissing, last = kMissing;
-  std::int64_t groups = 0;
-  AskGroupSummary(server, TableRows{information, "not missing(_UnusualTime_)"}.Selected(keys), times,
-                  [&](const GroupStatistics& group) {
-                    unusual = std::fmax(unusual, group.columns.at(0).max);
-                    last = std::fmax(last, group.columns.at(1).max);
-                    ++groups;
-                  });
-  if (groups == 0) return;
+  const TableRows rows{information, "not missing(" + Encode(columns.front()) + ')'};
+  AskGroupSummary(server, rows.Selected(keys), columns, [&](const GroupStatistics& group) {
+    ++found.groups;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      found.latest[i] = std::fmax(found.latest[i], group.columns.at(i).max);
+    }
+  });
+  return found;
+}
+
+void ExplainUnusualGroups(const ServerAddress& server, const ForecastArguments& arguments,
+                          const std::string& information) {
+  const GroupTimes unusual =
+      FindGroupTimes(server, arguments, information, {U"_UnusualTime_", U"_LastTime_"});
+  const GroupTimes strays = FindGroupTimes(server, arguments, information, {U"_StrayTime_"});
+  if (unusual.groups + strays.groups == 0) return;
   DateColumns dates(server, arguments.table);
   dates.Use(Decode(arguments.time), arguments.format);
-  PrintInfo("The last value is unusual in " + CountText(groups, "group") +
+  ExplainStrays(arguments, dates, strays.latest[0], " in " + CountText(strays.groups, "group"));
+  if (unusual.groups == 0) return;
+  PrintInfo("The last value is unusual in " + CountText(unusual.groups, "group") +
             " and hardly affects the forecast there.");
-  if (unusual == last) ExplainUnfinishedPeriod(arguments, dates, last);
+  if (unusual.latest[0] == unusual.latest[1]) ExplainUnfinishedPeriod(arguments, dates, unusual.latest[1]);
 }
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {

@@ -51,7 +51,7 @@ TEST_P(ForecastActionTest, ForecastsMonths) {
   wanted.flags = ForecastParms::kInformation;
   const std::vector<QJTable> tables = AskForecasts(address, {"T", U"g = 1"}, wanted);
   ASSERT_EQ(tables.size(), 2u);
-  EXPECT_THAT(RowLines(tables[0]), ElementsAre("T x Mean day MONTH D 1 10 0 10 10 3 0 . 274 Level, trend"));
+  EXPECT_THAT(RowLines(tables[0]), ElementsAre("T x Mean day MONTH D 1 10 0 10 10 3 0 . 274 . Level, trend"));
   EXPECT_EQ(tables[1].Name(), U"Forecast");
   EXPECT_THAT(Rounded(Numbers(tables[1], U"Date")),
               ElementsAre(4, 35, 64, 95, 125, 156, 186, 217, 248, 278, 309, 339, 370));
@@ -166,8 +166,44 @@ TEST_P(ForecastActionTest, TellsWhichLastValuesAreUnusual) {
   const QJTable known = AskForecasts(others.address, {"ROWS", U"g = 1"}, wanted).at(0);
   EXPECT_THAT(RowLines(known), ElementsAre("ROWS x Mean day MONTH D 1 11 0 11 11 3 0 Level"));
   const SavedForecasts ofOthers = AskForecastTables(others.address, {"T"}, wanted);
-  EXPECT_EQ(AskRows(address, {.rows = {ofOthers.tables.at(0)}}).Columns().size() + 2,
+  EXPECT_EQ(AskRows(address, {.rows = {ofOthers.tables.at(0)}}).Columns().size() + 3,
             AskRows(address, {.rows = {saved.tables.at(0)}}).Columns().size());
+}
+
+// The clock of group 2 was reset for a row, and that of group 3 was wrong from the beginning.
+TEST_P(ForecastActionTest, GroupsWithWrongClocksDontAffectOthers) {
+  constexpr double kStray = 3;
+  std::vector<double> time{kStray}, group{2}, x{50};
+  for (int hour = 0; hour < 72; ++hour) {
+    for (const double g : {1, 2, 3}) {
+      time.push_back((g == 3 ? 1e8 : 1e9) + 3600 * hour + g);
+      group.push_back(g);
+      x.push_back(100 * g + hour % 24 + std::cos(hour * hour));
+    }
+  }
+  AddTable("ROWS", {{U"time", time}, {U"g", group}, {U"x", x}});
+  const ForecastRequest wanted{.columns = {U"x"},
+                               .time = U"time",
+                               .format = U"E8601DT13.",
+                               .ahead = 24,
+                               .flags = ForecastParms::kInformation | ForecastParms::kAheadOnly};
+  const auto forecast = [&](TextView where) {
+    Selection rows{"ROWS", Text(where)};
+    rows.by.columns = {U"g"};
+    return AskForecastTables(address, {AskPartition(address, rows)}, wanted).tables;
+  };
+  const auto predicted = [&](const std::string& table) {
+    return RowLines(AskRows(address, {.rows = {table}, .order = {{U"g"}, {U"_Date_"}}}));
+  };
+  const std::vector<std::string> all = forecast(U"");
+  const QJTable information =
+      AskRows(address, {.rows = {all.at(0)}, .columns = {U"g", U"_Interval_", U"_StrayTime_"}});
+  EXPECT_THAT(RowLines(information), testing::UnorderedElementsAre("1 HOUR .", "2 HOUR 3", "3 HOUR ."));
+  std::vector<std::string> alone;
+  for (const TextView where : {U"g = 1", U"g = 2 and time > 3", U"g = 3"}) {
+    std::ranges::copy(predicted(forecast(where).at(1)), std::back_inserter(alone));
+  }
+  EXPECT_EQ(predicted(all.at(1)), alone);
 }
 
 TEST_P(ForecastActionTest, UsesCovariates) {

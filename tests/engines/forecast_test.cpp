@@ -477,5 +477,26 @@ TEST(CalendarTest, RowsMayComeSecondsLate) {
   EXPECT_EQ(Calendar(tides, DateKind::DateTimes, "MINUTE").TimeAt(40), 40 * kTide);
 }
 
+TEST(CalendarTest, StraysAreFewAndFarFromAllOthers) {
+  const struct {
+    std::vector<double> before, after;
+    std::size_t strays;
+  } kCases[] = {
+      {{-9000, -1000}, {}, 2},
+      {{-1000}, {9000}, 2},
+      {{}, {1000, 1001}, 0},               // new rows after a pause
+      {{-1000, -999, -998, -997}, {}, 0},  // a part of its own
+      {{-100}, {130}, 0},
+  };
+  for (const auto& [before, after, strays] : kCases) {
+    std::vector<double> times = before;
+    for (int i = 0; i < 30; ++i) times.push_back(i);
+    times.insert(times.end(), after.begin(), after.end());
+    const std::span<const double> usual = WithoutStrays(times);
+    EXPECT_EQ(times.size() - usual.size(), strays);
+    EXPECT_EQ(usual.front(), strays > 0 ? 0 : times.front());
+  }
+}
+
 }  // namespace
 }  // namespace zolt

@@ -390,6 +390,18 @@ TEST_F(ClientProgram, ExplainsUnusualLastValues) {
   EXPECT_THAT(ofOne, testing::Not(testing::HasSubstr("--where")));
 }
 
+TEST_F(ClientProgram, TellsWhichTimesForecastsOmit) {
+  Run("(echo date,shop,x; echo 1900-01-01,a,5; for y in 2021 2022 2023; do for m in 01 04 07 10; do "
+      "echo $y-$m-09,a,$y$m; done; done) > " +
+      file + "; zolt load " + file + " t");
+  for (const auto& [by, where] : {std::pair("", ""), {" --by shop", " in 1 group"}}) {
+    const std::string forecast = std::string("zolt forecast t x --time date:quarter --csv") + by;
+    EXPECT_EQ(Run(forecast + " 2>&1 > /dev/null").text,
+              std::string("Omitted") + where + ": times that are far from all others, such as 1900Q1.\n");
+    EXPECT_EQ(Run(forecast + " 2> /dev/null").text, Run(forecast + " --where 'date > 2020-01-01'").text);
+  }
+}
+
 TEST_F(ClientProgram, ForecastsCountsOfDates) {
   Run("(echo day; for i in 01 02 02 05; do echo 2024-01-$i; done) > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt forecast t day:n --time day:day --csv | cut -d, -f 1,2 | sed '1d;6q'").text,
