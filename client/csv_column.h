@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -14,13 +15,10 @@
 
 namespace zolt {
 
-// Properties of the fields of a column.
-struct CsvColumnStatistics {
-  enum Kind { Number, Amount, Date, Month, Text, kKinds };  // of a field; dates have a day
-
+// What some fields of a column are or have.
+struct CsvFindings {
   bool hasTexts = false;
   bool hasNumbers = false;
-  std::uint8_t symbol = 0;                      // of all amounts, such as $5, in kAmountSymbols; 0: none
   bool hasSymbolsBehind = false;                // amounts such as 5 $
   bool hasCodes = false;                        // codes such as 01234
   bool needsPoint = false, needsComma = false;  // some numbers require this decimal mark
@@ -30,8 +28,6 @@ struct CsvColumnStatistics {
   bool hasCommas = false;                       // numbers such as 1,250 or 4,70
   bool hasDates = false, hasTimes = false, hasZones = false;
   bool hasShortYears = false;               // dates such as 10-11-12, which may also be codes
-  std::uint8_t timeDecimals = 0;            // maximum number of decimals of seconds
-  std::uint8_t dateOrders = kAnyOrder;      // in which all dates can be read
   bool hasDays = false, hasMonths = false;  // dates with and without a day
   bool hasClearMonths = false;              // months that can't be seasons such as 2011-12
   bool hasMissingWord = false;              // unquoted NA
@@ -39,8 +35,25 @@ struct CsvColumnStatistics {
   bool hasQuotes = false;
   bool hasOthers = false;       // unquoted texts other than NA, TRUE and FALSE
   bool hasLongNumbers = false;  // more digits than the default format shows
-  std::size_t width = 1;        // bytes of the longest text
   bool hasPairs = false;        // other texts of two characters, such as country codes
+
+  // Merges all members, which therefore must be of this type.
+  void Merge(const CsvFindings& other) {
+    using Flags = std::array<bool, sizeof(CsvFindings)>;
+    Flags all = std::bit_cast<Flags>(*this);
+    for (std::size_t i = 0; const bool each : std::bit_cast<Flags>(other)) all[i++] |= each;
+    *this = std::bit_cast<CsvFindings>(all);
+  }
+};
+
+// Properties of the fields of a column.
+struct CsvColumnStatistics : CsvFindings {
+  enum Kind { Number, Amount, Date, Month, Text, kKinds };  // of a field; dates have a day
+
+  std::uint8_t symbol = 0;              // of all amounts, such as $5, in kAmountSymbols; 0: none
+  std::uint8_t timeDecimals = 0;        // maximum number of decimals of seconds
+  std::uint8_t dateOrders = kAnyOrder;  // in which all dates can be read
+  std::size_t width = 1;                // bytes of the longest text
   // Offset in the file of the first field of each kind, at least until there is a text.
   std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere, kNowhere};
   std::uint64_t unclearNumber = kNowhere;      // the same for numbers such as 4,70 or 501 234 567
@@ -69,32 +82,10 @@ struct CsvColumnStatistics {
     if (symbol == 0) symbol = other.symbol;
     if (other.symbol != 0 && other.symbol != symbol)
       Note(hasTexts, Text, std::max(places[Amount], other.places[Amount]));
-    hasSymbolsBehind |= other.hasSymbolsBehind;
-    hasTexts |= other.hasTexts;
-    hasNumbers |= other.hasNumbers;
-    hasCodes |= other.hasCodes;
-    needsPoint |= other.needsPoint;
-    needsComma |= other.needsComma;
-    hasOtherMarks |= other.hasOtherMarks;
-    hasQuantities |= other.hasQuantities;
-    hasUnclearPoints |= other.hasUnclearPoints;
-    hasCommas |= other.hasCommas;
-    hasDates |= other.hasDates;
-    hasTimes |= other.hasTimes;
-    hasZones |= other.hasZones;
-    hasShortYears |= other.hasShortYears;
+    CsvFindings::Merge(other);
     timeDecimals = std::max(timeDecimals, other.timeDecimals);
     dateOrders &= other.dateOrders;
-    hasDays |= other.hasDays;
-    hasMonths |= other.hasMonths;
-    hasClearMonths |= other.hasClearMonths;
-    hasMissingWord |= other.hasMissingWord;
-    hasMissingPoint |= other.hasMissingPoint;
-    hasQuotes |= other.hasQuotes;
-    hasOthers |= other.hasOthers;
-    hasLongNumbers |= other.hasLongNumbers;
     width = std::max(width, other.width);
-    hasPairs |= other.hasPairs;
     unclearNumber = std::min(unclearNumber, other.unclearNumber);
     for (std::size_t kind = 0; kind < kKinds; ++kind) {
       places[kind] = std::min(places[kind], other.places[kind]);
