@@ -209,7 +209,10 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
   const bool areDates = dates != DateKind::None || fields.AreDates(),
              haveTexts = !fields.IsEmpty() && !fields.AreNumbers(decimalMark);
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
-  if (itsDates == DateKind::None && asNumbers && haveTexts) refuse(areDates ? "dates" : "texts", "numbers");
+  if (itsDates == DateKind::None && asNumbers && haveTexts) {
+    refuse(areDates ? "dates" : "texts",
+           fields.AreNumbers() ? "numbers. To read decimal commas, use --decimal ','" : "numbers");
+  }
   if (itsDates == DateKind::None && mustBeDates) refuse("dates", asNumbers ? "numbers" : "texts");
   if (itsDates != DateKind::None && NeedsOrder()) RefuseOrder(*this, "--date ");
   isNumeric = asNumbers;

@@ -109,6 +109,8 @@ struct CsvColumnStatistics : CsvFindings {
     return AreNumbers() && !(decimalMark == ',' ? needsPoint : needsComma);
   }
   bool AreCodes() const { return hasCodes || (hasOtherMarks && !hasQuantities); }
+  // Whether they show that the file has decimal points.
+  bool RequirePoints() const { return AreNumbers() && needsPoint; }
   // Whether all can be read as dates in one of `dateOrders`.
   bool AreDates() const {
     const bool areAlike = !hasMonths || (hasClearMonths && !hasDays && !hasShortYears);
@@ -193,6 +195,11 @@ struct CsvColumn {
   // Determines the type from the fields of the column.
   void SetType(const CsvColumnStatistics& found, DecimalMark mark);
 
+  // Whether commas such as in 1,250 and 12,5 are decimal marks if the numbers have decimals.
+  bool MayHaveCommas() const {
+    return decimalMark == '.' && fields.symbol == 0 && fields.hasCommas && !fields.hasUnclearPoints &&
+           fields.AreNumbers(',');
+  }
   // Sets the type to that of an existing column. Throws if no field can be converted; other fields are
   // checked when they are read.
   void ReadAs(bool asNumbers, DateKind itsDates);

@@ -19,6 +19,7 @@
 #include "client/tables.h"
 #include "host/api/formats.h"
 #include "request/flags.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/match_columns.h"
 #include "tables/columns/row_layout.h"
@@ -324,6 +325,27 @@ class TableColumns {
 
 DateKind DatesOf(const QJPLIM_COLINFO& column) { return DatesOfFormat(FieldText(column.formatName)); }
 
+// If the file has commas in numbers, but no decimal points, the values of the table tell whether 12,5 and
+// 1,250 have decimals. For 1,250, most must have three.
+void FindDecimalCommas(const ServerAddress& server, const std::string& table, const TableColumns& columns,
+                       std::span<CsvColumn> fields) {
+  if (std::ranges::any_of(fields, &CsvColumnStatistics::RequirePoints, &CsvColumn::fields)) return;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    const QJPLIM_COLINFO& column = columns[i];
+    const bool isNumber = column.type == QJPLIM_COLINFO::kNumeric && DatesOf(column) == DateKind::None;
+    if (!isNumber || column.offset < 0 || !fields[i].MayHaveCommas()) continue;
+    const Text name = GenerateNLiteral(FieldText(column.name));
+    const auto count = [&](const Text& condition) {
+      return AskNumRows(server, {table, U"not missing(" + name + U") and " + condition});
+    };
+    if (count(name + U" ne int(" + name + U")") == 0) continue;
+    const Text haveThree =
+        name + U" ne round(" + name + U", 0.01) and " + name + U" eq round(" + name + U", 0.001)";
+    const bool isClear = fields[i].fields.needsComma, isComma = isClear || 2 * count(haveThree) > count(U"1");
+    fields[i].SetType(fields[i].fields, {isComma ? ',' : '.', !isClear});
+  }
+}
+
 // Gives a column of the file the type of the table's column.
 void ReadAs(const QJPLIM_COLINFO& column, CsvColumn& field) {
   const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
@@ -381,6 +403,7 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
   SetTypes(reader.File(), options);
   const std::span<CsvColumn> fields = reader.File().Columns();
   const TableColumns columns(server, table, fields);
+  if (options.decimalMark == 0) FindDecimalCommas(server, table, columns, fields);
   AppendedRows rows(columns, fields, AskEncoding(server, table));
   rows.format.isPadded = IsMostlyPadding(reader.File(), static_cast<std::size_t>(rows.format.rowLength));
   TableAppend target(server, table, rows.format);

@@ -2123,6 +2123,8 @@ TEST_F(ClientProgram, SaysHowToReadDecimalCommas) {
     EXPECT_EQ(Run("zolt load " + file + " t --replace --decimal ,; zolt rows t --csv").text,
               "t: 1 row, 2 columns.\npeople,share\n15971,12.5\n");
   }
+  EXPECT_THAT(Run("printf 'people\n\"3,5\"\n' > " + file + "; zolt append t " + file).text,
+              testing::EndsWith("but that of the table numbers. " + advice));
 }
 
 // With names that the shell, lists and models would divide.

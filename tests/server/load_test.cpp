@@ -249,20 +249,42 @@ TEST_F(LoadTest, TheLastRowMayDecideAboutTheType) {
   }
 }
 
-TEST_F(LoadTest, AppendsAmountsToNumbers) {
-  const auto append = [&](const std::string& first, const std::string& second) {
-    const SharedTable table = Load("v\n" + first + '\n');
-    std::ofstream(path) << "v\n" << second << '\n';
-    AppendCsv(address, path, table->name);
-    SharedTable now;
-    EXPECT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
-    return RowTexts(*now);
+// Numbers are read as the table has them.
+TEST_F(LoadTest, AppendsToNumbers) {
+  const struct {
+    const char *first, *second, *rows;
+    const char* assumed = "";  // decimal mark
+  } cases[] = {
+      {"1", "$5", "1|5|"},
+      {"$1", "5", "1|5|"},
+      {"$1", "€5", "1|5|"},
+      {"x", "$5", "x |$5|"},
+      {"1", "$5\n7", ""},
+      // Quoted commas are decimal marks if the numbers of the table have as many decimals.
+      {"\"1.234,567\"\n\"12,250\"\n\"3,125\"", "\"310,125\"", "1234.567|12.25|3.125|310.125|", ","},
+      {"\"1.234,50\"", "\"310,12\"", "1234.5|310.12|"},
+      {"12.125", "\"1,250\"\n0.5", "12.125|1250|0.5|"},
+      {"12.125\n7\n8", "\"1,250\"", "12.125|7|8|1250|", "."},
+      {"99.95\n7.25", "\"1,250\"", "99.95|7.25|1250|", "."},
+      {"1201.3125\n12.0625", "\"1,250\"", "1201.3125|12.0625|1250|", "."},
+      {"12.5\n7\n8", "\"1,5\"", "12.5|7|8|1.5|"},
+      {"12", "\"1,250\"", "12|1250|"},
+      {"12\n.A", "\"1,5\"", ""},  // may be two answers
   };
-  EXPECT_THAT(append("1", "$5"), ElementsAre("1|", "5|"));
-  EXPECT_THAT(append("$1", "5"), ElementsAre("1|", "5|"));
-  EXPECT_THAT(append("$1", "€5"), ElementsAre("1|", "5|"));
-  EXPECT_THAT(append("x", "$5"), ElementsAre("x |", "$5|"));
-  EXPECT_THROW(append("1", "$5\n7"), std::runtime_error);
+  for (const auto& [first, second, rows, assumed] : cases) {
+    const SharedTable table = Load("v\n" + std::string(first) + '\n');
+    std::ofstream(path) << "v\n" << second << '\n';
+    std::string found, marks;
+    try {
+      for (const auto& [mark, columns] : AppendCsv(address, path, table->name).unclearMarks) marks += mark;
+      SharedTable now;
+      EXPECT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
+      for (const std::string& row : RowTexts(*now)) found += row;
+    } catch (const std::runtime_error&) {
+    }
+    EXPECT_EQ(found, rows) << first << ' ' << second;
+    EXPECT_EQ(marks, assumed) << first << ' ' << second;
+  }
 }
 
 TEST_F(LoadTest, KeepsLongIntegersDistinct) {
