@@ -115,6 +115,8 @@ bool CsvColumnStatistics::TakeMark(std::string_view number) {
   number.remove_prefix(number.starts_with('-') || number.starts_with('+'));
   const std::size_t mark = number.find_first_not_of("0123456789.,eE+-");
   hasOtherMarks |= mark != number.npos;
+  const std::size_t wholeEnd = std::min(number.find('.'), number.size());
+  hasIndianGroups |= withPoint && wholeEnd > 7 && number[wholeEnd - 7] == ',';
   // Codes such as 501 234 567 have no decimals, and begin with three digits or are longer than 1 234 567.
   constexpr std::size_t kLongest = 9;
   hasQuantities |= mark == number.npos
@@ -144,7 +146,7 @@ DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char it
     : separator(itsSeparator), wantedMark(itsWantedMark) {
   std::uint8_t all = 0;  // required marks
   for (const CsvColumnStatistics& column : columns) {
-    if (!column.AreNumbers()) continue;
+    if (!column.AreNumbers() || column.MayBeLists()) continue;
     const std::uint8_t needed = column.needsPoint ? kPoint : column.needsComma ? kComma : 0;
     all |= needed;
     if (column.symbol != 0 || !column.hasOtherMarks) required[column.symbol] |= needed;

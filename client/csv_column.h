@@ -26,6 +26,7 @@ struct CsvFindings {
   bool hasQuantities = false;                   // unless others are such as 14 072, 1'234 or 12 CAD
   bool hasUnclearPoints = false;                // numbers such as 1.250, if none requires a point
   bool hasCommas = false;                       // numbers such as 1,250 or 4,70
+  bool hasIndianGroups = false;                 // numbers such as 5,12,104
   bool hasDates = false, hasTimes = false, hasZones = false;
   bool hasShortYears = false;               // dates such as 10-11-12, which may also be codes
   bool hasDays = false, hasMonths = false;  // dates with and without a day
@@ -109,8 +110,12 @@ struct CsvColumnStatistics : CsvFindings {
     return AreNumbers() && !(decimalMark == ',' ? needsPoint : needsComma);
   }
   bool AreCodes() const { return hasCodes || (hasOtherMarks && !hasQuantities); }
+  // Whether numbers such as 5 100 or 5,12,104 may also be several values: none has decimals.
+  bool MayBeLists() const {
+    return hasIndianGroups ? !hasQuantities : hasOtherMarks && !needsPoint && !needsComma;
+  }
   // Whether they show that the file has decimal points.
-  bool RequirePoints() const { return AreNumbers() && needsPoint; }
+  bool RequirePoints() const { return AreNumbers() && needsPoint && !MayBeLists(); }
   // Whether all can be read as dates in one of `dateOrders`.
   bool AreDates() const {
     const bool areAlike = !hasMonths || (hasClearMonths && !hasDays && !hasShortYears);

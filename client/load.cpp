@@ -116,8 +116,8 @@ class CsvReader {
       const CsvColumnStatistics& fields = column.fields;
       if (fields.symbol != 0 && isNumber) {
         loaded.symbols.emplace_back(column.name, kAmountSymbols[fields.symbol - 1].text);
-      } else if (isNumber && fields.hasOtherMarks && !fields.needsPoint && !fields.needsComma) {
-        loaded.symbols.emplace_back(column.name, "between thousands");  // 5 100 may also be two values
+      } else if (isNumber && fields.MayBeLists()) {
+        loaded.symbols.emplace_back(column.name, "between thousands");
       }
       const auto bytes = static_cast<std::size_t>(loaded.rows) * column.width;
       if (!column.isNumeric && column.width >= kLongTextLength && bytes >= kLargeColumn &&

@@ -2100,13 +2100,14 @@ TEST_F(ClientProgram, RemembersTheFullNamesOfColumns) {
 }
 
 TEST_F(ClientProgram, SaysWhichSignsWereLeftOut) {
-  Run("printf 'price;cost;share;code;people;total\n$5;$7;5%%;$07;14 072;1 234,50\n' > " + file);
+  Run("printf 'price;cost;share;code;people;total;area\n$5;$7;5%%;$07;14 072;1 234,50;5,12,104\n' > " + file);
   const std::string signs =
       "The sign $ was left out in price, cost.\nThe sign % was left out in share: 5% is 0.05.\n"
-      "The sign between thousands was left out in people.\n";
-  EXPECT_EQ(Run("zolt load " + file + " t").text, "t: 1 row, 6 columns.\n" + signs);
+      "The sign between thousands was left out in people, area.\n";
+  EXPECT_EQ(Run("zolt load " + file + " t").text, "t: 1 row, 7 columns.\n" + signs);
   EXPECT_EQ(Run("zolt append t " + file).text, "t: 1 row added.\n" + signs);
-  EXPECT_EQ(Run("zolt load " + file + " u --text price,cost,share,people").text, "u: 1 row, 6 columns.\n");
+  EXPECT_EQ(Run("zolt load " + file + " u --text price,cost,share,people,area").text,
+            "u: 1 row, 7 columns.\n");
 }
 
 TEST_F(ClientProgram, SaysHowToReadDecimalCommas) {
