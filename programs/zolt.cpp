@@ -13,6 +13,7 @@
 #include "programs/commands/help.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/omitted_rows.h"
 #include "programs/commands/parallel_load.h"
 #include "programs/commands/text_table.h"
 #include "programs/default_port.h"
@@ -94,6 +95,7 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
       [&app](const CLI::App*, const CLI::Error& error) { return zolt::ExplainParsing(app, error) + '\n'; });
   app.require_subcommand(0, 1);
   app.allow_extras();  // after the commands, which have no extra arguments
+  std::string omitted;
   app.parse_complete_callback([&] {
     zolt::CheckAreKnown(app, std::span(argv, static_cast<std::size_t>(argc)));
     // Under mpiexec, some machines may have no keys.
@@ -102,7 +104,9 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
     if (!hasKeys && !zolt::IsUnderMpi()) {
       throw zolt::InvalidCommand("There are no access keys at " + server.keys + " (--keys or ZOLT_KEYS).");
     }
-    zolt::CheckArguments(server, *app.get_subcommands().front());
+    CLI::App& command = *app.get_subcommands().front();
+    zolt::CheckArguments(server, command);
+    omitted = zolt::DescribeOmitted(server, command);
   });
   try {
     const zolt::ElapsedTime counter;
@@ -115,6 +119,7 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
     }
     const std::string missing = zolt::NamedTables::Missing(app.get_subcommands().front()->get_name());
     if (!missing.empty()) throw zolt::InvalidCommand(missing);
+    zolt::PrintInfo(omitted);
     if (!IsOutputWhole()) return 1;
     // Commands such as `append` only read the columns.
     const bool hasResult = !snapshot.isOver || !snapshot.temporaries.empty();

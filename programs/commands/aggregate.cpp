@@ -339,10 +339,6 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       throw InvalidCommand("The statistics first and last require --along COLUMN or --time COLUMN:month.");
     }
     const Selection rows = arguments->Selected(arguments->by);
-    std::vector<Text> keys = rows.by.columns;
-    if (!arguments->time.empty()) keys.push_back(Decode(SuffixedColumn(arguments->time, dates).name));
-    const bool mayOmit = TextTable::IsForPeople() && !keys.empty();
-    const std::string omitted = mayOmit ? arguments->DescribeOmitted(server, keys) : "";
     if (!arguments->made.empty()) {
       for (std::string each : arguments->statistics) {
         each[each.rfind(':')] = '_';  // price_mean
@@ -350,14 +346,12 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       }
       const std::string made = AskAggregateTable(server, rows, request);
       if (made.empty()) throw std::runtime_error("No row has a value to aggregate.");
-      if (!omitted.empty()) PrintInfo(omitted);
       return SaveResult(server, made, arguments->made);
     }
     const std::vector<QJTable> tables = AskAggregates(server, rows, request);
     const Found found = ChooseColumns(*arguments, request, tables);
     Print(found, dates, {server, arguments->table, arguments->by}, tables.front().Rows(),
           arguments->by.size(), !arguments->time.empty() && TextTable::IsForPeople());
-    if (!omitted.empty()) PrintInfo(omitted);
   });
 }
 const Command kAggregate("aggregate", "Compute grouped, moving and running aggregates", AddAggregate,

@@ -145,13 +145,15 @@ void TableRows::CheckAnyHas(const ServerAddress& server, const std::vector<Text>
 }
 
 std::string TableRows::DescribeOmitted(const ServerAddress& server, const std::vector<Text>& columns) const {
-  const std::int64_t omitted = AskNumMissing(server, Selected(), columns);
-  if (omitted == 0) return "";
-  std::string names;
+  std::int64_t omitted = 0;
   std::vector<Text> distinct;
   for (const Text& column : columns) {
-    if (std::ranges::count(distinct, column) == 0) distinct.push_back(column);
+    if (std::ranges::count(distinct, column) > 0) continue;
+    omitted += AskNumMissing(server, With(distinct), {column});  // faster than all at once with "or"
+    distinct.push_back(column);
   }
+  if (omitted == 0) return "";
+  std::string names;
   for (const Text& column : distinct) {
     if (!names.empty()) names += &column == &distinct.back() ? " or " : ", ";
     names += Encode(column);

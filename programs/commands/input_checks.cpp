@@ -236,13 +236,15 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& 
   }
 }
 
+std::vector<std::string> WordsOf(const CLI::App& command, const char* option) {
+  const CLI::Option* const found = command.get_option_no_throw(option);
+  return found ? found->results() : std::vector<std::string>();
+}
+
 void CheckArguments(const ServerAddress& server, CLI::App& command) {
   if (!command.get_subcommands().empty()) return CheckArguments(server, *command.get_subcommands().front());
   NewTableNames::Check(server, NewTableNames::In(command));
-  const auto words = [&](const char* option) {
-    const CLI::Option* const found = command.get_option_no_throw(option);
-    return found ? found->results() : std::vector<std::string>();
-  };
+  const auto words = [&](const char* option) { return WordsOf(command, option); };
   const auto names = [&](const char* option) {
     std::vector<std::string> all;
     for (const std::string& list : words(option)) std::ranges::copy(SplitList(list), std::back_inserter(all));

@@ -38,6 +38,8 @@ void CheckIsQuoted(std::span<const char* const> words);
 // price < 5, or in a program for them.
 void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose,
                 bool isStored = false);
+// What the command line contains for an option or argument; empty if the command doesn't have it.
+std::vector<std::string> WordsOf(const CLI::App& command, const char* option);
 // Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and --class, and
 // for names of new tables that exist.
 void CheckArguments(const ServerAddress& server, CLI::App& command);

@@ -519,7 +519,7 @@ void PrintMessage(const std::string& text) {
 void PrintInfo(const std::string& text) {
   static std::unordered_set<std::string>
       printed;  // also by an earlier attempt, if the command has started over
-  if (!printed.insert(text).second) return;
+  if (text.empty() || !printed.insert(text).second) return;
   ElapsedTime::End();
   (void)std::fflush(stdout);  // write errors are reported at the end
   std::fprintf(stderr, "%s\n", Wrap(text).c_str());

@@ -372,12 +372,27 @@ TEST_F(TerminalTest, CountsRowsThatAreLeftOutWithoutAValue) {
        "town  kind  n:sum\nOslo  b         3\nOmitted: 2 rows without a value of town or kind.\n"},
       {"--by town --time n:9 2>&1 > /dev/null", "Omitted: 2 rows without a value of town or n.\n"},
       {"--by town --csv", "town,n:sum\nOslo,3\nRome,3\n"},
-      {"--by town --into sums", "Omitted: 1 row without a value of town.\nsums: 2 rows, 3 columns.\n"},
+      {"--by town --into sums", "sums: 2 rows, 3 columns.\nOmitted: 1 row without a value of town.\n"},
       {"--by town --where 'not missing(town)'", "town  n:sum\nOslo      3\nRome      3\n"},
       {"--where 'n > 4'", "n:sum\n    5\n"},
   };
   for (const auto& [options, text] : aggregates)
     EXPECT_EQ(Run("zolt aggregate t n " + std::string(options)).text, text) << options;
+  const std::pair<const char*, const char*> others[] = {
+      {"top t town", "Omitted: 1 row without a value of town.\n"},
+      {"top t town --where 'missing(town)'", "Omitted: 1 row without a value of town.\n"},
+      {"top t kind --rank n -n 1", "Omitted: 1 row without a value of kind.\n"},
+      {"top t town --where 'n >'", "--where: Line 1, column 4: expected a value at the end of the text.\n"},
+      {"top t town --csv", ""},
+      {"summary t n --by kind --where 'n > 1'", "Omitted: 1 row without a value of kind.\n"},
+      {"distinct t n --by town,kind", "Omitted: 2 rows without a value of town or kind.\n"},
+      {"distinct t n --by town --where 'n > 3'", "Omitted: 1 row without a value of town.\n"},
+      {"cluster t n --radius 1 --neighbours 1", "Omitted: 1 row without a value of n.\n"},
+      {"cluster t n --clusters 2", ""},
+      {"count t --by town", ""},
+  };
+  for (const auto& [command, text] : others)
+    EXPECT_EQ(Run("zolt " + std::string(command) + " 2>&1 > /dev/null").text, text) << command;
   EXPECT_EQ(Run("zolt top t town Town --where 'n > 2' --csv").text, "Rank,town,Rows\n1,Oslo,1\n");
 }
 
