@@ -236,9 +236,9 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
   command.add_option("columns", arguments->model, "Target and predictions, such as region = chance_of_West")
       ->required();
   AddList(command, "--event", arguments->events,
-          "Value of the target whose probability is predicted, such as West; not for numeric targets. "
-          "Several values are each assessed with all predictions, so columns such as chance_of_West allow "
-          "only one");
+          "Value of the target whose probability is predicted, such as West, or 1 for a target of 0 and 1. "
+          "Without it, numbers are compared. Several values are each assessed with all predictions, so "
+          "columns such as chance_of_West allow only one");
   AddBy(command, arguments->by);
   command
       .add_option(

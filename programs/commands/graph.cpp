@@ -19,14 +19,15 @@ namespace zolt {
 namespace {
 
 constexpr const char* kMeasures =
-    "The values of the columns are the vertices of an undirected graph; each row connects its values.\n\n"
+    "The values of the columns are the vertices of an undirected graph. Each row connects the values of "
+    "neighbouring columns, like the stops of a route.\n\n"
     "Component: vertices that are connected by a path.\n"
     "Community: vertices that more rows connect with each other than with the rest (Leiden algorithm).\n"
     "Betweenness: number of shortest paths between two other vertices that lead through the vertex.\n"
     "Closeness: 1 divided by the mean distance to the other vertices of the component.\n\n"
     "--into NAME saves three tables: NAME (rows with their components), NAME_VERTICES (vertices with "
-    "coordinates for a drawing, communities and centrality) and NAME_EDGES (the same for both ends of each "
-    "edge).";
+    "coordinates for a drawing of their component, communities and centrality) and NAME_EDGES (the same for "
+    "both ends of each edge).";
 
 // Maximum sum of squared component sizes for which centrality is computed by default: beyond, shortest paths
 // take minutes.
@@ -207,7 +208,7 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
   command.footer(kMeasures);
   AddRows(command, *arguments);
   AddList(command, "columns", arguments->columns,
-          "Columns whose values are the vertices; each row connects its values")
+          "Columns whose values are the vertices; each row connects those of neighbouring columns")
       ->required();
   AddBy(command, arguments->by, "Make a graph for each group of these columns");
   arguments->output.AddTo(command);

@@ -332,7 +332,10 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
                   "Its inputs and --impute are kept")
       ->type_name("TABLE");
   options->output.AddTo(command);
-  command.add_flag("--code", options->wantsProgram, "Print the network as a program for 'zolt derive'")
+  command
+      .add_flag("--code", options->wantsProgram,
+                "Print the network as a program for 'zolt derive'. Its NN_P_TARGET is the probability of the "
+                "predicted class; 'zolt predict' computes that of a certain class")
       ->excludes("--model")
       ->excludes("--into");
   command.callback([&server, options] {

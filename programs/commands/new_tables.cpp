@@ -166,18 +166,15 @@ std::vector<ColumnInfo> AskRenamedColumns(const ServerAddress& server, const std
 void PrintRenamedColumns(const std::string& table, const std::vector<ColumnInfo>& columns) {
   constexpr std::size_t kMost = 10;
   for (std::size_t i = 0; i < std::min(columns.size(), kMost); ++i) {
-    PrintRenamedColumn(columns[i].label, FieldText(columns[i].record.name), table);
+    std::fprintf(stderr, "Column \"%s\" was renamed to \"%s\" in %s.\n",
+                 WithoutControls(Encode(columns[i].label)).c_str(),
+                 WithoutControls(Encode(FieldText(columns[i].record.name))).c_str(),
+                 WithoutControls(table).c_str());
   }
   if (columns.size() > kMost) {
     std::fprintf(stderr, "%zu more columns were renamed, too. To list them, write: zolt columns %s\n",
                  columns.size() - kMost, ForShell(WithoutControls(table)).c_str());
   }
-}
-
-void PrintRenamedColumn(TextView wanted, TextView name, const std::string& table) {
-  std::fprintf(stderr, "Column \"%s\" was renamed to \"%s\"%s.\n", WithoutControls(Encode(wanted)).c_str(),
-               WithoutControls(Encode(name)).c_str(),
-               table.empty() ? "" : (" in " + WithoutControls(table)).c_str());
 }
 
 }  // namespace zolt

@@ -85,6 +85,5 @@ void PrintMemory(const ServerAddress& server, const std::string& table);
 // The columns of a table that couldn't keep their names, which they have as labels.
 std::vector<ColumnInfo> AskRenamedColumns(const ServerAddress& server, const std::string& table);
 void PrintRenamedColumns(const std::string& table, const std::vector<ColumnInfo>& columns);
-void PrintRenamedColumn(TextView wanted, TextView name, const std::string& table = {});
 
 }  // namespace zolt

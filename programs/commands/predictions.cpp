@@ -57,7 +57,10 @@ bool Has(const std::vector<Text>& names, TextView name) {
 // A free name for a result column, which the table may already have from another model.
 Text NameBeside(const std::vector<Text>& columns, const Text& result) {
   const Text name = UniqueName(result, [&](TextView wanted) { return Has(columns, wanted); });
-  if (name != result) PrintRenamedColumn(result, name);
+  if (name != result) {
+    PrintInfo("The new column is called " + WithoutControls(Encode(name)) +
+              ", because there is already a column " + WithoutControls(Encode(result)) + '.');
+  }
   return name;
 }
 

@@ -486,9 +486,9 @@ TEST_F(ClientProgram, KeepsEarlierPredictions) {
   Run("(echo x,y; seq 12 | sed 's/.*/&,&/') > " + file + "; zolt load " + file + " t");
   for (const std::string model : {"fit t 'y = x'", "tree t y x"}) {
     Run("zolt " + model + " --model m --into u");
-    EXPECT_EQ(
-        Run("zolt predict u m --csv | head -2").text,
-        "Column \"y_predicted\" was renamed to \"y_predicted_2\".\nx,y,y_predicted,y_predicted_2\n1,1,1,1\n")
+    EXPECT_EQ(Run("zolt predict u m --csv | head -2").text,
+              "The new column is called y_predicted_2, because there is already a column "
+              "y_predicted.\nx,y,y_predicted,y_predicted_2\n1,1,1,1\n")
         << model;
     Run("zolt drop m; zolt drop u");
   }
