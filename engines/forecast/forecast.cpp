@@ -117,6 +117,19 @@ double DegreesOfFreedom(const FittedSmoother& fit) {
 
 double Variance(const FittedSmoother& fit) { return fit.smoothing->SumOfSquares() / DegreesOfFreedom(fit); }
 
+// The logarithm of the variance in the unit of the series, to compare a model of logarithms with others. The
+// largest error doesn't count, since it may come from a jump.
+double LogVariance(const FittedSmoother& fit) {
+  const ScaledValues& scaled = *fit.scaled;
+  double largest = 0;
+  for (std::size_t i = 0; i < scaled.values.size(); ++i) {
+    const double error = scaled.values[i] - fit.smoothing->Expected()[i];
+    if (!IsMissing(error)) largest = std::max(largest, error * error);
+  }
+  const double others = std::max(fit.smoothing->SumOfSquares() - largest, 0.0) / DegreesOfFreedom(fit);
+  return std::log(others) + 2 * scaled.logDerivative / static_cast<double>(scaled.known);
+}
+
 // The variance of new errors, which also come from the estimated parameters (Akaike's final prediction
 // error).
 double VarianceAhead(const FittedSmoother& fit) {
@@ -322,12 +335,13 @@ class FittedSmoothers {
       if (isShort && season > 1 && !model.isSeasonal) continue;
       if (!model.ofLogs || logs) Add(model, model.isSeasonal ? season : 1);
     }
+    if (IsSeenInFewCycles(season)) {
+      std::erase_if(all, [](const FittedSmoother& fit) { return !fit.model->isSeasonal; });
+    }
     if (isShort || options.longSeason <= 1) return;
-    const auto rank = [](const FittedSmoother& fit) {
-      return fit.model->isSeasonal ? fit.criterion : HUGE_VAL;
-    };
-    const FittedSmoother& likeliest = *std::ranges::min_element(all, {}, rank);
-    if (likeliest.model->isSeasonal) Add(*likeliest.model, options.longSeason);
+    const FittedSmoother& likeliest = Likeliest(true);
+    if (likeliest.model->isSeasonal && likeliest.criterion < HUGE_VAL)
+      Add(*likeliest.model, options.longSeason);
   }
 
   const std::vector<FittedSmoother>& All() const { return all; }
@@ -347,6 +361,23 @@ class FittedSmoothers {
   }
 
  private:
+  // Whether up to three cycles resemble each other, and a season reduces the errors. The criterion ignores
+  // even an obvious season then, because it expects too much of so many parameters.
+  bool IsSeenInFewCycles(std::size_t season) const {
+    constexpr std::size_t kFew = 3, kWeights = 2;  // of level and season
+    const std::size_t parameters = season + kWeights + series.covariates.size();
+    return series.values.size() <= kFew * season && plain.known > parameters &&
+           LogVariance(Likeliest(true)) < LogVariance(Likeliest(false)) &&
+           FindSeason(plain.values, std::array{season}) > 1 && AreCyclesAlike(plain.values, season);
+  }
+
+  // Returns the likeliest model with or without a season, or of all if there is no such model.
+  const FittedSmoother& Likeliest(bool isSeasonal) const {
+    return *std::ranges::min_element(all, {}, [isSeasonal](const FittedSmoother& fit) {
+      return std::pair(fit.model->isSeasonal != isSeasonal, fit.criterion);
+    });
+  }
+
   void Add(const Model& model, std::size_t season) {
     if (!HasEnoughValues(model, plain.known, series, season)) return;
     const ScaledValues& scaled = model.ofLogs ? *logs : plain;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "host/api/missing.h"
 
@@ -58,6 +59,17 @@ StepAverages AverageSteps(std::span<const double> distances, std::size_t season)
   return averages;
 }
 
+double Product(std::span<const double> a, std::span<const double> b) {
+  return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
+}
+
+// Subtracts the values of the line that fits best. The places have a mean of 0.
+void RemoveTrend(std::span<double> values, std::span<const double> places) {
+  const double mean = std::reduce(values.begin(), values.end()) / static_cast<double>(values.size());
+  const double slope = Product(values, places) / Product(places, places);
+  for (std::size_t i = 0; i < values.size(); ++i) values[i] -= mean + slope * places[i];
+}
+
 }  // namespace
 
 std::vector<double> SeasonalAverages(std::span<const double> values, std::size_t season) {
@@ -77,6 +89,24 @@ std::size_t FindSeason(std::span<const double> values, std::span<const std::size
   const std::vector<double> distances = DistancesFromLevel(values, noEffects);
   return std::ranges::min(possible, {},
                           [&](std::size_t season) { return AverageSteps(distances, season).error; });
+}
+
+bool AreCyclesAlike(std::span<const double> values, std::size_t season) {
+  constexpr double kLeast = 3.5;  // squared correlation * number of pairs, so that few must correlate more
+  std::vector<double> before, after, places;
+  for (std::size_t i = season; i < values.size(); ++i) {
+    if (IsMissing(values[i]) || IsMissing(values[i - season])) continue;
+    before.push_back(values[i - season]);
+    after.push_back(values[i]);
+    places.push_back(static_cast<double>(i));
+  }
+  const auto pairs = static_cast<double>(places.size());
+  const double middle = std::reduce(places.begin(), places.end()) / pairs;
+  for (double& place : places) place -= middle;
+  RemoveTrend(before, places);
+  RemoveTrend(after, places);
+  const double product = Product(before, after);
+  return product > 0 && product * product * pairs > kLeast * Product(before, before) * Product(after, after);
 }
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Long seasons of time series with short steps, such as a day or a week of minutes. Averages over the cycles
-// describe them, because least squares would take too long.
+// Averages over the cycles of a time series. They show whether it has a season, and describe long ones, such
+// as a day or a week of minutes, because least squares would take too long.
 #pragma once
 
 #include <cstddef>
@@ -16,5 +16,9 @@ std::vector<double> SeasonalAverages(std::span<const double> values, std::size_t
 
 // Returns the season whose averages best predict each cycle from the others, or 1 if none of them helps.
 std::size_t FindSeason(std::span<const double> values, std::span<const std::size_t> seasons);
+
+// Whether values correlate with those a season before more than is likely by chance. Both are compared
+// without their trends, so that a jump or peak in one cycle isn't mistaken for a season.
+bool AreCyclesAlike(std::span<const double> values, std::size_t season);
 
 }  // namespace zolt

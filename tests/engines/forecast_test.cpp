@@ -180,6 +180,27 @@ TEST(ForecastTest, AnUnusualDecemberKeepsItsSeason) {
   }
 }
 
+// A model of such a season has nearly as many parameters as there are values.
+TEST(ForecastTest, FewCyclesShowTheirSeason) {
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal;
+  for (const auto& [season, size] : {std::pair(4u, 8u), {7, 14}, {12, 24}}) {
+    const auto usual = [season](std::size_t i) { return i % season < 2 ? 60 : 100; };
+    std::vector<double> sales, line, jump;
+    for (std::size_t i = 0; i < size; ++i) {
+      sales.push_back(usual(i) + normal(engine));
+      line.push_back(100 + 5 * static_cast<double>(i) + normal(engine));
+      jump.push_back((i < season - 1 ? 60 : 100) + normal(engine));
+    }
+    if (size > 11) sales[season + 2] = kMissing;
+    const Forecast forecast = MakeForecast({sales}, {.season = season, .ahead = season});
+    for (std::size_t i = size; i < size + season; ++i)
+      EXPECT_NEAR(forecast.predicted[i], usual(i), 5) << size;
+    for (const std::vector<double>& values : {line, jump})
+      EXPECT_EQ(MakeForecast({values}, {.season = season}).season, 1u) << size;
+  }
+}
+
 TEST(ForecastTest, LastValuesThatMayLastAreUsual) {
   const std::vector<double> kCases[] = {
       {10, 10, 10, 10, 10, 10, 10, 15},                      // a new price
