@@ -67,7 +67,7 @@ struct ScaledValues {
 bool HasEnoughValues(const Model& model, std::size_t known, const Series& series, std::size_t season) {
   constexpr std::size_t kFewestForTrend = 5;
   if (model.hasTrend && known < kFewestForTrend) return false;
-  return !model.isSeasonal || (season > 1 && series.values.size() / 2 >= season);
+  return !model.isSeasonal || (season > 1 && CanShowSeason(series.values.size(), season));
 }
 
 // Finds steps of the season that never have a value. If many values are missing, that may be by chance.
@@ -329,14 +329,17 @@ class FittedSmoothers {
     // If steps are shorter than an hour, a model without season is the best one for the next step, but not
     // for the next day. So the season isn't selected by the criterion.
     const bool isShort = options.longSeason > kLongestExactSeason;
-    const std::size_t season =
+    std::size_t season =
         isShort ? FindSeason(plain.values, std::array{options.season, options.longSeason}) : options.season;
+    const bool canCompare = isShort || series.values.size() / 2 >= season;  // by the criterion
+    if (!canCompare && !AreCyclesAlike(plain.values, season)) season = 1;
     for (const Model& model : kModels) {
       if (isShort && season > 1 && !model.isSeasonal) continue;
       if (!model.ofLogs || logs) Add(model, model.isSeasonal ? season : 1);
     }
-    if (IsSeenInFewCycles(season)) {
-      std::erase_if(all, [](const FittedSmoother& fit) { return !fit.model->isSeasonal; });
+    const bool isSeen = IsSeenInFewCycles(season);
+    if (isSeen || !canCompare) {
+      std::erase_if(all, [isSeen](const FittedSmoother& fit) { return fit.model->isSeasonal != isSeen; });
     }
     if (isShort || options.longSeason <= 1) return;
     const FittedSmoother& likeliest = Likeliest(true);

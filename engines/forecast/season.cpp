@@ -63,11 +63,24 @@ double Product(std::span<const double> a, std::span<const double> b) {
   return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
 }
 
-// Subtracts the values of the line that fits best. The places have a mean of 0.
-void RemoveTrend(std::span<double> values, std::span<const double> places) {
+// Subtracts the values of the line that fits best, and returns their mean. The places have a mean of 0.
+double RemoveTrend(std::span<double> values, std::span<const double> places) {
   const double mean = std::reduce(values.begin(), values.end()) / static_cast<double>(values.size());
   const double slope = Product(values, places) / Product(places, places);
   for (std::size_t i = 0; i < values.size(); ++i) values[i] -= mean + slope * places[i];
+  return mean;
+}
+
+// The largest difference between successive known values.
+double LargestStep(std::span<const double> values) {
+  double largest = 0;
+  const double* last = nullptr;
+  for (const double& value : values) {
+    if (IsMissing(value)) continue;
+    if (last) largest = std::max(largest, std::abs(value - *last));
+    last = &value;
+  }
+  return largest;
 }
 
 }  // namespace
@@ -83,7 +96,7 @@ std::vector<double> SeasonalAverages(std::span<const double> values, std::size_t
 std::size_t FindSeason(std::span<const double> values, std::span<const std::size_t> seasons) {
   std::vector<std::size_t> possible{1};
   for (const std::size_t season : seasons) {
-    if (values.size() / 2 >= season) possible.push_back(season);
+    if (CanShowSeason(values.size(), season)) possible.push_back(season);
   }
   const std::vector<double> noEffects(std::ranges::max(possible));
   const std::vector<double> distances = DistancesFromLevel(values, noEffects);
@@ -93,6 +106,7 @@ std::size_t FindSeason(std::span<const double> values, std::span<const std::size
 
 bool AreCyclesAlike(std::span<const double> values, std::size_t season) {
   constexpr double kLeast = 3.5;  // squared correlation * number of pairs, so that few must correlate more
+  constexpr double kJump = 1.5;   // change of the level, in ranges of the values before and largest steps
   std::vector<double> before, after, places;
   for (std::size_t i = season; i < values.size(); ++i) {
     if (IsMissing(values[i]) || IsMissing(values[i - season])) continue;
@@ -100,13 +114,16 @@ bool AreCyclesAlike(std::span<const double> values, std::size_t season) {
     after.push_back(values[i]);
     places.push_back(static_cast<double>(i));
   }
+  if (places.empty()) return false;
   const auto pairs = static_cast<double>(places.size());
   const double middle = std::reduce(places.begin(), places.end()) / pairs;
   for (double& place : places) place -= middle;
-  RemoveTrend(before, places);
-  RemoveTrend(after, places);
-  const double product = Product(before, after);
-  return product > 0 && product * product * pairs > kLeast * Product(before, before) * Product(after, after);
+  const auto [lowest, highest] = std::ranges::minmax(before);
+  const double change = std::abs(RemoveTrend(after, places) - RemoveTrend(before, places));
+  const double product = Product(before, after), ofBefore = Product(before, before);
+  // Growth comes in small steps.
+  const bool isJump = change > kJump * (highest - lowest) && change < kJump * LargestStep(values);
+  return product > 0 && !isJump && product * product * pairs > kLeast * ofBefore * Product(after, after);
 }
 
 }  // namespace zolt

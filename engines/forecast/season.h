@@ -11,6 +11,12 @@ namespace zolt {
 // The longest season whose effects are found by least squares: a week of hours.
 inline constexpr std::size_t kLongestExactSeason = 7 * 24;
 
+// Whether so many values can show a season: half of its steps must have occurred twice, or all of a week of
+// hours, since days already explain most of that.
+constexpr bool CanShowSeason(std::size_t values, std::size_t season) {
+  return season < kLongestExactSeason ? 2 * values >= 3 * season : values >= 2 * season;
+}
+
 // The average effect of each step of the season, 0 for steps without values. There must be two cycles.
 std::vector<double> SeasonalAverages(std::span<const double> values, std::size_t season);
 
@@ -18,7 +24,8 @@ std::vector<double> SeasonalAverages(std::span<const double> values, std::size_t
 std::size_t FindSeason(std::span<const double> values, std::span<const std::size_t> seasons);
 
 // Whether values correlate with those a season before more than is likely by chance. Both are compared
-// without their trends, so that a jump or peak in one cycle isn't mistaken for a season.
+// without their trends, so that a jump or peak in one cycle isn't mistaken for a season. False after a large
+// jump between them, which the season would repeat.
 bool AreCyclesAlike(std::span<const double> values, std::size_t season);
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "engines/forecast/calendar.h"
@@ -184,7 +185,7 @@ TEST(ForecastTest, AnUnusualDecemberKeepsItsSeason) {
 TEST(ForecastTest, FewCyclesShowTheirSeason) {
   std::mt19937 engine(1);
   std::normal_distribution<> normal;
-  for (const auto& [season, size] : {std::pair(4u, 8u), {7, 14}, {12, 24}}) {
+  for (const auto& [season, size] : {std::pair(4u, 8u), {7, 11}, {7, 14}, {12, 18}, {12, 24}}) {
     const auto usual = [season](std::size_t i) { return i % season < 2 ? 60 : 100; };
     std::vector<double> sales, line, jump;
     for (std::size_t i = 0; i < size; ++i) {
@@ -198,6 +199,43 @@ TEST(ForecastTest, FewCyclesShowTheirSeason) {
       EXPECT_NEAR(forecast.predicted[i], usual(i), 5) << size;
     for (const std::vector<double>& values : {line, jump})
       EXPECT_EQ(MakeForecast({values}, {.season = season}).season, 1u) << size;
+  }
+}
+
+TEST(ForecastTest, GrowingSeriesKeepTheirSeason) {
+  for (const double growth : {1.02, 1 / 1.02}) {
+    for (const std::size_t size : {42, 60}) {
+      std::vector<double> load;
+      for (std::size_t hour = 0; hour < size + 24; ++hour) {
+        const auto time = static_cast<double>(hour);
+        load.push_back(std::pow(growth, time) * (100 + 10 * std::sin(time / 24 * 2 * std::numbers::pi)));
+      }
+      const Forecast forecast = MakeForecast({std::span(load).first(size)}, {.season = 24, .ahead = 24});
+      EXPECT_EQ(forecast.season, 24u);
+      for (std::size_t i = size; i < load.size(); ++i)
+        EXPECT_NEAR(forecast.predicted[i] / load[i], 1, 0.1) << size;
+    }
+  }
+}
+
+// The months that occurred twice are sometimes nearly on a line.
+TEST(ForecastTest, EachMonthOfTheSeasonCanBeTheFirst) {
+  for (int first = 0; first < 12; ++first) {
+    std::vector<double> sales;
+    for (int month = 0; month < 18; ++month)
+      sales.push_back(200 + month + 20 * std::sin((first + month) / 6.0 * std::numbers::pi));
+    EXPECT_EQ(MakeForecast({sales}, {.season = 12, .ahead = 12}).season, 12u) << first;
+  }
+}
+
+// The jump looks like a part of the season if later steps have occurred only once, or like a yearly one.
+TEST(ForecastTest, JumpsAreNotRepeated) {
+  for (const auto& [size, jump, season] : {std::tuple(42, 20, 24u), {24, 12, 12u}, {25, 12, 12u}}) {
+    std::vector<double> load;
+    for (int i = 0; i < size; ++i)
+      load.push_back((i < jump ? 100 : 170) + 8 * std::sin(2 * std::numbers::pi * i / season) + i * i % 5);
+    for (const double predicted : MakeForecast({load}, {.season = season, .ahead = season}).predicted)
+      EXPECT_LT(predicted, 200) << size;
   }
 }
 
