@@ -7,8 +7,10 @@
 #include <stdexcept>
 
 #include "client/collective_steps.h"
+#include "host/api/missing.h"
 #include "runtime/process/process_items.h"
 #include "runtime/text/literals.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -112,17 +114,6 @@ struct Quotes {
   void Merge(const Quotes& other) { areOdd |= other.areOdd; }
 };
 
-// Rows with fewer fields than there are columns.
-struct ShortRows {
-  std::int64_t count = 0;
-  std::uint64_t first = ~std::uint64_t{0};  // its end in the file
-
-  void Merge(const ShortRows& other) {
-    count += other.count;
-    first = std::min(first, other.first);
-  }
-};
-
 // A parallel loop whose body may throw. Rethrows the first exception after all iterations have ended.
 template <typename Body>
 void RunAll(QJPuddle& threads, std::size_t items, Body body) {
@@ -142,11 +133,13 @@ void RunAll(QJPuddle& threads, std::size_t items, Body body) {
 
 }  // namespace
 
-CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers, char itsDecimalMark)
+CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers, char itsDecimalMark,
+                 const std::vector<std::string>& numbers)
     : wantedMark(itsDecimalMark) {
   RunCollectively(readers, [&] {
     file.Open(path);
     ReadNames();
+    for (const std::string& name : numbers) Find(name).fields.mustBeNumbers = true;
   });
   CheckIsSameFile(readers, file.Identity());
   // Small files are divided between all processes, too.
@@ -170,6 +163,14 @@ CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& reade
     DivideRowByRow(std::max(mostRows / 4, std::size_t{1}), readers);
     DetectTypes(threads, readers);
   }
+}
+
+CsvColumn& CsvFile::Find(const std::string& name) {
+  auto column = std::ranges::find(columns, name, &CsvColumn::name);
+  const auto isIt = [&](const CsvColumn& each) { return IsSameName(FromUtf8(each.name), FromUtf8(name)); };
+  if (column == columns.end()) column = std::ranges::find_if(columns, isIt);
+  if (column == columns.end()) throw std::runtime_error("The file has no column \"" + name + "\".");
+  return *column;
 }
 
 // Calls visit(column, field) for each field and endRow(fields, last) for each row. Returns the number of
@@ -399,7 +400,6 @@ std::string CsvFile::LineAt(std::size_t place) const {
   return line;
 }
 
-// Returns text such as "unknown" in line 17.
 std::string CsvFile::DescribeText(std::size_t place) const {
   constexpr std::size_t kShown = 40;
   std::string text(file.Read(place - 1, kShown + 1).text);
@@ -412,27 +412,26 @@ std::string CsvFile::DescribeText(std::size_t place) const {
 
 void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   std::vector<CsvColumnStatistics> all(columns.size());
-  ShortRows shortRows;
+  for (std::size_t i = 0; i < all.size(); ++i) all[i].mustBeNumbers = columns[i].fields.mustBeNumbers;
+  Occurrences shortRows;  // with fewer fields than columns, by their ends
   RunCollectively<OpenQuotes>(readers, [&] {
     std::vector<std::vector<CsvColumnStatistics>> findings(chunks.size(), all);
-    std::vector<ShortRows> shortOnes(chunks.size());
+    std::vector<Occurrences> shortOnes(chunks.size());
     RunAll(threads, chunks.size(), [&](std::size_t i) {
       const TextFile::Part lines = file.Read(chunks[i].begin, chunks[i].length);
       file.CheckIsUtf8(lines);
       std::vector<CsvColumnStatistics>& found = findings[i];
       const bool isFirst = lines.begin == firstRow;
-      const auto placeOf = [&](const CsvField& field) {
-        return lines.begin + static_cast<std::size_t>(field.text.data() - lines.text.data());
-      };
+      const auto placeOf = [&](const CsvField& field) { return lines.OffsetOf(field.text.data()); };
       const auto add = [&](std::size_t column, const CsvField& field) {
         found[column].Add(field, placeOf(field));
-        if (isFirst) found[column].Count(field);
+        if (isFirst || found[column].mustBeNumbers) found[column].Count(field, placeOf(field));
       };
       chunks[i].rows = ReadRows(lines, add, [&](std::size_t fields, const CsvField& last) {
         if (fields < columns.size()) shortOnes[i].Merge({1, placeOf(last)});
       });
     });
-    for (const ShortRows& ofChunk : shortOnes) shortRows.Merge(ofChunk);
+    for (const Occurrences& ofChunk : shortOnes) shortRows.Merge(ofChunk);
     for (const std::vector<CsvColumnStatistics>& found : findings) {
       for (std::size_t i = 0; i < all.size(); ++i) all[i].Merge(found[i]);
     }
@@ -447,6 +446,9 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
     throw std::runtime_error("Spaces align the columns, so it is unclear which values are missing in " +
                              firstShortRow + ". Write NA for missing values.");
   });
+  for (CsvColumnStatistics& column : all) {
+    if (column.mustBeNumbers) column.KeepNumbers();
+  }
   const DecimalMarks marks(all, fieldSeparator.separator, wantedMark);
   bool hasMissingNumbers = false;  // unquoted NA in numeric columns
   for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -487,8 +489,9 @@ void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, 
   CheckIsTheSame(false);
 }
 
-void CsvFile::Fill(const Chunk& chunk, std::span<const std::size_t> offsets, std::size_t rowLength,
-                   std::byte* rows) const {
+std::vector<Occurrences> CsvFile::Fill(const Chunk& chunk, std::span<const std::size_t> offsets,
+                                       std::size_t rowLength, std::byte* rows) const {
+  std::vector<Occurrences> lostTexts(columns.size());
   const std::byte* const end = rows + chunk.rows * rowLength;
   const TextFile::Part lines = file.Read(chunk.begin, chunk.length);
   const auto write = [&](std::size_t column, const CsvField& field) {
@@ -502,7 +505,12 @@ void CsvFile::Fill(const Chunk& chunk, std::span<const std::size_t> offsets, std
       std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
       if (!value) {
         value = its.ReadValue(field.text);
-        CheckNumber(lines, its, field, value.has_value());
+        if (!its.fields.mustBeNumbers) {
+          CheckNumber(lines, its, field, value.has_value());
+        } else if (!value) {
+          lostTexts[column].Merge({1, lines.OffsetOf(field.text.data())});
+          value = kMissing;
+        }
       }
       std::memcpy(target, &*value, sizeof *value);
     } else if (its.isWordMissing && field.text == CsvColumn::kMissingWord && !field.isQuoted) {
@@ -520,6 +528,7 @@ void CsvFile::Fill(const Chunk& chunk, std::span<const std::size_t> offsets, std
   };
   ReadRows(lines, write, endRow);
   CheckIsTheSame(rows == end);
+  return lostTexts;
 }
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 // Numbers may have decimal commas.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -18,6 +19,17 @@
 
 namespace zolt {
 
+// How often something occurs in a file, and where first.
+struct Occurrences {
+  std::int64_t count = 0;
+  std::uint64_t first = ~std::uint64_t{0};  // offset in the file
+
+  void Merge(const Occurrences& other) {
+    count += other.count;
+    first = std::min(first, other.first);
+  }
+};
+
 class CsvFile {
  public:
   // A chunk of lines, which is read by one thread.
@@ -29,23 +41,27 @@ class CsvFile {
   // Reads the whole file to determine the column types. Errors are thrown as std::runtime_error.
   CsvFile(const std::string& path, QJPuddle& threads) : CsvFile(path, threads, CreateLocalGrid()->World()) {}
   // The same on a grid, where each process reads a part of the file. All processes get the same result or
-  // exception. The decimal mark is detected if none is given.
-  CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers, char itsDecimalMark = 0);
+  // exception. The decimal mark is detected if none is given. `numbers` are columns whose texts are ignored.
+  CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers, char itsDecimalMark = 0,
+          const std::vector<std::string>& numbers = {});
 
   // Columns whose types can be changed before Fill.
   std::span<CsvColumn> Columns() { return columns; }
   std::span<const CsvColumn> Columns() const { return columns; }
+  CsvColumn& Find(const std::string& name);  // throws if there is none
   std::int64_t RowCount() const { return rowCount; }
   std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
   std::size_t Size() const { return file.Size(); }                    // bytes
   const std::vector<Chunk>& Chunks() const { return chunks; }         // of this process
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
+  std::string DescribeText(std::size_t place) const;  // such as "unknown" in line 17
 
   // Converts the rows of a chunk. `offsets` are those of the columns of the file; texts are padded with
-  // spaces, and empty numbers are missing values.
-  void Fill(const Chunk& chunk, std::span<const std::size_t> offsets, std::size_t rowLength,
-            std::byte* rows) const;
+  // spaces, and empty numbers are missing values. Returns for each column the texts that became missing
+  // values because the caller wants numbers.
+  std::vector<Occurrences> Fill(const Chunk& chunk, std::span<const std::size_t> offsets,
+                                std::size_t rowLength, std::byte* rows) const;
 
  private:
   char TakeSeparator(std::size_t& begin) const;
@@ -60,7 +76,6 @@ class CsvFile {
   void KeepOwnChunks(const Communicator& readers);
   void DetectTypes(QJPuddle& threads, Communicator& readers);
   std::string LineAt(std::size_t place) const;
-  std::string DescribeText(std::size_t place) const;
   void CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
                    bool isRead) const;
   template <typename Visit, typename EndRow>

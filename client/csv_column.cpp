@@ -32,6 +32,10 @@ std::string SuggestOrders(const std::string& column, std::uint8_t orders, const 
   return suggested;
 }
 
+std::string SuggestNumbers(const std::string& columns) {
+  return "To read numbers, use --number " + ForShell(columns) + '.';
+}
+
 // Words that programs don't quote even if they quote texts.
 bool CsvColumnStatistics::IsLogical(std::string_view text) {
   return text.empty() || text == CsvColumn::kMissingWord || text == "TRUE" || text == "FALSE";
@@ -46,19 +50,41 @@ void CsvColumnStatistics::AddPair(const CsvField& field) {
 CsvColumnStatistics::Kind CsvColumnStatistics::KindOf(std::string_view text) {
   if (ReadNumber(text)) return Number;
   if (SplitAmount(text)) return Amount;
+  const bool mayBeMarked = text.front() <= '9' && IsDigit(text.back());  // few texts
+  if (mayBeMarked && (ReadMarkedNumber(text, '.') || ReadMarkedNumber(text, ','))) return MarkedNumber;
   if (ReadMonth(text)) return Month;
   return OrdersOfDate(text).withShortYears != 0 ? Date : Text;
 }
 
+void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
+  const std::string_view text = TrimBlanks(field.text);
+  if (text.empty() || IsMissingNumber(text)) return;
+  const Kind kind = KindOf(text);
+  ++counts[kind];
+  if (hasTexts && kind <= Amount && !AddAmount(text, place)) AddNumber(text, place);
+}
+
+void CsvColumnStatistics::KeepNumbers() {
+  hasTexts = hasDates = false;
+  if (!hasNumbers || symbol == 0 || IsMoney(symbol)) return;
+  // Beside 5%, 7 may be 7%, so only the more frequent ones are read.
+  counts[Amount] > counts[Number] + counts[MarkedNumber] ? void(hasNumbers = false) : void(symbol = 0);
+}
+
+CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
+  return static_cast<Kind>(std::ranges::max_element(counts) - counts.begin());
+}
+
 std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
   constexpr std::uint32_t kMany = 10;
-  const auto usual = static_cast<std::size_t>(std::ranges::max_element(counts) - counts.begin());
+  const Kind usual = UsualKind();
   const std::uint32_t others = std::accumulate(counts.begin(), counts.end(), 0u) - counts[usual];
   // Codes such as 01234 are texts, too.
-  if (hasCodes || usual == Text || counts[usual] < kMany * std::max(others, 1u)) return {};
+  const bool mayBeCodes = hasCodes || usual == MarkedNumber;
+  if (mayBeCodes || usual == Text || counts[usual] < kMany * std::max(others, 1u)) return {};
   auto odd = places;
   odd[usual] = kNowhere;
-  const std::uint64_t other = std::ranges::min(odd), first = other == kNowhere ? unclearNumber : other;
+  const std::uint64_t first = std::ranges::min(odd);
   return first == kNowhere ? std::nullopt : std::optional(first);
 }
 
@@ -76,7 +102,7 @@ void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place)
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
   if (!TakeMark(text)) return false;
   Note(hasNumbers, Number, place);
-  if (needsComma || hasOtherMarks) unclearNumber = std::min(unclearNumber, place);
+  if (needsComma || hasOtherMarks) places[MarkedNumber] = std::min(places[MarkedNumber], place);
   return true;
 }
 
@@ -164,7 +190,10 @@ DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char it
 DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   const bool isAmount = column.symbol != 0;
   // Beside 1.125, even 1.234,5 may be a typing error.
-  const bool mayDiffer = isAmount || wantedMark || (column.hasQuantities && !column.hasUnclearPoints);
+  const bool mayDiffer =
+      isAmount || wantedMark || column.mustBeNumbers || (column.hasQuantities && !column.hasUnclearPoints);
+  // Columns with both marks are only read if the caller wants numbers.
+  if (column.needsPoint && column.needsComma) return {wantedMark ? wantedMark : '.', !wantedMark};
   if (column.needsPoint) return {'.'};
   if (column.needsComma && mayDiffer) return {','};
   if (wantedMark) return {wantedMark};
@@ -194,27 +223,33 @@ void CsvColumn::SetType(const CsvColumnStatistics& found, DecimalMark mark) {
   fields = found;
   width = found.width;
   decimalMark = mark.mark;
-  const bool areNumbers = found.AreNumbers() && !found.AreCodes();
+  const bool areNumbers = found.mustBeNumbers || (found.AreNumbers() && !found.AreCodes());
   isMarkAssumed = mark.isAssumed && areNumbers && (found.hasUnclearPoints || found.hasCommas);
   const bool isClear = std::has_single_bit(found.dateOrders) || found.dateOrders == kAnyOrder;
   const bool areDates = found.AreDates() && isClear && !found.hasShortYears;
   dates = !areDates ? DateKind::None : found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
   const bool arePoints = found.IsEmpty() && found.hasMissingPoint;  // missing numbers
-  isNumeric = areDates || arePoints || (areNumbers && found.AreNumbers(decimalMark));
+  isNumeric = areDates || arePoints || found.mustBeNumbers || (areNumbers && found.AreNumbers(decimalMark));
 }
 
 void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
-  const auto refuse = [&](const char* has, const char* wanted) {
+  const auto refuse = [&](const std::string& has, const char* wanted, const std::string& advice = {}) {
     throw std::runtime_error("Column \"" + name + "\" of the file contains " + has +
-                             ", but that of the table " + wanted + '.');
+                             ", but that of the table " + wanted + '.' + advice);
   };
   const bool areDates = dates != DateKind::None || fields.AreDates(),
-             haveTexts = !fields.IsEmpty() && !fields.AreNumbers(decimalMark);
+             haveTexts = !fields.IsEmpty() && !fields.mustBeNumbers && !fields.AreNumbers(decimalMark);
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
   if (itsDates == DateKind::None && asNumbers && haveTexts) {
-    refuse(areDates ? "dates" : "texts",
-           fields.AreNumbers() ? "numbers. To read decimal commas, use --decimal ','" : "numbers");
+    const std::string texts = oddText.empty() ? "texts" : "texts such as " + oddText;
+    const bool haveNumbers = fields.hasNumbers || fields.symbol != 0;
+    refuse(areDates ? "dates" : texts, "numbers",
+           fields.AreNumbers() ? " To read decimal commas, use --decimal ','."
+           : haveNumbers       ? ' ' + SuggestNumbers(ForList(name))
+                               : "");
   }
+  if (fields.mustBeNumbers && !asNumbers) refuse("numbers", "texts");
+  if (fields.mustBeNumbers && itsDates != DateKind::None) refuse("numbers", "dates");
   if (itsDates == DateKind::None && mustBeDates) refuse("dates", asNumbers ? "numbers" : "texts");
   if (itsDates != DateKind::None && NeedsOrder()) RefuseOrder(*this, "--date ");
   isNumeric = asNumbers;
@@ -253,6 +288,16 @@ void CsvColumn::Encode(const CsvField& field, std::span<char> target) const {
   std::ranges::fill(std::ranges::copy(encoded, target.begin()).out, target.end(), ' ');
 }
 
+std::optional<double> CsvColumn::ReadPlain(std::string_view text) const {
+  std::optional<double> value;
+  if (decimalMark == ',') value = ReadMarkedNumber(text, decimalMark);
+  if (!value) value = ReadNumber(text);
+  if (!value) value = ReadMarkedNumber(text, decimalMark);
+  // The column may have both marks if the caller wants numbers.
+  if (!value && fields.needsComma) value = ReadMarkedNumber(text, ',');
+  return value;
+}
+
 std::optional<double> CsvColumn::ReadValue(std::string_view text) const {
   std::optional<double> value;
   if (text.empty()) return kMissing;
@@ -261,12 +306,9 @@ std::optional<double> CsvColumn::ReadValue(std::string_view text) const {
     value = ReadDate(text, order, dates == DateKind::DateTimes, dateOrder.has_value());
     if (!value) value = ReadCompactDate(text, dates == DateKind::DateTimes);
     if (!value && dates == DateKind::Dates) value = ReadMonth(text);
-  } else if (fields.symbol != 0) {
-    value = ReadAmount(text, decimalMark);
   } else {
-    if (decimalMark == ',') value = ReadMarkedNumber(text, decimalMark);
-    if (!value) value = ReadNumber(text);
-    if (!value) value = ReadMarkedNumber(text, decimalMark);
+    if (fields.symbol != 0) value = ReadAmount(text, fields.symbol, decimalMark);
+    if (!value && (fields.symbol == 0 || fields.hasNumbers)) value = ReadPlain(text);
   }
   if (!value && IsMissingNumber(text)) value = kMissing;
   return value;

@@ -37,6 +37,7 @@ struct CsvFindings {
   bool hasOthers = false;       // unquoted texts other than NA, TRUE and FALSE
   bool hasLongNumbers = false;  // more digits than the default format shows
   bool hasPairs = false;        // other texts of two characters, such as country codes
+  bool mustBeNumbers = false;   // as the caller wants: other texts are missing values
 
   // Merges all members, which therefore must be of this type.
   void Merge(const CsvFindings& other) {
@@ -49,16 +50,16 @@ struct CsvFindings {
 
 // Properties of the fields of a column.
 struct CsvColumnStatistics : CsvFindings {
-  enum Kind { Number, Amount, Date, Month, Text, kKinds };  // of a field; dates have a day
+  // Of a field: marked numbers are such as 4,70 or 501 234 567, and dates have a day.
+  enum Kind { Number, MarkedNumber, Amount, Date, Month, Text, kKinds };
 
   std::uint8_t symbol = 0;              // of all amounts, such as $5, in kAmountSymbols; 0: none
   std::uint8_t timeDecimals = 0;        // maximum number of decimals of seconds
   std::uint8_t dateOrders = kAnyOrder;  // in which all dates can be read
   std::size_t width = 1;                // bytes of the longest text
   // Offset in the file of the first field of each kind, at least until there is a text.
-  std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere, kNowhere};
-  std::uint64_t unclearNumber = kNowhere;      // the same for numbers such as 4,70 or 501 234 567
-  std::array<std::uint32_t, kKinds> counts{};  // in the first chunk
+  std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere, kNowhere, kNowhere};
+  std::array<std::uint32_t, kKinds> counts{};  // in the first chunk, or of all fields that must be numbers
 
   // `place`: offset of the field in the file.
   void Add(const CsvField& field, std::uint64_t place) {
@@ -87,19 +88,21 @@ struct CsvColumnStatistics : CsvFindings {
     timeDecimals = std::max(timeDecimals, other.timeDecimals);
     dateOrders &= other.dateOrders;
     width = std::max(width, other.width);
-    unclearNumber = std::min(unclearNumber, other.unclearNumber);
     for (std::size_t kind = 0; kind < kKinds; ++kind) {
       places[kind] = std::min(places[kind], other.places[kind]);
       counts[kind] += other.counts[kind];
     }
   }
-  void Count(const CsvField& field) {
-    if (!field.text.empty() && !IsMissingNumber(field.text)) ++counts[KindOf(field.text)];
-  }
+  // Also examines the numbers behind a text. Call it after Add.
+  void Count(const CsvField& field, std::uint64_t place);
+  // Ignores all texts other than numbers.
+  void KeepNumbers();
   // The offset of the first of a few other fields among many numbers or dates, which are probably typing
   // errors or markers of missing values.
   std::optional<std::uint64_t> FindOddField() const;
 
+  // Whether most fields are numbers or amounts.
+  bool AreMostlyNumbers() const { return UsualKind() <= Amount; }
   bool IsEmpty() const { return !hasTexts && !hasNumbers && !hasDates && symbol == 0; }
   // Amounts are numbers, too, but only if all have the same symbol.
   bool AreNumbers() const {
@@ -127,6 +130,7 @@ struct CsvColumnStatistics : CsvFindings {
 
   static bool IsLogical(std::string_view text);
   static Kind KindOf(std::string_view text);
+  Kind UsualKind() const;
   void Note(bool& hasKind, Kind kind, std::uint64_t place) {
     if (hasKind) return;
     hasKind = true;
@@ -175,6 +179,9 @@ inline constexpr std::pair<std::string_view, DateOrder> kDateOrders[] = {
 // Suggests these orders for the dates of a column, such as "--date day:dmy or --date day:mdy".
 std::string SuggestOrders(const std::string& column, std::uint8_t orders,
                           const std::string& option = "--date ");
+
+// Suggests to read a list of columns as numbers.
+std::string SuggestNumbers(const std::string& columns);
 
 // A column of the file, and how its fields are converted.
 struct CsvColumn {
@@ -226,6 +233,7 @@ struct CsvColumn {
 
  private:
   bool NeedsOrder() const;
+  std::optional<double> ReadPlain(std::string_view text) const;  // a number without a currency
 };
 
 }  // namespace zolt

@@ -349,9 +349,9 @@ std::optional<Amount> SplitAmount(std::string_view text) {
   return amount;
 }
 
-std::optional<double> ReadAmount(std::string_view text, char decimalMark) {
+std::optional<double> ReadAmount(std::string_view text, std::uint8_t symbol, char decimalMark) {
   const auto amount = SplitAmount(text);
-  if (!amount) return {};
+  if (!amount || amount->symbol != symbol) return {};
   // Dividing by 100 would round a second time.
   const bool isPercentage = kAmountSymbols[amount->symbol - 1].text == kPercent;
   const auto value = isPercentage ? ReadMarkedNumber(std::string(amount->number) + "e-2", decimalMark)

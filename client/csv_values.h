@@ -117,8 +117,8 @@ struct Amount {
 // Returns nothing for other texts, for codes such as $0123, and for large amounts whose cents a number would
 // lose.
 std::optional<Amount> SplitAmount(std::string_view text);
-// Converts an amount; 5% is 0.05.
-std::optional<double> ReadAmount(std::string_view text, char decimalMark);
+// Converts an amount with this symbol; 5% is 0.05.
+std::optional<double> ReadAmount(std::string_view text, std::uint8_t symbol, char decimalMark);
 
 // Common markers of missing or infinite numbers, such as ., NA, NaN and null.
 bool IsMissingNumber(std::string_view text);

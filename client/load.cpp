@@ -100,7 +100,8 @@ class CsvReader {
   CsvReader(const std::string& path, const LoadOptions& options, Communicator& readers)
       : threadCount(static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u))),
         threads(CreatePuddle(threadCount)),
-        file(path, *threads, readers, options.decimalMark) {}
+        file(path, *threads, readers, options.decimalMark, options.numbers),
+        lostTexts(file.Columns().size()) {}
 
   CsvFile& File() { return file; }
   LoadedFile Describe() const {
@@ -109,7 +110,7 @@ class CsvReader {
       if (column.isIgnored) continue;
       if (column.HasUnclearDates()) loaded.unclearDates.emplace_back(column.name, column.fields.dateOrders);
       if (!column.oddText.empty() && !column.isNumeric && !column.isTypeKnown)
-        loaded.oddTexts.emplace_back(column.name, column.oddText);
+        loaded.oddTexts.push_back({column.name, column.oddText, column.fields.AreMostlyNumbers()});
       const bool isNumber = column.isNumeric && column.dates == DateKind::None;
       if (column.isMarkAssumed && isNumber) loaded.unclearMarks[column.decimalMark].push_back(column.name);
       if (column.isMarkAssumed && !isNumber && !column.isTypeKnown) loaded.commaTexts.push_back(column.name);
@@ -130,6 +131,10 @@ class CsvReader {
       if (column.isNumeric || column.isVerbatim || !column.fields.hasMissingWord) continue;
       (column.isWordMissing ? loaded.missingWords : loaded.textWords).push_back(column.name);
     }
+    for (std::size_t i = 0; i < lostTexts.size(); ++i) {
+      const auto& [count, first] = lostTexts[i];
+      if (count > 0) loaded.lostTexts.push_back({file.Columns()[i].name, count, file.DescribeText(first)});
+    }
     loaded.shortRows = file.ShortRowCount();
     loaded.firstShortRow = file.FirstShortRow();
     loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvColumn& column) {
@@ -149,6 +154,7 @@ class CsvReader {
         std::min(kMaxBufferedBytes / maxChunkBytes, 4 * static_cast<std::size_t>(threadCount));
     OrderedRowSender ordered(send, std::max(maxBufferedChunks, std::size_t{1}));
     std::atomic<std::size_t> nextIndex = 0;
+    std::mutex lock;  // of lostTexts
     threads->Run(threadCount, [&](int) {
       try {
         OrderedRowSender::Rows plain;
@@ -157,7 +163,11 @@ class CsvReader {
           if (!rows) return;
           OrderedRowSender::Rows& filled = areCompressed ? plain : *rows;
           filled.resize(chunks[index].rows * rowLength);
-          file.Fill(chunks[index], offsets, rowLength, filled.data());
+          const std::vector<Occurrences> lost = file.Fill(chunks[index], offsets, rowLength, filled.data());
+          {
+            const std::lock_guard guard(lock);
+            for (std::size_t i = 0; i < lost.size(); ++i) lostTexts[i].Merge(lost[i]);
+          }
           if (areCompressed) *rows = CompressRows(plain, rowLength);
           ordered.Add(index, std::move(*rows));
           if (progress) progress(static_cast<double>(index + 1) / static_cast<double>(chunks.size()));
@@ -169,10 +179,14 @@ class CsvReader {
     ordered.Check();
   }
 
+  // Lets each process know the texts that all have found.
+  void ShareLostTexts(Communicator& grid) { MergeOverGrid(grid, std::span(lostTexts)); }
+
  private:
   const int threadCount;
   const std::unique_ptr<QJPuddle> threads;
   CsvFile file;
+  std::vector<Occurrences> lostTexts;  // by column, see CsvFile::Fill
 };
 
 // A column of a new table with the type of one in a file.
@@ -207,14 +221,6 @@ struct CsvLayout {
   std::vector<std::size_t> offsets;
 };
 
-CsvColumn& FindColumn(CsvFile& file, const std::string& name) {
-  auto column = std::ranges::find(file.Columns(), name, &CsvColumn::name);
-  const auto isIt = [&](const CsvColumn& each) { return IsSameName(FromUtf8(each.name), FromUtf8(name)); };
-  if (column == file.Columns().end()) column = std::ranges::find_if(file.Columns(), isIt);
-  if (column == file.Columns().end()) throw std::runtime_error("The file has no column \"" + name + "\".");
-  return *column;
-}
-
 // Sets the types that saved trees, forests and networks need: their levels and names are texts even if they
 // look like numbers, and other columns are numeric even if they are empty.
 void SetTypesOfModel(std::span<CsvColumn> columns) {
@@ -232,14 +238,19 @@ void SetTypesOfModel(std::span<CsvColumn> columns) {
 }
 
 void SetTypes(CsvFile& file, const LoadOptions& options) {
-  for (const std::string& name : options.texts) FindColumn(file, name).ReadAsWritten();
+  const auto find = [&](const std::string& name) -> CsvColumn& {
+    CsvColumn& column = file.Find(name);
+    if (!column.fields.mustBeNumbers) return column;
+    throw std::runtime_error("Column \"" + name + "\" can't have another type if it is read as numbers.");
+  };
+  for (const std::string& name : options.texts) find(name).ReadAsWritten();
   for (const std::string& name : options.dates) {
     const auto ends = [&](const auto& order) { return name.ends_with(order.first); };
     const auto order = std::ranges::find_if(kDateOrders, ends);
     if (order == std::end(kDateOrders)) {
-      FindColumn(file, name).ReadAsDate();
+      find(name).ReadAsDate();
     } else {
-      FindColumn(file, name.substr(0, name.size() - order->first.size())).ReadAsDate(order->second);
+      find(name.substr(0, name.size() - order->first.size())).ReadAsDate(order->second);
     }
   }
 }
@@ -475,6 +486,7 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
   });
   const UploadOptions upload = MakeUpload(options, reader.File(), layout.table);
   UploadInParallel(grid, server, table, {*layout.table.Columns(), upload, sendRows});
+  reader.ShareLostTexts(grid);
   return DescribeLoaded(reader, server, table, options, upload);
 }
 

@@ -24,8 +24,19 @@ struct LoadedFile {
   std::vector<std::pair<std::string, std::uint8_t>> unclearDates{};
   std::vector<std::string> leftZones{};  // columns whose time zones were ignored
   bool hasNumbersAsNames = false;        // the file may not have a header line
-  // Columns read as text because of a few texts among numbers or dates: the first text and its line.
-  std::vector<std::pair<std::string, std::string>> oddTexts{};
+  // Columns read as text because of a few texts among numbers or dates.
+  struct OddText {
+    std::string column, text;  // the first text, with its line
+    bool isAmongNumbers;
+  };
+  std::vector<OddText> oddTexts{};
+  // Columns of LoadOptions::numbers with other texts, which became missing values.
+  struct LostTexts {
+    std::string column;
+    std::int64_t count;
+    std::string first;  // with its line
+  };
+  std::vector<LostTexts> lostTexts{};
   // Columns with amounts, percentages or thousands such as 14 072, and their signs, which were left out.
   std::vector<std::pair<std::string, std::string>> symbols{};
   // The column with the longest text, if this text makes the table very large, and its length in bytes.
@@ -55,7 +66,7 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
 
 // Appends the rows of a file to a table with the same column names: all or none. The table enlarges its text
 // columns if needed, and columns without values get the type of the new ones. Of the options only those about
-// dates and the decimal mark are used.
+// dates, numbers and the decimal mark are used.
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table,
                      const LoadOptions& options = {});
 

@@ -83,8 +83,9 @@ struct LoadOptions {
   bool compress = false;
   Text label{};
   unsigned access = 0;  // permissions as for a file; 0: the default of this process
-  // Columns of a file to read as dates, optionally with :dmy or :mdy, and as text.
-  std::vector<std::string> dates{}, texts{};
+  // Columns of a file to read as dates, optionally with :dmy or :mdy, as text, and as numbers, where other
+  // texts are missing values.
+  std::vector<std::string> dates{}, texts{}, numbers{};
   char decimalMark = 0;     // of the numbers in a file; 0: detected
   bool mayReplace = false;  // replaces a table of this name when the new one is complete
 };

@@ -19,6 +19,10 @@ class TextFile {
   struct Part {
     std::string_view text;
     std::size_t begin;  // in the file
+
+    std::size_t OffsetOf(const char* place) const {
+      return begin + static_cast<std::size_t>(place - text.data());
+    }
   };
 
   void Open(const std::string& path);

@@ -183,7 +183,8 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
   what->add_option("file", arguments->file, "CSV file whose first line names columns of the table");
   AddFileFormat(command, arguments->format);
   auto* from = AddList(*what, "--from", arguments->sources, "Tables whose rows to append");
-  for (const char* const ofFiles : {"--date", "--decimal"}) from->excludes(command.get_option(ofFiles));
+  for (const char* const ofFiles : {"--date", "--number", "--decimal"})
+    from->excludes(command.get_option(ofFiles));
   command.add_flag("--move", arguments->moves, "Drop the tables of --from afterwards")
       ->needs(from)
       ->excludes("--where");  // rows that don't match would be lost

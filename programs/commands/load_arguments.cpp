@@ -19,12 +19,13 @@ LoadOptions FileFormat::Options() const {
   if (!decimalMark.empty() && decimalMark != "." && decimalMark != ",") {
     throw InvalidCommand("The decimal mark can only be a point or a comma: use --decimal . or --decimal ,");
   }
-  return {.dates = dates, .decimalMark = decimalMark.empty() ? '\0' : decimalMark[0]};
+  return {.dates = dates, .numbers = numbers, .decimalMark = decimalMark.empty() ? '\0' : decimalMark[0]};
 }
 
 void AddFileFormat(CLI::App& command, FileFormat& format) {
   AddList(command, "--date", format.dates,
           "Columns to read as dates. Append :dmy or :mdy for the order of day and month, as in birthday:dmy");
+  AddList(command, "--number", format.numbers, "Columns to read as numbers; other texts are missing values");
   command
       .add_option("--decimal", format.decimalMark,
                   "Decimal mark of the numbers, a point or a comma; by default detected")
@@ -75,9 +76,17 @@ void PrintGaps(const LoadedFile& loaded) {
     for (const std::string& name : columns) names += (names.empty() ? "" : ", ") + WithoutControls(name);
     std::fprintf(stderr, "%s %s%s.\n", what.c_str(), names.c_str(), explanation);
   };
-  for (const auto& [column, text] : loaded.oddTexts) {
+  std::vector<std::string> numbers;
+  for (const auto& [column, text, isAmongNumbers] : loaded.oddTexts) {
     std::fprintf(stderr, "%s was read as text because of %s.\n", WithoutControls(column).c_str(),
                  WithoutControls(text).c_str());
+    if (isAmongNumbers) numbers.push_back(WithoutControls(column));
+  }
+  if (!numbers.empty()) std::fprintf(stderr, "%s\n", SuggestNumbers(JoinList(numbers)).c_str());
+  for (const auto& [column, count, first] : loaded.lostTexts) {
+    std::fprintf(stderr, "%s: %s became %s %s.\n", WithoutControls(column).c_str(),
+                 CountText(count, "text").c_str(), count == 1 ? "a missing value," : "missing values, first",
+                 WithoutControls(first).c_str());
   }
   std::map<std::string, std::vector<std::string>> symbols;
   for (const auto& [column, symbol] : loaded.symbols) symbols[symbol].push_back(column);

@@ -11,7 +11,7 @@ namespace zolt {
 
 // How to read ambiguous values of a file.
 struct FileFormat {
-  std::vector<std::string> dates;
+  std::vector<std::string> dates, numbers;
   std::string decimalMark;
 
   LoadOptions Options() const;

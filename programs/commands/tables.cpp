@@ -71,6 +71,7 @@ void PrintTables(const std::vector<TableDescription>& tables, const std::map<std
 void CheckHasNoTypes(const LoadArguments& arguments) {
   const char* const option = !arguments.texts.empty()         ? "--text"
                              : !arguments.dates.empty()       ? "--date"
+                             : !arguments.numbers.empty()     ? "--number"
                              : !arguments.decimalMark.empty() ? "--decimal"
                                                               : nullptr;
   if (option) throw InvalidCommand(std::string(option) + " can only be used with CSV files.");

@@ -2128,6 +2128,25 @@ TEST_F(ClientProgram, SaysHowToReadDecimalCommas) {
               testing::EndsWith("but that of the table numbers. " + advice));
 }
 
+TEST_F(ClientProgram, SaysHowToReadNumbersBesideTexts) {
+  std::ofstream(file)
+      << "free beds,town,staff\n1,A,1\n2,B,2\n-,C,-\n4,D,4\n5,E,5\n6,F,6\n7,G,7\n8,H,8\n9,I,9\n"
+         "10,J,10\n11,K,11\n";
+  const std::string reason = "\"-\" in line 4", advice = "To read numbers, use ",
+                    option = "--number 'free beds,staff'";
+  const auto each = [&](const std::string& result) {
+    return "free beds" + result + reason + ".\nstaff" + result + reason + ".\n";
+  };
+  const std::string lost = each(": 1 text became a missing value, ");
+  EXPECT_EQ(Run("zolt load " + file + " t").text,
+            "t: 11 rows, 3 columns.\n" + each(" was read as text because of ") + advice + option + ".\n");
+  EXPECT_EQ(Run("zolt load " + file + " t --replace " + option).text, "t: 11 rows, 3 columns.\n" + lost);
+  EXPECT_EQ(Run("zolt append t " + file).text, "Column \"free beds\" of the file contains texts such as " +
+                                                   reason + ", but that of the table numbers. " + advice +
+                                                   "--number 'free beds'.\n");
+  EXPECT_EQ(Run("zolt append t " + file + ' ' + option).text, "t: 11 rows added.\n" + lost);
+}
+
 // With names that the shell, lists and models would divide.
 TEST_F(ClientProgram, SuggestsCommandsThatWork) {
   std::string lines = "n,net units,\"it's, here\",a+b,day,\"p, q\"\n";

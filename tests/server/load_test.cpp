@@ -200,6 +200,37 @@ TEST_F(LoadTest, ReadsAmountsAsNumbers) {
   }
 }
 
+// If the caller wants numbers, other texts are missing, wherever they are, and don't change how numbers are
+// read.
+TEST_F(LoadTest, ReadsNumbersBesideTexts) {
+  const struct {
+    const char *fields, *rows, *first;
+    int count = 1;
+  } cases[] = {
+      {"<50|340|1,250|12,400|", ".|340|1250|12400|.|", "\"<50\" in line 2"},
+      {"-|1.234,50|980|-|NA", ".|1234.5|980|.|.|", "\"-\" in line 2", 2},
+      {"2024-01-31|12,5|7", ".|12.5|7|", "\"2024-01-31\" in line 2"},
+      {"k.A.|1'234.50|01234|501 234 567", ".|1234.5|1234|501234567|", "\"k.A.\" in line 2"},
+      {"5 kg|1,5|2.75", ".|1.5|2.75|", "\"5 kg\" in line 2"},
+      {"$1,250.50|free|0|€7|$8", "1250.5|.|0|.|8|", "\"free\" in line 3", 2},
+      // 7 may be 7%, and 5% an error.
+      {"5%|7|8 %", "0.05|.|0.08|", "\"7\" in line 3"},
+      {"5%|7|8", ".|7|8|", "\"5%\" in line 2"},
+      {"-|2024-01-31", ".|.|", "\"-\" in line 2", 2},
+  };
+  for (const auto& [fields, rows, first, count] : cases) {
+    std::string text = "v\tid\n" + std::string(fields) + "\t1\n", found;
+    for (std::size_t at; (at = text.find('|')) != text.npos;) text.replace(at, 1, "\t1\n");
+    std::ofstream(path) << text;
+    const LoadedFile loaded = LoadCsv(address, path, "t", {}, {.numbers = {"V"}, .mayReplace = true});
+    EXPECT_THAT(loaded.lostTexts, ElementsAre(testing::FieldsAre("v", count, first)));
+    for (const std::string& row : RowTexts(*Load(text, {.numbers = {"V"}})))
+      found += row.substr(0, row.size() - 2);
+    EXPECT_EQ(found, rows) << fields;
+  }
+  EXPECT_THROW(Load("v\n1\n", {.texts = {"v"}, .numbers = {"v"}}), std::runtime_error);
+}
+
 // Processes and threads see different parts of a column.
 TEST_F(LoadTest, TheLastRowMayDecideAboutTheType) {
   const struct {
@@ -440,9 +471,11 @@ TEST_F(LoadTest, ReportsOddTexts) {
       line == 20 ? file << line << ",\"" << odd << "\"\n" : file << line << ',' << usual << '\n';
     }
     file.close();
-    std::vector<std::pair<std::string, std::string>> expected;
-    if (isReported) expected.emplace_back("y", '"' + std::string(odd) + "\" in line 20");
-    EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts, expected) << odd;
+    const auto found = LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts;
+    EXPECT_EQ(found.size(), isReported) << odd;
+    if (found.empty()) continue;
+    const bool isAmongNumbers = !std::string_view(usual).starts_with("2024-");
+    EXPECT_THAT(found[0], testing::FieldsAre("y", '"' + std::string(odd) + "\" in line 20", isAmongNumbers));
   }
 }
 

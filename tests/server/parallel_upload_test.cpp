@@ -117,6 +117,17 @@ TEST_P(ParallelUploadTest, TransfersTheRowsOfAClause) {
   EXPECT_EQ(CountTables(), 0u);
 }
 
+TEST_P(ParallelUploadTest, CountsTextsAmongNumbers) {
+  std::ofstream(path) << "a\n-\n1.5\n2.5\n-\n3.5\n4.5\n5.5\n-\n";
+  EXPECT_EQ(Failure([&](Communicator& world) {
+              const auto lost =
+                  LoadCsvInParallel(world, address, path, "t", {}, {.numbers = {"a"}}).lostTexts;
+              EXPECT_THAT(lost, testing::ElementsAre(testing::FieldsAre("a", 3, "\"-\" in line 2")));
+            }),
+            "");
+  EXPECT_EQ(AskNumRows(address, {"t", U"a > 1"}), 5);
+}
+
 // The processes of a grid write their rows in parallel, so no part of the file has the rows of one process.
 TEST_P(ParallelUploadTest, KeepsTheOrderOfSavedRows) {
   constexpr int kRows = 300'000;
