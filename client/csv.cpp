@@ -455,7 +455,8 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
     columns[i].SetType(all[i], marks.Of(all[i]));
     hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
     if (columns[i].isNumeric) continue;
-    if (const auto odd = all[i].FindOddField()) columns[i].oddText = DescribeText(*odd);
+    const auto odd = all[i].FindOddField(fieldSeparator.separator, wantedMark);
+    if (odd) columns[i].oddText = DescribeText(*odd);
   }
   // Unquoted NA is text if it occurs among other codes, or if no numeric column uses it for missing values
   // and it isn't the only value.

@@ -75,14 +75,22 @@ CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
   return static_cast<Kind>(std::ranges::max_element(counts) - counts.begin());
 }
 
-std::optional<std::uint64_t> CsvColumnStatistics::FindOddField() const {
+std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark) const {
   constexpr std::uint32_t kMany = 10;
-  const Kind usual = UsualKind();
-  const std::uint32_t others = std::accumulate(counts.begin(), counts.end(), 0u) - counts[usual];
-  // Codes such as 01234 are texts, too.
-  const bool mayBeCodes = hasCodes || usual == MarkedNumber;
-  if (mayBeCodes || usual == Text || counts[usual] < kMany * std::max(others, 1u)) return {};
+  CsvColumnStatistics numbers = *this;
+  numbers.KeepNumbers();
+  const char mark = DecimalMarks({&numbers, 1}, separator, wantedMark).Of(numbers).mark;
+  auto found = counts;
   auto odd = places;
+  if (!AreNumbers() && numbers.AreNumbers(mark) && !AreCodes()) {
+    found[Number] += std::exchange(found[MarkedNumber], 0);
+    odd[MarkedNumber] = kNowhere;
+  }
+  const auto usual = static_cast<std::size_t>(std::ranges::max_element(found) - found.begin());
+  const std::uint32_t others = std::accumulate(found.begin(), found.end(), 0u) - found[usual];
+  // Codes such as 01234 and CAD 12 are texts, too.
+  const bool areTexts = usual == Text || usual == MarkedNumber || hasCodes || (usual == Amount && AreCodes());
+  if (areTexts || found[usual] < kMany * std::max(others, 1u)) return {};
   odd[usual] = kNowhere;
   const std::uint64_t first = std::ranges::min(odd);
   return first == kNowhere ? std::nullopt : std::optional(first);

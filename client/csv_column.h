@@ -98,8 +98,9 @@ struct CsvColumnStatistics : CsvFindings {
   // Ignores all texts other than numbers.
   void KeepNumbers();
   // The offset of the first of a few other fields among many numbers or dates, which are probably typing
-  // errors or markers of missing values.
-  std::optional<std::uint64_t> FindOddField() const;
+  // errors or markers of missing values. Numbers such as 4,70 belong to the others if the column would be
+  // numeric without its texts.
+  std::optional<std::uint64_t> FindOddField(char separator, char wantedMark) const;
 
   // Whether most fields are numbers or amounts.
   bool AreMostlyNumbers() const { return UsualKind() <= Amount; }

@@ -447,6 +447,7 @@ TEST_F(LoadTest, ReportsOddTexts) {
   const struct {
     const char *usual, *odd;
     bool isReported = true;
+    char separator = ',';
   } cases[] = {
       {"2024-05-17", "soon"},
       {"2024-05-17", "0"},
@@ -458,24 +459,35 @@ TEST_F(LoadTest, ReportsOddTexts) {
       {"17.5", "4,70"},
       {"1.125", "1.234,70"},
       {"2024-05-17", "20240518", true},
+      {"17", "1.234.567", true, '\t'},
+      {"\"1,250\"", "<50"},
+      {"\"1.234,50\"", "-"},
+      {"14 072", "k.A."},
+      {"5 %", "-"},
       {"17.5", "17.6", false},
       {"word", "17", false},
       {"01234", "none", false},
       {"+4930123456", "none", false},
+      {"501 234 567", "none", false},
+      {"CAD 12", "none", false},
+      {"\"1,2\"", "none", false},
       {"2024-05-17", "2024-05-18", false},
   };
-  for (const auto& [usual, odd, isReported] : cases) {
-    std::ofstream file(path);
-    file << "x,y\n";
-    for (int line = 2; line < 30; ++line) {
-      line == 20 ? file << line << ",\"" << odd << "\"\n" : file << line << ',' << usual << '\n';
+  for (const auto& [usual, odd, isReported, separator] : cases) {
+    for (const int place : {2, 20}) {
+      std::ofstream file(path);
+      file << 'x' << separator << "y\n";
+      for (int line = 2; line < 30; ++line) {
+        file << line << ".5" << separator;
+        line == place ? file << '"' << odd << "\"\n" : file << usual << '\n';
+      }
+      file.close();
+      const auto found = LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts;
+      EXPECT_EQ(found.size(), isReported) << usual << ' ' << odd;
+      if (found.empty()) continue;
+      const std::string text = '"' + std::string(odd) + "\" in line " + std::to_string(place);
+      EXPECT_THAT(found[0], testing::FieldsAre("y", text, !std::string_view(usual).starts_with("2024-")));
     }
-    file.close();
-    const auto found = LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts;
-    EXPECT_EQ(found.size(), isReported) << odd;
-    if (found.empty()) continue;
-    const bool isAmongNumbers = !std::string_view(usual).starts_with("2024-");
-    EXPECT_THAT(found[0], testing::FieldsAre("y", '"' + std::string(odd) + "\" in line 20", isAmongNumbers));
   }
 }
 
