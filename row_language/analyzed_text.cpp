@@ -9,8 +9,8 @@
 
 namespace zolt::programs {
 
-AnalyzedText::AnalyzedText(const SourceText& itsText)
-    : source(itsText), isNew(FindCopiedFormulas(source.text).empty()) {
+AnalyzedText::AnalyzedText(SourceText itsSource)
+    : source(std::move(itsSource)), isNew(FindCopiedFormulas(source.text).empty()) {
   for (const KnownColumn& column : source.columns) {
     Symbol& symbol = program.symbols.Mention(column.name, 0);
     symbol.isText = column.isText;
@@ -88,8 +88,19 @@ const Node* AnalyzedText::TextLiteral(const Node& node) const {
   return value.kind == Node::Text ? &value : nullptr;
 }
 
+const TextValues& AnalyzedText::TextsOf(const KnownColumn& column) const {
+  const auto [found, isUnknown] = texts.try_emplace(&column);
+  if (isUnknown && source.describe) found->second = source.describe(column);
+  return found->second;
+}
+
+const DateUses& AnalyzedText::Dates() const {
+  if (!dates) dates = FindDateUses(*this);
+  return *dates;
+}
+
 TextView AnalyzedText::Spelling(const Node& node) const {
-  const TextView text = source.text.substr(node.position);
+  const TextView text = Written().substr(node.position);
   Lexer lexer(text);
   const auto opens = [](const Token& token) { return token.Is("(") || token.Is("[") || token.Is("{"); };
   const auto closes = [](const Token& token) { return token.Is(")") || token.Is("]") || token.Is("}"); };

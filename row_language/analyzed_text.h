@@ -1,5 +1,5 @@
-// Result of parsing a text for diagnostics: its syntax tree, with references to the columns of a table and to
-// the source.
+// A text that a person wrote, parsed once for everything that its reader wants to know: its syntax tree, with
+// references to the columns of a table and to the source.
 #pragma once
 
 #include <map>
@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "row_language/foreign_syntax.h"
 #include "row_language/lexer.h"
 #include "row_language/mistakes.h"
 #include "row_language/program.h"
@@ -14,10 +15,20 @@
 
 namespace zolt::programs {
 
+// The text that must be changed so that values with different units can be compared, and the dates in it.
+struct DateUses {
+  std::vector<DatePosition> places;
+  std::optional<Text> mistake;  // if the text can't be changed
+};
+
 class AnalyzedText {
  public:
-  explicit AnalyzedText(const SourceText& itsText);
+  explicit AnalyzedText(SourceText itsSource);
+  AnalyzedText(const AnalyzedText&) = delete;
+  AnalyzedText& operator=(const AnalyzedText&) = delete;
 
+  const SourceText& Source() const { return source; }
+  TextView Written() const { return source.text; }
   bool Compiles() const { return compiles; }
   const std::optional<CompileError>& Failure() const { return failure; }
   const Program& Parsed() const { return program; }
@@ -36,13 +47,26 @@ class AnalyzedText {
   // The text literal that the node is, or that its variable always contains there. Null for other values.
   const Node* TextLiteral(const Node& node) const;
 
+  // What the texts of a column are. Each column is read only once.
+  const TextValues& TextsOf(const KnownColumn& column) const;
+  const DateUses& Dates() const;
+
+  // Whether the node is in the source, unlike values that the parser adds or copies.
+  bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
   // The characters of a literal, variable, element of an array, call or list in the source.
   TextView Spelling(const Node& node) const;
+  Correction Replace(const Node& node, const Text& instead) const {
+    return {node.position, node.position + Spelling(node).size(), instead};
+  }
+  // The line or statement of the correction with it, ready to be copied.
+  Text With(const Correction& correction) const {
+    return ApplyCorrections(source.text, correction.begin, {correction});
+  }
 
  private:
   void FindConstants();
 
-  const SourceText& source;
+  const SourceText source;
   Program program;
   const Node* clause = nullptr;
   bool compiles = false;
@@ -51,22 +75,19 @@ class AnalyzedText {
   std::map<const Symbol*, const KnownColumn*> columns;
   std::map<const Symbol*, const Node*> constants;  // texts or columns of variables with a single assignment
   NodeUnits units;
+  mutable std::map<const KnownColumn*, TextValues> texts;
+  mutable std::optional<DateUses> dates;
 };
 
-// The text that must be changed so that values with different units can be compared, and the dates in it.
-struct DateUses {
-  std::vector<DatePosition> places;
-  std::optional<Text> mistake;  // if the text can't be changed
-};
-DateUses FindDateUses(const AnalyzedText& analysis, TextView text);
-
-// Sentences about texts that are used as numbers or conditions, although they are neither.
-std::vector<Text> FindMisusedTexts(const AnalyzedText& analysis, const SourceText& source);
+DateUses FindDateUses(const AnalyzedText& text);
 
 bool IsComparison(const Node& node);
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
 bool KeepsMissing(Opcode operation);
 const Node& FirstLeaf(const Node& node);
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
+inline bool IsList(const Node& node) {
+  return node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers;
+}
 
 }  // namespace zolt::programs

@@ -1,4 +1,4 @@
-// Finds date literals, and conditions that include rows without a date unintentionally.
+// Finds date literals, and dates whose unit must be changed.
 #include <algorithm>
 #include <set>
 #include <tuple>
@@ -18,24 +18,10 @@ bool IsOfDates(Opcode function) {
          function == Opcode::Weekday;
 }
 
-using Columns = std::set<const KnownColumn*>;
-
-// Adds the columns whose missing values make `value` missing.
-void AddNeeded(const AnalyzedText& analysis, const Node* value, Columns& needed) {
-  for (std::vector<const Node*> left{value}; !left.empty();) {
-    const Node* const each = left.back();
-    left.pop_back();
-    if (!each) continue;
-    if (const KnownColumn* const column = analysis.ColumnOf(*each)) needed.insert(column);
-    if (each->kind != Node::Operation || !KeepsMissing(each->opcode)) continue;
-    left.insert(left.end(), each->arguments.begin(), each->arguments.end());
-  }
-}
-
 // Finds the places in a text where dates can be written, or where their unit must be changed.
 class DateFinder {
  public:
-  DateFinder(const AnalyzedText& itsAnalysis, TextView itsText) : analysis(itsAnalysis), text(itsText) {}
+  explicit DateFinder(const AnalyzedText& itsText) : analysis(itsText), text(itsText.Written()) {}
 
   DateUses Find() {
     if (!analysis.Compiles()) return {};
@@ -199,43 +185,8 @@ class DateFinder {
 
 }  // namespace
 
-DateUses programs::FindDateUses(const AnalyzedText& analysis, TextView text) {
-  return DateFinder(analysis, text).Find();
-}
+DateUses programs::FindDateUses(const AnalyzedText& text) { return DateFinder(text).Find(); }
 
-std::vector<DatePosition> FindDates(const SourceText& source) {
-  return FindDateUses(AnalyzedText(source), source.text).places;
-}
-
-std::vector<Text> FindImplicitlyMissing(const SourceText& source) {
-  const AnalyzedText analysis(source);
-  Columns open, told;
-  if (!analysis.Compiles()) return {};
-  const auto& nodes = analysis.Parsed().tree.nodes;
-  const auto& statements = analysis.Parsed().statements;
-  const bool hasNot = std::ranges::find(nodes, Node::Not, &Node::kind) != nodes.end(),
-             hasElse = std::ranges::find(statements, Statement::Jump, &Statement::kind) != statements.end();
-  for (const Node& node : nodes) {
-    if (node.kind != Node::Operation) continue;
-    const Node* const second = node.arguments[1];
-    const bool isLess = node.opcode == Opcode::IsLess || node.opcode == Opcode::IsLessOrEqual,
-               isGreater = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsGreaterOrEqual,
-               isOther = node.opcode == Opcode::IsUnequal || (hasElse && (isLess || isGreater)),
-               isAmong = node.opcode == Opcode::IsAmongNumbers;
-    const bool isMissing = second && second->kind == Node::Number && IsMissing(second->number);
-    if (isLess || isOther || (hasNot && (IsComparison(node) || isAmong))) {
-      AddNeeded(analysis, node.arguments[0], open);
-    }
-    if (isGreater || isOther || (hasNot && IsComparison(node))) AddNeeded(analysis, second, open);
-    if (node.opcode == Opcode::IsMissingNumber || isMissing) AddNeeded(analysis, node.arguments[0], told);
-  }
-  std::vector<Text> names;
-  for (const KnownColumn& column : source.columns) {
-    // Programs of models compare texts with their formatted values.
-    const bool isMeant = told.contains(&column) || (column.isText && source.purpose != Purpose::Clause);
-    if (open.contains(&column) && !isMeant) names.push_back(column.name);
-  }
-  return names;
-}
+std::vector<DatePosition> ParsedText::FindDates() const { return analysis->Dates().places; }
 
 }  // namespace zolt

@@ -4,7 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <span>
+#include <memory>
+#include <optional>
 #include <vector>
 
 #include "host/api/language.h"
@@ -41,27 +42,59 @@ enum class Purpose { Clause, Program, Update, Objective };
 
 // A text for the rows of a table with these columns.
 struct SourceText {
-  TextView text;
+  Text text;
   Purpose purpose;
-  std::span<const KnownColumn> columns;
+  std::vector<KnownColumn> columns;
   const Transcoder& encoding;
-  std::span<const LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
+  std::vector<LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
   // Describes the texts of a column. Called only where that matters, since it reads the column.
   std::function<TextValues(const KnownColumn&)> describe{};
-  bool isStored = false;  // a formula that the table stores, where missing numbers become the text "."
+  bool isStored = false;     // a formula that the table stores, where missing numbers become the text "."
+  bool isGenerated = false;  // in part, as programs of models are
 };
-
-// Returns a sentence for each mistake: unknown columns, texts that are compared with numbers or too long for
-// their columns, invalid dates, operators of other languages. Returns nothing if the compiler reports the
-// error more precisely.
-std::vector<Text> FindMistakes(const SourceText& source);
 
 // A sentence about something that may be intended, but often isn't.
 struct Note {
   Text sentence;
   Text rows{};  // a clause: the note only applies if it selects rows of the table
 };
-std::vector<Note> FindNotes(const SourceText& source);
+
+// A position where a date can be written, with or without quotes, because it meets a date column or a value
+// that was computed from one. Or one where an operation must be inserted, since dates are numbers of days and
+// dates with times are numbers of seconds.
+struct DatePosition {
+  std::size_t begin = 0, end = 0;  // without quotes the date may be longer
+  TextView inserted{};             // if this isn't empty, there is no date
+  TextView literal{};              // in quotes, if a variable with this value is there
+  bool hasTimes = false;           // whether the date is needed in seconds
+  bool isCompared = false;         // with dates, so that its time counts even if they have none
+  bool isSubtracted = false;       // from a date, so that the difference isn't one
+};
+
+namespace programs {
+class AnalyzedText;
+}
+
+// A text that is parsed once for all that is to be found out about it.
+class ParsedText {
+ public:
+  explicit ParsedText(SourceText source);
+
+  const SourceText& Source() const;
+
+  // Returns a sentence about the first mistake: an unknown column, a text that is compared with a number or
+  // too long for its column, an invalid date, an operator of another language. Returns nothing if the
+  // compiler reports the error more precisely.
+  std::optional<Text> FindMistake() const;
+  std::vector<Note> FindNotes() const;
+  // Columns for which a clause also selects rows with missing values without mentioning it, as `x < 5` does,
+  // or for which a program may change these rows.
+  std::vector<Text> FindImplicitlyMissing() const;
+  std::vector<DatePosition> FindDates() const;  // in the order of the text
+
+ private:
+  std::shared_ptr<const programs::AnalyzedText> analysis;
+};
 
 // Whether a number in place of a date was probably meant as a year, such as 2024, or as a date such as
 // 20240112. As numbers of days, these are dates in 1965 and far in the future.
@@ -85,22 +118,5 @@ enum class OldValues { Unknown, Unused, Used, Converted };
 OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old);
 // Whether a formula can be appended to the old one of its column without changing what either computes.
 bool CanFollow(const SourceText& formula, const SourceText& old, TextView column);
-
-// A position where a date can be written, with or without quotes, because it meets a date column or a value
-// that was computed from one. Or one where an operation must be inserted, since dates are numbers of days and
-// dates with times are numbers of seconds.
-struct DatePosition {
-  std::size_t begin = 0, end = 0;  // without quotes the date may be longer
-  TextView inserted{};             // if this isn't empty, there is no date
-  TextView literal{};              // in quotes, if a variable with this value is there
-  bool hasTimes = false;           // whether the date is needed in seconds
-  bool isCompared = false;         // with dates, so that its time counts even if they have none
-  bool isSubtracted = false;       // from a date, so that the difference isn't one
-};
-std::vector<DatePosition> FindDates(const SourceText& source);  // in the order of the text
-
-// Columns for which a clause also selects rows with missing values without mentioning it, as `x < 5` does, or
-// for which a program may change these rows.
-std::vector<Text> FindImplicitlyMissing(const SourceText& source);
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Analyses formulas that use values from before they run: those of other rows, or of a computed column that
-// they replace.
+// Analyses formulas that use values from before they run, those of other rows or of a computed column that
+// they replace, and formulas that may leave their column without a value.
 #include <algorithm>
 #include <unordered_set>
 
@@ -75,6 +75,17 @@ bool EndsEarly(const Program& program) {
 
 }  // namespace
 
+bool MayLeaveUnset(const SourceText& program, TextView variable) {
+  const AnalyzedText analysis(program);
+  const Symbol* const symbol = analysis.Compiles() ? analysis.Parsed().symbols.Find(variable) : nullptr;
+  if (!symbol || symbol->isText || symbol->isRetained) return false;
+  for (const Statement& statement : analysis.Parsed().statements) {
+    if (statement.kind == Statement::Assign && statement.target->symbol == symbol) return false;
+    if (statement.kind != Statement::Assign && statement.kind != Statement::Bind) return true;
+  }
+  return true;
+}
+
 bool UsesOtherRows(const SourceText& program, TextView result) {
   const AnalyzedText analysis(program);
   const Symbol* const value = analysis.Parsed().symbols.Find(result);
@@ -89,12 +100,13 @@ OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old) 
   const AnalyzedText alone(formula);
   if (!alone.Compiles()) return OldValues::Unknown;
   if (!ReadsFirst(alone, old.name)) return OldValues::Unused;
-  std::vector<KnownColumn> columns(formula.columns.begin(), formula.columns.end());
-  columns.push_back(old);
-  const SourceText withOld{formula.text, formula.purpose, columns, formula.encoding};
-  const AnalyzedText analysis(withOld);
+  SourceText withOld = formula;
+  withOld.columns.push_back(old);
+  const AnalyzedText analysis(std::move(withOld));
   const auto converts = [&](const Statement& each) {
-    if (each.kind != Statement::Assign || analysis.ColumnOf(*each.target) != &columns.back()) return false;
+    if (each.kind != Statement::Assign ||
+        analysis.ColumnOf(*each.target) != &analysis.Source().columns.back())
+      return false;
     const bool isMissing = each.value->kind == Node::Number && IsMissing(each.value->number);
     return each.value->isText != old.isText && !isMissing;
   };

@@ -234,8 +234,9 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   command.callback([&command, &server, rows, program] {
     CheckClause(command, *rows);
     try {
-      const Text read = CheckInput(server, rows->table, *program, Purpose::Update);
-      PrintNotes(server, rows->Selected(), Decode(*program), Purpose::Update);
+      const ParsedText written = ReadInput(server, rows->table, *program, Purpose::Update);
+      const Text read = CheckInput(written);
+      PrintNotes(server, rows->Selected(), written);
       PrintCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
     } catch (const std::runtime_error& error) {
       const std::string advice = AdviseLongerColumn(server, rows->table, error.what());

@@ -37,7 +37,7 @@ Text NameIn(TextView program) {
 Text Extend(const Text& name, const SourceText& formula, const Text& old) {
   SourceText first = formula;
   first.text = old;
-  if (CanFollow(formula, first, name)) return old + U";\n" + Text(formula.text);
+  if (CanFollow(formula, first, name)) return old + U";\n" + formula.text;
   throw std::runtime_error("The new formula uses the old values of \"" + WithoutControls(Encode(name)) +
                            "\", but can't be combined with the old formula:\n" + Encode(old));
 }
@@ -45,14 +45,13 @@ Text Extend(const Text& name, const SourceText& formula, const Text& old) {
 // Adds or replaces a computed column.
 void SetFormula(const ServerAddress& server, const std::string& table, const Text& name, SourceText formula,
                 bool usesOldValues) {
-  Text program(formula.text);
+  Text& program = formula.text;
   if (usesOldValues) {
     const std::vector<TableFormula> formulas = AskFormulas(server, table);
     const auto isIt = [&](const TableFormula& each) { return IsSameName(each.column, name); };
     const auto old = std::ranges::find_if(formulas, isIt);
     if (old != formulas.end()) program = Extend(name, formula, old->program);
   }
-  formula.text = program;
   // Computed columns start at 0 in each row.
   const bool readsUnset = FindUseOfOldValues(formula, {name, false, sizeof(double)}) == OldValues::Used;
   if (readsUnset || MayLeaveUnset(formula, name)) program.insert(0, GenerateNLiteral(name) + U" = .;\n");
@@ -88,7 +87,8 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
   if (use != OldValues::Unused) checked.columns = columns;
   checked.describe = TextsInTables(server, {table});
   checked.isStored = true;
-  const Text read = CheckInput(checked);
+  const ParsedText written = ReadInput(std::move(checked));
+  const Text read = CheckInput(written);
   if (name.empty()) {
     throw InvalidCommand("The program doesn't begin with an assignment. Name the new column with --only.");
   }
@@ -103,7 +103,7 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
                              (old->isText ? "texts into numbers" : "numbers into texts") +
                              ". Give the new column another name.");
   }
-  PrintNotes(server, {table}, program, Purpose::Program, true);
+  PrintNotes(server, {table}, written);
   formula.text = read;
   SetFormula(server, table, name, formula, use == OldValues::Used);
 }

@@ -181,7 +181,8 @@ bool DateColumns::HasDates(TextView clause) {
     return date.find_first_not_of(U"0123456789") == kYear && IsDate(date);
   };
   const auto hasDates = [&](const std::vector<KnownColumn>& known) {
-    return std::ranges::any_of(FindDates({clause, Purpose::Clause, known, *CreateTranscoder(kUtf8)}), isDate);
+    const SourceText written{Text(clause), Purpose::Clause, known, *CreateTranscoder(kUtf8)};
+    return std::ranges::any_of(ParsedText(written).FindDates(), isDate);
   };
   // A sum or difference is a date only if a single column is.
   const auto hasWithNumbers = [&](const KnownColumn& date) {
@@ -194,11 +195,11 @@ bool DateColumns::HasDates(TextView clause) {
   return hasDates(columns) || std::ranges::any_of(columns, hasWithNumbers);
 }
 
-Text DateColumns::WithNumbers(const SourceText& written) {
+Text DateColumns::WithNumbers(const ParsedText& written) {
   Text result;
   std::size_t done = 0;
-  const TextView text = written.text;
-  for (const DatePosition& place : FindDates(written)) {
+  const TextView text = written.Source().text;
+  for (const DatePosition& place : written.FindDates()) {
     if (place.begin < done) continue;
     Text instead(place.inserted);
     std::size_t end = place.end;

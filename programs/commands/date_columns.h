@@ -35,7 +35,7 @@ class DateColumns {
   // Whether a condition on unknown columns contains a date, or a function of dates such as year().
   static bool HasDates(TextView clause);
   // Replaces dates that are compared with date columns, such as day > '2015-01-31', by their numbers.
-  static Text WithNumbers(const SourceText& written);
+  static Text WithNumbers(const ParsedText& written);
 
   // Gives a date column the format with which CsvRowWriter writes what Dated returns for programs.
   void SetFormat(qjVar& column) const;

@@ -122,14 +122,6 @@ void CheckIsCondition(const Text& clause, MarksRows marksRows) {
   }
 }
 
-void CheckIsCondition(const ServerAddress& server, const std::string& table, const Text& clause) {
-  CheckIsCondition(clause, [&](const Text& column) {
-    if (!FindColumn(AskColumnInfo(server, table), column)) return true;  // only the target has it
-    const Text name = GenerateNLiteral(column);
-    return AskNumRows(server, {table, U"not missing(" + name + U") and not (" + name + U" in (0 1))"}) == 0;
-  });
-}
-
 // Replaces the value of an option.
 void Replace(CLI::Option& option, const std::vector<std::string>& words) {
   option.clear();
@@ -168,14 +160,37 @@ void QuoteNamesWithCommas(const ServerAddress& server, CLI::App& command, const 
 
 }  // namespace
 
-Text CheckInput(SourceText written) {
-  Text text(written.text);
-  if (written.columns.empty()) return text;  // the server reports that the table doesn't exist
-  if (written.purpose == Purpose::Program) LeaveOutFormulas(text, written.columns);
-  written.text = text;
-  const std::vector<Text> mistakes = FindMistakes(written);
-  if (!mistakes.empty()) throw std::runtime_error(WithoutControls(Encode(mistakes.front())));
+ParsedText ReadInput(SourceText written) {
+  written.isGenerated = !FindCopiedFormulas(written.text).empty();
+  if (written.purpose == Purpose::Program) LeaveOutFormulas(written.text, written.columns);
+  return ParsedText(std::move(written));
+}
+
+ParsedText ReadInput(const ServerAddress& server, const std::string& table, const std::string& text,
+                     Purpose purpose, const std::vector<std::string>& lookups) {
+  const Text decoded = Decode(text);
+  return ReadInput({.text = decoded,
+                    .purpose = purpose,
+                    .columns = DateColumns(server, table).All(),
+                    .encoding = EncodingFor(server, table, decoded),
+                    .linked = DescribeLinked(server, lookups),
+                    .describe = TextsInTables(server, {table})});
+}
+
+Text CheckInput(const ParsedText& written) {
+  // The server reports that the table doesn't exist.
+  if (written.Source().columns.empty()) return written.Source().text;
+  if (const std::optional<Text> mistake = written.FindMistake())
+    throw std::runtime_error(WithoutControls(Encode(*mistake)));
   return DateColumns::WithNumbers(written);
+}
+
+void CheckIsCondition(const ServerAddress& server, const std::string& table, const Text& clause) {
+  CheckIsCondition(clause, [&](const Text& column) {
+    if (!FindColumn(AskColumnInfo(server, table), column)) return true;  // only the target has it
+    const Text name = GenerateNLiteral(column);
+    return AskNumRows(server, {table, U"not missing(" + name + U") and not (" + name + U" in (0 1))"}) == 0;
+  });
 }
 
 void CheckIsCondition(const std::string& file, const Text& clause) {
@@ -202,38 +217,21 @@ void RefuseSingleValue(const std::string& clause) {
                        "for itself: --where 'units < 2'");
 }
 
-Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
-                Purpose purpose, const std::vector<std::string>& lookups) {
-  const std::vector<LinkedTable> linked = DescribeLinked(server, lookups);
-  const DateColumns columns(server, table);
-  const Text decoded = Decode(text);
-  const Text read = CheckInput({decoded, purpose, columns.All(), EncodingFor(server, table, decoded), linked,
-                                TextsInTables(server, {table})});
-  if (purpose == Purpose::Clause && !columns.All().empty()) CheckIsCondition(server, table, decoded);
-  return read;
-}
-
-void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose,
-                bool isStored) {
-  const bool isGenerated = !FindCopiedFormulas(text).empty();
-  if (text.empty() || isGenerated) return;
-  const DateColumns columns(server, rows.table);
-  const std::vector<LinkedTable> linked = DescribeLinked(server, rows.furtherTables);
-  const SourceText written{.text = text,
-                           .purpose = purpose,
-                           .columns = columns.All(),
-                           .encoding = EncodingFor(server, rows.table, text),
-                           .linked = linked,
-                           .isStored = isStored};
-  for (const auto& [sentence, where] : FindNotes(written)) {
+void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written) {
+  if (written.Source().isGenerated) return;
+  for (const auto& [sentence, where] : written.FindNotes()) {
     if (AskNumRows(server, {rows.table, where}) > 0) PrintInfo(WithoutControls(Encode(sentence)));
   }
-  for (const Text& name : FindImplicitlyMissing(written)) {
+  for (const Text& name : written.FindImplicitlyMissing()) {
     const std::int64_t count = AskNumMissing(server, rows, {name});
     if (count == 0) continue;
     PrintInfo(std::to_string(count) + " of the selected rows " + (count == 1 ? "has" : "have") +
               " no value in " + WithoutControls(Encode(name)) + ": missing values are less than any number.");
   }
+}
+
+void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where) {
+  if (!where.empty()) PrintNotes(server, {table}, ReadInput(server, table, where, Purpose::Clause));
 }
 
 std::vector<std::string> WordsOf(const CLI::App& command, const char* option) {
@@ -264,7 +262,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   const DateColumns known =
       clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());
   if (!clause.empty()) {
-    const Text written = Decode(clause.front());
+    const Text text = Decode(clause.front());
     std::vector<KnownColumn> types = known.All();
     const std::vector<std::string> sources = names("--from");
     TakeTypes(server, sources, types);
@@ -276,17 +274,18 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
       if (mayBeDeleted) texts.areWords = texts.areMissing = false;  // deleted rows may contain numbers
       return texts;
     };
-    const Text read = CheckInput({.text = written,
-                                  .purpose = Purpose::Clause,
-                                  .columns = types,
-                                  .encoding = EncodingFor(server, table.front(), written),
-                                  .describe = describe});
-    CheckIsCondition(server, table.front(), written);
-    for (const std::string& source : sources) CheckIsCondition(server, source, written);
+    const ParsedText written({.text = text,
+                              .purpose = Purpose::Clause,
+                              .columns = types,
+                              .encoding = EncodingFor(server, table.front(), text),
+                              .describe = describe});
+    const Text read = CheckInput(written);
+    CheckIsCondition(server, table.front(), text);
+    for (const std::string& source : sources) CheckIsCondition(server, source, text);
     Replace(*command.get_option("--where"), {Encode(read)});
     // These commands select deleted rows, or rows of other tables.
     const bool isOfOthers = name == "restore-rows" || name == "append";
-    if (!isOfOthers) PrintNotes(server, {table.front(), read}, written, Purpose::Clause);
+    if (!isOfOthers) PrintNotes(server, {table.front(), read}, written);
   }
   if (hasFormats) {
     for (std::string& group : by) group = WithFormat(group, known);

@@ -22,13 +22,15 @@ void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns);
 std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::string& table);
 // Describes the tables that a program looks up.
 std::vector<LinkedTable> DescribeLinked(const ServerAddress& server, const std::vector<std::string>& tables);
+// Parses a condition or program for a table. `lookups` are the tables that a program may read.
+ParsedText ReadInput(const ServerAddress& server, const std::string& table, const std::string& text,
+                     Purpose purpose, const std::vector<std::string>& lookups = {});
+ParsedText ReadInput(SourceText written);  // the same for columns that the caller knows
 // Returns a condition or program with dates replaced by numbers. Throws for likely mistakes that the server
-// would accept, but that would select all or no rows, or compute missing values. `lookups` are the tables
-// that a program may read.
-Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
-                Purpose purpose, const std::vector<std::string>& lookups = {});
-Text CheckInput(SourceText written);  // the same for columns that the caller knows
-// Refuses columns without a comparison as a condition on a CSV file, unless they mark rows by 1.
+// would accept, but that would select all or no rows, or compute missing values.
+Text CheckInput(const ParsedText& written);
+// Refuses columns without a comparison as a condition on a table or CSV file, unless they mark rows by 1.
+void CheckIsCondition(const ServerAddress& server, const std::string& table, const Text& clause);
 void CheckIsCondition(const std::string& file, const Text& clause);
 // Fails for a condition without quotes: `--where region = East` is the condition `region` and two more words.
 void CheckIsQuoted(std::span<const char* const> words);
@@ -36,8 +38,9 @@ void CheckIsQuoted(std::span<const char* const> words);
 [[noreturn]] void RefuseSingleValue(const std::string& clause);
 // Prints what may not be intended in a condition that has selected these rows, such as missing values for
 // price < 5, or in a program for them.
-void PrintNotes(const ServerAddress& server, const Selection& rows, const Text& text, Purpose purpose,
-                bool isStored = false);
+void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written);
+// The same for a condition with which a table was loaded.
+void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where);
 // What the command line contains for an option or argument; empty if the command doesn't have it.
 std::vector<std::string> WordsOf(const CLI::App& command, const char* option);
 // Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and --class, and

@@ -36,11 +36,12 @@ LoadOptions LoadArguments::Options(const std::string& csvFile) const {
   LoadOptions options = FileFormat::Options();
   options.where = Decode(where);
   options.readWhere = [written = options.where, csvFile](const qjVarList& columns) {
-    const Text read = CheckInput({.text = written,
-                                  .purpose = Purpose::Clause,
-                                  .columns = DateColumns::OfFile(columns),
-                                  .encoding = *CreateTranscoder(kUtf8),
-                                  .describe = csvFile.empty() ? TextsOfColumn() : TextsInFile(csvFile)});
+    const Text read =
+        CheckInput(ParsedText({.text = written,
+                               .purpose = Purpose::Clause,
+                               .columns = DateColumns::OfFile(columns),
+                               .encoding = *CreateTranscoder(kUtf8),
+                               .describe = csvFile.empty() ? TextsOfColumn() : TextsInFile(csvFile)}));
     if (!csvFile.empty()) CheckIsCondition(csvFile, written);
     return read;
   };

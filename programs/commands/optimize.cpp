@@ -101,8 +101,8 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
         "Optimize for each group of these columns, by which the table must be partitioned (see 'zolt copy')");
   command.add_flag("--details", options->withDetails, "Also show the starting values and their objectives");
   command.callback([&server, options] {
-    OptimizeRequest request{.program =
-                                CheckInput(server, options->table, options->program, Purpose::Objective)};
+    OptimizeRequest request{
+        .program = CheckInput(ReadInput(server, options->table, options->program, Purpose::Objective))};
     for (const auto& [name, values] : ReadSettings(options->starts, "--start")) {
       request.parameters.push_back({Decode(name), values});
     }

@@ -73,7 +73,7 @@ void HandOverText(Communicator& world, const ServerAddress& server, const FileTo
   if (!IsGeneral(world)) return;
   PrintLoaded(table, loaded, arguments.compress);
   DescribeIfKept([&] {
-    PrintNotes(server, {table}, Decode(arguments.where), Purpose::Clause);
+    PrintNotes(server, table, arguments.where);
     PrintMissingKeys(server, table);
     PrintRenamedColumns(table, AskRenamedColumns(server, table));
   });

@@ -374,7 +374,8 @@ Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
     program =
         Replaced(std::move(program), LookUpIn(QJPLIM_CODEGEN_PARMS::kEstimatesTable), LookUpIn(saved.model));
   }
-  program = CheckInput(server, rows.table, Encode(program), Purpose::Program, scored.furtherTables);
+  program =
+      CheckInput(ReadInput(server, rows.table, Encode(program), Purpose::Program, scored.furtherTables));
   predicted.table =
       AskScoredTable(server, {.rows = scored, .program = program, .variables = std::move(columns)});
   return predicted;
@@ -404,10 +405,12 @@ std::vector<OtherDates> FindOtherDates(const ServerAddress& server, const std::s
 Text WithDatesOfModel(const ServerAddress& server, const std::string& table, const PredictionProgram& saved,
                       const std::vector<OtherDates>& others) {
   if (others.empty()) return saved.program;
-  const LinkedTable estimates = DescribeEstimates(server, saved);
   const DateColumns columns(server, table);
-  const SourceText source{saved.program, Purpose::Program, columns.All(), *CreateTranscoder(kUtf8),
-                          std::span(&estimates, 1)};
+  const SourceText source{saved.program,
+                          Purpose::Program,
+                          columns.All(),
+                          *CreateTranscoder(kUtf8),
+                          {DescribeEstimates(server, saved)}};
   const programs::AnalyzedText analysis(source);
   std::map<std::size_t, DateKind> places;
   for (const programs::Node& node : analysis.Parsed().tree.nodes) {

@@ -129,7 +129,8 @@ Text CheckWhere(const ServerAddress& server, const RecommenderOptions& options,
   const std::vector<std::string> tables = TablesOf(server, options.name, labels);
   for (const std::string& table : tables) {
     const bool isKnown = !DateColumns(server, table).All().empty();
-    const Text its = CheckInput(server, table, options.where, Purpose::Clause);
+    const Text its = CheckInput(ReadInput(server, table, options.where, Purpose::Clause));
+    if (isKnown) CheckIsCondition(server, table, Decode(options.where));
     const bool isSame = &table == &tables.front() || its == read;
     if (isKnown ? !isSame : DateColumns::HasDates(its)) {
       throw std::runtime_error("--where can't contain dates, because " + WithoutControls(table) +

@@ -112,12 +112,12 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   arguments->output.AddTo(command);
   command.callback([&server, arguments] {
     const std::string program = arguments->file.empty() ? arguments->program : ReadFile(arguments->file);
+    const ParsedText written =
+        ReadInput(server, arguments->table, program, Purpose::Program, arguments->lookups);
     Derivation derivation{
-        .rows = arguments->Selected(),
-        .columns = Decode(arguments->columns),
-        .program = CheckInput(server, arguments->table, program, Purpose::Program, arguments->lookups)};
+        .rows = arguments->Selected(), .columns = Decode(arguments->columns), .program = CheckInput(written)};
     derivation.rows.furtherTables = arguments->lookups;
-    PrintNotes(server, derivation.rows, Decode(program), Purpose::Program);
+    PrintNotes(server, derivation.rows, written);
     const std::string made = arguments->variables.empty()
                                  ? AskDerive(server, derivation)
                                  : AskScoredTable(server, {derivation.rows, derivation.program,

@@ -45,7 +45,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
   });
   PrintLoaded(table, loaded, options.compress);
   DescribeIfKept([&] {
-    PrintNotes(server, {table}, options.where, Purpose::Clause);
+    PrintNotes(server, table, Encode(options.where));
     if (options.compress) PrintMemory(server, table);
     PrintMissingKeys(server, table);
     PrintRenamedColumns(table, AskRenamedColumns(server, table));

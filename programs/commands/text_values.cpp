@@ -76,10 +76,13 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
   return [&server, tables = std::move(tables)](const KnownColumn& column) -> TextValues {
     // In quotes, since names such as `in` are also keywords.
     const Text name = U'\'' + DupSingleQuote(column.name) + U"'n", isMissing = U"missing(" + name + U')';
+    std::vector<std::string> having;
+    std::ranges::copy_if(tables, std::back_inserter(having), [&](const std::string& table) {
+      return FindColumn(AskColumnInfo(server, table), column.name) != nullptr;
+    });
     const auto hasRows = [&](const Text& clause) {
-      return std::ranges::any_of(tables, [&](const std::string& table) {
-        const bool hasIt = FindColumn(AskColumnInfo(server, table), column.name) != nullptr;
-        return hasIt && AskNumRows(server, {table, clause}) > 0;
+      return std::ranges::any_of(having, [&](const std::string& table) {
+        return AskNumRows(server, {table, clause}) > 0;
       });
     };
     if (hasRows(U"not missing(" + name + U" + 0)")) return {};

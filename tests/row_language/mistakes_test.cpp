@@ -19,11 +19,10 @@ const std::vector<KnownColumn> kColumns{{U"region", true, 5},
                                         {U"at", false, 8, &IsDate, true}};
 
 SourceText Written(TextView text, Purpose purpose) {
-  return {text, purpose, kColumns, *CreateTranscoder(kUtf8)};
+  return {Text(text), purpose, kColumns, *CreateTranscoder(kUtf8)};
 }
 Text Mistake(TextView text, Purpose purpose = Purpose::Clause) {
-  const std::vector<Text> found = FindMistakes(Written(text, purpose));
-  return found.empty() ? Text() : found.front();
+  return ParsedText(Written(text, purpose)).FindMistake().value_or(Text());
 }
 
 TEST(Mistakes, InClausesAreExplainedWithACorrection) {
@@ -406,9 +405,8 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       if (column.name == U"region") return {true, U"True", U"False"};
       return {.areWords = true, .areMarks = column.name == U"product"};
     };
-    const std::vector<Text> found = FindMistakes(written);
-    EXPECT_EQ(found.empty(), correction.empty()) << ToUtf8(program);
-    const std::string sentence = found.empty() ? std::string() : ToUtf8(found.front());
+    const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
+    EXPECT_EQ(sentence.empty(), correction.empty()) << ToUtf8(program);
     EXPECT_THAT(sentence, testing::EndsWith(correction)) << ToUtf8(program);
   }
 }
@@ -423,10 +421,9 @@ TEST(Mistakes, MissingTextsOfFormulasAreWrittenInQuotes) {
   };
   for (const auto& [program, sentence] : kCases) {
     SourceText written = Written(program, Purpose::Program);
-    EXPECT_TRUE(FindMistakes(written).empty()) << ToUtf8(program);
+    EXPECT_FALSE(ParsedText(written).FindMistake()) << ToUtf8(program);
     written.isStored = true;
-    const std::vector<Text> found = FindMistakes(written);
-    EXPECT_EQ(found.empty() ? Text() : found.front(), sentence) << ToUtf8(program);
+    EXPECT_EQ(ParsedText(written).FindMistake().value_or(Text()), sentence) << ToUtf8(program);
   }
 }
 
@@ -447,7 +444,7 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"label = region || units || put(when, E8601DA10.) || when - '2005-01-31' || year(when)", U""},
   };
   for (const auto& [program, sentence] : kCases) {
-    const std::vector<Note> found = FindNotes(Written(program, Purpose::Program));
+    const std::vector<Note> found = ParsedText(Written(program, Purpose::Program)).FindNotes();
     EXPECT_EQ(found.empty() ? Text() : found.front().sentence, sentence) << ToUtf8(program);
   }
 }
@@ -460,9 +457,9 @@ TEST(Mistakes, LongNumbersInStoredTextsAreNoted) {
   };
   for (const auto& [program, rows] : kCases) {
     SourceText written = Written(program, Purpose::Program);
-    EXPECT_TRUE(FindNotes(written).empty()) << ToUtf8(program);
+    EXPECT_TRUE(ParsedText(written).FindNotes().empty()) << ToUtf8(program);
     written.isStored = true;
-    const std::vector<Note> found = FindNotes(written);
+    const std::vector<Note> found = ParsedText(written).FindNotes();
     EXPECT_EQ(found.empty() ? Text() : found.front().rows, rows) << ToUtf8(program);
   }
 }
@@ -495,7 +492,7 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
   };
   for (const auto& [clause, marked] : kCases) {
     Text found(clause);
-    std::vector<DatePosition> places = FindDates(Written(clause, Purpose::Clause));
+    std::vector<DatePosition> places = ParsedText(Written(clause, Purpose::Clause)).FindDates();
     for (; !places.empty(); places.pop_back()) {
       const auto& [begin, end, inserted, literal, hasTimes, isCompared, isSubtracted] = places.back();
       found.insert(end, inserted.empty() ? U"}" : Text(inserted));
@@ -512,7 +509,7 @@ TEST(Mistakes, DatesAreFoundInLongChainsOfVariables) {
   Text program = U"retain v0-v" + FromAscii(std::to_string(kVariables)) + U';';
   for (int i = kVariables; i > 0; --i) program += name(i) + U" = " + name(i - 1) + U';';
   program += U"v0 = when; late = at > " + name(kVariables);
-  const std::vector<DatePosition> places = FindDates(Written(program, Purpose::Program));
+  const std::vector<DatePosition> places = ParsedText(Written(program, Purpose::Program)).FindDates();
   ASSERT_EQ(places.size(), 1u);
   EXPECT_EQ(places[0].inserted, U" * 86400");
 }
@@ -531,7 +528,7 @@ TEST(Mistakes, ColumnsWhoseMissingValuesAreSelectedAreFound) {
       {U"max(price, 3) < 5 or price / units > 5", {}},
   };
   for (const auto& [clause, names] : kCases) {
-    EXPECT_EQ(FindImplicitlyMissing(Written(clause, Purpose::Clause)), names) << ToUtf8(clause);
+    EXPECT_EQ(ParsedText(Written(clause, Purpose::Clause)).FindImplicitlyMissing(), names) << ToUtf8(clause);
   }
   const std::pair<TextView, std::vector<Text>> kPrograms[] = {
       {U"if price < 3 then region = 'East'", {U"price"}},
@@ -544,7 +541,8 @@ TEST(Mistakes, ColumnsWhoseMissingValuesAreSelectedAreFound) {
       {U"if not missing(price) then cheap = price < 3", {}},
   };
   for (const auto& [program, names] : kPrograms) {
-    EXPECT_EQ(FindImplicitlyMissing(Written(program, Purpose::Program)), names) << ToUtf8(program);
+    EXPECT_EQ(ParsedText(Written(program, Purpose::Program)).FindImplicitlyMissing(), names)
+        << ToUtf8(program);
   }
 }
 

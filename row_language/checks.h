@@ -1,0 +1,57 @@
+// Checks for likely mistakes in conditions and programs. Each throws the first mistake that it finds;
+// mistakes.cpp lists them in their order.
+#pragma once
+
+#include <string>
+
+#include "row_language/analyzed_text.h"
+
+namespace zolt::programs {
+
+struct LikelyMistake {
+  Text sentence;
+};
+
+// name_checks.cpp: unknown names, names with missing or needless quotes, literals that stand for conditions
+void CheckBareName(const AnalyzedText& text, std::size_t place);
+void CheckName(const AnalyzedText& text, const Symbol& symbol);
+void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
+void CheckNamesInFunctions(const AnalyzedText& text, const Node& node);
+void CheckClause(const AnalyzedText& text);
+void CheckLoneLiterals(const AnalyzedText& text, const Node& node);
+void CheckJoinForOr(const AnalyzedText& text, const Node& node);
+Text NameLiteral(const KnownColumn& column);  // 'unit price'n
+
+// truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE
+// counts as true
+void CheckTruths(const AnalyzedText& text);
+
+// value_checks.cpp: texts that meet numbers in comparisons, lists, calculations and assignments
+void CheckArithmetic(const AnalyzedText& text, const Node& node);
+void CheckComparison(const AnalyzedText& text, const Node& node);
+void CheckMembership(const AnalyzedText& text, const Node& node);
+void CheckAssignment(const AnalyzedText& text, const Statement& statement);
+void CheckHasValues(const AnalyzedText& text, const KnownColumn& column);
+bool IsMissingLiteral(const Node& node);
+// Whether a text can be converted to a number of the column.
+bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::string& value);
+
+// date_checks.cpp: invalid dates, and dates that meet texts or dates with times
+void CheckUnits(const AnalyzedText& text);
+void CheckDate(const AnalyzedText& text, const std::string& value);
+void CheckUnquotedDate(const AnalyzedText& text, const Node& date, const Node& value);
+void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other);
+void CheckDatesInList(const AnalyzedText& text, const Node& list);
+void CheckDatesAsTexts(const AnalyzedText& text, const Node& node);
+void CheckKey(const AnalyzedText& text, const Node& node);
+void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node& value);
+bool IsDate(const AnalyzedText& text, const std::string& value);  // with or without a time, or missing
+bool MeetsDate(const AnalyzedText& text, const Node& literal);  // whether a date can be written in its place
+Text ConvertDate(const AnalyzedText& text, const Node& date);   // a call that returns its text
+
+// function_checks.cpp: arguments that mean something else in other languages
+void CheckStatistic(const AnalyzedText& text, const Node& node);
+void CheckDecimals(const AnalyzedText& text, const Node& node);
+void CheckPosition(const AnalyzedText& text, const Node& node);
+
+}  // namespace zolt::programs

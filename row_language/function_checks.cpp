@@ -1,0 +1,56 @@
+// Finds arguments of functions that mean something else in other languages.
+#include "row_language/checks.h"
+
+namespace zolt::programs {
+
+// price > mean(price), the mean of a single value. Objectives are summed over all rows anyway.
+void CheckStatistic(const AnalyzedText& text, const Node& node) {
+  // The parser adds a missing value to a single argument.
+  const auto isAdded = [](const Node* value) {
+    return value && IsMissingLiteral(*value) && value->position == Text::npos;
+  };
+  const Node& combined = node.opcode == Opcode::Divide ? *node.arguments[0] : node;  // mean() divides
+  if (node.position == Text::npos || std::ranges::none_of(combined.arguments, isAdded)) return;
+  if (text.Source().purpose == Purpose::Objective) return;
+  throw LikelyMistake{Text(text.Spelling(node)) +
+                      U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:" +
+                      FoldCase(Lexer(text.Spelling(node)).Spelling()) + U"'."};
+}
+
+// round(price, 2), which gives multiples of 2, as round(price, 2.0) does
+void CheckDecimals(const AnalyzedText& text, const Node& node) {
+  constexpr std::pair<TextView, TextView> kUnits[] = {{U"-3", U"1000"}, {U"-2", U"100"},  {U"-1", U"10"},
+                                                      {U"0", U"1.0"},   {U"1", U"0.1"},   {U"2", U"0.01"},
+                                                      {U"3", U"0.001"}, {U"4", U"0.0001"}};
+  if (node.opcode != Opcode::Round) return;
+  const TextView all = text.Spelling(node), arguments = TrimRight(all.substr(0, all.size() - 1));
+  const std::size_t last = arguments.find_first_not_of(U' ', arguments.rfind(U',') + 1);
+  for (const auto& [decimals, unit] : kUnits) {
+    if (arguments.substr(last) != decimals) continue;
+    const std::size_t begin = node.position + last;
+    throw LikelyMistake{U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: " +
+                        text.With({begin, begin + decimals.size(), Text(unit)})};
+  }
+}
+
+// substr(city, 0, 3) and substr(city, -3), which are empty
+void CheckPosition(const AnalyzedText& text, const Node& node) {
+  if (node.opcode != Opcode::Substring || node.position == Text::npos) return;
+  const Node& from = *node.arguments[1];
+  const bool isNegative = from.opcode == Opcode::Negate;
+  const Node& number = isNegative ? *from.arguments[0] : from;
+  const bool isLiteral = number.kind == Node::Number && number.number <= kLongestText;
+  if (!isLiteral || !(isNegative ? number.number >= 1 : number.number == 0)) return;
+  const TextView written = text.Written();
+  const std::size_t open = written.find(U'(', node.position) + 1,
+                    comma = written.rfind(U',', number.position);
+  const int before = static_cast<int>(number.number) - 1;
+  // Shorter texts are kept whole.
+  const Text last = U"max(length(" + Text(written.substr(open, comma - open)) + U')' +
+                    (before > 0 ? U" - " + FromAscii(std::to_string(before)) : U"") + U", 1)";
+  Correction correction = text.Replace(number, isNegative ? last : U"1");
+  if (isNegative) correction.begin = written.rfind(U'-', number.position);
+  throw LikelyMistake{U"Positions begin at 1. Write: " + text.With(correction)};
+}
+
+}  // namespace zolt::programs

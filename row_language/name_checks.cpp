@@ -1,0 +1,236 @@
+// Finds unknown names, names with missing or needless quotes, and literals that stand for conditions.
+#include <algorithm>
+#include <optional>
+
+#include "row_language/checks.h"
+#include "row_language/nearest_name.h"
+
+namespace zolt::programs {
+namespace {
+
+bool IsPlainName(TextView name) {
+  const auto isPart = [](QJChar each) {
+    return IsAsciiLetter(each) || IsAsciiDigit(each) || each == U'_' || each >= 0x80;
+  };
+  return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
+}
+
+[[noreturn]] void RefuseWithoutQuotes(const KnownColumn& column) {
+  throw LikelyMistake{U"Write a name with spaces as " + NameLiteral(column) + U"."};
+}
+
+bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
+  return std::ranges::any_of(text.Parsed().tree.nodes, [&](const Node& node) {
+    if (!IsComparison(node)) return false;
+    const Node &first = *node.arguments[0], &second = *node.arguments[1];
+    return (first.isText && second.symbol == &symbol) || (second.isText && first.symbol == &symbol);
+  });
+}
+
+Text PutInQuotes(const AnalyzedText& text, const Symbol& word) {
+  const std::size_t end = word.position + word.name.size();
+  return U" Put text in quotes: " + text.With({word.position, end, U'"' + word.name + U'"'});
+}
+
+// price = null, active = true
+void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
+  const Text own(EquivalentName(symbol.name));
+  if (own.empty() || IsAsciiLetter(own.front())) return;
+  if (own != U"." && IsComparedWithTexts(text, symbol)) return;
+  const std::size_t end = symbol.position + symbol.name.size();
+  for (const Node& node : text.Parsed().tree.nodes) {
+    const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
+    if (!isGap || !text.ColumnOf(*node.arguments[0])) continue;
+    const Node& column = *node.arguments[0];
+    const Text call = node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(";
+    throw LikelyMistake{U"To test for missing values, write: " +
+                        text.With({column.position, end, call + Text(text.Spelling(column)) + U")"}) +
+                        (column.isText ? U"." + PutInQuotes(text, symbol) : U"")};
+  }
+  throw LikelyMistake{U"Use \"" + own + U"\" instead of " + symbol.name + U": " +
+                      text.With({symbol.position, end, own})};
+}
+
+bool IsTruth(const Node& node) {
+  const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
+  return isTest || node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
+}
+bool IsJoin(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Join; }
+
+// 'East' || 'West', which is unlikely to mean 'EastWest'.
+bool JoinsLiterals(const Node& node) {
+  const Node* first = &node;
+  while (IsJoin(*first) && IsLiteral(*first->arguments[1])) first = first->arguments[0];
+  return IsJoin(node) && IsLiteral(*first);
+}
+// region = 'East' || 'West'
+bool ComparesWithJoin(const AnalyzedText& text, const Node& node) {
+  return IsComparison(node) && text.ColumnOf(*node.arguments[0]) && JoinsLiterals(*node.arguments[1]);
+}
+// The text to insert before the literal behind a `||`, so that it is compared by itself.
+Text MissingAfter(const AnalyzedText& text, std::size_t join) {
+  for (const Node& node : text.Parsed().tree.nodes) {
+    if (!ComparesWithJoin(text, node)) continue;
+    const Node& joined = *node.arguments[1];
+    const std::size_t begin = node.arguments[0]->position, first = FirstLeaf(joined).position;
+    if (first < join && join < joined.arguments[1]->position)
+      return Text(text.Written().substr(begin, first - begin));
+  }
+  return {};
+}
+
+// The comparison next to the other operand of `and` or `or`.
+const Node* FindComparison(const Node& condition) {
+  const Node* node = &condition;
+  while (node->kind == Node::And || node->kind == Node::Or) {
+    node = node->arguments[IsLiteral(*node->arguments[1]) ? 0 : 1];
+  }
+  return IsComparison(*node) ? node : nullptr;
+}
+// Inserts the column and operator of the comparison `other` before a literal.
+std::optional<Correction> Complete(const AnalyzedText& text, const Node& literal, const Node* other) {
+  const Node* const comparison = other ? FindComparison(*other) : nullptr;
+  if (!comparison || !text.ColumnOf(*comparison->arguments[0]) || !IsLiteral(*comparison->arguments[1])) {
+    return {};
+  }
+  const std::size_t begin = comparison->arguments[0]->position, end = comparison->arguments[1]->position;
+  return Correction{literal.position, literal.position, Text(text.Written().substr(begin, end - begin))};
+}
+std::vector<Correction> CompleteAll(const AnalyzedText& text) {
+  std::vector<Correction> corrections;
+  for (const Node& node : text.Parsed().tree.nodes) {
+    if (node.kind != Node::And && node.kind != Node::Or) continue;
+    const Node *const first = node.arguments[0], *const second = node.arguments[1];
+    for (const auto& [literal, other] : {std::pair(first, second), std::pair(second, first)}) {
+      const std::optional<Correction> missing =
+          IsLiteral(*literal) ? Complete(text, *literal, other) : std::nullopt;
+      if (missing) corrections.push_back(*missing);
+    }
+  }
+  std::ranges::sort(corrections, {}, &Correction::begin);
+  return corrections;
+}
+
+void CheckLoneLiteral(const AnalyzedText& text, const Node& literal, const Node* other) {
+  // The clause 1 selects all rows.
+  if (literal.kind == Node::Number && !(other && FindComparison(*other))) return;
+  Text sentence = Text(text.Spelling(literal)) + U" isn't a condition.";
+  if (Complete(text, literal, other))
+    sentence += U" Write: " + ApplyCorrections(text.Written(), literal.position, CompleteAll(text));
+  throw LikelyMistake{sentence};
+}
+
+}  // namespace
+
+Text NameLiteral(const KnownColumn& column) {
+  Text literal = U"'";
+  for (const QJChar each : column.name) literal.append(each == U'\'' ? 2 : 1, each);
+  return literal + U"'n";
+}
+
+// us gross > 3
+void CheckBareName(const AnalyzedText& text, std::size_t place) {
+  for (const KnownColumn& column : text.Source().columns) {
+    const Text written = FoldCase(text.Written().substr(place, column.name.size()));
+    if (!IsPlainName(column.name) && written == FoldCase(column.name)) RefuseWithoutQuotes(column);
+  }
+}
+
+// price > cost
+void CheckName(const AnalyzedText& text, const Symbol& symbol) {
+  const SourceText& source = text.Source();
+  if (source.purpose == Purpose::Objective) return;
+  if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
+  const bool isLost = symbol.isAssigned && !symbol.isRead && source.purpose == Purpose::Update;
+  if (!isLost && (symbol.isAssigned || !symbol.isRead)) return;
+  CheckBareName(text, symbol.position);
+  CheckForeignValue(text, symbol);
+  Text sentence = U"There is no column " + symbol.name + U".";
+  for (const KnownColumn& column : source.columns) {
+    if (FoldCase(column.wholeName) == FoldCase(symbol.name))
+      throw LikelyMistake{sentence + U" It was renamed to " + NameLiteral(column) + U"."};
+  }
+  std::vector<Text> names;
+  for (const Symbol& each : text.Parsed().symbols.InOrder()) {
+    if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
+  }
+  const Text near = NearestName(symbol.name, names);
+  const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
+  const bool isText = IsComparedWithTexts(text, symbol);
+  const QJChar first = text.Written()[symbol.position];  // a quote: 'East'n
+  if (similar && (similar->isText || !isText)) {
+    sentence += U" Did you mean " + near + U"?";
+  } else if (isText && first != U'\'' && first != U'"') {
+    sentence += PutInQuotes(text, symbol);
+  }
+  throw LikelyMistake{sentence};
+}
+
+// 'unit price' > 3, where a text literal is used as a name
+void CheckNameInQuotes(const AnalyzedText& text, const Node& literal) {
+  const Text name = text.Source().encoding.Decode(literal.text);
+  for (const KnownColumn& column : text.Source().columns) {
+    if (FoldCase(column.name) != FoldCase(name)) continue;
+    if (!IsPlainName(name)) RefuseWithoutQuotes(column);
+    throw LikelyMistake{U"Write column names without quotes: " + text.With(text.Replace(literal, name))};
+  }
+}
+
+// missing('units')
+void CheckNamesInFunctions(const AnalyzedText& text, const Node& node) {
+  if (node.kind != Node::Operation || IsComparison(node) || IsList(node)) return;
+  const Signature signature = SignatureOf(node.opcode);
+  for (std::size_t i = 0; i < node.arguments.size(); ++i) {
+    const Node* const each = node.arguments[i];
+    const bool isText = each && each->kind == Node::Text && signature.operands[i] == OperandKind::Number;
+    if (isText) CheckNameInQuotes(text, *each);
+  }
+}
+
+// --where 'East'
+void CheckClause(const AnalyzedText& text) {
+  const Node* const clause = text.Clause();
+  if (clause && clause->kind == Node::Text) CheckLoneLiteral(text, *clause, nullptr);
+}
+
+// region = 'East' or 'West'
+void CheckLoneLiterals(const AnalyzedText& text, const Node& node) {
+  if (node.kind != Node::And && node.kind != Node::Or && node.kind != Node::Not) return;
+  const Node *const first = node.arguments[0], *const second = node.arguments[1];
+  // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
+  const auto isNeutral = [&](const Node& each) {
+    return each.kind == Node::Number && each.number == (node.kind == Node::And ? 1 : 0);
+  };
+  if (IsLiteral(*first) && !isNeutral(*first)) CheckLoneLiteral(text, *first, second);
+  const bool isEnd = second && isNeutral(*second) && !Complete(text, *second, first);
+  if (second && IsLiteral(*second) && !isEnd) CheckLoneLiteral(text, *second, first);
+}
+
+// In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than
+// comparisons.
+void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
+  bool isForOr = ComparesWithJoin(text, node);
+  if (IsJoin(node)) {
+    isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
+  } else if (IsComparison(node) && !isForOr) {
+    const Node &first = *node.arguments[0], &second = *node.arguments[1];
+    isForOr = (IsJoin(first) && first.isShared) || (IsJoin(second) && !first.isText);
+  } else if (IsList(node) && IsComparison(*node.arguments[0])) {
+    isForOr = IsJoin(*node.arguments[0]->arguments[1]);
+  }
+  if (!isForOr) return;
+  std::vector<Correction> corrections;
+  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& token = lexer.Current();
+    if (!token.Is("||")) continue;
+    corrections.push_back(Replace(text.Written(), token.position, token.end, U"or"));
+    const std::size_t next = lexer.Peek().position;
+    if (Text missing = MissingAfter(text, token.position); !missing.empty()) {
+      corrections.push_back({next, next, std::move(missing)});
+    }
+  }
+  throw LikelyMistake{U"\"||\" concatenates texts. Use \"or\": " +
+                      ApplyCorrections(text.Written(), FirstLeaf(node).position, corrections)};
+}
+
+}  // namespace zolt::programs

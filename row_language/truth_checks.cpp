@@ -1,0 +1,214 @@
+// Finds texts that are used as conditions or numbers, although they aren't numbers and FALSE counts as true.
+#include <algorithm>
+#include <optional>
+
+#include "host/api/formats.h"
+#include "host/api/missing.h"
+#include "row_language/checks.h"
+
+namespace zolt::programs {
+namespace {
+
+// missing(code + 0) and code + 0 = . find texts that aren't numbers, unlike price = .
+bool FindsMissing(const AnalyzedText& text, const Node& node) {
+  const auto isMissing = [](const Node* each) { return each && IsMissingLiteral(*each); };
+  if (!IsComparison(node)) return node.kind == Node::Operation && node.opcode == Opcode::IsMissingNumber;
+  return !text.ColumnOf(*node.arguments[0]) && std::ranges::any_of(node.arguments, isMissing);
+}
+// Whether a condition asks if the result is missing.
+bool IsTested(const AnalyzedText& text, const Node& operation) {
+  return std::ranges::any_of(text.Parsed().tree.nodes, [&](const Node& node) {
+    return FindsMissing(text, node) && std::ranges::find(node.arguments, &operation) != node.arguments.end();
+  });
+}
+
+bool IsSum(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Add; }
+Text InQuotes(TextView word) { return U'\'' + Text(word) + U'\''; }
+
+// The texts of a column or of a variable that always contains it.
+TextValues TextsIn(const AnalyzedText& text, const Node& node) {
+  const KnownColumn* const column = text.ColumnOf(text.SourceOf(node));
+  // The last value of a loop is copied.
+  return text.IsWritten(node) && column && column->isText ? text.TextsOf(*column) : TextValues();
+}
+
+[[noreturn]] void RefuseTruth(const AnalyzedText& text, const Node& flag, const TextValues& values,
+                              const Correction& correction) {
+  const Text texts = values.areMarks ? U" " + values.yes : U"s " + values.yes + U" and " + values.no;
+  throw LikelyMistake{U'"' + Text(text.Spelling(flag)) + U"\" contains the text" + texts + U". Write: " +
+                      text.With(correction)};
+}
+Text IsYes(const AnalyzedText& text, const Node& flag, const TextValues& values) {
+  return Text(text.Spelling(flag)) + U" = " + InQuotes(values.yes);
+}
+
+// not retired
+void CheckCondition(const AnalyzedText& text, const Node& condition) {
+  const TextValues values = TextsIn(text, condition);
+  const bool isAlone = &condition == text.Clause();  // as a column of 0 and 1 can be
+  if (values.yes.empty() || (values.areMarks && !isAlone)) return;
+  RefuseTruth(text, condition, values, text.Replace(condition, IsYes(text, condition, values)));
+}
+
+// The truth value that is written as 1 or TRUE.
+std::optional<bool> TruthOf(const Node& node) {
+  if (node.kind == Node::Number && !IsMissing(node.number)) return node.number != 0;
+  if (node.kind != Node::Variable || !node.symbol->IsUnknown()) return {};
+  const TextView value = EquivalentName(node.symbol->name);
+  return value == U"1" ? std::optional(true) : value == U"0" ? std::optional(false) : std::nullopt;
+}
+// retired = 1, as a condition or assignment, or retired > 0
+void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, bool isOrder = false) {
+  const std::optional<bool> truth = TruthOf(other);
+  const TextValues values = truth ? TextsIn(text, flag) : TextValues();
+  if (values.yes.empty()) return;
+  RefuseTruth(text, flag, values,
+              isOrder ? text.Replace(flag, U'(' + IsYes(text, flag, values) + U')')
+                      : text.Replace(other, InQuotes(*truth ? values.yes : values.no)));
+}
+
+// retired in (1)
+void CheckTruths(const AnalyzedText& text, const Node& list) {
+  const Node& flag = *list.arguments[0];
+  const Constant& first = text.Parsed().tree.lists[static_cast<std::size_t>(list.constant)].front();
+  const TextValues values = std::holds_alternative<double>(first) ? TextsIn(text, flag) : TextValues();
+  if (values.yes.empty()) return;
+  const std::size_t end = text.Written().find(U')', list.position) + 1;
+  RefuseTruth(text, flag, values, {flag.position, end, IsYes(text, flag, values)});
+}
+
+// Replaces the signs of a sum or of a & b by ||, and removes the blanks behind the texts of its columns.
+// Returns nothing if there are numbers among them, for sum statements and for `a and b`.
+std::vector<Correction> JoinTexts(const AnalyzedText& text, const Node& part) {
+  const auto continues = [&](const Node& node) {
+    return node.kind == part.kind && node.opcode == part.opcode;
+  };
+  const Node* sum = &part;
+  for (const Node& node : text.Parsed().tree.nodes) {
+    if (continues(node) && node.arguments[0] == sum) sum = &node;
+  }
+  std::vector<Correction> corrections;
+  for (const Node* each = sum; continues(*each);) {
+    const std::size_t next = FirstLeaf(*each->arguments[1]).position;
+    if (next >= text.Written().size()) return {};
+    const std::size_t sign = text.Written().rfind(IsSum(part) ? U'+' : U'&', next);
+    if (sign == Text::npos) return {};
+    corrections.push_back(Replace(text.Written(), sign, sign + 1, U"||"));
+    const Node& second = *each->arguments[1];
+    each = each->arguments[0];
+    const Node& first = continues(*each) ? *each->arguments[1] : *each;
+    const bool isWord = text.IsWritten(first) && sign < first.position + text.Spelling(first).size();
+    if (isWord || second.kind == Node::Number || first.kind == Node::Number) return {};
+    if (first.kind == Node::Variable && first.isText) {
+      corrections.push_back(text.Replace(first, U"trim(" + Text(text.Spelling(first)) + U')'));
+    }
+  }
+  std::ranges::reverse(corrections);
+  return corrections;
+}
+
+// name = title & last, but not ok = member & paid, which are `yes` or blank
+void CheckAmpersands(const AnalyzedText& text, const Node& value) {
+  bool areMarks = true;
+  const auto isText = [&](const Node& part) {
+    const TextValues values = TextsIn(text, part);
+    areMarks &= values.areMarks;
+    return (part.isText && part.kind != Node::Variable) || values.areWords;
+  };
+  const Node* first = &value;
+  while (first->kind == Node::And && isText(*first->arguments[1])) first = first->arguments[0];
+  if (first == &value || !isText(*first) || areMarks) return;
+  const std::vector<Correction> joins = JoinTexts(text, value);
+  if (joins.empty()) return;
+  throw LikelyMistake{U"\"&\" means \"and\". To concatenate texts, write: " +
+                      ApplyCorrections(text.Written(), joins.front().begin, joins)};
+}
+
+// name + status
+[[noreturn]] void RefuseWords(const AnalyzedText& text, const Node& operation, const Node& operand) {
+  Text sentence = U'"' + Text(text.Spelling(operand)) + U"\" contains texts that aren't numbers.";
+  const std::vector<Correction> joins =
+      IsSum(operation) ? JoinTexts(text, operation) : std::vector<Correction>();
+  if (!joins.empty()) {
+    sentence += U" To concatenate texts, write: " + ApplyCorrections(text.Written(), operand.position, joins);
+  }
+  throw LikelyMistake{sentence};
+}
+
+// A date that a text variable contains in some rows. If it always contains the same, the date is known.
+const Node* DateIn(const AnalyzedText& text, const Node& variable) {
+  if (variable.kind != Node::Variable || text.TextLiteral(variable)) return nullptr;
+  for (const Statement& statement : text.Parsed().statements) {
+    const bool isIt = statement.kind == Statement::Assign && statement.target->symbol == variable.symbol &&
+                      statement.value->kind == Node::Text;
+    if (!isIt || TextToNumber(statement.value->text)) continue;
+    const Text value = text.Source().encoding.Decode(statement.value->text);
+    const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
+    if (std::ranges::any_of(text.Source().columns, hasIt)) return statement.value;
+  }
+  return nullptr;
+}
+bool MeetsDates(const AnalyzedText& text, const Node& operation) {
+  return std::ranges::any_of(operation.arguments,
+                             [&](const Node* each) { return each && text.HasDates(*each); });
+}
+
+// price * retired
+void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMissing) {
+  const Signature& signature = SignatureOf(operation.opcode);
+  for (std::size_t i = 0; i < operation.arguments.size(); ++i) {
+    const Node* const operand = operation.arguments[i];
+    if (!operand || !operand->isText || signature.operands[i] != OperandKind::Number) continue;
+    const TextValues values = TextsIn(text, *operand);
+    if (!values.yes.empty()) {
+      if (IsTested(text, operation)) continue;
+      RefuseTruth(text, *operand, values,
+                  text.Replace(*operand, U'(' + IsYes(text, *operand, values) + U')'));
+    }
+    if (values.areWords && !mayBeMissing && KeepsMissing(operation.opcode))
+      RefuseWords(text, operation, *operand);
+    const Node* const date = DateIn(text, *operand);
+    if (!date || !MeetsDates(text, operation)) continue;
+    throw LikelyMistake{U'"' + Text(text.Spelling(*operand)) + U"\" contains text. Write the date itself: " +
+                        text.With(text.Replace(*operand, Text(text.Spelling(*date))))};
+  }
+}
+
+}  // namespace
+
+void CheckTruths(const AnalyzedText& text) {
+  const auto& nodes = text.Parsed().tree.nodes;
+  const auto& statements = text.Parsed().statements;
+  if (text.Clause()) CheckCondition(text, *text.Clause());
+  for (const Statement& statement : statements) {
+    if (statement.kind == Statement::JumpIf) CheckCondition(text, *statement.value);
+    const bool changesColumn = statement.kind == Statement::Assign && text.ColumnOf(*statement.target);
+    if (changesColumn) CheckTruth(text, *statement.target, *statement.value);
+  }
+  // Updates with missing results fail.
+  const bool mayBeMissing =
+      text.Source().purpose == Purpose::Update ||
+      std::ranges::any_of(nodes, [&](const Node& node) { return FindsMissing(text, node); });
+  for (const Node& node : nodes) {
+    if (node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not) {
+      CheckCondition(text, *node.arguments[0]);
+      if (node.arguments[1]) CheckCondition(text, *node.arguments[1]);
+    } else if (IsComparison(node)) {
+      const bool isOrder = node.opcode != Opcode::IsEqual && node.opcode != Opcode::IsUnequal;
+      CheckTruth(text, *node.arguments[0], *node.arguments[1], isOrder);
+      CheckTruth(text, *node.arguments[1], *node.arguments[0], isOrder);
+    } else if (IsList(node)) {
+      CheckTruths(text, node);
+    } else if (node.kind == Node::Operation && TextVariant(node.opcode) == node.opcode &&
+               node.opcode != Opcode::PutNumber) {
+      CheckOperands(text, node, mayBeMissing);
+    }
+  }
+  for (const Statement& statement : statements) {
+    if (statement.kind != Statement::Assign || !text.IsNew()) continue;
+    const KnownColumn* const column = text.ColumnOf(*statement.target);
+    if (!column || column->isText) CheckAmpersands(text, *statement.value);
+  }
+}
+
+}  // namespace zolt::programs

@@ -1,0 +1,191 @@
+// Finds texts that meet numbers in comparisons, lists, calculations and assignments.
+#include <algorithm>
+
+#include "host/api/formats.h"
+#include "host/api/missing.h"
+#include "row_language/checks.h"
+
+namespace zolt::programs {
+namespace {
+
+// Whether a text stands for a missing number: empty or a dot.
+bool IsMissingText(const std::string& text) { return text.find_first_not_of(" .") == text.npos; }
+
+// The texts in the table aren't those that the program uses if it changes the column.
+TextValues ValuesOf(const AnalyzedText& text, const KnownColumn& column) {
+  const Symbol* const symbol = text.Parsed().symbols.Find(column.name);
+  return symbol && symbol->isAssigned ? TextValues() : text.TextsOf(column);
+}
+
+// Whether a text has a value as a number or date.
+bool IsNumber(const AnalyzedText& text, const Node& literal) {
+  if (IsMissingText(literal.text) || TextToNumber(literal.text)) return true;
+  return MeetsDate(text, literal) && IsDate(text, literal.text);
+}
+
+// region ~= ., if units > 2 then region = .
+[[noreturn]] void RefuseMissingNumber(const AnalyzedText& text, const Node& missing) {
+  throw LikelyMistake{U"For a missing text, write: " + text.With(text.Replace(missing, U"''"))};
+}
+
+// region = 5, or `ordered` > 5, where '10' is less than '5'
+[[noreturn]] void RefuseNumber(const AnalyzedText& text, const KnownColumn& column,
+                               const Node* ordered = nullptr) {
+  CheckHasValues(text, column);
+  const Text sentence = U'"' + column.name + U"\" contains text, but is compared with a number. ";
+  if (!ordered || ValuesOf(text, column).areWords) throw LikelyMistake{sentence + U"Put text in quotes."};
+  throw LikelyMistake{sentence + U"To compare numbers, write: " +
+                      text.With(text.Replace(*ordered, Text(text.Spelling(*ordered)) + U" + 0"))};
+}
+
+// price > 'x'
+void CheckNumberWithText(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
+  if (IsValueOf(text, column, value)) return;
+  if (column.isDate) CheckDate(text, value);
+  throw LikelyMistake{U"\"" + column.name + U"\" contains numbers, but is compared with \"" +
+                      text.Source().encoding.Decode(value) + U"\"."};
+}
+
+void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, const Node& ofText,
+                          const Node& ofNumber) {
+  if (text.HasDates(ofNumber)) return CheckDateWithText(text, ofNumber, ofText);
+  if (IsLiteral(ofText) && IsLiteral(ofNumber))
+    throw LikelyMistake{U"There is no column " + text.Source().encoding.Decode(ofText.text) + U"."};
+  const bool isOrder = comparison.opcode != Opcode::IsEqual && comparison.opcode != Opcode::IsUnequal,
+             isQuotable = ofNumber.kind == Node::Number && !isOrder;
+  if (const KnownColumn* const texts = text.ColumnOf(ofText)) {
+    if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
+    RefuseNumber(text, *texts, isQuotable ? nullptr : &ofText);
+  }
+  const Node* const literal = text.TextLiteral(ofText);
+  if (!literal) return;
+  if (const KnownColumn* const numbers = text.ColumnOf(ofNumber))
+    return CheckNumberWithText(text, *numbers, literal->text);
+  if (IsNumber(text, *literal)) return;
+  throw LikelyMistake{U"\"" + text.Source().encoding.Decode(literal->text) +
+                      U"\" is compared with a number, but isn't one."};
+}
+
+// (1-5) and (1 - 5) are lists of 1 and -5, and (1..5) is one of 1 and 0.5.
+void CheckRange(const AnalyzedText& text, const Node& list) {
+  const TextView written = text.Written().substr(list.position);
+  Lexer lexer(written);
+  const auto refuse = [&](const Token& from, const Token& to) {
+    const auto spelled = [&](const Token& number) {
+      const TextView all = written.substr(number.position, number.end - number.position);
+      const std::size_t begin = all.starts_with(U'.'), end = all.size() - all.ends_with(U'.');
+      return Text(all.substr(begin, end - begin));
+    };
+    throw LikelyMistake{U"A list can't contain a range. Write: " + spelled(from) + U" <= " +
+                        Text(text.Spelling(*list.arguments[0])) + U" <= " + spelled(to)};
+  };
+  for (Token before; !lexer.Current().Is(")"); before = lexer.Current(), lexer.Next()) {
+    const Token &sign = lexer.Current(), last = lexer.Peek();
+    if (before.kind != Token::Number) continue;
+    if (sign.kind == Token::Number && sign.position == before.end) refuse(before, sign);
+    const bool isSign = sign.position > before.end && last.position == sign.end;  // 1 -5
+    if (sign.Is("-") && last.kind == Token::Number && !isSign) refuse(before, last);
+  }
+}
+
+// if units > 2 then size = 1; else size = region
+void CheckTextForNumber(const AnalyzedText& text, const Node& target, const Node& value) {
+  const KnownColumn* const column = text.ColumnOf(value);
+  if (!column || !column->isText || target.kind != Node::Variable) return;
+  const Symbol& variable = *target.symbol;
+  const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
+  if (variable.isText || variable.isDeclared || isOfServer) return;
+  CheckHasValues(text, *column);
+  throw LikelyMistake{U"\"" + variable.name + U"\" is assigned a number elsewhere, but \"" + column->name +
+                      U"\" contains text. " +
+                      (ValuesOf(text, *column).areWords
+                           ? U"Assign it to another variable."
+                           : U"To convert it to numbers, write: " + Text(text.Spelling(value)) + U" + 0")};
+}
+
+void CheckLength(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
+  if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;
+  throw LikelyMistake{U"\"" + text.Source().encoding.Decode(value) + U"\" doesn't fit into \"" + column.name +
+                      U"\", which holds " + FromAscii(std::to_string(column.length)) +
+                      (column.length == 1 ? U" byte." : U" bytes.")};
+}
+
+}  // namespace
+
+bool IsMissingLiteral(const Node& node) { return node.kind == Node::Number && IsMissing(node.number); }
+
+bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
+  if (IsMissingText(value)) return true;
+  return column.isDate ? column.isDate(text.Source().encoding.Decode(value))
+                       : TextToNumber(value).has_value();
+}
+
+void CheckHasValues(const AnalyzedText& text, const KnownColumn& column) {
+  if (ValuesOf(text, column).areMissing) throw LikelyMistake{U'"' + column.name + U"\" has no values."};
+}
+
+// region + 'x'
+void CheckArithmetic(const AnalyzedText& text, const Node& node) {
+  constexpr Opcode kArithmetic[] = {Opcode::Add,   Opcode::Subtract, Opcode::Multiply, Opcode::Divide,
+                                    Opcode::Power, Opcode::Negate,   Opcode::Minimum,  Opcode::Maximum};
+  const bool isArithmetic = std::ranges::find(kArithmetic, node.opcode) != std::end(kArithmetic);
+  if (node.kind != Node::Operation || !isArithmetic) return;
+  for (const Node* const each : node.arguments) {
+    if (!each || each->kind != Node::Text || IsNumber(text, *each)) continue;
+    if (MeetsDate(text, *each)) return CheckDate(text, each->text);
+    const Text value = text.Source().encoding.Decode(each->text);
+    const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
+    throw LikelyMistake{U"\"" + value + U"\" isn't a number. " +
+                        (std::ranges::any_of(text.Source().columns, hasIt)
+                             ? U"Dates can only be compared with date columns and subtracted from them."
+                             : U"To concatenate texts, use \"||\".")};
+  }
+}
+
+void CheckComparison(const AnalyzedText& text, const Node& node) {
+  if (!IsComparison(node)) return;
+  const Node &first = *node.arguments[0], &second = *node.arguments[1];
+  CheckUnquotedDate(text, first, second);
+  CheckUnquotedDate(text, second, first);
+  if (first.isText == second.isText && !(IsLiteral(first) && IsLiteral(second))) return;
+  for (const Node* const side : {&first, &second}) {
+    if (side->kind == Node::Text) CheckNameInQuotes(text, *side);
+  }
+  if (first.isText == second.isText) return;
+  CheckMixedComparison(text, node, first.isText ? first : second, first.isText ? second : first);
+}
+
+// region in (1 2)
+void CheckMembership(const AnalyzedText& text, const Node& node) {
+  if (!IsList(node)) return;
+  const Node& value = *node.arguments[0];
+  if (value.kind == Node::Text) return CheckNameInQuotes(text, value);
+  if (text.HasDates(value)) return CheckDatesInList(text, node);
+  const KnownColumn* const column = text.ColumnOf(value);
+  if (!column) return;
+  CheckRange(text, node);
+  for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
+    const auto* const each = std::get_if<std::string>(&constant);
+    if (column->isText && !each) RefuseNumber(text, *column);
+    if (!column->isText && each) CheckNumberWithText(text, *column, *each);
+  }
+}
+
+void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
+  if (statement.kind != Statement::Assign) return;
+  const Node &target = *statement.target, &value = *statement.value;
+  CheckUnquotedDate(text, target, value);
+  if (text.Source().isStored && target.isText && IsMissingLiteral(value)) RefuseMissingNumber(text, value);
+  CheckAssignedDate(text, target, value);
+  const KnownColumn* const column = text.ColumnOf(target);
+  if (!column) return CheckTextForNumber(text, target, value);
+  const Node* const literal = text.TextLiteral(value);
+  if (!literal) return;
+  if (column->isText) return CheckLength(text, *column, literal->text);
+  if (IsValueOf(text, *column, literal->text)) return;
+  if (column->isDate) CheckDate(text, literal->text);
+  throw LikelyMistake{U"\"" + column->name + U"\" contains numbers, but \"" +
+                      text.Source().encoding.Decode(literal->text) + U"\" isn't a number."};
+}
+
+}  // namespace zolt::programs
