@@ -20,6 +20,7 @@ void CheckNamesInFunctions(const AnalyzedText& text, const Node& node);
 void CheckClause(const AnalyzedText& text);
 void CheckLoneLiterals(const AnalyzedText& text, const Node& node);
 void CheckJoinForOr(const AnalyzedText& text, const Node& node);
+Text InQuotes(TextView text);                 // 'it''s'
 Text NameLiteral(const KnownColumn& column);  // 'unit price'n
 
 // truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE

@@ -56,7 +56,7 @@ struct SourceText {
 // A sentence about something that may be intended, but often isn't.
 struct Note {
   Text sentence;
-  Text rows{};  // a clause: the note only applies if it selects rows of the table
+  Text rows{};  // a clause for the table: the note only applies if it selects rows
 };
 
 // A position where a date can be written, with or without quotes, because it meets a date column or a value

@@ -122,11 +122,12 @@ void CheckLoneLiteral(const AnalyzedText& text, const Node& literal, const Node*
 
 }  // namespace
 
-Text NameLiteral(const KnownColumn& column) {
+Text InQuotes(TextView text) {
   Text literal = U"'";
-  for (const QJChar each : column.name) literal.append(each == U'\'' ? 2 : 1, each);
-  return literal + U"'n";
+  for (const QJChar each : text) literal.append(each == U'\'' ? 2 : 1, each);
+  return literal + U'\'';
 }
+Text NameLiteral(const KnownColumn& column) { return InQuotes(column.name) + U'n'; }
 
 // us gross > 3
 void CheckBareName(const AnalyzedText& text, std::size_t place) {

@@ -10,17 +10,41 @@ namespace {
 
 using namespace programs;
 
-// trim(city) = 'Berlin', which leaves out " Berlin"
-void NoteLeadingSpaces(const AnalyzedText& text, const Node& value, TextView comparison, const Node& other,
+// Variables and arrays of the program are unknown in the conditions of notes, so these contain only literals
+// and names of columns.
+Text InCondition(const AnalyzedText& text, const Node& value) {
+  const KnownColumn* const column = text.ColumnOf(value);
+  const Node* const literal = text.TextLiteral(value);
+  return column    ? NameLiteral(*column)
+         : literal ? InQuotes(text.Source().encoding.Decode(literal->text))
+                   : Text();
+}
+
+std::vector<Text> TextsOfList(const AnalyzedText& text, const Node& list) {
+  std::vector<Text> texts;
+  for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(list.constant)]) {
+    const auto* const each = std::get_if<std::string>(&constant);
+    if (each) texts.push_back(InQuotes(text.Source().encoding.Decode(*each)));
+  }
+  return texts;
+}
+
+// trim(city) = 'Berlin' and substr(trim(city), 1, 3) = 'Ber', which leave out " Berlin"
+void NoteLeadingSpaces(const AnalyzedText& text, const Node& value, const std::vector<Text>& others,
                        std::vector<Note>& notes) {
-  const Node* trimmed = &value;  // upper(trim(city))
-  while (trimmed && trimmed->opcode != Opcode::Trim) trimmed = trimmed->arguments[0];
-  const bool isTrimmed = value.isText && trimmed && text.ColumnOf(FirstLeaf(*trimmed)),
-             areWritten = text.IsWritten(value) && text.IsWritten(other);
-  if (!isTrimmed || !areWritten || text.Source().purpose != Purpose::Clause) return;
-  const Text written(text.Spelling(value)), rest = Text(comparison) + Text(text.Spelling(other));
+  const Node* trimmed = &value;
+  while (trimmed && trimmed->opcode != Opcode::Trim && trimmed->opcode != Opcode::Left)
+    trimmed = trimmed->arguments[0];
+  if (!value.isText || !trimmed || trimmed->opcode == Opcode::Left) return;
+  const Node& leaf = FirstLeaf(*trimmed);
+  if (!text.ColumnOf(leaf) || leaf.symbol->isAssigned) return;
+  const Text name = InCondition(text, leaf);
+  Text isMeant = U"0";
+  for (const Text& each : others) {
+    if (!each.empty()) isMeant += U" or index(upper(left(" + name + U")), upper(" + each + U")) = 1";
+  }
   notes.push_back({U"Some texts begin with spaces, which trim() keeps. To remove them, write left() instead.",
-                   U"left(" + written + U')' + rest + U" and not (" + written + rest + U')'});
+                   U"left(" + name + U") ~= " + name + U" and (" + isMeant + U')'});
 }
 
 // shipped - ordered > 5, which may mean days, unlike numbers of more than a year
@@ -40,11 +64,11 @@ void NoteConverted(const AnalyzedText& text, const Node& value, std::vector<Note
   if (text.HasDates(value)) {
     notes.push_back({U"\"||\" writes dates as numbers. To convert them, write: " + ConvertDate(text, value)});
   } else if (text.Source().isStored && !value.isText && text.ColumnOf(value)) {
-    const Text name(text.Spelling(value));
+    const Text name = InCondition(text, value);
     notes.push_back(
         {U"In computed columns, numbers with more than 12 digits become texts such as "
          U"1.2345679E12. To keep all digits, write: left(put(" +
-             name + U", BEST22.15))",
+             Text(text.Spelling(value)) + U", BEST22.15))",
          U"max(" + name + U", -10 * " + name + U") >= 1e12"});  // a minus is a character, too
   }
 }
@@ -70,7 +94,7 @@ std::vector<Note> ParsedText::FindNotes() const {
   std::vector<Note> notes;
   if (!text.Compiles()) return notes;
   for (const Node& node : text.Parsed().tree.nodes) {
-    if (IsList(node)) NoteLeadingSpaces(text, *node.arguments[0], U" in ", node, notes);
+    if (IsList(node)) NoteLeadingSpaces(text, *node.arguments[0], TextsOfList(text, node), notes);
     for (std::size_t i = 0; node.kind == Node::Operation && i < node.arguments.size(); ++i) {
       const bool isText = SignatureOf(node.opcode).operands[i] == OperandKind::Text;
       if (isText && node.arguments[i]) NoteConverted(text, *node.arguments[i], notes);
@@ -78,7 +102,7 @@ std::vector<Note> ParsedText::FindNotes() const {
     if (!IsComparison(node)) continue;
     for (const std::size_t side : {0U, 1U}) {
       const Node &value = *node.arguments[side], &other = *node.arguments[1 - side];
-      NoteLeadingSpaces(text, value, U" = ", other, notes);
+      NoteLeadingSpaces(text, value, {InCondition(text, other)}, notes);
       NoteSeconds(text, value, other, notes);
     }
   }

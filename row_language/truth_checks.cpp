@@ -23,7 +23,6 @@ bool IsTested(const AnalyzedText& text, const Node& operation) {
 }
 
 bool IsSum(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Add; }
-Text InQuotes(TextView word) { return U'\'' + Text(word) + U'\''; }
 
 // The texts of a column or of a variable that always contains it.
 TextValues TextsIn(const AnalyzedText& text, const Node& node) {

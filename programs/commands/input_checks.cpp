@@ -1,6 +1,7 @@
 #include "programs/commands/input_checks.h"
 
 #include <algorithm>
+#include <set>
 #include <stdexcept>
 
 #include "client/columns.h"
@@ -219,11 +220,22 @@ void RefuseSingleValue(const std::string& clause) {
 
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written) {
   if (written.Source().isGenerated) return;
+  const auto countRows = [](auto ask) -> std::int64_t {
+    try {
+      return ask();
+    } catch (const RequestFailed&) {  // the command works without notes
+      return 0;
+    }
+  };
+  std::set<Text> told;
   for (const auto& [sentence, where] : written.FindNotes()) {
-    if (AskNumRows(server, {rows.table, where}) > 0) PrintInfo(WithoutControls(Encode(sentence)));
+    const auto ask = [&, &clause = where] { return AskNumRows(server, {rows.table, clause}); };
+    if (told.contains(sentence) || countRows(ask) == 0) continue;
+    PrintInfo(WithoutControls(Encode(sentence)));
+    told.insert(sentence);
   }
   for (const Text& name : written.FindImplicitlyMissing()) {
-    const std::int64_t count = AskNumMissing(server, rows, {name});
+    const std::int64_t count = countRows([&] { return AskNumMissing(server, rows, {name}); });
     if (count == 0) continue;
     PrintInfo(std::to_string(count) + " of the selected rows " + (count == 1 ? "has" : "have") +
               " no value in " + WithoutControls(Encode(name)) + ": missing values are less than any number.");

@@ -452,7 +452,8 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
 TEST(Mistakes, LongNumbersInStoredTextsAreNoted) {
   const std::pair<TextView, Text> kCases[] = {
       {U"key = region || 'US Gross'n", U"max('US Gross'n, -10 * 'US Gross'n) >= 1e12"},
-      {U"if price > 3 then start = substr(units, 1, 3)", U"max(units, -10 * units) >= 1e12"},
+      {U"if price > 3 then start = substr(units, 1, 3)", U"max('Units'n, -10 * 'Units'n) >= 1e12"},
+      {U"array a{2} price units; key = region || a[2]", U"max('Units'n, -10 * 'Units'n) >= 1e12"},
       {U"half = units / 2; key = region || left(put(units, BEST22.15)) || 5; ok = units in ('5')", U""},
   };
   for (const auto& [program, rows] : kCases) {

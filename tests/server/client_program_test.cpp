@@ -1763,12 +1763,13 @@ TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
   const std::string note =
       "Some texts begin with spaces, which trim() keeps. To remove them, write left() instead.\n";
   const std::pair<const char*, std::string> cases[] = {
-      {"trim(city) = 'Berlin'", note + "1\n"},
+      {"trim(city) = 'Berlin' and trim(city) ~= 'berlin'", note + "1\n"},
       {"not (upper(TRIM(lower(city))) ~= 'BERLIN')", note + "1\n"},
       {"trim(city) in ('Rome' 'Berlin') and trim(city) ~= 'Rome'", note + "1\n"},
       {"left(city) = 'Berlin' or left(trim(city)) = 'Berlin'", "2\n"},
       {"trim(city) = 'Paris' or city = 'trim(city)'", "1\n"},
       {"trim(city) in (' Berlin')", "1\n"},
+      {"substr(trim(city), 1, 3) = 'Ber'", note + "1\n"},
   };
   for (const auto& [clause, text] : cases)
     EXPECT_EQ(Run("zolt count t --where \"" + std::string(clause) + '"').text, text) << clause;
