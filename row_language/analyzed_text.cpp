@@ -99,6 +99,14 @@ const DateUses& AnalyzedText::Dates() const {
   return *dates;
 }
 
+TextView AnalyzedText::UnquotedDate(std::size_t number) const {
+  constexpr std::size_t kYear = 4;
+  const TextView rest = Written().substr(std::min(number, source.text.size())),
+                 date = rest.substr(0, rest.find_first_not_of(U"0123456789-/"));
+  const std::size_t first = date.find_first_of(U"-/"), second = date.find_last_of(U"-/");
+  return first == kYear && second > first + 1 && second + 1 < date.size() ? date : TextView();
+}
+
 TextView AnalyzedText::Spelling(const Node& node) const {
   const TextView text = Written().substr(node.position);
   Lexer lexer(text);

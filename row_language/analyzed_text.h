@@ -53,6 +53,8 @@ class AnalyzedText {
 
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
+  // A date such as 2015-01-31 without quotes, which is parsed as a difference. Empty for other numbers.
+  TextView UnquotedDate(std::size_t number) const;
   // The characters of a literal, variable, element of an array, call or list in the source.
   TextView Spelling(const Node& node) const;
   Correction Replace(const Node& node, const Text& instead) const {
@@ -86,6 +88,10 @@ bool IsComparison(const Node& node);
 bool KeepsMissing(Opcode operation);
 const Node& FirstLeaf(const Node& node);
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
+// Whether a number that meets times may mean days, unlike one of more than a year.
+inline bool MayBeDays(const Node& node) {
+  return node.kind == Node::Number && 0 < node.number && node.number <= 366;
+}
 inline bool IsList(const Node& node) {
   return node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers;
 }

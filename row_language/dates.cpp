@@ -29,10 +29,11 @@ class DateFinder {
     for (std::size_t known = 1; known != inSeconds.size();) {
       known = inSeconds.size();
       found = {};
+      converted.clear();
       Look();
     }
     for (const Node* const value : inSeconds) {
-      if (analysis.HasDates(*value)) Append(*value, U" * 86400");
+      if (analysis.HasDates(*value)) Append(*value, kDay);
     }
     std::ranges::stable_sort(found.places, {}, PlaceOf);
     // Lists with numbers and texts are two nodes. A factor may be needed twice.
@@ -45,6 +46,8 @@ class DateFinder {
   }
 
  private:
+  static constexpr TextView kDay = U" * 86400";
+
   static std::tuple<std::size_t, std::size_t, TextView> PlaceOf(const DatePosition& place) {
     return {place.begin, place.end, place.inserted};
   }
@@ -84,11 +87,12 @@ class DateFinder {
     if (analysis.HasMixedDates(first) && IsDate(second)) return Refuse();
     Meet(other, first, {.isCompared = use.isCompared});
     Meet(unit, second, use);
-    const bool isConverted = unit == DateKind::DateTimes && analysis.DatesOf(second) == DateKind::Dates;
+    const bool isConverted = converted.contains(&second) ||
+                             (unit == DateKind::DateTimes && analysis.DatesOf(second) == DateKind::Dates);
     // Otherwise the server would format the difference as a date.
     if (use.isSubtracted && isConverted) Append(first, U" * 1");
-    if (HasUnit(first) && inSeconds.contains(&second)) Refuse();
-    if (HasUnit(second) && inSeconds.contains(&first)) Refuse();
+    if (inSeconds.contains(&second) && HasUnit(first)) Refuse();
+    if (inSeconds.contains(&first) && HasUnit(second)) Refuse();
   }
   bool IsDate(const Node& value) const {
     const Node* const literal = analysis.TextLiteral(value);
@@ -99,7 +103,9 @@ class DateFinder {
   bool HasUnit(const Node& value) const {
     return IsNumber(value) && !(value.kind == Node::Number && (value.number == 0 || IsMissing(value.number)));
   }
-  bool IsNumber(const Node& value) const { return !value.isText && !analysis.HasDates(value); }
+  bool IsNumber(const Node& value) const {
+    return !value.isText && !analysis.HasDates(value) && !DateIn(value);
+  }
 
   // Gives a value the unit of the dates that it meets.
   void Meet(DateKind unit, const Node& value, DatePosition use = {}) {
@@ -108,23 +114,58 @@ class DateFinder {
     if (UnitOf(value) < unit && unit == DateKind::DateTimes && !IsNumber(value)) inSeconds.insert(&value);
     if (analysis.HasDates(value)) return;
     use.hasTimes = unit == DateKind::DateTimes;
-    const Node* const literal = analysis.TextLiteral(value);
-    if (literal && literal != &value) use.literal = analysis.Spelling(*literal);
-    // 2015-01-31 or 2015/01/31 without quotes is parsed as an operation whose first operand is a literal.
-    // Days may be added to the date.
-    const Node* first = &value;
-    const auto isJoined = [](const Node& node) {
-      return node.kind == Node::Operation &&
-             (node.opcode == Opcode::Subtract || node.opcode == Opcode::Divide || node.opcode == Opcode::Add);
-    };
-    while (isJoined(*first)) first = first->arguments[0];
-    if (literal || IsLiteral(*first)) Add(*first, use);
+    const Node* const date = DateIn(value);
+    if (date || IsLiteral(value)) Add(value, date ? *date : value, use);
   }
-  void Add(const Node& leaf, DatePosition place) {
-    if (leaf.position >= text.size()) return;  // a value that isn't in the source
-    place.begin = leaf.position;
-    place.end = leaf.position + analysis.Spelling(leaf).size();
+
+  // Visits the parts of a sum, the last one first: 7 and '2015-01-31' of '2015-01-31' + 7.
+  template <typename Visit>
+  static void VisitParts(const Node& sum, Visit visit) {
+    const auto isSum = [](const Node& node) {
+      return node.kind == Node::Operation && (node.opcode == Opcode::Add || node.opcode == Opcode::Subtract);
+    };
+    const Node* first = &sum;
+    for (; isSum(*first); first = first->arguments[0]) visit(*first->arguments[1]);
+    visit(*first);
+  }
+  // The literal of the date in a value to which numbers may be added. Null if there is none.
+  const Node* DateIn(const Node& value) const {
+    const Node* date = nullptr;
+    VisitParts(value, [&](const Node& part) {
+      const bool isQuoted = analysis.TextLiteral(part) != nullptr;
+      if (isQuoted || !analysis.UnquotedDate(FirstLeaf(part).position).empty()) date = &FirstLeaf(part);
+    });
+    return date;
+  }
+  // Adds the place of a date, and converts days that are added to it where it meets dates with times.
+  void Add(const Node& sum, const Node& date, DatePosition place) {
+    if (!analysis.IsWritten(date)) return;
+    const Node* const literal = analysis.TextLiteral(date);
+    if (literal && literal != &date) place.literal = analysis.Spelling(*literal);
+    place.begin = date.position;
+    place.end = EndOf(date);
+    const std::size_t end = std::max(place.end, place.begin + analysis.UnquotedDate(place.begin).size());
+    std::vector<const Node*> added;
+    VisitParts(sum, [&](const Node& part) {
+      const std::size_t at = FirstLeaf(part).position;  // the month and day of 2015-01-31 are parts, too
+      if (at < place.begin || at >= end) added.push_back(&part);
+    });
+    if (place.hasTimes && AreDays(literal, added)) {
+      place.hasTimes = false;
+      if (converted.insert(&sum).second) {
+        Insert(end, kDay);
+        for (const Node* const part : added) Append(*part, kDay);
+      }
+    }
     found.places.push_back(place);
+  }
+  // Whether numbers that are added to a date are days: it has no time, and they aren't 7 * 86400 or a column,
+  // as in '1970-01-01' + seconds.
+  bool AreDays(const Node* literal, const std::vector<const Node*>& added) const {
+    const bool isDay =
+        !literal || (!TextToNumber(literal->text) && literal->text.find(':') == std::string::npos);
+    return isDay && !added.empty() &&
+           std::ranges::all_of(added, [](const Node* number) { return MayBeDays(*number); });
   }
   void AddList(const Node& list, bool hasTimes) {
     for (Lexer lexer(text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
@@ -180,6 +221,7 @@ class DateFinder {
   const AnalyzedText& analysis;
   const TextView text;
   std::set<const Node*> inSeconds;  // dates without times that are converted, and literals
+  std::set<const Node*> converted;  // sums of a literal and numbers of days
   DateUses found;
 };
 

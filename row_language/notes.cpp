@@ -20,16 +20,13 @@ Text InCondition(const AnalyzedText& text, const Node& value) {
                    : Text();
 }
 
-std::vector<Text> TextsOfList(const AnalyzedText& text, const Node& list) {
-  std::vector<Text> texts;
-  for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(list.constant)]) {
-    const auto* const each = std::get_if<std::string>(&constant);
-    if (each) texts.push_back(InQuotes(text.Source().encoding.Decode(*each)));
-  }
-  return texts;
+// The operands of a comparison or sum in both orders.
+std::array<std::pair<const Node*, const Node*>, 2> BothOrders(const Node& node) {
+  const auto& [first, second, third] = node.arguments;
+  return {std::pair(first, second), std::pair(second, first)};
 }
 
-// trim(city) = 'Berlin' and substr(trim(city), 1, 3) = 'Ber', which leave out " Berlin"
+// Texts that are compared with trim(city) or substr(trim(city), 1, 3), and `city`.
 void NoteLeadingSpaces(const AnalyzedText& text, const Node& value, const std::vector<Text>& others,
                        std::vector<Note>& notes) {
   const Node* trimmed = &value;
@@ -46,30 +43,82 @@ void NoteLeadingSpaces(const AnalyzedText& text, const Node& value, const std::v
   notes.push_back({U"Some texts begin with spaces, which trim() keeps. To remove them, write left() instead.",
                    U"left(" + name + U") ~= " + name + U" and (" + isMeant + U')'});
 }
+// trim(city) = 'Berlin' and trim(city) in ('Berlin'), which leave out " Berlin"
+void NoteLeadingSpaces(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
+  if (IsComparison(node)) {
+    for (const auto& [value, other] : BothOrders(node))
+      NoteLeadingSpaces(text, *value, {InCondition(text, *other)}, notes);
+  }
+  if (!IsList(node)) return;
+  std::vector<Text> texts;
+  for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
+    const auto* const each = std::get_if<std::string>(&constant);
+    if (each) texts.push_back(InQuotes(text.Source().encoding.Decode(*each)));
+  }
+  NoteLeadingSpaces(text, *node.arguments[0], texts, notes);
+}
 
-// shipped - ordered > 5, which may mean days, unlike numbers of more than a year
-void NoteSeconds(const AnalyzedText& text, const Node& difference, const Node& limit,
-                 std::vector<Note>& notes) {
-  const bool isSmall = limit.kind == Node::Number && 0 < limit.number && limit.number <= 366;
-  if (!isSmall || difference.opcode != Opcode::Subtract || text.HasDates(difference)) return;
-  const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
-  const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
-  if (!text.IsWritten(from) || !text.IsWritten(to) || !haveTimes) return;
-  notes.push_back({U"Differences of times are in seconds. For days, write: (" + Text(text.Spelling(from)) +
-                   U" - " + Text(text.Spelling(to)) + U") / 86400"});
+// The same for a number in the source, unlike the month of 2015-01-31.
+bool MayBeDays(const AnalyzedText& text, const Node& number) {
+  const auto isInDate = [&](const DatePosition& date) {
+    return date.begin <= number.position &&
+           number.position < date.begin + text.UnquotedDate(date.begin).size();
+  };
+  return MayBeDays(number) && text.IsWritten(number) && std::ranges::none_of(text.Dates().places, isInDate);
+}
+
+// shipped - ordered > 5
+void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
+  if (!IsComparison(node)) return;
+  for (const auto& [difference, limit] : BothOrders(node)) {
+    if (!MayBeDays(text, *limit) || difference->opcode != Opcode::Subtract || text.HasDates(*difference))
+      continue;
+    const Node &from = *difference->arguments[0], &to = *difference->arguments[1];
+    const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
+    if (!text.IsWritten(from) || !text.IsWritten(to) || !haveTimes) continue;
+    notes.push_back({U"Differences of times are in seconds. For days, write: (" + Text(text.Spelling(from)) +
+                     U" - " + Text(text.Spelling(to)) + U") / 86400"});
+  }
+}
+
+// shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30
+void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
+  const auto isTime = [&](const Node& value) {
+    const auto isIt = [&](const DatePosition& each) { return each.begin == value.position && each.hasTimes; };
+    const bool isLiteral = text.TextLiteral(value) && std::ranges::any_of(text.Dates().places, isIt);
+    return isLiteral || text.DatesOf(value) == DateKind::DateTimes;
+  };
+  std::vector<Correction> days;
+  for (const Node& node : text.Parsed().tree.nodes) {
+    const bool isSum = node.opcode == Opcode::Add || node.opcode == Opcode::Subtract;
+    if (node.kind != Node::Operation || !isSum) continue;
+    for (const auto& [time, number] : BothOrders(node)) {
+      if (isTime(*time) && MayBeDays(text, *number))
+        days.push_back(text.Replace(*number, Text(text.Spelling(*number)) + U" * 86400"));
+    }
+  }
+  if (days.empty()) return;
+  std::ranges::sort(days, {}, &Correction::begin);
+  notes.push_back({U"Numbers that are added to times are seconds. For days, write: " +
+                   ApplyCorrections(text.Written(), days.front().begin, days)});
 }
 
 // 'Day ' || day, but region || day may be a key; barcode || '', which merges keys in computed columns
-void NoteConverted(const AnalyzedText& text, const Node& value, std::vector<Note>& notes) {
-  if (text.HasDates(value)) {
-    notes.push_back({U"\"||\" writes dates as numbers. To convert them, write: " + ConvertDate(text, value)});
-  } else if (text.Source().isStored && !value.isText && text.ColumnOf(value)) {
-    const Text name = InCondition(text, value);
-    notes.push_back(
-        {U"In computed columns, numbers with more than 12 digits become texts such as "
-         U"1.2345679E12. To keep all digits, write: left(put(" +
-             Text(text.Spelling(value)) + U", BEST22.15))",
-         U"max(" + name + U", -10 * " + name + U") >= 1e12"});  // a minus is a character, too
+void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
+  for (std::size_t i = 0; node.kind == Node::Operation && i < node.arguments.size(); ++i) {
+    const Node* const value = node.arguments[i];
+    if (!value || SignatureOf(node.opcode).operands[i] != OperandKind::Text) continue;
+    if (text.HasDates(*value)) {
+      notes.push_back(
+          {U"\"||\" writes dates as numbers. To convert them, write: " + ConvertDate(text, *value)});
+    } else if (text.Source().isStored && !value->isText && text.ColumnOf(*value)) {
+      const Text name = InCondition(text, *value);
+      notes.push_back(
+          {U"In computed columns, numbers with more than 12 digits become texts such as "
+           U"1.2345679E12. To keep all digits, write: left(put(" +
+               Text(text.Spelling(*value)) + U", BEST22.15))",
+           U"max(" + name + U", -10 * " + name + U") >= 1e12"});  // a minus is a character, too
+    }
   }
 }
 
@@ -90,21 +139,13 @@ void AddNeeded(const AnalyzedText& text, const Node* value, Columns& needed) {
 }  // namespace
 
 std::vector<Note> ParsedText::FindNotes() const {
-  const AnalyzedText& text = *analysis;
+  using Find = void (*)(const AnalyzedText&, const Node&, std::vector<Note>&);
+  constexpr Find kAll[] = {NoteLeadingSpaces, NoteDifferences, NoteConverted};
   std::vector<Note> notes;
-  if (!text.Compiles()) return notes;
-  for (const Node& node : text.Parsed().tree.nodes) {
-    if (IsList(node)) NoteLeadingSpaces(text, *node.arguments[0], TextsOfList(text, node), notes);
-    for (std::size_t i = 0; node.kind == Node::Operation && i < node.arguments.size(); ++i) {
-      const bool isText = SignatureOf(node.opcode).operands[i] == OperandKind::Text;
-      if (isText && node.arguments[i]) NoteConverted(text, *node.arguments[i], notes);
-    }
-    if (!IsComparison(node)) continue;
-    for (const std::size_t side : {0U, 1U}) {
-      const Node &value = *node.arguments[side], &other = *node.arguments[1 - side];
-      NoteLeadingSpaces(text, value, {InCondition(text, other)}, notes);
-      NoteSeconds(text, value, other, notes);
-    }
+  if (!analysis->Compiles()) return notes;
+  NoteSumsOfTimes(*analysis, notes);
+  for (const Node& node : analysis->Parsed().tree.nodes) {
+    for (const Find find : kAll) find(*analysis, node, notes);
   }
   return notes;
 }

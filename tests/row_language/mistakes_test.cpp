@@ -429,13 +429,17 @@ TEST(Mistakes, MissingTextsOfFormulasAreWrittenInQuotes) {
 
 TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
   const Text seconds = U"Differences of times are in seconds. For days, write: ";
+  const Text added = U"Numbers that are added to times are seconds. For days, write: ";
   const std::pair<TextView, Text> kCases[] = {
       {U"late = at - floor(when) > 5", seconds + U"(at - floor(when)) / 86400"},
       {U"if units = 1 and '2005-01-31' - at <= 366 then late = 1", seconds + U"('2005-01-31' - at) / 86400"},
       {U"late = 5 < at - when", seconds + U"(at - when) / 86400"},
       {U"late = at - at > 367 or at - at > 0 or (at - at) / 86400 > 5 or at - 86400 * when > 5", U""},
-      {U"late = when - when > 5 or when - '2005-01-31' > 5 or at - 5 > '2005-01-31' or price - units > 5",
+      {U"late = when - when > 5 or when - '2005-01-31' > 5 or when + 5 > '2005-01-31' or price - units > 5",
        U""},
+      {U"half = price / 2; late = at - 7 > at + 30", added + U"late = at - 7 * 86400 > at + 30 * 86400"},
+      {U"at = 7 + '2005-01-31 10:00'", added + U"at = 7 * 86400 + '2005-01-31 10:00'"},
+      {U"late = at - 3600 > '2005-01-31' or at - 2005-01-31 > 367 or at > when + 7", U""},
       {U"late = at - at > 5 or region = 'East", U""},
       {U"label = 'Day ' || when",
        U"\"||\" writes dates as numbers. To convert them, write: put(when, E8601DA10.)"},
@@ -488,6 +492,12 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
       {U"when > 2005/01/31 - 3 and when = 2005/01/31", U"when > {2005}/01/31 - 3 and when = {2005}/01/31"},
       {U"when > 2005-01-31 + 3 and at < '2005-01-31' + units",
        U"when > {2005}-01-31 + 3 and at < {'2005-01-31'} + units"},
+      {U"when > 7 + 2005-01-31 and at >= 2005/01/31 - 14",
+       U"when > 7 + {2005}-01-31 and at >= {2005}/01/31 * 86400 - 14 * 86400"},
+      {U"when <= '2005-01-31' + 7 <= at", U"when * 86400 <= {'2005-01-31'} * 86400 + 7 * 86400 <= at"},
+      {U"at > '2005-01-31' + 24 * 60 * 60 and at <= '2005-01-31' + 86399 and at > '2005-01-31 10:00' + 7",
+       U"at > {'2005-01-31'} + 24 * 60 * 60 and at <= {'2005-01-31'} + 86399 and at > {'2005-01-31 10:00'} + "
+       U"7"},
       {U"at - 86400 * when < 7 and when = floor(at / 86400)",
        U"at - 86400 * when < 7 and when = floor(at / 86400)"},
   };

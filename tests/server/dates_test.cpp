@@ -129,8 +129,8 @@ TEST_F(Dates, MeetOtherKindsOfValuesInCommands) {
   EXPECT_EQ(Show("derive a 'retain last; gap = day - last; last = day' --only gap"), "gap\n\"\"\n9\n");
   EXPECT_EQ(Show("derive a 'gap = time - day' --only gap"), "gap\n-57600\n45000\n");
   // But it does format dates in a variable that is assigned other values later.
-  EXPECT_EQ(Show("derive a 'd = time; later = d + 60; d = n' --only later"),
-            "later\n2024-01-10T08:01:00\n2024-01-20T12:31:00\n");
+  EXPECT_EQ(Show("derive a 'd = time; later = d + 600; d = n' --only later"),
+            "later\n2024-01-10T08:10:00\n2024-01-20T12:40:00\n");
 }
 
 // The column names need quotes, or look like an operator, a keyword or a function.

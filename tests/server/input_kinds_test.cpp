@@ -152,6 +152,11 @@ TEST_F(InputKinds, UnitsOfDatesAreNoted) {
       {"derive t 'label = \"Day \" || put(day, E8601DA10.)' --where 'n = 1' --csv",
        "label\nDay 2024-01-11\n"},
       {"load " + file + " u --where 'at - day > 5'", "u: 3 rows, 5 columns.\n" + inSeconds},
+      {"count t --where \"at >= '2024-01-14' - 2\"", "2\n"},
+      {"count t --where '2024/01/10 + 2 <= at < 1 + 2024-01-12'", "1\n"},
+      {"update t \"at = '2024-01-10' + 3\" --where \"at > '2024-01-13' - 1 * 3600\"", "t: 1 row updated.\n"},
+      {"rows t at --where 'n = 3' --csv", "at\n2024-01-13T00:00:00\n"},
+      {"derive t \"hours = (at - ('2024-01-10' + 2)) / 3600\" --where 'n > 1' --csv", "hours\n21\n24\n"},
   };
   for (const auto& [words, result] : kCases) EXPECT_EQ(Show("zolt " + words), result) << words;
 }
