@@ -16,6 +16,7 @@ struct LikelyMistake {
 void CheckBareName(const AnalyzedText& text, std::size_t place);
 void CheckName(const AnalyzedText& text, const Symbol& symbol);
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
+void CheckNumbers(const AnalyzedText& text);
 void CheckNamesInFunctions(const AnalyzedText& text, const Node& node);
 void CheckClause(const AnalyzedText& text);
 void CheckLoneLiterals(const AnalyzedText& text, const Node& node);

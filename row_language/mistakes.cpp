@@ -32,6 +32,7 @@ void CheckAll(const AnalyzedText& text) {
     for (const NodeCheck check : kOfAll) check(text, node);
   }
   for (const Statement& statement : text.Parsed().statements) CheckAssignment(text, statement);
+  if (text.IsNew()) CheckNumbers(text);
 }
 
 // shipped like '2024%'

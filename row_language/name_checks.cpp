@@ -1,6 +1,8 @@
 // Finds unknown names, names with missing or needless quotes, and literals that stand for conditions.
 #include <algorithm>
+#include <map>
 #include <optional>
+#include <set>
 
 #include "row_language/checks.h"
 #include "row_language/nearest_name.h"
@@ -16,7 +18,9 @@ bool IsPlainName(TextView name) {
 }
 
 [[noreturn]] void RefuseWithoutQuotes(const KnownColumn& column) {
-  throw LikelyMistake{U"Write a name with spaces as " + NameLiteral(column) + U"."};
+  const bool hasSpaces = column.name.find(U' ') != Text::npos;
+  throw LikelyMistake{(hasSpaces ? U"Write a name with spaces as " : U"Write this name as ") +
+                      NameLiteral(column) + U"."};
 }
 
 bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
@@ -111,6 +115,18 @@ std::vector<Correction> CompleteAll(const AnalyzedText& text) {
   return corrections;
 }
 
+// The column whose name is written at the place of a number, such as 2022 or 2022-23.
+const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
+  if (number >= text.Written().size() || !text.UnquotedDate(number).empty()) return nullptr;
+  const TextView rest = text.Written().substr(number);
+  const auto isIt = [&](const KnownColumn& column) {
+    const std::size_t size = column.name.size();
+    return rest.starts_with(column.name) && rest.find_first_of(U"0123456789.eE", size) != size;
+  };
+  const auto found = std::ranges::find_if(text.Source().columns, isIt);
+  return found == text.Source().columns.end() ? nullptr : &*found;
+}
+
 void CheckLoneLiteral(const AnalyzedText& text, const Node& literal, const Node* other) {
   // The clause 1 selects all rows.
   if (literal.kind == Node::Number && !(other && FindComparison(*other))) return;
@@ -186,6 +202,33 @@ void CheckNamesInFunctions(const AnalyzedText& text, const Node& node) {
     const bool isText = each && each->kind == Node::Text && signature.operands[i] == OperandKind::Number;
     if (isText) CheckNameInQuotes(text, *each);
   }
+}
+
+// (2022 - 2015) / 2015 or 2022 > 400, if there is a column for each year, but not year = 2022 or 7 * 86400
+void CheckNumbers(const AnalyzedText& text) {
+  std::set<const Node*> constant{nullptr};  // numbers, and calculations without anything else
+  std::map<std::size_t, Correction> corrections;
+  for (const Node& node : text.Parsed().tree.nodes) {
+    if (node.kind == Node::Number) constant.insert(&node);
+    const bool isCalculation = node.kind == Node::Operation && node.opcode != Opcode::Negate;
+    const auto isConstant = [&](const Node* each) { return constant.contains(each); };
+    if (!isCalculation || !std::ranges::all_of(node.arguments, isConstant)) continue;
+    constant.insert(&node);
+    for (const Node* const each : node.arguments) {
+      if (!each || each->kind != Node::Number) continue;
+      const std::size_t begin = each->position;
+      const KnownColumn* const column = ColumnAt(text, begin);
+      if (column && (IsTruth(node) || LooksLikeDate(each->number)))
+        corrections.insert({begin, {begin, begin + column->name.size(), NameLiteral(*column)}});
+    }
+  }
+  if (corrections.empty()) return;
+  std::vector<Correction> all;
+  for (const auto& [begin, correction] : corrections) all.push_back(correction);
+  const Text number(Lexer(text.Written().substr(all.front().begin)).Spelling());
+  throw LikelyMistake{number + U" is a number, but also a column. For the number, write " + number +
+                      U".0. For the column, write: " +
+                      ApplyCorrections(text.Written(), all.front().begin, all)};
 }
 
 // --where 'East'

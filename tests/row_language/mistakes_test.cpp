@@ -184,6 +184,30 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
   EXPECT_EQ(Mistake(U"_objfnc_ = sum(-(price - m)**2)", Purpose::Objective), U"");
 }
 
+TEST(Mistakes, NumbersMayBeNamesOfColumns) {
+  const std::pair<TextView, std::string> kCases[] = {
+      {U"growth = 100 * (2022 - 2015) / 2015", "write: growth = 100 * ('2022'n - '2015'n) / '2015'n"},
+      {U"ok = 2022 > 400",
+       "2022 is a number, but also a column. For the number, write 2022.0. For the "
+       "column, write: ok = '2022'n > 400"},
+      {U"ok = missing(2015) or 2015 in (1 2)", "write: ok = missing('2015'n) or '2015'n in (1 2)"},
+      {U"most = mean(2015, 2022)", "write: most = mean('2015'n, '2022'n)"},
+      {U"ok = 2015-16 > 2022", "write: ok = '2015-16'n > '2022'n"},
+      {U"ok = when > 1/31/2015", "\"1/31/2015\" isn't a date. Write dates as '2005-01-31'."},
+      {U"ok = units = 2022 and units - 2015 > 2022.0 / 2015.0 and -2022 < units; price = 2022", ""},
+      {U"ok = when > 2022-01-31 or 2022.5 / 20 > 20220 / 7 or 1e3 < 3", ""},
+      {U"at = at + 7 * 86400; price = price * (1 - 0.2); n + 1", ""},
+  };
+  for (const auto& [program, correction] : kCases) {
+    SourceText written = Written(program, Purpose::Program);
+    for (const TextView name : {U"2015-16", U"2015", U"2022", U"1", U"7"})
+      written.columns.push_back({Text(name), false, 8});
+    const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
+    EXPECT_EQ(sentence.empty(), correction.empty()) << ToUtf8(program);
+    EXPECT_THAT(sentence, testing::EndsWith(correction)) << ToUtf8(program);
+  }
+}
+
 TEST(Mistakes, NumbersMayLookLikeDates) {
   for (const double date : {1900., 2024., 2100., 20240112., 19991231.})
     EXPECT_TRUE(LooksLikeDate(date)) << date;
