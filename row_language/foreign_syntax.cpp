@@ -21,13 +21,13 @@ constexpr ForeignSign kSigns[] = {
     {"=", "<", U"<=", U"Use \"<=\": "},
 };
 
-// A phrase of other languages that follows a name. In `words`, a question mark stands for a value, a quote
-// for a text literal and three dots for the rest of the statement. In `instead`, #0 is the name, and #1 and
-// #2 are the values.
+// A phrase of other languages that follows a value. In `words`, a question mark stands for a value, a quote
+// for a text literal and three dots for the rest of the statement. In `instead`, #0 is the value before the
+// phrase, and #1 and #2 are those in it.
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
-  std::string_view name{};  // if the phrase only follows this one
+  std::string_view name{};  // if the phrase only follows this name
 };
 constexpr TextView kRange = U"To select a range, write: ", kGap = U"To test for missing values, write: ",
                    kPart = U"To search in a text, write: ", kChange = U"Write the assignment as: ",
@@ -105,13 +105,22 @@ constexpr std::pair<std::string_view, TextView> kWords[] = {
     {"false", U"0"},
 };
 
-// Compares a phrase with the tokens after a name, and fills in its replacement.
+constexpr std::string_view kJoining[] = {"+", "-", "*", "/", "**", "||"};
+template <std::size_t kSize>
+bool IsAmong(const Token& token, const std::string_view (&words)[kSize]) {
+  return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
+}
+
+// Compares a phrase with the tokens after a value, and fills in its replacement.
 class PhraseMatch {
  public:
-  // `at` must be at the name.
-  PhraseMatch(TextView itsText, const Lexer& at, const ForeignPhrase& phrase)
-      : text(itsText), lexer(at), values{Spelling(at.Current())} {
-    begin = end = at.Current().position;
+  // The value begins at `itsBegin` and ends with the current token of `last`.
+  PhraseMatch(TextView itsText, std::size_t itsBegin, const Lexer& last, const ForeignPhrase& phrase)
+      : text(itsText),
+        lexer(last),
+        values{Text(itsText.substr(itsBegin, last.Current().end - itsBegin))},
+        begin(itsBegin),
+        end(itsBegin) {
     lexer.Next();
     for (std::string_view rest = phrase.words; fits && !rest.empty();) {
       const std::string_view word = rest.substr(0, rest.find(' '));
@@ -145,18 +154,25 @@ class PhraseMatch {
     fits = lexer.Current().Is(word);
     if (fits) Advance();
   }
+  // Takes a value with its calculations and calls, such as -2 * price or upper(city).
   void TakeValue() {
-    Text value;
-    if (lexer.Current().Is("-")) value = U"-", Advance();
-    const Token& token = lexer.Current();
-    fits = token.kind != Token::End && token.kind != Token::Symbol;
+    const std::size_t from = lexer.Current().position;
+    bool isIncomplete = true;
+    for (int depth = 0; lexer.Current().kind != Token::End; Advance()) {
+      const Token& token = lexer.Current();
+      const bool opens = token.Is("("), closes = token.Is(")"), joins = IsAmong(token, kJoining),
+                 isOperand = isIncomplete && token.kind != Token::Symbol;
+      if (depth == 0 && !opens && !joins && !isOperand) break;
+      depth += opens - closes;
+      isIncomplete = opens || joins;
+    }
+    fits = !isIncomplete;
     if (!fits) return;
-    value += Spelling(token);
+    Text value(text.substr(from, end - from));
     // The pattern 'E%' matches the beginning of a text, '%st%' any part of it.
     isBeginning = value.size() > 2 && value[1] != U'%' && value[value.size() - 2] == U'%';
     std::erase(value, U'%');
     values.push_back(value);
-    Advance();
   }
   void TakeText() {
     fits = lexer.Current().kind == Token::TextLiteral;
@@ -172,20 +188,43 @@ class PhraseMatch {
   const TextView text;
   Lexer lexer;
   std::vector<Text> values;
-  std::size_t begin = 0, end = 0;
-  bool fits = true, isBeginning = false;
+  const std::size_t begin;
+  std::size_t end;
+  bool fits = values.front().find(U'\n') == Text::npos;  // only the last line is shown
+  bool isBeginning = false;
 };
 
-std::optional<Text> ExplainPhrase(TextView text, const Lexer& name) {
+std::optional<Text> ExplainPhrase(TextView text, std::size_t begin, const Lexer& last) {
   for (const ForeignPhrase& phrase : kPhrases) {
-    if (!phrase.name.empty() && !name.Current().Is(phrase.name)) continue;
-    const PhraseMatch match(text, name, phrase);
-    if (!match) continue;
-    return Text(phrase.explanation) +
-           ApplyCorrections(text, name.Current().position, {match.Written(phrase)});
+    const bool isCall = !phrase.name.empty();
+    if (isCall && !last.Current().Is(phrase.name)) continue;
+    const PhraseMatch match(text, isCall ? last.Current().position : begin, last, phrase);
+    if (match) return Text(phrase.explanation) + ApplyCorrections(text, begin, {match.Written(phrase)});
   }
   return {};
 }
+
+// Tells where the value begins that ends with a token: `price` in price * units between 5 and 9.
+class ValueBegin {
+ public:
+  std::size_t Pass(const Token& token) {
+    constexpr std::string_view kOpen[] = {"(", "[", "{"}, kClose[] = {")", "]", "}"},
+                               kBefore[] = {"and", "or", "not", "if"};
+    const bool opens = IsAmong(token, kOpen), closes = IsAmong(token, kClose);
+    if (closes && begins.size() > 1) begins.pop_back();
+    if (isNext || (token.kind != Token::Symbol && !isJoined)) begins.back() = token.position;
+    const std::size_t begin = begins.back();
+    if (opens) begins.push_back(token.end);
+    isJoined = IsAmong(token, kJoining);
+    isNext = opens || IsAmong(token, kBefore) || (token.kind == Token::Symbol && !closes && !isJoined);
+    return begin;
+  }
+
+ private:
+  std::vector<std::size_t> begins{0};  // in each of the open parentheses
+  bool isNext = true;                  // whether the next token begins a value
+  bool isJoined = false;               // whether the next token continues a calculation
+};
 
 std::optional<Text> ExplainSign(TextView text, const Token& before, const Token& sign) {
   const auto with = [&](TextView explanation, TextView instead) {
@@ -258,12 +297,13 @@ std::optional<ForeignOperators> FindForeignOperators(TextView text) {
 
 std::optional<Text> ExplainForeignSyntax(TextView text) {
   Token before;
+  ValueBegin values;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
     const Token& token = lexer.Current();
-    const bool isName = token.kind == Token::Name || token.kind == Token::QuotedName;
-    std::optional<Text> found = isName                        ? ExplainPhrase(text, lexer)
-                                : token.kind == Token::Symbol ? ExplainSign(text, before, token)
-                                                              : std::nullopt;
+    const std::size_t begin = values.Pass(token);
+    const bool isEnd = token.kind != Token::Symbol || token.Is(")") || token.Is("]") || token.Is("}");
+    const std::optional<Text> found =
+        isEnd ? ExplainPhrase(text, begin, lexer) : ExplainSign(text, before, token);
     if (found) return found;
   }
   return {};
