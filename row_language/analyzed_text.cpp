@@ -46,11 +46,7 @@ const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
 
 // Skips variables that are assigned conditionally, or that a `goto` may leave unassigned.
 void AnalyzedText::FindConstants() {
-  std::vector<std::size_t> places(static_cast<std::size_t>(program.labelCount));
-  for (std::size_t i = 0; i < program.statements.size(); ++i) {
-    const Statement& statement = program.statements[i];
-    if (statement.kind == Statement::Bind) places[static_cast<std::size_t>(statement.label)] = i;
-  }
+  const std::vector<std::size_t> places = PlacesOfLabels(program);
   std::map<const Symbol*, int> assignments;
   std::size_t passed = 0;  // the last statement to which an earlier one may jump, except for the end
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
@@ -121,6 +117,37 @@ TextView AnalyzedText::Spelling(const Node& node) const {
     depth += opens(lexer.Current()) - closes(lexer.Current());
   }
   return text.substr(0, lexer.Current().end);
+}
+
+TextView AnalyzedText::Whole(const Node& value) const {
+  std::size_t begin = Written().size(), end = 0;
+  for (std::vector<const Node*> left{&value}; !left.empty();) {
+    const Node* const each = left.back();
+    left.pop_back();
+    if (!each) continue;
+    left.insert(left.end(), each->arguments.begin(), each->arguments.end());
+    if (!IsWritten(*each)) continue;
+    begin = std::min(begin, each->position);
+    end = std::max(end, each->position + Spelling(*each).size());
+  }
+  // (day + 7) * 1 begins with a parenthesis, which isn't an operand.
+  int depth = 0, lowest = 0;
+  for (Lexer lexer(Written().substr(begin, end - begin)); lexer.Current().kind != Token::End; lexer.Next()) {
+    depth += lexer.Current().Is("(") - lexer.Current().Is(")");
+    lowest = std::min(lowest, depth);
+  }
+  for (int i = lowest; i < 0; ++i) begin = Written().rfind(U'(', begin - 1);
+  for (int i = lowest; i < depth; ++i) end = Written().find(U')', end) + 1;
+  return Written().substr(begin, end - begin);
+}
+
+std::vector<std::size_t> PlacesOfLabels(const Program& program) {
+  std::vector<std::size_t> places(static_cast<std::size_t>(program.labelCount));
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    const Statement& statement = program.statements[i];
+    if (statement.kind == Statement::Bind) places[static_cast<std::size_t>(statement.label)] = i;
+  }
+  return places;
 }
 
 const Node& FirstLeaf(const Node& node) {

@@ -57,6 +57,8 @@ class AnalyzedText {
   TextView UnquotedDate(std::size_t number) const;
   // The characters of a literal, variable, element of an array, call or list in the source.
   TextView Spelling(const Node& node) const;
+  // The same of a value with all its operands.
+  TextView Whole(const Node& value) const;
   Correction Replace(const Node& node, const Text& instead) const {
     return {node.position, node.position + Spelling(node).size(), instead};
   }
@@ -82,6 +84,9 @@ class AnalyzedText {
 };
 
 DateUses FindDateUses(const AnalyzedText& text);
+
+// The index of the statement at which each label is.
+std::vector<std::size_t> PlacesOfLabels(const Program& program);
 
 bool IsComparison(const Node& node);
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.

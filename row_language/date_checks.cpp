@@ -28,16 +28,13 @@ TextView CalculatedDate(const AnalyzedText& text, const Node& value, std::size_t
   return signs < 2 || IsDate(text, ToUtf8(numbers)) ? TextView() : numbers;
 }
 
-Text NameOf(const AnalyzedText& text, const Node& value) {
-  const bool isName = value.kind == Node::Variable && text.IsWritten(value);
-  return isName ? Text(text.Spelling(value)) : U"value";
-}
 [[noreturn]] void RefuseAsText(const AnalyzedText& text, const Node& date) {
   throw LikelyMistake{U"Dates can't be used as text. To convert them, write: " + ConvertDate(text, date)};
 }
 [[noreturn]] void RefuseTimes(const AnalyzedText& text, const Text& column, const Node& value) {
+  const Text whole(text.Whole(value));
   throw LikelyMistake{column + U" contains dates without times. To leave out the times, write: floor(" +
-                      NameOf(text, value) + U" / 86400)"};
+                      (text.IsWritten(value) ? whole : U'(' + whole + U')') + U" / 86400)"};
 }
 
 }  // namespace
@@ -54,7 +51,7 @@ bool MeetsDate(const AnalyzedText& text, const Node& literal) {
 
 Text ConvertDate(const AnalyzedText& text, const Node& date) {
   const bool hasTimes = text.DatesOf(date) == DateKind::DateTimes;
-  return U"put(" + NameOf(text, date) + (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)");
+  return U"put(" + Text(text.Whole(date)) + (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)");
 }
 
 void CheckUnits(const AnalyzedText& text) {

@@ -16,13 +16,9 @@ using namespace programs;
 class FirstUse {
  public:
   FirstUse(const Program& itsProgram, const Symbol& itsVariable)
-      : program(itsProgram), variable(itsVariable), places(static_cast<std::size_t>(program.labelCount)) {
+      : program(itsProgram), variable(itsVariable), places(PlacesOfLabels(program)) {
     for (const Node& node : program.tree.nodes) {
       if (Refers(node) || UsesAny(node.arguments)) readers.insert(&node);
-    }
-    for (std::size_t i = 0; i < program.statements.size(); ++i) {
-      const Statement& statement = program.statements[i];
-      if (statement.kind == Statement::Bind) places[static_cast<std::size_t>(statement.label)] = i;
     }
   }
 
@@ -58,7 +54,7 @@ class FirstUse {
   const Program& program;
   const Symbol& variable;
   std::unordered_set<const Node*> readers;  // values that depend on the variable
-  std::vector<std::size_t> places;          // of the labels
+  const std::vector<std::size_t> places;    // of the labels
 };
 
 bool ReadsFirst(const AnalyzedText& formula, TextView name) {
