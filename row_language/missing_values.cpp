@@ -26,23 +26,27 @@ class MissingValueFinder {
       const bool isTest = node.kind == Node::Operation &&
                           (node.opcode == Opcode::IsMissingNumber || (second && IsMissingLiteral(*second)));
       if (isTest) AddNeeded(first, tested);
-      if (IsComparison(node) || IsList(node)) {
-        Compared& its = compared[&node];
-        AddNeeded(first, its.first);
-        AddNeeded(second, its.second);
-        all.insert(its.first.begin(), its.first.end());
-        all.insert(its.second.begin(), its.second.end());
-      } else if (node.kind != Node::And && node.kind != Node::Or && node.kind != Node::Not) {
-        continue;
-      } else {
+      const bool isJoined = node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
+      if (!isJoined && !IsComparison(node) && !IsList(node)) continue;
+      uses[&node] = {!text.Clause(), true};  // programs store 0, too
+      const bool isOrder = isJoined ? ordered.contains(first) || ordered.contains(second)
+                                    : !IsList(node) && node.opcode != Opcode::IsEqual;
+      if (isOrder) ordered.insert(&node);
+      if (isJoined) {
         uses.erase(first), uses.erase(second);
+        continue;
       }
-      uses[&node] = {false, true};
+      Compared& its = compared[&node];
+      AddNeeded(first, its.first);
+      AddNeeded(second, its.second);
+      all.insert(its.first.begin(), its.first.end());
+      all.insert(its.second.begin(), its.second.end());
     }
     FindUses();
   }
 
-  // Whether rows are selected or changed because they have no value in a column, unless the text tests that.
+  // Whether rows are selected or changed, or get a truth value, because they have no value in a column. Not
+  // if the text tests that.
   bool Selects(const KnownColumn& column) const {
     if (!all.contains(&column) || tested.contains(&column)) return false;
     if (column.isText && !text.Clause()) return false;  // models compare texts with their formatted values
@@ -84,7 +88,7 @@ class MissingValueFinder {
           last.kind == Statement::Jump && places[static_cast<std::size_t>(last.label)] > next + 1;
       auto& its = uses[statement.value];
       its[!statement.sense] = true;
-      its[statement.sense] = hasElse;
+      its[statement.sense] = hasElse && ordered.contains(statement.value);
     }
   }
 
@@ -116,6 +120,7 @@ class MissingValueFinder {
   const AnalyzedText& text;
   const std::deque<Node>& nodes;
   Columns all, tested;
+  std::set<const Node*> ordered;  // conditions with comparisons other than tests for equality
   std::unordered_map<const Node*, Compared> compared;         // comparisons and lists
   std::unordered_map<const Node*, std::array<bool, 2>> uses;  // of the outcomes of whole conditions
 };
