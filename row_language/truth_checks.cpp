@@ -45,7 +45,9 @@ Text IsYes(const AnalyzedText& text, const Node& flag, const TextValues& values)
 void CheckCondition(const AnalyzedText& text, const Node& condition) {
   const TextValues values = TextsIn(text, condition);
   const bool isAlone = &condition == text.Clause();  // as a column of 0 and 1 can be
-  if (values.yes.empty() || (values.areMarks && !isAlone)) return;
+  // Formulas in models were accepted with other words, such as `yes`.
+  const bool isKept = !text.IsNew() && EquivalentName(values.yes).empty();
+  if (values.yes.empty() || (values.areMarks && !isAlone) || isKept) return;
   RefuseTruth(text, condition, values, text.Replace(condition, IsYes(text, condition, values)));
 }
 
@@ -155,11 +157,16 @@ bool MeetsDates(const AnalyzedText& text, const Node& operation) {
 // price * retired
 void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMissing) {
   const Signature& signature = SignatureOf(operation.opcode);
+  const auto isOther = [&](const Node* each) {
+    return each && each->isText && TextsIn(text, *each).yes.empty();
+  };
+  const bool joins =  // retired + name
+      !mayBeMissing && IsSum(operation) && std::ranges::any_of(operation.arguments, isOther);
   for (std::size_t i = 0; i < operation.arguments.size(); ++i) {
     const Node* const operand = operation.arguments[i];
     if (!operand || !operand->isText || signature.operands[i] != OperandKind::Number) continue;
     const TextValues values = TextsIn(text, *operand);
-    if (!values.yes.empty()) {
+    if (!values.yes.empty() && !joins) {
       if (IsTested(text, operation)) continue;
       RefuseTruth(text, *operand, values,
                   text.Replace(*operand, U'(' + IsYes(text, *operand, values) + U')'));

@@ -16,19 +16,24 @@
 namespace zolt {
 namespace {
 
-// True and false as R, Python and other programs write them, and the word for missing values in such columns.
+// True and false as people, R, Python and other programs write them, and the word for missing values in such
+// columns.
 constexpr std::pair<TextView, TextView> kTruths[] = {
-    {U"TRUE", U"FALSE"}, {U"True", U"False"}, {U"true", U"false"}};
+    {U"TRUE", U"FALSE"}, {U"True", U"False"}, {U"true", U"false"}, {U"yes", U"no"},  {U"Yes", U"No"},
+    {U"YES", U"NO"},     {U"Y", U"N"},        {U"y", U"n"},        {U"ja", U"nein"}, {U"Ja", U"Nein"}};
 constexpr TextView kMissingWord = U"NA";
 
 // Describes the texts of a column without numbers. `hasOthers` tells whether there are others than these.
 template <typename HasOthers, typename HasBlanks>
 TextValues DescribeWords(HasOthers hasOthers, HasBlanks hasBlanks) {
   if (!hasOthers({})) return {.areMissing = true};
+  std::vector<TextView> known{kMissingWord};
+  for (const auto& [yes, no] : kTruths) known.insert(known.end(), {yes, no});
+  if (hasOthers(known) || !hasOthers({kMissingWord})) return {true};
   for (const auto& [yes, no] : kTruths) {
     if (hasOthers({yes, no, kMissingWord})) continue;
-    if (!hasOthers({kMissingWord})) break;
-    return {true, Text(yes), Text(no), !hasOthers({yes}) && hasBlanks()};
+    const bool areMarks = !hasOthers({yes}) && hasBlanks();
+    return {true, Text(yes), areMarks ? Text() : Text(no), areMarks};
   }
   return {true};
 }

@@ -370,8 +370,8 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
   }
 }
 
-// `region` has the texts True and False, `product` has a single name, `full` and `name` have several,
-// `kind` has numbers, and `empty` no values.
+// `region` has the texts True and False, `paid` yes and no, `product` has a single name, `full` and `name`
+// have several, `kind` has numbers, and `empty` no values.
 TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
   const std::pair<TextView, std::string> kCases[] = {
       {U"ok = not region", "ok = not region = 'True'"},
@@ -393,6 +393,8 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"ok = region = 'True' or region ~= 'False' or missing(region) or region = 'x'", ""},
       {U"label = region || ' ' || upper(region)", ""},
       {U"label = product + region", "label = trim(product) || region"},
+      {U"label = paid + '/' + region", "label = trim(paid) || '/' || region"},
+      {U"n = paid + region", "n = (paid = 'yes') + region"},
       {U"label = product + ' ' + kind+price", "label = trim(product) || ' ' || trim(kind)||price"},
       {U"half = kind / 2 + price", ""},
       {U"if price > 3 then label = full&name", "if price > 3 then label = trim(full)||name"},
@@ -421,6 +423,9 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"half = region / 2; if half = . then half = 0", "half = (region = 'True') / 2"},
       {U"do i = 1 to product; ok = i; end", ""},
       {U"if product then ok = 1; ok = not kind", ""},
+      {U"if not paid then ok = 1", "if not paid = 'yes' then ok = 1"},
+      {U"/*- Permanent Computed column n -*/ n = not paid; /*-------------------------------------------*/",
+       ""},
       {U"ok = empty > 0", "\"empty\" has no values."},
       {U"ok = price >= empty", "\"empty\" has no values."},
       {U"ok = when > empty", "\"empty\" has no values."},
@@ -435,6 +440,7 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
   columns.push_back({U"full", true, 5});
   columns.push_back({U"name", true, 5});
   columns.push_back({U"R&D", true, 5});
+  columns.push_back({U"paid", true, 3});
   for (const auto& [program, correction] : kCases) {
     SourceText written = Written(program, Purpose::Program);
     written.columns = columns;
@@ -442,6 +448,7 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       if (column.name == U"kind") return {};
       if (column.name == U"empty") return {.areMissing = true};
       if (column.name == U"region") return {true, U"True", U"False"};
+      if (column.name == U"paid") return {true, U"yes", U"no"};
       return {.areWords = true, .areMarks = column.name == U"product"};
     };
     const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));

@@ -1746,6 +1746,7 @@ TEST_F(ClientProgram, SuggestsProgramsForTexts) {
       {"r = 'First Name'n & ' ' & last", "Anna Lee\nBob Ray\nCy Fox\n"},
       {"r = 'First Name'n&last", "AnnaLee\nBobRay\nCyFox\n"},
       {"r = vip & last", "yesLee\nyesRay\nFox\n"},
+      {"r = (vip = 0)", "0\n0\n1\n"},
   };
   for (const auto& [program, values] : cases) {
     const Answer refused = Run("zolt derive t \"" + std::string(program) + '"');
@@ -1754,8 +1755,8 @@ TEST_F(ClientProgram, SuggestsProgramsForTexts) {
     EXPECT_EQ(Run("zolt derive t \"" + suggested + "\" --csv").text, "r\n" + std::string(values)) << program;
   }
   EXPECT_EQ(Run("zolt derive t 'r = vip & paid' --csv").text, "r\n0\n1\n0\n");
-  Run("zolt delete-rows t --where 'missing(vip) or missing(paid)'");
-  EXPECT_EQ(Run("zolt derive t 'r = vip & paid' --csv").text, "r\n1\n");
+  Run("zolt delete-rows t --where 'missing(vip) or missing(paid)'");  // later rows may contain `no`
+  EXPECT_THAT(Run("zolt derive t 'r = vip & paid'").text, testing::EndsWith("r = vip = 'yes' & paid\n"));
 }
 
 TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
@@ -1792,7 +1793,8 @@ TEST_F(ClientProgram, LeavesMissingValuesMissing) {
 
 // R and Python write TRUE and True. As texts, all of these are true.
 TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
-  Run("printf 'name,late flag,wind,note\\nAmy,True,3,hurricane\\nBob,False,5,storm\\nCy,NA,5,storm\\n' > " +
+  Run("printf 'name,late flag,wind,note,paid\\nAmy,True,3,hurricane,Yes\\nBob,False,5,storm,No\\n"
+      "Cy,NA,5,storm,\\n' > " +
       file + "; zolt load " + file + " t; zolt copy t --where 'wind > 9' --into none");
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
@@ -1803,6 +1805,8 @@ TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
       {"columns t \"x = wind * 'late flag'n\"", "x = wind * ('late flag'n = 'True')"},
       {"append none --from t --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
       {"load " + file + " new --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
+      {"count t --where 'paid and wind > 3'", "paid = 'Yes' and wind > 3"},
+      {"load " + file + " new --where 'not paid'", "not paid = 'Yes'"},
       {"columns t 'label = name + note'", "label = trim(name) || note"},
       {"load " + file + " new --where 'name or note + 1 > 0'",
        "\"note\" contains texts that aren't numbers."},
