@@ -76,8 +76,9 @@ QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
   if (model.likelihood.isSeparated) {
     const Family family{static_cast<Family::Kind>(report.distribution)};
     found.reason = U"The data are separated: the model predicts some " +
-                   Text(family.HasEvents() ? U"events" : U"counts of 0") +
-                   U" with certainty, so standard errors are meaningless";
+                   Text(family.HasEvents() ? U"events" : U"counts of 0") + U" with certainty" +
+                   (model.HasErrors() ? U", so some estimates have no standard errors"
+                                      : U", so standard errors are meaningless");
     if (IsMissing(model.likelihood.logarithm)) {
       found.reason = U"The model predicts most responses exactly, so standard errors are meaningless";
     }

@@ -164,10 +164,12 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
     for (std::size_t k = 0; k < effects.size(); ++k) {
       if (!model.isIn[k]) continue;
       const bool contains = EffectContainment(*effects[k], *effects[i]) == Containment::Contains;
+      if ((k == i || contains) && model.Diverges(k)) test.df = kMissing;
       standings.push_back({model.ranges[k], k == i     ? EffectRelation::Tested
                                             : contains ? EffectRelation::Contains
                                                        : EffectRelation::Other});
     }
+    if (IsMissing(test.df)) continue;
     std::optional<HypothesisTest> found;
     if (precise && !raw) found = TestPrecisely(*precise, standings, fit.rank);
     if (!found && isFirst) found = TestHypothesis(fit, TypeIIIHypothesis(fit, standings));

@@ -27,6 +27,7 @@ struct LikelihoodFit {
   // Separation: columns determine some events, counts of 0, or most continuous responses with
   // certainty. So some parameters diverge, but predictions are fine.
   bool isSeparated = false;
+  bool lacksErrors = false;  // also of the parameters that don't diverge
 
   bool HasConverged() const { return NewtonSearch::IsConverged(end); }
 };
@@ -45,8 +46,17 @@ struct FittedModel {
   double validationSS = kMissing;  // sum of squared prediction errors on the validation rows
   LikelihoodFit likelihood;
 
-  // Whether its estimates have standard errors.
-  bool HasErrors() const { return isFound && !likelihood.isSeparated; }
+  // Whether its estimates have standard errors, except for parameters that diverge.
+  bool HasErrors() const { return isFound && !likelihood.lacksErrors; }
+  // Whether the likelihood has no maximum within the range of an effect's parameters.
+  bool Diverges(std::size_t effect) const {
+    const ColumnRange& its = ranges[effect];
+    for (std::int32_t column = its.first; likelihood.isSeparated && column < its.End(); ++column) {
+      const bool isEstimated = fit.isEstimated[static_cast<std::size_t>(column)] == '1';
+      if (isEstimated && IsMissing(fit.Variance(column))) return true;
+    }
+    return false;
+  }
   // Error degrees of freedom.
   double DF() const {
     const double observations = counts.observationsUsed;

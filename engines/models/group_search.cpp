@@ -8,14 +8,16 @@
 #include "host/api/missing.h"
 #include "numeric/linear/selection.h"
 #include "numeric/linear/shifted_columns.h"
+#include "numeric/linear/solvers.h"
 
 namespace zolt {
 namespace {
 
-// Whether responses are counts whose mean falls towards 0 with the predictor, but never reaches it.
+// Whether responses are counts or events whose mean falls towards 0 with the predictor, but never reaches it.
 bool PredictsCount(const Family& family) {
   const bool isCount = family.kind == Family::kPoisson || family.kind == Family::kNegativeBinomial ||
-                       family.kind == Family::kGeometric || family.kind == Family::kGeneralizedPoisson;
+                       family.kind == Family::kGeometric || family.kind == Family::kGeneralizedPoisson ||
+                       family.HasEvents();
   return isCount && family.link.kind == Link::kLog;
 }
 
@@ -95,7 +97,7 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   }
   const double value = factor * (sums.value + model.likelihood.totals.constant);
   search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
-  if (search->HasConverged() && HasNoMaximum()) search->Stop(NewtonSearch::kNoBottom);
+  if (search->HasConverged() && (HasNoMaximum() || IsCertain())) search->Stop(NewtonSearch::kNoBottom);
   TryNext();
 }
 
@@ -126,6 +128,13 @@ void GroupSearch::Finish() {
   model.fit.shifted = nullptr;
 }
 
+// Whether all events or counts are predicted with certainty, as far as probabilities differ from 0.
+bool GroupSearch::IsCertain() const {
+  const double negligible = 1e-10 * model.likelihood.totals.weights;
+  const bool isDiscrete = likelihood.family.PredictsProbability() || PredictsCount(likelihood.family);
+  return likelihood.isRobust && isDiscrete && std::abs(search->Value()) * Rows() < negligible;
+}
+
 bool GroupSearch::IsSeparated() const {
   if (search->HowItEnded() != NewtonSearch::kNoBottom) return false;
   if (likelihood.family.PredictsProbability() || HasNoMaximum()) return true;
@@ -139,9 +148,14 @@ bool GroupSearch::IsSeparated() const {
 
 void GroupSearch::StoreResult() {
   LikelihoodFit& found = model.likelihood;
-  found.end = search->HowItEnded();
-  found.steps = search->Steps();
-  found.isSeparated = IsSeparated();
+  found = {.end = search->HowItEnded(),
+           .steps = search->Steps(),
+           .totals = found.totals,
+           .isSeparated = IsSeparated()};
+  const bool isAtLimit = HasNoMaximum() || tried.contains(Attempt::WithinLimits);
+  // If all events are predicted with certainty, each step still removes most of what is left.
+  const bool isSettled = search->PossibleGain() < 1e-3 * std::abs(search->Value());
+  found.lacksErrors = found.isSeparated && !(likelihood.isRobust && isSettled && !isAtLimit);
   model.isFound = found.HasConverged() || found.isSeparated;
   if (model.isFound && !HasNoMaximum()) found.logarithm = -search->Value() * Rows();
   if (model.HasErrors()) {
@@ -155,19 +169,65 @@ void GroupSearch::StoreResult() {
     model.fit = startFit;
   }
   if (HasScale()) ExtractScale();
-  double* const estimates = &model.fit.Element(Count(), 0);
-  std::fill_n(estimates, Count(), 0.0);
-  for (std::size_t i = 0; i < used.size(); ++i) {
-    const auto column = static_cast<std::int64_t>(used[i]);
-    estimates[column] = search->Best()[i];
-    // Parameters that the likelihood doesn't determine still have estimates, but no standard errors.
-    const bool hasError = model.HasErrors() && model.fit.isEstimated[used[i]] == '1';
-    if (!hasError) model.fit.Element(column, column) = kMissing;
+  // Parameters that the likelihood doesn't determine still have estimates, but no standard errors.
+  for (const std::size_t column : used) {
+    const bool hasError = model.HasErrors() && (found.isSeparated || model.fit.isEstimated[column] == '1');
+    if (!hasError) model.fit.Element(std::int64_t(column), std::int64_t(column)) = kMissing;
   }
-  model.fit.isEstimated = startFit.isEstimated;
-  model.fit.dependentColumns = startFit.dependentColumns;
-  model.fit.rank = startFit.rank;
-  basis ? basis->ToDesign(model.fit) : Unshift(model.fit, columns.shifts);
+  ToDesign(model.fit);
+  if (found.isSeparated && model.HasErrors()) OmitDiverging();
+}
+
+// Converts a fit of the search's columns to those of the design, with the best parameters as estimates.
+void GroupSearch::ToDesign(LinearFit& fit) const {
+  double* const estimates = &fit.Element(Count(), 0);
+  std::fill_n(estimates, Count(), 0.0);
+  for (std::size_t i = 0; i < used.size(); ++i) estimates[used[i]] = search->Best()[i];
+  fit.isEstimated = startFit.isEstimated;
+  fit.dependentColumns = startFit.dependentColumns;
+  fit.rank = startFit.rank;
+  basis ? basis->ToDesign(fit) : Unshift(fit, columns.shifts);
+}
+
+// Removes the variances of parameters that diverge. At the end of the search, each step still multiplies
+// these by e, while all others have reached their limit.
+void GroupSearch::OmitDiverging() {
+  constexpr double kGrowing = 1.01;
+  const std::vector<double> before = Variances(search->LastHessian()), now = Variances(search->Hessian());
+  for (std::int32_t i = 0; i < Count(); ++i) {
+    const auto place = static_cast<std::size_t>(i);
+    if (!(now[place] <= kGrowing * before[place])) model.fit.Element(i, i) = kMissing;
+  }
+}
+
+// The variances of the design's columns that result from these second derivatives, for a given scale. Missing
+// if they are singular. A least squares fit would omit columns on which there is little information.
+std::vector<double> GroupSearch::Variances(const std::vector<double>& hessian) const {
+  std::vector<double> variances(columns.from.size(), kMissing), factor = hessian;
+  if (hessian.empty() || !FactorDefinite(factor, used.size(), shape)) return variances;
+  LinearFit fit = startFit;
+  const auto covariance = [&](std::size_t i, std::size_t j) -> double& {
+    return fit.Element(std::int64_t(used[i]), std::int64_t(used[j]));
+  };
+  const auto levels = static_cast<std::size_t>(shape.apart.count);
+  for (std::size_t i = levels; i < used.size(); ++i) {
+    std::vector<double> row(used.size());
+    row[i] = 1;
+    SolveFactored(factor, row, shape);
+    for (std::size_t j = 0; j <= i; ++j) covariance(i, j) = row[j];
+  }
+  // Those of levels follow from the others, which takes less time if there are thousands.
+  for (std::size_t i = 0; i < levels; ++i) {
+    for (std::size_t j = fit.shape.apart.count > 0 ? i : 0; j <= i; ++j) {
+      double sum = i == j ? 1 : 0;
+      for (std::size_t k = levels; k < used.size(); ++k)
+        sum -= hessian[shape.Place(std::int64_t(k), std::int64_t(i))] * covariance(k, j);
+      covariance(i, j) = sum / hessian[i];
+    }
+  }
+  ToDesign(fit);
+  for (std::int32_t i = 0; i < Count(); ++i) variances[static_cast<std::size_t>(i)] = fit.Variance(i);
+  return variances;
 }
 
 void GroupSearch::FindStart() {

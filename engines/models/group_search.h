@@ -55,6 +55,10 @@ class GroupSearch {
   }
   void UpdateSearch(const LikelihoodSums& sums);
   void StoreResult();
+  void ToDesign(LinearFit& fit) const;
+  void OmitDiverging();
+  std::vector<double> Variances(const std::vector<double>& hessian) const;
+  bool IsCertain() const;
   bool IsSeparated() const;
   void FindStart();
   void StartAt(std::vector<double> point);

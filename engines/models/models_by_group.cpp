@@ -35,6 +35,7 @@ void SentModel::Save(std::vector<std::byte>& bytes) const {
   Append(bytes, likelihood.steps);
   Append(bytes, likelihood.totals);
   Append(bytes, likelihood.isSeparated);
+  Append(bytes, likelihood.lacksErrors);
   for (const std::int32_t number : {fit.columns, fit.rank}) Append(bytes, number);
   for (const double sum : {fit.totalSS, fit.errorSS}) Append(bytes, sum);
   Append(bytes, fit.matrix);
@@ -55,7 +56,7 @@ Status SentModel::Merge(std::span<const std::byte> bytes) {
   bool isWhole = take(model.counts, model.isFound, model.isIllConditioned, model.ranges, model.isIn,
                       model.centres, model.tests) &&
                  take(likelihood.logarithm, likelihood.scale, likelihood.scaleError, likelihood.end,
-                      likelihood.steps, likelihood.totals, likelihood.isSeparated) &&
+                      likelihood.steps, likelihood.totals, likelihood.isSeparated, likelihood.lacksErrors) &&
                  take(fit.columns, fit.rank, fit.totalSS, fit.errorSS, fit.matrix, fit.shape, fit.variation,
                       isEstimated);
   fit.isEstimated.assign(isEstimated.begin(), isEstimated.end());

@@ -53,6 +53,7 @@ void NewtonSearch::Tell(double value, std::span<const double> gradient, std::spa
   best = trial;
   bestValue = value;
   bestGradient.assign(gradient.begin(), gradient.end());
+  std::swap(lastHessian, bestHessian);
   bestHessian.assign(hessian.begin(), hessian.end());
   if (isFirst) firstHessian = bestHessian;
   double largest = 0;

@@ -71,6 +71,8 @@ class NewtonSearch {
   // convex.
   double PossibleGain() const { return ridge > 0 ? std::numeric_limits<double>::infinity() : gain; }
   const std::vector<double>& Hessian() const { return bestHessian; }
+  // The second derivatives at the point before; empty if there is none.
+  const std::vector<double>& LastHessian() const { return lastHessian; }
 
  private:
   using HeldSteps = std::vector<std::optional<double>>;  // steps of variables limited by bounds
@@ -88,7 +90,7 @@ class NewtonSearch {
   const Limits limits;
   const PackedShape shape;
   End end = kRunning;
-  std::vector<double> trial, best, bestGradient, bestHessian, step;
+  std::vector<double> trial, best, bestGradient, bestHessian, lastHessian, step;
   double bestValue = std::numeric_limits<double>::infinity();
   double ridge = 0;
   double gain = 0;  // predicted decrease, relative to the value

@@ -11,31 +11,32 @@ namespace {
 
 class LikelihoodModelsTest : public ModelsTest {
  protected:
-  // Adds the test data `copies` times, numbered in column `copy`.
-  void AddOutcomes(int copies = 1) {
+  // Adds the test data `copies` times, numbered in column `copy`, then rows of another size without events.
+  void AddOutcomes(int copies = 1, int quiet = 0) {
     std::vector<Column> columns{{U"copy", {}},  {U"size", {}},  {U"x", {}},     {U"f", {}},
                                 {U"w", {}},     {U"o", {}},     {U"y", {}},     {U"amount", {}},
                                 {U"count", {}}, {U"event", {}}, {U"share", {}}, {U"tries", {}},
                                 {U"hits", {}}};
-    for (int k = 0; k < 120 * copies; ++k) {
+    for (int k = 0; k < (120 + quiet) * copies; ++k) {
       const int i = k / copies;
       if (i % 4 == 1 && i % 3 == 2) continue;
+      const bool isQuiet = i >= 120;
       const double size = i % 3, x = i * 37 % 23 / 4.0 - 2.5, noise = (i * 29 % 13 + 0.5) / 6.5;
       const double tries = 3 + i % 5, away = noise - 1;
       const double row[] = {
           double(k % copies),
-          size,
+          isQuiet ? -1 : size,
           x,
           1.0 + i % 3,
           1.0 + i % 4,
           i % 5 / 8.0,
           1 + 0.4 * x - 0.3 * size + 2 * away * std::abs(away),
           std::floor(1000 * std::exp(0.5 + 0.2 * x + 0.1 * size) * (0.2 + noise * noise)) / 1000,
-          std::floor(std::exp(0.6 + 0.3 * x - 0.2 * size) * noise * 1.5),
-          i * 53 % 17 / 16.0 < 0.5 + 0.12 * x - 0.1 * size ? 1.0 : 0.0,
+          isQuiet ? 0 : std::floor(std::exp(0.6 + 0.3 * x - 0.2 * size) * noise * 1.5),
+          !isQuiet && i * 53 % 17 / 16.0 < 0.5 + 0.12 * x - 0.1 * size ? 1.0 : 0.0,
           std::floor(1000 * (0.1 + 0.8 * (0.5 + noise * 0.25 + 0.04 * x) / 1.3)) / 1000 - 0.2,
           tries,
-          std::floor(tries * std::clamp(0.1 + 0.35 * noise + 0.08 * x, 0.0, 0.99))};
+          isQuiet ? 0 : std::floor(tries * std::clamp(0.1 + 0.35 * noise + 0.08 * x, 0.0, 0.99))};
       for (std::size_t column = 0; column < columns.size(); ++column) {
         columns[column].values.push_back(row[column]);
       }
@@ -104,6 +105,8 @@ const ExpectedModel kExpectedModels[] = {
      0.05712199143223, 0.0044766647033262, 0.23257296508916, kNoScale, kNoScale, 309.08780701125},
     {Family::kBinomial, Link::kProbit, U"hits", U"", U"", U"", -0.42406646324012, 0.19782777347806,
      0.034340844071901, 0.0070903524540933, 0.14154015234226, kNoScale, kNoScale, 309.05888686126},
+    {Family::kBinomial, Link::kLog, U"hits", U"", U"", U"", -1.109859357405, 0.1973411243993,
+     0.034083056114698, -0.022290381922366, 0.13770153355437, kNoScale, kNoScale, 309.54341038696},
     {Family::kBetaBinomial, Link::kLogit, U"hits", U"", U"", U"", -0.68766639925009, 0.32563580080731,
      0.059903259718607, -0.002530453654154, 0.24312160159591, 47.05094475788, 67.907715737322,
      308.53029577285},
@@ -146,7 +149,8 @@ const ExpectedModel kExpectedModels[] = {
      0.24022011611396, -1.5296026944158, 1.0341789761753, 10.480530518634, 1.7613057012227, 454.0379886412},
 };
 
-void ExpectModel(const ModelResult& answer, const ExpectedModel& its, std::size_t group = 0) {
+void ExpectModel(const ModelResult& answer, const ExpectedModel& its, std::size_t group = 0,
+                 std::string_view firstSize = "size      0") {
   SCOPED_TRACE(testing::Message() << "distribution " << its.family << ", link " << its.link);
   constexpr double kDigits = 2e-7;
   const auto expect = [](double found, double expected) {
@@ -161,8 +165,8 @@ void ExpectModel(const ModelResult& answer, const ExpectedModel& its, std::size_
   expect(estimate("Intercept"), its.intercept);
   expect(estimate("x"), its.x);
   expect(error("x"), its.xError);
-  expect(estimate("size      0"), its.size);
-  expect(error("size      0"), its.sizeError);
+  expect(estimate(firstSize), its.size);
+  expect(error(firstSize), its.sizeError);
   expect(Cell(answer, U"FitStatistics", "-2 log-likelihood", U"Value", group), its.deviance);
   if (its.scale == kNoScale) return;
   expect(estimate("Scale parameter"), its.scale);
@@ -592,6 +596,18 @@ TEST_P(LikelihoodModelsTest, PredictsSeparatedEvents) {
         EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-4), chances));
       }
     }
+  }
+}
+
+// The estimate of a level without events is infinite, but the others are the same as without its rows.
+TEST_P(LikelihoodModelsTest, FindsErrorsDespiteALevelWithoutEvents) {
+  AddOutcomes(1, 30);
+  for (const ExpectedModel& its : kExpectedModels) {
+    const bool hasEvents = its.response == U"event" || its.response == U"count" || its.response == U"hits";
+    if (!hasEvents || its.link == Link::kIdentity || its.family == Family::kBetaBinomial) continue;
+    const ModelResult answer = Fit(QueryOf(its));
+    ExpectModel(answer, its, 0, "size       0");
+    EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "size      -1", U"StdErr")));
   }
 }
 
