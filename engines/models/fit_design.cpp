@@ -147,6 +147,16 @@ std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const
   return effects;
 }
 
+bool HasDiverging(const ModelDesign& design, const FittedModel& model, std::size_t effect) {
+  const auto& effects = design.effects.Effects();
+  for (std::size_t i = 0; model.likelihood.isSeparated && i < effects.size(); ++i) {
+    const bool belongs =
+        i == effect || EffectContainment(*effects[i], *effects[effect]) == Containment::Contains;
+    if (belongs && model.isIn[i] && model.Diverges(i)) return true;
+  }
+  return false;
+}
+
 void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model,
                  const PreciseProblem* precise) {
   const auto& effects = design.effects.Effects();
@@ -160,16 +170,18 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
     if (!model.HasErrors() || model.ranges[i].count > options.testColumnLimit) test.df = kMissing;
     const bool isWanted = !IsIntercept(design, i) || options.testIntercept;
     if (IsMissing(test.df) || !isWanted) continue;
+    if (HasDiverging(design, model, i)) {
+      test.df = kMissing;
+      continue;
+    }
     std::vector<TestedEffect> standings;
     for (std::size_t k = 0; k < effects.size(); ++k) {
       if (!model.isIn[k]) continue;
       const bool contains = EffectContainment(*effects[k], *effects[i]) == Containment::Contains;
-      if ((k == i || contains) && model.Diverges(k)) test.df = kMissing;
       standings.push_back({model.ranges[k], k == i     ? EffectRelation::Tested
                                             : contains ? EffectRelation::Contains
                                                        : EffectRelation::Other});
     }
-    if (IsMissing(test.df)) continue;
     std::optional<HypothesisTest> found;
     if (precise && !raw) found = TestPrecisely(*precise, standings, fit.rank);
     if (!found && isFirst) found = TestHypothesis(fit, TypeIIIHypothesis(fit, standings));

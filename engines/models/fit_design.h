@@ -50,6 +50,8 @@ std::optional<LinearFit> RawFit(const ModelDesign& design, const FittedModel& mo
 // The column ranges of the effects in the model.
 std::vector<ColumnRange> RangesOf(const FittedModel& model);
 std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model);
+// Whether parameters diverge of an effect or of its interactions, so that its others don't test it.
+bool HasDiverging(const ModelDesign& design, const FittedModel& model, std::size_t effect);
 // Existing tests are kept if `precise` gives no result for them.
 void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model,
                  const PreciseProblem* precise = nullptr);

@@ -101,30 +101,98 @@ void GroupSearch::UpdateSearch(const LikelihoodSums& sums) {
   TryNext();
 }
 
-bool GroupSearch::Select() {
-  if (!search || !search->HasConverged()) return false;
-  // Other clients expect that the effects of logistic models are all tested with the first fit. With few rows
-  // or events, this can remove significant ones.
-  const bool isRefitted = design.kind != ModelKind::Logistic || likelihood.isRobust;
-  const std::size_t most = isRefitted ? 1 : std::numeric_limits<std::size_t>::max();
+bool GroupSearch::Revise() {
+  if (whole) return TestRemoved();
+  if (!search || !(options.stayLevel || options.testEffects)) return false;
+  LikelihoodFit& found = model.likelihood;
+  found.isSeparated = likelihood.isRobust && IsSeparated();
+  if (found.isSeparated) StoreResult();  // finds out which parameters diverge
+  const bool mayTestDiverging = found.isSeparated && !IsMissing(found.logarithm);
+  selected = model.isIn;
+  if (options.stayLevel && (found.isSeparated || search->HasConverged())) {
+    // Other clients expect that the effects of logistic models are all tested with the first fit. With few
+    // rows or events, this can remove significant ones.
+    const bool isRefitted = design.kind != ModelKind::Logistic || likelihood.isRobust;
+    selected = Select(isRefitted ? 1 : std::numeric_limits<std::size_t>::max());
+    if (selected != model.isIn && (keepsDiverging || !mayTestDiverging)) {
+      model.isIn = selected;
+      FindStart();
+      return isRefitted;
+    }
+  }
+  if (!mayTestDiverging) return false;
+  if (options.testEffects) TestEffects(design, options, model);
+  whole = model;
+  whole->tests.resize(model.isIn.size(), {kMissing, kMissing});
+  model.tests.clear();
+  return RemoveFrom(0);
+}
+
+// Returns which effects remain after removing up to `most` that aren't significant.
+std::vector<char> GroupSearch::Select(std::size_t most) const {
+  std::vector<SelectableEffect> effects = SelectableEffects(design, model);
+  for (std::size_t i = 0; i < effects.size(); ++i) effects[i].isRemovable &= !HasDiverging(design, model, i);
   const auto select = [&](const auto& information) {
-    return SelectEffects(information, SelectableEffects(design, model), model.counts.observationsUsed,
-                         *options.stayLevel, LogPOfChiSquare, most);
+    return SelectEffects(information, effects, model.counts.observationsUsed, *options.stayLevel,
+                         LogPOfChiSquare, most);
   };
-  const std::vector<char> isIn = basis ? select(basis->DesignProblem(Information())) : select(Information());
-  if (isIn == model.isIn) return false;
-  model.isIn = isIn;
+  return basis ? select(basis->DesignProblem(Information())) : select(Information());
+}
+
+// Effects with diverging parameters are tested by the likelihood of the model without them. Removes the next
+// one, or when all are tested, the least significant one for good. If all of them stay, the other effects are
+// selected. Some of these may only be significant without effects that have many levels, so they come second.
+// Returns false if nothing is left to remove.
+bool GroupSearch::RemoveFrom(std::size_t effect) {
+  const std::vector<SelectableEffect> effects = SelectableEffects(design, *whole);
+  const auto isIn = [this](std::size_t i) { return whole->isIn[i]; };
+  const auto mayGo = [&](std::size_t i) {
+    const ColumnRange& its = effects[i].columns;
+    const auto needsIt = [&](const ColumnShift& shift) {
+      return its.Has(shift.base) && !its.Has(shift.column);
+    };
+    return whole->Diverges(i) && effects[i].isRemovable && std::ranges::none_of(columns.shifts, needsIt) &&
+           std::ranges::none_of(effects[i].removedAfter, isIn);
+  };
+  removed = effect;
+  while (removed < effects.size() && !mayGo(removed)) ++removed;
+  std::size_t gone = removed;
+  double worst = std::log(options.stayLevel.value_or(1));
+  for (std::size_t i = 0; i < effects.size() && removed == effects.size(); ++i) {
+    const double logP = mayGo(i) ? LogPOfChiSquare(whole->tests[i].ss, whole->tests[i].df, 0, 0) : kMissing;
+    if (logP > worst) worst = logP, gone = i;
+  }
+  if (gone == effects.size()) {
+    if (selected == whole->isIn) return false;
+    keepsDiverging = true;
+    model.isIn = selected;
+  } else {
+    model.isIn = whole->isIn;
+    model.isIn[gone] = false;
+  }
+  if (removed == effects.size()) whole.reset();
   FindStart();
-  return isRefitted;
+  return true;
+}
+
+bool GroupSearch::TestRemoved() {
+  if (removed == model.isIn.size()) return false;
+  const std::int32_t df = whole->fit.rank - startFit.rank;
+  const bool isKnown = !used.empty() && (search->HasConverged() || IsSeparated()) && !HasNoMaximum();
+  if (isKnown && df > 0) {
+    const double gain = whole->likelihood.logarithm + search->Value() * Rows();
+    whole->tests[removed] = {static_cast<double>(df), std::max(2 * gain, 0.0)};
+  }
+  return RemoveFrom(removed + 1);
 }
 
 void GroupSearch::Finish() {
-  if (search) {
-    StoreResult();
+  if (whole) {
+    model = std::move(*whole);
   } else {
-    model.fit = std::move(startFit);
+    search ? StoreResult() : void(model.fit = std::move(startFit));
+    if (options.testEffects) TestEffects(design, options, model);
   }
-  if (options.testEffects) TestEffects(design, options, model);
   model.fit.shifted = nullptr;
 }
 

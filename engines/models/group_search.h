@@ -44,9 +44,9 @@ class GroupSearch {
   // Processes the sums for that point. After `isLate` the search stops.
   void ProcessSums(const LikelihoodSums& sums, bool isLate);
 
-  // Removes effects that aren't significant. Returns true if others may follow when the model is fitted
-  // again.
-  bool Select();
+  // Removes effects that aren't significant, or tentatively those that can't be tested otherwise. Returns
+  // true if others may follow when the model is fitted again.
+  bool Revise();
   void Finish();
 
  private:
@@ -58,6 +58,9 @@ class GroupSearch {
   void ToDesign(LinearFit& fit) const;
   void OmitDiverging();
   std::vector<double> Variances(const std::vector<double>& hessian) const;
+  std::vector<char> Select(std::size_t most) const;
+  bool RemoveFrom(std::size_t effect);
+  bool TestRemoved();
   bool IsCertain() const;
   bool IsSeparated() const;
   void FindStart();
@@ -116,21 +119,25 @@ class GroupSearch {
   std::set<Attempt> tried;
   double part = 0;  // of an event that each row has in preliminary searches (see LikelihoodOf)
   std::optional<NewtonSearch> beforeLimit;  // set once the limit of the scale has been tried
+  std::optional<FittedModel> whole;         // while effects are removed tentatively
+  std::size_t removed = 0;                  // one of these effects
+  std::vector<char> selected;               // effects that would remain without testing these
+  bool keepsDiverging = false;              // whether these were all significant
 };
 
 // Runs the searches of one or several groups. `run(part)` advances them until none is running, using one row
 // in `part`; `forEach(visit)` calls visit(search) for each.
 template <typename Run, typename ForEach>
-Status RunSearches(const FitOptions& options, bool haveManyRows, Run run, ForEach forEach) {
+Status RunSearches(bool haveManyRows, Run run, ForEach forEach) {
   if (haveManyRows) {
     RETURN_IF_FAILED(run(GroupSearch::kPart));
     RETURN_IF_FAILED(forEach([](GroupSearch& each) { each.Continue(); }));
   }
   RETURN_IF_FAILED(run(1));
-  for (std::atomic<bool> hasLess = options.stayLevel.has_value(); hasLess;) {
+  for (std::atomic<bool> hasLess = true; hasLess;) {
     hasLess = false;
     RETURN_IF_FAILED(forEach([&](GroupSearch& each) {
-      if (each.Select()) hasLess = true;
+      if (each.Revise()) hasLess = true;
     }));
     RETURN_IF_FAILED(run(1));
   }

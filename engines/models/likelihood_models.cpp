@@ -99,7 +99,7 @@ class LikelihoodFitter {
 
   Status SearchAll() {
     return RunSearches(
-        options, HaveManyRows(), [this](std::size_t part) { return Search(part); },
+        HaveManyRows(), [this](std::size_t part) { return Search(part); },
         [this](auto visit) { return ForEachSearch([&](GroupSearch& each, std::size_t) { visit(each); }); });
   }
 

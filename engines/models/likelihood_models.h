@@ -12,8 +12,8 @@ struct LikelihoodOptions {
   double mostSeconds = std::numeric_limits<double>::max();
   bool isTotal = false;  // the objective is the sum over rows, not their mean
   // Finds the maximum also for skewed responses and outliers, predicts counts also if some of their means
-  // tend to 0, finds standard errors also if some parameters diverge, and fits logistic models again after
-  // each removed effect.
+  // tend to 0, finds standard errors and tests also if some parameters diverge, and fits logistic models
+  // again after each removed effect.
   bool isRobust = false;
 };
 

@@ -65,8 +65,7 @@ class GroupFitter {
                        model);
     search.Begin(std::as_const(sums)[0], classes);
     (void)RunSearches(
-        prepared.options, search.HasManyRows(),
-        [&](std::size_t part) { return Search(search, part), Status(); },
+        search.HasManyRows(), [&](std::size_t part) { return Search(search, part), Status(); },
         [&](auto visit) { return visit(search), Status(); });
     return true;
   }

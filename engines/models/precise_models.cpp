@@ -55,7 +55,7 @@ class PreciseFitter {
         return ForEachModel([&](std::size_t i) { models[i].search ? visit(*models[i].search) : void(); });
       };
       return RunSearches(
-          options, false, [this](std::size_t) { return Search(); }, forEach);
+          false, [this](std::size_t) { return Search(); }, forEach);
     });
   }
 

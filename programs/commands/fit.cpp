@@ -146,6 +146,10 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
                             ? dimensions | overallAnova | modelAnova | parameterEstimates
                             : convergenceStatus | responseProfile | dimensions | fitStatistics | globalTests |
                                   parameterEstimates | tests3;
+  // Tests may need further fits.
+  const bool printsTests =
+      !arguments.wantsProgram && (TextTable::IsForPeople() || !NamedTables::wanted.empty());
+  if (!printsTests && arguments.results.empty()) record.selectTables &= ~tests3;
   const bool hasInfo = record.distribution != Family::kNone || !NamedTables::wanted.empty();
   if (hasInfo && arguments.results.empty()) record.selectTables |= modelInfo;
   record.fitModelFlags |= record.kKeepLevelOrder;  // models the probability of yes or 1, not of no or 0
@@ -254,7 +258,7 @@ class ModelPrinter {
 
   // Reports models that didn't converge, if their tables aren't printed.
   void PrintProblems() const {
-    if (arguments.stayLevel > 0 && !problems.empty()) {
+    if (arguments.stayLevel > 0 && !problems.empty() && lacksModels) {
       PrintInfo("Effects are only removed from models with standard errors.");
     }
     if (TextTable::IsForPeople() && !arguments.wantsProgram) return;

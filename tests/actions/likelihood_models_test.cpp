@@ -599,15 +599,22 @@ TEST_P(LikelihoodModelsTest, PredictsSeparatedEvents) {
   }
 }
 
-// The estimate of a level without events is infinite, but the others are the same as without its rows.
+// The estimate of a level without events is infinite, but the others are the same as without its rows. The
+// level matters as much as the likelihood shows.
 TEST_P(LikelihoodModelsTest, FindsErrorsDespiteALevelWithoutEvents) {
   AddOutcomes(1, 30);
   for (const ExpectedModel& its : kExpectedModels) {
     const bool hasEvents = its.response == U"event" || its.response == U"count" || its.response == U"hits";
     if (!hasEvents || its.link == Link::kIdentity || its.family == Family::kBetaBinomial) continue;
-    const ModelResult answer = Fit(QueryOf(its));
+    ModelRequest query = QueryOf(its);
+    const ModelResult answer = Fit(query);
     ExpectModel(answer, its, 0, "size       0");
     EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "size      -1", U"StdErr")));
+    if (its.family == Family::kGeneralizedPoisson) continue;  // has no tests
+    query.effects.pop_back();
+    query.classes.clear();
+    const double without = Cell(Fit(query), U"FitStatistics", "-2 log-likelihood", U"Value");
+    EXPECT_NEAR(Cell(answer, U"Tests3", "size", U"ChiSq"), without - its.deviance, 1e-4);
   }
 }
 

@@ -331,13 +331,48 @@ TEST_F(ModelCommands, TrainNetworksWithConstantTargets) {
 }
 
 TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
-  Load("y,x,g\nno,1,a\nno,2,a\nno,3,b\nyes,4,a\nyes,5,b\nyes,6,b\n");
+  Load("y,x,g,w\nno,1,a,1e-12\nno,2,a,1e-12\nno,3,b,1e-12\nyes,4,a,1e-12\nyes,5,b,1e-12\nyes,6,b,1e-12\n");
   const std::string reason = "The data are separated";
   EXPECT_THAT(TextOf("zolt fit t y = x --csv"), HasSubstr(reason));
   EXPECT_THAT(TextOf("zolt fit t y = x --csv 2> /dev/null"), Not(HasSubstr(reason)));
   EXPECT_THAT(TextOf("zolt fit t y = x --by g --csv"), HasSubstr("(2 groups)."));
   EXPECT_THAT(TextOf("zolt fit t x = y --csv"), Not(HasSubstr(reason)));
-  EXPECT_THAT(TextOf("zolt fit t y = x --select 0.1"), HasSubstr("Effects are only removed"));
+  EXPECT_THAT(TextOf("zolt fit t y = g --weight w --csv"), Not(HasSubstr(reason)));
+}
+
+// No code has an effect, but y never occurs with some of them. Nor does it on the island, which isn't by
+// chance. Only without the codes, x is significant.
+TEST_F(ModelCommands, SelectInputsWithLevelsWithoutEvents) {
+  std::string lines = "y,x,code,region\n";
+  for (int i = 0; i < 600; ++i) {
+    const bool isIsland = i % 4 == 0;
+    const int x = i * 37 % 23, chance = i * 7919 % 601;
+    lines += (!isIsland && chance < 10 + 2 * x ? "yes," : "no,") + std::to_string(x) + ",c" +
+             std::to_string(i % 97 < 3 ? i % 97 : 3 + i % 29) +
+             (isIsland     ? ",Island\n"
+              : i % 4 == 1 ? ",East\n"
+                           : ",West\n");
+  }
+  Load(lines);
+  EXPECT_THAT(TextOf("zolt fit t y = x code region --select 0.05 --show effects --csv 2> /dev/null"),
+              AllOf(HasSubstr("\nx,1,"), HasSubstr("\nregion,2,"), Not(HasSubstr("code"))));
+}
+
+// Kind a has events only in the east, and kind b only in the west. So the interaction matters, and its parts
+// stay, too, although the interaction would also describe their differences.
+TEST_F(ModelCommands, KeepTheInputsOfInteractionsWithoutEvents) {
+  std::string lines = "y,kind,region\n";
+  for (int i = 0; i < 600; ++i) {
+    const bool isEast = i % 2 == 0, isKindA = i % 3 == 0, isThird = i % 3 == 2;
+    lines += ((isThird || isEast == isKindA) && i * 7919 % 601 < 300 ? "yes," : "no,") +
+             std::string(isKindA   ? "a,"
+                         : isThird ? "c,"
+                                   : "b,") +
+             (isEast ? "East\n" : "West\n");
+  }
+  Load(lines);
+  EXPECT_THAT(TextOf("zolt fit t y = kind*region --select 0.05 --show effects --csv 2> /dev/null"),
+              AllOf(HasSubstr("\nkind,"), HasSubstr("\nregion,"), HasSubstr("\nkind*region,2,")));
 }
 
 // Together, neither input is significant, but without the other one, b is.
