@@ -69,6 +69,35 @@ QJTable ModelTables::IterHistory(const FittedModel& model) const {
   return table;
 }
 
+// The rows that the model predicts with certainty, such as " (region Island, some values of age)", if known.
+Text ModelTables::CertainRows(const FittedModel& model) const {
+  std::vector<Text> all;
+  std::size_t nextClass = 0;
+  const auto& effects = design.effects.Effects();
+  for (std::size_t i = 0; i < effects.size() && design.groups.keys.empty(); ++i) {
+    const ModelEffect& effect = *effects[i];
+    const std::size_t classEffect = effect.classVars.empty() ? 0 : nextClass++;
+    for (const std::int32_t column : model.likelihood.certain) {
+      if (!model.ranges[i].Has(column)) continue;
+      std::string level = LevelText(classEffect, model, column - model.ranges[i].first);
+      const auto areBlanks = [](char a, char b) { return a == ' ' && b == ' '; };
+      level.erase(std::unique(level.begin(), level.end(), areBlanks), level.end());
+      all.push_back(effect.name + ccx.visible.table->encoding->Decode(level));
+    }
+    // Levels may be the reason why a slope diverges.
+    const auto hasLevels = [&](const auto& other) {
+      return EffectContainment(*other, effect) == Containment::Contains;
+    };
+    const bool isNumber = effect.classVars.empty() && !effect.contVars.empty();
+    if (isNumber && model.Diverges(i) && std::ranges::none_of(effects, hasLevels))
+      all.push_back(U"some values of " + effect.name);
+  }
+  constexpr std::size_t kMost = 5;
+  Text list;
+  for (std::size_t i = 0; i < std::min(all.size(), kMost); ++i) list += (i > 0 ? U", " : U" (") + all[i];
+  return all.empty() ? list : list + (all.size() > kMost ? U" and others)" : U")");
+}
+
 QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
   QJTable table = Begin(U"ConvergenceStatus", model);
   Convergence found{{}, 0};  // without rows no search was necessary
@@ -77,7 +106,7 @@ QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
     const Family family{static_cast<Family::Kind>(report.distribution)};
     found.reason = U"The data are separated: the model predicts some " +
                    Text(family.HasEvents() ? U"events" : U"counts of 0") + U" with certainty" +
-                   (model.HasErrors() ? U", so some estimates have no standard errors"
+                   (model.HasErrors() ? CertainRows(model) + U", so some estimates have no standard errors"
                                       : U", so standard errors are meaningless");
     if (IsMissing(model.likelihood.logarithm)) {
       found.reason = U"The model predicts most responses exactly, so standard errors are meaningless";

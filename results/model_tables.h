@@ -92,6 +92,7 @@ class ModelTables {
   QJTable Dimensions(const FittedModel& model) const;
   std::optional<QJTable> ResponseProfile(const FittedModel& model) const;
   QJTable IterHistory(const FittedModel& model) const;
+  Text CertainRows(const FittedModel& model) const;
   QJTable ConvergenceStatus(const FittedModel& model) const;
   QJTable GlobalTests(const FittedModel& model) const;
   QJTable FitStatistics(const FittedModel& model) const;

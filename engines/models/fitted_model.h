@@ -28,6 +28,8 @@ struct LikelihoodFit {
   // certainty. So some parameters diverge, but predictions are fine.
   bool isSeparated = false;
   bool lacksErrors = false;  // also of the parameters that don't diverge
+  // Columns of the levels whose rows are all predicted with certainty; empty if there are groups.
+  std::vector<std::int32_t> certain{};
 
   bool HasConverged() const { return NewtonSearch::IsConverged(end); }
 };

@@ -266,6 +266,7 @@ void GroupSearch::OmitDiverging() {
     const auto place = static_cast<std::size_t>(i);
     if (!(now[place] <= kGrowing * before[place])) model.fit.Element(i, i) = kMissing;
   }
+  if (!basis && design.groups.keys.empty()) model.likelihood.certain = CertainLevels();
 }
 
 // The variances of the design's columns that result from these second derivatives, for a given scale. Missing
@@ -296,6 +297,44 @@ std::vector<double> GroupSearch::Variances(const std::vector<double>& hessian) c
   ToDesign(fit);
   for (std::int32_t i = 0; i < Count(); ++i) variances[static_cast<std::size_t>(i)] = fit.Variance(i);
   return variances;
+}
+
+// Returns the columns of levels whose rows are all predicted with certainty, so that the last step has left
+// less information on them.
+std::vector<std::int32_t> GroupSearch::CertainLevels() const {
+  constexpr double kVanishing = 0.5;
+  const std::vector<double> before = InformationOn(search->LastHessian()),
+                            now = InformationOn(search->Hessian());
+  std::vector<std::int32_t> certain;
+  for (std::size_t i = 0; i < model.ranges.size(); ++i) {
+    const ModelEffect& effect = *design.effects.Effects()[i];
+    const bool hasLevels = !effect.classVars.empty() && effect.contVars.empty();
+    const ColumnRange& its = model.ranges[i];
+    for (std::int32_t column = its.first; hasLevels && column < its.End(); ++column) {
+      const auto place = static_cast<std::size_t>(column);
+      if (now[place] < kVanishing * before[place]) certain.push_back(column);
+    }
+  }
+  return certain;
+}
+
+// The second derivative by each column, also by those that depend on others.
+std::vector<double> GroupSearch::InformationOn(const std::vector<double>& hessian) const {
+  std::vector<double> sums(columns.from.size());
+  const auto at = [&](std::size_t i, std::size_t j) {
+    return hessian[shape.Place(std::int64_t(i), std::int64_t(j))];
+  };
+  for (std::size_t i = 0; i < used.size(); ++i) sums[used[i]] = at(i, i);
+  for (const DependentColumn& each : startFit.dependentColumns) {
+    const auto share = [&](std::size_t i) {
+      return used[i] < each.coefficients.size() ? each.coefficients[used[i]] : 0;
+    };
+    double& sum = sums[static_cast<std::size_t>(each.column)];
+    for (std::size_t i = 0; i < used.size(); ++i) {
+      ForPartners(i, [&](std::size_t j) { sum += (i == j ? 1 : 2) * share(i) * share(j) * at(i, j); });
+    }
+  }
+  return sums;
 }
 
 void GroupSearch::FindStart() {

@@ -57,6 +57,8 @@ class GroupSearch {
   void StoreResult();
   void ToDesign(LinearFit& fit) const;
   void OmitDiverging();
+  std::vector<std::int32_t> CertainLevels() const;
+  std::vector<double> InformationOn(const std::vector<double>& hessian) const;
   std::vector<double> Variances(const std::vector<double>& hessian) const;
   std::vector<char> Select(std::size_t most) const;
   bool RemoveFrom(std::size_t effect);

@@ -610,6 +610,8 @@ TEST_P(LikelihoodModelsTest, FindsErrorsDespiteALevelWithoutEvents) {
     const ModelResult answer = Fit(query);
     ExpectModel(answer, its, 0, "size       0");
     EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "size      -1", U"StdErr")));
+    EXPECT_THAT(std::string(answer.Find(U"ConvergenceStatus")->Columns()[1].TextAt(0)),
+                testing::HasSubstr("(size -1)"));
     if (its.family == Family::kGeneralizedPoisson) continue;  // has no tests
     query.effects.pop_back();
     query.classes.clear();
