@@ -10,12 +10,14 @@
 
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/group_cells.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/text_values.h"
 #include "programs/commands/time_steps.h"
 #include "runtime/text/strings.h"
 
@@ -68,11 +70,9 @@ std::string SuggestGrouping(const std::vector<std::string>& by, const std::strin
 }
 
 // Parses price:mean, or price:p90 for a percentile.
-RequestedAggregate ReadStatistic(const std::string& text, const std::vector<std::string>& by,
-                                 const DateColumns& dates) {
+RequestedAggregate ReadStatistic(const std::string& text, const DateColumns& dates) {
   const auto [column, name] = SuffixedColumn(text, dates);
   RequestedAggregate wanted{.column = Decode(column), .aggregator = CodeOf(name)};
-  if (wanted.aggregator == aggregator::sum) CheckHasSum(column, dates, SuggestGrouping(by, column));
   if (wanted.aggregator != 0) return wanted;
   double percentage = -1;
   const char* const end = name.data() + name.size();
@@ -86,6 +86,26 @@ RequestedAggregate ReadStatistic(const std::string& text, const std::vector<std:
   wanted.aggregator = aggregator::percentile;
   wanted.percentiles.assign(1, percentage);
   return wanted;
+}
+
+// Fails if the column doesn't have the statistic. Those of columns that are empty until now are missing, as
+// their maximum is.
+void CheckSupports(const ServerAddress& server, const AggregateArguments& arguments, const DateColumns& dates,
+                   RequestedAggregate& wanted) {
+  const std::string column = Encode(wanted.column);
+  const bool isSum = wanted.aggregator == aggregator::sum;
+  const std::string grouping = isSum ? SuggestGrouping(arguments.by, column) : "";
+  if (isSum) CheckHasSum(column, dates, grouping);
+  if (!FindAggregator(wanted.aggregator)->ofNumbers) return;
+  const KnownColumn* const texts = FindTexts(dates, column);
+  if (texts && TextsInTables(server, {arguments.table})(*texts).areMissing) {
+    wanted = {.column = wanted.column, .aggregator = aggregator::max};
+    return;
+  }
+  CheckHasNumbers(server, arguments.table, column, dates,
+                  std::string(" has no numbers") + (isSum ? " to sum" : "") + ". Write " +
+                      ForShell(ForList(column + ":n")) + ", for example.",
+                  grouping);
 }
 
 bool NeedsOrder(const RequestedAggregate& wanted) {
@@ -226,15 +246,10 @@ Found ChooseColumns(const AggregateArguments& arguments, const AggregateRequest&
       });
     };
     const Aggregator* const aggregator = FindAggregator(code);
-    auto column = find(aggregator ? aggregator->heading : U"SUM");
-    std::string heading = arguments.statistics[i];
-    if (column == its.end()) {  // the server counts texts that don't support the statistic
-      column = find(U"N");
-      heading = Encode(name) + ":n";
-    }
+    const auto column = find(aggregator ? aggregator->heading : U"SUM");
     if (column == its.end()) continue;
     taken.push_back(&*column);
-    found.headings.push_back(heading);
+    found.headings.push_back(arguments.statistics[i]);
     found.columns.push_back(&*column);
     const bool isValue = aggregator && aggregator->valueRelation != ValueRelation::None;
     found.values.push_back(isValue ? name : Text());
@@ -290,8 +305,8 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<AggregateArguments>();
   AddRows(command, *arguments);
   AddList(command, "statistics", arguments->statistics,
-          "Columns and their statistics, such as units:sum price:mean; by default the sum, which only "
-          "numbers have. Text columns are counted if they don't support another statistic. Statistics: " +
+          "Columns and their statistics, such as units:sum price:mean; by default the sum. Texts only have "
+          "n, missing, distinct, min, max, mode, first and last. Statistics: " +
               Statistics() + ". The coefficient of variation (cv) is in percent")
       ->required();
   AddBy(command, arguments->by);
@@ -332,7 +347,8 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     }
     AggregateRequest request{.edge = Decode(arguments->along)};
     for (const std::string& each : arguments->statistics) {
-      request.items.push_back(ReadStatistic(each, arguments->by, dates));
+      request.items.push_back(ReadStatistic(each, dates));
+      CheckSupports(server, *arguments, dates, request.items.back());
     }
     AddSteps(server, *arguments, dates, request);
     if (request.edge.empty() && std::ranges::any_of(request.items, NeedsOrder)) {

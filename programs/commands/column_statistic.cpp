@@ -4,6 +4,8 @@
 #include <map>
 
 #include "actions/stats/wire.h"
+#include "client/csv_column.h"
+#include "client/rows.h"
 #include "engines/aggregates/aggregators.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/text_table.h"
@@ -20,6 +22,21 @@ const std::map<std::string, std::int32_t> kStatistics{{"n", statistic::n},
                                                       {"min", statistic::min},
                                                       {"max", statistic::max}};
 
+// Whether most of the first texts are numbers, as `load` reads them.
+bool AreMostlyNumbers(const ServerAddress& server, const std::string& table, const Text& column) {
+  constexpr std::int64_t kSome = 1000;
+  const std::string word(sizeof(Word), ' ');  // fields are read in words
+  const QJTable texts = AskRows(server, {.rows = {table}, .columns = {column}, .count = kSome}, {"t"});
+  CsvColumnStatistics found;
+  for (std::size_t row = 0; row < texts.Rows(); ++row) {
+    const std::string text = word + std::string(texts.Columns()[0].TextAt(row)) + word;
+    const CsvField field{TrimBlanks(text)};
+    found.Add(field, row);
+    found.Count(field, row);
+  }
+  return !found.IsEmpty() && !found.AreCodes() && found.AreMostlyNumbers();
+}
+
 }  // namespace
 
 ColumnStatistic::ColumnStatistic(const std::string& word, const DateColumns& columns, const char* usual)
@@ -31,7 +48,8 @@ ColumnStatistic::ColumnStatistic(const std::string& word, const DateColumns& col
 
 std::string ColumnStatistic::Statistics() { return Choices(kStatistics); }
 
-void ColumnStatistic::Check(const DateColumns& dates) const {
+void ColumnStatistic::Check(const ServerAddress& server, const std::string& table,
+                            const DateColumns& dates) const {
   const std::size_t colon = std::min(name.rfind(':'), name.size());
   const std::string column = name.substr(0, colon), suffix = name.substr(std::min(colon + 1, name.size()));
   const std::string known = SuggestStatistic(column, suffix);
@@ -43,12 +61,30 @@ void ColumnStatistic::Check(const DateColumns& dates) const {
   if (!known.empty() && isThere(column) && !isThere(name))
     throw std::runtime_error("Unknown statistic \"" + suffix + "\"." + known);
   if (statistic == statistic::sum) CheckHasSum(name, dates);
+  CheckHasNumbers(server, table, name, dates);
 }
 
 std::string ColumnStatistic::Show(double value, const DateColumns& dates) const {
   const ValueRelation valueRelation = ValueRelationOf(statistic);
   if (valueRelation == ValueRelation::None) return NumberText(value);
   return dates.Show(Decode(name), value, valueRelation == ValueRelation::Value ? kAllDigits : kFewDigits);
+}
+
+const KnownColumn* FindTexts(const DateColumns& dates, const std::string& column) {
+  const Text name = Decode(column);
+  const auto isIt = [&](const KnownColumn& each) { return each.isText && IsSameName(each.name, name); };
+  const auto found = std::ranges::find_if(dates.All(), isIt);
+  return found == dates.All().end() ? nullptr : &*found;
+}
+
+void CheckHasNumbers(const ServerAddress& server, const std::string& table, const std::string& column,
+                     const DateColumns& dates, const std::string& why, const std::string& advice) {
+  const KnownColumn* const texts = FindTexts(dates, column);
+  if (!texts) return;
+  const std::string option =
+      " To read its texts as numbers, load it with --number " + ForShell(ForList(column));
+  throw std::runtime_error(WithoutControls(column) + why +
+                           (AreMostlyNumbers(server, table, texts->name) ? option + '.' : "") + advice);
 }
 
 }  // namespace zolt

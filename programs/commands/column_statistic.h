@@ -15,12 +15,20 @@ struct ColumnStatistic {
   static std::string Statistics();  // list for help texts
 
   std::string Word() const { return name + ':' + how; }
-  // Fails for sums of dates, and suggests a statistic for one of another program.
-  void Check(const DateColumns& dates) const;
+  // Fails for texts and for sums of dates, and suggests a statistic for one of another program.
+  void Check(const ServerAddress& server, const std::string& table, const DateColumns& dates) const;
   std::string Show(double value, const DateColumns& dates) const;
 
   std::string name, how;
   std::int32_t statistic;  // code in requests
 };
+
+// The column with this name if it contains texts; null otherwise.
+const KnownColumn* FindTexts(const DateColumns& dates, const std::string& column);
+// Throws if a column of a table contains texts. If most are numbers, the message tells how to load them
+// before `advice`.
+void CheckHasNumbers(const ServerAddress& server, const std::string& table, const std::string& column,
+                     const DateColumns& dates, const std::string& why = " has no numbers.",
+                     const std::string& advice = "");
 
 }  // namespace zolt

@@ -340,7 +340,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
                           .statistics = hasFrequency ? statistic::sum : 0};
     if (!arguments->cells.empty()) {
       const ColumnStatistic measured(arguments->cells, dates);
-      measured.Check(dates);
+      measured.Check(server, arguments->table, dates);
       sides.weight = Decode(measured.name);
       sides.statistics = measured.statistic | (arguments->withTests ? statistic::n : 0);
     }

@@ -399,7 +399,7 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
     arguments->time = time.name;
     arguments->format = time.format;
     for (std::string& column : arguments->columns) {
-      arguments->measured.emplace_back(column, dates, "mean").Check(dates);
+      arguments->measured.emplace_back(column, dates, "mean").Check(server, arguments->table, dates);
       column = arguments->measured.back().name;
     }
     arguments->by.empty() ? ShowAll(server, *arguments) : ForecastGroups(server, *arguments);

@@ -105,7 +105,8 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
   AddInto(command, arguments->made, "Save a table of all groups instead of printing the first ones");
   command.callback([&server, arguments] {
     const DateColumns dates(server, arguments->table);
-    if (!arguments->rank.empty()) arguments->score.emplace(arguments->rank, dates).Check(dates);
+    if (!arguments->rank.empty())
+      arguments->score.emplace(arguments->rank, dates).Check(server, arguments->table, dates);
     for (std::string& column : arguments->by) column = WithFormat(column, dates);
     RemoveRepeated(arguments->by);
     const Selection rows = arguments->Selected(arguments->by);

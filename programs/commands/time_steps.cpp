@@ -121,15 +121,9 @@ TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates) {
 }
 
 void CheckHasSum(const std::string& column, const DateColumns& dates, const std::string& advice) {
-  const Text name = Decode(column);
-  if (dates.Has(name))
+  if (dates.Has(Decode(column)))
     throw std::runtime_error("Dates can't be summed. Write " + ForShell(ForList(column + ":max")) +
                              ", for example." + advice);
-  const auto isIt = [&](const KnownColumn& each) { return each.isText && IsSameName(each.name, name); };
-  if (std::ranges::any_of(dates.All(), isIt)) {
-    throw std::runtime_error(WithoutControls(column) + " has no numbers to sum. Write " +
-                             ForShell(ForList(column + ":n")) + ", for example." + advice);
-  }
 }
 
 }  // namespace zolt

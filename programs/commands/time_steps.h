@@ -35,7 +35,7 @@ struct TimeStep {
 // Throws if the column doesn't support the step.
 TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates);
 
-// Throws for columns that can't be summed: dates and texts. `advice` is added to the message.
+// Throws for dates, which can't be summed. `advice` is added to the message.
 void CheckHasSum(const std::string& column, const DateColumns& dates, const std::string& advice = "");
 
 }  // namespace zolt

@@ -46,8 +46,7 @@ TEST_F(ClientProgram, ShowsGroups) {
             "shop  Values  Missing  Sum     Mean  Std dev  Minimum  Maximum\n"
             "Oslo       1        0    4  4          .            4        4\n"
             "Rome       3        0   11  3.66667   1.1547        3        5\n");
-  // Texts have no mean, so they are counted.
-  EXPECT_EQ(Run("zolt aggregate t price price:min shop:mean --by shop").text,
+  EXPECT_EQ(Run("zolt aggregate t price price:min shop:n --by shop").text,
             "shop  price:sum  price:min  shop:n\n"
             "Oslo          4          4       1\n"
             "Rome         11          3       3\n");
@@ -2014,6 +2013,8 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt recommender drop", 2, "Missing argument: name.\n"},
       {"zolt aggregate t größe", 1, "größe has no numbers to sum. Write größe:n, for example.\n"},
       {"zolt aggregate t n --by n größe", 1, "To group by it, write: --by n,größe\n"},
+      {"zolt aggregate t n größe:median", 1, "größe has no numbers. Write größe:n, for example.\n"},
+      {"zolt top t n --rank größe:n", 1, "größe has no numbers.\n"},
       {"zolt fit t 'n = m'", 1, "There is no column m.\n"},
       // Also in conditions and temporary copies of the command.
       {"zolt scatter t n = m", 1, "There is no column m.\n"},
@@ -2048,8 +2049,12 @@ TEST_F(ClientProgram, ExplainsErrors) {
            " s --replace; zolt aggregate s c --by 'a b'",
        1, "write: --by 'a b,c'\n"},
       // Columns without values aren't texts.
-      {"printf 'k,none\n1,\n' > " + file + "; zolt load " + file + " s --replace; zolt aggregate s none", 1,
-       "none has no numbers to sum."},
+      {"printf 'k,none\n1,\n' > " + file + "; zolt load " + file +
+           " s --replace; zolt aggregate s k none:mean --csv",
+       0, "k:sum,none:mean\n1,\n"},
+      {"printf 'k,my load\n1,<50\n2,\"1,250\"\n3,340\n' > " + file + "; zolt load " + file +
+           " beds; zolt aggregate beds 'my load:p90'",
+       1, "for example. To read its texts as numbers, load it with --number 'my load'.\n"},
       {"zolt assess s k = none", 1, "No row has a value in \"none\".\n"},
       {"zolt join s --with s:none=k --into u", 1, "No row has a value in \"none\".\n"},
       {"zolt join s --with s:k=none --into u", 1, "No row has a value in \"none\".\n"},
