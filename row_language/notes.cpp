@@ -80,6 +80,17 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
                    ApplyCorrections(text.Written(), days.front().begin, days)});
 }
 
+// at > '2024-01-31T12:00+01:00', which `load` reads as a local time, too
+void NoteZones(const AnalyzedText& text, std::vector<Note>& notes) {
+  for (const DatePosition& place : text.Dates().places) {
+    const TextView date =
+        place.literal.empty() ? text.Written().substr(place.begin, place.end - place.begin) : place.literal;
+    const std::size_t zone = date.find_first_of(U"+-", date.find(U':'));
+    if (date.find_first_of(U"123456789", zone) == date.npos) continue;  // also without a zone
+    notes.push_back({Text(date) + U" was read as a local time; its time zone was ignored."});
+  }
+}
+
 // 'Day ' || day, but region || day may be a key; barcode || '', which merges keys in computed columns
 void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   for (std::size_t i = 0; node.kind == Node::Operation && i < node.arguments.size(); ++i) {
@@ -107,6 +118,7 @@ std::vector<Note> ParsedText::FindNotes() const {
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);
+  NoteZones(*analysis, notes);
   for (const Node& node : analysis->Parsed().tree.nodes) {
     for (const Find find : kAll) find(*analysis, node, notes);
   }

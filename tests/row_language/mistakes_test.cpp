@@ -476,7 +476,12 @@ TEST(Mistakes, MissingTextsOfFormulasAreWrittenInQuotes) {
 TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
   const Text seconds = U"Differences of times are in seconds. For days, write: ";
   const Text added = U"Numbers that are added to times are seconds. For days, write: ";
+  const Text zone = U" was read as a local time; its time zone was ignored.";
   const std::pair<TextView, Text> kCases[] = {
+      {U"late = at > '2005-01-31T10:00:00+01:00'", U"'2005-01-31T10:00:00+01:00'" + zone},
+      {U"noon = \"2005-01-31 12:00-05\"; late = at in ('2005-01-31') or at > noon",
+       U"\"2005-01-31 12:00-05\"" + zone},
+      {U"late = at in ('2005-01-31T10:00Z' '2005-01-31T10:00+00:00') or region = '1:00+2'", U""},
       {U"late = at - floor(when) > 5", seconds + U"(at - floor(when)) / 86400"},
       {U"if units = 1 and '2005-01-31' - at <= 366 then late = 1", seconds + U"('2005-01-31' - at) / 86400"},
       {U"late = 5 < at - when", seconds + U"(at - when) / 86400"},
