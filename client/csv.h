@@ -59,7 +59,7 @@ class CsvFile {
 
   // Converts the rows of a chunk. `offsets` are those of the columns of the file; texts are padded with
   // spaces, and empty numbers are missing values. Returns for each column the texts that became missing
-  // values because the caller wants numbers.
+  // values: dates such as 0000-00-00, and others where the caller wants numbers.
   std::vector<Occurrences> Fill(const Chunk& chunk, std::span<const std::size_t> offsets,
                                 std::size_t rowLength, std::byte* rows) const;
 

@@ -167,6 +167,7 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
   }
   const DateOrders orders = OrdersOfDate(text);
   if (orders.withShortYears == 0) return false;
+  if (orders.isMissing) return Note(hasDates, Date, place), true;
   Note(orders.possible != 0 ? hasDays : hasShortYears, Date, place);
   dateOrders &= orders.withShortYears;
   hasTimes |= orders.hasTime;

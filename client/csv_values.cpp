@@ -200,6 +200,14 @@ std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order, bool 
   return DayOf(CalendarDate{*year, month, day});
 }
 
+// Whether a date means that there is none, as programs and databases write it: 0000-00-00, 1/1/0001 or
+// 0001-01-01T00:00:00Z.
+bool IsMissingDate(const DateParts& parts) {
+  constexpr std::array<std::int32_t, 3> kZero{}, kFirst{1, 1, 1};
+  return std::ranges::max(parts.digits) == 4 && (parts.numbers == kZero || parts.numbers == kFirst) &&
+         parts.time.value_or(TimeOfDay{}).seconds == 0;
+}
+
 // Converts eight characters with separators at two positions, which count as zeros. Returns nothing if they
 // have another form.
 std::optional<std::int32_t> ReadSeparated(const char* at, char mark, int first, int second) {
@@ -376,6 +384,7 @@ DateOrders OrdersOfDate(std::string_view text) {
   if (const std::uint8_t orders = OrdersOfShortDate(text)) return {.withShortYears = orders};
   const auto parts = SplitDate(text);
   if (!parts) return {};
+  if (IsMissingDate(*parts)) return {.isMissing = true, .withShortYears = kAnyOrder};
   const TimeOfDay time = parts->time.value_or(TimeOfDay{});
   DateOrders orders{0, parts->time.has_value(), time.decimals, time.hasZone};
   for (const DateOrder order : {kYearFirst, kDayFirst, kMonthFirst}) {
@@ -392,7 +401,7 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
     return asSeconds ? usual->day * kDayLength + usual->second.value_or(0) : usual->day;
   }
   const auto parts = SplitDate(text);
-  if (!parts) return {};
+  if (!parts || IsMissingDate(*parts)) return {};
   for (const DateOrder other : {kYearFirst, kDayFirst, kMonthFirst}) {
     if (HasClearOrder(*parts) && !DayOf(*parts, order) && DayOf(*parts, other)) order = other;
   }

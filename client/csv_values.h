@@ -141,6 +141,7 @@ struct DateOrders {
   bool hasTime = false;
   std::uint8_t decimals = 0;  // decimals of seconds
   bool hasZone = false;       // a time zone, which is ignored: times are local
+  bool isMissing = false;     // written instead of no date, such as 0000-00-00 or 1/1/0001
   // The same as `possible` if numeric years may have two digits, too: 10-11-12 may also be a code.
   std::uint8_t withShortYears = 0;
 };

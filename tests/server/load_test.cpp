@@ -499,6 +499,7 @@ TEST_F(LoadTest, ReportsUnclearDates) {
   } cases[] = {
       {"1/2/2024 3/4/2024", kDayFirst | kMonthFirst},
       {"1/2/2024 13/4/2024", 0},
+      {"1/2/2024 1/1/0001", kDayFirst | kMonthFirst},
       {"1/15/24 2/3/24", kMonthFirst},
       {"15.01.24 28.02.24", kYearFirst | kDayFirst},
       {"15.01.99 31.01.24", kDayFirst},
@@ -553,6 +554,7 @@ TEST_F(LoadTest, DetectsDates) {
       {"1960-01-01T12:30+01:0 1960-01-02", "1960-01-01T12:30+01:0"},
       {"1960-01-02 5", "1960-01-02"},
       {"1960-01-02 x", "1960-01-02"},
+      {"0000-00-00 5", "0000-00-00"},
       {"555-12-2015 1-2-3", "555-12-2015"},
       {"31-Feb-03 01-Feb-03", "31-Feb-03"},
       {"02JAN60 03JAN60", "02JAN60"},
@@ -570,6 +572,18 @@ TEST_F(LoadTest, DetectsDates) {
   EXPECT_THAT(RowTexts(*Load("day\n2 Jan 60\n1 Feb 60\n")), ElementsAre("1|", "31|"));
   // Times without a year.
   EXPECT_THAT(RowTexts(*Load("at\n19 Sep 12:10:45\n")), ElementsAre("19 Sep 12:10:45|"));
+}
+
+// As other programs and databases write them.
+TEST_F(LoadTest, ReadsDatesWithoutAValue) {
+  for (const std::string none : {"0001-01-01", "0001-01-01T00:00:00Z", "0000-00-00", "0000-00-00 00:00:00",
+                                 "1/1/0001", "1/1/0001 12:00:00 AM", "00.00.0000"}) {
+    const std::string text = "day\n1960-01-02\n" + none + "\n";
+    EXPECT_THAT(RowTexts(*Load(text)), ElementsAre("1|", ".|")) << none;
+    EXPECT_THAT(RowTexts(*Load(text, {.dates = {"day:dmy"}})), ElementsAre("1|", ".|")) << none;
+    EXPECT_THAT(AppendCsv(address, path, "T1").lostTexts,
+                ElementsAre(testing::FieldsAre("day", 1, '"' + none + "\" in line 3")));
+  }
 }
 
 TEST_F(LoadTest, NamesAllFields) {
