@@ -107,10 +107,24 @@ std::string FormulaOf(const Text& response, const QJTable& estimates) {
   return formula == begin ? "" : formula;
 }
 
+// In R, + 0 and -1 leave out the intercept, too. They may also belong to names, as in y~x-1.
+void LeaveOutIntercept(ModelFormula& model, const std::vector<ColumnInfo>& columns) {
+  for (Text& name : std::views::join(model.effects)) {
+    if (!name.ends_with(U"-1") || FindColumn(columns, name)) continue;
+    name.resize(name.size() - 2);
+    model.hasIntercept = false;
+  }
+  const auto isNone = [&](const std::vector<Text>& effect) {
+    return effect.size() == 1 && (effect[0].empty() || (effect[0] == U"0" && !FindColumn(columns, U"0")));
+  };
+  if (std::erase_if(model.effects, isNone) > 0) model.hasIntercept = false;
+}
+
 ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& arguments) {
   ModelRequest request;
-  const ModelFormula model = ParseModel(arguments.formula);
+  ModelFormula model = ParseModel(arguments.formula);
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
+  LeaveOutIntercept(model, columns);
   if (!model.hasEquals && model.effects.empty()) {
     throw InvalidCommand("Missing predictors of " + Encode(model.target) + ". Write: zolt fit " +
                          ForShell(arguments.table) + ' ' + NameForModel(model.target) + " =" +
@@ -153,7 +167,7 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   const bool hasInfo = record.distribution != Family::kNone || !NamedTables::wanted.empty();
   if (hasInfo && arguments.results.empty()) record.selectTables |= modelInfo;
   record.fitModelFlags |= record.kKeepLevelOrder;  // models the probability of yes or 1, not of no or 0
-  if (arguments.noIntercept) record.fitModelFlags |= record.kNoIntercept;
+  if (arguments.noIntercept || !model.hasIntercept) record.fitModelFlags |= record.kNoIntercept;
   if (arguments.stayLevel > 0) record.fitModelFlags |= record.kSelect | record.kShowSelected;
   if (arguments.useMissing) record.fitModelFlags |= record.kUseMissing;
   if (!arguments.residuals.empty()) record.fitModelFlags |= record.kScore | record.kCopyAllColumns;

@@ -83,6 +83,16 @@ void AddProducts(const Effect& factors, std::vector<Effect>& effects) {
   }
 }
 
+// a*b - a:b, which is a*b - a*b here
+[[noreturn]] void RefuseToLeaveOut(const Effect& effect) {
+  std::string name;
+  for (const Text& factor : effect) name += (name.empty() ? "" : "*") + Encode(factor);
+  std::string product = name;
+  std::ranges::replace(product, ':', '*');
+  throw InvalidCommand("The model has no effect " + WithoutControls(name) + " to leave out." +
+                       (product == name ? "" : " Write: - " + WithoutControls(product)));
+}
+
 }  // namespace
 
 std::vector<Text> ModelFormula::Inputs(const char* command) const {
@@ -111,10 +121,12 @@ ModelFormula ParseModel(const std::vector<std::string>& given) {
     const bool isLeftOut = words[i] == "-";
     Effect factors{name(isLeftOut ? ++i : i)};
     for (; i + 1 < words.size() && words[i + 1] == "*"; i += 2) factors.push_back(name(i + 2));
-    if (isLeftOut) {
-      std::erase_if(found.effects, [&](const Effect& each) { return AreSame(each, factors); });
-    } else {
+    const auto isIt = [&](const Effect& each) { return AreSame(each, factors); };
+    if (!isLeftOut) {
       AddProducts(factors, found.effects);
+    } else if (std::erase_if(found.effects, isIt) == 0) {
+      if (factors != Effect{U"1"}) RefuseToLeaveOut(factors);
+      found.hasIntercept = false;
     }
   }
   return found;

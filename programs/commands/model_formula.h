@@ -3,6 +3,7 @@
 //
 //   a*b        main effects and interaction; x*x*x is x, its square and its cube
 //   a*b - a    the same without the effect of a
+//   a - 1      without an intercept, as in R
 #pragma once
 
 #include <string>
@@ -17,6 +18,7 @@ struct ModelFormula {
   Text target;
   std::vector<std::vector<Text>> effects;  // factors of each effect
   bool hasEquals = false;
+  bool hasIntercept = true;
 
   // The inputs for commands that don't support interactions; throws if there are any.
   std::vector<Text> Inputs(const char* command) const;

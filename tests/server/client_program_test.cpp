@@ -272,6 +272,9 @@ TEST_F(ClientProgram, AcceptsModelsInSeveralForms) {
   EXPECT_EQ(Run("zolt fit t y = x z" + effects).text, "x z ");
   EXPECT_THAT(Run("zolt fit t 'y = x*x - x'").text,
               testing::StartsWith("y = 3 + 1 x*x\n\nestimates\nEffect "));
+  const std::string straight = Run("zolt fit t y = x --no-intercept").text;
+  for (const std::string model : {"y = x - 1", "y~x-1", "y ~ -1 + x", "y = x+0", "y ~ 0 + x"})
+    EXPECT_EQ(Run("zolt fit t '" + model + "'").text, straight) << model;
   const std::string tree = Run("zolt tree t y = x --csv").text;
   EXPECT_EQ(Run("zolt tree t y x --csv").text, tree);
   EXPECT_EQ(Run("zolt tree t 'y = x*z'").exitCode, 2);
@@ -1981,6 +1984,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt load x --into y", 2, "load has no option --into. Did you mean load FILE TABLE?"},
       {"zolt fit s n", 2, "Missing predictors of n. Write: zolt fit s n = größe\n"},
       {"zolt fit s 'n = größe *'", 2, "Invalid model"},
+      {"zolt fit s 'n = n*größe - n:größe'", 2, "no effect n:größe to leave out. Write: - n*größe\n"},
       {"zolt fit s net n = größe", 2, "in quotes: 'net n'\n"},
       {"zolt fit s n+m = größe", 2, "in quotes: \"'n+m'\"\n"},
       {"zolt scatter s n", 2,
