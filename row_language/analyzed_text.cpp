@@ -171,8 +171,9 @@ bool IsComparison(const Node& node) {
 bool KeepsMissing(Opcode operation) {
   constexpr Opcode kOthers[] = {Opcode::AddSkipping, Opcode::OrZero,  Opcode::IfPresent,
                                 Opcode::Choose,      Opcode::Minimum, Opcode::Maximum};
-  return operation >= Opcode::Add && operation <= Opcode::Weekday &&
-         std::ranges::find(kOthers, operation) == std::end(kOthers);
+  const bool isOfTexts = operation >= Opcode::Left && operation <= Opcode::Substring;
+  return isOfTexts || (operation >= Opcode::Add && operation <= Opcode::Weekday &&
+                       std::ranges::find(kOthers, operation) == std::end(kOthers));
 }
 
 }  // namespace zolt::programs

@@ -123,6 +123,30 @@ void CheckIsCondition(const Text& clause, MarksRows marksRows) {
   }
 }
 
+std::string DescribeMissing(std::int64_t rows, const Text& column) {
+  return std::to_string(rows) + " of the selected rows " + (rows == 1 ? "has" : "have") + " no value in " +
+         WithoutControls(Encode(column)) + ": missing values are less than any number.";
+}
+
+// Purged rows can't be restored, so a note would come too late.
+void CheckPurgesNoMissing(const ServerAddress& server, const Selection& rows, const ParsedText& written) {
+  std::string found;
+  Text none, any;
+  for (const Text& column : written.FindImplicitlyMissing()) {
+    const std::int64_t count = AskNumMissing(server, rows, {column});
+    if (count == 0) continue;
+    found += DescribeMissing(count, column) + '\n';
+    const Text isMissing = U"missing(" + GenerateNLiteral(column) + U')';
+    none += U" and not " + isMissing;
+    any += (any.empty() ? U"" : U" or ") + isMissing;
+  }
+  if (found.empty()) return;
+  const Text clause = U'(' + written.Source().text + U')';
+  throw std::runtime_error(found + "Nothing was changed. To keep such rows, write: --where " +
+                           ForShell(Encode(clause + none)) + "\nTo purge only them, write: --where " +
+                           ForShell(Encode(clause + U" and (" + any + U')')));
+}
+
 // Replaces the value of an option.
 void Replace(CLI::Option& option, const std::vector<std::string>& words) {
   option.clear();
@@ -236,9 +260,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   }
   for (const Text& name : written.FindImplicitlyMissing()) {
     const std::int64_t count = countRows([&] { return AskNumMissing(server, rows, {name}); });
-    if (count == 0) continue;
-    PrintInfo(std::to_string(count) + " of the selected rows " + (count == 1 ? "has" : "have") +
-              " no value in " + WithoutControls(Encode(name)) + ": missing values are less than any number.");
+    if (count > 0) PrintInfo(DescribeMissing(count, name));
   }
 }
 
@@ -295,6 +317,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     CheckIsCondition(server, table.front(), text);
     for (const std::string& source : sources) CheckIsCondition(server, source, text);
     Replace(*command.get_option("--where"), {Encode(read)});
+    if (name == "purge-rows") CheckPurgesNoMissing(server, {table.front(), read}, written);
     // These commands select deleted rows, or rows of other tables.
     const bool isOfOthers = name == "restore-rows" || name == "append";
     if (!isOfOthers) PrintNotes(server, {table.front(), read}, written);

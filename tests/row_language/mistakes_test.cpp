@@ -587,6 +587,8 @@ TEST(Mistakes, ColumnsWhoseMissingValuesAreSelectedAreFound) {
       {U"price < 3 and units > 5", {U"price"}},
       {U"3 > price", {U"price"}},
       {U"region ~= 'East'", {U"region"}},
+      {U"substr(lower(region), 1, 1) ~= 'e'", {U"region"}},
+      {U"lower(region) ~= 'east' and trim(region) ~= ''", {}},
       {U"not (price > 3 or units in (1 2))", {U"Units", U"price"}},
       {U"price < 3 and not missing(price)", {}},
       {U"price < 3 and price ~= .", {}},

@@ -1735,7 +1735,19 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   EXPECT_EQ(Run(derive + " --lookup t --csv").text, note + "less\n1\n1\n");
   EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, note + "t: 2 rows deleted.\n");
   EXPECT_EQ(Run("zolt restore-rows t --where 'n < 5'").text, "t: 2 rows restored.\n");
-  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text, note + "t: 2 rows purged.\n");
+  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text,
+            note +
+                "Nothing was changed. To keep such rows, write: --where '(n < 5) and not missing(n)'\n"
+                "To purge only them, write: --where '(n < 5) and (missing(n))'\n");
+  EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and not missing(n)'").text, "t: 1 row purged.\n");
+  EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and (missing(n))'").text, "t: 1 row purged.\n");
+  Run("printf 'a,b\\n1,2\\n,2\\n1,\\n' > " + file + "; zolt load " + file + " two");
+  EXPECT_THAT(Run("zolt purge-rows two --where 'a < 5 and b < 5'").text,
+              testing::EndsWith("--where '(a < 5 and b < 5) and not missing(a) and not missing(b)'\n"
+                                "To purge only them, write: --where '(a < 5 and b < 5) and (missing(a) or "
+                                "missing(b))'\n"));
+  EXPECT_EQ(Run("zolt purge-rows two --where '(a < 5 and b < 5) and (missing(a) or missing(b))'").text,
+            "two: 2 rows purged.\n");
 }
 
 // The suggested programs compute what was meant.
