@@ -111,8 +111,8 @@ bool TakeZone(std::string_view& text) {
   return hour.number != 0 || minute.number != 0;
 }
 
-// Parses a time such as 12:30, 12:30:05.5, 12:30+01:00 or 1:30 PM, with the preceding separator. Time zones
-// are ignored: the time is local.
+// Parses a time such as 12:30, 12:30:05.5, 12:30:05,5, 12:30+01:00 or 1:30 PM, with the preceding separator.
+// Time zones are ignored: the time is local.
 std::optional<TimeOfDay> ReadTime(std::string_view text) {
   if (text.empty() || std::string_view("T :").find(text[0]) == text.npos) return {};
   text.remove_prefix(1);
@@ -124,10 +124,13 @@ std::optional<TimeOfDay> ReadTime(std::string_view text) {
   double seconds = 0;
   std::uint8_t decimals = 0;
   if (text.starts_with(':')) {
-    const std::size_t end = std::min(text.find_first_not_of("0123456789.", 1), text.size());
-    const auto [rest, error] = std::from_chars(text.data() + 1, text.data() + end, seconds);
-    if (error != std::errc() || rest != text.data() + end || !(seconds < 60)) return {};
-    decimals = CountDecimals(text.substr(0, end));
+    const std::size_t end = std::min(text.find_first_not_of("0123456789.,", 1), text.size());
+    std::string second(text.substr(1, end - 1));
+    std::ranges::replace(second, ',', '.');
+    const char* const last = second.data() + second.size();
+    const auto [rest, error] = std::from_chars(second.data(), last, seconds);
+    if (error != std::errc() || rest != last || !(seconds < 60)) return {};
+    decimals = CountDecimals(second);
     text.remove_prefix(end);
   }
   std::int32_t hours = hour.number;
