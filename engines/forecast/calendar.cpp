@@ -29,6 +29,14 @@ std::vector<double> Distances(const std::vector<double>& times) {
   return distances;
 }
 
+// Steps with a season.
+constexpr struct {
+  double seconds;
+  std::string_view interval;
+} kNamedSteps[] = {{60, "MINUTE"},        {5 * 60, "MINUTE5"},     {10 * 60, "MINUTE10"},
+                   {15 * 60, "MINUTE15"}, {30 * 60, "MINUTE30"},   {3600, "HOUR"},
+                   {kDayLength, "DAY"},   {7 * kDayLength, "WEEK"}};
+
 }  // namespace
 
 std::span<const double> WithoutStrays(std::span<const double> times) {
@@ -53,7 +61,7 @@ Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_v
   // Rows may come a few seconds after the beginning of their minute, and not always the same number.
   std::vector<double> begins;
   for (const double time : times) begins.push_back(BeginOf(time));
-  if (FindSteps(begins, 0) || FindSteps(times)) return;
+  if (FindSteps(begins, 0) || FindSteps(times) || FindUnevenSteps()) return;
   const bool areDays = gaps == ManyGaps::Keep && kind == DateKind::Dates;
   if (!areDays || !Count("DAY", gaps)) TakeInOrder();
 }
@@ -142,9 +150,9 @@ bool Calendar::FindMonths() {
   return false;
 }
 
-bool Calendar::FindSteps(const std::vector<double>& begins, double rounding) {
+bool Calendar::FindSteps(const std::vector<double>& begins, double rounding, double knownStep) {
   const std::vector<double> distances = Distances(begins);
-  step = std::ranges::min(distances);
+  step = knownStep > 0 ? knownStep : std::ranges::min(distances);
   const double last = (begins.back() - begins.front()) / step;
   if (!(last < 1e15) || HasTooManyGaps(std::llround(last), times.size())) return false;
   for (const double distance : distances) {
@@ -154,15 +162,21 @@ bool Calendar::FindSteps(const std::vector<double>& begins, double rounding) {
   for (const double distance : distances) places.push_back(places.back() + std::llround(distance / step));
   const double seconds = kind == DateKind::DateTimes ? step : step * kDayLength;
   if (kind == DateKind::None) return true;
-  constexpr struct {
-    double seconds;
-    std::string_view interval;
-  } kSteps[] = {{60, "MINUTE"},        {5 * 60, "MINUTE5"}, {10 * 60, "MINUTE10"}, {15 * 60, "MINUTE15"},
-                {30 * 60, "MINUTE30"}, {3600, "HOUR"},      {kDayLength, "DAY"},   {7 * kDayLength, "WEEK"}};
-  for (const auto& each : kSteps) {
+  for (const auto& each : kNamedSteps) {
     if (each.seconds == seconds) Name(each.interval);
   }
   return true;
+}
+
+// Devices may need some seconds more or less for each row.
+bool Calendar::FindUnevenSteps() {
+  constexpr double kUneven = 0.1;
+  if (kind != DateKind::DateTimes) return false;
+  const double shortest = std::ranges::min(Distances(times));
+  return std::ranges::any_of(kNamedSteps, [&](const auto& each) {
+    return std::abs(shortest - each.seconds) <= kUneven * each.seconds &&
+           FindSteps(times, kUneven, each.seconds);
+  });
 }
 
 void Calendar::TakeInOrder() {

@@ -52,7 +52,9 @@ class Calendar {
  private:
   bool Count(std::string_view knownInterval, ManyGaps gaps);
   bool FindMonths();
-  bool FindSteps(const std::vector<double>& begins, double rounding = 0.01);  // `rounding`: of a step
+  // `rounding`: of a step. By default, the step is the shortest distance.
+  bool FindSteps(const std::vector<double>& begins, double rounding = 0.01, double knownStep = 0);
+  bool FindUnevenSteps();
   void TakeInOrder();
   void Name(std::string_view its);
 
