@@ -311,8 +311,8 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
                                 &forecasts[forecastPlaces[next++]], calendar});
       }
     }
-    // All groups together may have no interval, for example if the clock of one device was wrong.
-    if (!calendar->HasInterval() && !query.HasCounts()) {
+    // For example, the clock of one device was wrong, or each has rows at other seconds.
+    if (calendar->MayBeMixed() && !query.HasCounts()) {
       for (GroupPeriods& group : groupPeriods) UseOwnCalendar(query, periods.times, group);
     }
     return ForecastGroups(ccx, query, groupPeriods);

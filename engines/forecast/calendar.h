@@ -42,6 +42,11 @@ class Calendar {
 
   // False if the times are treated as consecutive.
   bool HasInterval() const { return !isInOrder; }
+  // Whether these are probably the times of several series: irregular, or with steps of some seconds.
+  bool MayBeMixed() const {
+    constexpr double kMinute = 60;
+    return isInOrder || (kind == DateKind::DateTimes && interval == "OBS" && step < kMinute);
+  }
   DateKind KindOfTimes() const { return kind; }
   std::string_view Interval() const { return interval; }
   // Number of periods in a seasonal cycle, such as 24 hours, and in a longer one, such as a week of hours; 1

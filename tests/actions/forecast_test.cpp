@@ -206,6 +206,25 @@ TEST_P(ForecastActionTest, GroupsWithWrongClocksDontAffectOthers) {
   EXPECT_EQ(predicted(all.at(1)), alone);
 }
 
+// All rows together have steps of 6 seconds.
+TEST_P(ForecastActionTest, GroupsMayHaveRowsAtOtherSeconds) {
+  std::vector<double> time, group, x;
+  for (int i = 0; i < 200; ++i) {
+    time.push_back(1e9 + 6 * i);
+    group.push_back(i % 10);
+    x.push_back(i * i % 7);
+  }
+  AddTable("SENSORS", {{U"time", time}, {U"g", group}, {U"x", x}});
+  Selection rows{"SENSORS"};
+  rows.by.columns = {U"g"};
+  const ForecastRequest wanted{
+      .columns = {U"x"}, .time = U"time", .format = U"E8601DT19.", .flags = ForecastParms::kInformation};
+  const std::string information =
+      AskForecastTables(address, {AskPartition(address, rows)}, wanted).tables.at(0);
+  EXPECT_EQ(RowLines(AskRows(address, {.rows = {information}, .columns = {U"_Interval_"}})),
+            std::vector<std::string>(10, "MINUTE"));
+}
+
 TEST_P(ForecastActionTest, UsesCovariates) {
   std::vector<double> year, price, units;
   for (int i = 0; i < 30; ++i) {
