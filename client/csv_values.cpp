@@ -415,9 +415,10 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
 
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds) {
   constexpr std::size_t kYear = 4, kMonth = 2;
-  text = TrimBlanks(text);
-  if (text.size() != kYear + 2 * kMonth || text.find_first_not_of("0123456789") != text.npos) return {};
-  const std::string date(text);
+  std::string date(TrimBlanks(text));
+  const bool hasCentury = date >= "1913" && date < "21";  // 190131 is rather a day in 2019
+  if (date.size() == kYear + kMonth && hasCentury && !asSeconds) date += "01";
+  if (date.size() != kYear + 2 * kMonth || date.find_first_not_of("0123456789") != date.npos) return {};
   return ReadDate(
       date.substr(0, kYear) + '-' + date.substr(kYear, kMonth) + '-' + date.substr(kYear + kMonth),
       kYearFirst, asSeconds);

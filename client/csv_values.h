@@ -152,7 +152,7 @@ DateOrders OrdersOfDate(std::string_view text);
 std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds,
                                bool hasShortYears = false);
 
-// The same for dates such as 20150131.
+// The same for dates such as 20150131, and for the first day of months such as 201501, but not for 150131.
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds);
 
 // The first day of a month such as 2015-01 or Jan 2015. 2014-15 isn't a month, but 2011-12 may also be a

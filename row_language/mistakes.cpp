@@ -95,6 +95,7 @@ std::optional<Text> ParsedText::FindMistake() const {
 bool LooksLikeDate(double number) {
   const auto isYear = [](double year) { return year >= 1900 && year <= 2100; };
   if (isYear(number)) return true;
+  if (number < 1e6) number = 100 * number + 1;  // the first day of a month
   const double year = std::floor(number / 10000), monthAndDay = number - year * 10000;
   const double month = std::floor(monthAndDay / 100), day = monthAndDay - month * 100;
   return isYear(year) && month >= 1 && month <= 12 && day >= 1 && day <= 31 && day == std::floor(day);

@@ -96,8 +96,8 @@ class ParsedText {
   std::shared_ptr<const programs::AnalyzedText> analysis;
 };
 
-// Whether a number in place of a date was probably meant as a year, such as 2024, or as a date such as
-// 20240112. As numbers of days, these are dates in 1965 and far in the future.
+// Whether a number in place of a date was probably meant as a year, such as 2024, as a month such as 202401,
+// or as a date such as 20240112. As numbers of days, these are dates in 1965 and far in the future.
 bool LooksLikeDate(double number);
 
 // Whether a clause is only a name or a number, or arithmetic without blanks. It selects nearly all rows then,

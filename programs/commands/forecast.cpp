@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "actions/stats/wire.h"
+#include "client/columns.h"
 #include "client/derived.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -369,6 +370,27 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
   Show(rows);
 }
 
+// Refuses months and days that are only numbers, such as 202312: the server would continue with 202313.
+void CheckAreNoDates(const ServerAddress& server, const ForecastArguments& arguments,
+                     const DateColumns& dates) {
+  constexpr double kLastYear = 9999, kFirstDay = 1e6;
+  const Text time = Decode(arguments.time);
+  const auto isNumber = [&](const KnownColumn& each) {
+    return !each.isText && !each.isDate && IsSameName(each.name, time);
+  };
+  if (std::ranges::none_of(dates.All(), isNumber)) return;
+  const QJPLIM_VARINFO found = AskSummary(server, arguments.Selected(), std::span(&time, 1)).at(0);
+  if (!(found.min > kLastYear) || !LooksLikeDate(found.min) || !LooksLikeDate(found.max)) return;
+  // Other numbers also end with 13 or 32.
+  Selection others = arguments.With({time});
+  others.where +=
+      U" and mod(" + GenerateNLiteral(time) + U" - 1, 100) >= " + (found.max < kFirstDay ? U"12" : U"31");
+  if (AskNumRows(server, others) > 0) return;
+  throw std::runtime_error(WithoutControls(arguments.time) + " contains numbers such as " +
+                           NumberText(found.max) + ". To read them as dates, load it with --date " +
+                           ForShell(ForList(arguments.time)) + '.');
+}
+
 void AddForecast(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<ForecastArguments>();
   AddRows(command, *arguments);
@@ -402,6 +424,7 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
       arguments->measured.emplace_back(column, dates, "mean").Check(server, arguments->table, dates);
       column = arguments->measured.back().name;
     }
+    CheckAreNoDates(server, *arguments, dates);
     arguments->by.empty() ? ShowAll(server, *arguments) : ForecastGroups(server, *arguments);
   });
 }

@@ -222,10 +222,10 @@ TEST(Mistakes, NumbersMayBeNamesOfColumns) {
 }
 
 TEST(Mistakes, NumbersMayLookLikeDates) {
-  for (const double date : {1900., 2024., 2100., 20240112., 19991231.})
+  for (const double date : {1900., 2024., 2100., 202412., 20240112., 19991231.})
     EXPECT_TRUE(LooksLikeDate(date)) << date;
   for (const double number :
-       {0., 1899., 2101., 23387., 20241301., 20240100., 20240112.5, -2024., 2020730400.})
+       {0., 20., 1899., 2101., 23387., 202413., 20241301., 20240100., 20240112.5, -2024., 2020730400.})
     EXPECT_FALSE(LooksLikeDate(number)) << number;
   EXPECT_FALSE(LooksLikeDate(std::nan("")));
 }

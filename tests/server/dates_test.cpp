@@ -240,5 +240,26 @@ TEST_F(Dates, AreForecastByPeriod) {
             "2020Q1\n2020Q2\n2020Q3\n");
 }
 
+// Behind months and days that are only numbers, forecasts would continue with 202313 and 20231232.
+TEST_F(Dates, ArentForecastAsNumbers) {
+  const std::string refused = "load it with --date 'the time'.\n";
+  const struct {
+    std::string times, option, answer;
+  } kCases[] = {
+      {"202311\n202312\n", "", refused},
+      {"202311\n202312\n", "--date 'the time'", "\n2024-01-01,"},
+      {"20231230\n20231231\n", "", refused},
+      {"202311\n202312\n202313\n", "", "\n202314,"},
+      {"20231230\n20231231\n20231232\n20240101\n", "", "\n20240102,"},
+      {"2022\n2023\n", "", "\n2024,"},
+  };
+  for (const auto& [times, option, answer] : kCases) {
+    std::ofstream(file) << "the time\n" << times;
+    Run("zolt load " + file + " counts --replace " + option);
+    EXPECT_THAT(Run("zolt forecast counts 'the time:n' --time 'the time' --ahead 1 --csv").text,
+                testing::HasSubstr(answer));
+  }
+}
+
 }  // namespace
 }  // namespace zolt

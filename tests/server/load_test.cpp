@@ -127,6 +127,9 @@ TEST_F(LoadTest, ReadsDatesOfSeveralFormats) {
   EXPECT_EQ(days("d\n12/11/10\n31/12/50 12:30\n", "d:dmy"), seconds);
   EXPECT_EQ(days("d\n11/12/10\n12/31/1950 12:30\n", "d:mdy"), seconds);
   EXPECT_THROW(days("d\n10-11-12\n", "d"), std::runtime_error);
+  EXPECT_EQ(days("d\n202401\n20240229\n", "d:ymd"), days("d\n2024-01-01\n2024-02-29\n", "d"));
+  for (const std::string day : {"240101", "190101"})
+    EXPECT_THROW(days("d\n" + day + "\n", "d"), std::runtime_error) << day;
 }
 
 TEST_F(LoadTest, ReadsNamesOfMonths) {
