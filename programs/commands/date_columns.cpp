@@ -95,6 +95,14 @@ Text NumberOf(TextView date, const DatePosition& place) {
 
 }  // namespace
 
+void RefuseNumbers(const std::string& column, double number, const std::string& why) {
+  constexpr double kLastYear = 9999;
+  const std::string option = ForShell(ForList(column));
+  throw std::runtime_error(
+      WithoutControls(column) + " contains numbers such as " + NumberText(number) + why + '.' +
+      (number > kLastYear ? " To read them as dates, load it with --date " + option + '.' : ""));
+}
+
 // Missing dates are empty for programs.
 void DateColumns::Form::Write(double value, std::span<char> field) const {
   std::ranges::fill(field, ' ');

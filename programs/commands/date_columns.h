@@ -17,6 +17,10 @@
 
 namespace zolt {
 
+// Refuses a column of numbers such as 20240112, and tells how to load them as dates. `why` follows the
+// number.
+[[noreturn]] void RefuseNumbers(const std::string& column, double number, const std::string& why = "");
+
 class DateColumns {
  public:
   DateColumns() = default;

@@ -386,9 +386,7 @@ void CheckAreNoDates(const ServerAddress& server, const ForecastArguments& argum
   others.where +=
       U" and mod(" + GenerateNLiteral(time) + U" - 1, 100) >= " + (found.max < kFirstDay ? U"12" : U"31");
   if (AskNumRows(server, others) > 0) return;
-  throw std::runtime_error(WithoutControls(arguments.time) + " contains numbers such as " +
-                           NumberText(found.max) + ". To read them as dates, load it with --date " +
-                           ForShell(ForList(arguments.time)) + '.');
+  RefuseNumbers(arguments.time, found.max);
 }
 
 void AddForecast(CLI::App& command, const ServerAddress& server) {

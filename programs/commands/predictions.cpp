@@ -13,6 +13,7 @@
 #include "client/networks.h"
 #include "client/results.h"
 #include "client/rows.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "client/trees.h"
 #include "programs/commands/command.h"
@@ -381,6 +382,13 @@ Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
   return predicted;
 }
 
+// Refuses numbers such as 20240106 in an input that was a date in the table of the model.
+void CheckInputHasDates(const ServerAddress& server, const std::string& table, const Text& input) {
+  const QJPLIM_VARINFO found = AskSummary(server, {table}, std::span(&input, 1)).at(0);
+  if (LooksLikeDate(found.min) && LooksLikeDate(found.max))
+    RefuseNumbers(Encode(input), found.max, ", but the model was trained with dates");
+}
+
 // An input that has dates in one table and dates with times in the other.
 struct OtherDates {
   Text input;
@@ -394,6 +402,9 @@ std::vector<OtherDates> FindOtherDates(const ServerAddress& server, const std::s
     if (input.empty() || !FieldText(record.name).starts_with(kInput)) continue;
     if (columns.empty()) columns = AskColumnInfo(server, table);
     const DateKind ofModel = DatesOfFormat(FieldText(record.formatName)), here = DatesIn(columns, input);
+    const ColumnInfo* const column = FindColumn(columns, input);
+    const bool isNumeric = column && column->record.type == QJPLIM_COLINFO::kNumeric;
+    if (isNumeric && here == DateKind::None) CheckInputHasDates(server, table, input);
     if (here != DateKind::None && ofModel != DateKind::None && here != ofModel) {
       found.push_back({input, ofModel});
     }

@@ -87,6 +87,9 @@ TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
   derive(at, "times");
   derive(at + " - 9 * 3600", "midnights");
   derive("(" + day + ") / 1", "numbers");
+  derive("20240112", "unread");
+  derive("2024", "years");
+  const auto isRefused = testing::HasSubstr("To read them as dates, load it with --date end.");
   const auto predict = [&](const std::string& table) {
     return Show("zolt predict " + table + " m --keep n --csv");
   };
@@ -95,6 +98,8 @@ TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
   EXPECT_THAT(right, testing::HasSubstr("\n12,12"));
   EXPECT_EQ(predict("times"), right);
   EXPECT_EQ(predict("numbers"), right);
+  EXPECT_THAT(predict("unread"), isRefused);
+  EXPECT_THAT(predict("years"), testing::EndsWith("such as 2024, but the model was trained with dates.\n"));
   Show("zolt copy m --keep _Number_,_Program_,_Result_ --into m --replace");  // as older versions saved it
   EXPECT_EQ(predict("days"), right);
   EXPECT_NE(predict("times"), right);
@@ -111,6 +116,7 @@ TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
       EXPECT_THAT(predict(other), testing::HasSubstr("but m was trained with dates")) << train;
     }
     EXPECT_THAT(predict("numbers"), testing::StartsWith("n,")) << model;
+    EXPECT_THAT(predict("unread"), isRefused) << model;
   }
 }
 
