@@ -10,6 +10,7 @@
 
 #include "client/columns.h"
 #include "client/derived.h"
+#include "client/frequencies.h"
 #include "client/networks.h"
 #include "client/results.h"
 #include "client/rows.h"
@@ -440,6 +441,41 @@ Text WithDatesOfModel(const ServerAddress& server, const std::string& table, con
   return program;
 }
 
+// The columns that are numbers in a saved tree, forest or network.
+std::vector<Text> NumbersOfModel(const ServerAddress& server, const std::string& model,
+                                 const std::vector<Text>& known) {
+  const bool isNetwork = Has(known, U"_VarName_"), hasClasses = Has(known, U"_LevNameLen_");
+  const Selection numbers{model, !isNetwork ? U"_VarType_ = 1" : hasClasses ? U"missing(_LevNameLen_)" : U""};
+  const Text column = isNetwork ? U"_VarName_" : U"_NodeName_";
+  std::vector<Text> names;
+  for (const ColumnLevels& all : AskFrequencies(server, numbers, std::span(&column, 1))) {
+    for (const Level& each : all.levels) names.push_back(Decode(Trimmed(each.text)));
+  }
+  return names;
+}
+
+// Copies rows to a temporary table if columns without values are texts there, but numbers in a saved tree,
+// forest or network: CSV files don't tell the type of an empty column. Otherwise, returns an empty name.
+std::string WithTypesOfModel(const ServerAddress& server, const Selection& rows, const std::string& model,
+                             const std::vector<Text>& known) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
+  const auto isText = [](const ColumnInfo& each) { return each.record.type != QJPLIM_COLINFO::kNumeric; };
+  if (std::ranges::none_of(columns, isText)) return "";
+  const std::vector<Text> numbers = NumbersOfModel(server, model, known);
+  std::vector<Text> others;
+  Text program;
+  for (const ColumnInfo& column : columns) {
+    const Text name(FieldText(column.record.name));
+    const bool isOther = isText(column) && Has(numbers, name);
+    isOther ? void(program += Assign(name, U".")) : others.push_back(name);
+    // The server refuses texts.
+    if (isOther && AskNumRows(server, TableRows{rows.table, {}}.With({name})) > 0) return "";
+  }
+  if (program.empty() || others.empty()) return "";
+  const ScopedTable copy(server, AskDerive(server, {.rows = rows, .columns = others}));
+  return AskDerive(server, {.rows = {copy.Name()}, .columns = others, .program = program});
+}
+
 // Reports rows without a prediction and returns the name of the table.
 std::string PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Predicted& predicted) {
   const std::int64_t count = AskNumMissing(server, {predicted.table}, {predicted.prediction});
@@ -574,13 +610,16 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const st
         WithDatesOfModel(server, rows.table, saved, FindOtherDates(server, rows.table, described));
     return PrintUnpredicted(server, rows, PredictWithProgram(server, rows, saved, std::move(columns)));
   }
+  const bool isNetwork = Has(known, U"_StdData_");
+  if (!isNetwork && !Has(known, U"_DTreeVarType_"))
+    throw std::runtime_error(model + " isn't a model that was saved with --model.");
   CheckDates(server, rows.table, model);
   if (columns.empty()) columns = NamesOf(server, rows.table);
-  if (Has(known, U"_StdData_"))
-    return PrintUnpredicted(server, rows, PredictWithNetwork(server, rows, model, known, columns));
-  if (Has(known, U"_DTreeVarType_"))
-    return PrintUnpredicted(server, rows, PredictWithTrees(server, rows, model, known, columns));
-  throw std::runtime_error(model + " isn't a model that was saved with --model.");
+  const ScopedTable copy(server, WithTypesOfModel(server, rows, model, known));
+  const Selection used = copy.Name().empty() ? rows : Selection{copy.Name()};
+  return PrintUnpredicted(server, used,
+                          isNetwork ? PredictWithNetwork(server, used, model, known, columns)
+                                    : PredictWithTrees(server, used, model, known, columns));
 }
 
 }  // namespace zolt

@@ -472,6 +472,19 @@ TEST_F(ModelCommands, PredictWithTreesFromTextFiles) {
   }
 }
 
+// Such as the inputs and the target of a single customer.
+TEST_F(ModelCommands, PredictWithColumnsThatHaveNoValues) {
+  Load("id,y,the x,z\n1,1,1,2\n2,2,2,1\n3,3,3,2\n4,4,4,1\n5,14,,1\n6,15,,2\n7,16,,1\n");
+  Load("the x,z,y\n,2,\n", "customer");
+  for (const std::string model : {"tree t y = 'the x' z --number", "forest t y = 'the x' z --number",
+                                  "network t y = 'the x' z --impute mean"}) {
+    Run("zolt " + model + " --model m --replace");
+    const std::string right = TextOf("zolt predict t m --keep z --csv --where 'id = 6'");
+    EXPECT_THAT(right, StartsWith("z,y_predicted\n2,")) << model;
+    EXPECT_EQ(TextOf("zolt predict customer m --keep z --csv"), right) << model;
+  }
+}
+
 TEST_F(ModelCommands, ReportSavedTreesWithoutARoot) {
   Load("y,x\na,1\na,2\nb,3\nb,4\n");
   for (const std::string command : {"tree", "forest"}) {
