@@ -59,6 +59,8 @@ Status FindResponseLevels(RequestContext& ccx, const FormattedColumn& response, 
   GroupBy column;
   column.collator = TextOrder(ccx, design.rows);
   column.options = design.groups.options;
+  // A missing response isn't a level, even if missing inputs are.
+  if (IsOurClient(ccx)) column.options.keepsMissing = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return column.Add(ccx, design.rows, response); }));
   const auto readers =
       std::make_shared<ReaderPool<RowValues>>([&design] { return std::make_unique<RowValues>(design); });

@@ -400,6 +400,16 @@ TEST_F(ModelCommands, ReportRowsWhoseModelWasNotFound) {
               HasSubstr("3 of 6 rows have no prediction: no estimates were found for their model."));
 }
 
+TEST_F(ModelCommands, LeaveOutMissingClassesAlsoWithMissingInputs) {
+  Load("y,x,g\nno,1,a\nyes,2,b\n,3,a\nyes,4,a\nno,5,b\nyes,,a\nno,,a\nno,7,\nyes,8,\n,,\n");
+  for (const std::string options : {"", " --by g"}) {
+    const std::string fit = "zolt fit t y = x --with-missing --csv" + options,
+                      right = TextOf(fit + " --where 'not missing(y)'");
+    EXPECT_THAT(right, HasSubstr("x_miss,")) << options;
+    EXPECT_EQ(TextOf(fit), right) << options;
+  }
+}
+
 TEST_F(ModelCommands, ReportThatNoRowsAreLeftToEstimateAnError) {
   Load("y,a,b\n1,2,3\n4,1,5\n2,2,8\n9,7,1\n");
   const std::string note = "no rows are left to estimate an error";
