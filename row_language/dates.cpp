@@ -60,7 +60,7 @@ class DateFinder {
       if (node.kind == Node::Operation && node.arguments[0]) Look(node);
     }
     for (const Statement& statement : analysis.Parsed().statements) {
-      const bool isAssigned = statement.kind == Statement::Assign && analysis.ColumnOf(*statement.target);
+      const bool isAssigned = statement.kind == Statement::Assign && statement.target->kind == Node::Variable;
       if (isAssigned) Meet(analysis.DatesOf(*statement.target), *statement.value);
     }
   }
@@ -76,8 +76,8 @@ class DateFinder {
       Meet(first, *second, {.isCompared = true});
     } else if (node.opcode == Opcode::Subtract) {
       Meet(first, *second, {.isSubtracted = true});
-    } else if (node.opcode == Opcode::Add || node.opcode == Opcode::Minimum ||
-               node.opcode == Opcode::Maximum) {
+    } else if (node.opcode == Opcode::Add || node.opcode == Opcode::AddSkipping ||
+               node.opcode == Opcode::Minimum || node.opcode == Opcode::Maximum) {
       Meet(first, *second);
     }
   }
@@ -184,9 +184,11 @@ class DateFinder {
   // Appends a factor to a value, or to the parts of a sum.
   void Append(const Node& value, TextView factor) {
     if (value.position < text.size()) return Insert(EndOf(value), factor);
+    if (value.kind == Node::Number) return;  // mean() begins with a missing value
     if (value.kind != Node::Operation) return Refuse();
     switch (value.opcode) {
       case Opcode::Add:
+      case Opcode::AddSkipping:
       case Opcode::Subtract:
       case Opcode::Minimum:
       case Opcode::Maximum: Append(*value.arguments[0], factor); return Append(*value.arguments[1], factor);

@@ -83,8 +83,10 @@ class UnitFinder {
     const std::size_t reaching = static_cast<std::size_t>(program.labelCount) * flow.size();
     if (flow.empty() || reaching > kMostSteps) return;
     atLabels.resize(reaching);
+    written.resize(flow.size());
     for (auto& [symbol, variable] : variables) variable.units = StartOf(*symbol);
-    if (!ReadAll()) GiveUp();
+    if (!ReadAll()) return GiveUp();
+    if (haveDates) FindMixed();
   }
 
   ProgramUnit Of(const Symbol& symbol) const {
@@ -149,10 +151,14 @@ class UnitFinder {
     const auto& statements = program.statements;
     const std::size_t end = index < statements.size() ? statements[index].nodesEnd : nodes.size();
     for (std::size_t i = index > 0 ? statements[index - 1].nodesEnd : 0; i < end; ++i) Read(nodes[i]);
-    if (index == statements.size()) return;
+    if (index == statements.size()) {
+      if (!program.hasOutput) WriteRow();
+      return;
+    }
     const Statement& statement = statements[index];
     if (statement.kind == Statement::Assign) Assign(*statement.target, Of(*statement.value));
     if (flow.empty()) return;
+    if (statement.kind == Statement::Output) WriteRow();
     if (statement.kind == Statement::Jump || statement.kind == Statement::JumpIf) Jump(statement.label);
     if (statement.kind == Statement::Jump || statement.kind == Statement::Delete) std::ranges::fill(flow, 0);
     if (statement.kind == Statement::Bind) {
@@ -174,6 +180,32 @@ class UnitFinder {
     for (std::size_t i = 0; i < flow.size(); ++i) {
       hasChanged |= (flow[i] & ~there[i]) != 0;
       there[i] |= flow[i];
+    }
+  }
+
+  void WriteRow() { std::ranges::transform(flow, written, written.begin(), std::bit_or()); }
+  // Finds variables that are written with days in some rows and with seconds in others. Clients convert the
+  // days where they are assigned, but not if the program reads them: d = day; next = d + 7; d = at.
+  void FindMixed() {
+    std::unordered_set<const Node*> tested;  // only whether they are missing
+    for (const Node& node : program.tree.nodes) {
+      if (node.kind == Node::Element) return;
+      const Node* const second = node.arguments[1];
+      const bool isMissing = second && second->kind == Node::Number && IsMissing(second->number);
+      if (isMissing || node.opcode == Opcode::IsMissingNumber) tested.insert(node.arguments[0]);
+    }
+    std::unordered_set<const Symbol*> read;
+    for (const auto& [node, value] : values) {
+      if (node->kind == Node::Variable && value.units & kDays && !tested.contains(node))
+        read.insert(node->symbol);
+    }
+    for (const Statement& statement : program.statements) {
+      if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) continue;
+      const auto found = variables.find(statement.target->symbol);
+      if (found == variables.end() || found->second.place == kNowhere || read.contains(found->first))
+        continue;
+      if ((written[found->second.place] & ~kZero) == kDates)
+        values.insert_or_assign(statement.target, Value{kSeconds});
     }
   }
 
@@ -199,6 +231,9 @@ class UnitFinder {
       case Opcode::Divide:
         if (IsDayInSeconds(*second)) return Converted(Of(first).units, kSeconds, kDays);
         return Product(Of(first).units, Of(*second).units);
+      case Opcode::AddSkipping:  // in mean()
+        if (!haveDates) return {};
+        [[fallthrough]];
       case Opcode::Minimum:
       case Opcode::Maximum: return Choice(first, *second);
       case Opcode::Copy:
@@ -297,8 +332,9 @@ class UnitFinder {
   std::unordered_map<const Node*, Value> values;  // without those that are plain numbers
   std::unordered_map<const Symbol*, Variable> variables;
   std::unordered_map<const Array*, Units> elements;  // of values assigned to unknown elements
-  // The units that variables with different ones have at the current place, and at each label.
-  std::vector<Units> flow, atLabels;
+  // The units that variables with different ones have at the current place, at each label, and in the rows
+  // that are written.
+  std::vector<Units> flow, atLabels, written;
   std::size_t steps = 0;
   bool hasChanged = false;
 };

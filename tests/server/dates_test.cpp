@@ -167,6 +167,15 @@ TEST_F(Dates, AreKnownInVariables) {
       {"last = max(day, at)", "last", "2015-01-04T10:00:00 2015-01-15T00:00:00"},
       {"late = day > 2015/01/10", "late", "0 1"},
       {"t = day; y = year(t); t = at", "y", "2015 2015"},
+      {"t = day; y = year(t); if n = 2 then t = at", "y", "2015 2015"},
+      {"t = day; next = t + 7; if n = 2 then t = at", "next", "2015-01-08 2015-01-22"},
+      {"due = at; if n = 2 then due = day + 3", "due", "2015-01-04T10:00:00 2015-01-18T00:00:00"},
+      {"due = day; if missing(due) or n = 2 then due = at", "due", "2015-01-01T00:00:00 2015-01-05T10:00:00"},
+      {"retain last; do i = 1 to 2; last = at; if n = 2 then last = day; end", "last",
+       "2015-01-04T10:00:00 2015-01-15T00:00:00"},
+      {"t = day; if n = 1 then output; t = at; if n = 2 then output", "t",
+       "2015-01-01T00:00:00 2015-01-05T10:00:00"},
+      {"gap = mean(day, day, at) - at", "gap", "-196800 552000"},
   };
   for (const auto& [program, variable, values] : kCases) {
     std::string shown = Show("derive r \"" + program + "\" --only " + variable);
