@@ -144,6 +144,7 @@ bool CsvColumnStatistics::TakeMark(std::string_view number) {
   needsComma |= !withPoint;
   hasUnclearPoints |= isUnclear && hasPoint;
   hasCommas |= hasComma;
+  hasLongGroups |= !isUnclear && !(withPoint ? hasPoint : hasComma);
   if (isPlain) return true;
   number = TrimBlanks(number);
   number.remove_prefix(number.starts_with('-') || number.starts_with('+'));
@@ -200,7 +201,7 @@ DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   const bool isAmount = column.symbol != 0;
   // Beside 1.125, even 1.234,5 may be a typing error.
   const bool mayDiffer =
-      isAmount || wantedMark || column.mustBeNumbers || (column.hasQuantities && !column.hasUnclearPoints);
+      isAmount || wantedMark || column.mustBeNumbers || (column.HaveQuantities() && !column.hasUnclearPoints);
   // Columns with both marks are only read if the caller wants numbers.
   if (column.needsPoint && column.needsComma) return {wantedMark ? wantedMark : '.', !wantedMark};
   if (column.needsPoint) return {'.'};

@@ -24,6 +24,7 @@ struct CsvFindings {
   bool needsPoint = false, needsComma = false;  // some numbers require this decimal mark
   bool hasOtherMarks = false;                   // values such as 501 234 567 or CAD 12 are codes,
   bool hasQuantities = false;                   // unless others are such as 14 072, 1'234 or 12 CAD
+  bool hasLongGroups = false;                   // 501.234.567 or 501,234,567, which may be codes, too
   bool hasUnclearPoints = false;                // numbers such as 1.250, if none requires a point
   bool hasCommas = false;                       // numbers such as 1,250 or 4,70
   bool hasIndianGroups = false;                 // numbers such as 5,12,104
@@ -113,7 +114,11 @@ struct CsvColumnStatistics : CsvFindings {
   bool AreNumbers(char decimalMark) const {
     return AreNumbers() && !(decimalMark == ',' ? needsPoint : needsComma);
   }
-  bool AreCodes() const { return hasCodes || (hasOtherMarks && !hasQuantities); }
+  // Whether some are quantities or have decimals, so that 501 234 567 isn't a code.
+  bool HaveQuantities() const {
+    return hasQuantities || (hasOtherMarks && (needsPoint || needsComma) && !hasLongGroups);
+  }
+  bool AreCodes() const { return hasCodes || (hasOtherMarks && !HaveQuantities()); }
   // Whether numbers such as 5 100 or 5,12,104 may also be several values: none has decimals.
   bool MayBeLists() const {
     return hasIndianGroups ? !hasQuantities : hasOtherMarks && !needsPoint && !needsComma;
