@@ -61,6 +61,7 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   if (text.empty() || IsMissingNumber(text)) return;
   const Kind kind = KindOf(text);
   ++counts[kind];
+  ++hours[kind == Text ? CountHourDigits(field.text) : 0];  // times such as " 9:05" are sorted
   if (hasTexts && kind <= Amount && !AddAmount(text, place)) AddNumber(text, place);
 }
 

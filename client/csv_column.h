@@ -61,6 +61,7 @@ struct CsvColumnStatistics : CsvFindings {
   // Offset in the file of the first field of each kind, at least until there is a text.
   std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere, kNowhere, kNowhere};
   std::array<std::uint32_t, kKinds> counts{};  // in the first chunk, or of all fields that must be numbers
+  std::array<std::uint32_t, 3> hours{};  // the same for times of day, by the digits of their hour; 0: others
 
   // `place`: offset of the field in the file.
   void Add(const CsvField& field, std::uint64_t place) {
@@ -93,6 +94,7 @@ struct CsvColumnStatistics : CsvFindings {
       places[kind] = std::min(places[kind], other.places[kind]);
       counts[kind] += other.counts[kind];
     }
+    for (std::size_t digits = 0; digits < hours.size(); ++digits) hours[digits] += other.hours[digits];
   }
   // Also examines the numbers behind a text. Call it after Add.
   void Count(const CsvField& field, std::uint64_t place);
@@ -125,6 +127,8 @@ struct CsvColumnStatistics : CsvFindings {
   }
   // Whether they show that the file has decimal points.
   bool RequirePoints() const { return AreNumbers() && needsPoint && !MayBeLists(); }
+  // Whether they are times of day such as 9:05 and 10:00, which texts don't sort by time.
+  bool AreUnsortedTimes() const { return hours[0] == 0 && hours[1] > 0 && hours[2] > 0; }
   // Whether all can be read as dates in one of `dateOrders`.
   bool AreDates() const {
     const bool areAlike = !hasMonths || (hasClearMonths && !hasDays && !hasShortYears);

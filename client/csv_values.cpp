@@ -424,6 +424,12 @@ std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds) {
       kYearFirst, asSeconds);
 }
 
+std::size_t CountHourDigits(std::string_view text) {
+  const bool isTime =
+      text.find_first_not_of("0123456789:") == text.npos && ReadTime(' ' + std::string(text)).has_value();
+  return isTime ? text.find(':') : 0;
+}
+
 std::optional<double> ReadMonth(std::string_view text) {
   constexpr std::size_t kMonth = 7;
   if (text.size() < kMonth || !IsDigit(text.back())) return {};

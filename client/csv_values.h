@@ -155,6 +155,9 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
 // The same for dates such as 20150131, and for the first day of months such as 201501, but not for 150131.
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds);
 
+// The number of digits of the hour in a time of day such as 9:05 or 10:00:30. 0 for other texts.
+std::size_t CountHourDigits(std::string_view text);
+
 // The first day of a month such as 2015-01 or Jan 2015. 2014-15 isn't a month, but 2011-12 may also be a
 // season.
 std::optional<double> ReadMonth(std::string_view text);

@@ -128,7 +128,9 @@ class CsvReader {
       }
       if (column.fields.hasZones && column.dates == DateKind::DateTimes)
         loaded.leftZones.push_back(column.name);
-      if (column.isNumeric || column.isVerbatim || !column.fields.hasMissingWord) continue;
+      if (column.isNumeric || column.isVerbatim) continue;
+      if (fields.AreUnsortedTimes()) loaded.unsortedTimes.push_back(column.name);
+      if (!fields.hasMissingWord) continue;
       (column.isWordMissing ? loaded.missingWords : loaded.textWords).push_back(column.name);
     }
     for (std::size_t i = 0; i < lostTexts.size(); ++i) {

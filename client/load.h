@@ -22,8 +22,9 @@ struct LoadedFile {
   // Columns read as text, see CsvColumn::HasUnclearDates, with the orders of day, month and year in which
   // they are dates.
   std::vector<std::pair<std::string, std::uint8_t>> unclearDates{};
-  std::vector<std::string> leftZones{};  // columns whose time zones were ignored
-  bool hasNumbersAsNames = false;        // the file may not have a header line
+  std::vector<std::string> leftZones{};      // columns whose time zones were ignored
+  std::vector<std::string> unsortedTimes{};  // columns with texts such as 9:05 and 10:00
+  bool hasNumbersAsNames = false;            // the file may not have a header line
   // Columns read as text because of a few texts among numbers or dates.
   struct OddText {
     std::string column, text;  // the first text, with its line

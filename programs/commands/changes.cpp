@@ -154,7 +154,7 @@ void AppendFile(const ServerAddress& server, const std::string& table, const std
                 const FileFormat& format) {
   const LoadedFile added = AppendCsv(server, file, table, format.Options());
   PrintCount(table, added.rows, "added");
-  PrintGaps(added);
+  PrintGaps(table, added);
 }
 
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,

@@ -69,7 +69,7 @@ void AddLoadArguments(CLI::App& command, LoadArguments& table) {
                    "shows their number. Rows can't be appended to the table then");
 }
 
-void PrintGaps(const LoadedFile& loaded) {
+void PrintGaps(const std::string& table, const LoadedFile& loaded) {
   const auto tell = [](const std::vector<std::string>& columns, const std::string& what,
                        const char* explanation = "") {
     if (columns.empty()) return;
@@ -107,6 +107,20 @@ void PrintGaps(const LoadedFile& loaded) {
     std::fprintf(stderr, "Times in \"%s\" were read as local times; their time zones were ignored.\n",
                  WithoutControls(each).c_str());
   }
+  std::string times, program;
+  for (const std::string& each : loaded.unsortedTimes) {
+    const std::string name = '\'' + Encode(DupSingleQuote(Decode(each))) + "'n";
+    times += (times.empty() ? "" : ", ") + WithoutControls(each);
+    program += (program.empty() ? "" : "; ") + ("if index(" + name + ", ':') = 2 then ") + name +
+               " = '0' || " + name;
+  }
+  if (!times.empty()) {
+    const std::string command = "zolt update " + ForShell(table) + ' ' + ForShell(program);
+    std::fprintf(stderr,
+                 "Times in %s are texts, so 10:00 comes before 9:05. To sort them, write 09:05, also in "
+                 "conditions: %s\n",
+                 times.c_str(), WithoutControls(command).c_str());
+  }
   for (const auto& [column, orders] : loaded.unclearDates) {
     const std::string name = WithoutControls(column);
     std::fprintf(stderr, "\"%s\" was read as text, but may contain dates. To read them, use %s.\n",
@@ -138,7 +152,7 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
   if (loaded.longTextLength > 0 && !isCompressed) {
     PrintLongText(loaded.longColumn, static_cast<std::int64_t>(loaded.longTextLength), loaded.isCompressed);
   }
-  PrintGaps(loaded);
+  PrintGaps(table, loaded);
 }
 
 void PrintMissingKeys(const ServerAddress& server, const std::string& table) {

@@ -29,7 +29,7 @@ struct LoadArguments : TableRows, FileFormat {
 };
 void AddLoadArguments(CLI::App& command, LoadArguments& table);
 // Reports how ambiguous and missing values were read.
-void PrintGaps(const LoadedFile& loaded);
+void PrintGaps(const std::string& table, const LoadedFile& loaded);
 // Reports a text that makes every row of a table long.
 void PrintLongText(const std::string& column, std::int64_t bytes, bool isCompressed);
 void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed);

@@ -25,6 +25,17 @@ TEST_F(Dates, ReportIgnoredTimeZones) {
   EXPECT_EQ(Show("rows zoned"), "at\n2024-03-30T00:00:00\n2024-03-31T00:00:00\n");
 }
 
+TEST_F(Dates, ReportTimesThatAreSortedAsTexts) {
+  std::ofstream(file) << "start,end,score,sorted\n9:05,10:10,9:05, 9:05\n"
+                         "8:00,17:00,10:72,10:00\n10:00,12:15,8:00, 8:00\n,,,\n";
+  const std::string report = Run("zolt load " + file + " shifts").text, start = "conditions: ";
+  EXPECT_THAT(report, testing::HasSubstr("Times in start are texts"));
+  Run(report.substr(report.find(start) + start.size()));
+  EXPECT_EQ(Run("zolt count shifts --where '\"\" < start < end'").text, "3\n");
+  EXPECT_THAT(Run("zolt load " + file + " shifts --replace --text start").text,
+              testing::Not(testing::HasSubstr(start)));
+}
+
 // All commands use the same words for months and other periods, format them alike and sort them by time.
 TEST_F(Dates, HaveTheSamePeriodsInAllCommands) {
   const struct {
