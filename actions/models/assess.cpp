@@ -1,4 +1,6 @@
 // Assesses predictions: lift, ROC and regression errors.
+#include <cmath>
+
 #include "actions/models/assess_tables.h"
 #include "actions/models/wire.h"
 #include "groups/group_selection.h"
@@ -42,6 +44,13 @@ Status SetDefaults(AssessmentQuery& query) {
   return KeepNamed(query.events, query.eventCount);
 }
 
+// Sums such as 0.1 + 0.1 + 0.1 are slightly above the decimal number, so that a prediction of 0.3 is below.
+// Others, such as 2 / 3, aren't rounded up for the same reason.
+void RoundDown(std::vector<double>& cutOffs) {
+  constexpr double kPerUnit = 1e10, kErrorOfSum = 1e-3;
+  for (double& cutOff : cutOffs) cutOff = std::floor(cutOff * kPerUnit + kErrorOfSum) / kPerUnit;
+}
+
 Status Prepare(RequestContext& ccx, AssessmentQuery& query, Assessment& assessment) {
   RETURN_IF_FAILED(SetDefaults(query));
   const TextView name = FieldText(query.yVarName);
@@ -61,6 +70,7 @@ Status Prepare(RequestContext& ccx, AssessmentQuery& query, Assessment& assessme
                                                 FormatColumns({assessment.y}, format + U'\0', true).front()));
     assessment.target.keys.front().keepsMissing = true;
     assessment.cutOffs = CutOffs(query.cutStep);
+    if (IsOurClient(ccx)) RoundDown(assessment.cutOffs);
     assessment.comparesRows = IsOurClient(ccx);
   }
   // Restricts the rows to those with a target and all predictions, so that bin boundaries and counts are

@@ -119,10 +119,14 @@ TEST_P(AssessmentTest, CurvesMatchSimpleCounts) {
     for (std::size_t i = 0; i < p.size(); ++i) {
       if (p[i] >= cutOffs[k]) (target[i] == 1 ? truly : falsely) += 1;
     }
+    EXPECT_EQ(cutOffs[k], static_cast<double>(k) / 100);  // as in the rows, not a sum of steps
     EXPECT_EQ(tp[k], truly);
     EXPECT_EQ(fp[k], falsely);
     EXPECT_DOUBLE_EQ(specificity[k], (rows - events - falsely) / (rows - events));
   }
+  const auto thirds = AskAssessment(
+      address, {"T"}, {.predictions = {U"p"}, .target = U"y", .events = {"1"}, .cutStep = 1.0 / 3});
+  EXPECT_LE(Numbers(thirds[1], U"CutOff")[2], 2.0 / 3);
   // Counts the pairs of an event and a nonevent, independently of cut-offs.
   double score = 0;
   for (std::size_t i = 0; i < p.size(); ++i) {
