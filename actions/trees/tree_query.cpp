@@ -104,7 +104,12 @@ ForestOptions TreeQuery::RulesOfForest(RequestContext& ccx, const TreeDesign& de
   // this seed start randomly.
   rules.seed = NewKey(ccx.instance.host);
   ccx.Grid().Broadcast(rules.seed, ccx.Grid().Size() - 1);
-  if (forest.seed >= 1 && forest.seed < 0x1p53) rules.seed = static_cast<std::uint64_t>(forest.seed);
+  if (forest.seed >= 1 && forest.seed < 0x1p53) {
+    rules.seed = static_cast<std::uint64_t>(forest.seed);
+    // The trees use successive seeds. For our client, forests with other seeds have none of them in common.
+    constexpr std::uint64_t kMostTrees = 10'000;  // its limit
+    if (IsOurClient(ccx)) rules.seed += (rules.seed - 1) * kMostTrees;
+  }
   if (eventWeights.empty() || !design.Target().isNominal) return rules;
   LevelMap places;
   std::string_view rest = events;

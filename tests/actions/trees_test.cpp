@@ -783,6 +783,16 @@ TEST_P(TreesTest, ForestsAreReproducibleAndBetterThanATree) {
   EXPECT_EQ(errors, Numbers(AskForest(address, {"T"}, request).tables[2], U"CumOOBErr"));
   request.forest.seed = 18;
   EXPECT_NE(errors, Numbers(AskForest(address, {"T"}, request).tables[2], U"CumOOBErr"));
+  // Other clients get the same trees for the next seed, except for the last one.
+  for (const bool areOurs : {false, true}) {
+    const auto leavesOf = [&](double seed) {
+      request.forest.seed = seed;
+      const Selection rows{.table = "T", .asOtherClient = !areOurs};
+      return Numbers(zolt::AskForest(address, rows, request).tables[2], U"NumLeaves");
+    };
+    const auto first = leavesOf(17), next = leavesOf(18);
+    EXPECT_EQ(std::equal(first.begin() + 1, first.end(), next.begin()), !areOurs);
+  }
 
   TreeRequest scoring{.target = U"y", .carried = {U"a", U"y"}, .model = forest.made};
   scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
