@@ -58,7 +58,7 @@ Status ScoreRows(RequestContext& ccx, const FitQuery& query, const ModelDesign& 
         DerivedNumberColumn(design.response, isValue ? ValueRelation::Between : ValueRelation::None), name);
   }
   const auto newScorer = [&](PoolThread&) {
-    return ModelScorer{wanted, RowScores(design, fitted, query.scoreVarFlags, query.alpha)};
+    return ModelScorer{wanted, RowScores(design, fitted, query.scoreVarFlags, query.alpha, IsOurClient(ccx))};
   };
   return scored.Make(newScorer, newTable, RowYield::AtLeastOne);
 }

@@ -95,11 +95,12 @@ void FindLogisticInfluence(double leverage, RowScores::Values& scores) {
 }  // namespace
 
 RowScores::RowScores(const ModelDesign& design, const FittedModels& itsModels, std::uint32_t itsWanted,
-                     double itsAlpha)
+                     double itsAlpha, bool isOurClient)
     : kind(design.kind),
       fitted(itsModels),
       wanted(itsWanted),
       alpha(itsAlpha),
+      forOurClient(isOurClient),
       predictions(design, fitted),
       quantiles(fitted.models.size(), kMissing) {}
 
@@ -113,6 +114,7 @@ double RowScores::Quantile(std::size_t model) {
 RowScores::Values RowScores::Of(std::size_t row) {
   Values scores;
   scores.fill(kMissing);
+  if (forOurClient && IsMissing(predictions.rows.values.offset[row])) return scores;
   scores[kPred] = scores[kILink] = predictions.values[row];
   if (IsMissing(scores[kPred])) return scores;
   if (kind == ModelKind::Logistic) {
@@ -205,9 +207,10 @@ void RowScores::ScoreLogistic(std::size_t row, Values& scores) {
 void RowScores::ScoreGeneralized(std::size_t row, Values& scores) {
   const Family& family = fitted.family;
   const Observation its = ObservationOf(row);
-  const double mu = scores[kILink] = InverseLink(family.link, scores[kPred]);
-  const double residual = scores[kResid] = its.response - mu;
+  const double mu = InverseLink(family.link, scores[kPred]);
   const double scale = fitted.models[predictions.models[row]].likelihood.scale;
+  const double mean = scores[kILink] = forOurClient ? MeanOfDist(family, mu, scale) : mu;
+  const double residual = scores[kResid] = its.response - mean;
   const double variance = VarianceofDist(family, mu, &scale, &its.trials);
   if (variance > 0) scores[kPearson] = residual / std::sqrt(variance / its.weight);
 }

@@ -27,9 +27,11 @@ class RowScores {
  public:
   using Values = std::array<double, kScoreStatistics.size()>;  // missing if undefined
 
-  // `itsWanted` has the flags of the requested statistics; others may be missing.
+  // `itsWanted` has the flags of the requested statistics; others may be missing. For our own client, rows
+  // without an offset have no statistics, and _ILINK_ is the mean also if the model predicts another
+  // parameter.
   RowScores(const ModelDesign& design, const FittedModels& itsModels, std::uint32_t itsWanted,
-            double itsAlpha);
+            double itsAlpha, bool isOurClient);
 
   void Read(const SelectedRows& rows) { predictions.Read(rows); }
   Values Of(std::size_t row);
@@ -45,6 +47,7 @@ class RowScores {
   const FittedModels& fitted;
   const std::uint32_t wanted;
   const double alpha;
+  const bool forOurClient;
   Predictions predictions;
   std::vector<double> quantiles;  // by model, once they are known
 };

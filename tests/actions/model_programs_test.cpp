@@ -69,7 +69,9 @@ TEST_P(ModelProgramsTest, SupportAllLinks) {
   AddMeasures();
   const std::pair<Family::Kind, std::vector<Link::Kind>> kModels[] = {
       {Family::kGamma, {Link::kLog, Link::kIdentity, Link::kReciprocal, Link::kPowerMinus2, Link::kPower}},
-      {Family::kBinary, {Link::kLogit, Link::kProbit, Link::kCLogLog, Link::kLogLog}}};
+      {Family::kBinary, {Link::kLogit, Link::kProbit, Link::kCLogLog, Link::kLogLog}},
+      {Family::kWeibull, {Link::kLog}},
+      {Family::kFoldedNormal, {Link::kIdentity}}};
   for (const auto& [family, links] : kModels) {
     ModelRequest query{.response = family == Family::kBinary ? U"type" : U"y",
                        .effects = {{U"x"}, {U"z"}},
@@ -113,6 +115,7 @@ TEST_P(ModelProgramsTest, RequireOffsetAndResponse) {
   ModelRequest query{.response = U"y", .effects = {{U"x"}}, .offset = U"away"};
   query.parameters.distribution = Family::kBinary;
   query.scoreCode.emplace();
+  EXPECT_EQ(ExpectPredictions(query, {"M", U"y < 2"}), 6);
   const Relay others = ForOtherClients(address);
   for (const ServerAddress& server : {address, others.address}) {
     const ModelResult answer = AskFitModel(server, {"M", U"y < 2"}, query);
