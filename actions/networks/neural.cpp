@@ -93,6 +93,13 @@ Status ContinueTraining(RequestContext& ccx, const VisibleTable& rows, const Net
   });
 }
 
+// Other clients get the number of all rows, regardless of their WHERE clause.
+Status CountReadRows(RequestContext& ccx, std::int64_t& rows) {
+  if (IsOurClient(ccx)) return CountRows(ccx, ccx.visible, rows);
+  rows = ccx.visible.file->liveRows;
+  return MaskRowCount(ccx, rows);
+}
+
 Status Train(RequestContext& ccx, const NetworkQuery& query, const NetworkDesign& design, NetworkModel& model,
              TableReply& result) {
   NetworkPlan plan;
@@ -108,8 +115,8 @@ Status Train(RequestContext& ccx, const NetworkQuery& query, const NetworkDesign
   if (design.weight) columns.weight = PlaceOf(*design.weight);
   NetworkRules rules = query.Rules();
   rules.penalizesChanges = IsOurClient(ccx) && !model.network.hasLoops;
-  std::int64_t read = ccx.visible.file->liveRows;
-  RETURN_IF_FAILED(MaskRowCount(ccx, read));
+  std::int64_t read = 0;
+  RETURN_IF_FAILED(CountReadRows(ccx, read));
   NetworkFit fit;
   RETURN_IF_FAILED(FitNetwork(ccx, rows, columns, rules, model, fit));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -147,8 +154,7 @@ Status Score(RequestContext& ccx, NetworkQuery& query, const NetworkDesign& desi
   NetworkScore score;
   RETURN_IF_FAILED(WantsTable(ccx) ? MakeScoredTable(ccx, scoring, result.stored.front(), score)
                                    : ScoreRows(ccx, scoring, score));
-  score.read = ccx.visible.file->liveRows;
-  RETURN_IF_FAILED(MaskRowCount(ccx, score.read));
+  RETURN_IF_FAILED(CountReadRows(ccx, score.read));
   return Agreed(ccx, [&] {
     if (ccx.instance.TalksToClients()) result.tables.push_back(ScoreInfo(ccx, model, score));
     return Status();

@@ -400,6 +400,11 @@ TEST_P(NetworksTest, UseWeightsAndMeansForOurClient) {
       expected += weight * errors[i] * errors[i];
     }
     EXPECT_NEAR(std::stod(Fact(score, U"ScoreInfo", "Sum of squared errors")), expected, 1e-5) << areOurs;
+    const Selection some{.table = "T", .where = U"x > 1", .asOtherClient = !areOurs};
+    for (const auto& [its, table] : {std::pair(request, U"ModelInfo"), std::pair(scoring, U"ScoreInfo")}) {
+      EXPECT_EQ(Fact(AskNetwork(address, some, its), table, "Number of observations read"),
+                areOurs ? "3" : "5");
+    }
   }
 }
 
