@@ -26,6 +26,7 @@ struct CountedColumn {
   std::size_t target;  // or kNone
   std::size_t classes;
   std::size_t firstBin, firstCount;  // offsets of this column in the arrays for all columns
+  double imputed = kMissing;         // counted instead of missing values
 };
 
 // The bins to be counted, and the targets whose classes are counted in them.
@@ -84,6 +85,7 @@ struct BinCounts {
       if (column.column->variable != known) rows.Gather(column.place, stored);
       known = column.column->variable;
       std::copy_n(stored, size, values);
+      if (!IsMissing(column.imputed)) ValueStep{ValueStep::Impute, column.imputed}.Apply({values, size});
       ApplySteps(column.column->steps, {values, size});
       column.column->bins.Find({values, size}, bins);
       AddValues(i, {values, size}, weights, bins);
@@ -158,6 +160,7 @@ Status Prepare(RequestContext& ccx, const WeightedRows& rows, TransformPlan& pla
     if (!IsCounted(plan, t)) continue;
     CountedColumn& counted = wanted.columns.emplace_back(CountedColumn{
         &column, PlaceOf(*plan.VariableOf(column).column), column.target, 0, wanted.bins, wanted.counts});
+    if (plan.countsImputed) counted.imputed = column.imputed;
     wanted.bins += column.bins.count;
     if (column.target == column.kNone) continue;
     const TransformVariable& variable = plan.variables[column.target];

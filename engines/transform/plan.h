@@ -69,8 +69,9 @@ struct TransformPlan {
   bool needsNames = false;   // results become columns or variables
   bool needsTotals = false;  // of all bins
   // For our own client:
-  bool hasOpenBins = false;  // the first and last bin are unbounded
-  bool acceptsTiny = false;  // functions accept tiny values and units
+  bool hasOpenBins = false;    // the first and last bin are unbounded
+  bool acceptsTiny = false;    // functions accept tiny values and units
+  bool countsImputed = false;  // bins contain the rows with imputed values
 
   bool areNamesMade = false;  // some transformations have generated names
   // Numeric variables without levels, then those with levels, then texts.

@@ -382,6 +382,13 @@ TEST_P(TransformTest, DistinguishesValuesWithoutBin) {
     const std::vector<double> rows = Numbers(reply.Table(U"BinDetails"), U"NInBin");
     EXPECT_THAT(rows, areInBinZero ? ElementsAreArray({3, 2, 1}) : ElementsAreArray({2, 1}));
   }
+  // For our client, bins contain the rows with imputed values.
+  request.phases[0].options.imputeMethod = static_cast<int>(Imputation::Median);
+  for (const bool areOurs : {false, true}) {
+    const TransformReply reply = AskTransform(address, {.table = "T", .asOtherClient = !areOurs}, request);
+    EXPECT_THAT(Numbers(reply.Table(U"BinDetails"), U"NInBin"),
+                areOurs ? ElementsAreArray({2, 3, 1}) : ElementsAreArray({3, 2, 1}));
+  }
 }
 
 TEST_P(TransformTest, UsesWeights) {
