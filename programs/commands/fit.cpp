@@ -142,13 +142,15 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   request.offset = Decode(arguments.offset);
   request.trials = Decode(arguments.trials);
   QJPLIM_FITMODEL_PARMS& record = request.parameters;
-  const bool isText = response && response->record.type != QJPLIM_COLINFO::kNumeric;
-  const bool isLeastSquares = !isText && arguments.distribution == Family::kNone && arguments.trials.empty();
+  const auto isResponse = [&](const Text& name) { return IsSameName(name, request.response); };
+  const bool isClass = response && (response->record.type != QJPLIM_COLINFO::kNumeric ||
+                                    std::ranges::any_of(request.classes, isResponse));
+  const bool isLeastSquares = !isClass && arguments.distribution == Family::kNone && arguments.trials.empty();
   if (isLeastSquares && arguments.link != Link::kDefault) {
     throw InvalidCommand("--link requires --distribution, such as --distribution normal.");
   }
   record.distribution =
-      isText && arguments.distribution == Family::kNone ? Family::kBinary : arguments.distribution;
+      isClass && arguments.distribution == Family::kNone ? Family::kBinary : arguments.distribution;
   // The server expects binomial responses without the binary distribution, which is for two levels.
   if (!arguments.trials.empty() && record.distribution == Family::kBinary)
     record.distribution = Family::kNone;
@@ -419,7 +421,7 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   command
       .add_option("--distribution", arguments->distribution,
                   "Distribution of the response. By default, numbers are fitted by ordinary least squares, "
-                  "and text with two values by logistic regression. Choices: " +
+                  "and text or columns of --class with two values by logistic regression. Choices: " +
                       Choices(kDistributions))
       ->transform(ValueOf(kDistributions))
       ->type_name("NAME");

@@ -108,6 +108,7 @@ TEST_F(ModelCommands, ExplainHowNumbersWithFewValuesAreUsed) {
                                     "network t y = x --class y", "network t z = x"}) {
     EXPECT_THAT(TextOf(std::string("zolt ") + command), Not(HasSubstr("treated"))) << command;
   }
+  EXPECT_EQ(TextOf("zolt fit t y = z --class y"), TextOf("zolt fit t y = z --distribution binary"));
   Load("y,x\n1.5,1\n2.25,2\n3.5,3\n4.75,4\n5.5,5\n", "few");  // each value occurs once
   EXPECT_THAT(TextOf("zolt tree few y = x"), HasSubstr("all: 5 rows, mean 3.5"));
 }
