@@ -133,6 +133,32 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
 const Command kHistogram("histogram", "Draw a histogram", AddHistogram, Topic::Statistics,
                          "histogram sales price");
 
+// Whether lines between every `step`th point, beginning with `first`, are close to the points between them.
+bool AreEnough(const std::vector<double>& y, std::size_t first, std::size_t step) {
+  const double tolerance = *std::ranges::max_element(y) / 10;
+  for (std::size_t left = first; left + step < y.size(); left += step) {
+    for (std::size_t i = 1; i < step; ++i) {
+      const double part = static_cast<double>(i) / static_cast<double>(step);
+      if (std::abs(y[left + i] - std::lerp(y[left], y[left + step], part)) > tolerance) return false;
+    }
+  }
+  return true;
+}
+
+// People get few points of the fine grid that accurate densities need, among them the middle, but enough to
+// show each peak.
+void KeepSomePoints(Density& density) {
+  if (density.y.empty() || !TextTable::IsForPeople()) return;
+  const std::size_t middle = density.y.size() / 2;
+  std::size_t step = 8;
+  while (step > 1 && !AreEnough(density.y, middle % step, step)) step /= 2;
+  for (std::vector<double>* const all : {&density.x, &density.y}) {
+    std::vector<double> some;
+    for (std::size_t i = middle % step; i < all->size(); i += step) some.push_back((*all)[i]);
+    *all = std::move(some);
+  }
+}
+
 void AddDensity(CLI::App& command, const ServerAddress& server) {
   struct Arguments : TableRows {
     std::string column;
@@ -151,8 +177,8 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
     FillField(parameters.var, column);
     parameters.scale = 2;  // densities as fractions
     parameters.lowerBound = parameters.upperBound = kMissing;
-    parameters.points = 64;
     Density density = AskDensity(server, visible.Rows(), parameters);
+    KeepSomePoints(density);
     std::ranges::transform(density.x, density.x.begin(), RoundedPlace);
     for (double& y : density.y) y = std::max(y, 0.0);  // removes negative rounding errors
     const double most = density.y.empty() ? 1 : *std::ranges::max_element(density.y);

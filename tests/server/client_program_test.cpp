@@ -863,6 +863,13 @@ TEST_F(ClientProgram, TestsValuesShownInIntervals) {
   EXPECT_EQ(Run(test + " --cells x:sum").text, Run(test).text);
 }
 
+// The peaks are so narrow that few points would leave out one of them.
+TEST_F(ClientProgram, ShowsAccurateDensities) {
+  Run("(echo x; for i in $(seq 108); do printf '11\\n12\\n'; done; yes 0 | head -14; yes 32 | head -13) > " +
+      file + "; zolt load " + file + " t");
+  EXPECT_THAT(Run("zolt density t x").text, testing::HasSubstr("\n 11    0.67"));
+}
+
 // Compared with R's chisq.test for the passengers of the Titanic, by class and sex.
 TEST_F(ClientProgram, UsesFrequencies) {
   Run("printf 'class,sex,people\n1st,m,180\n2nd,m,179\n3rd,m,510\ncrew,m,862\n1st,f,145\n2nd,f,106\n"
