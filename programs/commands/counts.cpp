@@ -230,14 +230,12 @@ std::int32_t IntervalsOf(const ServerAddress& server, const CountArguments& argu
   return !hasMany ? 0 : arguments.bins > 0 ? arguments.bins : kIntervals;
 }
 
-// Reports which columns are shown in intervals. Returns whether there are any.
-bool PrintIntervalCounts(const ServerAddress& server, const CountArguments& arguments,
+// Reports which columns are shown in intervals.
+void PrintIntervalCounts(const ServerAddress& server, const CountArguments& arguments,
                          const DateColumns& dates, const CrossTabRequest& sides,
                          const CrossTabResult& answer) {
-  bool areThere = false;
   const auto tell = [&](const Text& column, const CrossTabResult::Side& side) {
     if (side.values.empty() || IntervalsOf(server, arguments, column, dates) == 0) return;
-    areThere = true;
     const auto found = AskDistinct(server, arguments.Selected(), std::vector{column});
     PrintInfo(WithoutControls(Encode(column)) + " has " +
               CountText(found.at(0).columns.at(0).distinct, "value") + ": " +
@@ -246,7 +244,6 @@ bool PrintIntervalCounts(const ServerAddress& server, const CountArguments& argu
   };
   tell(sides.rows.column, answer.rows);
   tell(sides.columns.column, answer.columns);
-  return areThere;
 }
 
 // Association measures of a table, from its non-empty cells: their counts, or sums of frequencies.
@@ -258,19 +255,6 @@ std::vector<AssociationRecord> MeasureCells(const CrossTabResult& table, bool ha
                cells[i]);
   }
   return AssociationsOf(counts, true, true);
-}
-
-// Replaces the measures by those of the original values instead of intervals.
-void MeasureValues(const ServerAddress& server, Selection rows, CrossTabRequest sides, bool hasFrequency,
-                   std::vector<CrossTabResult>& tables) {
-  rows.by.mergeLimit = 0;
-  sides.rows.bins = sides.columns.bins = 0;
-  const std::vector<CrossTabResult> exact = AskCrossTab(server, rows, sides);
-  for (CrossTabResult& table : tables) {
-    const auto same = std::ranges::find(exact, table.key, &CrossTabResult::key);
-    table.measures = same == exact.end() || same->cells.empty() ? std::vector<AssociationRecord>()
-                                                                : MeasureCells(*same, hasFrequency);
-  }
 }
 
 // Expands the sparse result to all cells.
@@ -355,11 +339,8 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     bool isFirst = true;
     const GroupCells keys(server, arguments->table, arguments->by);
     std::vector<CrossTabResult> tables = AskCrossTab(server, rows, sides);
-    const bool haveIntervals =
-        !tables.empty() && PrintIntervalCounts(server, *arguments, dates, sides, tables.front());
-    if (haveIntervals && arguments->withTests) {
-      MeasureValues(server, rows, sides, hasFrequency, tables);
-    } else if (arguments->withTests) {
+    if (!tables.empty()) PrintIntervalCounts(server, *arguments, dates, sides, tables.front());
+    if (arguments->withTests) {
       for (CrossTabResult& table : tables) table.measures = MeasureCells(table, hasFrequency);
     }
     for (CrossTabResult& table : tables) FillCells(*arguments, table);

@@ -851,12 +851,12 @@ TEST_F(ClientProgram, WritesAllDigitsOfProbabilitiesToCsv) {
               testing::Not(testing::HasSubstr("<")));
 }
 
-TEST_F(ClientProgram, TestsValuesShownInIntervals) {
-  Run("(echo x,g; for i in $(seq 0 599); do echo $((i % 60)),$((i % 2)); done; echo ,1) > " + file +
+TEST_F(ClientProgram, TestsTheIntervalsThatItShows) {
+  Run("(echo x,g; for i in $(seq 0 599); do echo $((i % 60)),$((i % 60 / 30)); done; echo ,1) > " + file +
       "; zolt load " + file + " t");
   const std::string answer = Run("zolt crosstab t x g --details --csv --show measures 2>&1").text;
   EXPECT_THAT(answer, testing::HasSubstr("x has 60 values: "));
-  EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
+  EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),3,"));
   EXPECT_THAT(Run("zolt count t --by x 2>&1").text, testing::ContainsRegex("\n\\(missing\\) +1 "));
   // The test uses the rows, whatever statistic the cells show.
   const std::string test = "zolt crosstab t x g --details --csv --show measures 2> /dev/null";
