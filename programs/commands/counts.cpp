@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <set>
 #include <unordered_map>
 
 #include "actions/stats/association_records.h"
@@ -32,12 +33,16 @@ struct CountArguments : TableRows {
   bool asShares = false;
 };
 
-// Formats the server's intervals, such as ( 1,  3], as 1 to 3.
+// Whether a label is one of the server's intervals, such as ( 1,  3].
+bool IsInterval(const std::string& label, const CrossTabResult::Side& side) {
+  return !side.values.empty() && label.find(',') != label.npos && (label[0] == '(' || label[0] == '[');
+}
+
+// Formats intervals as 1 to 3.
 std::string SideText(const std::string& label, const CrossTabResult::Side& side) {
   const std::string text = ShownValue(label, !side.values.empty());
+  if (!IsInterval(text, side)) return text;
   const std::size_t comma = text.find(',');
-  const bool isInterval = !side.values.empty() && comma != text.npos && (text[0] == '(' || text[0] == '[');
-  if (!isInterval) return text;
   return Trimmed(text.substr(1, comma - 1)) + " to " +
          Trimmed(text.substr(comma + 1, text.size() - comma - 2));
 }
@@ -219,31 +224,36 @@ void AddCount(CLI::App& command, const ServerAddress& server) {
 const Command kCount("count", "Count rows, or the rows of each group", AddCount, Topic::Rows,
                      "count sales --by region");
 
-// Number of intervals for a numeric column; 0 if each value is shown. Needed if there are dates, for which
-// the server would choose intervals, too.
-std::int32_t IntervalsOf(const ServerAddress& server, const CountArguments& arguments, const Text& column,
-                         const DateColumns& dates) {
+// Number of intervals for a numeric column; 0 if each value is shown. Needed if there are dates or groups,
+// for which the server would choose intervals, too.
+std::int32_t IntervalsOf(const ServerAddress& server, const CountArguments& arguments,
+                         const CrossTabRequest::Side& side, const DateColumns& dates) {
   constexpr std::int32_t kIntervals = 6;
-  if (dates.Has(column)) return 0;
-  const auto found = AskDistinct(server, arguments.Selected(), std::vector{column}, {}, kManyValues);
+  if (dates.Has(side.column) || (!side.format.empty() && arguments.bins == 0)) return 0;
+  const auto found = AskDistinct(server, arguments.Selected(), std::vector{side.column}, {}, kManyValues);
   const bool hasMany = found.at(0).columns.at(0).distinct >= kManyValues;
   return !hasMany ? 0 : arguments.bins > 0 ? arguments.bins : kIntervals;
 }
 
-// Reports which columns are shown in intervals.
+// Reports which columns are shown in intervals. With groups, not every table has all intervals.
 void PrintIntervalCounts(const ServerAddress& server, const CountArguments& arguments,
-                         const DateColumns& dates, const CrossTabRequest& sides,
-                         const CrossTabResult& answer) {
-  const auto tell = [&](const Text& column, const CrossTabResult::Side& side) {
-    if (side.values.empty() || IntervalsOf(server, arguments, column, dates) == 0) return;
+                         const CrossTabRequest& sides, const std::vector<CrossTabResult>& answers) {
+  const auto tell = [&](const Text& column, CrossTabResult::Side CrossTabResult::*which) {
+    std::set<std::string> intervals;
+    for (const CrossTabResult& answer : answers) {
+      const CrossTabResult::Side& side = answer.*which;
+      std::ranges::copy_if(side.labels, std::inserter(intervals, intervals.end()),
+                           [&](const std::string& label) { return IsInterval(label, side); });
+    }
+    if (intervals.empty()) return;
     const auto found = AskDistinct(server, arguments.Selected(), std::vector{column});
     PrintInfo(WithoutControls(Encode(column)) + " has " +
               CountText(found.at(0).columns.at(0).distinct, "value") + ": " +
-              CountText(static_cast<std::int64_t>(side.labels.size()), "interval") +
+              CountText(static_cast<std::int64_t>(intervals.size()), "interval") +
               ". Use --bins to change the number.");
   };
-  tell(sides.rows.column, answer.rows);
-  tell(sides.columns.column, answer.columns);
+  tell(sides.rows.column, &CrossTabResult::rows);
+  tell(sides.columns.column, &CrossTabResult::columns);
 }
 
 // Association measures of a table, from its non-empty cells: their counts, or sums of frequencies.
@@ -330,16 +340,16 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     }
     const auto isDate = [&](const Text& column) { return dates.Has(column); };
     if (arguments->bins > 0 || isDate(sides.rows.column) || isDate(sides.columns.column) ||
-        std::ranges::any_of(rows.by.columns, isDate)) {
-      sides.rows.bins = IntervalsOf(server, *arguments, sides.rows.column, dates);
-      sides.columns.bins = IntervalsOf(server, *arguments, sides.columns.column, dates);
+        !rows.by.columns.empty()) {
+      sides.rows.bins = IntervalsOf(server, *arguments, sides.rows, dates);
+      sides.columns.bins = IntervalsOf(server, *arguments, sides.columns, dates);
     } else {
       rows.by.mergeLimit = kManyValues;
     }
     bool isFirst = true;
     const GroupCells keys(server, arguments->table, arguments->by);
     std::vector<CrossTabResult> tables = AskCrossTab(server, rows, sides);
-    if (!tables.empty()) PrintIntervalCounts(server, *arguments, dates, sides, tables.front());
+    PrintIntervalCounts(server, *arguments, sides, tables);
     if (arguments->withTests) {
       for (CrossTabResult& table : tables) table.measures = MeasureCells(table, hasFrequency);
     }

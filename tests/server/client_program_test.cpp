@@ -858,6 +858,9 @@ TEST_F(ClientProgram, TestsTheIntervalsThatItShows) {
   EXPECT_THAT(answer, testing::HasSubstr("x has 60 values: "));
   EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),3,"));
   EXPECT_THAT(Run("zolt count t --by x 2>&1").text, testing::ContainsRegex("\n\\(missing\\) +1 "));
+  EXPECT_THAT(Run("zolt crosstab t g g --by x --csv").text, testing::HasSubstr("\n59,1,0,10\n"));
+  for (const std::string shown : {"x g --by g", "x:8. g"})
+    EXPECT_THAT(Run("zolt crosstab t " + shown + " 2>&1").text, testing::HasSubstr("values: 4 intervals"));
   // The test uses the rows, whatever statistic the cells show.
   const std::string test = "zolt crosstab t x g --details --csv --show measures 2> /dev/null";
   EXPECT_EQ(Run(test + " --cells x:sum").text, Run(test).text);
