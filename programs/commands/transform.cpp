@@ -271,7 +271,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       ->needs(target)
       ->type_name("VALUE");
   AddColumn(command, "--weight", options->weight,
-            "Column with the weight of each row; bins then require --cut equal");
+            "Column with the number of observations that each row represents; bins then require --cut equal");
   command.add_option("--prefix", options->name, "Prefix of the names of new columns; ln makes ln_price");
   CLI::Option* const into = AddInto(command, options->kept, "Save a table with the transformed columns");
   AddKeep(command, options->carried, "Columns to include in the table of --into; all by default")
