@@ -113,6 +113,16 @@ void CheckOptions(const LoadArguments& arguments, const std::string& table) {
   if (option) throw InvalidCommand(std::string(option) + " can only be used with CSV files.");
 }
 
+// With two files, 'zolt load *.csv' would name the table of the first one after the second one.
+void CheckNamesNoFile(const FileToLoad& arguments) {
+  const std::filesystem::path file = arguments.path, name = arguments.table;
+  std::error_code ignored;
+  const bool isFile = name.has_extension() && std::filesystem::is_regular_file(name, ignored);
+  if (!isFile || name == file || name == file.filename()) return;
+  throw InvalidCommand(WithoutControls(arguments.table) + " is another file. Load one at a time: zolt load " +
+                       ForShell(arguments.table));
+}
+
 void AddLoad(CLI::App& command, const ServerAddress& server) {
   struct Arguments : FileToLoad {
     bool isOnServer = false;
@@ -138,6 +148,7 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, arguments, name] {
     if (name->count() > 0 && arguments->table.empty())
       throw InvalidCommand("The name of the new table is empty.");
+    CheckNamesNoFile(*arguments);
     if (IsUnderMpi()) return LoadInParallel(server, *arguments);
     if (arguments->isOnServer || IsTableFile(arguments->path)) return LoadSaved(server, *arguments);
     if (!arguments->passwordFile.empty()) {

@@ -1987,6 +1987,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt --prt 3 tables", 2, "tables has no option --prt. Did you mean --port?\n"},
       {"zolt count t --were x", 2, "count has no option --were. Did you mean --where?\n"},
       {"zolt load x ''", 2, "is empty"},
+      {"zolt load x.csv " + file, 2, "is another file. Load one at a time: zolt load /"},
       {"zolt load x --on-server --where \"day > '2015-01-31'\"", 2, "--where can't contain dates"},
       {"zolt load x --on-server --where \"day - n > '2015-01-31'\"", 2, "--where can't contain dates"},
       {"zolt load x --on-server --where 'year(day) = 2015'", 2, "functions of dates"},
