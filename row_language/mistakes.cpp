@@ -82,6 +82,11 @@ ParsedText::ParsedText(SourceText source)
     : analysis(std::make_shared<const AnalyzedText>(std::move(source))) {}
 const SourceText& ParsedText::Source() const { return analysis->Source(); }
 
+bool ParsedText::UsesAutomatic(TextView variable) const {
+  const Symbol* const symbol = analysis->Parsed().symbols.Find(variable);
+  return symbol && symbol->isAutomatic && !symbol->isInput;
+}
+
 std::optional<Text> ParsedText::FindMistake() const {
   try {
     analysis->Compiles() ? CheckAll(*analysis) : ExplainFailure(*analysis);

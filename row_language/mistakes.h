@@ -91,6 +91,8 @@ class ParsedText {
   // or for which a program may change these rows.
   std::vector<Text> FindImplicitlyMissing() const;
   std::vector<DatePosition> FindDates() const;  // in the order of the text
+  // Whether it uses this variable of the server, such as __first_in_partition, and not a column of that name.
+  bool UsesAutomatic(TextView variable) const;
 
  private:
   std::shared_ptr<const programs::AnalyzedText> analysis;

@@ -88,6 +88,7 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
   checked.describe = TextsInTables(server, {table});
   checked.isStored = true;
   const ParsedText written = ReadInput(std::move(checked));
+  CheckPartitions(server, table, written);
   const Text read = CheckInput(written);
   if (name.empty()) {
     throw InvalidCommand("The program doesn't begin with an assignment. Name the new column with --only.");

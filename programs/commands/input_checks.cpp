@@ -194,12 +194,28 @@ ParsedText ReadInput(SourceText written) {
 ParsedText ReadInput(const ServerAddress& server, const std::string& table, const std::string& text,
                      Purpose purpose, const std::vector<std::string>& lookups) {
   const Text decoded = Decode(text);
-  return ReadInput({.text = decoded,
-                    .purpose = purpose,
-                    .columns = DateColumns(server, table).All(),
-                    .encoding = EncodingFor(server, table, decoded),
-                    .linked = DescribeLinked(server, lookups),
-                    .describe = TextsInTables(server, {table})});
+  ParsedText written = ReadInput({.text = decoded,
+                                  .purpose = purpose,
+                                  .columns = DateColumns(server, table).All(),
+                                  .encoding = EncodingFor(server, table, decoded),
+                                  .linked = DescribeLinked(server, lookups),
+                                  .describe = TextsInTables(server, {table})});
+  CheckPartitions(server, table, written);
+  return written;
+}
+
+void CheckPartitions(const ServerAddress& server, const std::string& table, const ParsedText& written) {
+  if (!written.UsesAutomatic(U"__first_in_partition") && !written.UsesAutomatic(U"__last_in_partition"))
+    return;
+  if (AskTable(server, table).partitionBy.empty()) {
+    throw std::runtime_error(table + " isn't partitioned. Partition a copy: zolt copy " + ForShell(table) +
+                             " --by COLUMNS --into NEW");
+  }
+  if (written.Source().purpose != Purpose::Update) return;
+  throw std::runtime_error(
+      "An update can't find the first and last row of a partition. Mark them in a computed column, and use "
+      "that: zolt columns " +
+      ForShell(table) + " 'first = __first_in_partition'");
 }
 
 Text CheckInput(const ParsedText& written) {

@@ -26,6 +26,8 @@ std::vector<LinkedTable> DescribeLinked(const ServerAddress& server, const std::
 ParsedText ReadInput(const ServerAddress& server, const std::string& table, const std::string& text,
                      Purpose purpose, const std::vector<std::string>& lookups = {});
 ParsedText ReadInput(SourceText written);  // the same for columns that the caller knows
+// Refuses programs with variables such as __first_in_partition where the server doesn't set them.
+void CheckPartitions(const ServerAddress& server, const std::string& table, const ParsedText& written);
 // Returns a condition or program with dates replaced by numbers. Throws for likely mistakes that the server
 // would accept, but that would select all or no rows, or compute missing values.
 Text CheckInput(const ParsedText& written);
