@@ -476,7 +476,8 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
 void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
                           bool isRead) const {
   const bool isDate = column.dates != DateKind::None,
-             isCode = !isDate && column.fields.hasCodes && IsCode(field.text);
+             isPadded = IsCode(field.text) || (field.text.starts_with('0') && IsPeriod(field.text)),
+             isCode = !isDate && column.fields.HavePaddedCodes() && isPadded;
   if (isRead && !isCode) return;
   const FieldPlace place{file.LineOf(lines, field.text.data()), column.name};
   if (isDate) Refuse(place, field.text, ", which isn't a date such as 2015-01-31.");
@@ -485,7 +486,7 @@ void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, 
            std::string(", which is numeric in the table, so the leading ") +
                (field.text[0] == '+' ? "plus" : "zero") +
                " would be lost. To keep such codes, load the table with --text " +
-               ForShell(ForList(column.name)) + ".");
+               ForShell(ForList(column.name)) + ". " + SuggestNumbers(ForList(column.name)));
   }
   CheckIsTheSame(false);
 }
@@ -501,8 +502,8 @@ std::vector<Occurrences> CsvFile::Fill(const Chunk& chunk, std::span<const std::
     const CsvColumn& its = columns[column];
     if (its.isIgnored) return;
     if (its.isNumeric) {
-      const bool isUsual = its.dates == DateKind::None && its.fields.symbol == 0 && !its.fields.hasCodes &&
-                           its.decimalMark == '.';
+      const bool isUsual = its.dates == DateKind::None && its.fields.symbol == 0 &&
+                           !its.fields.HavePaddedCodes() && its.decimalMark == '.';
       std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
       if (!value) {
         value = its.ReadValue(field.text);

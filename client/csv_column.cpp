@@ -90,7 +90,8 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, c
   const auto usual = static_cast<std::size_t>(std::ranges::max_element(found) - found.begin());
   const std::uint32_t others = std::accumulate(found.begin(), found.end(), 0u) - found[usual];
   // Codes such as 01234 and CAD 12 are texts, too.
-  const bool areTexts = usual == Text || usual == MarkedNumber || hasCodes || (usual == Amount && AreCodes());
+  const bool areTexts = usual == Text || usual == MarkedNumber || (usual == Number && HavePaddedCodes()) ||
+                        (usual == Amount && AreCodes());
   if (areTexts || found[usual] < kMany * std::max(others, 1u)) return {};
   odd[usual] = kNowhere;
   const std::uint64_t first = std::ranges::min(odd);
@@ -110,6 +111,7 @@ void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place)
 
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
   if (!TakeMark(text)) return false;
+  AddPeriod(text);
   Note(hasNumbers, Number, place);
   if (needsComma || hasOtherMarks) places[MarkedNumber] = std::min(places[MarkedNumber], place);
   return true;
@@ -183,7 +185,7 @@ DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char it
     : separator(itsSeparator), wantedMark(itsWantedMark) {
   std::uint8_t all = 0;  // required marks
   for (const CsvColumnStatistics& column : columns) {
-    if (!column.AreNumbers() || column.MayBeLists()) continue;
+    if (!column.ShowMark()) continue;
     const std::uint8_t needed = column.needsPoint ? kPoint : column.needsComma ? kComma : 0;
     all |= needed;
     if (column.symbol != 0 || !column.hasOtherMarks) required[column.symbol] |= needed;

@@ -21,6 +21,9 @@ struct CsvFindings {
   bool hasNumbers = false;
   bool hasSymbolsBehind = false;                // amounts such as 5 $
   bool hasCodes = false;                        // codes such as 01234
+  bool hasPeriods = false;                      // months such as 11.2025, which may be numbers, too,
+  bool hasPaddedPeriods = false;                // and such as 01.2025, which are codes,
+  bool hasOtherNumbers = false;                 // unless there are others such as 17.5
   bool needsPoint = false, needsComma = false;  // some numbers require this decimal mark
   bool hasOtherMarks = false;                   // values such as 501 234 567 or CAD 12 are codes,
   bool hasQuantities = false;                   // unless others are such as 14 072, 1'234 or 12 CAD
@@ -75,6 +78,7 @@ struct CsvColumnStatistics : CsvFindings {
     if (!number) return AddUnusual(field, place);
     Note(hasNumbers, Number, place);
     hasCodes |= IsCode(field.text);
+    number->decimals == 4 ? AddPeriod(field.text) : void(hasOtherNumbers = true);
     if (number->decimals > 0 && !needsPoint) {
       const bool mayBeThousands =
           number->decimals == 3 && digits[0] != '0' && digits.size() > 4 && digits.size() < 8;
@@ -120,13 +124,15 @@ struct CsvColumnStatistics : CsvFindings {
   bool HaveQuantities() const {
     return hasQuantities || (hasOtherMarks && (needsPoint || needsComma) && !hasLongGroups);
   }
-  bool AreCodes() const { return hasCodes || (hasOtherMarks && !HaveQuantities()); }
+  bool HavePaddedCodes() const { return hasCodes || (hasPaddedPeriods && !hasOtherNumbers); }
+  bool AreCodes() const { return HavePaddedCodes() || (hasOtherMarks && !HaveQuantities()); }
   // Whether numbers such as 5 100 or 5,12,104 may also be several values: none has decimals.
   bool MayBeLists() const {
     return hasIndianGroups ? !hasQuantities : hasOtherMarks && !needsPoint && !needsComma;
   }
-  // Whether they show that the file has decimal points.
-  bool RequirePoints() const { return AreNumbers() && needsPoint && !MayBeLists(); }
+  // Whether they can show which decimal mark the file has.
+  bool ShowMark() const { return AreNumbers() && !MayBeLists() && (hasOtherNumbers || !hasPeriods); }
+  bool RequirePoints() const { return ShowMark() && needsPoint; }
   // Whether they are times of day such as 9:05 and 10:00, which texts don't sort by time.
   bool AreUnsortedTimes() const { return hours[0] == 0 && hours[1] > 0 && hours[2] > 0; }
   // Whether all can be read as dates in one of `dateOrders`.
@@ -147,6 +153,11 @@ struct CsvColumnStatistics : CsvFindings {
     places[kind] = std::min(places[kind], place);
   }
   void AddPair(const CsvField& field);
+  void AddPeriod(std::string_view number) {
+    const bool isPeriod = IsPeriod(number);
+    (isPeriod ? hasPeriods : hasOtherNumbers) = true;
+    hasPaddedPeriods |= isPeriod && number[0] == '0';
+  }
   void AddUnusual(const CsvField& field, std::uint64_t place);
   bool AddNumber(std::string_view text, std::uint64_t place);
   bool AddAmount(std::string_view text, std::uint64_t place);

@@ -131,6 +131,12 @@ inline bool IsCode(std::string_view text) {
          text.find_first_not_of("0123456789", hasPlus) == text.npos;
 }
 
+// Months of the years until 2039, such as 01.2025, or 001.2025 in accounting, which has up to 16 periods.
+inline bool IsPeriod(std::string_view text) {
+  if (text.size() == 8 && text[0] == '0') text.remove_prefix(1);
+  return text.size() == 7 && text.substr(2, 3) == ".20" && text[5] < '4' && text >= "01" && text < "17";
+}
+
 // Order of year, month and day. That of 1/2/2015 can only be determined from other dates of the column.
 enum DateOrder : std::uint8_t { kYearFirst = 1, kDayFirst = 2, kMonthFirst = 4, kAnyOrder = 7 };
 
