@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 
+#include "client/columns.h"
 #include "client/tables.h"
 #include "engines/rules/wire.h"
 #include "host/api/formats.h"
@@ -84,6 +85,7 @@ struct RecommenderOptions {
     parameters.clusterSide = content == RecommenderSource::Users ? parameters.kUsers : parameters.kItems;
     return parameters;
   }
+  std::vector<Text> Keys() const { return {Decode(user), Decode(item)}; }
   // Which tables conditions of `build` are about.
   std::vector<Status> Described() const {
     if (method != MethodKind::Cluster) return {ZOLT_T_RECOMINFO_8C8};
@@ -176,8 +178,19 @@ bool IsThere(const ServerAddress& server, const std::string& name) {
   return !known.empty() && AnyText(known.front(), 0, isIt);
 }
 
+// The condition that ratings have a user and an item; others would be those of a user or item without a name.
+// The server reports columns that don't exist.
+Text HasNames(const ServerAddress& server, const RecommenderOptions& options) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, options.table);
+  std::vector<Text> known = options.Keys();
+  std::erase_if(known, [&](const Text& name) { return !FindColumn(columns, name); });
+  return TableRows{options.table, ""}.With(known).where;
+}
+
 void Create(const ServerAddress& server, const RecommenderOptions& options, const std::string& name) {
-  MakeRecommender(server, name, {Decode(options.user), Decode(options.item), Decode(options.rating)});
+  MakeRecommender(
+      server, name,
+      {Decode(options.user), Decode(options.item), Decode(options.rating), HasNames(server, options)});
   try {
     AddToRecommender(server, name, RecommenderSource::Ratings, {options.table, Decode(options.where)});
   } catch (...) {
@@ -284,7 +297,10 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   AddColumn(create, "--item", options->item, "Column with the rated item")->capture_default_str();
   AddColumn(create, "--rating", options->rating, "Column with the rating, a number")->capture_default_str();
   NewTableNames::AddReplace(create);
-  create.callback([&server, options] { CreateOrReplace(server, *options); });
+  create.callback([&server, options] {
+    CreateOrReplace(server, *options);
+    PrintInfo(TableRows{options->table, options->where}.DescribeOmitted(server, options->Keys()));
+  });
 
   AddAdding(command, server, options);
 

@@ -1541,9 +1541,10 @@ TEST_F(ClientProgram, ComparesDatesOfFiles) {
   EXPECT_EQ(Run("zolt count t").text, "2\n");
 }
 
+// Ratings without a user or item don't count.
 TEST_F(ClientProgram, ComparesDatesOfRecommenders) {
   Run("printf 'user,item,rating,day\na,x,5,2020-01-01\na,y,3,2020-01-02\nb,x,4,2020-01-03\n"
-      "b,z,2,2020-01-04\n' > " +
+      "b,z,2,2020-01-04\n,x,1,2020-01-05\nb,,1,2020-01-06\n' > " +
       file + "; zolt load " + file + " t");
   Run("printf 'item,made,rank\nx,2001-01-31,2001-02-01\ny,2002-01-31,\nz,2003-01-31,2003-02-01\n' > " + file +
       "; zolt load " + file + " items");
