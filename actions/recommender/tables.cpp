@@ -124,7 +124,9 @@ QJTable RecommenderDetail(const StoredRecommender& recommender, bool isForOtherC
   const auto count = [&](MethodKind kind) {
     return static_cast<double>(std::ranges::count(now->methods, kind, &StoredMethod::kind));
   };
-  rows.Add(ZOLT_T_RECOMINFO_93B, static_cast<double>(now->methods.size()) - count(MethodKind::Arm));
+  // Other clients don't count association rules here.
+  const double others = isForOtherClient ? count(MethodKind::Arm) : 0;
+  rows.Add(ZOLT_T_RECOMINFO_93B, static_cast<double>(now->methods.size()) - others);
   for (const auto& [label, kind] : kCounted) rows.Add(label, count(kind));
   return rows.Take();
 }

@@ -1291,6 +1291,7 @@ TEST_F(ClientProgram, ChoosesAMethodToRecommendItems) {
              Run("zolt recommender for r 3 --csv --method " + name).text;
     };
     Run("zolt recommender build r knn; zolt recommender build r rules --support 2");
+    EXPECT_THAT(Run("zolt recommender info r --csv").text, testing::HasSubstr("Number of methods,2\n"));
     EXPECT_TRUE(isUsed(method)) << share;
     EXPECT_FALSE(isUsed(method == std::string("knn") ? "rules" : "knn")) << share;
     Run("zolt recommender build r rules --support 2 --where 'item > 2'");
