@@ -244,16 +244,28 @@ Status StoreRecommendations(RequestContext& ccx, const RecommenderHandle& recomm
   if (found.described && found.areOfTable) RETURN_IF_FAILED(Descriptions::Share(ccx, found.described));
   RowLayout layout;
   layout.AddChrVar(U"Recommender", std::ssize(recommender.recommender->identity.name));
-  layout.AddChrVar(U"User", ccx.Grid().Maximum(static_cast<std::int64_t>(found.UserWidth())));
-  if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Source().itemNames.width));
+  // Our own client gets numbers, which are sorted and joined like those in the ratings.
+  const auto areNumbers = [isOurs = IsOurClient(ccx)](const NameForm& form) {
+    return isOurs && form.areNumbers && !form.haveFormat;
+  };
+  const auto addColumn = [&](TextView name, const NameForm& form, std::int64_t width) {
+    areNumbers(form) ? layout.AddNumVar(name) : layout.AddChrVar(name, width);
+  };
+  const auto addName = [&](RowWriter& row, std::string_view name, const NameForm& form) {
+    areNumbers(form) ? row.Add(TextToNumber(name).value_or(kMissing)) : row.Add(name);
+  };
+  const NameForm &userNames = found.Source().userNames, &itemNames = found.Source().itemNames;
+  addColumn(U"User", userNames, ccx.Grid().Maximum(static_cast<std::int64_t>(found.UserWidth())));
+  if (!found.described) addColumn(U"Item", itemNames, static_cast<std::int64_t>(itemNames.width));
   layout.AddNumVar(U"Rank");
   layout.AddNumVar(U"Rating");
   if (found.described) AddDescribingColumns(found, layout);
   const auto write = [&](std::size_t begin, std::size_t end, auto next) {
     found.ForEach(begin, end, [&](std::string_view user, std::string_view item, double rank, double rating) {
       RowWriter& row = next();
-      row.Add(recommender.recommender->identity.name).Add(user);
-      if (!found.described) row.Add(item);
+      row.Add(recommender.recommender->identity.name);
+      addName(row, user, userNames);
+      if (!found.described) addName(row, item, itemNames);
       row.Add(rank).Add(rating);
       if (found.described) AddDescription(found, item, row);
     });

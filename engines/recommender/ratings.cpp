@@ -323,8 +323,8 @@ Status Ratings::Read(RequestContext& ccx, const VisibleTable& visible, const Rat
     return {};
   });
   RETURN_IF_FAILED(status);
-  userNames = {keys.keys[0].width, user->type == qjVar::kNumeric};
-  itemNames = {keys.keys[1].width, item->type == qjVar::kNumeric};
+  userNames = {keys.keys[0].width, user->type == qjVar::kNumeric, keys.keys[0].format != nullptr};
+  itemNames = {keys.keys[1].width, item->type == qjVar::kNumeric, keys.keys[1].format != nullptr};
   encoding = visible.table->encoding;
   KeyPairs<double> pairs(ccx.Threads());
   const PairColumns places{.row = keys.keys[0],
@@ -356,8 +356,9 @@ Status Ratings::Join(const TaskGroup& taskGroup, const Ratings& first, const Rat
   users = std::move(both.users);
   numbers = both.distributed;
   items = Combine(first.items, second.items);
-  userNames = {std::max(first.userNames.width, second.userNames.width), first.userNames.areNumbers};
-  itemNames = {std::max(first.itemNames.width, second.itemNames.width), first.itemNames.areNumbers};
+  userNames = first.userNames, itemNames = first.itemNames;
+  userNames.width = std::max(userNames.width, second.userNames.width);
+  itemNames.width = std::max(itemNames.width, second.itemNames.width);
   encoding = first.encoding;
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(taskGroup.Threads(), first, both.numbers[0], items, lists));

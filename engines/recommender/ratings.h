@@ -104,6 +104,7 @@ struct RatingColumns {
 struct NameForm {
   std::size_t width = 0;
   bool areNumbers = false;
+  bool haveFormat = false;  // numbers such as dates
 
   // Whether equal names are comparable in both.
   bool IsLike(const NameForm& other) const {

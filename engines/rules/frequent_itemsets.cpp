@@ -126,7 +126,7 @@ void KeyWriter::AddColumn(RowLayout& layout, std::size_t number, std::size_t las
 
 void KeyWriter::Write(std::uint32_t key, RowWriter& row) const {
   const std::string_view text = keys[key].text;
-  its.IsNumber() ? row.Add(NumberOfKey(text)) : row.Add(text);
+  its.IsNumber() ? row.Add(NumberOfKey(text)) : row.Add(its.isTrimmed ? TrimBlanks(text) : text);
 }
 
 void KeyWriter::WriteNone(RowWriter& row) const {
@@ -136,6 +136,7 @@ void KeyWriter::WriteNone(RowWriter& row) const {
 void KeyWriter::Append(std::uint32_t key, std::string& text) const {
   const std::size_t begin = text.size();
   const std::string_view bytes = keys[key].text;
+  if (its.isTrimmed) return void(text += TrimBlanks(bytes));
   text.resize(begin + Width(), ' ');
   if (its.IsNumber()) {
     NumberToText(NumberOfKey(bytes), std::span(text).subspan(begin));

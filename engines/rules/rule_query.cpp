@@ -155,6 +155,9 @@ Status RuleQuery::FindKeys(RequestContext& ccx, const VisibleTable& visible) {
                            keepsMissing, item));
   RETURN_IF_FAILED(
       FindKey(ccx, visible, FieldText(tranName), FieldText(tranFmtName), false, keepsMissing, transaction));
+  // Our own client compares items with texts such as '7'.
+  item.isTrimmed =
+      IsOurClient(ccx) && item.IsFormatted() && item.column->type == qjVar::kNumeric && !item.key.format;
   columns.item = item.key;
   columns.basket = transaction.key;
   return {};

@@ -15,6 +15,7 @@ namespace zolt {
 struct KeyedColumn {
   const qjVar* column = nullptr;
   KeyColumn key{};
+  bool isTrimmed = false;  // writes numbers as texts without leading blanks
 
   bool IsFormatted() const { return !key.byValue; }
   bool IsNumber() const { return key.byValue && !key.place.isText; }

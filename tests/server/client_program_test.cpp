@@ -1300,6 +1300,19 @@ TEST_F(ClientProgram, ChoosesAMethodToRecommendItems) {
   Run("zolt recommender drop r");
 }
 
+TEST_F(ClientProgram, FindsNumbersAmongSavedUsersAndItems) {
+  Run("printf 'user,item,rating\n1,7,5\n1,12,3\n2,7,4\n2,12,2\n3,7,1\n3,12,1\n10,7,4\n' > " + file +
+      "; zolt load " + file +
+      " t; zolt recommender create r t; zolt recommender for r --all-users t --into best");
+  EXPECT_EQ(Run("zolt count best --where \"User = '10' and Item = 12\"").text, "1\n");
+  Run("zolt rules t --basket user --item item --into sets");
+  EXPECT_EQ(Run("zolt count sets --where \"item1_f = '7' and _Rule_ = '7 ==> 12'\"").text, "1\n");
+  // Also if the items of the other table are texts.
+  Run("zolt load " + file + " texts --text item");
+  EXPECT_EQ(Run("zolt rules texts --basket user --item item --match sets --csv | wc -l").text, "7\n");
+  Run("zolt recommender drop r; zolt drop best; zolt drop sets; zolt drop texts");
+}
+
 TEST_F(ClientProgram, ChecksConditionsOfClustersInTheirTable) {
   Run("printf 'user,item,rating\na,x,5\na,y,3\nb,x,4\nb,z,2\nc,y,1\n' > " + file + "; zolt load " + file +
       " t; zolt recommender create r t");
