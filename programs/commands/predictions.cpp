@@ -515,7 +515,8 @@ void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::i
   std::string text = CountText(AskNumRows(server, rows), "row");
   text = std::to_string(count) + " of " + text + (count == 1 ? " has" : " have") + " no prediction";
   if (!inputs.empty()) {
-    const std::int64_t missing = std::min(AskNumMissing(server, rows, inputs), count);
+    const std::int64_t incomplete = AskNumMissing(server, rows, inputs);
+    const std::int64_t missing = incomplete > count ? 0 : incomplete;  // some models predict such rows, too
     constexpr const char* kUnknown = " a value that the model doesn't know";
     constexpr const char* kFailed = " no estimates were found for their model";
     text += missing == count ? ": an input is missing"

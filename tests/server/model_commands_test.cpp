@@ -141,6 +141,8 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
   // Missing values are replaced by the mean, also when the saved model predicts.
   EXPECT_THAT(TextOf("zolt network t y --impute mean --model filled"), Not(HasSubstr("no prediction")));
   EXPECT_THAT(TextOf("zolt predict t filled"), Not(HasSubstr("no prediction")));
+  EXPECT_THAT(TextOf("zolt predict new filled --where 'x ~= 2'"),
+              HasSubstr("1 of 4 rows has no prediction: an input has a value that the model doesn't know."));
   EXPECT_THAT(TextOf("zolt tree t y --model tree; zolt predict new tree"), Not(HasSubstr("no prediction")));
 }
 
