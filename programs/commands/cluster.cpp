@@ -86,19 +86,20 @@ void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters,
   TextTable table(
       {{"Column"}, {"Cluster"}, {"Rows", kNumbers}, {"Mean", kNumbers}, {.text = "", .drawnWidth = kWidth}});
   for (const Box& column : all) {
-    const auto add = [&](const std::string& name, const std::string& cluster, const QJPLIM_BOXPLOT& box) {
-      table.AddRow({name, cluster, NumberText(box.n), dates.Show(FieldText(box.name), box.mean), ""},
+    const auto add = [&](const std::string& name, const std::string& cluster, const Box& box) {
+      const QJPLIM_BOXPLOT& record = box.record;
+      table.AddRow({name, cluster, NumberText(record.n), dates.Show(FieldText(record.name), record.mean), ""},
                    [box, low = column.record.min, high = column.record.max](int width) {
                      return DrawBox(box, low, high, width);
                    });
     };
-    add(Encode(FieldText(column.record.name)), "all", column.record);
+    add(Encode(FieldText(column.record.name)), "all", column);
     for (const Box& box : clusters) {
       if (FieldText(box.record.name) != FieldText(column.record.name)) continue;
       if (box.record.n == 0) continue;  // noise is empty
       const std::string cluster = Trimmed(box.keys.at(0));
       add(TextTable::IsForPeople() ? "" : Encode(FieldText(column.record.name)),
-          cluster == "-1" ? "none" : cluster, box.record);
+          cluster == "-1" ? "none" : cluster, box);
     }
   }
   table.Print();
@@ -158,9 +159,9 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
     const std::vector<Text> columns = Decode(options->columns);
     std::ranges::copy(columns, std::back_inserter(request.carried));
     const Text cluster = AddedColumns(server, made.Name(), request.carried).Find(U"_ClusterID_");
-    const std::vector<Box> all = AskBoxPlot(server, {.table = made.Name()}, columns),
-                           clusters = AskBoxPlot(server, {.table = made.Name(), .by = {.columns = {cluster}}},
-                                                 columns);
+    const std::vector<Box> all = AskDrawnBoxes(server, {.table = made.Name()}, columns),
+                           clusters = AskDrawnBoxes(
+                               server, {.table = made.Name(), .by = {.columns = {cluster}}}, columns);
     const DateColumns dates(server, options->table);
     options->members.empty() ? made.Take({}) : SaveResult(server, made.Release(), options->members);
     PrintSpreads(all, clusters, dates);

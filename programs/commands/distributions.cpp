@@ -88,12 +88,12 @@ std::vector<Box> WithoutOutliers(const ServerAddress& server, const Distribution
     if (visible.AreAll()) continue;
     Selection rows = arguments.Selected(arguments.by);
     rows.where = visible.Rows().where;
-    std::map<std::vector<std::string>, QJPLIM_BOXPLOT> shown;
-    for (const Box& box : AskBoxPlot(server, rows, std::vector{column})) shown[box.keys] = box.record;
+    std::map<std::vector<std::string>, Box> shown;
+    for (const Box& box : AskDrawnBoxes(server, rows, std::vector{column})) shown[box.keys] = box;
     for (Box* const box : its) {
       const auto found = shown.find(box->keys);
       if (found != shown.end()) {
-        box->record = found->second;
+        *box = found->second;
       } else {
         box->record.quartiles[0] = box->record.min = box->record.max = kMissing;  // draws nothing
       }
@@ -117,7 +117,7 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
     const DateColumns dates(server, arguments->table);
     const GroupCells keys(server, arguments->table, arguments->by);
     const std::vector<Box> boxes =
-        AskBoxPlot(server, arguments->Selected(arguments->by), Decode(arguments->columns));
+        AskDrawnBoxes(server, arguments->Selected(arguments->by), Decode(arguments->columns));
     std::vector<VisibleRows> withOutliers;
     const std::vector<Box> drawn =
         TextTable::IsForPeople() ? WithoutOutliers(server, *arguments, boxes, withOutliers) : boxes;
@@ -136,8 +136,8 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
       std::vector<std::string> cells = keys.Show(box.keys);
       cells.insert(cells.end(), {Encode(name), show(box.record.min), "", show(box.record.max),
                                  show(box.record.quartiles[1])});
-      table.AddRow(cells, [record = drawn[i].record, low = low, high = high](int width) {
-        return DrawBox(record, low, high, width);
+      table.AddRow(cells, [picture = drawn[i], low = low, high = high](int width) {
+        return DrawBox(picture, low, high, width);
       });
     }
     table.Print();

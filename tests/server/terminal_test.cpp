@@ -355,6 +355,13 @@ TEST_F(TerminalTest, OmitsOutliersFromPicturesOnly) {
   }
 }
 
+TEST_F(TerminalTest, DrawsAllOutliers) {
+  std::string numbers = "n\n0\n60\n70\n100\n";
+  for (int i = 0; i < 100; ++i) numbers += std::to_string(40 + i % 10) + '\n';
+  Load(numbers);
+  EXPECT_THAT(Run("zolt boxplot t n").text, testing::ContainsRegex("· +─█┃█─ +· +· +· "));
+}
+
 TEST_F(TerminalTest, CountsRowsThatAreLeftOutWithoutAValue) {
   Load("town,kind,n\nRome,a,1\nRome,,2\nOslo,b,3\nOslo,b,\n,a,5\n");
   EXPECT_EQ(Run("zolt crosstab t town kind").text,
