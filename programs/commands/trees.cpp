@@ -259,9 +259,10 @@ class TreePicture {
 void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
   options->leaf = 1;
-  AddTreeOptions(command, *options,
-                 "Maximum tree depth; by default 6, or 15 if the target has more than two classes",
-                 "Minimum number of rows in a leaf");
+  AddTreeOptions(
+      command, *options,
+      "Maximum tree depth, including the root; by default 6, or 15 if the target has more than two classes",
+      "Minimum number of rows in a leaf");
   command.callback([&server, options] {
     using Tree = QJPLIM_DTREE_PARMS;
     TreeRequest request = options->Request(server);
@@ -344,7 +345,7 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
   };
   const auto options = std::make_shared<Options>();
   AddTreeOptions(
-      command, *options, "Maximum tree depth; 100 by default",
+      command, *options, "Maximum tree depth, including the root; 100 by default",
       "Minimum number of rows in a leaf; by default 1 for classes and 2 for numbers, and more for large "
       "tables");
   command.add_option("--trees", options->trees, "Number of trees")
