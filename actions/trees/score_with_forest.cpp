@@ -16,6 +16,7 @@ class ForestVotes {
   explicit ForestVotes(const Scoring& scoring)
       : forest(scoring.flatForest),
         hasMeans(scoring.forest.HasMeans()),
+        splitsVotes(scoring.hasProbabilityColumns),
         ends(forest.trees.size()),
         // At least one, in case there are no levels.
         counts(std::max<std::size_t>(forest.target->Size(), 1)) {}
@@ -28,12 +29,7 @@ class ForestVotes {
       isEvaluated = end.isEvaluated;
       if (!end.isLeaf) continue;
       ends[tree] = end;
-      const FlatForest::Result& leaf = Leaf(tree);
-      if (hasMeans) {
-        AddMean(leaf.mean);
-      } else {
-        ++counts[static_cast<std::size_t>(leaf.level)];
-      }
+      hasMeans ? AddMean(Leaf(tree).mean) : AddVote(tree);
     }
     winner = static_cast<std::int32_t>(std::ranges::max_element(counts) - counts.begin());
   }
@@ -69,7 +65,10 @@ class ForestVotes {
     for (std::size_t tree = 0; tree < ends.size(); ++tree) {
       if (HasPrediction(tree) && Leaf(tree).level == winner) return forest.texts[Leaf(tree).text].text;
     }
-    return {};
+    // It may be the second choice of all trees.
+    const std::vector<std::string>& texts = forest.target->texts;
+    return splitsVotes && !texts.empty() ? std::string_view(texts[static_cast<std::size_t>(winner)])
+                                         : std::string_view();
   }
 
   bool isEvaluated = true;  // no required value was missing
@@ -77,6 +76,12 @@ class ForestVotes {
   double least = kMissing, most = kMissing;
 
  private:
+  void AddVote(std::size_t tree) {
+    std::span<const LevelShare> shares;
+    if (splitsVotes) shares = forest.SharesAt(tree, ends[tree].node);
+    for (const auto& [level, share] : shares) counts[static_cast<std::size_t>(level)] += share;
+    if (shares.empty()) ++counts[static_cast<std::size_t>(Leaf(tree).level)];
+  }
   void AddMean(double mean) {
     if (IsMissing(mean)) return;
     ++results;
@@ -87,6 +92,9 @@ class ForestVotes {
 
   const FlatForest& forest;
   const bool hasMeans;
+  // Each tree votes for all levels in its leaf, by their shares. In large tables, leaves have many rows, so
+  // that a rare level would hardly get any votes otherwise. Other clients expect whole votes.
+  const bool splitsVotes;
   std::vector<LeafFinder::End> ends;  // node -1: no prediction
   std::vector<double> counts;
   double results = 0, sum = 0;

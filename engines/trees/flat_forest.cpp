@@ -137,6 +137,11 @@ void ForestNodes::Add(std::int32_t tree, std::int32_t number, const TreeNode& no
   for (const std::string& text : node.texts) texts.push_back(keyOf(text));
   const BinEdges joined = JoinedRanges(node);
   for (std::size_t i = 0; i < joined.lower.size(); ++i) ranges.push_back({joined.lower[i], joined.upper[i]});
+  const bool isMixed =
+      node.IsLeaf() && std::ranges::count_if(node.shares, [](double its) { return its > 0; }) > 1;
+  for (std::size_t i = 0; isMixed && i < node.shares.size(); ++i) {
+    if (node.shares[i] > 0) shares.push_back({static_cast<std::int32_t>(i), node.shares[i]});
+  }
   nodes.push_back({.tree = tree,
                    .number = number,
                    .parent = node.parent,
@@ -147,6 +152,7 @@ void ForestNodes::Add(std::int32_t tree, std::int32_t number, const TreeNode& no
                    .children = static_cast<std::uint32_t>(children.size()),
                    .texts = static_cast<std::uint32_t>(texts.size()),
                    .ranges = static_cast<std::uint32_t>(ranges.size()),
+                   .shares = static_cast<std::uint32_t>(shares.size()),
                    .rows = node.rows,
                    .mean = node.low});
 }
@@ -159,6 +165,7 @@ void ForestNodes::Save(std::vector<std::byte>& bytes) const {
   Append(bytes, children);
   Append(bytes, texts);
   Append(bytes, ranges);
+  Append(bytes, shares);
   Append(bytes, areValid);
   zolt::Save(target, bytes);
 }
@@ -166,8 +173,8 @@ void ForestNodes::Save(std::vector<std::byte>& bytes) const {
 Status ForestNodes::Load(std::span<const std::byte>& bytes) {
   std::vector<std::byte> savedKeys;
   const bool isWhole = TakeValue(bytes, savedKeys) && TakeValue(bytes, nodes) && TakeValue(bytes, children) &&
-                       TakeValue(bytes, texts) && TakeValue(bytes, ranges) && TakeValue(bytes, areValid) &&
-                       zolt::Load(bytes, target);
+                       TakeValue(bytes, texts) && TakeValue(bytes, ranges) && TakeValue(bytes, shares) &&
+                       TakeValue(bytes, areValid) && zolt::Load(bytes, target);
   return isWhole ? keys.Merge(savedKeys) : ZOLT_E_INVALID_OPTION;
 }
 
@@ -224,6 +231,7 @@ class ForestAssembly {
     NumberLevels();
     forest.trees.resize(trees);
     forest.results.resize(trees);
+    forest.shares.resize(trees);
     return RunJobs(threads, trees, trees, [&](std::size_t tree) { return Build(tree), Status(); });
   }
 
@@ -238,6 +246,7 @@ class ForestAssembly {
     auto Children() const { return ListOf(part->children, &Node::children); }
     auto Texts() const { return ListOf(part->texts, &Node::texts); }
     auto Ranges() const { return ListOf(part->ranges, &Node::ranges); }
+    auto Shares() const { return ListOf(part->shares, &Node::shares); }
 
    private:
     template <typename List>
@@ -371,11 +380,14 @@ class ForestAssembly {
   void Build(std::size_t tree) {
     FlatTree& flat = forest.trees[tree];
     std::vector<FlatForest::Result>& results = forest.results[tree];
+    std::vector<LevelShare>& shares = forest.shares[tree];
     flat.Reserve(Nodes(tree).size());
     results.reserve(Nodes(tree).size());
     std::vector<FlatTree::LevelRange> levels;
     for (const Place& node : Nodes(tree)) {
-      results.push_back({node->mean, node->predicted, node->text});
+      const auto its = node.Shares();
+      shares.insert(shares.end(), its.begin(), its.end());
+      results.push_back({node->mean, node->predicted, node->text, static_cast<std::uint32_t>(shares.size())});
       const auto children = node.Children();
       if (children.empty()) {
         flat.AddLeaf();

@@ -16,6 +16,12 @@
 
 namespace zolt {
 
+// The share of a level in the rows of a leaf.
+struct LevelShare {
+  std::int32_t level;
+  double share;
+};
+
 // Some nodes of trees in any order, such as those that a thread has read.
 class ForestNodes {
  public:
@@ -34,8 +40,9 @@ class ForestNodes {
     std::int32_t parent, depth;
     std::uint32_t column;
     std::int32_t predicted;
-    std::uint32_t text;                     // of the predicted level
-    std::uint32_t children, texts, ranges;  // ends of its lists, which follow those of the previous node
+    std::uint32_t text;  // of the predicted level
+    // Ends of its lists, which follow those of the previous node.
+    std::uint32_t children, texts, ranges, shares;
     double rows, mean;
   };
   struct Range {
@@ -47,6 +54,7 @@ class ForestNodes {
   // The branches from the parents: it isn't known yet whether these split by texts or by ranges.
   AreaVector<std::uint32_t> texts;
   AreaVector<Range> ranges;
+  AreaVector<LevelShare> shares;  // of leaves with several levels
   TextKeys keys;
   TargetLevels target;  // of the first node, or of the root of the first tree
   bool areValid = true;
@@ -67,7 +75,8 @@ struct FlatForest {
   struct Result {
     double mean;
     std::int32_t level;
-    std::uint32_t text;  // of the level, as a number of `texts`
+    std::uint32_t text;    // of the level, as a number of `texts`
+    std::uint32_t shares;  // end of its list, which follows that of the previous node
   };
   // A predicted text with its level; foreign tables may have several texts for a level.
   struct Class {
@@ -82,15 +91,21 @@ struct FlatForest {
   const Result& At(std::size_t tree, std::int32_t node) const {
     return results[tree][static_cast<std::size_t>(node)];
   }
+  // The levels in the rows of a leaf; none if all have the predicted one.
+  std::span<const LevelShare> SharesAt(std::size_t tree, std::int32_t node) const {
+    const std::size_t begin = node > 0 ? At(tree, node - 1).shares : 0;
+    return std::span(shares[tree]).subspan(begin, At(tree, node).shares - begin);
+  }
 
   // Serialization without the nodes, for processes that have no rows to predict.
   void SaveOutline(std::vector<std::byte>& bytes) const;
   Status LoadOutline(std::span<const std::byte> bytes);
 
   std::vector<FlatTree> trees;
-  std::vector<std::vector<Result>> results;  // by tree and node
-  std::vector<Column> columns;               // in the order of their first use
-  std::uint32_t targetColumn = 0;            // in these columns
+  std::vector<std::vector<Result>> results;     // by tree and node
+  std::vector<std::vector<LevelShare>> shares;  // by tree
+  std::vector<Column> columns;                  // in the order of their first use
+  std::uint32_t targetColumn = 0;               // in these columns
   std::vector<Class> classes;
   std::shared_ptr<const TargetLevels> target;  // of the first root
   TextKeys texts;

@@ -796,7 +796,8 @@ TEST_P(TreesTest, ForestsAreReproducibleAndBetterThanATree) {
 
   TreeRequest scoring{.target = U"y", .carried = {U"a", U"y"}, .model = forest.made};
   scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
-  const ForestReply report = AskForest(address, {"T"}, scoring);
+  const Selection ofOther{.table = "T", .asOtherClient = true};  // whose votes aren't split
+  const ForestReply report = zolt::AskForest(address, ofOther, scoring);
   const auto counts = Numbers(report.tables[0], U"Value");
   EXPECT_EQ(counts[1], 4000);
   TreeRequest single = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
@@ -809,7 +810,7 @@ TEST_P(TreesTest, ForestsAreReproducibleAndBetterThanATree) {
   byTree.parameters.treeFlag = Parms::kScore;
   const double alone = AskTree(address, {"OTHER"}, byTree).score->scoreError;
   EXPECT_LT(Numbers(AskForest(address, {"OTHER"}, scoring).tables[0], U"Value")[3], 0.75 * alone);
-  const std::string scored = AskForest(address, {"T"}, scoring, true).made;
+  const std::string scored = zolt::AskForest(address, ofOther, scoring, true).made;
   EXPECT_EQ(AskNumRows(address, {scored, U"_Status_ = 1"}), counts[2]);
   const QJTable rows = AskRows(address, {.rows = {scored}});
   for (std::size_t i = 0; i < rows.Rows(); i += 97) {

@@ -146,6 +146,17 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
   EXPECT_THAT(TextOf("zolt tree t y --model tree; zolt predict new tree"), Not(HasSubstr("no prediction")));
 }
 
+// In large leaves, a rare class never has the majority.
+TEST_F(ModelCommands, PredictTheChancesOfRareClassesWithForests) {
+  std::string lines = "y,x\n";
+  for (int i = 0; i < 400; ++i)
+    lines += std::string(i % 10 == 0 ? "yes," : "no,") + std::to_string(i % 2) + '\n';
+  Load(lines);
+  EXPECT_THAT(TextOf("zolt forest t y = x --leaf 50 --into p --csv > /dev/null; "
+                     "zolt count p --where 'x = 0 and round(chance_of_yes, 0.1) = 0.2'"),
+              HasSubstr("\n200\n"));
+}
+
 TEST_F(ModelCommands, WeighTheErrorsOfNetworks) {
   Load("y,x,w\na,1,1\na,2,1\na,1,1\na,2,1\nb,1,10\nb,2,10\n");
   // The network predicts b for all rows, as these have the largest weight.
