@@ -58,10 +58,13 @@ Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_v
     return;
   }
   if (FindMonths()) return;
+  // If a device needs a second for each row, steps of 901 seconds are quarter hours.
+  constexpr double kSlightly = 0.01, kUneven = 0.1;
+  if (FindNamedSteps(kSlightly)) return;
   // Rows may come a few seconds after the beginning of their minute, and not always the same number.
   std::vector<double> begins;
   for (const double time : times) begins.push_back(BeginOf(time));
-  if (FindSteps(begins, 0) || FindSteps(times) || FindUnevenSteps()) return;
+  if (FindSteps(begins, 0) || FindSteps(times) || FindNamedSteps(kUneven)) return;
   const bool areDays = gaps == ManyGaps::Keep && kind == DateKind::Dates;
   if (!areDays || !Count("DAY", gaps)) TakeInOrder();
 }
@@ -169,13 +172,12 @@ bool Calendar::FindSteps(const std::vector<double>& begins, double rounding, dou
 }
 
 // Devices may need some seconds more or less for each row.
-bool Calendar::FindUnevenSteps() {
-  constexpr double kUneven = 0.1;
+bool Calendar::FindNamedSteps(double rounding) {
   if (kind != DateKind::DateTimes) return false;
   const double shortest = std::ranges::min(Distances(times));
   return std::ranges::any_of(kNamedSteps, [&](const auto& each) {
-    return std::abs(shortest - each.seconds) <= kUneven * each.seconds &&
-           FindSteps(times, kUneven, each.seconds);
+    return std::abs(shortest - each.seconds) <= rounding * each.seconds &&
+           FindSteps(times, rounding, each.seconds);
   });
 }
 

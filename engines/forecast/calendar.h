@@ -59,7 +59,7 @@ class Calendar {
   bool FindMonths();
   // `rounding`: of a step. By default, the step is the shortest distance.
   bool FindSteps(const std::vector<double>& begins, double rounding = 0.01, double knownStep = 0);
-  bool FindUnevenSteps();
+  bool FindNamedSteps(double rounding);
   void TakeInOrder();
   void Name(std::string_view its);
 

@@ -538,12 +538,14 @@ TEST(CalendarTest, RowsMayComeSecondsLate) {
 
 TEST(CalendarTest, StepsMayBeUneven) {
   constexpr double kLate[] = {3, 41, -2, 12, 0};
-  for (const auto& [step, interval] : {std::pair(3600.0, "HOUR"), {900.0, "MINUTE15"}, {500.0, "OBS"}}) {
-    std::vector<double> times;
-    for (int i = 0; i < 40; ++i) times.push_back(step * (i < 20 ? i : i + 5) + kLate[i % 5]);
-    const Calendar calendar(times, DateKind::DateTimes);
-    EXPECT_EQ(calendar.Interval(), interval);
-    EXPECT_EQ(calendar.LastPlace(), calendar.HasInterval() ? 44 : 39);
+  for (const auto& [step, interval] : {std::pair(3600.0, "HOUR"), {901.0, "MINUTE15"}, {500.0, "OBS"}}) {
+    for (const double share : {1.0, 0.05, 0.0}) {
+      std::vector<double> times;
+      for (int i = 0; i < 40; ++i) times.push_back(step * (i < 20 ? i : i + 5) + share * kLate[i % 5]);
+      const Calendar calendar(times, DateKind::DateTimes);
+      EXPECT_EQ(calendar.Interval(), interval) << share;
+      EXPECT_EQ(calendar.LastPlace(), calendar.HasInterval() ? 44 : 39);
+    }
   }
 }
 
