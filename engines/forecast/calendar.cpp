@@ -33,9 +33,11 @@ std::vector<double> Distances(const std::vector<double>& times) {
 constexpr struct {
   double seconds;
   std::string_view interval;
-} kNamedSteps[] = {{60, "MINUTE"},        {5 * 60, "MINUTE5"},     {10 * 60, "MINUTE10"},
-                   {15 * 60, "MINUTE15"}, {30 * 60, "MINUTE30"},   {3600, "HOUR"},
-                   {kDayLength, "DAY"},   {7 * kDayLength, "WEEK"}};
+} kNamedSteps[] = {{60, "MINUTE"},        {5 * 60, "MINUTE5"},   {10 * 60, "MINUTE10"},
+                   {15 * 60, "MINUTE15"}, {20 * 60, "MINUTE20"}, {30 * 60, "MINUTE30"},
+                   {3600, "HOUR"},        {2 * 3600, "HOUR2"},   {3 * 3600, "HOUR3"},
+                   {4 * 3600, "HOUR4"},   {6 * 3600, "HOUR6"},   {8 * 3600, "HOUR8"},
+                   {12 * 3600, "HOUR12"}, {kDayLength, "DAY"},   {7 * kDayLength, "WEEK"}};
 
 }  // namespace
 
@@ -85,23 +87,16 @@ bool Calendar::Count(std::string_view knownInterval, ManyGaps gaps) {
 }
 
 void Calendar::Name(std::string_view its) {
-  constexpr struct {
-    std::string_view interval;
-    std::size_t season, longSeason;
-  } kSeasons[] = {{"QTR", 4, 1},
-                  {"MONTH", 12, 1},
-                  {"WEEK", 52, 1},
-                  {"WEEKV", 52, 1},
-                  {"DAY", 7, 1},
-                  {"HOUR", 24, 7 * 24},
-                  {"MINUTE30", 48, 7 * 48},
-                  {"MINUTE15", 96, 7 * 96},
-                  {"MINUTE10", 144, 7 * 144},
-                  {"MINUTE5", 288, 7 * 288},
-                  {"MINUTE", 24 * 60, 7 * 24 * 60}};
+  constexpr std::pair<std::string_view, std::size_t> kSeasons[] = {
+      {"QTR", 4}, {"MONTH", 12}, {"WEEK", 52}, {"WEEKV", 52}, {"DAY", 7}};
   interval = its;
-  for (const auto& each : kSeasons) {
-    if (each.interval == its) season = each.season, longSeason = each.longSeason;
+  for (const auto& [name, periods] : kSeasons) {
+    if (name == its) season = periods;
+  }
+  for (const auto& each : kNamedSteps) {
+    if (each.interval != its || each.seconds >= kDayLength) continue;
+    season = static_cast<std::size_t>(kDayLength / each.seconds);
+    longSeason = 7 * season;
   }
 }
 

@@ -480,6 +480,7 @@ TEST(CalendarTest, DetectsPeriods) {
       {{600, 1200, 2400}, DateKind::DateTimes, "MINUTE10", 3, 3000},
       {{300, 600, 1200}, DateKind::DateTimes, "MINUTE5", 3, 1500},
       {{60, 120, 300}, DateKind::DateTimes, "MINUTE", 4, 360},
+      {{3600, 14400, 36000}, DateKind::DateTimes, "HOUR3", 3, 46800},
       {{0, 31 * 86400.0, 60 * 86400.0}, DateKind::DateTimes, "MONTH", 2, 91 * 86400.0},
       {{1871, 1872, 1874}, DateKind::None, "OBS", 3, 1875},
       {{0.1, 0.2, 0.3}, DateKind::None, "OBS", 2, 0.4},
