@@ -146,16 +146,29 @@ std::string_view KnownInterval(const ForecastQuery& query) {
   return format.name == U"E8601DA" ? "DAY" : format.name == U"E8601DT" && format.d == 0 ? "SECOND" : "";
 }
 
-// Finds the interval of a group alone, if necessary without times that are far from all others.
+// Whether the `own` steps of the group are longer than those of all groups, such as years beside months. A
+// row for every second day still shows the season of a week, though.
+bool HasLongerSteps(const Calendar& own, const GroupPeriods& group) {
+  const auto placeOf = [&](std::uint32_t period) { return group.calendar->PlaceOf(group.StepOf(period)); };
+  const std::int64_t range = placeOf(group.periods.back()) - placeOf(group.periods.front());
+  const std::int64_t ratio = range / own.LastPlace();
+  return own.Interval() == "OBS" ? std::gcd(ratio, group.calendar->Season()) > 1 : ratio > 1;
+}
+
+// Finds the interval of a group alone if it differs, if necessary without times that are far from all others.
 void UseOwnCalendar(const ForecastQuery& query, const std::vector<double>& timesOfAll, GroupPeriods& group) {
   if (group.periods.size() < 2) return;  // a single time has no interval
   std::vector<double> times;
   for (const std::uint32_t period : group.periods) times.push_back(timesOfAll[group.StepOf(period)]);
+  const bool isMixed = group.calendar->MayBeMixed();
+  if (!isMixed && (!KnownInterval(query).empty() || !AreRegular(times))) return;
   const auto makeCalendar = [&](std::span<const double> some) {
     return std::make_shared<const Calendar>(std::vector(some.begin(), some.end()),
                                             group.calendar->KindOfTimes(), KnownInterval(query));
   };
-  group.calendar = makeCalendar(times);
+  const std::shared_ptr<const Calendar> own = makeCalendar(times);
+  if (!isMixed && (!own->HasInterval() || !HasLongerSteps(*own, group))) return;
+  group.calendar = own;
   group.hasOwnCalendar = true;
   const std::span<const double> usual = WithoutStrays(times);
   if (group.calendar->HasInterval() || usual.size() == times.size()) return;
@@ -311,8 +324,8 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
                                 &forecasts[forecastPlaces[next++]], calendar});
       }
     }
-    // For example, the clock of one device was wrong, or each has rows at other seconds.
-    if (calendar->MayBeMixed() && !query.HasCounts()) {
+    // The clock of one device may be wrong, or some groups have a row for each month, others for each year.
+    if (!query.HasCounts()) {
       for (GroupPeriods& group : groupPeriods) UseOwnCalendar(query, periods.times, group);
     }
     return ForecastGroups(ccx, query, groupPeriods);

@@ -50,6 +50,15 @@ std::span<const double> WithoutStrays(std::span<const double> times) {
   return {std::ranges::lower_bound(times, low - far), std::ranges::upper_bound(times, high + far)};
 }
 
+bool AreRegular(const std::vector<double>& times) {
+  constexpr std::size_t kFewest = 4;
+  constexpr double kUneven = 1.11;  // months have 28 to 31 days
+  if (times.size() < kFewest) return false;
+  std::vector<double> distances = Distances(times);
+  std::ranges::sort(distances);
+  return distances[distances.size() * 2 / 3] < kUneven * distances[distances.size() / 10];
+}
+
 Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval,
                    ManyGaps gaps)
     : times(std::move(itsTimes)), kind(itsKind) {

@@ -27,6 +27,9 @@ enum class ManyGaps {
 // of a device was reset.
 std::span<const double> WithoutStrays(std::span<const double> times);
 
+// Whether most times, in ascending order, have about the same distance, such as a day or a month.
+bool AreRegular(const std::vector<double>& times);
+
 class Calendar {
  public:
   // `itsTimes` are in ascending order, one for each period, not necessarily at its start.

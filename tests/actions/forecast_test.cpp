@@ -206,23 +206,57 @@ TEST_P(ForecastActionTest, GroupsWithWrongClocksDontAffectOthers) {
   EXPECT_EQ(predicted(all.at(1)), alone);
 }
 
-// All rows together have steps of 6 seconds.
-TEST_P(ForecastActionTest, GroupsMayHaveRowsAtOtherSeconds) {
-  std::vector<double> time, group, x;
-  for (int i = 0; i < 200; ++i) {
-    time.push_back(1e9 + 6 * i);
-    group.push_back(i % 10);
-    x.push_back(i * i % 7);
+// All rows together have steps of 6 seconds or minutes.
+TEST_P(ForecastActionTest, GroupsMayHaveRowsAtOtherTimes) {
+  for (const auto& [step, table, interval] : {std::tuple(6, "SECONDS", "MINUTE"), {360, "MINUTES", "HOUR"}}) {
+    std::vector<double> time, group, x;
+    for (int i = 0; i < 200; ++i) {
+      time.push_back(1e9 + step * i);
+      group.push_back(i % 10);
+      x.push_back(i * i % 7);
+    }
+    AddTable(table, {{U"time", time}, {U"g", group}, {U"x", x}});
+    Selection rows{table};
+    rows.by.columns = {U"g"};
+    const ForecastRequest wanted{
+        .columns = {U"x"}, .time = U"time", .format = U"E8601DT19.", .flags = ForecastParms::kInformation};
+    const std::string information =
+        AskForecastTables(address, {AskPartition(address, rows)}, wanted).tables.at(0);
+    EXPECT_EQ(RowLines(AskRows(address, {.rows = {information}, .columns = {U"_Interval_"}})),
+              std::vector<std::string>(10, interval));
   }
+}
+
+TEST_P(ForecastActionTest, GroupsMayHaveLongerSteps) {
+  std::vector<double> time, group, x;
+  const auto add = [&](double g, double step, std::initializer_list<int> steps) {
+    for (const int i : steps) {
+      time.push_back(1e9 + step * i);
+      group.push_back(g);
+      x.push_back(i * i % 7);
+    }
+  };
+  add(1, 3600, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9});
+  add(2, 86400, {0, 1, 2, 3, 4, 5});
+  add(3, 3600, {1, 3, 13, 15, 41, 43});  // only some of the hours
+  add(4, 3 * 3600, {0, 1, 2, 3, 4, 5});
+  add(5, 5 * 3600, {0, 1, 2, 3, 4, 5});  // alone, these steps have no season
+  add(6, 36 * 3600, {0, 1, 2, 3});
+  add(7, 86400, {0, 2});
+  add(8, 86400, {3});
   AddTable("SENSORS", {{U"time", time}, {U"g", group}, {U"x", x}});
   Selection rows{"SENSORS"};
   rows.by.columns = {U"g"};
-  const ForecastRequest wanted{
-      .columns = {U"x"}, .time = U"time", .format = U"E8601DT19.", .flags = ForecastParms::kInformation};
-  const std::string information =
-      AskForecastTables(address, {AskPartition(address, rows)}, wanted).tables.at(0);
-  EXPECT_EQ(RowLines(AskRows(address, {.rows = {information}, .columns = {U"_Interval_"}})),
-            std::vector<std::string>(10, "MINUTE"));
+  const auto intervals = [&](TextView format) {
+    const ForecastRequest wanted{
+        .columns = {U"x"}, .time = U"time", .format = Text(format), .flags = ForecastParms::kInformation};
+    const std::string information =
+        AskForecastTables(address, {AskPartition(address, rows)}, wanted).tables.at(0);
+    return RowLines(AskRows(address, {.rows = {information}, .columns = {U"g", U"_Interval_"}}));
+  };
+  EXPECT_THAT(intervals(U"E8601DT19."), testing::UnorderedElementsAre("1 HOUR", "2 DAY", "3 HOUR", "4 HOUR3",
+                                                                      "5 HOUR", "6 OBS", "7 HOUR", "8 HOUR"));
+  EXPECT_THAT(intervals(U"E8601DT13."), testing::Each(testing::EndsWith(" HOUR")));
 }
 
 TEST_P(ForecastActionTest, UsesCovariates) {
