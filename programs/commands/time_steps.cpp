@@ -31,7 +31,7 @@ DateKind KindOf(const SuffixedColumn& column, const DateColumns& dates) {
   const Text name = Decode(column.name);
   const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, name); };
   // The request reports an unknown column.
-  if (std::ranges::none_of(dates.All(), isIt)) return DateKind::Dates;
+  if (std::ranges::none_of(dates.All(), isIt)) return DateKind::DateTimes;
   const DateKind kind = dates.KindOf(name);
   if (kind == DateKind::None) {
     throw std::runtime_error("Column \"" + column.name +

@@ -2069,6 +2069,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt assess t m = n", 1, "There is no column m.\n"},
       {"zolt crosstab t n größe --frequency m", 1, "There is no column m.\n"},
       {"zolt forecast t m --time n --by größe", 1, "There is no column m.\n"},
+      {"zolt aggregate t n --time m:hour", 1, "There is no column m.\n"},
       {"zolt tree t größe = n --class m", 1, "There is no column m.\n"},
       {"zolt copy t --into a+b; zolt rows a+c", 1, "Did you mean a+b?\n"},
       {"zolt count t --by n größe", 2, "Names in a list are separated by commas: --by n,größe\n"},
