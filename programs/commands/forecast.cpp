@@ -33,6 +33,7 @@ struct ForecastArguments : TableRows {
   std::vector<std::string> columns, by;
   std::string condition;           // `where` as the user has written it, with dates instead of numbers
   std::string time, format, made;  // `format` defines the periods; by default the format of the time column
+  DateKind kind = DateKind::None;  // of the time column
   std::int32_t ahead = 6;
   double limits = 95;
   std::vector<ColumnStatistic> measured;  // `columns` with their statistics
@@ -153,7 +154,10 @@ void PrintFutures(const std::vector<ColumnStatistic>& measured, const std::vecto
 // the server's name of the periods.
 void ExplainGaps(const ForecastArguments& arguments, const std::string& column, std::string_view interval) {
   const bool isNamed = interval != "OBS";
-  const std::string step = isNamed ? TimeStepOf(interval) : "WIDTH";
+  const std::string unit = arguments.kind == DateKind::DateTimes ? "second"
+                           : arguments.kind == DateKind::Dates   ? "day"
+                                                                 : "";
+  const std::string step = isNamed ? TimeStepOf(interval) : unit + "WIDTH";
   const std::string by = arguments.by.empty() ? "" : " --by " + ForShell(JoinList(arguments.by));
   const std::string where = arguments.condition.empty() ? "" : " --where " + ForShell(arguments.condition);
   const Text sum = Decode(column + "_sum").substr(0, ColumnName::kLongest);
@@ -418,6 +422,7 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
     const GroupColumn time(WithFormat(arguments->time, dates));
     arguments->time = time.name;
     arguments->format = time.format;
+    arguments->kind = dates.KindOf(Decode(time.name));
     for (std::string& column : arguments->columns) {
       arguments->measured.emplace_back(column, dates, "mean").Check(server, arguments->table, dates);
       column = arguments->measured.back().name;

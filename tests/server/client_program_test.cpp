@@ -331,6 +331,17 @@ TEST_F(ClientProgram, ExplainsHowToForecastSumsOfZero) {
     EXPECT_EQ(Run("zolt forecast t '" + name + ":n'" + forecast + "; zolt drop filled 2> /dev/null").text,
               "");
   }
+  for (const std::string time : {"2024-01-01 10:00:", "2024-01-", ""}) {
+    Run("(echo at,n; for i in 11 14 17 23 26; do echo '" + time + "'$i,4; done) > " + file +
+        "; zolt load --replace " + file + " t");
+    const std::string advice = Run("zolt forecast t n:sum --time at --ahead 1 --csv 2>&1 > /dev/null").text;
+    EXPECT_THAT(advice, testing::StartsWith("n has no values in some periods")) << time;
+    const std::string commands = advice.substr(advice.find('\n') + 1);
+    EXPECT_EQ(Run("(echo \"" + commands + "\" | sed s/WIDTH/3/ | sh) > /dev/null 2>&1; echo $?").text, "0\n")
+        << commands;
+    EXPECT_EQ(Run("zolt count filled --where 'n_sum = 0' --csv | tail -1; zolt drop filled").text,
+              "1\nfilled: dropped.\n");
+  }
 }
 
 // The condition in the message can be pasted, and leaves out exactly the period that it names.
