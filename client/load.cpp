@@ -139,9 +139,14 @@ class CsvReader {
     }
     loaded.shortRows = file.ShortRowCount();
     loaded.firstShortRow = file.FirstShortRow();
-    loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvColumn& column) {
+    const auto isNumber = [](const CsvColumn& column) {
       return TextToNumber(std::string_view(column.name)).has_value();
-    });
+    };
+    const auto isDate = [](const CsvColumn& column) {
+      return column.dates != DateKind::None && OrdersOfDate(column.name).possible != 0;
+    };
+    loaded.hasValuesAsNames =
+        std::ranges::all_of(file.Columns(), isNumber) || std::ranges::any_of(file.Columns(), isDate);
     return loaded;
   }
 

@@ -24,7 +24,7 @@ struct LoadedFile {
   std::vector<std::pair<std::string, std::uint8_t>> unclearDates{};
   std::vector<std::string> leftZones{};      // columns whose time zones were ignored
   std::vector<std::string> unsortedTimes{};  // columns with texts such as 9:05 and 10:00
-  bool hasNumbersAsNames = false;            // the file may not have a header line
+  bool hasValuesAsNames = false;             // the file may not have a header line
   // Columns read as text because of a few texts among numbers or dates.
   struct OddText {
     std::string column, text;  // the first text, with its line

@@ -146,8 +146,8 @@ void PrintLongText(const std::string& column, std::int64_t bytes, bool isCompres
 void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed) {
   PrintInfo(WithoutControls(table) + ": " + (loaded.rows < 0 ? "" : CountText(loaded.rows, "row") + ", ") +
             CountText(static_cast<std::int64_t>(loaded.columns), "column") + ".");
-  if (loaded.hasNumbersAsNames) {
-    std::fputs("The first line contains numbers, which were taken for column names.\n", stderr);
+  if (loaded.hasValuesAsNames) {
+    std::fputs("The first line contains values, which were taken for column names.\n", stderr);
   }
   if (loaded.longTextLength > 0 && !isCompressed) {
     PrintLongText(loaded.longColumn, static_cast<std::int64_t>(loaded.longTextLength), loaded.isCompressed);

@@ -2180,6 +2180,16 @@ TEST_F(ClientProgram, SaysWhichSignsWereLeftOut) {
             "u: 1 row, 7 columns.\n");
 }
 
+TEST_F(ClientProgram, SaysIfTheFirstLineContainsValues) {
+  const std::string note = "The first line contains values, which were taken for column names.\n";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"1,2", note}, {"pump,2024-01-31 10:00:00.5", note}, {"town,2024", ""}, {"town,2024-01", ""}};
+  for (const auto& [names, message] : kCases) {
+    std::ofstream(file) << names << '\n' << (message.empty() ? "A,5" : names) << '\n';
+    EXPECT_EQ(Run("zolt load " + file + " t --replace").text, "t: 1 row, 2 columns.\n" + message);
+  }
+}
+
 TEST_F(ClientProgram, SaysHowToReadDecimalCommas) {
   const std::string texts = "Values such as 1,5 or 1.500.000 were read as text in ",
                     advice = "To read decimal commas, use --decimal ','.\n";
