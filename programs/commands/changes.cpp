@@ -1,4 +1,6 @@
 // Commands that change the rows of a table.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
@@ -164,8 +166,16 @@ void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::v
     added.table = source;
     CheckColumns(server, rows.table, added);
   }
+  // Rows that only some users can read limit the access to the whole table.
+  const auto askAccess = [&] { return PermissionsToCopy(server, rows.table, getegid()); };
+  const mode_t access = askAccess();
   (void)AskAppendTables(server, rows.Selected(), sources, options);
-  DescribeIfKept([&] { PrintTableSize(server, rows.table); });
+  DescribeIfKept([&] {
+    PrintTableSize(server, rows.table);
+    if (askAccess() == access) return;
+    PrintInfo("Fewer users can read " + WithoutControls(rows.table) +
+              " now: only those who can read all appended tables.");
+  });
 }
 
 void AddAppend(CLI::App& command, const ServerAddress& server) {

@@ -1972,6 +1972,16 @@ TEST_F(ClientProgram, AppendsToTablesThatAreDroppedAfterwards) {
   }
 }
 
+TEST_F(ClientProgram, TellsIfAppendedRowsLimitTheAccessToTheTable) {
+  Run("umask 022; zolt load " + file + " t; zolt load " + file + " open; umask 077; zolt load " + file +
+      " secret");
+  for (const auto& [source, isTold] : {std::pair("open", false), {"secret", true}, {"secret", false}}) {
+    const Answer answer = Run(std::string("umask 022; zolt append t --from ") + source);
+    EXPECT_EQ(answer.exitCode, 0) << answer.text;
+    EXPECT_EQ(answer.text.find("Fewer users can read t now") != answer.text.npos, isTold) << answer.text;
+  }
+}
+
 TEST_F(ClientProgram, LeavesFilesAsTheyWereWhenTheDiskIsFull) {
   const std::string disk = file + "_disk";
   const auto onDisk = [&](const std::string& commands) {
