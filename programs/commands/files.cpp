@@ -101,8 +101,11 @@ SavedTableInfo SaveThere(const ServerAddress& server, const Selection& rows, con
   try {
     return AskSave(server, rows, options);
   } catch (const RequestFailed& failure) {
-    if (failure.reply.status != ZOLT_E_FILE_EXISTS || options.replace) throw;
-    throw std::runtime_error(std::string(failure.what()) + " Use --replace to overwrite it.");
+    if (failure.reply.status != ZOLT_E_FILE_EXISTS) throw;
+    throw std::runtime_error(options.replace
+                                 ? "The server can't write " + options.path +
+                                       ": another client may be saving it, or the name is invalid."
+                                 : std::string(failure.what()) + " Use --replace to overwrite it.");
   }
 }
 

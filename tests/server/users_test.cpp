@@ -1489,6 +1489,8 @@ TEST(SharedServer, ServesAllUsersByDefault) {
       }
       EXPECT_EQ(ask(kAnna, "save " + loaded + " " + table + " --on-server --replace"), "");
       EXPECT_NE(ask(kBob, "save all " + table + " --on-server --replace"), "");
+      EXPECT_THAT(ask(kAnna, "save all ../all --on-server --replace"),
+                  testing::StartsWith("The server can't write ../all: another client may be saving it"));
       EXPECT_EQ(ask(kAnna, "drop " + loaded), "");
     }
     EXPECT_EQ(ask(0, "stop"), "");
