@@ -185,6 +185,16 @@ void ExplainEmptyForecast(const ForecastArguments& arguments, const std::string&
             "Use a larger --ahead than " + std::to_string(arguments.ahead) + '.');
 }
 
+// Explains how to find a season if a single row at another time, or steps such as 10 seconds, prevent that.
+// The series has so many periods, and ends `range` seconds after its beginning.
+void ExplainIrregularTimes(const ForecastArguments& arguments, double periods, double range) {
+  constexpr double kDay = 86400, kMostPerPeriod = kDay / 12;
+  const bool areHours = range < kMostPerPeriod * periods;
+  if (arguments.kind != DateKind::DateTimes || !(range >= (areHours ? 2 : 14) * kDay)) return;
+  PrintInfo("No season can be found at these times. To forecast " + std::string(areHours ? "hours" : "days") +
+            ", write: --time " + ForShell(ForList(arguments.time + (areHours ? ":hour" : ":day"))));
+}
+
 // A period as the user sees it.
 std::string PeriodText(const ForecastArguments& arguments, const DateColumns& dates, double begin) {
   const Text column = Decode(arguments.time);
@@ -302,10 +312,14 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
     if (TextTable::IsForPeople()) ShowFuture(column, its, forecasts[i], dates);
     if (ColumnNamed(its, U"NFit", CellType::Numeric).Numbers()[0] > 0)
       ExplainEmptyForecast(arguments, column.name, forecasts[i]);
+    const std::string_view interval = ColumnNamed(its, U"Interval", CellType::Character).TextAt(0);
+    const auto times = forecasts[i].Columns()[kTime].Numbers().first(KnownRows(forecasts[i]));
+    if (i == 0 && interval == "OBS" && !times.empty())
+      ExplainIrregularTimes(arguments, static_cast<double>(times.size()), times.back() - times.front());
     const double gaps = ColumnNamed(its, U"NMissT", CellType::Numeric).Numbers()[0];
     if (areGapsExplained || column.statistic != statistic::sum || !(gaps > 0)) continue;
     areGapsExplained = true;
-    ExplainGaps(arguments, column.name, ColumnNamed(its, U"Interval", CellType::Character).TextAt(0));
+    ExplainGaps(arguments, column.name, interval);
   }
   ExplainUnusualValues(arguments, dates, information, forecasts);
 }
@@ -360,6 +374,11 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
     ExplainGaps(arguments, std::string(gaps.Columns()[0].TextAt(0)), gaps.Columns()[1].TextAt(0));
   }
   ExplainUnusualGroups(server, arguments, information.Name());
+  const Text periods = U"_NStamps_", time = Decode(arguments.time);
+  const Selection irregular{information.Name(), U"_Interval_ = 'OBS'"};
+  const double most = AskSummary(server, irregular, std::span(&periods, 1)).at(0).max;
+  const QJPLIM_VARINFO times = AskSummary(server, {groups.Name()}, std::span(&time, 1)).at(0);
+  if (most > 0) ExplainIrregularTimes(arguments, most, times.max - times.min);
   if (!arguments.made.empty()) return SaveResult(server, made, arguments.made);
   const ScopedTable shown(server, made);
   RowRequest request{.rows = {made}};

@@ -431,6 +431,20 @@ TEST_F(ClientProgram, ExplainsForecastsWithoutValues) {
               testing::HasSubstr("\n2024-01-06T08:00:00  "));
 }
 
+// A single row at another time prevents that hours are recognized.
+TEST_F(ClientProgram, ExplainsHowToFindSeasons) {
+  Run("(echo t,x,g; echo 2023-12-31 22:17,122,a; for d in 1 2 3; do for h in $(seq -w 0 23); do "
+      "echo 2024-01-0$d $h:00,1$h,a; done; done) > " +
+      file + "; zolt load " + file + " t");
+  for (const std::string by : {"", " --by g"}) {
+    const std::string forecast = "zolt forecast t x --csv 2>&1 > /dev/null" + by + " --time ";
+    EXPECT_EQ(Run(forecast + "t").text,
+              "No season can be found at these times. To forecast hours, write: --time t:hour\n");
+    EXPECT_EQ(Run(forecast + "t:hour").text, "");
+    EXPECT_EQ(Run(forecast + "t --where \"t < '2024-01-02'\"").text, "");
+  }
+}
+
 TEST_F(ClientProgram, KeepsTheRowsOfClusters) {
   Run("(echo id,x; seq 1 9 | sed 's/.*/r&,&/'; seq 101 109 | sed 's/.*/r&,&/') > " + file + "; zolt load " +
       file + " t");
