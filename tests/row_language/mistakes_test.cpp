@@ -30,6 +30,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"region == 'East' || price>3&&price != 4",
        U"Use \"=\" for equality: region = 'East' or price>3 and price ~= 4"},
       {U"price != 3", U"Use \"~=\" or \"<>\" for inequality: price ~= 3"},
+      {U"region == 'a;b' and price > 3", U"Use \"=\" for equality: region = 'a;b' and price > 3"},
       {U"units > 3 && price < 5", U"Use \"and\": units > 3 and price < 5"},
       {U"price < 3 || price > 9", U"\"||\" concatenates texts. Use \"or\": price < 3 or price > 9"},
       {U"region = 'East'||missing(price)",
