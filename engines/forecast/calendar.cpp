@@ -68,14 +68,9 @@ Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_v
     step = kind == DateKind::DateTimes ? kDayLength : 1;
     return;
   }
-  if (FindMonths()) return;
   // If a device needs a second for each row, steps of 901 seconds are quarter hours.
   constexpr double kSlightly = 0.01, kUneven = 0.1;
-  if (FindNamedSteps(kSlightly)) return;
-  // Rows may come a few seconds after the beginning of their minute, and not always the same number.
-  std::vector<double> begins;
-  for (const double time : times) begins.push_back(BeginOf(time));
-  if (FindSteps(begins, 0) || FindSteps(times) || FindNamedSteps(kUneven)) return;
+  if (FindMonths() || FindNamedSteps(kSlightly) || FindSteps() || FindNamedSteps(kUneven)) return;
   const bool areDays = gaps == ManyGaps::Keep && kind == DateKind::Dates;
   if (!areDays || !Count("DAY", gaps)) TakeInOrder();
 }
@@ -122,7 +117,7 @@ bool Calendar::FindMonths() {
     distances.push_back(monthOf(dates[i]) - monthOf(dates[i - 1]));
   // Plain numbers at equal steps, possibly with gaps, aren't dates unless all are the first day of a month.
   const bool areFirsts = std::ranges::all_of(dates, [](const CalendarDate& date) { return date.day == 1; });
-  if (kind == DateKind::None && !areFirsts && FindSteps(times)) return true;
+  if (kind == DateKind::None && !areFirsts && FindSteps()) return true;
 
   struct Unit {
     std::int32_t months;
@@ -157,16 +152,21 @@ bool Calendar::FindMonths() {
   return false;
 }
 
-bool Calendar::FindSteps(const std::vector<double>& begins, double rounding, double knownStep) {
-  const std::vector<double> distances = Distances(begins);
+bool Calendar::FindSteps(double rounding, double knownStep) {
+  const std::vector<double> distances = Distances(times);
   step = knownStep > 0 ? knownStep : std::ranges::min(distances);
-  const double last = (begins.back() - begins.front()) / step;
+  const double last = (times.back() - times.front()) / step;
   if (!(last < 1e15) || HasTooManyGaps(std::llround(last), times.size())) return false;
   for (const double distance : distances) {
     if (std::abs(distance / step - std::round(distance / step)) > rounding) return false;
   }
   places.push_back(0);
-  for (const double distance : distances) places.push_back(places.back() + std::llround(distance / step));
+  for (std::size_t i = 1; i < times.size(); ++i) {
+    // Counted from the first row, so that delays don't add up, but the shortest distance isn't that exact.
+    const std::size_t from = knownStep > 0 ? 0 : i - 1;
+    const std::int64_t place = places[from] + std::llround((times[i] - times[from]) / step);
+    places.push_back(std::max(place, places.back() + 1));
+  }
   const double seconds = kind == DateKind::DateTimes ? step : step * kDayLength;
   if (kind == DateKind::None) return true;
   for (const auto& each : kNamedSteps) {
@@ -175,13 +175,12 @@ bool Calendar::FindSteps(const std::vector<double>& begins, double rounding, dou
   return true;
 }
 
-// Devices may need some seconds more or less for each row.
+// Rows may come some seconds before or after their hour or minute.
 bool Calendar::FindNamedSteps(double rounding) {
   if (kind != DateKind::DateTimes) return false;
   const double shortest = std::ranges::min(Distances(times));
   return std::ranges::any_of(kNamedSteps, [&](const auto& each) {
-    return std::abs(shortest - each.seconds) <= rounding * each.seconds &&
-           FindSteps(times, rounding, each.seconds);
+    return std::abs(shortest - each.seconds) <= rounding * each.seconds && FindSteps(rounding, each.seconds);
   });
 }
 

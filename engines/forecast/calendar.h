@@ -61,7 +61,7 @@ class Calendar {
   bool Count(std::string_view knownInterval, ManyGaps gaps);
   bool FindMonths();
   // `rounding`: of a step. By default, the step is the shortest distance.
-  bool FindSteps(const std::vector<double>& begins, double rounding = 0.01, double knownStep = 0);
+  bool FindSteps(double rounding = 0.01, double knownStep = 0);
   bool FindNamedSteps(double rounding);
   void TakeInOrder();
   void Name(std::string_view its);

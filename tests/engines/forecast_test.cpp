@@ -548,6 +548,9 @@ TEST(CalendarTest, StepsMayBeUneven) {
       EXPECT_EQ(calendar.LastPlace(), calendar.HasInterval() ? 44 : 39);
     }
   }
+  std::vector<double> slow;  // a minute more for each hour
+  for (int i = 0; i < 100; ++i) slow.push_back(3660 * i + kLate[i % 5]);
+  EXPECT_EQ(Calendar(slow, DateKind::DateTimes).LastPlace(), 101);
 }
 
 TEST(CalendarTest, StraysAreFewAndFarFromAllOthers) {
