@@ -315,6 +315,11 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
       [[fallthrough]];
     }
     case ZOLT_E_WHERE_INVALID.Code(): return "--where: " + std::string(failure.what());
+    case ZOLT_E_VARS_DIFFER_BETWEEN_TABLES.Code():
+      if (names.size() != 3) break;  // column, target and source; other messages have their own advice
+      return WithTypedNames(command, failure.what()) +
+             " To read a CSV file as the table has its values, append the file itself: zolt append " +
+             ForShell(typed(1)) + " FILE";
     case ZOLT_E_NO_START_POINT.Code(): {
       const CLI::Option* const start = command.get_option_no_throw("--start");
       const bool hasStart = command.get_name() == "optimize" && start->count() > 0;

@@ -185,6 +185,12 @@ TEST_F(Imports, MatchTheColumnsOfOtherTables) {
   EXPECT_EQ(RunInFolder("zolt rows first --csv | tail -n +2").text, "1,2,x\n3,4,much longer\n");
   EXPECT_THAT(RunInFolder("zolt append first --from other").text,
               testing::HasSubstr("other has a column \"" + name + "c\", which first lacks."));
+  // Previous versions read such times as texts.
+  Write("log.csv", "at\n\"2024-01-31 10:00:07,125\"\n");
+  const std::string load = "zolt load log.csv log --text at; zolt load log.csv more; ";
+  EXPECT_THAT(RunInFolder(load + "zolt append log --from more").text,
+              testing::HasSubstr("append the file itself: zolt append log FILE"));
+  EXPECT_EQ(RunInFolder("zolt append log log.csv").text, "log: 1 row added.\n");
 }
 
 // Texts are extended only for rows that are appended.
