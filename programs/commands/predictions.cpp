@@ -515,16 +515,15 @@ void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::i
   std::string text = CountText(AskNumRows(server, rows), "row");
   text = std::to_string(count) + " of " + text + (count == 1 ? " has" : " have") + " no prediction";
   if (!inputs.empty()) {
-    const std::int64_t incomplete = AskNumMissing(server, rows, inputs);
-    const std::int64_t missing = incomplete > count ? 0 : incomplete;  // some models predict such rows, too
-    constexpr const char* kUnknown = " a value that the model doesn't know";
-    constexpr const char* kFailed = " no estimates were found for their model";
-    text += missing == count ? ": an input is missing"
-            : missing == 0
-                ? lackModels ? std::string(":") + kFailed : std::string(": an input has") + kUnknown
-                : ": in " + std::to_string(missing) + " an input is missing, in " +
-                      std::to_string(count - missing) +
-                      (lackModels ? kFailed : std::string(" it has") + kUnknown);
+    const std::int64_t missing = AskNumMissing(server, rows, inputs);
+    const std::string other =
+        lackModels ? " no estimates were found for their model" : " has a value that the model doesn't know";
+    // Models can also predict rows with missing inputs, for example if these are imputed.
+    text += missing == count  ? ": an input is missing"
+            : missing > count ? ": an input is missing or" + other
+            : missing == 0    ? (lackModels ? ":" : ": an input") + other
+                              : ": in " + std::to_string(missing) + " an input is missing, in " +
+                                 std::to_string(count - missing) + (lackModels ? "" : " it") + other;
   }
   PrintInfo(text + '.');
 }

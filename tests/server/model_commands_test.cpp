@@ -141,8 +141,13 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
   // Missing values are replaced by the mean, also when the saved model predicts.
   EXPECT_THAT(TextOf("zolt network t y --impute mean --model filled"), Not(HasSubstr("no prediction")));
   EXPECT_THAT(TextOf("zolt predict t filled"), Not(HasSubstr("no prediction")));
-  EXPECT_THAT(TextOf("zolt predict new filled --where 'x ~= 2'"),
-              HasSubstr("1 of 4 rows has no prediction: an input has a value that the model doesn't know."));
+  const std::string either =
+      "has no prediction: an input is missing or has a value that the model doesn't know.";
+  EXPECT_THAT(TextOf("zolt predict new filled --where 'x ~= 2'"), HasSubstr("1 of 4 rows " + either));
+  // A computed column may have a value although one of its own inputs is missing.
+  EXPECT_THAT(TextOf("zolt columns t 'known = sum(x, 1)'; zolt fit t y = known kind --model c; "
+                     "zolt predict new c --where \"kind ~= 'c' or missing(x)\""),
+              HasSubstr("1 of 4 rows " + either));
   EXPECT_THAT(TextOf("zolt tree t y --model tree; zolt predict new tree"), Not(HasSubstr("no prediction")));
 }
 
