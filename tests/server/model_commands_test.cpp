@@ -109,6 +109,14 @@ TEST_F(ModelCommands, ExplainHowNumbersWithFewValuesAreUsed) {
     EXPECT_THAT(TextOf(std::string("zolt ") + command), Not(HasSubstr("treated"))) << command;
   }
   EXPECT_EQ(TextOf("zolt fit t y = z --class y"), TextOf("zolt fit t y = z --distribution binary"));
+  Load("y,x\na,1\nb,2\nc,3\n", "texts");
+  for (const char* const command :
+       {"fit t x = z --class x", "fit t x = z --distribution binary", "tree texts y = x --number"}) {
+    EXPECT_THAT(
+        TextOf(std::string("zolt ") + command),
+        HasSubstr("use 'zolt tree' without --number. To fit numbers, use neither --class nor "
+                  "--distribution binary for them. If they are among texts, load them with --number."));
+  }
   Load("y,x\n1.5,1\n2.25,2\n3.5,3\n4.75,4\n5.5,5\n", "few");  // each value occurs once
   EXPECT_THAT(TextOf("zolt tree few y = x"), HasSubstr("all: 5 rows, mean 3.5"));
 }
