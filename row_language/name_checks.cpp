@@ -214,6 +214,8 @@ void CheckNumbers(const AnalyzedText& text) {
     const auto isConstant = [&](const Node* each) { return constant.contains(each); };
     if (!isCalculation || !std::ranges::all_of(node.arguments, isConstant)) continue;
     constant.insert(&node);
+    const auto& [first, second, third] = node.arguments;
+    if (node.opcode == Opcode::IsEqual && first->number == second->number) continue;  // 1 = 1 in scripts
     for (const Node* const each : node.arguments) {
       if (!each || each->kind != Node::Number) continue;
       const std::size_t begin = each->position;

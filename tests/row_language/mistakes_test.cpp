@@ -211,6 +211,7 @@ TEST(Mistakes, NumbersMayBeNamesOfColumns) {
       {U"ok = units = 2022 and units - 2015 > 2022.0 / 2015.0 and -2022 < units; price = 2022", ""},
       {U"ok = when > 2022-01-31 or 2022.5 / 20 > 20220 / 7 or 1e3 < 3", ""},
       {U"at = at + 7 * 86400; price = price * (1 - 0.2); n + 1", ""},
+      {U"ok = 1 = 1 and price > 3", ""},
   };
   for (const auto& [program, correction] : kCases) {
     SourceText written = Written(program, Purpose::Program);
