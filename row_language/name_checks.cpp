@@ -23,11 +23,13 @@ bool IsPlainName(TextView name) {
                       NameLiteral(column) + U"."};
 }
 
+// region = East, but not shop = 'East'
 bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
+  const auto isText = [](const Node& node) { return node.isText && !IsLiteral(node); };
   return std::ranges::any_of(text.Parsed().tree.nodes, [&](const Node& node) {
     if (!IsComparison(node)) return false;
     const Node &first = *node.arguments[0], &second = *node.arguments[1];
-    return (first.isText && second.symbol == &symbol) || (second.isText && first.symbol == &symbol);
+    return (isText(first) && second.symbol == &symbol) || (isText(second) && first.symbol == &symbol);
   });
 }
 
