@@ -233,7 +233,7 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
   };
   if (sign.Is("!")) return with(U"Use \"not\": ", U"not ");
   if (sign.Is("^")) return with(U"Use \"**\" for powers: ", U"**");
-  if (sign.Is("%")) return U"Use mod(a, b) for the remainder of a division.";
+  if (sign.Is("%")) return U"Write 5% as 0.05, and the remainder of a division as mod(a, b).";
   if (!sign.Is("{") && !sign.Is("[")) return {};
   if (before.Is("in")) {
     const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);

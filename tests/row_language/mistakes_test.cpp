@@ -71,6 +71,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"sold > 3", U"There is no column sold."},
       {U"'the shop'n = 'East'", U"There is no column the shop."},
       {U"shop = 'East'", U"There is no column shop."},
+      {U"price > 5% and units = 1", U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."},
       {U"region = 5", U"\"region\" contains text, but is compared with a number. Put text in quotes."},
       {U"price > 5 and region ~= .", U"For a missing text, write: price > 5 and region ~= ''"},
       {U"units = 1 and region > 5",
