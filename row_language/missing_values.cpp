@@ -23,8 +23,11 @@ class MissingValueFinder {
   explicit MissingValueFinder(const AnalyzedText& itsText) : text(itsText), nodes(text.Parsed().tree.nodes) {
     for (const Node& node : nodes) {
       const auto& [first, second, third] = node.arguments;
-      const bool isTest = node.kind == Node::Operation &&
-                          (node.opcode == Opcode::IsMissingNumber || (second && IsMissingLiteral(*second)));
+      const Node* const literal = second ? text.TextLiteral(*second) : nullptr;
+      const bool isMissing =
+          literal ? TrimRight(std::string_view(literal->text)).empty() : second && IsMissingLiteral(*second);
+      const bool isTest =
+          node.kind == Node::Operation && (node.opcode == Opcode::IsMissingNumber || isMissing);
       if (isTest) AddNeeded(first, tested);
       const bool isJoined = node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
       if (!isJoined && !IsComparison(node) && !IsList(node)) continue;
@@ -36,6 +39,9 @@ class MissingValueFinder {
         uses.erase(first), uses.erase(second);
         continue;
       }
+      // In programs, only region ~= 'East' may forget empty texts: mark = 'x' finds none, and programs of
+      // models compare texts with their formatted values, and test these.
+      if (first->isText && !(literal && isOrder) && !text.Clause()) continue;
       Compared& its = compared[&node];
       AddNeeded(first, its.first);
       AddNeeded(second, its.second);
@@ -49,7 +55,6 @@ class MissingValueFinder {
   // if the text tests that.
   bool Selects(const KnownColumn& column) const {
     if (!all.contains(&column) || tested.contains(&column)) return false;
-    if (column.isText && !text.Clause()) return false;  // models compare texts with their formatted values
     std::unordered_map<const Node*, Outcomes> outcomes;
     for (const Node& node : nodes) outcomes.emplace(&node, Find(node, column, outcomes));  // arguments first
     return std::ranges::any_of(uses, [&](const auto& use) {
