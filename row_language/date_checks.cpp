@@ -29,7 +29,9 @@ TextView CalculatedDate(const AnalyzedText& text, const Node& value, std::size_t
 }
 
 [[noreturn]] void RefuseAsText(const AnalyzedText& text, const Node& date) {
-  throw LikelyMistake{U"Dates can't be used as text. To convert them, write: " + ConvertDate(text, date)};
+  const bool hasTimes = text.DatesOf(date) == DateKind::DateTimes;
+  throw LikelyMistake{U"Dates can't be used as text. To convert them to texts such as 2005-01-31" +
+                      Text(hasTimes ? U"T09:30:00" : U"") + U", write: " + ConvertDate(text, date)};
 }
 [[noreturn]] void RefuseTimes(const AnalyzedText& text, const Text& column, const Node& value) {
   const Text whole(text.Whole(value));

@@ -333,15 +333,21 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
        U"\"when\" contains dates without times. To leave out the times, write: floor(at / 86400)"},
       {U"when = at + 3600",
        U"\"when\" contains dates without times. To leave out the times, write: floor((at + 3600) / 86400)"},
-      {U"region = when", U"Dates can't be used as text. To convert them, write: put(when, E8601DA10.)"},
+      {U"region = when",
+       U"Dates can't be used as text. To convert them to texts such as 2005-01-31, write: put(when, "
+       U"E8601DA10.)"},
       {U"if price > 1 then t = 'a'; else t = at",
-       U"Dates can't be used as text. To convert them, write: put(at, E8601DT19.)"},
+       U"Dates can't be used as text. To convert them to texts such as 2005-01-31T09:30:00, write: put(at, "
+       U"E8601DT19.)"},
       {U"ok = index(at, '2005')",
-       U"Dates can't be used as text. To convert them, write: put(at, E8601DT19.)"},
+       U"Dates can't be used as text. To convert them to texts such as 2005-01-31T09:30:00, write: put(at, "
+       U"E8601DT19.)"},
       {U"ok = upper(region) = when",
-       U"Dates can't be used as text. To convert them, write: put(when, E8601DA10.)"},
+       U"Dates can't be used as text. To convert them to texts such as 2005-01-31, write: put(when, "
+       U"E8601DA10.)"},
       {U"if price > 1 then d = '2005-01-31'; else d = '2006-01-31'; ok = when > d",
-       U"Dates can't be used as text. To convert them, write: put(when, E8601DA10.)"},
+       U"Dates can't be used as text. To convert them to texts such as 2005-01-31, write: put(when, "
+       U"E8601DA10.)"},
       {U"days = when - '31.01.2005'", U"\"31.01.2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"last = max(when, '2005-01-31', 'x')", U"\"x\" isn't a date. Write dates as '2005-01-31'."},
       {U"ok = price < when < at", kSeconds},
