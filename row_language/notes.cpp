@@ -35,6 +35,20 @@ void NoteLeadingSpaces(const AnalyzedText& text, const Node& node, std::vector<N
   }
 }
 
+// bin ~= 'planned bin', which compares with this text instead of the column
+void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
+  if (!IsComparison(node)) return;
+  for (const Node* const side : {node.arguments[0], node.arguments[1]}) {
+    if (side->kind != Node::Text) continue;
+    const Text name = FoldCase(text.Source().encoding.Decode(side->text));
+    for (const KnownColumn& column : text.Source().columns) {
+      if (column.name.find(U' ') == Text::npos || FoldCase(column.name) != name) continue;
+      notes.push_back({Text(text.Spelling(*side)) + U" was read as a text. For the column, write: " +
+                       text.With(text.Replace(*side, NameLiteral(column)))});
+    }
+  }
+}
+
 // The same for a number in the source, unlike the month of 2015-01-31.
 bool MayBeDays(const AnalyzedText& text, const Node& number) {
   const auto isInDate = [&](const DatePosition& date) {
@@ -114,7 +128,7 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
 
 std::vector<Note> ParsedText::FindNotes() const {
   using Find = void (*)(const AnalyzedText&, const Node&, std::vector<Note>&);
-  constexpr Find kAll[] = {NoteLeadingSpaces, NoteDifferences, NoteConverted};
+  constexpr Find kAll[] = {NoteLeadingSpaces, NoteNamesInQuotes, NoteDifferences, NoteConverted};
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);

@@ -505,6 +505,9 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"label = 'Day ' || when",
        U"\"||\" writes dates as numbers. To convert them, write: put(when, E8601DA10.)"},
       {U"label = region || (when + 7) * 1 || '.'", U""},
+      {U"other = region ~= 'us gross'",
+       U"'us gross' was read as a text. For the column, write: other = region ~= 'US Gross'n"},
+      {U"other = region ~= 'units' or region || 'US Gross' = 'East'", U""},
       {U"label = region || max((when + 7), (when - 2)) || '.'",
        U"\"||\" writes dates as numbers. To convert them, write: put(max((when + 7), (when - 2)), "
        U"E8601DA10.)"},
