@@ -14,6 +14,7 @@ struct LikelyMistake {
 
 // name_checks.cpp: unknown names, names with missing or needless quotes, literals that stand for conditions
 void CheckBareName(const AnalyzedText& text, std::size_t place);
+void CheckNewName(const AnalyzedText& text, const CompileError& failure);
 void CheckName(const AnalyzedText& text, const Symbol& symbol);
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
 void CheckNumbers(const AnalyzedText& text);

@@ -74,6 +74,7 @@ void ExplainFailure(const AnalyzedText& text) {
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME)
     RefuseFunction(Lexer(text.Written().substr(failure->position)).Spelling());
+  if (failure) CheckNewName(text, *failure);
 }
 
 }  // namespace

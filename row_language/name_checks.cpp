@@ -155,6 +155,18 @@ void CheckBareName(const AnalyzedText& text, std::size_t place) {
   }
 }
 
+// lead time = promised - ordered, where the compiler expects "=" behind the first word
+void CheckNewName(const AnalyzedText& text, const CompileError& failure) {
+  if (!failure.message.starts_with(U"expected \"=\"")) return;
+  Lexer lexer(text.Written());
+  while (lexer.Peek().position < failure.position) lexer.Next();
+  const Token first = lexer.Current();
+  while (lexer.Peek().kind == Token::Name || lexer.Peek().Is("-")) lexer.Next();
+  const std::size_t end = lexer.Current().end;
+  if (first.kind != Token::Name || first.end == end || !lexer.Peek().Is("=")) return;
+  RefuseWithoutQuotes({Text(text.Written().substr(first.position, end - first.position)), false, 0});
+}
+
 // price > cost
 void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   const SourceText& source = text.Source();

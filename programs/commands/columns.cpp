@@ -91,7 +91,9 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
   CheckPartitions(server, table, written);
   const Text read = CheckInput(written);
   if (name.empty()) {
-    throw InvalidCommand("The program doesn't begin with an assignment. Name the new column with --only.");
+    throw InvalidCommand(
+        "The program doesn't begin with an assignment, such as tax = price * 0.2. If it assigns "
+        "the new column later, name it with --only.");
   }
   if (name.size() > ColumnName::kLongest) {
     throw std::runtime_error("The name \"" + Encode(name) + "\" is too long: column names have up to " +

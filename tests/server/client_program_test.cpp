@@ -609,7 +609,7 @@ TEST_F(ClientProgram, ReplacesComputedColumns) {
   // The program begins with the formula of f.
   Run("zolt fit t n = f --code > " + file);
   EXPECT_THAT(Run("zolt columns t \"$(cat " + file + ")\" --replace").text,
-              testing::HasSubstr("Name the new column with --only"));
+              testing::HasSubstr("name it with --only"));
 }
 
 TEST_F(ClientProgram, CopiesComputedColumns) {
