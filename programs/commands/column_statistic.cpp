@@ -58,8 +58,10 @@ void ColumnStatistic::Check(const ServerAddress& server, const std::string& tabl
       return IsSameName(each.name, text);
     });
   };
-  if (!known.empty() && isThere(column) && !isThere(name))
-    throw std::runtime_error("Unknown statistic \"" + suffix + "\"." + known);
+  if (isThere(column) && !isThere(name)) {
+    const std::string others = " Use one of " + Statistics() + "; 'zolt aggregate' has more.";
+    throw std::runtime_error("Unknown statistic \"" + suffix + "\"." + (known.empty() ? others : known));
+  }
   if (statistic == statistic::sum) CheckHasSum(name, dates);
   CheckHasNumbers(server, table, name, dates);
 }

@@ -2067,7 +2067,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
       {"zolt load " + file + " t; zolt derive t 'm = n' --keep x", 1, "There is no column x."},
       {"zolt cluster t n größe", 1, "größe contains text, but cluster requires numbers"},
-      {"zolt top t n --rank n:median", 1, "Unknown statistic, time step or format \"median\" in n:median."},
+      {"zolt top t n --rank n:median", 1, "Use one of max, mean, min, n, sum; 'zolt aggregate' has more."},
       {"zolt top t n --rank n:avg", 1, "Unknown statistic \"avg\". Did you mean n:mean?"},
       {"zolt aggregate t n:avg", 2, "Unknown statistic \"avg\". Did you mean n:mean?"},
       {"zolt rows t --order 'größe,n DESC'", 1, "There is no column n DESC. Did you mean -n?"},
