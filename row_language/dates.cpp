@@ -66,8 +66,8 @@ class DateFinder {
   }
   void Look(const Node& node) {
     const Node &first = *node.arguments[0], *const second = node.arguments[1];
-    if (IsOfDates(node.opcode)) {
-      analysis.DatesOf(first) == DateKind::DateTimes ? Enclose(node, first) : Meet(DateKind::Dates, first);
+    if (const DateKind wanted = ArgumentOf(node); wanted != DateKind::None) {
+      analysis.DatesOf(first) > wanted ? Enclose(node, first) : Meet(wanted, first);
     } else if (node.opcode == Opcode::IsAmongNumbers) {
       if (analysis.HasDates(first)) AddList(node, analysis.DatesOf(first) == DateKind::DateTimes);
     } else if (node.opcode == Opcode::AddNumberToKey) {
@@ -80,6 +80,14 @@ class DateFinder {
                node.opcode == Opcode::Minimum || node.opcode == Opcode::Maximum) {
       Meet(first, *second);
     }
+  }
+
+  // The kind of dates that day(when) or put(when, E8601DA10.) requires.
+  DateKind ArgumentOf(const Node& call) const {
+    if (IsOfDates(call.opcode)) return DateKind::Dates;
+    const bool hasFormat = call.opcode == Opcode::PutNumber && analysis.HasDates(*call.arguments[0]);
+    const auto& formats = analysis.Parsed().tree.formats;
+    return hasFormat ? formats[static_cast<std::size_t>(call.constant)]->Dates() : DateKind::None;
   }
 
   void Meet(const Node& first, const Node& second, const DatePosition& use = {}) {
@@ -216,7 +224,9 @@ class DateFinder {
       return Insert(EndOf(argument), U" / 86400)");
     }
     Insert(call.position + Lexer(text.substr(call.position)).Peek().end, U"floor((");
-    Insert(EndOf(call) - 1, U") / 86400)");
+    const TextView all = analysis.Spelling(call);
+    const std::size_t end = call.opcode == Opcode::PutNumber ? all.rfind(U',') : all.size() - 1;
+    Insert(call.position + end, U") / 86400)");
   }
   std::size_t EndOf(const Node& node) const { return node.position + analysis.Spelling(node).size(); }
 

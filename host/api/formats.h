@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "host/api/calendar.h"
 #include "host/api/language.h"
 #include "host/api/text.h"
 
@@ -54,6 +55,8 @@ class Format {
   virtual bool IsNumeric() const = 0;
   // Default width of a field, which is enough for usual values. 0 for texts that are unchanged.
   virtual int UsualWidth() const = 0;
+  // The kind of dates that it writes.
+  virtual DateKind Dates() const { return DateKind::None; }
 
   // Fills the whole field, whose length is the width of the format. Numbers are right-aligned, texts and
   // labels left-aligned. If a value doesn't fit it loses decimals, then it is written by NumberToText, then

@@ -152,6 +152,7 @@ class DateFormat : public NumericFormat {
   int UsualWidth() const override {
     return form.width + (decimals > 0 && form.patterns[0].ends_with('S') ? 1 + decimals : 0);
   }
+  DateKind Dates() const override { return form.unit == kDay ? DateKind::Dates : DateKind::DateTimes; }
 
  private:
   void Add(NumberText& text, double value, int width) const override {

@@ -125,7 +125,7 @@ void CheckIsCondition(const Text& clause, MarksRows marksRows) {
 
 std::string DescribeMissing(std::int64_t rows, const Text& column) {
   return std::to_string(rows) + " of the selected rows " + (rows == 1 ? "has" : "have") + " no value in " +
-         WithoutControls(Encode(column)) + ": missing values are less than any number.";
+         WithoutControls(Encode(column)) + ": missing values are less than all others.";
 }
 
 // Purged rows can't be restored, so a note would come too late.

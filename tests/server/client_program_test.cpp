@@ -1571,7 +1571,7 @@ TEST_F(ClientProgram, ComparesDatesOfFiles) {
     }
   }
   EXPECT_EQ(Run("zolt load " + file + " t --replace --where \"day < '1980-01-01'\" 2>&1 | grep missing").text,
-            "1 of the selected rows has no value in day: missing values are less than any number.\n");
+            "1 of the selected rows has no value in day: missing values are less than all others.\n");
   const Answer refused = Run("zolt load " + file + " t --replace --where \"n > 'A'\"");
   EXPECT_EQ(refused.text, "\"n\" contains numbers, but is compared with \"A\".\n");
   EXPECT_EQ(refused.exitCode, 1);
@@ -1774,7 +1774,7 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
             "t: 1 row updated.\ntown\nRoma\nOslo\n");
   Run("zolt update t \"n = 3; if town = 'Oslo' then n = .\"");
   const std::string note =
-      "1 of the selected rows has no value in n: missing values are less than any number.\n";
+      "1 of the selected rows has no value in n: missing values are less than all others.\n";
   const std::string change = "zolt update t \"if n < 5 then town = 'Oslo'\" --where ";
   EXPECT_EQ(Run(change + "\"town = 'Oslo'\"").text, note + "t: 1 row updated.\n");
   EXPECT_EQ(Run(change + "\"town = 'Roma'\"").text, "t: 1 row updated.\n");
