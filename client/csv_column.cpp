@@ -185,6 +185,7 @@ DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char it
     : separator(itsSeparator), wantedMark(itsWantedMark) {
   std::uint8_t all = 0;  // required marks
   for (const CsvColumnStatistics& column : columns) {
+    hasIndianGroups |= column.AreNumbers() && column.hasIndianGroups;
     if (!column.ShowMark()) continue;
     const std::uint8_t needed = column.needsPoint ? kPoint : column.needsComma ? kComma : 0;
     all |= needed;
@@ -217,7 +218,8 @@ DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   // Percentages such as 3.375% have decimals.
   if (usual == kComma && !(isAmount && column.hasUnclearPoints)) return {',', column.hasUnclearPoints};
   if (usual == kPoint) return {'.', isAmount && column.hasCommas};
-  const bool areCommas = separator == ';' && usual == 0 && (hasCommas || column.hasCommas);
+  const bool areCommas =
+      separator == ';' && usual == 0 && !hasIndianGroups && (hasCommas || column.hasCommas);
   return {areCommas ? ',' : '.', true};
 }
 

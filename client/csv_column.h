@@ -190,6 +190,7 @@ class DecimalMarks {
   std::array<std::uint8_t, std::size(kAmountSymbols) + 1> required{};  // by symbol; 0: numbers without one
   std::uint8_t usual = 0;         // required by numbers without a symbol, or else by amounts
   bool hasCommas = false;         // some number without a symbol
+  bool hasIndianGroups = false;   // so commas are rather between thousands
   bool arePointsAssumed = false;  // although only commas are required
 };
 

@@ -432,8 +432,9 @@ TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
       {"a;b\n1.250;1\u202F234,50\n", "1.25|1234.5|", "a."},
       {"a;b\n1.250;12,50 kr\n", "1.25|12.5|", "a."},
       {"a;b\n1,250;1'234.50\n", "1.25|1234.5|", "a,"},
-      // Neither do those that may be lists.
-      {"a;b\n1,250;5,12,104\n", "1.25|512104|", "a,"},
+      // Those that may be lists only decide if nothing else does.
+      {"a;b\n1,250;5,12,104\n", "1250|512104|", "a."},
+      {"a;b;c\n1,250;5,12,104;4,7\n", "1.25|512104|4.7|"},
       {"a;b\n1,250;5,12,104.5\n", "1250|512104.5|"},
       // Numbers with two marks keep them beside others.
       {"a;b\n12.5;1.234,5\n", "12.5|1234.5|"},
