@@ -25,11 +25,13 @@
 namespace zolt {
 namespace {
 
-// For our own client texts may have different lengths.
+// For our own client, texts may have different lengths, and columns of different types are reported later, by
+// their names.
 bool HasSamePartitions(const RequestContext& ccx, const ServerTable& a, const ServerTable& b) {
   const auto isSame = [&](const qjVar* one, const qjVar* other) {
-    const bool canAdapt = IsOurClient(ccx) && one->type != qjVar::kNumeric;
-    return isSameVar(*one, *other) && one->type == other->type && (canAdapt || hasSameFormatVV(*one, *other));
+    const bool areNumbers = one->type == qjVar::kNumeric && other->type == qjVar::kNumeric;
+    const bool isAlike = one->type == other->type && hasSameFormatVV(*one, *other);
+    return isSameVar(*one, *other) && (isAlike || (IsOurClient(ccx) && !areNumbers));
   };
   return std::ranges::equal(PartitionColumns(a), PartitionColumns(b), isSame);
 }

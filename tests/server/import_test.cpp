@@ -187,9 +187,12 @@ TEST_F(Imports, MatchTheColumnsOfOtherTables) {
               testing::HasSubstr("other has a column \"" + name + "c\", which first lacks."));
   // Previous versions read such times as texts.
   Write("log.csv", "at\n\"2024-01-31 10:00:07,125\"\n");
-  const std::string load = "zolt load log.csv log --text at; zolt load log.csv more; ";
-  EXPECT_THAT(RunInFolder(load + "zolt append log --from more").text,
-              testing::HasSubstr("append the file itself: zolt append log FILE"));
+  RunInFolder("zolt load log.csv log --text at; zolt load log.csv more");
+  RunInFolder("for name in log more; do zolt copy $name --by at --into by_$name; done");
+  for (const std::string target : {"log", "by_log"}) {
+    EXPECT_THAT(RunInFolder("zolt append " + target + " --from by_more").text,
+                testing::HasSubstr("append the file itself: zolt append " + target + " FILE"));
+  }
   EXPECT_EQ(RunInFolder("zolt append log log.csv").text, "log: 1 row added.\n");
 }
 
