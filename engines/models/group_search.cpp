@@ -440,9 +440,12 @@ void GroupSearch::TryNext() {
     case Family::kPoisson:
     case Family::kGeometric:
     case Family::kBinomial:
-    case Family::kBinary:
-      if (likelihood.isRobust && likelihood.family.link.kind == Link::kIdentity) TryWithinLimits();
+    case Family::kBinary: {
+      const Link::Kind link = likelihood.family.link.kind;
+      const bool isLimited = link == Link::kIdentity || (link == Link::kLog && likelihood.family.HasEvents());
+      if (likelihood.isRobust && isLimited) TryWithinLimits();
       return;
+    }
     default:
       if (likelihood.isRobust && HasScale()) TryLimitOfScale();
   }
@@ -462,10 +465,10 @@ void GroupSearch::TryLimitOfScale() {
   Try(Attempt::LimitOfScale, std::move(from));
 }
 
-// Rows without events may have a mean of 0, beyond which there is no likelihood. Newton's method gets stuck
-// at this limit. Preliminary searches approach it instead, each from the maximum of the one before.
+// Rows may have a mean at its limit, such as 0 without events, beyond which there is no likelihood. Newton's
+// method gets stuck there. Preliminary searches approach it instead, each from the maximum of the one before.
 void GroupSearch::TryWithinLimits() {
-  if (IsRunning()) return;
+  if (IsRunning() || IsSeparated()) return;
   if (IsPreliminary()) {
     constexpr double kNear = 1e-8;
     if (search->HowItEnded() == NewtonSearch::kNoValue) return;

@@ -709,12 +709,15 @@ TEST_P(LikelihoodModelsTest, FitsManyRowsAtTheLimitOfTheMean) {
       columns[column].values.push_back(row[column]);
   }
   AddTable("M", columns);
-  for (const auto& [family, response, deviance] : {std::tuple{Family::kPoisson, U"count", 18057.86293},
-                                                   {Family::kGeometric, U"count", 13647.08437},
-                                                   {Family::kBinary, U"event", 4517.35677}}) {
+  for (const auto& [family, link, response, deviance] :
+       {std::tuple{Family::kPoisson, Link::kIdentity, U"count", 18057.86293},
+        {Family::kGeometric, Link::kIdentity, U"count", 13647.08437},
+        {Family::kBinary, Link::kIdentity, U"event", 4517.35677},
+        {Family::kBinary, Link::kLog, U"event", 4450.04488}}) {
     ModelRequest query{.response = response, .effects = {{U"x"}, {U"z"}}};
     query.parameters.distribution = family;
-    query.parameters.linkFunction = Link::kIdentity;
+    query.parameters.linkFunction = link;
+    query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
     EXPECT_NEAR(Cell(Fit(query), U"FitStatistics", "-2 log-likelihood", U"Value"), deviance, 1e-3) << family;
   }
 }
