@@ -227,7 +227,8 @@ QJTable Collect(RowStream& rows, std::int64_t most) {
   QJTable table(U"Rows");
   std::vector<cDesc> descriptions;
   for (const RowStream::Column& column : rows.Columns()) {
-    descriptions.push_back({column.name, column.isText ? CellType::Character : CellType::Numeric});
+    const CellType type = column.isText ? CellType::Character : CellType::Numeric;
+    descriptions.push_back({column.name, type, column.name});  // result tables may show other headings
   }
   table.AddColumns(descriptions);
   for (const char* row; most-- > 0 && (row = rows.Next()) != nullptr;) {

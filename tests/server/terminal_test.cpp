@@ -236,6 +236,11 @@ TEST_F(TerminalTest, ShowsStoredValuesInFull) {
   EXPECT_EQ(Run("zolt rows t").text, "                 v\n 123456789012345.6\n1000000000000000.5\n");
 }
 
+TEST_F(TerminalTest, ShowsColumnsByTheirNames) {
+  Load("VarName,Descr\nage,years\n");
+  EXPECT_EQ(Run("zolt rows t").text, "VarName  Descr\nage      years\n");
+}
+
 // Sums have at most six digits, but at least two decimals.
 TEST_F(TerminalTest, RoundsSumsToCents) {
   const std::pair<const char*, const char*> cases[] = {
