@@ -115,6 +115,18 @@ Selection JudgedRows(const ServerAddress& server, const TableRows& rows, const s
   return judged;
 }
 
+// Reports predictions such as laboratory values, to which the cut-offs of probabilities don't apply.
+void NoteOtherScales(const ServerAddress& server, const Selection& rows,
+                     const std::vector<Text>& predictions) {
+  for (const Text& prediction : predictions) {
+    const Text areLarge = rows.where + U" and " + GenerateNLiteral(prediction) + U" > 1";
+    if (AskNumRows(server, {rows.table, areLarge}) == 0) continue;
+    PrintInfo(Encode(prediction) +
+              " has values above 1, but the cut-offs are probabilities. To convert it, use "
+              "'zolt fit' or 'zolt tree'.");
+  }
+}
+
 bool HasCutOffs(const QJTable& table) {
   return std::ranges::count(table.Columns(), U"CutOff", &QJTabColumn::Name) > 0;
 }
@@ -271,6 +283,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
                                                        .events = arguments->events,
                                                        .bins = arguments->bins,
                                                        .cutStep = arguments->step});
+    const bool hasCutOffs = NamedTables::wanted.empty() || NamedTables::wanted == "cutoffs";
+    if (hasCutOffs && !arguments->events.empty()) NoteOtherScales(server, rows, predictions);
     const auto showValue = [&](double value) { return dates.Show(target, value); };
     const auto show = [&](const QJTabColumn& column, double value) {
       const bool isNumber = column.Name() == U"Depth" || column.Name() == U"NObs" || column.Name() == U"RMSE";

@@ -188,7 +188,7 @@ TEST_F(ClientProgram, ReportsTheErrorOfNumericPredictions) {
   EXPECT_EQ(Run("zolt assess t y = p --csv --show error").text, "Prediction,Root mean squared error\np,1\n");
   EXPECT_THAT(Run("zolt assess t y = p --csv").text,
               testing::StartsWith("Prediction,\"Depth, %\",Lowest prediction,Rows,Predicted,"));
-  EXPECT_THAT(Run("zolt assess t kind = p --event a --csv").text,
+  EXPECT_THAT(Run("zolt assess t kind = p --event a --csv 2> /dev/null").text,
               testing::StartsWith("Prediction,Event,Cut-off,True positives,"));
   EXPECT_THAT(Run("zolt assess t kind = kind_predicted").text,
               testing::HasSubstr("write: zolt crosstab t kind kind_predicted"));

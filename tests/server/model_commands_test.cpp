@@ -141,8 +141,10 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
     EXPECT_THAT(TextOf("zolt copy new --keep x --into few --replace; zolt predict few " + model),
                 HasSubstr("There is no column kind.\n"));
   }
-  EXPECT_THAT(TextOf("zolt assess p y = chance_of_yes --event yes"),
-              HasSubstr("4 of 40 rows have no prediction and are left out."));
+  const std::string judged = TextOf("zolt assess p y = chance_of_yes --event yes");
+  EXPECT_THAT(judged, HasSubstr("4 of 40 rows have no prediction and are left out."));
+  EXPECT_THAT(judged, Not(HasSubstr("values above 1")));
+  EXPECT_THAT(TextOf("zolt assess p y = x --event yes"), HasSubstr("x has values above 1"));
   const Answer none = Run("zolt assess p y = chance_of_yes --event yes --where 'missing(x)'");
   EXPECT_EQ(none.exitCode, 1);
   EXPECT_THAT(none.text, StartsWith("No row has a value in \"chance_of_yes\"."));
