@@ -38,13 +38,15 @@ void NoteLeadingSpaces(const AnalyzedText& text, const Node& node, std::vector<N
 // bin ~= 'planned bin', which compares with this text instead of the column
 void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   if (!IsComparison(node)) return;
-  for (const Node* const side : {node.arguments[0], node.arguments[1]}) {
-    if (side->kind != Node::Text) continue;
-    const Text name = FoldCase(text.Source().encoding.Decode(side->text));
+  for (const auto& [value, other] : BothOrders(node)) {
+    const KnownColumn* const compared = text.ColumnOf(*other);
+    if (value->kind != Node::Text || !compared) continue;
+    const Text name = FoldCase(text.Source().encoding.Decode(value->text));
     for (const KnownColumn& column : text.Source().columns) {
-      if (column.name.find(U' ') == Text::npos || FoldCase(column.name) != name) continue;
-      notes.push_back({Text(text.Spelling(*side)) + U" was read as a text. For the column, write: " +
-                       text.With(text.Replace(*side, NameLiteral(column)))});
+      const bool isIt = column.name.find(U' ') != Text::npos && FoldCase(column.name) == name;
+      if (!isIt || !column.isText || &column == compared) continue;
+      notes.push_back({Text(text.Spelling(*value)) + U" was read as a text. For the column, write: " +
+                       text.With(text.Replace(*value, NameLiteral(column)))});
     }
   }
 }

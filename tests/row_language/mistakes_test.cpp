@@ -10,13 +10,10 @@ namespace {
 
 bool IsDate(TextView text) { return text.size() == 10 && text[4] == U'-'; }
 
-const std::vector<KnownColumn> kColumns{{U"region", true, 5},
-                                        {U"product", true, 5},
-                                        {U"Units", false, 8},
-                                        {U"price", false, 8},
-                                        {U"US Gross", false, 8},
-                                        {U"when", false, 8, &IsDate},
-                                        {U"at", false, 8, &IsDate, true}};
+const std::vector<KnownColumn> kColumns{{U"region", true, 5},         {U"product", true, 5},
+                                        {U"Units", false, 8},         {U"price", false, 8},
+                                        {U"US Gross", false, 8},      {U"old kind", true, 5},
+                                        {U"when", false, 8, &IsDate}, {U"at", false, 8, &IsDate, true}};
 
 SourceText Written(TextView text, Purpose purpose) {
   return {Text(text), purpose, kColumns, *CreateTranscoder(kUtf8)};
@@ -505,8 +502,10 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"at = 7 + '2005-01-31 10:00'", added + U"at = 7 * 86400 + '2005-01-31 10:00'"},
       {U"late = at - 3600 > '2005-01-31' or at - 2005-01-31 > 367 or at > when + 7", U""},
       {U"late = at - at > 5 or region = 'East", U""},
-      {U"other = region ~= 'us gross'",
-       U"'us gross' was read as a text. For the column, write: other = region ~= 'US Gross'n"},
+      {U"other = region ~= 'Old Kind'",
+       U"'Old Kind' was read as a text. For the column, write: other = region ~= 'old kind'n"},
+      {U"other = region ~= 'us gross' or 'old kind'n = 'old kind'; kind = region; own = kind = 'old kind'",
+       U""},
       {U"other = region ~= 'units' or region || 'US Gross' = 'East'", U""},
       {U"label = 'Day ' || when",
        U"\"||\" writes dates as numbers. To convert them, write: put(when, E8601DA10.)"},
