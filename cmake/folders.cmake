@@ -323,6 +323,19 @@ function(zolt_fuzzers)
   endforeach()
 endfunction()
 
+# The programs in tests/answers compare answers of the command line with known ones. They need only Python.
+function(zolt_answers)
+  file(GLOB programs CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/answers/*)
+  list(FILTER programs EXCLUDE REGEX "[.]py$|__pycache__")
+  foreach(program ${programs})
+    cmake_path(GET program FILENAME name)
+    add_test(NAME Answers.${name} COMMAND ${program})
+    set(environment PATH=path_list_prepend:${CMAKE_RUNTIME_OUTPUT_DIRECTORY} ZOLT_PORT=unset:
+      PYTHONDONTWRITEBYTECODE=set:1)
+    set_tests_properties(Answers.${name} PROPERTIES COST 100 TIMEOUT 900 ENVIRONMENT_MODIFICATION "${environment}")
+  endforeach()
+endfunction()
+
 function(zolt_tests)
   file(GLOB folders CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*)
   foreach(folder ${folders})
@@ -342,6 +355,9 @@ function(zolt_tests)
     file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/suites.cmake @ONLY CONTENT
       "set(PROGRAMS \"${programs}\")\nset(REPORTS \"${PROJECT_BINARY_DIR}/reports\")\nset(SANITIZED \"${ZOLT_SANITIZE}\")\ninclude(\"${PROJECT_SOURCE_DIR}/cmake/list_suites.cmake\")\n")
     set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${PROJECT_BINARY_DIR}/suites.cmake)
+    if(NOT ZOLT_SANITIZE)
+      zolt_answers()
+    endif()
     add_test(NAME Folders.IncludeNoneBelowThem WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
       COMMAND ${CMAKE_COMMAND} "-DFOLDERS=modules;${ZOLT_FOLDERS}" -P cmake/check_layers.cmake)
     add_test(NAME Folders.NameEachTypeOnce WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}

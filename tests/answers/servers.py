@@ -1,0 +1,19 @@
+"""Servers for the programs in this folder."""
+import contextlib, os, subprocess, tempfile
+
+
+@contextlib.contextmanager
+def own_server():
+    """Starts a server of its own for `zolt`, unless ZOLT_PORT names one that is already running."""
+    if 'ZOLT_PORT' in os.environ:
+        yield
+        return
+    with tempfile.TemporaryDirectory() as keys:
+        server = subprocess.Popen(['zoltserver', '--port', '0', '--keys', keys], stdout=subprocess.PIPE, text=True)
+        try:
+            os.environ['ZOLT_PORT'] = server.stdout.readline().split()[-1]
+            yield
+        finally:
+            del os.environ['ZOLT_PORT']
+            server.kill()
+            server.wait()
