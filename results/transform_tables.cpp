@@ -1,6 +1,7 @@
 #include "results/transform_tables.h"
 
 #include <array>
+#include <charconv>
 #include <cmath>
 #include <span>
 
@@ -8,7 +9,9 @@
 #include "host/api/formats.h"
 #include "numeric/distributions/chi_square.h"
 #include "numeric/distributions/f_distribution.h"
+#include "request/request.h"
 #include "results/layout.h"
+#include "runtime/text/shown_digits.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -266,17 +269,31 @@ QJTable VarTransInfo(const RequestContext& ccx, const TransformPlan& plan, const
 }
 
 // Formats ends of ranges with up to 4 decimals in 8 characters, or with more if hardly any digits would
-// remain.
+// remain. Our client gets as many digits as the width of the range needs.
 class RangeText {
  public:
   explicit RangeText(const RequestContext& ccx)
       : formatter(*ccx.visible.table->encoding),
         usual(formatter.GetFormat(U"F", 4)),
-        ofSmall(formatter.GetFormat(U"BEST", 0)) {}
+        ofSmall(formatter.GetFormat(U"BEST", 0)),
+        isPrecise(IsOurClient(ccx)) {}
 
-  std::string operator()(double begin, double end) const { return Short(begin) + " - " + Short(end); }
+  std::string operator()(double begin, double end) const {
+    return TextOf(begin, end - begin) + " - " + TextOf(end, end - begin);
+  }
 
  private:
+  std::string TextOf(double value, double width) const {
+    const double tolerance = ToleranceOfLimit(width);
+    const std::string text = Short(value);
+    const bool isClose = std::abs(TextToNumber(text).value_or(HUGE_VAL) - value) <= tolerance;
+    if (!isPrecise || isClose) return text;
+    char digits[32];
+    const auto end = std::to_chars(digits, std::end(digits), value, std::chars_format::general,
+                                   DigitsToShow(value, tolerance));
+    return {digits, end.ptr};
+  }
+
   std::string Short(double value) const {
     constexpr double kSmall = 0.01;
     std::string field(8, ' ');
@@ -286,6 +303,7 @@ class RangeText {
 
   Formatter formatter;
   std::shared_ptr<const Format> usual, ofSmall;
+  bool isPrecise;
 };
 
 QJTable BinDetails(const RequestContext& ccx, const TransformPlan& plan, const Phases& phases,

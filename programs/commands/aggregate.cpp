@@ -225,7 +225,7 @@ Found ChooseColumns(const AggregateArguments& arguments, const AggregateRequest&
       found.headings.push_back(statistic);
       found.columns.push_back(&tables.front().Columns().back());
       found.values.emplace_back();
-      found.digits.push_back(kFewDigits);
+      found.digits.push_back(kAsNeeded);
     }
     return found;
   }
@@ -254,7 +254,7 @@ Found ChooseColumns(const AggregateArguments& arguments, const AggregateRequest&
     const bool isValue = aggregator && aggregator->valueRelation != ValueRelation::None;
     found.values.push_back(isValue ? name : Text());
     const bool isRounded = !isValue || code == aggregator::mean;
-    found.digits.push_back(isRounded ? kFewDigits : kAllDigits);
+    found.digits.push_back(isRounded ? kAsNeeded : kAllDigits);
   }
   return found;
 }

@@ -92,7 +92,7 @@ void CheckNumbers(const ServerAddress& server, const Selection& added, const Tex
   const Text hasValue = U"not missing(" + GenerateNLiteral(dates) + U")";
   if (AskNumRows(server, {table, hasValue}) == 0) return;  // then the column takes the type of the numbers
   throw std::runtime_error('"' + WithoutControls(Encode(dates)) + "\" contains dates in " + table +
-                           ", but numbers such as " + NumberText(column.max) + " in " + added.table +
+                           ", but numbers such as " + ReadableNumber(column.max) + " in " + added.table +
                            ". Nothing was changed.");
 }
 

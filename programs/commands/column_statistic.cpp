@@ -69,7 +69,7 @@ void ColumnStatistic::Check(const ServerAddress& server, const std::string& tabl
 std::string ColumnStatistic::Show(double value, const DateColumns& dates) const {
   const ValueRelation valueRelation = ValueRelationOf(statistic);
   if (valueRelation == ValueRelation::None) return NumberText(value);
-  return dates.Show(Decode(name), value, valueRelation == ValueRelation::Value ? kAllDigits : kFewDigits);
+  return dates.Show(Decode(name), value, valueRelation == ValueRelation::Value ? kAllDigits : kAsNeeded);
 }
 
 const KnownColumn* FindTexts(const DateColumns& dates, const std::string& column) {

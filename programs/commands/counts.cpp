@@ -94,9 +94,9 @@ void PrintCells(const std::vector<CrossTabResult>& answers, const CountArguments
   headings.push_back({GroupColumn(arguments.columns[0]).name});
   std::vector<std::string> labels;
   for (const std::string& label : all.labels) labels.push_back(SideText(label, all));
-  constexpr std::size_t kShort = 16;
-  if (TextTable::IsForPeople()) labels = ShortenApart(labels, kShort);
-  for (const std::string& label : labels) headings.push_back({label, kNumbers});
+  const bool areTexts = all.values.empty();
+  for (const std::string& label : labels)
+    headings.push_back({.text = label, .isOverNumbers = true, .isValue = areTexts});
   if (all.labels.empty()) headings.push_back({"Rows", kNumbers});
   TextTable table(headings);
   for (const CrossTabResult& answer : answers) {

@@ -99,7 +99,7 @@ void RefuseNumbers(const std::string& column, double number, const std::string& 
   constexpr double kLastYear = 9999;
   const std::string option = ForShell(ForList(column));
   throw std::runtime_error(
-      WithoutControls(column) + " contains numbers such as " + NumberText(number) + why + '.' +
+      WithoutControls(column) + " contains numbers such as " + ReadableNumber(number) + why + '.' +
       (number > kLastYear ? " To read them as dates, load it with --date " + option + '.' : ""));
 }
 
@@ -158,6 +158,21 @@ std::string DateColumns::Show(TextView column, double value, int digits) const {
   std::string text(form->second.width, ' ');
   form->second.Write(value, text);
   return Trimmed(text);
+}
+
+void DateColumns::KeepApart(TextView column, std::vector<double>& x, std::vector<double>& y) const {
+  if (!Has(column)) return;
+  std::size_t kept = 0;
+  std::string last;
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    std::string date = Show(column, x[i]);
+    if (date == last) continue;
+    last = std::move(date);
+    x[kept] = x[i];
+    y[kept++] = y[i];
+  }
+  x.resize(kept);
+  y.resize(kept);
 }
 
 std::vector<KnownColumn> DateColumns::OfFile(const qjVarList& columns) {

@@ -42,7 +42,7 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
     std::vector<Heading> headings = GroupingHeadings(arguments->by);
     headings.push_back({"Column"});
     for (const double percentage : arguments->at) {
-      headings.push_back({NumberText(percentage) + " %", kNumbers});
+      headings.push_back({ReadableNumber(percentage) + " %", kNumbers});
     }
     TextTable table(headings);
     const DateColumns dates(server, arguments->table);

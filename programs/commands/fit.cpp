@@ -102,7 +102,7 @@ std::string FormulaOf(const Text& response, const QJTable& estimates) {
     const std::string name(effects.TextAt(row));
     if (IsMissing(value)) continue;
     formula += formula == begin ? (value < 0 ? " -" : " ") : value < 0 ? " - " : " + ";
-    formula += NumberText(std::abs(value)) + (name == "Intercept" ? "" : " " + name);
+    formula += ReadableNumber(std::abs(value)) + (name == "Intercept" ? "" : " " + name);
   }
   return formula == begin ? "" : formula;
 }
@@ -199,7 +199,8 @@ std::vector<std::string> LevelsOf(const ModelResult::Group& group) {
   if (profile->Columns().end() - order < 2) return levels;
   const QJTabColumn& values = order[1];
   for (std::size_t row = 0; row < profile->Rows(); ++row) {
-    levels.push_back(values.IsNumeric() ? NumberText(values.Numbers()[row]) : ClassText(values.TextAt(row)));
+    levels.push_back(values.IsNumeric() ? ReadableNumber(values.Numbers()[row])
+                                        : ClassText(values.TextAt(row)));
   }
   return levels;
 }

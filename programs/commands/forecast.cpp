@@ -198,7 +198,7 @@ void ExplainIrregularTimes(const ForecastArguments& arguments, double periods, d
 // A period as the user sees it.
 std::string PeriodText(const ForecastArguments& arguments, const DateColumns& dates, double begin) {
   const Text column = Decode(arguments.time);
-  return (dates.Has(column) ? "" : "period ") + dates.Show(column, begin);
+  return (dates.Has(column) ? "" : "period ") + dates.Show(column, begin, kAllDigits);
 }
 
 // A time as conditions contain it: '2025-01-01', '2025-01-01T08:00:00', or a number.

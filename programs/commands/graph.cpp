@@ -187,13 +187,16 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& arguments) {
     KeepGraph(server, reply, arguments.made);
   } else {
     if (NamedTables::wanted == "parts") NamedTables::wanted = "components";  // its former name
+    std::int64_t longest = 0;                                                // number of rows
     if (isCentral && NamedTables::Begin("central")) {
       PrintCentral(server, reply[GraphTable::Vertices], columns, arguments);
+      longest = AskNumRows(server, {reply[GraphTable::Vertices]});
     }
-    if (NamedTables::Begin("components")) PrintParts(parts, arguments);
-    const std::int64_t values = isCentral ? AskNumRows(server, {reply[GraphTable::Vertices]}) : 0;
-    const auto partCount = static_cast<std::int64_t>(parts.size());
-    arguments.output.PrintOmitted(std::max(values, partCount));
+    if (NamedTables::Begin("components")) {
+      PrintParts(parts, arguments);
+      longest = std::max(longest, static_cast<std::int64_t>(parts.size()));
+    }
+    arguments.output.PrintOmitted(longest);
     Drop(server, reply);
   }
   if (isCentral) return;

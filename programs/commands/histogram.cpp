@@ -178,16 +178,17 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
     parameters.scale = 2;  // densities as fractions
     parameters.lowerBound = parameters.upperBound = kMissing;
     Density density = AskDensity(server, visible.Rows(), parameters);
+    const DateColumns dates(server, arguments->table);
+    dates.KeepApart(column, density.x, density.y);
     KeepSomePoints(density);
     std::ranges::transform(density.x, density.x.begin(), RoundedPlace);
     for (double& y : density.y) y = std::max(y, 0.0);  // removes negative rounding errors
     const double most = density.y.empty() ? 1 : *std::ranges::max_element(density.y);
     const double step = density.x.size() > 1 ? density.x[1] - density.x[0] : 1;
-    const DateColumns dates(server, arguments->table);
     TextTable table({{"Value", kNumbers}, {"Density", kNumbers}, kOverBars});
     for (std::size_t i = 0; i < density.x.size(); ++i) {
       table.AddRow(
-          {dates.Show(column, density.x[i], DigitsOfPoint(density.x[i], step)), NumberText(density.y[i]), ""},
+          {dates.Show(column, density.x[i], DigitsToShow(density.x[i], step)), NumberText(density.y[i]), ""},
           BarOf(density.y[i] / most));
     }
     table.Print();

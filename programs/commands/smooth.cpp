@@ -41,6 +41,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     for (SmoothedPair& pair : AskSmoothCurves(server, options->Selected(), request)) {
       std::ranges::transform(pair.x, pair.x.begin(), RoundedPlace);
       const TextView name = FieldText(pair.record.xName);
+      dates.KeepApart(name, pair.x, pair.y);
       const std::string x = Encode(name);
       if (pair.record.isExcluded) {
         std::fprintf(stderr, "%s has no curve: it has fewer than two distinct values.\n", x.c_str());
@@ -58,8 +59,8 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
       }
       table.Print();
       if (TextTable::IsForPeople()) {
-        std::printf("\n%s rows, R-square %s\n", NumberText(pair.record.rows).c_str(),
-                    NumberText(pair.record.rSquare).c_str());
+        std::printf("\n%s rows, R-square %s\n", ReadableNumber(pair.record.rows).c_str(),
+                    ReadableNumber(pair.record.rSquare).c_str());
       }
     }
   });

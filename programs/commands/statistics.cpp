@@ -151,7 +151,7 @@ std::vector<Fact> AllFacts() {
       {{.text = "Distribution", .isOverPictures = true}, [](Numbers of) { return Picture(of.record); }},
       {{"Maximum", kNumbers}, [](Numbers of) { return of.Show(of.record.max); }},
       {{"Median", kNumbers}, [](Numbers of) { return of.median ? of.Show(*of.median) : ""; }},
-      {{"Mean", kNumbers}, [](Numbers of) { return of.Show(of.record.mean, kFewDigits); }},
+      {{"Mean", kNumbers}, [](Numbers of) { return of.Show(of.record.mean, kAsNeeded); }},
       {{"Std dev", kNumbers}, [](Numbers of) { return NumberText(of.record.std); }},
       {{"Distinct", kNumbers}, nullptr, [](Texts of) { return NumberText(of.different); }},
       {{"Most frequent"}, nullptr, [](Texts of) { return of.mostFrequent; }},

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <set>
+#include <unordered_set>
 #include <utility>
 
 #include "host/api/language.h"
@@ -86,7 +86,8 @@ std::string Shorten(std::string_view text, std::size_t most, Omit omitted) {
     return WidthBehind(i > 0 ? characters[i - 1] : U'\0', characters[i]);
   };
   std::size_t room = most - std::min(most, WidthOf(mark)), end = characters.size();
-  for (std::size_t left = omitted == Omit::Middle ? room / 2 : 0; end > 0 && widthAt(end - 1) <= left;) {
+  std::size_t left = omitted == Omit::End ? 0 : omitted == Omit::Middle ? room / 2 : room;
+  while (end > 0 && widthAt(end - 1) <= left) {
     left -= widthAt(--end);
     room -= widthAt(end);
   }
@@ -97,18 +98,28 @@ std::string Shorten(std::string_view text, std::size_t most, Omit omitted) {
   return Encode(characters.substr(0, begin)) + mark + Encode(characters.substr(end));
 }
 
-std::vector<std::string> ShortenApart(const std::vector<std::string>& texts, std::size_t most) {
+Truncation ChooseTruncation(std::span<const std::string_view> distinct, std::size_t least, std::size_t most) {
   constexpr std::size_t kStep = 4;
-  std::size_t longest = 0;
-  for (const std::string& text : texts) longest = std::max(longest, WidthOf(text));
-  for (; most < longest; most += kStep) {
-    for (const Omit omitted : {Omit::End, Omit::Middle}) {
-      std::vector<std::string> shorter;
-      for (const std::string& text : texts) shorter.push_back(Shorten(text, most, omitted));
-      if (std::set(shorter.begin(), shorter.end()).size() == texts.size()) return shorter;
+  for (std::size_t width = least; width < most; width += kStep) {
+    for (const Omit omitted : {Omit::End, Omit::Middle, Omit::Beginning}) {
+      std::unordered_set<std::string> shorter;
+      const auto isNew = [&](std::string_view text) {
+        return shorter.insert(Shorten(text, width, omitted)).second;
+      };
+      if (std::ranges::all_of(distinct, isNew)) return {width, omitted};
     }
   }
-  return texts;
+  return {std::max(least, most), Omit::Middle};
+}
+
+std::vector<std::string> ShortenApart(const std::vector<std::string>& texts, std::size_t least) {
+  std::size_t longest = 0;
+  for (const std::string& text : texts) longest = std::max(longest, WidthOf(text));
+  const auto [width, omitted] =
+      ChooseTruncation(std::vector<std::string_view>(texts.begin(), texts.end()), least, longest);
+  std::vector<std::string> shorter;
+  for (const std::string& text : texts) shorter.push_back(Shorten(text, width, omitted));
+  return shorter;
 }
 
 std::string Wrap(std::string_view text, std::size_t width, std::size_t indentation) {

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <limits>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,11 +21,18 @@ bool IsPlain(std::string_view text);
 std::size_t WidthOf(std::string_view text);
 
 // Truncates a text to a width; "…" marks the omission.
-enum class Omit { End, Middle };
+enum class Omit { End, Middle, Beginning };
 std::string Shorten(std::string_view text, std::size_t most, Omit omitted = Omit::End);
 
-// Truncates texts to a width, or to a larger one if they would become identical. The texts must be distinct.
-std::vector<std::string> ShortenApart(const std::vector<std::string>& texts, std::size_t most);
+struct Truncation {
+  std::size_t width;
+  Omit omitted;
+};
+// The narrowest truncation between two widths that keeps distinct texts distinct. If there is none, the
+// widest.
+Truncation ChooseTruncation(std::span<const std::string_view> distinct, std::size_t least, std::size_t most);
+// Truncates distinct texts to a width, or to a larger one if they would become identical.
+std::vector<std::string> ShortenApart(const std::vector<std::string>& texts, std::size_t least);
 
 // Breaks lines between words. Continuation lines are indented.
 std::string Wrap(std::string_view text, std::size_t width, std::size_t indentation = 0);

@@ -6,9 +6,9 @@
 #include <cstdio>
 #include <deque>
 #include <future>
+#include <iterator>
 #include <span>
 #include <thread>
-#include <unordered_map>
 #include <unordered_set>
 
 #include "client/rows.h"
@@ -27,6 +27,33 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kLinesAtOnce = std::size_t{1} << 16;  // bytes
+
+// Begins the cells of statistics, which have all digits until the table is printed. Other cells of people
+// have no control characters.
+constexpr char kStatistic = '\1';
+
+// Values that differ in further digits only are equal but for rounding errors.
+constexpr int kExactDigits = 12;
+bool AreSame(double a, double b) {
+  static const double kRounding = std::pow(10, -kExactDigits);
+  return std::abs(a - b) <= kRounding * std::max(std::abs(a), std::abs(b));
+}
+
+// Sorts numbers and removes repeated ones.
+void KeepDistinct(std::vector<double>& numbers) {
+  std::ranges::sort(numbers);
+  numbers.erase(std::ranges::unique(numbers, AreSame).begin(), numbers.end());
+}
+
+// Distance to the nearest other number; infinite if there is none.
+double DistanceTo(const std::vector<double>& distinct, double value) {
+  const auto isOther = [&](double number) { return !AreSame(number, value); };
+  const auto at = std::ranges::lower_bound(distinct, value);
+  const auto above = std::find_if(at, distinct.end(), isOther);
+  const auto below = std::find_if(std::reverse_iterator(at), distinct.rend(), isOther);
+  return std::min(above == distinct.end() ? HUGE_VAL : *above - value,
+                  below == distinct.rend() ? HUGE_VAL : value - *below);
+}
 
 void WriteLines(std::string& lines) {
   std::fwrite(lines.data(), 1, lines.size(), stdout);
@@ -104,6 +131,11 @@ void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
       columns[i].WidenFor(cell);
       cells.append(cell.c_str(), cell.size() + 1);
     };
+    if (IsForPeople() && row.at(i).starts_with(kStatistic)) {
+      columns[i].hasStatistics = true;
+      cells.append(row[i].c_str(), row[i].size() + 1);
+      continue;
+    }
     const bool isPlain = !IsForPeople() || IsPlain(row.at(i));
     columns[i].isPlain &= isPlain;
     isPlain                           ? add(row.at(i))
@@ -141,6 +173,7 @@ void TextTable::Column::WidenFor(const Column& other) {
   width = std::max(width, other.width);
   fraction = std::max(fraction, other.fraction);
   hasTexts |= other.hasTexts;
+  hasStatistics |= other.hasStatistics;
   isPlain &= other.isPlain;
 }
 
@@ -280,6 +313,49 @@ void TextTable::PrintArrow() const {
   ArrowOutput().Add(table, true);
 }
 
+void TextTable::RoundStatistics() {
+  if (std::ranges::none_of(columns, &Column::hasStatistics)) return;
+  const auto numberIn = [](std::string_view cell) {
+    return TextToNumber(cell.substr(cell.starts_with(kStatistic))).value_or(kMissing);
+  };
+  std::vector<std::vector<double>> ofColumns(columns.size());
+  ForRows(cells, [&](const std::vector<std::string_view>& texts) {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const double number = columns[i].hasStatistics ? numberIn(texts[i]) : kMissing;
+      if (!IsMissing(number)) ofColumns[i].push_back(number);
+    }
+  });
+  std::ranges::for_each(ofColumns, KeepDistinct);
+  std::string rounded;
+  std::vector<double> ofRow;
+  const auto round = [&](const std::vector<std::string_view>& texts) {
+    ofRow.clear();
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const double number = columns[i].heading.isOverNumbers ? numberIn(texts[i]) : kMissing;
+      if (!IsMissing(number)) ofRow.push_back(number);
+    }
+    KeepDistinct(ofRow);
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      std::string_view cell = texts[i];
+      std::string number;
+      if (cell.starts_with(kStatistic)) {
+        const double value = numberIn(cell);
+        const double distance = std::min(DistanceTo(ofColumns[i], value), DistanceTo(ofRow, value));
+        cell = number = ReadableNumber(value, DigitsToShow(value, distance));
+        columns[i].WidenFor(cell);
+      }
+      rounded.append(cell).push_back('\0');
+    }
+  };
+  std::size_t begin = 0;
+  for (std::size_t& start : starts) {
+    ForRows(std::string_view(cells).substr(begin, start - begin), round);
+    begin = std::exchange(start, rounded.size());
+  }
+  ForRows(std::string_view(cells).substr(begin), round);
+  cells = std::move(rounded);
+}
+
 // Scales pictures to the remaining width.
 void TextTable::FitPictures(std::size_t room) {
   constexpr std::size_t kLeast = 10;
@@ -319,6 +395,39 @@ void TextTable::PrintPart(const Part& part, const std::vector<int>& drawnWidths)
   MakeAhead(starts.size(), std::string(), make, WriteLines);
 }
 
+void TextTable::FitTexts(std::size_t room) {
+  if (WidthFrom(0, columns.size()) <= room) return;
+  constexpr std::size_t kLeast = 16;
+  std::vector<std::string> values;
+  std::vector<std::pair<std::size_t, std::size_t>> widths;  // of cells and headings
+  std::size_t others = 0;
+  for (const Column& column : columns) {
+    if (column.heading.isValue) {
+      values.push_back(column.heading.text);
+      widths.emplace_back(column.width + column.fraction, WidthOf(column.heading.text));
+    } else {
+      others += &column == &columns[0] ? std::min(column.Width(), room / 2) : column.Width();
+    }
+  }
+  if (!values.empty()) {
+    const auto widthWith = [&](std::size_t most) {
+      std::size_t width = others + 2 * (columns.size() - 1);
+      for (const auto& [ofCells, ofHeading] : widths) width += std::max(ofCells, std::min(ofHeading, most));
+      return width;
+    };
+    std::size_t most = room;
+    while (most > kLeast && widthWith(most) > room) --most;
+    values = ShortenApart(values, most);
+    auto value = values.begin();
+    for (Column& column : columns) {
+      if (column.heading.isValue) column.heading.text = std::move(*value++);
+    }
+  }
+  const std::size_t rest = WidthFrom(0, columns.size()) - columns[0].Width();
+  columns[0].Limit(std::max(room / 2, room - std::min(rest, room)));
+  if (columns[0].isShortened) DistinguishTexts(0, RoomForKeys(1, room));
+}
+
 std::size_t TextTable::WidthFrom(std::size_t begin, std::size_t end) const {
   std::size_t width = 0;
   for (std::size_t i = begin; i < end; ++i) width += columns[i].Width() + (i > 0 ? 2 : 0);
@@ -336,15 +445,19 @@ bool TextTable::TellRowsApart(std::size_t keys) const {
   return areApart;
 }
 
-bool TextTable::LimitKeys(std::size_t keys, std::size_t room) {
-  constexpr std::size_t kLeast = 6;
+std::size_t TextTable::RoomForKeys(std::size_t keys, std::size_t room) const {
   const std::size_t half = std::max<std::size_t>(room / 2, 2) - 2;
   std::size_t widest = 0;
   for (const Column& column : std::span(columns).subspan(keys)) {
     const std::size_t number = column.heading.isOverNumbers ? column.width + column.fraction : 0;
     widest = std::max({widest, number, std::min(column.Width(), half)});
   }
-  const std::size_t forKeys = room - std::min(room, widest + 2);
+  return room - std::min(room, widest + 2);
+}
+
+bool TextTable::LimitKeys(std::size_t keys, std::size_t room) {
+  constexpr std::size_t kLeast = 6;
+  const std::size_t forKeys = RoomForKeys(keys, room);
   for (std::size_t most = forKeys; most >= kLeast; --most) {
     std::size_t width = 2 * (keys - 1);
     for (const Column& column : std::span(columns).first(keys)) width += std::min(column.Width(), most);
@@ -379,33 +492,39 @@ TextTable TextTable::WithRowNumbers() const {
   return numbered;
 }
 
-void TextTable::DistinguishTexts(std::size_t column) {
-  std::unordered_map<std::string, std::string_view> shown;
-  ForRows(cells, [&](const std::vector<std::string_view>& texts) {
-    const std::string_view text = texts[column];
-    const auto [same, isNew] = shown.try_emplace(Shorten(text, columns[column].width), text);
-    if (same->second != text) columns[column].omitted = Omit::Middle;
-  });
+void TextTable::DistinguishTexts(std::size_t column, std::size_t most) {
+  std::unordered_set<std::string_view> distinct;
+  ForRows(cells, [&](const std::vector<std::string_view>& texts) { distinct.insert(texts[column]); });
+  const std::vector<std::string_view> texts(distinct.begin(), distinct.end());
+  const auto [width, omitted] = ChooseTruncation(texts, columns[column].width, most);
+  columns[column].width = width;
+  columns[column].omitted = omitted;
 }
 
 void TextTable::Print() {
   if (columns.empty()) return;
   if (form == Form::Csv) return PrintCsv();
   if (form == Form::Arrow) return PrintArrow();
+  RoundStatistics();
   const std::size_t room = OutputWidth();
   if (room == kUnlimited) std::ranges::for_each(columns, &Column::LimitPadding);
-  columns[0].Limit(room / 2);
   FitPictures(room);
+  FitTexts(room);
   std::size_t keys = 1;
   if (WidthFrom(0, columns.size()) > room && columns.size() > 1) {
     keys = ChooseKeys(room);
     if (keys == 0) return WithRowNumbers().Print();
   }
   for (std::size_t i = 0; i < keys; ++i) {
-    if (columns[i].isShortened) DistinguishTexts(i);
+    if (!columns[i].isShortened) continue;
+    const std::size_t others = WidthFrom(0, keys) - columns[i].Width(), forKeys = RoomForKeys(keys, room);
+    DistinguishTexts(i, forKeys - std::min(others, forKeys));
   }
   const std::size_t forKeys = WidthFrom(0, keys), rest = room - std::min(forKeys + 2, room);
-  for (Column& column : std::span(columns).subspan(keys)) column.Limit(rest);
+  for (std::size_t i = keys; i < columns.size(); ++i) {
+    columns[i].Limit(rest);
+    if (columns[i].isShortened) DistinguishTexts(i, columns[i].width);
+  }
   std::vector<int> drawnWidths;
   for (Column& column : columns) {
     drawnWidths.push_back(static_cast<int>(column.width));
@@ -420,8 +539,8 @@ void TextTable::Print() {
   };
   std::size_t begin = keys;
   do {
-    std::size_t end = next(begin);
-    while (end < columns.size() && forKeys + WidthFrom(begin, next(end)) <= room) end = next(end);
+    std::size_t end = next(begin), width = forKeys + WidthFrom(begin, end);
+    while (end < columns.size() && (width += WidthFrom(end, next(end))) <= room) end = next(end);
     PrintPart({keys, begin, end}, drawnWidths);
     begin = end;
   } while (begin < columns.size());
@@ -444,9 +563,10 @@ std::span<const QJTabColumn> ResultRows::ColumnsOf(const QJTable& table) const {
 }
 
 std::string ResultRows::TextOf(const QJTabColumn& column, double value) const {
-  constexpr int kNothing = MissingRank(skMissVal('_'));  // not applicable
-  if (IsMissing(value) && MissingRank(value) == kNothing) return "";
+  constexpr int kNothing = MissingRank(skMissVal('_')), kInfinite = MissingRank(skMissVal('I'));
+  if (IsMissing(value) && MissingRank(value) == kNothing) return "";  // not applicable
   if (const auto its = show ? show(column, value) : std::nullopt) return *its;
+  if (IsMissing(value) && MissingRank(value) == kInfinite && TextTable::IsForPeople()) return "infinite";
   if (column.Label().starts_with(U"Pr >") && !IsMissing(value)) return ProbabilityText(value);
   return NumberText(value);
 }
@@ -530,9 +650,14 @@ void PrintGap() {
 }
 
 std::string NumberText(double value, int digits) {
-  if (TextTable::IsForPeople()) return ReadableNumber(value, digits);
-  if (std::abs(value) < 0x1p53 && value == std::trunc(value)) return ReadableNumber(value);
+  const bool isForPeople = TextTable::IsForPeople();
+  if (isForPeople && digits != kAsNeeded) return ReadableNumber(value, digits);
   std::string text;
+  if (isForPeople || (std::abs(value) < 0x1p53 && value == std::trunc(value))) {
+    text = ReadableNumber(value);
+    if (!isForPeople || IsMissing(value) || TextToNumber(text) == value) return text;
+    text = kStatistic;
+  }
   if (!IsMissing(value)) AddNumber(value + 0.0, text);  // avoids -0
   return text;
 }
@@ -564,14 +689,9 @@ std::string ReadableNumber(double value, int digits) {
 }
 
 int DigitsOfLimit(double limit, double width) {
-  constexpr int kShort = 12;
-  return TextToNumber(ReadableNumber(limit, kShort)) == limit ? kShort : DigitsOfPoint(limit, width);
-}
-
-int DigitsOfPoint(double value, double step) {
-  constexpr int kWithin = 3;
-  const double digits = std::ceil(std::log10(std::abs(value) / step)) + kWithin;
-  return static_cast<int>(std::clamp<double>(digits, kFewDigits, kAllDigits));  // infinite if the step is 0
+  return TextToNumber(ReadableNumber(limit, kExactDigits)) == limit
+             ? kExactDigits
+             : DigitsToShow(limit, ToleranceOfLimit(width));
 }
 
 }  // namespace zolt

@@ -10,6 +10,7 @@
 
 #include "host/api/results.h"
 #include "programs/commands/terminal.h"
+#include "runtime/text/shown_digits.h"
 
 namespace zolt {
 
@@ -18,6 +19,7 @@ struct Heading {
   bool isOverNumbers = false;
   bool isOverPictures = false;  // implied by an empty text, except in the first column
   int drawnWidth = 0;           // maximum width of pictures that are scaled to the terminal
+  bool isValue = false;         // of a column; shortened if the table is too wide
 };
 inline constexpr bool kNumbers = true;
 
@@ -34,7 +36,7 @@ class TextTable {
   void AddRows(std::size_t count,
                const std::function<void(std::size_t row, std::vector<std::string>&)>& cellsOf);
   // Prints the table. If it is too wide for the terminal, it is divided into parts, which repeat the columns
-  // that identify a row, or row numbers. Texts that are still too long are truncated.
+  // that identify a row, or row numbers. Texts that are still too long are truncated, but remain distinct.
   void Print();
 
   // Output format of all tables. Programs get numbers with all digits, and no pictures.
@@ -46,12 +48,13 @@ class TextTable {
 
   struct Column {
     Heading heading;
-    std::size_t width = 0;     // of texts, or of the integer part of numbers
-    std::size_t fraction = 0;  // width from the decimal point on
-    bool hasTexts = false;     // some cells aren't numbers
-    bool isPlain = true;       // all cells are ASCII
-    bool isShortened = false;  // some cells are truncated
-    bool isUneven = false;     // some cells are longer than its width, but not truncated
+    std::size_t width = 0;       // of texts, or of the integer part of numbers
+    std::size_t fraction = 0;    // width from the decimal point on
+    bool hasTexts = false;       // some cells aren't numbers
+    bool isPlain = true;         // all cells are ASCII
+    bool hasStatistics = false;  // some cells aren't rounded yet
+    bool isShortened = false;    // some cells are truncated
+    bool isUneven = false;       // some cells are longer than its width, but not truncated
     Omit omitted = Omit::End;
 
     void WidenFor(std::string_view cell);
@@ -74,18 +77,24 @@ class TextTable {
   template <typename Use>
   void ForRows(std::string_view chunk, Use use) const;
   void PrintPart(const Part& part, const std::vector<int>& drawnWidths) const;
+  // Rounds statistics to the digits that tell them apart from the other numbers in their column and row.
+  void RoundStatistics();
   void FitPictures(std::size_t room);
+  // Truncates headings that are values, and then the first column, if the table is too wide.
+  void FitTexts(std::size_t room);
   std::size_t WidthFrom(std::size_t begin, std::size_t end) const;  // including the gaps
   // Whether the first columns identify each row.
   bool TellRowsApart(std::size_t keys) const;
-  // Truncates the first columns, so that each other column fits beside them. Returns false if they would
-  // become too narrow.
+  // Width that the first columns can take, so that each other column fits beside them.
+  std::size_t RoomForKeys(std::size_t keys, std::size_t room) const;
+  // Truncates them to this width. Returns false if they would become too narrow.
   bool LimitKeys(std::size_t keys, std::size_t room);
   // Number of columns that each part repeats; 0 if no texts identify the rows.
   std::size_t ChooseKeys(std::size_t room);
   TextTable WithRowNumbers() const;
-  // If a truncated column has texts with a common beginning, omits their middle instead of the end.
-  void DistinguishTexts(std::size_t column);
+  // Chooses which part of truncated texts is omitted, and widens the column up to `most` if they would become
+  // equal.
+  void DistinguishTexts(std::size_t column, std::size_t most);
 
   bool IsForPrograms(std::size_t column) const;
   template <typename Visit>
@@ -155,16 +164,15 @@ void PrintInfo(const std::string& text);
 // Prints an empty line between tables.
 void PrintGap();
 
-// Number of digits for people: of statistics, and of values in the table.
-inline constexpr int kFewDigits = 6, kAllDigits = 15;
-// A number with so many significant digits; integers have all digits, and amounts at least two decimals.
+// Number of digits of statistics in a table, which rounds them. Values have all digits.
+inline constexpr int kAsNeeded = 0;
+// A number in a sentence, with so many significant digits. Integers have all digits, and amounts at least two
+// decimals.
 std::string ReadableNumber(double value, int digits = kFewDigits);
-// The same for people. For programs, all digits, and an empty text for missing values.
-std::string NumberText(double value, int digits = kFewDigits);
+// A number in a table. For programs, all digits, and an empty text for missing values.
+std::string NumberText(double value, int digits = kAsNeeded);
 // Number of digits that an interval limit needs, given the width of the interval.
 int DigitsOfLimit(double limit, double width);
-// The number of digits that distinguishes points at this distance.
-int DigitsOfPoint(double value, double step);
 // A position on a scale without the rounding errors of its computation: 2.8, not 2.8000000000000003.
 double RoundedPlace(double place);
 // A p-value; for people, tiny values are shown as <0.0001.

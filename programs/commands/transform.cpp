@@ -87,8 +87,8 @@ TransformRequest TransformOptions::Request() const {
       throw CLI::ValidationError("--at", "the second percentile must be larger than the first.");
     if (percents[1] <= 1) {
       throw CLI::ValidationError("--at", "expected percentages. Write: --at " +
-                                             NumberText(100 * percents[0]) + ',' +
-                                             NumberText(100 * percents[1]));
+                                             ReadableNumber(100 * percents[0]) + ',' +
+                                             ReadableNumber(100 * percents[1]));
     }
     options.outlierMethod = static_cast<std::int32_t>(OutlierBounds::Percentile);
     options.outlierLowPerc = percents[0], options.outlierUppPerc = percents[1];

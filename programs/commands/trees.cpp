@@ -231,7 +231,7 @@ class TreePicture {
     const bool isLong = !isRoot && TextTable::IsForPeople() && WidthOf(condition) > OutputWidth() / 2;
     if (isLong) condition = conditions.Of(node, shortTexts);
     const std::string prediction =
-        isMean ? dates.Show(Target(), record.predictedLow) : Trimmed(node.predicted);
+        isMean ? dates.Show(Target(), record.predictedLow, kFewDigits) : Trimmed(node.predicted);
     if (TextTable::IsForPeople()) {
       AddLine(static_cast<std::size_t>(record.level), WithoutControls(condition),
               CountText(record.rows, "row") + (isMean ? ", mean " : ", "), WithoutControls(prediction),
