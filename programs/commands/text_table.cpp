@@ -39,6 +39,14 @@ bool AreSame(double a, double b) {
   return std::abs(a - b) <= kRounding * std::max(std::abs(a), std::abs(b));
 }
 
+double NumberIn(std::string_view cell) {
+  return TextToNumber(cell.substr(cell.starts_with(kStatistic))).value_or(kMissing);
+}
+void AddNumberIn(std::string_view cell, std::vector<double>& numbers) {
+  const double number = NumberIn(cell);
+  if (!IsMissing(number)) numbers.push_back(number);
+}
+
 // Sorts numbers and removes repeated ones.
 void KeepDistinct(std::vector<double>& numbers) {
   std::ranges::sort(numbers);
@@ -149,7 +157,6 @@ void TextTable::AddRows(std::size_t count,
                         const std::function<void(std::size_t row, std::vector<std::string>&)>& cellsOf) {
   constexpr std::size_t kInChunk = 8192;  // rows
   const auto add = [&](std::size_t chunk, TextTable& table) {
-    table.columns = std::vector(table.columns);  // copies them into memory of this thread
     std::vector<std::string> ofRow;
     for (std::size_t row = chunk * kInChunk; row < std::min((chunk + 1) * kInChunk, count); ++row) {
       ofRow.clear();
@@ -157,10 +164,17 @@ void TextTable::AddRows(std::size_t count,
       table.AddRow(ofRow);
     }
   };
-  if (count <= kInChunk) return add(0, *this);
+  count <= kInChunk ? add(0, *this) : AddChunks((count + kInChunk - 1) / kInChunk, add);
+}
+
+void TextTable::AddChunks(std::size_t count, const std::function<void(std::size_t, TextTable&)>& add) {
   std::vector<Heading> headings;
   for (const Column& column : columns) headings.push_back(column.heading);
-  MakeAhead((count + kInChunk - 1) / kInChunk, TextTable(headings), add, [this](TextTable& chunk) {
+  const auto addApart = [&](std::size_t i, TextTable& chunk) {
+    chunk.columns = std::vector(chunk.columns);  // copies them into memory of this thread
+    add(i, chunk);
+  };
+  MakeAhead(count, TextTable(headings), addApart, [this](TextTable& chunk) {
     for (std::size_t i = 0; i < columns.size(); ++i) columns[i].WidenFor(chunk.columns[i]);
     starts.push_back(cells.size());
     KeepRoom(cells);
@@ -313,47 +327,50 @@ void TextTable::PrintArrow() const {
   ArrowOutput().Add(table, true);
 }
 
+// Compares with a sample of the rows: in long columns, some numbers are close by chance.
 void TextTable::RoundStatistics() {
   if (std::ranges::none_of(columns, &Column::hasStatistics)) return;
-  const auto numberIn = [](std::string_view cell) {
-    return TextToNumber(cell.substr(cell.starts_with(kStatistic))).value_or(kMissing);
-  };
+  constexpr std::size_t kCompared = 100;
+  std::size_t rows = 0, row = 0;
+  ForRows(cells, [&](const auto&) { ++rows; });
   std::vector<std::vector<double>> ofColumns(columns.size());
   ForRows(cells, [&](const std::vector<std::string_view>& texts) {
+    if (row++ % (rows / kCompared + 1) != 0) return;
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      const double number = columns[i].hasStatistics ? numberIn(texts[i]) : kMissing;
-      if (!IsMissing(number)) ofColumns[i].push_back(number);
+      if (columns[i].hasStatistics) AddNumberIn(texts[i], ofColumns[i]);
     }
   });
   std::ranges::for_each(ofColumns, KeepDistinct);
-  std::string rounded;
-  std::vector<double> ofRow;
-  const auto round = [&](const std::vector<std::string_view>& texts) {
-    ofRow.clear();
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      const double number = columns[i].heading.isOverNumbers ? numberIn(texts[i]) : kMissing;
-      if (!IsMissing(number)) ofRow.push_back(number);
-    }
-    KeepDistinct(ofRow);
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      std::string_view cell = texts[i];
-      std::string number;
-      if (cell.starts_with(kStatistic)) {
-        const double value = numberIn(cell);
-        const double distance = std::min(DistanceTo(ofColumns[i], value), DistanceTo(ofRow, value));
-        cell = number = ReadableNumber(value, DigitsToShow(value, distance));
-        columns[i].WidenFor(cell);
+  const auto round = [&](std::string_view chunk, TextTable& rounded) {
+    std::vector<double> ofRow;
+    ForRows(chunk, [&](const std::vector<std::string_view>& texts) {
+      ofRow.clear();
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        if (columns[i].heading.isOverNumbers) AddNumberIn(texts[i], ofRow);
       }
-      rounded.append(cell).push_back('\0');
-    }
+      KeepDistinct(ofRow);
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        if (!texts[i].starts_with(kStatistic)) {
+          rounded.cells.append(texts[i]).push_back('\0');
+          continue;
+        }
+        const double value = NumberIn(texts[i]),
+                     distance = std::min(DistanceTo(ofColumns[i], value), DistanceTo(ofRow, value));
+        const std::string number = ReadableNumber(value, DigitsToShow(value, distance));
+        rounded.columns[i].WidenFor(number);
+        rounded.cells.append(number).push_back('\0');
+      }
+    });
   };
-  std::size_t begin = 0;
-  for (std::size_t& start : starts) {
-    ForRows(std::string_view(cells).substr(begin, start - begin), round);
-    begin = std::exchange(start, rounded.size());
-  }
-  ForRows(std::string_view(cells).substr(begin), round);
-  cells = std::move(rounded);
+  const std::string all = std::move(cells);
+  const std::vector<std::size_t> begins = std::exchange(starts, {});
+  const auto chunkFrom = [&](std::size_t begin, std::size_t next) {
+    return std::string_view(all).substr(begin, (next < begins.size() ? begins[next] : all.size()) - begin);
+  };
+  cells.clear();
+  round(chunkFrom(0, 0), *this);
+  AddChunks(begins.size(),
+            [&](std::size_t i, TextTable& chunk) { round(chunkFrom(begins[i], i + 1), chunk); });
 }
 
 // Scales pictures to the remaining width.
@@ -650,14 +667,11 @@ void PrintGap() {
 }
 
 std::string NumberText(double value, int digits) {
-  const bool isForPeople = TextTable::IsForPeople();
+  const bool isForPeople = TextTable::IsForPeople(),
+             isWhole = std::abs(value) < 0x1p53 && value == std::trunc(value);
   if (isForPeople && digits != kAsNeeded) return ReadableNumber(value, digits);
-  std::string text;
-  if (isForPeople || (std::abs(value) < 0x1p53 && value == std::trunc(value))) {
-    text = ReadableNumber(value);
-    if (!isForPeople || IsMissing(value) || TextToNumber(text) == value) return text;
-    text = kStatistic;
-  }
+  if (isWhole || (isForPeople && IsMissing(value))) return ReadableNumber(value);
+  std::string text(isForPeople, kStatistic);
   if (!IsMissing(value)) AddNumber(value + 0.0, text);  // avoids -0
   return text;
 }

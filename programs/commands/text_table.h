@@ -46,6 +46,9 @@ class TextTable {
  private:
   enum class Line { OfHeadings, OfCells };
 
+  // Adds the rows that add(i, chunk) appends to empty tables, in several threads.
+  void AddChunks(std::size_t count, const std::function<void(std::size_t i, TextTable& chunk)>& add);
+
   struct Column {
     Heading heading;
     std::size_t width = 0;       // of texts, or of the integer part of numbers

@@ -143,6 +143,10 @@ TEST_F(TerminalTest, RepeatsTheColumnsThatIdentifyRows) {
 TEST_F(TerminalTest, KeepsTruncatedTextsDistinct) {
   Load("office,n\n\"Department of Health, North\",1\n\"Department of Health, South\",2\n");
   EXPECT_EQ(Text(40, "zolt crosstab t office n"),
+            "office                       1  2\n"
+            "Department of Health, North  1  0\n"
+            "Department of Health, South  0  1\n");
+  EXPECT_EQ(Text(27, "zolt crosstab t office n"),
             "office                1  2\n"
             "Department…th, North  1  0\n"
             "Department…th, South  0  1\n");
