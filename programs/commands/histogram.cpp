@@ -187,9 +187,9 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
     const double step = density.x.size() > 1 ? density.x[1] - density.x[0] : 1;
     TextTable table({{"Value", kNumbers}, {"Density", kNumbers}, kOverBars});
     for (std::size_t i = 0; i < density.x.size(); ++i) {
-      table.AddRow(
-          {dates.Show(column, density.x[i], DigitsToShow(density.x[i], step)), NumberText(density.y[i]), ""},
-          BarOf(density.y[i] / most));
+      table.AddRow({dates.Show(column, density.x[i], DigitsToShow(density.x[i], ToleranceOfPoint(step))),
+                    NumberText(density.y[i]), ""},
+                   BarOf(density.y[i] / most));
     }
     table.Print();
     visible.PrintOutliers(dates);

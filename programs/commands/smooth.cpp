@@ -7,6 +7,7 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/model_formula.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/words.h"
 #include "programs/option_checks.h"
 
 namespace zolt {
@@ -59,7 +60,8 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
       }
       table.Print();
       if (TextTable::IsForPeople()) {
-        std::printf("\n%s rows, R-square %s\n", ReadableNumber(pair.record.rows).c_str(),
+        std::printf("\n%s, R-square %s\n",
+                    CountText(static_cast<std::int64_t>(pair.record.rows), "row").c_str(),
                     ReadableNumber(pair.record.rSquare).c_str());
       }
     }

@@ -100,7 +100,7 @@ std::string Shorten(std::string_view text, std::size_t most, Omit omitted) {
 
 Truncation ChooseTruncation(std::span<const std::string_view> distinct, std::size_t least, std::size_t most) {
   constexpr std::size_t kStep = 4;
-  for (std::size_t width = least; width < most; width += kStep) {
+  for (std::size_t width = least; width <= most; width += width < most ? std::min(kStep, most - width) : 1) {
     for (const Omit omitted : {Omit::End, Omit::Middle, Omit::Beginning}) {
       std::unordered_set<std::string> shorter;
       const auto isNew = [&](std::string_view text) {

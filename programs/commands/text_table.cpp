@@ -356,7 +356,7 @@ void TextTable::RoundStatistics() {
         }
         const double value = NumberIn(texts[i]),
                      distance = std::min(DistanceTo(ofColumns[i], value), DistanceTo(ofRow, value));
-        const std::string number = ReadableNumber(value, DigitsToShow(value, distance));
+        const std::string number = ReadableNumber(value, DigitsToShow(value, distance / 10));
         rounded.columns[i].WidenFor(number);
         rounded.cells.append(number).push_back('\0');
       }

@@ -8,16 +8,14 @@ namespace zolt {
 // Significant digits of numbers for people: usually few; more would show rounding errors of statistics.
 inline constexpr int kFewDigits = 6, kAllDigits = 15;
 
-// Number of significant digits with which a value and others at this distance look different: a few, or as
-// many more as show the distance to within a tenth.
-inline int DigitsToShow(double value, double distance) {
-  constexpr double kPart = 5;  // rounding to a fifth of the distance changes it by a tenth at most
-  const double digits =
-      std::floor(std::log10(std::abs(value))) + 1 - std::floor(std::log10(distance / kPart));
+// Number of significant digits that show a value to within a tolerance: a few, or as many more as necessary.
+inline int DigitsToShow(double value, double tolerance) {
+  const double digits = std::floor(std::log10(std::abs(value))) + 1 - std::floor(std::log10(2 * tolerance));
   return static_cast<int>(std::fmin(std::fmax(digits, kFewDigits), kAllDigits));  // NaN for infinity
 }
 
-// The error of a limit that hardly any value of its interval notices.
-inline double ToleranceOfLimit(double width) { return width / 200; }
+// Errors that hardly any value of an interval, or point of a curve, notices.
+inline double ToleranceOfLimit(double width) { return width / 1000; }
+inline double ToleranceOfPoint(double step) { return step / 100; }
 
 }  // namespace zolt
