@@ -149,9 +149,11 @@ bool AreEnough(const std::vector<double>& y, std::size_t first, std::size_t step
 // show each peak.
 void KeepSomePoints(Density& density) {
   if (density.y.empty() || !TextTable::IsForPeople()) return;
+  constexpr std::size_t kFewest = 8;
   const std::size_t middle = density.y.size() / 2;
   std::size_t step = 8;
-  while (step > 1 && !AreEnough(density.y, middle % step, step)) step /= 2;
+  while (step > 1 && (density.y.size() < kFewest * step || !AreEnough(density.y, middle % step, step)))
+    step /= 2;
   for (std::vector<double>* const all : {&density.x, &density.y}) {
     std::vector<double> some;
     for (std::size_t i = middle % step; i < all->size(); i += step) some.push_back((*all)[i]);

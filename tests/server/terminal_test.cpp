@@ -147,13 +147,35 @@ TEST_F(TerminalTest, KeepsTruncatedTextsDistinct) {
             "Department of Health, North  1  0\n"
             "Department of Health, South  0  1\n");
   EXPECT_EQ(Text(27, "zolt crosstab t office n"),
-            "office                1  2\n"
-            "Department…th, North  1  0\n"
-            "Department…th, South  0  1\n");
-  EXPECT_EQ(Text(60, "zolt crosstab t n office"),
-            "n  Departme…, North  Departme…, South\n"
-            "1                 1                 0\n"
-            "2                 0                 1\n");
+            "office                 1  2\n"
+            "Department…lth, North  1  0\n"
+            "Department…lth, South  0  1\n");
+  EXPECT_EQ(Text(59, "zolt crosstab t n office"),
+            "n  Department of Health, North  Department of Health, South\n"
+            "1                            1                            0\n"
+            "2                            0                            1\n");
+  EXPECT_EQ(Text(50, "zolt crosstab t n office"),
+            "n  Department …lth, North  Department …lth, South\n"
+            "1                       1                       0\n"
+            "2                       0                       1\n");
+  Load(
+      "report,n\n\"Quality of water in rural areas, 2021, final report\",1\n"
+      "\"Quality of water in rural areas, 2022, final report\",2\n");
+  EXPECT_EQ(Text(30, "zolt aggregate t n --by report"),
+            "report                   n:sum\n"
+            "…as, 2021, final report      1\n"
+            "…as, 2022, final report      2\n");
+}
+
+// Numbers of the whole range are never truncated, as they would look like others.
+TEST_F(TerminalTest, ShowsWholeIntervalsAboveColumns) {
+  std::string lines = "n,kind\n";
+  for (int i = 0; i < 200; ++i) lines += std::to_string(30'000'000 + i * 1'234'567) + ",a\n";
+  Load(lines);
+  for (const int width : {40, 80, 200}) {
+    const std::string table = Text(width, "zolt crosstab t kind n 2> /dev/null");
+    EXPECT_THAT(table, testing::HasSubstr("  50000000 to 150000000")) << table;
+  }
 }
 
 // A pager writes to the terminal that standard error is connected to.
@@ -270,6 +292,78 @@ TEST_F(TerminalTest, RoundsSumsToCents) {
   Load("v\n0.1\n0.2\n");
   EXPECT_EQ(Run("zolt aggregate t v:sum | tail -1; zolt aggregate t v:sum --csv").text,
             "  0.3\nv:sum\n0.30000000000000004\n");
+}
+
+// Statistics have more digits if these distinguish them from the numbers around.
+TEST_F(TerminalTest, ShowsDifferencesOfStatistics) {
+  const struct {
+    std::string values, shown;
+  } cases[] = {
+      {"1000.004 1000.0135", "1000.004 1000.014"},
+      {"100.00012 50.00011 100.00034 7.1234567", "100.00012 50.0001 100.00034 7.12346"},
+      {"100.00012 100.00034 5000000", "100.00012 100.00034 5000000"},  // despite a giant
+      {"1000.0001 1000", "1000.0001 1000"},
+      {"0.30000000000000004 0.3", "0.3 0.3"},  // a rounding error
+      {"-1e-7 -1.0000004e-7", "-1e-07 -1.0000004e-07"},
+      {"1234.5678", "1234.57"},
+  };
+  for (const auto& [values, shown] : cases) {
+    std::string lines = "k,v\n", expected;
+    std::istringstream words(values), shownWords(shown);
+    int key = 10;
+    for (std::string word; words >> word; ++key) {
+      lines += std::to_string(key) + ',' + word + '\n';
+      shownWords >> word;
+      expected += std::to_string(key) + ' ' + word + '\n';
+    }
+    Load(lines);
+    EXPECT_EQ(Run("zolt aggregate t v:mean --by k | tail -n +2 | tr -s ' '").text, expected);
+  }
+  // The mean is between the minimum and the maximum.
+  Load("v\n1000.00012\n1000.00034\n");
+  EXPECT_EQ(Run("zolt aggregate t v:min v:mean v:max | tail -1 | tr -s ' '").text,
+            "1000.00012 1000.00023 1000.00034\n");
+}
+
+TEST_F(TerminalTest, ShowsEachPointAtItsPlace) {
+  std::string lines = "day,n\n";
+  for (int i = 0; i < 60; ++i)
+    lines += "2024-01-0" + std::to_string(1 + i % 4) + ',' + std::to_string(i % 7) + '\n';
+  Load(lines);
+  for (const std::string command : {"density t day", "density t day --csv", "smooth t n = day"}) {
+    const std::string shown = Run("zolt " + command).text;
+    for (const char* const date : {"2024-01-01", "2024-01-02", "2024-01-03", "2024-01-04"}) {
+      const std::size_t at = shown.find(date);
+      EXPECT_NE(at, shown.npos) << command << '\n' << shown;
+      EXPECT_EQ(shown.find(date, at + 1), shown.npos) << command << '\n' << shown;
+    }
+  }
+}
+
+TEST_F(TerminalTest, RoundsOnlyWhatStaysTrue) {
+  std::string lines = "basket,item\n0,tea\n";
+  for (int i = 1; i < 200; ++i) lines += std::to_string(i) + ",tea\n" + std::to_string(i) + ",milk\n";
+  Load(lines);
+  EXPECT_EQ(Run("zolt rules t --basket basket --item item").text,
+            "rule          baskets  confidence  lift\n"
+            "tea ==> milk      199       99.5%  1.00\n"
+            "milk ==> tea      199     100%     1.00\n");
+  Load("x,y\n1,3\n2,5\n3,7\n4,9\n");
+  EXPECT_THAT(Run("zolt fit t y = x --show estimates").text, testing::HasSubstr("  infinite   <0.0001\n"));
+  Load("v\n1000000000.013\n1000000000.025\n1000000000.041\n");
+  EXPECT_EQ(Run("zolt transform t v --bins 2 --details --show bins").text,
+            "column  bin  range                            rows\n"
+            "v         1  1000000000.013 - 1000000000.027     2\n"
+            "v         2  1000000000.027 - 1000000000.041     1\n");
+}
+
+// Notes count the rows of the tables that are printed.
+TEST_F(TerminalTest, CountsOnlyShownTables) {
+  std::string lines = "a,b\n";
+  for (int i = 0; i < 20; ++i) lines += 'x' + std::to_string(i % 7) + ",y" + std::to_string(i % 7) + '\n';
+  Load(lines);
+  EXPECT_EQ(Run("zolt graph t a b --show components 2>&1 > /dev/null").text, "");
+  EXPECT_EQ(Run("zolt graph t a b 2>&1 > /dev/null").text, "10 of 14 rows. Use -n 14 to show all.\n");
 }
 
 TEST_F(TerminalTest, PadsFilesOnlyToUsualTexts) {
