@@ -208,9 +208,10 @@ class TreePicture {
   // In leaves, `splitName` is the name of the target; the last node is a leaf.
   TextView Target() const { return FieldText(nodes.back().record.splitName); }
 
-  // Truncates long conditions. In narrow terminals, the prediction is on a separate line.
-  void AddLine(std::size_t level, const std::string& condition, const std::string& rows,
-               const std::string& prediction, const std::string& share) {
+  // Uses the shorter condition, and truncates it, if there is no room. In narrow terminals, the prediction is
+  // on a separate line.
+  void AddLine(std::size_t level, const std::string& condition, const std::string& shorter,
+               const std::string& rows, const std::string& prediction, const std::string& share) {
     constexpr std::size_t kLeast = 20;
     const std::size_t room = OutputWidth(), indentation = std::min(2 * level, room / 4);
     const std::string indent(indentation, ' ');
@@ -219,7 +220,8 @@ class TreePicture {
         rows + Shorten(prediction, std::max(room - std::min(others, room), kLeast / 2)) + share;
     const std::size_t taken = indentation + WidthOf(": " + answer);
     const bool isBelow = taken + std::min(WidthOf(condition), kLeast) > room;
-    const std::string shown = Shorten(condition, room - (isBelow ? indentation + 1 : taken));
+    const std::size_t rest = room - (isBelow ? indentation + 1 : taken);
+    const std::string shown = Shorten(WidthOf(condition) > rest ? shorter : condition, rest);
     lines += indent + shown + (isBelow ? ":\n  " + indent : ": ") + answer + '\n';
   }
 
@@ -227,13 +229,12 @@ class TreePicture {
     const ReceivedNode& node = nodes[static_cast<std::size_t>(number)];
     const QJPLIM_DTREE_SUMMARY& record = node.record;
     const bool isRoot = record.parentID < 0, isMean = node.targets.empty();
-    std::string condition = isRoot ? "all" : conditions.Of(node);
-    const bool isLong = !isRoot && TextTable::IsForPeople() && WidthOf(condition) > OutputWidth() / 2;
-    if (isLong) condition = conditions.Of(node, shortTexts);
+    const std::string condition = isRoot ? "all" : conditions.Of(node);
     const std::string prediction =
         isMean ? dates.Show(Target(), record.predictedLow, kFewDigits) : Trimmed(node.predicted);
     if (TextTable::IsForPeople()) {
-      AddLine(static_cast<std::size_t>(record.level), WithoutControls(condition),
+      const std::string shorter = isRoot ? condition : conditions.Of(node, shortTexts);
+      AddLine(static_cast<std::size_t>(record.level), WithoutControls(condition), WithoutControls(shorter),
               CountText(record.rows, "row") + (isMean ? ", mean " : ", "), WithoutControls(prediction),
               isMean ? "" : ' ' + PercentOf(node.shares.front()));
     } else {
