@@ -131,11 +131,7 @@ bool HasCutOffs(const QJTable& table) {
   return std::ranges::count(table.Columns(), U"CutOff", &QJTabColumn::Name) > 0;
 }
 
-std::string Percent(double share) {
-  char text[16];
-  std::snprintf(text, sizeof text, "%.1f%%", 100 * share);
-  return text;
-}
+std::string Percent(double share) { return PercentText(share) + '%'; }
 
 // A printed column: its heading, the column of the result, and how its numbers are shown.
 struct PrintedColumn {

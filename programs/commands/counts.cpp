@@ -48,10 +48,7 @@ std::string SideText(const std::string& label, const CrossTabResult::Side& side)
 }
 
 std::string Percent(double share) {
-  if (IsMissing(share) || !TextTable::IsForPeople()) return NumberText(share * 100);
-  char text[16];
-  std::snprintf(text, sizeof text, "%.1f", share * 100);
-  return text;
+  return IsMissing(share) || !TextTable::IsForPeople() ? NumberText(share * 100) : PercentText(share);
 }
 
 // Programs get the group in the first columns, people as a heading.

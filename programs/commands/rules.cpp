@@ -130,29 +130,22 @@ double ChosenLimit(const QJTable& summary, TextView label, double requested) {
 }
 
 // Formats a number for people; programs get all digits.
-std::string Rounded(const char* format, double shown, double value) {
+std::string Rounded(const char* format, double value) {
   if (!TextTable::IsForPeople()) return NumberText(value);
   char text[32];
-  std::snprintf(text, sizeof text, format, shown);
+  std::snprintf(text, sizeof text, format, value);
   return text;
-}
-
-// Only what is always true is 100%.
-std::string ConfidenceText(double share) {
-  const double percent = 100 * share, rest = 100 - percent;
-  constexpr double kRounding = 1e-6;
-  const bool needsDecimals = share < 1 && rest <= 0.5;
-  const int decimals = needsDecimals ? static_cast<int>(std::ceil(-std::log10(rest) - kRounding)) : 0;
-  return Rounded(("%." + std::to_string(decimals) + "f%%").c_str(), percent, share);
 }
 
 void PrintRules(const QJTable& rules) {
   TextTable table({{"rule"}, {"baskets", kNumbers}, {"confidence", kNumbers}, {"lift", kNumbers}});
+  const bool isForPeople = TextTable::IsForPeople();
   const std::span<const QJTabColumn> columns = rules.Columns();
   for (std::size_t row = 0; row < rules.Rows(); ++row) {
     const auto number = [&](std::size_t column) { return columns[column].Numbers()[row]; };
     table.AddRow({PatternText(std::string(columns[0].TextAt(row))), NumberText(number(1)),
-                  ConfidenceText(number(2)), Rounded("%.2f", number(3), number(3))});
+                  isForPeople ? PercentText(number(2), 0) + '%' : NumberText(number(2)),
+                  Rounded("%.2f", number(3))});
   }
   table.Print();
 }

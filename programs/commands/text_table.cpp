@@ -678,6 +678,15 @@ std::string NumberText(double value, int digits) {
 
 double RoundedPlace(double place) { return NumberInText(place, kDecimalWidth, Digits::Decimal); }
 
+std::string PercentText(double share, int decimals) {
+  constexpr double kRounding = 1e-9;
+  const double percent = 100 * share, rest = 100 - percent;
+  for (double half = 0.5 * std::pow(10, -decimals); rest > kRounding && rest <= half; half /= 10) ++decimals;
+  char text[32];
+  std::snprintf(text, sizeof text, "%.*f", decimals, percent);
+  return text;
+}
+
 std::string ProbabilityText(double value) {
   return TextTable::IsForPeople() && value < 0.0001 ? "<0.0001" : NumberText(value);
 }

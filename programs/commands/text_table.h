@@ -178,6 +178,8 @@ std::string NumberText(double value, int digits = kAsNeeded);
 int DigitsOfLimit(double limit, double width);
 // A position on a scale without the rounding errors of its computation: 2.8, not 2.8000000000000003.
 double RoundedPlace(double place);
+// A share as percentage for people, with more decimals if it would look like 100 otherwise.
+std::string PercentText(double share, int decimals = 1);
 // A p-value; for people, tiny values are shown as <0.0001.
 std::string ProbabilityText(double value);
 

@@ -95,12 +95,6 @@ void AddTreeOptions(CLI::App& command, TreeOptions& options, const char* depth, 
   options.output.AddTo(command);
 }
 
-std::string PercentOf(double share) {
-  char text[16];
-  std::snprintf(text, sizeof text, "%.1f%%", 100 * share);
-  return text;
-}
-
 // Split levels with their abbreviations for narrow terminals.
 using ShortTexts = std::map<std::string, std::string>;
 
@@ -236,7 +230,7 @@ class TreePicture {
       const std::string shorter = isRoot ? condition : conditions.Of(node, shortTexts);
       AddLine(static_cast<std::size_t>(record.level), WithoutControls(condition), WithoutControls(shorter),
               CountText(record.rows, "row") + (isMean ? ", mean " : ", "), WithoutControls(prediction),
-              isMean ? "" : ' ' + PercentOf(node.shares.front()));
+              isMean ? "" : ' ' + PercentText(node.shares.front()) + '%');
     } else {
       table.AddRow({std::to_string(number), isRoot ? "" : std::to_string(record.parentID), condition,
                     std::to_string(record.rows), prediction, isMean ? "" : NumberText(node.shares.front())});

@@ -348,6 +348,12 @@ TEST_F(TerminalTest, RoundsOnlyWhatStaysTrue) {
             "rule          baskets  confidence  lift\n"
             "tea ==> milk      199       99.5%  1.00\n"
             "milk ==> tea      199     100%     1.00\n");
+  Load("item\nmilk\n" + [] {
+    std::string others;
+    for (int i = 0; i < 2999; ++i) others += "tea\n";
+    return others;
+  }());
+  EXPECT_THAT(Run("zolt count t --by item").text, testing::HasSubstr("\ntea   2999  99.97  █"));
   Load("x,y\n1,3\n2,5\n3,7\n4,9\n");
   EXPECT_THAT(Run("zolt fit t y = x --show estimates").text, testing::HasSubstr("  infinite   <0.0001\n"));
   Load("v\n1000000000.013\n1000000000.025\n1000000000.041\n");
