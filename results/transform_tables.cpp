@@ -333,10 +333,12 @@ QJTable BinDetails(const RequestContext& ccx, const TransformPlan& plan, const P
     }
     for (std::size_t i = 0; i < column.totals.size(); ++i) {
       const BinTotals& bin = column.totals[i];
-      const double begin = column.bins.Begin(i), end = column.bins.End(i);
+      const bool hasRange = column.bins.HasRange();
+      const double begin = hasRange ? column.bins.Begin(i) : kMissing,
+                   end = hasRange ? column.bins.End(i) : kMissing;
       if (bin.rows == 0 && begin == end && IsOurClient(ccx)) continue;  // nothing between repeated values
       const bool isFilled = bin.min <= bin.max;
-      const std::string ends = column.bins.HasRange() ? range(begin, end) : ".";
+      const std::string ends = hasRange ? range(begin, end) : ".";
       table.AddRow(name, variable, i + 1, std::string_view(ends), bin.rows, OrMissing(isFilled, bin.min),
                    OrMissing(isFilled, bin.max), OrMissing(isFilled, bin.sum),
                    countsEvents ? classed.Events(i) : kMissing,

@@ -28,8 +28,7 @@ namespace {
 
 constexpr std::size_t kLinesAtOnce = std::size_t{1} << 16;  // bytes
 
-// Begins the cells of statistics, which have all digits until the table is printed. Other cells of people
-// have no control characters.
+// Begins the cells of statistics, which have all digits until the table is printed.
 constexpr char kStatistic = '\1';
 
 // Values that differ in further digits only are equal but for rounding errors.
@@ -139,7 +138,9 @@ void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
       columns[i].WidenFor(cell);
       cells.append(cell.c_str(), cell.size() + 1);
     };
-    if (IsForPeople() && row.at(i).starts_with(kStatistic)) {
+    // Texts of a table can begin with the same character.
+    if (IsForPeople() && row.at(i).starts_with(kStatistic) &&
+        (columns[i].heading.isOverNumbers || TextToNumber(std::string_view(row[i]).substr(1)))) {
       columns[i].hasStatistics = true;
       cells.append(row[i].c_str(), row[i].size() + 1);
       continue;

@@ -325,6 +325,11 @@ TEST_F(TerminalTest, ShowsDifferencesOfStatistics) {
             "1000.00012 1000.00023 1000.00034\n");
 }
 
+TEST_F(TerminalTest, ShowsTextsWithControlCharacters) {
+  Load("t,n\n\1five,1\nsix\7,2\n");
+  EXPECT_EQ(Run("zolt rows t").text, "t      n\n five  1\nsix    2\n");
+}
+
 TEST_F(TerminalTest, ShowsEachPointAtItsPlace) {
   std::string lines = "day,n\n";
   for (int i = 0; i < 60; ++i)
