@@ -6,6 +6,7 @@
 
 #include "client/column_field.h"
 #include "host/api/compression.h"
+#include "host/api/fast_compression.h"
 #include "host/api/files.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -315,7 +316,9 @@ std::vector<std::byte> CompressRows(std::span<const std::byte> rows, std::size_t
   std::vector<std::byte> blocks;
   for (; !rows.empty(); rows = rows.subspan(std::min(blockSize, rows.size()))) {
     const std::span block = rows.first(std::min(blockSize, rows.size()));
-    const std::span stream(buffer.get(), Compress(block, {buffer.get(), bufferSize}));
+    std::size_t size = CompressPadding(block, {buffer.get(), bufferSize});
+    if (size == 0) size = Compress(block, {buffer.get(), bufferSize});
+    const std::span stream(buffer.get(), size);
     for (const std::int64_t length : {std::ssize(stream), std::ssize(block)}) {
       const auto bytes = std::as_bytes(std::span(&length, 1));
       blocks.insert(blocks.end(), bytes.begin(), bytes.end());

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "host/api/compression.h"
+#include "host/api/fast_compression.h"
 #include "runtime/process/memory_cache.h"
 #include "tables/rows_to_store.h"
 
@@ -110,7 +111,9 @@ RowsToStore Pack(std::span<const std::byte> rows, const TableFile& file) {
   const bool packs = file.IsCompressed() && file.RowLength() <= TableFile::kMostPacked;
   if (!packs || rows.empty()) return {rows, rows.size()};
   auto stream = std::make_unique_for_overwrite<std::byte[]>(rows.size());
-  const std::size_t length = Compress(rows, {stream.get(), rows.size() - 1});
+  const std::span target(stream.get(), rows.size() - 1);
+  std::size_t length = CompressPadding(rows, target);
+  if (length == 0) length = Compress(rows, target);
   if (length == 0) return {rows, rows.size()};
   return {{stream.get(), length}, rows.size(), std::move(stream)};
 }

@@ -175,7 +175,7 @@ TEST(Compression, CompressesMostlyEmptyColumnsWell) {
   }
   std::ranges::shuffle(unequal, random);
   for (const std::size_t columns : {100, 700, 5000}) {  // matches can't be as far away as the longest rows
-    for (const std::size_t kinds : {1, 2, 1000, 0}) {  // of values; 0: the unequal bytes
+    for (const std::size_t kinds : {1, 2, 1000, 0}) {   // of values; 0: the unequal bytes
       std::vector<std::uint64_t> words;
       std::size_t next = 0;
       for (std::size_t i = 0; i < 100'000; ++i) {
@@ -195,6 +195,25 @@ TEST(Compression, CompressesMostlyEmptyColumnsWell) {
       EXPECT_TRUE(Uncompress(std::span(packed).first(length), back)) << columns << ' ' << kinds;
       EXPECT_TRUE(std::ranges::equal(back, data)) << columns << ' ' << kinds;
     }
+  }
+}
+
+// Rows that are long because of a single text.
+TEST(Compression, CompressesPaddingWell) {
+  std::mt19937 random(1);
+  for (const std::size_t length : {300, 5000, 200'000}) {
+    std::vector<std::byte> data;
+    while (data.size() < 2'000'000) {
+      for (int i = 0; i < 30; ++i) data.push_back(static_cast<std::byte>('a' + random() % 26));
+      data.resize(data.size() + length - 30, std::byte{' '});
+    }
+    std::vector<std::byte> packed(CompressBound(data.size())), back(data.size());
+    const std::size_t size = CompressPadding(data, packed);
+    EXPECT_GT(size, 0u) << length;
+    EXPECT_LT(size, data.size() / length * 60 + data.size() / 100) << length;
+    EXPECT_TRUE(Uncompress(std::span(packed).first(size), back)) << length;
+    EXPECT_TRUE(back == data) << length;
+    EXPECT_EQ(CompressPadding(std::span(packed).first(size), back), 0u) << length;  // no padding
   }
 }
 

@@ -59,6 +59,11 @@ bool IsMostlyRuns(std::span<const std::byte> source, std::size_t length) {
   return runs > kSamples / 2;
 }
 
+std::size_t PackWords(std::span<const std::byte> source, std::span<std::byte> target) {
+  const WordPacker packer(source);
+  return packer.Bound() <= target.size() ? packer.Write(target.data()) : 0;
+}
+
 // Streams with long runs consist of stored blocks and, for each run, a block with its own Huffman code: 0 is
 // a match of the maximum length, 10 the byte and 11 the end. The only distance is 1 with the code 0, so all
 // matches together are zero bits. The following constants have the first bit as the lowest.
@@ -170,6 +175,12 @@ class RunPacker {
   std::vector<Run> runs;
   std::size_t others = source.size();  // bytes outside of runs
 };
+
+// Returns 0 unless the data consists almost only of long runs.
+std::size_t PackRuns(std::span<const std::byte> source, std::span<std::byte> target) {
+  const RunPacker packer(source);
+  return packer.IsWorthIt() && packer.Bound() <= target.size() ? packer.Write(target.data()) : 0;
+}
 
 // Reads bits of a deflate stream. After the end it returns ones.
 class BitReader {
@@ -295,18 +306,20 @@ std::size_t CompressBound(std::size_t bytes) { return libdeflate_zlib_compress_b
 
 std::size_t Compress(std::span<const std::byte> source, std::span<std::byte> target) {
   const bool hasRuns = IsMostlyRuns(source, 1);
-  if (hasRuns) {
-    const RunPacker packer(source);
-    if (packer.IsWorthIt() && packer.Bound() <= target.size()) return packer.Write(target.data());
-  }
+  if (const std::size_t length = hasRuns ? PackRuns(source, target) : 0) return length;
   libdeflate_compressor* const compressor = hasRuns ? Compressor<kLevelOfRuns>() : Compressor<kLevel>();
   return libdeflate_zlib_compress(compressor, source.data(), source.size(), target.data(), target.size());
 }
 
+std::size_t CompressPadding(std::span<const std::byte> source, std::span<std::byte> target) {
+  if (!IsMostlyRuns(source, 1)) return 0;
+  const std::size_t length = PackRuns(source, target);
+  return length > 0 ? length : PackWords(source, target);
+}
+
 std::size_t CompressEmptyColumns(std::span<const std::byte> source, std::span<std::byte> target) {
   if (IsMostlyRuns(source, 1) || !IsMostlyRuns(source, sizeof(std::uint64_t))) return 0;
-  const WordPacker packer(source);
-  return packer.Bound() <= target.size() ? packer.Write(target.data()) : 0;
+  return PackWords(source, target);
 }
 
 bool Uncompress(std::span<const std::byte> source, std::span<std::byte> target) {
