@@ -76,6 +76,10 @@ void CopyTableSettings(ServerTable& table, const ServerTable& source) {
   table.formatCatalogs = source.formatCatalogs;
 }
 
+Rows RowsLike(const RequestContext& ccx, const VisibleTable& source) {
+  return IsOurClient(ccx) && source.table->file->IsCompressed() ? Rows::Compressed : Rows::Plain;
+}
+
 Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable& made, Rows rows) {
   std::string name;
   RETURN_IF_FAILED(MakeName(ccx, name));

@@ -29,6 +29,9 @@ void CopyTableSettings(ServerTable& table, const ServerTable& source);
 
 // How a new table stores its rows.
 enum class Rows { Plain, Compressed };
+// For a new table with columns of this one. If a single long text makes all rows long, an uncompressed copy
+// could take a thousand times as much memory. Other clients get plain rows.
+Rows RowsLike(const RequestContext& ccx, const VisibleTable& source);
 
 // Creates an empty table with these columns in all processes, with the encoding and the formats of the
 // request's own table. Collective.

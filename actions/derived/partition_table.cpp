@@ -22,11 +22,9 @@ Status RedistributeData(RequestContext& ccx) {
   Parameters<PartitionQuery> query(ccx);
   RETURN_IF_FAILED(query.Read());
   if (query.nameCount == 0) query.columns = UseAllColumns(ccx);
-  // If a single long text makes all rows long, an uncompressed copy could take a thousand times as much
-  // memory.
-  const bool staysCompressed =
-      IsOurClient(ccx) && ccx.visible.table->file->IsCompressed() && !(query.options & query.kDecompress);
-  const Rows rows = query.options & query.kCompress || staysCompressed ? Rows::Compressed : Rows::Plain;
+  const Rows rows = query.options & query.kCompress     ? Rows::Compressed
+                    : query.options & query.kDecompress ? Rows::Plain
+                                                        : RowsLike(ccx, ccx.visible);
   TemporaryTable newTable;
   Repartitioning repartitioning{.columns = query.columns, .order = ccx.body.orderBy};
   Status status = Agreed(ccx, [&] { return ReadGroupBy(ccx, repartitioning.groupBy); });

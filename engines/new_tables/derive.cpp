@@ -7,6 +7,7 @@
 
 #include "engines/new_tables/copy.h"
 #include "engines/new_tables/repartition.h"
+#include "request/body.h"
 #include "request/columns.h"
 #include "request/program_log.h"
 #include "scan/row_counts.h"
@@ -202,7 +203,9 @@ Status DeriveRows(RequestContext& ccx, DeriveOptions options, TemporaryTable& ma
   }
   DeriveProgram derived;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CompileDerive(ccx, options, derived); }));
-  RETURN_IF_FAILED(AddTempTable(ccx, derived.layout, made));
+  const bool isPartitionedLater = !ccx.body.groupNames.empty();  // which needs plain rows
+  RETURN_IF_FAILED(
+      AddTempTable(ccx, derived.layout, made, isPartitionedLater ? Rows::Plain : RowsLike(ccx, ccx.visible)));
   begin();
   if (derived.isPartitioned) made.table->partitionBy = ccx.visible.table->partitionBy;
   const RowMap map(*derived.layout.Columns(), derived.layout.RowLength(), derived.copies);

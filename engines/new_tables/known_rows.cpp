@@ -12,12 +12,13 @@ namespace {
 
 Status WriteRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                  const std::function<void(std::size_t, RowWriter&)>& write, TableFile& file) {
-  constexpr std::size_t kRowsOfABlock = 4096;
-  std::vector<std::shared_ptr<const FileBlock>> blocks((count + kRowsOfABlock - 1) / kRowsOfABlock);
+  constexpr std::size_t kMostRows = 4096, kBytes = std::size_t{4} << 20;
+  const std::size_t rowsOfBlock = std::clamp(kBytes / layout.RowLength(), std::size_t{1}, kMostRows);
+  std::vector<std::shared_ptr<const FileBlock>> blocks((count + rowsOfBlock - 1) / rowsOfBlock);
   const auto writeBlock = [&](std::size_t block) -> Status {
-    const std::size_t first = block * kRowsOfABlock;
+    const std::size_t first = block * rowsOfBlock;
     RowWriter row(layout);
-    for (std::size_t i = first; i < std::min(first + kRowsOfABlock, count); ++i) write(i, row);
+    for (std::size_t i = first; i < std::min(first + rowsOfBlock, count); ++i) write(i, row);
     const std::vector<std::byte> bytes = row.Take();
     return Store(Pack(bytes, file), file, blocks[block]);
   };
@@ -30,7 +31,7 @@ Status WriteRows(RequestContext& ccx, const RowLayout& layout, std::size_t count
 
 Status MakeOwnRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                    const std::function<void(std::size_t, RowWriter&)>& write, TemporaryTable& newTable) {
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable));
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable, RowsLike(ccx, ccx.visible)));
   return Agreed(ccx, [&] { return WriteRows(ccx, layout, count, write, *newTable.table->file); });
 }
 

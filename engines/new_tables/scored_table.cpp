@@ -59,7 +59,7 @@ void ScoredTable::CopyPartitionColumns() {
 }
 
 Status ScoredTable::Begin(TemporaryTable& made) const {
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, made, RowsLike(ccx, visible)));
   if (isPartitioned) {
     made.table->partitionBy = visible.table->partitionBy;
     made.table->orderBy = visible.table->orderBy;

@@ -253,13 +253,14 @@ class GroupSequence {
 };
 
 // Chooses a block size so that all threads have work. Large blocks use huge pages and can reuse memory freed
-// by the scan.
+// by the scan, but very long rows must not take gigabytes until they are compressed.
 std::size_t RowsOfBlock(std::size_t rows, std::size_t rowLength) {
   constexpr std::size_t kFewest = 1024, kUsualBlocks = 256, kFewBlocks = 16;
   constexpr std::size_t kLarge = std::size_t{1} << 19, kHugePage = std::size_t{2} << 20;  // bytes
   const std::size_t large = kLarge / rowLength + 1;
   const std::size_t wanted = std::max(rows / kUsualBlocks, rows / kFewBlocks >= large ? large : 0);
-  return std::clamp(wanted, kFewest, std::max(kHugePage / rowLength, kFewest));
+  const std::size_t fewest = std::clamp(TableFile::kMostPacked / rowLength, std::size_t{1}, kFewest);
+  return std::clamp(wanted, fewest, std::max(kHugePage / rowLength, fewest));
 }
 
 // Writes the sorted groups of this process into blocks in the format of `file`.
@@ -375,9 +376,11 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
                       const std::vector<const GroupKeys*>& partitions, const RowLayout& layout,
                       const WriteGroup& write, TemporaryTable& made, KeyValues values,
                       std::size_t rowsOfGroup) {
+  const bool areLong =
+      RowsLike(ccx, ccx.visible) == Rows::Compressed;  // partitioning needs them uncompressed
   const bool isPartitioned = !groupBy.keys.empty() && !(ccx.header.flags2 & flag2::withoutPartitions) &&
-                             !HasManyGroups(ccx, partitions);
-  const bool compress = WantsCompressed(ccx);
+                             !areLong && !HasManyGroups(ccx, partitions);
+  const bool compress = areLong || WantsCompressed(ccx);
   RETURN_IF_FAILED(
       AddTempTable(ccx, layout, made, compress && !isPartitioned ? Rows::Compressed : Rows::Plain));
   HiddenValues hidden;
