@@ -7,6 +7,7 @@
 #include "actions/rows/wire.h"
 #include "client/results.h"
 #include "client/tables.h"
+#include "host/api/compression.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
@@ -26,6 +27,7 @@ void WriteParameters(Connection& connection, const RowRequest& query) {
   parameters.formatChars = static_cast<std::int32_t>(formats.size());
   parameters.from = query.first;
   parameters.to = query.first + std::min(query.count, most) - 1;
+  parameters.flags = parameters.kCompressed;
   if (query.formatted) parameters.flags |= parameters.kFormatted;
   if (query.storedOrder != 0) parameters.flags |= parameters.kStoredOrder;
   connection.Write(parameters);
@@ -85,13 +87,15 @@ class RecodedRows : public RowStream {
     if (length < minimumLength) ThrowUnexpectedFormat();
     std::vector<char>& sent = map ? received : row;
     sent.resize(length);
-    connection.Read(std::as_writable_bytes(std::span(sent)));
+    ReadBytes(std::as_writable_bytes(std::span(sent)));
     if (map) {
       row.resize(map->RowLength());
       map->MakeRow(sent.data(), nullptr, row.data());
     }
     return row.data();
   }
+
+  virtual void ReadBytes(std::span<std::byte> target) { connection.Read(target); }
 
   const Transcoder& from;
   Connection connection;
@@ -125,11 +129,43 @@ class FetchedRows final : public RecodedRows {
   }
 
   const char* Next() override {
-    const auto length = connection.Read<std::int32_t>();
+    std::int32_t length;
+    const std::span bytes = std::as_writable_bytes(std::span(&length, 1));
+    ReadBytes(bytes);
+    if (length < 0) {
+      Uncompress(static_cast<std::size_t>(-std::int64_t{length}));
+      ReadBytes(bytes);
+    }
     if (length > 0) return Read(static_cast<std::size_t>(length));
     connection.Expect();
     return nullptr;
   }
+
+ private:
+  void ReadBytes(std::span<std::byte> target) override {
+    if (unread.empty()) return connection.Read(target);
+    if (target.size() > unread.size()) ThrowUnexpectedFormat();
+    std::ranges::copy(unread.first(target.size()), target.begin());
+    unread = unread.subspan(target.size());
+  }
+
+  void Uncompress(std::size_t length) {
+    constexpr std::size_t kMaxRatio = 1100;  // maximum compression ratio
+    const auto size = connection.Read<std::int32_t>();
+    if (size <= 0 || static_cast<std::size_t>(size) / kMaxRatio > length) ThrowUnexpectedFormat();
+    stream.resize(length);
+    connection.Read(stream);
+    if (std::cmp_not_equal(records.size(), size)) {
+      uncompressor.Forget();
+      records.resize(static_cast<std::size_t>(size));
+    }
+    if (!uncompressor.Uncompress(stream, records)) ThrowUnexpectedFormat();
+    unread = records;
+  }
+
+  std::vector<std::byte> stream, records;  // compressed and uncompressed
+  std::span<const std::byte> unread;       // the rest of `records`
+  Uncompressor uncompressor;
 };
 
 // Sends the request and returns when the server has computed the rows.

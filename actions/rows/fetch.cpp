@@ -218,7 +218,8 @@ Status FetchRows(RequestContext& ccx) {
   const bool lengthsOnly = ccx.header.flags2 & flag2::firstRecordOnly;
   Describe(query, record)
       .Write(ccx.client, record.FieldsLength(), query.from, most * query.elements[1], !lengthsOnly);
-  const Status status = SendRows(ccx, *rows, query.from, std::min(end, total), records);
+  const Status status =
+      SendRows(ccx, *rows, query.from, std::min(end, total), records, query.flags & query.kCompressed);
   ccx.client.Write(std::int32_t{0});
   return SendStatus(ccx, status);
 }

@@ -15,7 +15,8 @@ struct QJPLIM_FETCH_PARMS {
   static constexpr std::uint32_t kElements = 0x1;      // select elements of columns with several values
   static constexpr std::uint32_t kOrderFormats = 0x2;  // formats of the sort columns follow
   static constexpr std::uint32_t kFormatted = 0x8;
-  static constexpr std::uint32_t kStoredOrder = 0x2000;  // the number of a stored sort order follows
+  static constexpr std::uint32_t kStoredOrder = 0x2000;     // the number of a stored sort order follows
+  static constexpr std::uint32_t kCompressed = 0x40000000;  // our own client can read compressed records
 
   Slot names;
   std::int32_t nameCount;  // 0: all columns
@@ -30,7 +31,9 @@ static_assert(sizeof(QJPLIM_FETCH_PARMS) == 48);
 static_assert(offsetof(QJPLIM_FETCH_PARMS, flags) == 32);
 
 // Begins the result. Followed by the names of the columns, their offsets in a record, their widths and their
-// types, then the records, each preceded by its length, and a length of 0.
+// types, then the records, each preceded by its length, and a length of 0. Several long records with their
+// lengths may be compressed together: then the negative length of the stream and their total length precede
+// it.
 struct QJPLIM_FETCH {
   static constexpr std::int32_t kNumeric = 1;
   static constexpr std::int32_t kCharacter = 2;

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <numeric>
 #include <string_view>
+
+#include "host/api/fast_compression.h"
 
 namespace zolt {
 namespace {
@@ -74,6 +77,19 @@ std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources,
   return merged;
 }
 
+// Returns false if that doesn't pay.
+bool WriteCompressed(ClientLink& client, std::span<const std::byte> records) {
+  constexpr std::size_t kLeastRatio = 4, kMost = std::numeric_limits<std::int32_t>::max();
+  if (records.size() > kMost) return false;
+  std::vector<std::byte> stream(records.size() / kLeastRatio);
+  stream.resize(CompressPadding(records, stream));
+  if (stream.empty()) return false;
+  client.Write(-static_cast<std::int32_t>(stream.size()));
+  client.Write(static_cast<std::int32_t>(records.size()));
+  client.Write(std::span<const std::byte>(stream));
+  return true;
+}
+
 }  // namespace
 
 void OrderedRows::Join(const Communicator& processes, std::vector<std::int64_t> ofProcesses) {
@@ -88,7 +104,9 @@ std::int64_t OrderedRows::WindowRows(std::size_t recordLength) const {
 
 // Other processes read the next window while the client receives the current one.
 Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std::int64_t end,
-                const RecordLayout& records) {
+                const RecordLayout& records, bool compress) {
+  constexpr std::size_t kLong = 2048;  // shorter ones are sent as fast as they are compressed
+  compress = compress && records.Length() >= kLong;
   const std::int64_t step = rows.WindowRows(records.Length());
   std::vector<Source> sources(static_cast<std::size_t>(ccx.Grid().Size()), Source{{}, records.Length()});
   std::vector<char> merged;
@@ -103,7 +121,8 @@ Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std:
       return rows.Read(first, last, records, sources[static_cast<std::size_t>(ccx.Grid().Rank())].batch);
     });
     RETURN_IF_FAILED(status);
-    ccx.client.Write(std::as_bytes(Gather(ccx.Grid(), sources, owners, merged)));
+    const std::span window = std::as_bytes(Gather(ccx.Grid(), sources, owners, merged));
+    if (!compress || !WriteCompressed(ccx.client, window)) ccx.client.Write(window);
     first = last;
   }
   return {};

@@ -64,9 +64,10 @@ class OrderedRows {
 Status FindTableOrder(RequestContext& ccx, const VisibleTable& visible, std::int64_t most,
                       std::unique_ptr<OrderedRows>& rows);
 
-// Writes the records of rows `begin` to `end` to the client. Collective; returns the common status of all
+// Writes the records of rows `begin` to `end` to the client. With `compress`, long ones that are mostly
+// padding are compressed as described in actions/rows/wire.h. Collective; returns the common status of all
 // processes.
 Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std::int64_t end,
-                const RecordLayout& records);
+                const RecordLayout& records, bool compress = false);
 
 }  // namespace zolt

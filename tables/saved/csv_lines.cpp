@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "host/api/text.h"
+
 namespace zolt {
 namespace {
 
@@ -70,8 +72,8 @@ void CsvRowWriter::AddRow(const char* row, std::string& text) const {
   for (const auto& [column, itsDates] : columns) {
     const char* const place = row + column.offset;
     if (column.type != qjVar::kNumeric) {
-      std::string_view field(place, static_cast<std::size_t>(column.length));
-      field = field.substr(0, field.find_last_not_of(' ') + 1);
+      const std::string_view field =
+          TrimRight(std::string_view(place, static_cast<std::size_t>(column.length)));
       AddField(field, IsSpecialText(field, columns.size() == 1), text);
       continue;
     }

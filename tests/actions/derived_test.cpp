@@ -128,6 +128,31 @@ TEST_P(Derived, LongRowsCanBePartitionedAndSaved) {
   std::filesystem::remove(path);
 }
 
+// Uncompressed, the results would take a thousand times as much memory. Clients receive long rows compressed,
+// too.
+TEST_P(Derived, ResultsWithALongTextStayCompressed) {
+  std::vector<double> x(3000);
+  std::iota(x.begin(), x.end(), 0);
+  std::vector<std::string> texts;
+  for (const double each : x)
+    texts.push_back(each == 77 ? std::string(9000, 'x') + "!" : "text " + std::to_string(each));
+  AddTable("T", {{U"x", x}, {U"text", {}, texts}});
+  const std::string packed = AskCompression(address, {"T"}, CompressionMode::Compress).copy;
+  const std::vector<Text> columns{U"x", U"text"};
+  const std::vector<std::string> all = Rows("T", columns);
+  EXPECT_TRUE(Rows(packed, columns) == all);
+  const std::string made[] = {
+      AskDerive(address, {.rows = {packed}, .columns = columns, .program = U"y = 1;"}),
+      AskScoredTable(address, {{packed}, U"y = 1;", columns}),
+      AskPartition(address, {packed}),
+  };
+  for (const std::string& table : made) {
+    EXPECT_EQ(AskCompression(address, {table}, CompressionMode::Compress).copy, "");
+    EXPECT_TRUE(Rows(table, columns) == all);
+    EXPECT_EQ(AskNumRows(address, {table, U"length(text) = 9001"}), 1);
+  }
+}
+
 TEST_P(Derived, TablesDerivedFromPartitionsKeepTheirOrder) {
   std::vector<double> x(1000), key, expected;
   std::iota(x.begin(), x.end(), 0);
