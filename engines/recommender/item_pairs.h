@@ -30,6 +30,19 @@ constexpr std::size_t kLanes = LocalItems::kInARow, kLaneBytes = 4 * kLanes;
 using Lanes = float __attribute__((vector_size(kLaneBytes)));
 using LaneInts = std::int32_t __attribute__((vector_size(kLaneBytes)));
 
+// Ratings of an item by the same user.
+struct RatingSums {
+  double count = 0, sum = 0, squares = 0;
+
+  RatingSums() = default;
+  explicit RatingSums(double rating) : count(1), sum(rating), squares(rating * rating) {}
+  void Add(double rating) {
+    ++count;
+    sum += rating;
+    squares += rating * rating;
+  }
+};
+
 // A sparse matrix of values for pairs of items. Memory grows with the number of ratings, not with the square
 // of the number of items. Value() means no value.
 //
@@ -51,7 +64,7 @@ class ItemPairs {
     if (areMany) ReleaseCachedMemory();
   }
 
-  // Calls `add(sums, rating, otherRating)` for all users who have rated both items, and sets the value to
+  // Calls `add(sums, ratings, otherRatings)` for all users who have rated both items, and sets the value to
   // `make(item, other, sums)`. Must be called within a step of the task group.
   template <typename Sums, typename Add, typename Make>
   Status Build(const TaskGroup& taskGroup, const RatingRows& known, Add add, Make make);
@@ -356,13 +369,18 @@ Status ItemPairs<Value>::Find(const TaskGroup& taskGroup, const LocalItems& mine
       if (first >= end) break;
       for (std::uint32_t item = first; item < std::min<std::size_t>(first + kLanes, end); ++item) {
         const auto [users, ratings] = known.OfItem(item);
+        RatingSums its;
         for (std::size_t i = 0; i < users.size(); ++i) {
           if (i + 2 * kAhead < users.size()) byUser.FetchEnd(users[i + kAhead], users[i + 2 * kAhead]);
-          if (std::isnan(ratings[i])) continue;
+          // A user such as "guest" may have thousands of ratings for the same item.
+          if (!std::isnan(ratings[i])) its.Add(ratings[i]);
+          const bool isLast = i + 1 == users.size() || users[i + 1] != users[i];
+          if (!isLast || its.count == 0) continue;
+          const RatingSums ofItem = std::exchange(its, {});
           const auto [others, values] = byUser[users[i]];
           for (std::size_t k = others.size(); k-- > 0 && others[k] > item;) {
             if (std::isnan(values[k])) continue;
-            add(sums[others[k] - begin], ratings[i], values[k]);
+            add(sums[others[k] - begin], ofItem, RatingSums(values[k]));
             found.Touch(others[k]);
           }
         }

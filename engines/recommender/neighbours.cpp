@@ -87,10 +87,10 @@ class Neighbours final : public RecommenderMethod {
     struct Products {
       double xy = 0, xx = 0, yy = 0;
     };
-    const auto add = [](Products& sums, double x, double y) {
-      sums.xy += x * y;
-      sums.xx += x * x;
-      sums.yy += y * y;
+    const auto add = [](Products& sums, const RatingSums& x, const RatingSums& y) {
+      sums.xy += x.sum * y.sum;
+      sums.xx += x.squares * y.count;
+      sums.yy += y.squares * x.count;
     };
     const auto make = [&](std::size_t item, std::size_t other, const Products& sums) {
       if (!(sums.xx * sums.yy > 0)) return Similarity();

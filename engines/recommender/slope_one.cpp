@@ -69,12 +69,11 @@ class SlopeOne final : public RecommenderMethod {
 
   Status Build(const TaskGroup& taskGroup, const RatingRows& known) {
     struct Sums {
-      double sum = 0;
-      std::int32_t count = 0;
+      double sum = 0, count = 0;
     };
-    const auto add = [](Sums& sums, double rating, double later) {
-      sums.sum += rating - later;
-      ++sums.count;
+    const auto add = [](Sums& sums, const RatingSums& first, const RatingSums& later) {
+      sums.sum += first.sum * later.count - later.sum * first.count;
+      sums.count += first.count * later.count;
     };
     Units found;
     RETURN_IF_FAILED(ratings->rows.byUser.Run(taskGroup.Threads(), found));
@@ -82,7 +81,9 @@ class SlopeOne final : public RecommenderMethod {
     taskGroup.Merge(std::span(&found, 1));
     units = found.Of1();
     return differences.Build<Sums>(taskGroup, known, add, [&](std::size_t, std::size_t, const Sums& sums) {
-      return Difference{static_cast<float>(InUnits(sums.sum)), sums.count};
+      constexpr double kMost = std::numeric_limits<std::int32_t>::max();
+      return Difference{static_cast<float>(InUnits(sums.sum)),
+                        static_cast<std::int32_t>(std::min(sums.count, kMost))};
     });
   }
 
