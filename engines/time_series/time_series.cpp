@@ -54,16 +54,19 @@ Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, st
   constexpr double kEnough = 0x1p40;  // beyond any limit, but small enough to be summed over processes
   constexpr double kMostNumbers = std::numeric_limits<std::int32_t>::max();
   constexpr std::int64_t kMany = 1'000'000;  // steps; tables hardly ever have rows in so many
+  constexpr std::int64_t kMuch = 100;        // steps for each row
   const auto sum = [&](double count) {
     return ccx.Grid().Sum(static_cast<std::int64_t>(std::min(count, kEnough)));
   };
   if (groupBy.IsTooMany(static_cast<std::size_t>(sum(groups)))) return ZOLT_W_GROUP_LIMIT;
   const bool areAllowed = sum(groups - hidden) <= most;
+  const std::int64_t steps = groupBy.keys.back().axis->Last() + 1;
+  // A single value such as 9999-12-31 would add millions of steps without rows to the result.
+  const bool areEmpty = IsOurClient(ccx) && steps >= kMany && steps / kMuch > ccx.visible.file->liveRows;
   return Agreed(ccx, [&] {
     const double bytes = groups * (static_cast<double>(bytesPerGroup) + kOfKey);
     const auto hasMemory = [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes).Ok(); };
-    if (areAllowed && groups <= kMostNumbers && hasMemory()) return Status();
-    const std::int64_t steps = groupBy.keys.back().axis->Last() + 1;
+    if (!areEmpty && areAllowed && groups <= kMostNumbers && hasMemory()) return Status();
     if (steps >= kMany) {
       ReportManySteps(ccx, steps, groupBy.columns.back().column->name);
     } else if (!areAllowed) {
