@@ -110,6 +110,7 @@ class Forecaster {
   ForecastOptions OptionsFor(const GroupPeriods& group, std::size_t column) const {
     return {.season = group.calendar->Season(),
             .longSeason = group.calendar->LongSeason(),
+            .year = group.calendar->Year(),
             .ahead = ahead,
             .alpha = query.alpha,
             .areCounts = query.aggregators[column] == statistic::n};

@@ -97,7 +97,9 @@ void Calendar::Name(std::string_view its) {
   for (const auto& [name, periods] : kSeasons) {
     if (name == its) season = periods;
   }
+  constexpr double kDaysOfYear = 365.2425;
   for (const auto& each : kNamedSteps) {
+    if (each.interval == its) stepsPerYear = kDaysOfYear * kDayLength / each.seconds;
     if (each.interval != its || each.seconds >= kDayLength) continue;
     season = static_cast<std::size_t>(kDayLength / each.seconds);
     longSeason = 7 * season;

@@ -56,6 +56,8 @@ class Calendar {
   // if there is none.
   std::size_t Season() const { return season; }
   std::size_t LongSeason() const { return longSeason; }
+  // Number of periods in a year, if they are weeks or shorter; otherwise 0.
+  double Year() const { return stepsPerYear; }
 
  private:
   bool Count(std::string_view knownInterval, ManyGaps gaps);
@@ -71,6 +73,7 @@ class Calendar {
   std::vector<std::int64_t> places;
   std::string_view interval = "OBS";
   std::size_t season = 1, longSeason = 1;
+  double stepsPerYear = 0;
   bool isInOrder = false;
 
   QJIntervalDesc knownPeriod{};    // code 0: unknown

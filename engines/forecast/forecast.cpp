@@ -4,8 +4,11 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <numbers>
 #include <numeric>
 #include <optional>
+#include <set>
+#include <utility>
 
 #include "engines/forecast/season.h"
 #include "host/api/missing.h"
@@ -363,7 +366,69 @@ class FittedSmoothers {
     return isNewTrend ? other : best;
   }
 
+  // Returns `best`, or a model with slow states if that would have forecast so many steps clearly better. The
+  // next value often resembles the last one, but the next day or week resembles the average of previous ones.
+  const FittedSmoother& BestFor(std::size_t ahead, const FittedSmoother& best,
+                                const ForecastOptions& options) {
+    constexpr double kClearly = 0.8;
+    const std::size_t size = series.values.size();
+    const bool hasYears = static_cast<double>(size) >= 1.5 * options.year;
+    const std::size_t first = hasYears ? size * 2 / 3 : size / 2, steps = std::min(ahead, (size - first) / 2);
+    if (options.year == 0 || IsExact(best) || steps == 0) return best;
+    withYear.assign(series.covariates.begin(), series.covariates.end());
+    if (hasYears) AddYear(size + ahead, options.year, withYear);
+    for (const std::size_t season : std::set{std::size_t{1}, options.season, options.longSeason}) {
+      if (season > 1 && !CanShowSeason(first, season)) continue;
+      AddSlow(season, series.covariates, season > 1);
+      if (hasYears) AddSlow(season, withYear, true);
+    }
+    FittedSmoother* found = nullptr;
+    double least = kClearly * MeanSquareAhead(best, first, steps);
+    for (FittedSmoother& fit : slow) {
+      const double error = MeanSquareAhead(fit, first, steps);
+      if (error < least) least = error, found = &fit;
+    }
+    best.smoothing->FindStates();
+    if (!found) return best;
+    found->smoothing->FindStates();
+    found->criterion = Criterion(*found->smoothing, plain);
+    return *found;
+  }
+
  private:
+  // Adds the waves of a yearly season.
+  static void AddYear(std::size_t steps, double year, std::vector<Covariate>& covariates) {
+    for (const double waves : {1, 2}) {
+      Covariate sine{{}, std::vector<double>(steps)}, cosine = sine;
+      for (std::size_t i = 0; i < steps; ++i) {
+        const double angle = 2 * std::numbers::pi * waves * static_cast<double>(i) / year;
+        sine.values.push_back(std::sin(angle));
+        cosine.values.push_back(std::cos(angle));
+      }
+      covariates.push_back(std::move(sine));
+      covariates.push_back(std::move(cosine));
+    }
+  }
+
+  void AddSlow(std::size_t season, std::span<const Covariate> covariates, bool isSeasonal) {
+    constexpr std::pair<double, double> kWeights[] = {{1e-4, 0}, {0.01, 0.05}, {0.02, 0.2}};
+    const Model& model = *std::ranges::find(kModels, isSeasonal, &Model::isSeasonal);
+    for (const auto& [ofLevel, ofSeason] : kWeights) {
+      auto smoothing =
+          std::make_unique<Smoothing>(Series{plain.values, covariates}, SmoothingShape{.season = season});
+      smoothing->SetWeights(ofLevel, ofSeason);
+      slow.push_back({&model, season, &plain, std::move(smoothing), HUGE_VAL});
+    }
+  }
+
+  static double MeanSquareAhead(const FittedSmoother& fit, std::size_t known, std::size_t steps) {
+    const ScaledValues& scaled = *fit.scaled;
+    return fit.smoothing->MeanSquareAhead(known, steps, [&](double value) {
+      const double whole = scaled.middle + scaled.scale * value;
+      return fit.model->ofLogs ? std::exp(whole) : whole;
+    });
+  }
+
   // Whether up to three cycles resemble each other, and a season reduces the errors. The criterion ignores
   // even an obvious season then, because it expects too much of so many parameters.
   bool IsSeenInFewCycles(std::size_t season) const {
@@ -395,6 +460,8 @@ class FittedSmoothers {
   const ScaledValues plain;
   std::optional<ScaledValues> logs;
   std::vector<FittedSmoother> all;
+  std::vector<Covariate> withYear;  // of some slow models
+  std::vector<FittedSmoother> slow;
 };
 
 // Whether other values show what a usual last value is. After constant ones, it may be a new price that
@@ -471,9 +538,9 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const std::span<const Covariate> covariates =
       usesCovariates ? series.covariates : std::span<const Covariate>();
   const auto fit = [&](std::span<const double> some) {
-    return std::make_unique<const FittedSmoothers>(Series{some, covariates}, options);
+    return std::make_unique<FittedSmoothers>(Series{some, covariates}, options);
   };
-  std::unique_ptr<const FittedSmoothers> fits = fit(values);
+  std::unique_ptr<FittedSmoothers> fits = fit(values);
   bool isLastUnusual = false;
   std::vector<double> usual;  // the values without an unusual last one
   if (CanLastBeUnusual(values)) {
@@ -486,7 +553,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     if (isLastUnusual || std::ranges::any_of(fits->All(), isUnusualInSeason)) {
       usual.assign(values.begin(), values.end());
       usual.back() = kMissing;  // so that the expected value doesn't depend on the unusual one
-      std::unique_ptr<const FittedSmoothers> others = fit(usual);
+      std::unique_ptr<FittedSmoothers> others = fit(usual);
       if (const std::optional<double> instead = ReplaceUnusual(values, others->Best())) {
         isLastUnusual = true;
         usual.back() = *instead;
@@ -496,7 +563,8 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     }
   }
 
-  const FittedSmoother& best = fits->BestAhead();
+  const FittedSmoother& likeliest = fits->BestAhead();
+  const FittedSmoother& best = fits->BestFor(steps - values.size(), likeliest, options);
   Forecast forecast{.model = best.model->name,
                     .isLastUnusual = isLastUnusual,
                     .season = best.season,
@@ -509,7 +577,8 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const bool hasSeasons = options.season <= 1 || values.size() / 2 >= options.season;
   const bool mayHaveTrend =
       best.model->hasTrend || (hasSeasons && !errors.HaveOutlierAmong((errors.ofKnown.size() + 3) / 4));
-  const std::vector<const FittedSmoother*> comparable = FindComparable(fits->All(), best, mayHaveTrend);
+  std::vector<const FittedSmoother*> comparable;
+  if (&best == &likeliest) comparable = FindComparable(fits->All(), best, mayHaveTrend);
   forecast.isMedian = comparable.size() > 1;
   const Smoothing::Outlook ahead = ForecastSteps(comparable, best, steps - values.size(), share);
   for (std::size_t i = 0; i < ahead.values.size(); ++i) {

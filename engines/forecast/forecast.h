@@ -16,6 +16,7 @@ namespace zolt {
 struct ForecastOptions {
   std::size_t season = 1;      // length of the seasonal cycle, used if it improves the model; 1: none
   std::size_t longSeason = 1;  // also tried if there are enough values
+  double year = 0;             // number of steps in a year, if they are weeks or shorter
   std::size_t ahead = 6;
   double alpha = 0.05;     // proportion of values outside the prediction limits
   bool areCounts = false;  // neither forecasts nor limits are negative

@@ -81,7 +81,7 @@ Smoothing::Bounds Smoothing::BoundsOf(const SmoothingShape& shape) {
 
 // Smooths the series from initial states of 0 and, in parallel, the response to each initial state and
 // covariate. Least squares then gives their coefficients.
-void Smoothing::FindStart(std::size_t begin) {
+void Smoothing::FindStart(std::size_t begin, std::size_t end) {
   const std::size_t season = shape.season, width = Padded(columns);
   states.assign((2 + season) * width, 0);
   errors.resize(std::min(series.values.size() + kSteps, MostSearched()) * width);
@@ -97,9 +97,8 @@ void Smoothing::FindStart(std::size_t begin) {
     if (isFilled[i]) itsSeasons[i * width + column] = 1, itsSeasons[lastFilled * width + column] = -1;
     ++column;
   }
-  const std::size_t size = series.values.size();
-  for (std::size_t i = begin, place = begin % season; i < size;) {
-    const std::size_t count = std::min(kSteps, size - i);
+  for (std::size_t i = begin, place = begin % season; i < end;) {
+    const std::size_t count = std::min(kSteps, end - i);
     double* const first = &errors[(i - begin) % MostSearched() * width];
     for (std::size_t step = 0; step < count; ++step, ++i) {
       double* const error = first + step * width;
@@ -141,7 +140,8 @@ void Smoothing::Solve() {
 }
 
 // Smooths the series from the initial states that Solve found.
-void Smoothing::Run(std::size_t begin) {
+template <typename Before>
+void Smoothing::Run(std::size_t begin, const Before& before) {
   const std::size_t season = shape.season;
   auto next = solution.begin();
   level = *next++;
@@ -156,6 +156,7 @@ void Smoothing::Run(std::size_t begin) {
   expected.resize(series.values.size());
   sumOfSquares = 0;
   for (std::size_t i = begin, place = begin % season; i < series.values.size(); ++i) {
+    before(i);
     const double step = weights.damping * trend;
     double ofCovariates = 0;
     auto coefficient = next;
@@ -181,8 +182,8 @@ double Smoothing::Evaluate(const SearchParameters& wanted, std::size_t begin) {
   shares = wanted;
   const auto [ofLevel, ofTrend, ofSeason, damping] = shares;
   weights = {ofLevel, ofLevel * ofTrend, (1 - ofLevel) * ofSeason, damping};
-  FindStart(begin);
-  Run(begin);
+  FindStart(begin, series.values.size());
+  Run(begin, [](std::size_t) {});
   return sumOfSquares;
 }
 
@@ -300,7 +301,40 @@ Smoothing::Point Smoothing::StepFrom(const SearchParameters& from, const Quadrat
   return {gain, at};
 }
 
-Smoothing::Outlook Smoothing::Continue(std::size_t steps, double share) const {
+template <typename Before>
+void Smoothing::FindStatesFrom(std::size_t known, const Before& before) {
+  if (!averages.empty()) averages = SeasonalAverages(series.values.first(known), shape.season);
+  FindStart(0, known);
+  Run(0, before);
+}
+
+void Smoothing::FindStates() {
+  FindStatesFrom(series.values.size(), [](std::size_t) {});
+}
+
+double Smoothing::MeanSquareAhead(std::size_t known, std::size_t steps,
+                                  const std::function<double(double)>& convert) {
+  constexpr std::size_t kPlaces = 100;
+  const std::size_t size = series.values.size();
+  std::size_t distance = (size - known) / kPlaces + 1;
+  // The places are in all parts of the season.
+  while (std::gcd(distance, shape.season) > 1) ++distance;
+  double sum = 0, count = 0;
+  FindStatesFrom(known, [&](std::size_t begin) {
+    if (begin < known || begin % distance != 0 || begin + steps > size) return;
+    const std::vector<double> expectedAhead = ContinueFrom(begin, steps, 1).values;
+    for (std::size_t i = 0; i < steps; ++i) {
+      const double value = series.values[begin + i];
+      if (IsMissing(value)) continue;
+      const double error = convert(value) - convert(expectedAhead[i]);
+      sum += error * error;
+      ++count;
+    }
+  });
+  return count > 0 ? sum / count : HUGE_VAL;
+}
+
+Smoothing::Outlook Smoothing::ContinueFrom(std::size_t begin, std::size_t steps, double share) const {
   Outlook ahead;
   const std::size_t season = shape.season;
   double fading = 0, power = 1, variance = 1;
@@ -309,7 +343,7 @@ Smoothing::Outlook Smoothing::Continue(std::size_t steps, double share) const {
     effort.Spend(5 + series.covariates.size());
     power *= weights.damping;
     fading += power;
-    const std::size_t at = series.values.size() + i - 1;
+    const std::size_t at = begin + i - 1;
     double ofCovariates = 0, fromCovariates = 0;
     auto coefficient = solution.end() - std::ssize(series.covariates);
     for (const auto& [values, variances] : series.covariates) {

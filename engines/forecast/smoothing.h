@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cstddef>
+#include <functional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -52,12 +53,20 @@ class Smoothing {
   Smoothing(const Series& itsSeries, const SmoothingShape& itsShape);
 
   void Fit();
+  // Uses these weights instead. FindStates must follow.
+  void SetWeights(double ofLevel, double ofSeason) { weights = {ofLevel, 0, ofSeason, 1}; }
+  void FindStates();
+  // The mean square of the errors of forecasts for so many steps, from many places after the first `known`
+  // values. `convert` returns values in the unit of the errors. FindStates must follow.
+  double MeanSquareAhead(std::size_t known, std::size_t steps, const std::function<double(double)>& convert);
   std::size_t Parameters() const { return WeightCount() + columns - 1 + averages.size() - idle; }
   double SumOfSquares() const { return sumOfSquares; }
   // One-step-ahead predictions.
   const std::vector<double>& Expected() const { return expected; }
   // `share` is the proportion of steps that have values, and therefore errors that accumulate.
-  Outlook Continue(std::size_t steps, double share = 1) const;
+  Outlook Continue(std::size_t steps, double share = 1) const {
+    return ContinueFrom(series.values.size(), steps, share);
+  }
 
  private:
   // The search parameters, each within bounds: the weight of the level; the trend's weight as a share of it;
@@ -85,9 +94,15 @@ class Smoothing {
   std::size_t FirstSearched() const;
   static Bounds BoundsOf(const SmoothingShape& shape);
   double Evaluate(const SearchParameters& wanted, std::size_t begin);
-  void FindStart(std::size_t begin);
+  void FindStart(std::size_t begin, std::size_t end);
   void Solve();
-  void Run(std::size_t begin);
+  Outlook ContinueFrom(std::size_t begin, std::size_t steps, double share) const;
+  // Calls `before` with each step, before the states change.
+  template <typename Before>
+  void Run(std::size_t begin, const Before& before);
+  // Smooths the series from the initial states of the first `known` values.
+  template <typename Before>
+  void FindStatesFrom(std::size_t known, const Before& before);
   QuadraticModel FindQuadraticModel(std::size_t begin) const;
   Point StepFrom(const SearchParameters& from, const QuadraticModel& around, double lambda) const;
   Point Search(Point from);

@@ -396,6 +396,39 @@ TEST(ForecastTest, HourlySeriesHaveDailyAndWeeklySeasons) {
   EXPECT_EQ(MakeForecast({std::span(hours).first(5 * 24)}, options).season, 24u);
 }
 
+// After a dark evening, the next day isn't dark. A cold week in spring doesn't make a cold summer.
+TEST(ForecastTest, NextCyclesResembleTheAverageOne) {
+  std::mt19937 engine(1);
+  std::vector<double> power, temperatures;
+  const auto sunAt = [](std::size_t hour) {
+    return std::max(0.0, std::sin((static_cast<double>(hour % 24) - 6) * M_PI / 12));
+  };
+  for (std::size_t day = 0; day < 60; ++day) {
+    const double light = day == 59 || engine() % 3 == 0 ? 20 : 100;
+    for (std::size_t hour = 0; hour < 24; ++hour) power.push_back(light * sunAt(hour));
+  }
+  power.resize(power.size() - 8);
+  const Forecast sun = MakeForecast({power}, {.season = 24, .longSeason = 168, .year = 8766, .ahead = 24});
+  for (std::size_t i = power.size(); i < power.size() + 24; ++i) {
+    EXPECT_NEAR(sun.predicted[i], 70 * sunAt(i), 25);
+  }
+
+  constexpr double kYear = 365.25;
+  const auto usualAt = [](std::size_t day) {
+    return 10 - 9 * std::cos(static_cast<double>(day) * 2 * M_PI / kYear);
+  };
+  std::normal_distribution<> normal(0, 2);
+  double apart = 0;
+  for (std::size_t day = 0; day < 3 * 365 + 80; ++day) {
+    apart = 0.75 * apart + normal(engine);
+    temperatures.push_back(usualAt(day) + apart);
+  }
+  const Forecast year = MakeForecast({temperatures}, {.season = 7, .year = kYear, .ahead = 365});
+  for (std::size_t i = temperatures.size() + 7; i < year.predicted.size(); ++i) {
+    EXPECT_NEAR(year.predicted[i], usualAt(i), 2);
+  }
+}
+
 // For the next minute, the last one says more than the same minute of other days. For the next day it
 // doesn't.
 TEST(ForecastTest, ShortStepsHaveDailyAndWeeklySeasons) {
