@@ -272,18 +272,24 @@ Smoothing::Outlook ForecastSteps(std::span<const FittedSmoother* const> models, 
   return ahead;
 }
 
+// Whether many values are 0 and none is less, such as sales on Sundays, solar power at night, or rain.
+bool EndAtZero(std::span<const double> values) {
+  constexpr std::ptrdiff_t kMany = 10;  // each tenth value
+  const auto known = std::ranges::count_if(values, [](double value) { return std::isfinite(value); });
+  const bool isLess =
+      std::ranges::any_of(values, [](double value) { return value < 0 && std::isfinite(value); });
+  return !isLess && std::ranges::count(values, 0) * kMany >= known;
+}
+
 // Writes expected values and limits of a model into a forecast.
 class ForecastWriter {
  public:
-  ForecastWriter(const FittedSmoother& itsFit, const Errors& errors, const ForecastOptions& options,
+  ForecastWriter(const FittedSmoother& itsFit, const Errors& errors, double alpha, double itsLeast,
                  Forecast& itsForecast)
-      : fit(itsFit),
-        forecast(itsForecast),
-        areRelative(errors.areRelative),
-        least(options.areCounts ? 0 : -HUGE_VAL) {
+      : fit(itsFit), forecast(itsForecast), areRelative(errors.areRelative), least(itsLeast) {
     const double known = static_cast<double>(fit.scaled->known), free = DegreesOfFreedom(fit);
     if (known > 1) error = std::sqrt(MeanSquare(errors.ofKnown) * known / free);
-    zqt(&quantile, options.alpha / 2, free);
+    zqt(&quantile, alpha / 2, free);
     quantile = -quantile;
   }
 
@@ -571,7 +577,8 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
                     .criterion = best.criterion};
   const Errors errors = ErrorsOf(best);
   const double growth = errors.Growth();
-  ForecastWriter writer(best, errors, options, forecast);
+  const double least = options.areCounts || EndAtZero(values) ? 0 : -HUGE_VAL;
+  ForecastWriter writer(best, errors, options.alpha, least, forecast);
   for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
   // Models with a trend continue what may be an outlier or a part of the season.
   const bool hasSeasons = options.season <= 1 || values.size() / 2 >= options.season;

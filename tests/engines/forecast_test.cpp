@@ -411,6 +411,7 @@ TEST(ForecastTest, NextCyclesResembleTheAverageOne) {
   const Forecast sun = MakeForecast({power}, {.season = 24, .longSeason = 168, .year = 8766, .ahead = 24});
   for (std::size_t i = power.size(); i < power.size() + 24; ++i) {
     EXPECT_NEAR(sun.predicted[i], 70 * sunAt(i), 25);
+    EXPECT_GE(sun.lower[i], 0);
   }
 
   constexpr double kYear = 365.25;
