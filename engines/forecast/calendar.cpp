@@ -29,6 +29,11 @@ std::vector<double> Distances(const std::vector<double>& times) {
   return distances;
 }
 
+std::vector<double> ReadAll(const WrittenTimes& written, std::vector<double> times) {
+  for (double& time : times) time = written.Read(time);
+  return times;
+}
+
 // Steps with a season.
 constexpr struct {
   double seconds;
@@ -61,7 +66,11 @@ bool AreRegular(const std::vector<double>& times) {
 
 Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval,
                    ManyGaps gaps)
-    : times(std::move(itsTimes)), kind(itsKind) {
+    : timesShown(std::move(itsTimes)),
+      kindShown(itsKind),
+      written(kindShown == DateKind::None ? timesShown : std::span<const double>()),
+      times(ReadAll(written, timesShown)),
+      kind(written.AreKnown() ? DateKind::DateTimes : kindShown) {
   if (!times.empty() && Count(knownInterval, gaps)) return;
   if (times.size() < 2) {
     places.assign(times.size(), 0);
@@ -195,7 +204,12 @@ void Calendar::TakeInOrder() {
 double Calendar::TimeAt(std::int64_t place) const {
   const auto known = std::ranges::lower_bound(places, place);
   if (known != places.end() && *known == place)
-    return times[static_cast<std::size_t>(known - places.begin())];
+    return timesShown[static_cast<std::size_t>(known - places.begin())];
+  const double time = NextTimeAt(place);
+  return IsMissing(time) ? time : written.Write(time);
+}
+
+double Calendar::NextTimeAt(std::int64_t place) const {
   if (placeInPeriod.code != 0) {
     const auto steps = static_cast<double>(place - places.back());
     return StepToSamePosition(times.back(), steps, knownPeriod, placeInPeriod);

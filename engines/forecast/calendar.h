@@ -12,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engines/forecast/written_times.h"
 #include "runtime/time/date_formats.h"
 #include "runtime/time/intervals.h"
 
@@ -50,7 +51,7 @@ class Calendar {
     constexpr double kMinute = 60;
     return isInOrder || (kind == DateKind::DateTimes && interval == "OBS" && step < kMinute);
   }
-  DateKind KindOfTimes() const { return kind; }
+  DateKind KindOfTimes() const { return kindShown; }
   std::string_view Interval() const { return interval; }
   // Number of periods in a seasonal cycle, such as 24 hours, and in a longer one, such as a week of hours; 1
   // if there is none.
@@ -67,9 +68,13 @@ class Calendar {
   bool FindNamedSteps(double rounding);
   void TakeInOrder();
   void Name(std::string_view its);
+  double NextTimeAt(std::int64_t place) const;
 
-  const std::vector<double> times;
-  DateKind kind;
+  const std::vector<double> timesShown;
+  const DateKind kindShown;
+  const WrittenTimes written;       // how numbers show times
+  const std::vector<double> times;  // datetimes, if these are known
+  const DateKind kind;
   std::vector<std::int64_t> places;
   std::string_view interval = "OBS";
   std::size_t season = 1, longSeason = 1;
