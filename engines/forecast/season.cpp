@@ -83,6 +83,15 @@ double LargestStep(std::span<const double> values) {
   return largest;
 }
 
+// Whether the distances are small, compared with the range of the values.
+bool AreNearlyEqual(std::span<const double> before, std::span<const double> after, double range) {
+  constexpr std::size_t kFewest = 6;
+  constexpr double kSmall = 0.15;
+  double squares = 0;
+  for (std::size_t i = 0; i < before.size(); ++i) squares += (after[i] - before[i]) * (after[i] - before[i]);
+  return before.size() >= kFewest && std::sqrt(squares / static_cast<double>(before.size())) < kSmall * range;
+}
+
 }  // namespace
 
 std::vector<double> SeasonalAverages(std::span<const double> values, std::size_t season) {
@@ -119,6 +128,7 @@ bool AreCyclesAlike(std::span<const double> values, std::size_t season) {
   const double middle = std::reduce(places.begin(), places.end()) / pairs;
   for (double& place : places) place -= middle;
   const auto [lowest, highest] = std::ranges::minmax(before);
+  if (AreNearlyEqual(before, after, highest - lowest)) return true;
   const double change = std::abs(RemoveTrend(after, places) - RemoveTrend(before, places));
   const double product = Product(before, after), ofBefore = Product(before, before);
   // Growth comes in small steps.

@@ -25,7 +25,8 @@ std::size_t FindSeason(std::span<const double> values, std::span<const std::size
 
 // Whether values correlate with those a season before more than is likely by chance. Both are compared
 // without their trends, so that a jump or peak in one cycle isn't mistaken for a season. False after a large
-// jump between them, which the season would repeat.
+// jump between them, which the season would repeat. Also true if they nearly equal the values a season
+// before.
 bool AreCyclesAlike(std::span<const double> values, std::size_t season);
 
 }  // namespace zolt

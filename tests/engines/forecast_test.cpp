@@ -396,6 +396,15 @@ TEST(ForecastTest, HourlySeriesHaveDailyAndWeeklySeasons) {
   EXPECT_EQ(MakeForecast({std::span(hours).first(5 * 24)}, options).season, 24u);
 }
 
+// The second winter begins like the first one, which has ended.
+TEST(ForecastTest, SeasonIsSeenInHalfOfTheSecondCycle) {
+  const double gas[] = {46,  44, 90, 156, 212, 287, 343, 327, 311, 225,
+                        147, 73, 42, 55,  88,  129, 251, 298, 323};  // since July
+  const Forecast year = MakeForecast({gas}, {.season = 12, .ahead = 12});
+  EXPECT_NEAR(year.predicted[24], 42, 30);
+  EXPECT_NEAR(year.predicted[30], 323, 30);
+}
+
 // After a dark evening, the next day isn't dark. A cold week in spring doesn't make a cold summer.
 TEST(ForecastTest, NextCyclesResembleTheAverageOne) {
   std::mt19937 engine(1);
