@@ -111,6 +111,7 @@ class Forecaster {
     return {.season = group.calendar->Season(),
             .longSeason = group.calendar->LongSeason(),
             .year = group.calendar->Year(),
+            .firstDay = group.calendar->DayAt(PlaceOf(group, 0)),
             .ahead = ahead,
             .alpha = query.alpha,
             .areCounts = query.aggregators[column] == statistic::n};
@@ -165,7 +166,8 @@ void UseOwnCalendar(const ForecastQuery& query, const std::vector<double>& times
   if (!isMixed && (!KnownInterval(query).empty() || !AreRegular(times))) return;
   const auto makeCalendar = [&](std::span<const double> some) {
     return std::make_shared<const Calendar>(std::vector(some.begin(), some.end()),
-                                            group.calendar->KindOfTimes(), KnownInterval(query));
+                                            group.calendar->KindOfTimes(), KnownInterval(query),
+                                            ManyGaps::Close, group.calendar->Notation());
   };
   const std::shared_ptr<const Calendar> own = makeCalendar(times);
   if (!isMixed && (!own->HasInterval() || !HasLongerSteps(*own, group))) return;
@@ -291,9 +293,10 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
   RETURN_IF_FAILED(FindPeriods(ccx, ccx.visible, stamps, periods));
   GroupBy groupBy;
   if (isByPartition) RETURN_IF_FAILED(GroupByPartition(ccx, ccx.visible, groupBy));
-  const auto calendar =
-      std::make_shared<const Calendar>(periods.times, DatesOfFormat(stamps.format.name), KnownInterval(query),
-                                       query.HasCounts() ? ManyGaps::Keep : ManyGaps::Close);
+  const DateKind kind = DatesOfFormat(stamps.format.name);
+  const auto calendar = std::make_shared<const Calendar>(
+      periods.times, kind, KnownInterval(query), query.HasCounts() ? ManyGaps::Keep : ManyGaps::Close,
+      IsOurClient(ccx) && kind == DateKind::None ? WrittenTimes(periods.times) : WrittenTimes());
   RETURN_IF_FAILED(CheckPeriods(ccx, query, *calendar, periods.times.size()));
   Groups<PeriodStats> found;
   const std::vector<ValueLocation> places = PlacesOf(query.columns);

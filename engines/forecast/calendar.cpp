@@ -29,8 +29,8 @@ std::vector<double> Distances(const std::vector<double>& times) {
   return distances;
 }
 
-std::vector<double> ReadAll(const WrittenTimes& written, std::vector<double> times) {
-  for (double& time : times) time = written.Read(time);
+std::vector<double> ReadAll(const WrittenTimes& notation, std::vector<double> times) {
+  for (double& time : times) time = notation.Read(time);
   return times;
 }
 
@@ -65,12 +65,12 @@ bool AreRegular(const std::vector<double>& times) {
 }
 
 Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval,
-                   ManyGaps gaps)
+                   ManyGaps gaps, const WrittenTimes& itsNotation)
     : timesShown(std::move(itsTimes)),
       kindShown(itsKind),
-      written(kindShown == DateKind::None ? timesShown : std::span<const double>()),
-      times(ReadAll(written, timesShown)),
-      kind(written.AreKnown() ? DateKind::DateTimes : kindShown) {
+      notation(itsNotation),
+      times(ReadAll(notation, timesShown)),
+      kind(notation.AreKnown() ? DateKind::DateTimes : kindShown) {
   if (!times.empty() && Count(knownInterval, gaps)) return;
   if (times.size() < 2) {
     places.assign(times.size(), 0);
@@ -206,7 +206,7 @@ double Calendar::TimeAt(std::int64_t place) const {
   if (known != places.end() && *known == place)
     return timesShown[static_cast<std::size_t>(known - places.begin())];
   const double time = NextTimeAt(place);
-  return IsMissing(time) ? time : written.Write(time);
+  return IsMissing(time) ? time : notation.Write(time);
 }
 
 double Calendar::NextTimeAt(std::int64_t place) const {
@@ -223,6 +223,13 @@ double Calendar::NextTimeAt(std::int64_t place) const {
   const auto itsYear = static_cast<std::int32_t>(year);
   const std::int32_t date = DayOf({itsYear, inYear, std::min(day, DaysInMonth(itsYear, inYear))});
   return kind == DateKind::DateTimes ? date * kDayLength : date;
+}
+
+std::optional<std::int32_t> Calendar::DayAt(std::int64_t place) const {
+  if (interval != "DAY" || kind == DateKind::None) return {};
+  const double begin = std::floor(times.front() / (kind == DateKind::DateTimes ? kDayLength : 1));
+  const double date = begin + static_cast<double>(place);
+  return date >= kFirstDay && date < kLastDay ? std::optional(static_cast<std::int32_t>(date)) : std::nullopt;
 }
 
 double Calendar::BeginOf(double time) const {

@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -33,9 +34,10 @@ bool AreRegular(const std::vector<double>& times);
 
 class Calendar {
  public:
-  // `itsTimes` are in ascending order, one for each period, not necessarily at its start.
+  // `itsTimes` are in ascending order, one for each period, not necessarily at its start. `itsNotation` tells
+  // whether numbers are times.
   Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval = {},
-           ManyGaps gaps = ManyGaps::Close);
+           ManyGaps gaps = ManyGaps::Close, const WrittenTimes& itsNotation = {});
 
   std::int64_t PlaceOf(std::size_t period) const { return places[period]; }
   std::int64_t LastPlace() const { return places.back(); }
@@ -52,6 +54,7 @@ class Calendar {
     return isInOrder || (kind == DateKind::DateTimes && interval == "OBS" && step < kMinute);
   }
   DateKind KindOfTimes() const { return kindShown; }
+  const WrittenTimes& Notation() const { return notation; }
   std::string_view Interval() const { return interval; }
   // Number of periods in a seasonal cycle, such as 24 hours, and in a longer one, such as a week of hours; 1
   // if there is none.
@@ -59,6 +62,8 @@ class Calendar {
   std::size_t LongSeason() const { return longSeason; }
   // Number of periods in a year, if they are weeks or shorter; otherwise 0.
   double Year() const { return stepsPerYear; }
+  // The date at this place if periods are days.
+  std::optional<std::int32_t> DayAt(std::int64_t place) const;
 
  private:
   bool Count(std::string_view knownInterval, ManyGaps gaps);
@@ -72,8 +77,8 @@ class Calendar {
 
   const std::vector<double> timesShown;
   const DateKind kindShown;
-  const WrittenTimes written;       // how numbers show times
-  const std::vector<double> times;  // datetimes, if these are known
+  const WrittenTimes notation;
+  const std::vector<double> times;  // datetimes, if numbers are times
   const DateKind kind;
   std::vector<std::int64_t> places;
   std::string_view interval = "OBS";

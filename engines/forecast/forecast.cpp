@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "engines/forecast/season.h"
+#include "host/api/calendar.h"
 #include "host/api/missing.h"
 #include "numeric/distributions/f_distribution.h"
 
@@ -73,21 +74,23 @@ bool HasEnoughValues(const Model& model, std::size_t known, const Series& series
   return !model.isSeasonal || (season > 1 && CanShowSeason(series.values.size(), season));
 }
 
-// Finds steps of the season that never have a value. If many values are missing, that may be by chance.
+// Finds steps of the season that never have a value other than 0. If many values are missing or 0, that may
+// be by chance.
 std::vector<bool> FindIdleSteps(std::span<const double> values, std::size_t season) {
   constexpr double kChance = 0.05;
+  const auto isActive = [](double value) { return std::isfinite(value) && value != 0; };
   std::vector<bool> isIdle(season, true);
-  double known = 0, possible = 0;
+  double active = 0, possible = 0;
   for (std::size_t i = 0; i < values.size(); ++i) {
-    if (std::isfinite(values[i])) ++known, isIdle[i % season] = false;
+    if (isActive(values[i])) ++active, isIdle[i % season] = false;
   }
   for (std::size_t i = 0; i < values.size(); ++i) possible += !isIdle[i % season];
   const std::size_t cycles = values.size() / season;
-  const double gaps = 1 - (known + 1) / (possible + 2), byChance = std::pow(gaps, cycles);
-  // Of the many steps of a long season, some are always missing by chance.
+  const double gaps = 1 - (active + 1) / (possible + 2), byChance = std::pow(gaps, cycles);
+  // Of the many steps of a long season, some are always idle by chance, and sometimes one of a short season.
   const auto idle = static_cast<double>(std::ranges::count(isIdle, true));
-  const bool areFew = idle < 2 * byChance * static_cast<double>(season);
-  if (cycles < 2 || byChance > kChance || areFew) isIdle.assign(season, false);
+  const bool areFew = idle < 0.9 + 2 * byChance * static_cast<double>(season);
+  if (cycles < 2 || active == 0 || byChance > kChance || areFew) isIdle.assign(season, false);
   return isIdle;
 }
 
@@ -272,13 +275,16 @@ Smoothing::Outlook ForecastSteps(std::span<const FittedSmoother* const> models, 
   return ahead;
 }
 
-// Whether many values are 0 and none is less, such as sales on Sundays, solar power at night, or rain.
+// Whether many values are nearly 0 and none is less, such as sales on Sundays, solar power at night, or rain.
 bool EndAtZero(std::span<const double> values) {
-  constexpr std::ptrdiff_t kMany = 10;  // each tenth value
-  const auto known = std::ranges::count_if(values, [](double value) { return std::isfinite(value); });
-  const bool isLess =
-      std::ranges::any_of(values, [](double value) { return value < 0 && std::isfinite(value); });
-  return !isLess && std::ranges::count(values, 0) * kMany >= known;
+  constexpr double kMany = 0.1, kNearly = 0.02;
+  double known = 0, least = 0, largest = 0;
+  for (const double value : values) {
+    if (!std::isfinite(value)) continue;
+    least = std::min(least, value), largest = std::max(largest, value), ++known;
+  }
+  const auto low = std::ranges::count_if(values, [&](double value) { return value <= kNearly * largest; });
+  return least == 0 && static_cast<double>(low) >= kMany * known;
 }
 
 // Writes expected values and limits of a model into a forecast.
@@ -372,38 +378,51 @@ class FittedSmoothers {
     return isNewTrend ? other : best;
   }
 
-  // Returns `best`, or a model with slow states if that would have forecast so many steps clearly better. The
-  // next value often resembles the last one, but the next day or week resembles the average of previous ones.
-  const FittedSmoother& BestFor(std::size_t ahead, const FittedSmoother& best,
-                                const ForecastOptions& options) {
-    constexpr double kClearly = 0.8;
+  // A model with slow states that would have forecast so many steps better than the likeliest one. The next
+  // value often resembles the last one, but the next day, week or year the average of previous ones.
+  struct SlowChoice {
+    const FittedSmoother* model = nullptr;
+    bool isClear = false;  // not by chance
+  };
+  SlowChoice FindSlow(std::size_t ahead, const FittedSmoother& likeliest, const ForecastOptions& options) {
+    constexpr double kBetter = 0.9;
+    constexpr double kChance = 0.7;    // what chance can do in a single period of so many steps
+    constexpr double kSimpler = 0.95;  // models with fewer components are preferred
     const std::size_t size = series.values.size();
     const bool hasYears = static_cast<double>(size) >= 1.5 * options.year;
-    const std::size_t first = hasYears ? size * 2 / 3 : size / 2, steps = std::min(ahead, (size - first) / 2);
-    if (options.year == 0 || IsExact(best) || steps == 0) return best;
-    withYear.assign(series.covariates.begin(), series.covariates.end());
-    if (hasYears) AddYear(size + ahead, options.year, withYear);
+    const std::size_t first = hasYears ? size * 2 / 3 : size / 2, steps = std::min(ahead, (size - first) / 3);
+    if (options.year == 0 || IsExact(likeliest) || steps == 0) return {};
+    patterns.front().assign(series.covariates.begin(), series.covariates.end());
+    if (hasYears) AddYear(size + ahead, options.year);
+    if (options.firstDay && CanShowSeason(first, kLongestMonth)) AddMonth(size + ahead, *options.firstDay);
+    double least = HUGE_VAL;
+    std::size_t pattern = 0;
+    const auto compare = [&](std::size_t season, std::size_t itsPattern, const SlowWeights& weights) {
+      FittedSmoother fit = MakeSlow(season, itsPattern, weights);
+      const double error = MeanSquareAhead(fit, first, steps);
+      if (error < kSimpler * least) least = error, slow = std::move(fit), pattern = itsPattern;
+    };
+    // The components first, and then the weights.
     for (const std::size_t season : std::set{std::size_t{1}, options.season, options.longSeason}) {
       if (season > 1 && !CanShowSeason(first, season)) continue;
-      AddSlow(season, series.covariates, season > 1);
-      if (hasYears) AddSlow(season, withYear, true);
+      for (std::size_t i = 0; i < patterns.size(); ++i) compare(season, i, {0.01, 0.05});
     }
-    FittedSmoother* found = nullptr;
-    double least = kClearly * MeanSquareAhead(best, first, steps);
-    for (FittedSmoother& fit : slow) {
-      const double error = MeanSquareAhead(fit, first, steps);
-      if (error < least) least = error, found = &fit;
-    }
-    best.smoothing->FindStates();
-    if (!found) return best;
-    found->smoothing->FindStates();
-    found->criterion = Criterion(*found->smoothing, plain);
-    return *found;
+    for (const SlowWeights& weights : {SlowWeights{1e-4, 0}, {0.02, 0.2}})
+      compare(slow.season, pattern, weights);
+    const double ratio = least / MeanSquareAhead(likeliest, first, steps);
+    if (!(ratio < kBetter)) return {};
+    slow.smoothing->Smooth();
+    slow.criterion = Criterion(*slow.smoothing, plain);
+    const double independent = static_cast<double>(size - first) / static_cast<double>(steps);
+    return {&slow, ratio < 1 - kChance / std::sqrt(independent)};
   }
 
  private:
+  static constexpr std::size_t kLongestMonth = 31;
+
   // Adds the waves of a yearly season.
-  static void AddYear(std::size_t steps, double year, std::vector<Covariate>& covariates) {
+  void AddYear(std::size_t steps, double year) {
+    std::vector<Covariate>& pattern = patterns.emplace_back(patterns.front());
     for (const double waves : {1, 2}) {
       Covariate sine{{}, std::vector<double>(steps)}, cosine = sine;
       for (std::size_t i = 0; i < steps; ++i) {
@@ -411,20 +430,33 @@ class FittedSmoothers {
         sine.values.push_back(std::sin(angle));
         cosine.values.push_back(std::cos(angle));
       }
-      covariates.push_back(std::move(sine));
-      covariates.push_back(std::move(cosine));
+      pattern.push_back(std::move(sine));
+      pattern.push_back(std::move(cosine));
     }
   }
 
-  void AddSlow(std::size_t season, std::span<const Covariate> covariates, bool isSeasonal) {
-    constexpr std::pair<double, double> kWeights[] = {{1e-4, 0}, {0.01, 0.05}, {0.02, 0.2}};
-    const Model& model = *std::ranges::find(kModels, isSeasonal, &Model::isSeasonal);
-    for (const auto& [ofLevel, ofSeason] : kWeights) {
-      auto smoothing =
-          std::make_unique<Smoothing>(Series{plain.values, covariates}, SmoothingShape{.season = season});
-      smoothing->SetWeights(ofLevel, ofSeason);
-      slow.push_back({&model, season, &plain, std::move(smoothing), HUGE_VAL});
+  // Adds the effects of the days of a month, since months have different lengths.
+  void AddMonth(std::size_t steps, std::int32_t firstDay) {
+    std::vector<Covariate>& pattern = patterns.emplace_back(patterns.front());
+    const std::size_t before = pattern.size();
+    for (std::size_t day = 0; day < kLongestMonth; ++day)
+      pattern.push_back({std::vector<double>(steps), std::vector<double>(steps)});
+    for (std::size_t i = 0; i < steps; ++i) {
+      const std::int32_t day = CalendarDateOf(firstDay + static_cast<std::int32_t>(i)).day;
+      pattern[before + static_cast<std::size_t>(day) - 1].values[i] = 1;
     }
+  }
+
+  // Of the level and of the season.
+  using SlowWeights = std::pair<double, double>;
+
+  FittedSmoother MakeSlow(std::size_t season, std::size_t pattern, const SlowWeights& weights) const {
+    const bool isSeasonal = season > 1 || pattern > 0;
+    const SmoothingShape shape{.season = season, .usesAverages = true};
+    auto smoothing = std::make_unique<Smoothing>(Series{plain.values, patterns[pattern]}, shape);
+    smoothing->SetWeights(weights.first, weights.second);
+    return {std::ranges::find(kModels, isSeasonal, &Model::isSeasonal), season, &plain, std::move(smoothing),
+            HUGE_VAL};
   }
 
   static double MeanSquareAhead(const FittedSmoother& fit, std::size_t known, std::size_t steps) {
@@ -466,8 +498,9 @@ class FittedSmoothers {
   const ScaledValues plain;
   std::optional<ScaledValues> logs;
   std::vector<FittedSmoother> all;
-  std::vector<Covariate> withYear;  // of some slow models
-  std::vector<FittedSmoother> slow;
+  // Covariates of slow models: those of the series, and others that also describe a year or a month.
+  std::vector<std::vector<Covariate>> patterns{1};
+  FittedSmoother slow{};
 };
 
 // Whether other values show what a usual last value is. After constant ones, it may be a new price that
@@ -518,6 +551,16 @@ Forecast MissingForecast(std::size_t steps) {
   return forecast;
 }
 
+// Replaces the forecasts by their averages with others, including those of known values.
+void Average(Forecast& forecast, const Forecast& other) {
+  forecast.isMedian = true;
+  for (const auto part : {&Forecast::predicted, &Forecast::stdErr, &Forecast::lower, &Forecast::upper}) {
+    for (std::size_t i = 0; i < (forecast.*part).size(); ++i) {
+      (forecast.*part)[i] = std::midpoint((forecast.*part)[i], (other.*part)[i]);
+    }
+  }
+}
+
 // The values up to the last known one. Later steps are forecast, even if covariates are known for them.
 std::span<const double> KnownPart(std::span<const double> values) {
   while (!values.empty() && !std::isfinite(values.back())) values = values.first(values.size() - 1);
@@ -527,19 +570,23 @@ std::span<const double> KnownPart(std::span<const double> values) {
 }  // namespace
 
 Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
-  const std::span<const double> values = KnownPart(series.values);
+  const std::span<const double> all = KnownPart(series.values);
   const std::size_t steps = series.values.size() + options.ahead;
-  if (values.empty()) return MissingForecast(steps);
+  if (all.empty()) return MissingForecast(steps);
+  const bool isLong = all.size() / 2 >= options.longSeason && options.longSeason > 1;
+  const std::vector<bool> isIdle = FindIdleSteps(all, isLong ? options.longSeason : options.season);
+  const double share =
+      static_cast<double>(std::ranges::count(isIdle, false)) / static_cast<double>(isIdle.size());
+  // Idle steps have no part in the models. Where the series has 0, so has the forecast.
+  std::vector<double> values(all.begin(), all.end()), whileIdle(isIdle.size(), kMissing);
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (isIdle[i % isIdle.size()] && values[i] == 0) whileIdle[i % isIdle.size()] = 0, values[i] = kMissing;
+  }
   const auto known = static_cast<std::size_t>(
       std::ranges::count_if(values, [](double value) { return std::isfinite(value); }));
   // As many covariates as values would explain all of them by chance and suggest a forecast without errors.
   constexpr std::size_t kOtherParameters = 4;  // level, its weight, variance, and one degree of freedom
   const bool usesCovariates = known > series.covariates.size() + kOtherParameters;
-
-  const bool isLong = values.size() / 2 >= options.longSeason && options.longSeason > 1;
-  const std::vector<bool> isIdle = FindIdleSteps(values, isLong ? options.longSeason : options.season);
-  const double share =
-      static_cast<double>(std::ranges::count(isIdle, false)) / static_cast<double>(isIdle.size());
 
   const std::span<const Covariate> covariates =
       usesCovariates ? series.covariates : std::span<const Covariate>();
@@ -549,7 +596,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   std::unique_ptr<FittedSmoothers> fits = fit(values);
   bool isLastUnusual = false;
   std::vector<double> usual;  // the values without an unusual last one
-  if (CanLastBeUnusual(values)) {
+  if (std::isfinite(values.back()) && CanLastBeUnusual(values)) {
     const auto isUnusual = [&](const FittedSmoother& its) { return ReplaceUnusual(values, its).has_value(); };
     // After an unusual December, the best model may have no season, and large errors in every December.
     const auto isUnusualInSeason = [&](const FittedSmoother& its) {
@@ -570,30 +617,36 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   }
 
   const FittedSmoother& likeliest = fits->BestAhead();
-  const FittedSmoother& best = fits->BestFor(steps - values.size(), likeliest, options);
-  Forecast forecast{.model = best.model->name,
-                    .isLastUnusual = isLastUnusual,
-                    .season = best.season,
-                    .criterion = best.criterion};
-  const Errors errors = ErrorsOf(best);
-  const double growth = errors.Growth();
-  const double least = options.areCounts || EndAtZero(values) ? 0 : -HUGE_VAL;
-  ForecastWriter writer(best, errors, options.alpha, least, forecast);
-  for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
-  // Models with a trend continue what may be an outlier or a part of the season.
-  const bool hasSeasons = options.season <= 1 || values.size() / 2 >= options.season;
-  const bool mayHaveTrend =
-      best.model->hasTrend || (hasSeasons && !errors.HaveOutlierAmong((errors.ofKnown.size() + 3) / 4));
-  std::vector<const FittedSmoother*> comparable;
-  if (&best == &likeliest) comparable = FindComparable(fits->All(), best, mayHaveTrend);
-  forecast.isMedian = comparable.size() > 1;
-  const Smoothing::Outlook ahead = ForecastSteps(comparable, best, steps - values.size(), share);
-  for (std::size_t i = 0; i < ahead.values.size(); ++i) {
-    writer.Add(ahead.values[i], growth * ahead.variances[i], ahead.fromCovariates[i]);
-  }
+  const double least = options.areCounts || EndAtZero(all) ? 0 : -HUGE_VAL;
+  const auto forecastWith = [&](const FittedSmoother& best) {
+    Forecast forecast{.model = best.model->name,
+                      .isLastUnusual = isLastUnusual,
+                      .season = best.season,
+                      .criterion = best.criterion};
+    const Errors errors = ErrorsOf(best);
+    const double growth = errors.Growth();
+    ForecastWriter writer(best, errors, options.alpha, least, forecast);
+    for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
+    // Models with a trend continue what may be an outlier or a part of the season.
+    const bool hasSeasons = options.season <= 1 || values.size() / 2 >= options.season;
+    const bool mayHaveTrend =
+        best.model->hasTrend || (hasSeasons && !errors.HaveOutlierAmong((errors.ofKnown.size() + 3) / 4));
+    std::vector<const FittedSmoother*> comparable;
+    if (&best == &likeliest) comparable = FindComparable(fits->All(), best, mayHaveTrend);
+    forecast.isMedian = comparable.size() > 1;
+    const Smoothing::Outlook ahead = ForecastSteps(comparable, best, steps - values.size(), share);
+    for (std::size_t i = 0; i < ahead.values.size(); ++i) {
+      writer.Add(ahead.values[i], growth * ahead.variances[i], ahead.fromCovariates[i]);
+    }
+    return forecast;
+  };
+  const FittedSmoothers::SlowChoice slow = fits->FindSlow(steps - values.size(), likeliest, options);
+  Forecast forecast = forecastWith(slow.isClear ? *slow.model : likeliest);
+  if (slow.model && !slow.isClear) Average(forecast, forecastWith(*slow.model));
   for (std::size_t i = 0; i < steps; ++i) {
-    if (!isIdle[i % isIdle.size()]) continue;
-    forecast.predicted[i] = forecast.stdErr[i] = forecast.lower[i] = forecast.upper[i] = kMissing;
+    const std::size_t place = i % isIdle.size();
+    if (!isIdle[place]) continue;
+    forecast.predicted[i] = forecast.stdErr[i] = forecast.lower[i] = forecast.upper[i] = whileIdle[place];
   }
   return forecast;
 }

@@ -5,6 +5,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -17,6 +19,7 @@ struct ForecastOptions {
   std::size_t season = 1;      // length of the seasonal cycle, used if it improves the model; 1: none
   std::size_t longSeason = 1;  // also tried if there are enough values
   double year = 0;             // number of steps in a year, if they are weeks or shorter
+  std::optional<std::int32_t> firstDay{};  // date of the first value if steps are days
   std::size_t ahead = 6;
   double alpha = 0.05;     // proportion of values outside the prediction limits
   bool areCounts = false;  // neither forecasts nor limits are negative

@@ -56,11 +56,11 @@ ZOLT_CLONES void AddProducts(const double* errors, std::size_t steps, std::size_
 Smoothing::Smoothing(const Series& itsSeries, const SmoothingShape& itsShape)
     : series(itsSeries),
       shape(itsShape),
-      columns(1 + 1 + shape.hasTrend + (shape.season > kLongestExactSeason ? 0 : shape.season - 1) +
+      columns(1 + 1 + shape.hasTrend + (shape.usesAverages ? 0 : shape.season - 1) +
               series.covariates.size()),
       bounds(BoundsOf(shape)) {
   FindFilled();
-  if (shape.season > kLongestExactSeason) averages = SeasonalAverages(series.values, shape.season);
+  if (shape.usesAverages) averages = SeasonalAverages(series.values, shape.season);
 }
 
 void Smoothing::FindFilled() {
@@ -182,8 +182,7 @@ double Smoothing::Evaluate(const SearchParameters& wanted, std::size_t begin) {
   shares = wanted;
   const auto [ofLevel, ofTrend, ofSeason, damping] = shares;
   weights = {ofLevel, ofLevel * ofTrend, (1 - ofLevel) * ofSeason, damping};
-  FindStart(begin, series.values.size());
-  Run(begin, [](std::size_t) {});
+  Smooth(begin);
   return sumOfSquares;
 }
 
@@ -301,28 +300,26 @@ Smoothing::Point Smoothing::StepFrom(const SearchParameters& from, const Quadrat
   return {gain, at};
 }
 
-template <typename Before>
-void Smoothing::FindStatesFrom(std::size_t known, const Before& before) {
-  if (!averages.empty()) averages = SeasonalAverages(series.values.first(known), shape.season);
-  FindStart(0, known);
-  Run(0, before);
-}
-
-void Smoothing::FindStates() {
-  FindStatesFrom(series.values.size(), [](std::size_t) {});
+void Smoothing::Smooth(std::size_t begin) {
+  FindStart(begin, series.values.size());
+  Run(begin, [](std::size_t) {});
 }
 
 double Smoothing::MeanSquareAhead(std::size_t known, std::size_t steps,
-                                  const std::function<double(double)>& convert) {
-  constexpr std::size_t kPlaces = 100;
+                                  const std::function<double(double)>& convert) const {
+  constexpr std::size_t kPlaces = 100, kOverlap = 16;  // more would hardly tell more
   const std::size_t size = series.values.size();
-  std::size_t distance = (size - known) / kPlaces + 1;
+  std::size_t distance = std::max((size - known) / kPlaces, steps / kOverlap) + 1;
   // The places are in all parts of the season.
   while (std::gcd(distance, shape.season) > 1) ++distance;
+  Smoothing past = *this;
+  if (shape.usesAverages) past.averages = SeasonalAverages(series.values.first(known), shape.season);
+  const std::size_t first = shape.usesAverages ? 0 : known - std::min(known, MostSearched());
+  past.FindStart(first, known);
   double sum = 0, count = 0;
-  FindStatesFrom(known, [&](std::size_t begin) {
+  past.Run(first, [&](std::size_t begin) {
     if (begin < known || begin % distance != 0 || begin + steps > size) return;
-    const std::vector<double> expectedAhead = ContinueFrom(begin, steps, 1).values;
+    const std::vector<double> expectedAhead = past.ContinueFrom(begin, steps, 1).values;
     for (std::size_t i = 0; i < steps; ++i) {
       const double value = series.values[begin + i];
       if (IsMissing(value)) continue;

@@ -18,6 +18,8 @@
 #include <utility>
 #include <vector>
 
+#include "engines/forecast/season.h"
+
 namespace zolt {
 
 // The components of a model.
@@ -25,6 +27,8 @@ struct SmoothingShape {
   bool hasTrend = false;
   bool isDamped = false;   // the trend decreases exponentially
   std::size_t season = 1;  // length of the seasonal cycle in steps; 1: none
+  // Whether the season begins with averages, which takes less time than least squares.
+  bool usesAverages = season > kLongestExactSeason;
 };
 
 // A covariate: another series that explains part of this one. It has no gaps and includes the steps ahead.
@@ -53,12 +57,13 @@ class Smoothing {
   Smoothing(const Series& itsSeries, const SmoothingShape& itsShape);
 
   void Fit();
-  // Uses these weights instead. FindStates must follow.
+  // Uses these weights instead of the best ones for the next step. Smooth must follow.
   void SetWeights(double ofLevel, double ofSeason) { weights = {ofLevel, 0, ofSeason, 1}; }
-  void FindStates();
+  void Smooth() { Smooth(0); }
   // The mean square of the errors of forecasts for so many steps, from many places after the first `known`
-  // values. `convert` returns values in the unit of the errors. FindStates must follow.
-  double MeanSquareAhead(std::size_t known, std::size_t steps, const std::function<double(double)>& convert);
+  // values. `convert` returns values in the unit of the errors.
+  double MeanSquareAhead(std::size_t known, std::size_t steps,
+                         const std::function<double(double)>& convert) const;
   std::size_t Parameters() const { return WeightCount() + columns - 1 + averages.size() - idle; }
   double SumOfSquares() const { return sumOfSquares; }
   // One-step-ahead predictions.
@@ -94,15 +99,13 @@ class Smoothing {
   std::size_t FirstSearched() const;
   static Bounds BoundsOf(const SmoothingShape& shape);
   double Evaluate(const SearchParameters& wanted, std::size_t begin);
+  void Smooth(std::size_t begin);
   void FindStart(std::size_t begin, std::size_t end);
   void Solve();
   Outlook ContinueFrom(std::size_t begin, std::size_t steps, double share) const;
   // Calls `before` with each step, before the states change.
   template <typename Before>
   void Run(std::size_t begin, const Before& before);
-  // Smooths the series from the initial states of the first `known` values.
-  template <typename Before>
-  void FindStatesFrom(std::size_t known, const Before& before);
   QuadraticModel FindQuadraticModel(std::size_t begin) const;
   Point StepFrom(const SearchParameters& from, const QuadraticModel& around, double lambda) const;
   Point Search(Point from);

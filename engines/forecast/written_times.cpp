@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
+#include <utility>
 
 #include "host/api/calendar.h"
 #include "host/api/missing.h"
@@ -46,10 +48,13 @@ double WriteDigits(double time, double unit) {
 
 WrittenTimes::WrittenTimes(std::span<const double> times) {
   constexpr std::size_t kFewest = 4;  // fewer numbers may look like times by chance
+  constexpr std::pair<Notation, double> kNotations[] = {{kDigits, kHourLength}, {kDigits, kMinuteLength},
+                                                        {kDigits, 1},           {kSince1970, 1},
+                                                        {kSince1970, 1e-3},     {kYears, 1}};
   if (times.size() < kFewest) return;
   const double step = (times.back() - times.front()) / static_cast<double>(times.size() - 1);
-  for (const Notation each : {kHours, kMinutes, kSeconds, kSince1970, kMilliseconds, kYears}) {
-    notation = each;
+  for (const auto& each : kNotations) {
+    std::tie(notation, unit) = each;
     if (std::ranges::all_of(times, [&](double time) { return IsTime(time, step); })) return;
   }
   notation = kNone;
@@ -64,29 +69,23 @@ bool WrittenTimes::IsTime(double written, double step) const {
            std::abs(written - std::round(written * 12) / 12) < kRounding;
   }
   const double time = Read(written);
-  if (notation != kSince1970 && notation != kMilliseconds) return !IsMissing(time);
+  if (notation == kDigits) return !IsMissing(time);
   return time >= StartOf({1990, 1, 1}) && time < StartOf({kLastYear, 1, 1}) &&
          std::fmod(time, kMinuteLength) == 0;
 }
 
 double WrittenTimes::Read(double written) const {
-  if (notation == kHours) return ReadDigits(written, kHourLength);
-  if (notation == kMinutes) return ReadDigits(written, kMinuteLength);
-  if (notation == kSeconds) return ReadDigits(written, 1);
-  if (notation == kSince1970) return written + kStart1970;
-  if (notation == kMilliseconds) return written / 1000 + kStart1970;
   if (notation == kNone) return written;
+  if (notation == kDigits) return ReadDigits(written, unit);
+  if (notation == kSince1970) return written * unit + kStart1970;
   const auto months = static_cast<std::int32_t>(std::round(written * 12));
   return StartOf({months / 12, months % 12 + 1, 1});
 }
 
 double WrittenTimes::Write(double time) const {
-  if (notation == kHours) return WriteDigits(time, kHourLength);
-  if (notation == kMinutes) return WriteDigits(time, kMinuteLength);
-  if (notation == kSeconds) return WriteDigits(time, 1);
-  if (notation == kSince1970) return time - kStart1970;
-  if (notation == kMilliseconds) return (time - kStart1970) * 1000;
   if (notation == kNone) return time;
+  if (notation == kDigits) return WriteDigits(time, unit);
+  if (notation == kSince1970) return (time - kStart1970) / unit;
   const CalendarDate date = CalendarDateOf(static_cast<std::int32_t>(std::floor(time / kDayLength)));
   return date.year + (date.month - 1) / 12.0;
 }

@@ -11,6 +11,7 @@ namespace zolt {
 
 class WrittenTimes {
  public:
+  WrittenTimes() = default;  // numbers that aren't times
   // Finds the notation of these numbers, which are in ascending order.
   explicit WrittenTimes(std::span<const double> times);
 
@@ -20,10 +21,11 @@ class WrittenTimes {
   double Write(double time) const;
 
  private:
-  enum Notation { kNone, kHours, kMinutes, kSeconds, kSince1970, kMilliseconds, kYears };
+  enum Notation { kNone, kDigits, kSince1970, kYears };
   bool IsTime(double written, double step) const;
 
   Notation notation = kNone;
+  double unit = 1;  // seconds that the last digits count
 };
 
 }  // namespace zolt

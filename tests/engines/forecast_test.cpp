@@ -8,6 +8,7 @@
 #include <random>
 
 #include "engines/forecast/calendar.h"
+#include "host/api/calendar.h"
 #include "host/api/missing.h"
 #include "tests/engines/known_series.h"
 
@@ -354,14 +355,16 @@ TEST(ForecastTest, LimitsIncludeTheUncertaintyOfCovariates) {
   EXPECT_NEAR(held / (kSeries * kAhead), 0.95, 0.02);
 }
 
-// Steps that never have values must not influence the other steps or be forecast.
+// Steps that never have values must not influence the other steps or be forecast. If they are always 0, so is
+// their forecast.
 TEST(ForecastTest, StepsWithoutValuesAreNotForecast) {
   constexpr double kOfDay[] = {100, 110, 120, 130, 140};
   std::mt19937 engine(1);
   std::normal_distribution<> normal;
-  std::vector<double> office, sparse;
+  std::vector<double> office, closed, sparse;
   for (std::size_t i = 0; i < 12 * 7; ++i) {
     office.push_back(i % 7 < 5 ? kOfDay[i % 7] + normal(engine) : kMissing);
+    closed.push_back(i % 7 < 5 ? office.back() : 0);
     sparse.push_back(i % 9 == 0 && i % 7 != 6 ? 100 + normal(engine) : kMissing);
   }
   const Forecast week = MakeForecast({office}, {.season = 7, .ahead = 14});
@@ -372,6 +375,11 @@ TEST(ForecastTest, StepsWithoutValuesAreNotForecast) {
     } else {
       EXPECT_TRUE(IsMissing(week.predicted[i]) && IsMissing(week.upper[i]));
     }
+  }
+  const Forecast zeros = MakeForecast({closed}, {.season = 7, .ahead = 14});
+  for (std::size_t i = closed.size(); i < closed.size() + 14; ++i) {
+    EXPECT_NEAR(zeros.predicted[i], i % 7 < 5 ? kOfDay[i % 7] : 0, 2);
+    EXPECT_EQ(zeros.upper[i] > 0, i % 7 < 5);
   }
   // Weekdays that are missing only by chance are forecast.
   const Forecast any = MakeForecast({sparse}, {.season = 7, .ahead = 7});
@@ -437,6 +445,23 @@ TEST(ForecastTest, NextCyclesResembleTheAverageOne) {
   for (std::size_t i = temperatures.size() + 7; i < year.predicted.size(); ++i) {
     EXPECT_NEAR(year.predicted[i], usualAt(i), 2);
   }
+}
+
+// Wages come on the same day of each month, whatever its length.
+TEST(ForecastTest, DaysOfMonthsHaveASeason) {
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal(0, 60);
+  constexpr std::int32_t kFirstDay = 21915;  // 1 January 2020
+  const auto usualAt = [](std::size_t place) {
+    const std::int32_t day = CalendarDateOf(kFirstDay + static_cast<std::int32_t>(place)).day;
+    return (day > 27 ? 3300 : 2300) - 75 * day;
+  };
+  std::vector<double> balances;
+  while (balances.size() < 500) balances.push_back(usualAt(balances.size()) + normal(engine));
+  const Forecast month =
+      MakeForecast({balances}, {.season = 7, .year = 365.25, .firstDay = kFirstDay, .ahead = 60});
+  for (std::size_t i = balances.size(); i < month.predicted.size(); ++i)
+    EXPECT_NEAR(month.predicted[i], usualAt(i), 100);
 }
 
 // For the next minute, the last one says more than the same minute of other days. For the next day it
@@ -537,7 +562,8 @@ TEST(CalendarTest, DetectsPeriods) {
       {{5}, DateKind::None, "OBS", 0, 6},
   };
   for (const auto& [times, kind, interval, last, next] : kCases) {
-    const Calendar calendar(times, kind);
+    const Calendar calendar(times, kind, {}, ManyGaps::Close,
+                            kind == DateKind::None ? WrittenTimes(times) : WrittenTimes());
     EXPECT_EQ(calendar.Interval(), interval);
     EXPECT_EQ(calendar.PlaceOf(times.size() - 1), last);
     EXPECT_EQ(calendar.TimeAt(last), times.back());
