@@ -213,14 +213,53 @@ std::string LiteralOf(double time, DateKind kind) {
   return '\'' + std::string(&date[0], end) + '\'';
 }
 
+// Restricts a condition to rows before this time, which is written as `literal`.
+std::string Before(const std::string& literal, const std::string& condition, const std::string& time) {
+  const std::string before = Encode(GenerateNLiteral(Decode(time))) + " < " + literal;
+  return condition.empty() ? before : '(' + condition + ") and " + before;
+}
+
 // Explains how to leave out the last period of all rows, which may not be over yet, given its beginning.
 void ExplainUnfinishedPeriod(const ForecastArguments& arguments, const DateColumns& dates, double begin) {
-  const Text column = Decode(arguments.time);
-  std::string where = Encode(GenerateNLiteral(column)) + " < " + LiteralOf(begin, dates.KindOf(column));
-  if (!arguments.condition.empty()) where = '(' + arguments.condition + ") and " + where;
+  const std::string literal = LiteralOf(begin, dates.KindOf(Decode(arguments.time)));
   PrintInfo("If " + PeriodText(arguments, dates, begin) + " isn't over yet, leave it out:");
   // Without line breaks, so that it can be pasted.
-  std::fprintf(stderr, "--where %s\n", ForShell(where).c_str());
+  std::fprintf(stderr, "--where %s\n",
+               ForShell(Before(literal, arguments.condition, arguments.time)).c_str());
+}
+
+// Leaves out the last period if its rows end much earlier than those of previous periods: an export in the
+// middle of a week doesn't contain all of its sales.
+void OmitUnfinishedPeriod(const ServerAddress& server, const DateColumns& columns,
+                          ForecastArguments& arguments) {
+  constexpr int kCompared = 60;
+  constexpr std::size_t kFewest = 4;
+  constexpr double kLittle = 0.05;  // of a period
+  const auto interval = IntervalShownBy(arguments.format, arguments.kind);
+  if (!interval) return;
+  const Text time = Decode(arguments.time);
+  const double last = AskSummary(server, arguments.Selected(), std::span(&time, 1)).at(0).max;
+  const double begin = StepIntervals(last, 0, *interval), end = StepIntervals(last, 1, *interval);
+  const double first = StepIntervals(last, -kCompared, *interval);
+  if (IsMissing(first) || IsMissing(end)) return;
+  Selection periods = arguments.Selected({arguments.time + ':' + arguments.format});
+  if (!periods.where.empty()) periods.where = U'(' + periods.where + U") and ";
+  periods.where += GenerateNLiteral(time) + U" >= " + Decode(LiteralOf(first, DateKind::None));
+  std::vector<double> rests;  // of previous periods, after their last rows
+  AskGroupSummary(server, periods, std::span(&time, 1), [&](const GroupStatistics& period) {
+    const double its = period.columns.at(0).max;
+    if (its < begin) rests.push_back(StepIntervals(its, 1, *interval) - its);
+  });
+  if (rests.size() < kFewest) return;
+  std::ranges::sort(rests);
+  const double low = rests[rests.size() / 20], high = rests[rests.size() - 1 - rests.size() / 20];
+  if (end - last <= high + std::max((high - low) / 2, kLittle * (end - begin))) return;
+  DateColumns periodNames = columns;
+  periodNames.Use(time, arguments.format);
+  PrintInfo("Omitted: " + PeriodText(arguments, periodNames, begin) +
+            ", which seems unfinished: its rows end with " + columns.Show(time, last) + '.');
+  arguments.where = Before(LiteralOf(begin, DateKind::None), arguments.where, arguments.time);
+  arguments.condition = Before(LiteralOf(begin, arguments.kind), arguments.condition, arguments.time);
 }
 
 // Tells which times the server has left out, if any.
@@ -447,6 +486,7 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
       column = arguments->measured.back().name;
     }
     CheckAreNoDates(server, *arguments, dates);
+    OmitUnfinishedPeriod(server, dates, *arguments);
     arguments->by.empty() ? ShowAll(server, *arguments) : ForecastGroups(server, *arguments);
   });
 }

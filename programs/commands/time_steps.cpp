@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "programs/commands/words.h"
+#include "runtime/time/interval_formats.h"
 #include "runtime/time/interval_types.h"
 
 namespace zolt {
@@ -58,6 +59,14 @@ Text ForKind(const Text& format, DateKind kind) {
   return its == DateKind::Dates ? U"DT" + format : format.starts_with(U"DT") ? format.substr(2) : format;
 }
 
+// Intervals of date-times have a prefix if they consist of days.
+bool ParseStep(Text& name, DateKind kind, QJIntervalDesc& interval) {
+  if (ParseInterval(name, {}, interval) != kIntervalParsed) return false;
+  if (kind != DateKind::DateTimes || interval.kind != 'd') return true;
+  name = U"DT" + name;
+  return ParseInterval(name, {}, interval) == kIntervalParsed;
+}
+
 }  // namespace
 
 SuffixedColumn::SuffixedColumn(const std::string& word, const DateColumns& columns)
@@ -107,17 +116,30 @@ TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates) {
   TimeStep step;
   step.name = Decode(part ? std::string(part->interval) + column.how.substr(end) : column.how);
   const bool isCount = end == 0 && kind == DateKind::Dates;  // a number of seconds
-  if (isCount || ParseInterval(step.name, {}, step.interval) != kIntervalParsed) {
+  if (isCount || !ParseStep(step.name, kind, step.interval)) {
     throw std::runtime_error("Invalid time step \"" + column.how + "\". Use one of " + TimeStepNames() + ".");
   }
   if (kind == DateKind::Dates && step.interval.kind == 's') RefuseTimes(column);
-  if (kind == DateKind::DateTimes && step.interval.kind == 'd') {  // intervals of date-times have this prefix
-    step.name = U"DT" + step.name;
-    ParseInterval(step.name, {}, step.interval);
-  }
   const bool isOfDay = step.interval.code < kDay;
   step.format = Decode(FormatOf(part ? *part : *FindPart(isOfDay ? "second" : "day"), column, kind));
   return step;
+}
+
+std::optional<QJIntervalDesc> IntervalShownBy(const std::string& format, DateKind kind) {
+  if (format.empty()) return {};
+  const auto isIts = [&](const TimePart& part) {
+    return part.ofDates == format || part.ofDateTimes == format;
+  };
+  const auto part = std::ranges::find_if(kParts, isIts);
+  const auto shown = StripFormat(Decode(format), true);
+  Text name;
+  if (part != std::end(kParts)) {
+    name = FromAscii(part->interval);
+  } else if (shown) {
+    name = FromAscii(IntervalOf(shown->name, shown->width));
+  }
+  QJIntervalDesc interval;
+  return ParseStep(name, kind, interval) ? std::optional(interval) : std::nullopt;
 }
 
 void CheckHasSum(const std::string& column, const DateColumns& dates, const std::string& advice) {

@@ -1,6 +1,7 @@
 // Time steps and date parts, written as in day:month.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -34,6 +35,9 @@ struct TimeStep {
 };
 // Throws if the column doesn't support the step.
 TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates);
+
+// The interval of the periods that a format shows, such as weeks for WEEKV8. Without value for other formats.
+std::optional<QJIntervalDesc> IntervalShownBy(const std::string& format, DateKind kind);
 
 // Throws for dates, which can't be summed. `advice` is added to the message.
 void CheckHasSum(const std::string& column, const DateColumns& dates, const std::string& advice = "");

@@ -374,8 +374,8 @@ TEST_F(ClientProgram, ExplainsUnusualLastValues) {
       {"--time step", "4 in period 1.9, is unusual", "step < 1.9", "1.9"},
       {R"(--time "it's a \"\$day\"")", "4 in 2024-08-05, is unusual", "'it''s a \"$day\"'n < '2024-08-05'",
        "2024-08-05"},
-      {"--time day:quarter --where \"day > '2022-01-01' or n = 1\"", "in 2024Q3, is unusual",
-       "(day > '2022-01-01' or n = 1) and day < '2024-07-01'", "2024Q3"},
+      {"--time day:month --where \"day > '2022-01-01' or n = 1\"", "in 2024-08, is unusual",
+       "(day > '2022-01-01' or n = 1) and day < '2024-08-01'", "2024-08"},
       {"--time day:month --by shop", "The last value is unusual in 2 groups", "day < '2024-08-01'",
        "2024-08"},
   };

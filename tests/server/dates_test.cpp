@@ -1,6 +1,9 @@
 // Dates must stay dates in the output of all commands, and be sorted by time.
 #include "tests/server/client_program.h"
 
+#include "host/api/calendar.h"
+#include "tests/relay.h"
+
 namespace zolt {
 namespace {
 
@@ -260,6 +263,35 @@ TEST_F(Dates, AreForecastByPeriod) {
             "2020Q1\n2020Q2\n2020Q3\n");
 }
 
+// An export in the middle of a week would be a bad week, and make the next ones bad, too.
+TEST_F(Dates, UnfinishedPeriodsArentForecastFrom) {
+  const struct {
+    int days, perWeek;  // from Monday, 1 January 2024
+    std::string step, answer;
+  } kCases[] = {
+      {59, 7, "week",
+       "Omitted: 2024-W09, which seems unfinished: its rows end with 2024-02-28.\n2024-W09,,7\n"},
+      {63, 7, "week", "2024-W10,,7\n"},
+      {61, 5, "week", "2024-W10,,5\n"},
+      {60, 5, "week",
+       "Omitted: 2024-W09, which seems unfinished: its rows end with 2024-02-29.\n2024-W09,,5\n"},
+      {63, 1, "week", "2024-W10,,1\n"},
+      {63, 7, "day", "2024-03-04,,1\n"},
+  };
+  for (const auto& [days, perWeek, step, answer] : kCases) {
+    std::ofstream rows(file);
+    rows << "day,n\n";
+    for (int day = 0; day < days; ++day) {
+      const CalendarDate date = CalendarDateOf(DayOf({2024, 1, 1}) + day);
+      if (day % 7 < perWeek) rows << date.year << '-' << date.month << '-' << date.day << ",1\n";
+    }
+    rows.close();
+    Run("zolt load " + file + " sold --replace");
+    const std::string ahead = "zolt forecast sold n:sum --ahead 1 --csv --time day:" + step;
+    EXPECT_EQ(Run(ahead + " | tail -1 | cut -d, -f 1-3").text, answer);
+  }
+}
+
 // Behind months and days that are only numbers, forecasts would continue with 202313 and 20231232.
 TEST_F(Dates, ArentForecastAsNumbers) {
   const std::string refused = "load it with --date 'the time'.\n";
@@ -272,6 +304,7 @@ TEST_F(Dates, ArentForecastAsNumbers) {
       {"202311\n202312\n202313\n", "", "\n202314,"},
       {"20231230\n20231231\n20231232\n20240101\n", "", "\n20240102,"},
       {"2022\n2023\n", "", "\n2024,"},
+      {"2024030520\n2024030521\n2024030522\n2024030523\n", "", "\n2024030600,"},
   };
   for (const auto& [times, option, answer] : kCases) {
     std::ofstream(file) << "the time\n" << times;
@@ -279,6 +312,12 @@ TEST_F(Dates, ArentForecastAsNumbers) {
     EXPECT_THAT(Run("zolt forecast counts 'the time:n' --time 'the time' --ahead 1 --csv").text,
                 testing::HasSubstr(answer));
   }
+  // Other clients may expect the next number.
+  const Relay others = ForOtherClients(address);
+  EXPECT_THAT(Run("zolt forecast counts 'the time:n' --time 'the time' --ahead 1 --csv --port " +
+                  std::to_string(others.address.port))
+                  .text,
+              testing::HasSubstr("\n2024030524,"));
 }
 
 }  // namespace
