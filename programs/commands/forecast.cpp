@@ -398,7 +398,11 @@ class FutureRows final : public RowStream {
 };
 
 void ForecastGroups(const ServerAddress& server, const ForecastArguments& arguments) {
-  const ScopedTable groups(server, AskPartition(server, arguments.Selected(arguments.by)));
+  NameSet needed{Decode(arguments.time)};
+  for (const std::string& each : arguments.columns) needed.insert(Decode(each));
+  for (const std::string& each : arguments.by) needed.insert(Decode(GroupColumn(each).name));
+  const ScopedTable groups(
+      server, AskPartition(server, arguments.Selected(arguments.by), {needed.begin(), needed.end()}));
   ForecastRequest wanted = WantedBy(arguments);
   wanted.flags = ForecastParms::kInformation;
   if (arguments.made.empty()) wanted.flags |= ForecastParms::kAheadOnly;
