@@ -100,12 +100,18 @@ class PreciseFitter {
   }
 
   // Replaces the previous fit only if the additional precision is needed, which is the case for tests before
-  // it is for estimates.
+  // it is for estimates. A fit of another rank took rounding errors for a column, or a column for rounding
+  // errors.
   void Begin(IllConditionedModel& its, const PreciseSums& sums) const {
     FittedModel& model = its.model;
     PreciseProblem problem = ProblemOf(its, sums);
     const PreciseFit ofAll(problem, model.ranges);
-    const bool isFittedAgain = ofAll.NeedsPrecision() || (!likelihood && ofAll.IsNearlyPerfect());
+    const auto hasOtherRank = [&](const PreciseFit& fit) {
+      return fit.HasAllColumns() && fit.Rank() != model.fit.rank;
+    };
+    const bool isFittedAgain =
+        ofAll.NeedsPrecision() || (!likelihood && ofAll.IsNearlyPerfect()) ||
+        (options.stayLevel ? hasOtherRank(PreciseFit(problem, RangesOf(model))) : hasOtherRank(ofAll));
     if (isFittedAgain) model.tests.clear();
     if (likelihood) {
       if (!isFittedAgain) return;

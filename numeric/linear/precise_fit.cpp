@@ -234,10 +234,13 @@ void PreciseFit::OrthogonalizeByCoordinates(std::span<const std::int32_t> column
   }
 }
 
-// A column dropped here may have an estimate in a fit that centres it within levels.
-bool PreciseFit::IsNearlyPerfect() const {
+bool PreciseFit::HasAllColumns() const {
   const auto isGivenUp = [](const Orthogonalized& its) { return its.scale == 0 && its.squares.high > 0; };
-  if (std::any_of(orthogonalized.begin(), orthogonalized.end() - 1, isGivenUp)) return false;
+  return std::none_of(orthogonalized.begin(), orthogonalized.end() - 1, isGivenUp);
+}
+
+bool PreciseFit::IsNearlyPerfect() const {
+  if (!HasAllColumns()) return false;
   const double left = ErrorSS().high, all = problem.VariationOf(problem.columns);
   return left < kLittleLeft * all && left >= kNoError * std::min(all, 1.0);
 }

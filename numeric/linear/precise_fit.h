@@ -62,6 +62,9 @@ class PreciseFit {
   bool NeedsPrecision() const { return needsPrecision; }
   // Whether the same applies to the residual of the response, unless it is insignificant.
   bool IsNearlyPerfect() const;
+  // Whether all columns have an estimate except those that depend exactly on others. Columns that nearly do
+  // may have one in a fit that centres them within levels.
+  bool HasAllColumns() const;
   bool IsEstimated(std::int32_t column) const { return Of(column).scale > 0; }
   std::int32_t Rank() const { return static_cast<std::int32_t>(estimated.size()); }
   DoubleDouble ErrorSS() const { return orthogonalized.back().squares; }

@@ -2,6 +2,8 @@
 // survival::survreg support the model, they agree.
 #include <gmock/gmock.h>
 
+#include <numeric>
+
 #include "numeric/likelihood/family.h"
 #include "tests/actions/models_fixture.h"
 #include "tests/relay.h"
@@ -666,6 +668,32 @@ TEST_P(LikelihoodModelsTest, PredictsGroupsWithoutEvents) {
     const std::string scored = AskFitModel(others.address, {"M"}, query).temporaryTables.at(0);
     const std::vector<double> ofOthers = ReadNumbers(address, scored)[U"_ILINK_"];
     EXPECT_TRUE(std::ranges::all_of(ofOthers, [](double mean) { return std::isnan(mean); }));
+  }
+}
+
+// The levels explain the numbers of a rare one except for rounding errors, which must not count as a column.
+TEST_P(LikelihoodModelsTest, PredictsOthersBesideARareLevelWithSimilarNumbers) {
+  constexpr int kRows = 5000;
+  std::vector<std::string> type;
+  std::vector<double> income, event;
+  double events = 0;
+  for (int i = 0; i < kRows; ++i) {
+    const bool isRare = i % 200 == 7;
+    type.push_back(isRare ? "rare" : i % 9 == 0 ? "often" : "mostly");
+    income.push_back(isRare ? 4 + 0.2 * (i * 31 % 17) / 17 : std::exp(i * 7919 % 10'007 / 10'007.0 * 3));
+    event.push_back(i * 104'729LL % 1009 < 250);
+    events += event.back();
+  }
+  AddTable("M", {{U"type", {}, type}, {U"income", income}, {U"event", event}});
+  for (const Family::Kind family : {Family::kBinary, Family::kPoisson}) {
+    ModelRequest query{.response = U"event", .effects = {{U"type"}, {U"income"}, {U"type", U"income"}}};
+    query.parameters.distribution = family;
+    query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
+    query.parameters.scoreVarFlags = 0x80;
+    const std::string scored = Fit(query).temporaryTables.at(0);
+    const QJTable rows = AskRows(address, {.rows = {scored}, .columns = {U"_ILINK_"}});
+    const std::span<const double> means = rows.Columns()[0].Numbers();
+    EXPECT_NEAR(std::accumulate(means.begin(), means.end(), 0.0), events, 1e-3) << family;
   }
 }
 
