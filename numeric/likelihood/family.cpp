@@ -136,6 +136,58 @@ RowLikelihood LogisticLikelihoodOf(const Observation& row, double eta) {
   return {row.weight * found.value, row.weight * found.slope, row.weight * found.curvature};
 }
 
+// The logarithm of a probability and its derivatives by the linear predictor. They are exact however close to
+// 0 or 1 the probability is, for example in a row that contradicts all others.
+struct LogChance {
+  double value = 0, slope = 0, curvature = 0;
+};
+
+LogChance LogNormalChance(double eta) {
+  constexpr double kTail = -5;
+  const double logDensity = -0.5 * eta * eta - kLogSqrtTwoPi;
+  if (eta > kTail) {
+    const double chance = zprbnrm(eta), ratio = std::exp(logDensity) / chance;
+    return {std::log(chance), ratio, -ratio * (eta + ratio)};
+  }
+  double ratio;
+  (void)zmillsr(-eta, &ratio);
+  return {logDensity + std::log(ratio), 1 / ratio, -(eta + 1 / ratio) / ratio};
+}
+
+// Of no event, or of any, if the predictor is the logarithm of their mean number.
+LogChance LogPoissonChance(double eta, bool isAny) {
+  constexpr double kFar = 700;
+  const double mean = std::exp(std::clamp(eta, -kFar, kFar));
+  if (!isAny) return {-mean, -mean, -mean};
+  const double none = std::exp(-mean), any = -std::expm1(-mean), slope = mean * none / any;
+  return {std::log(any), slope, slope * (1 - mean / any)};
+}
+
+// Of the event or its opposite.
+LogChance LogChanceOf(const Link& link, double eta, bool isEvent) {
+  const bool isProbit = link.kind == Link::kProbit, isLogLog = link.kind == Link::kLogLog;
+  const bool isMirrored = isLogLog || (isProbit && !isEvent);
+  const double x = isMirrored ? -eta : eta;
+  LogChance found = isProbit ? LogNormalChance(x) : LogPoissonChance(x, isEvent != isLogLog);
+  if (isMirrored) found.slope = -found.slope;
+  return found;
+}
+
+// For events whose link function is that of a probability.
+RowLikelihood EventLikelihoodOf(const Family& family, const Observation& row, double eta) {
+  const double events = family.kind == Family::kBinary ? row.response != 0 : row.response;
+  RowLikelihood sum{};
+  for (const bool isEvent : {true, false}) {
+    const double times = row.weight * (isEvent ? events : row.trials - events);
+    if (times == 0) continue;
+    const auto [value, slope, curvature] = LogChanceOf(family.link, eta, isEvent);
+    sum.value += times * value;
+    sum.slope += times * slope;
+    sum.curvature += times * curvature;
+  }
+  return sum;
+}
+
 // The t distribution is a normal one in which rows far from their mean have small weights. These are constant
 // here.
 RowLikelihood ReweightedLikelihoodOf(const Family& family, const Observation& row, double eta, double scale) {
@@ -275,6 +327,7 @@ RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double 
     return family.HasScale() ? ReweightedLikelihoodOf(family, row, eta, scale)
                              : LikelihoodWithinLimits(family, row, eta, scale);
   }
+  if (family.PredictsProbability()) return EventLikelihoodOf(family, row, eta);
   const double mean = InverseLink(family.link, eta);
   if (IsMissing(mean) || !IsInRange(family, mean, scale, row.response)) return kImpossible;
   const double slope = DerMuDerLinp(family.link, mean, eta);

@@ -55,6 +55,9 @@ const struct {
              {{Family::kBinomial, {Link::kCLogLog}}, {3, 7}, -0.4, 1},
              {{Family::kBinomial, {Link::kLogit}}, {3, 7, 2}, -0.4, 1},
              {{Family::kBinary, {Link::kProbit}}, {1}, 0.4, 1},
+             {{Family::kBinary, {Link::kProbit}}, {0}, 9, 1},  // the mean rounds to 1
+             {{Family::kBinary, {Link::kCLogLog}}, {0}, 4, 1},
+             {{Family::kBinary, {Link::kLogLog}}, {1}, -4, 1},
              {{Family::kGamma, {Link::kLog}}, {2.5, 1, 1.5}, 0.4, 1.7},
              {{Family::kInverseGaussian, {Link::kPowerMinus2}}, {2.5, 1, 1.5}, 0.4, 0.6},
              {{Family::kNegativeBinomial, {Link::kLog}}, {4}, 0.9, 0.6},
