@@ -201,7 +201,8 @@ Status FindCurves(RequestContext& ccx, const CurveRequest& query, std::span<cons
   const bool isEarly = Flags(ccx) & flag::asFound;
   const SmoothingRules rules{
       query.diffOrder, query.initialLambda, query.initialStep,   query.stepGrowth,
-      query.tolerance, query.flatTolerance, query.maxIterations, IsOurClient(ccx) ? 1e-4 : 0};
+      query.tolerance, query.flatTolerance, query.maxIterations, IsOurClient(ccx) ? 1e-4 : 0,
+      IsOurClient(ccx)};
   const std::vector<ValueLocation> columns = PlacesOf(query.columns);
   RowScan scan(ccx, ChunkSizes{.maxChunks = 32});
   for (int pass = 0; pass < 2; ++pass) {

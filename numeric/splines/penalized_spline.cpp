@@ -376,13 +376,41 @@ SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double pe
   return curve;
 }
 
+namespace {
+
+// Returns the best penalty of any magnitude if it is clearly better than `found`. Differences of the
+// criterion shrink with the number of rows, so that a search may end where it only seems flat.
+Trial BestOfAll(const std::function<double(double)>& criterion, Trial found, double largest, double rows) {
+  constexpr double kLeast = 1e-4, kMost = 1e10, kClear = 1, kClose = 1.01;
+  Trial best = found;
+  const auto attempt = [&](double x) {
+    CheckInterruption();
+    if (const double f = criterion(x); f < best.f) best = {x, f};
+  };
+  double factor = 10;
+  for (double x = kLeast * largest; x < kMost * largest; x *= factor) attempt(x);
+  if (!(rows * (found.f - best.f) > kClear)) return found;
+  while (factor > kClose) {
+    factor = std::sqrt(factor);
+    const double middle = best.x;
+    attempt(middle * factor);
+    attempt(middle / factor);
+  }
+  return best;
+}
+
+}  // namespace
+
 SmoothCurve FindCurve(const SplineSums& sums, const SmoothingRules& rules) {
-  const double least = std::min(rules.leastPenalty * LargestProduct(sums), 1.0);
+  const double largest = LargestProduct(sums), least = std::min(rules.leastPenalty * largest, 1.0);
   const auto fit = [&](double more) {
     return FitCurve(sums, rules.differences, least + std::max(more, 0.0));
   };
-  BracketingSearch search(rules, [&](double more) { return fit(more).criterion; });
-  SmoothCurve curve = fit(search.Find().x);
+  const auto criterion = [&](double more) { return fit(more).criterion; };
+  BracketingSearch search(rules, criterion);
+  Trial best = search.Find();
+  if (rules.triesAll) best = BestOfAll(criterion, best, largest, sums.Rows());
+  SmoothCurve curve = fit(best.x);
   curve.steps = search.Steps();
   curve.isSettled = search.IsSettled() && curve.criterion < kTooFree;  // false if the criterion is missing
   return curve;

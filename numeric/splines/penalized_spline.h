@@ -68,6 +68,8 @@ struct SmoothingRules {
   // The smallest penalty, relative to the largest product of a spline with itself, but at most 1. Where most
   // points are close together, they would otherwise leave the curve free to overshoot between all others.
   double leastPenalty = 0;
+  // Tries penalties of all magnitudes, as the criterion of thousands of points hardly changes.
+  bool triesAll = false;
 };
 
 // A fitted curve with its penalty.

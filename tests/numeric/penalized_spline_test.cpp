@@ -112,5 +112,19 @@ TEST(PenalizedSplineTest, SmoothsFewNoisyPoints) {
   }
 }
 
+// The criterion of many points is nearly the same for all penalties.
+TEST(PenalizedSplineTest, SmoothsManyNoisyPoints) {
+  Points points;
+  for (int i = 0; i < 20'000; ++i) {
+    points.x.push_back(i / 20'000.0);
+    points.y.push_back(std::sin(6 * points.x.back()) + 2 * (104'729 * i % 1009 / 1009.0 - 0.5));
+  }
+  const SmoothCurve curve =
+      FindCurve(AddUp(points, 100, 3), {.differences = 2, .leastPenalty = 1e-4, .triesAll = true});
+  EXPECT_TRUE(curve.isSettled);
+  EXPECT_LT(curve.df, 20);
+  EXPECT_NEAR(curve.residual, 1 / 3.0, 0.01);
+}
+
 }  // namespace
 }  // namespace zolt
