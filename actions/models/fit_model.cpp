@@ -44,6 +44,7 @@ FitOptions OptionsOf(const FitQuery& query, const ModelDesign& design) {
   const bool isForAll = query.Has(query.kScore) || query.Has(query.kStore) || query.Has(query.kScoreCode) ||
                         design.validation.IsOn();
   options.mayStay = !isForAll;
+  options.findLeverages = query.Has(query.kScore);
   return options;
 }
 

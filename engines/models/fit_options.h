@@ -10,6 +10,7 @@ namespace zolt {
 struct FitOptions {
   // If there are many models, they may stay distributed over the owners of their groups.
   bool mayStay = false;
+  bool findLeverages = false;  // keeps the fit of shifted columns
   bool testEffects = false;
   bool testIntercept = false;
   std::int32_t testColumnLimit = 300;  // effects with more columns aren't tested

@@ -34,6 +34,10 @@ struct LikelihoodFit {
   bool HasConverged() const { return NewtonSearch::IsConverged(end); }
 };
 
+// Serialize the fit of shifted columns for other processes.
+void AppendShifted(std::vector<std::byte>& bytes, const LinearFit& fit);
+bool TakeShifted(std::span<const std::byte>& bytes, LinearFit& fit);
+
 // The model of one group of rows.
 struct FittedModel {
   RowCounts counts;

@@ -193,7 +193,7 @@ void GroupSearch::Finish() {
     search ? StoreResult() : void(model.fit = std::move(startFit));
     if (options.testEffects) TestEffects(design, options, model);
   }
-  model.fit.shifted = nullptr;
+  if (!options.findLeverages) model.fit.shifted = nullptr;
 }
 
 // Whether all events or counts are predicted with certainty, as far as probabilities differ from 0.

@@ -51,7 +51,7 @@ class ModelFitter {
     if (!options.stayLevel) model.isIllConditioned = IsIllConditioned(design, classes, model, model.fit);
     model.isFound = model.counts.used > 0;
     if (options.testEffects) TestEffects(design, options, model);
-    model.fit.shifted = nullptr;
+    if (!options.findLeverages) model.fit.shifted = nullptr;
   }
 
  private:

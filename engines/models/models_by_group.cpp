@@ -1,9 +1,11 @@
 #include "engines/models/models_by_group.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engines/models/precise_models.h"
 #include "groups/serialization.h"
+#include "numeric/linear/shifted_columns.h"
 #include "runtime/process/memory_cache.h"
 
 namespace zolt {
@@ -41,6 +43,7 @@ void SentModel::Save(std::vector<std::byte>& bytes) const {
   Append(bytes, fit.matrix);
   Append(bytes, fit.shape);
   Append(bytes, fit.variation);
+  AppendShifted(bytes, fit);
   Append(bytes, std::vector(fit.isEstimated.begin(), fit.isEstimated.end()));
   for (const DependentColumn& each : fit.dependentColumns) {
     Append(bytes, each.column);
@@ -53,12 +56,13 @@ Status SentModel::Merge(std::span<const std::byte> bytes) {
   LikelihoodFit& likelihood = model.likelihood;
   std::vector<char> isEstimated;
   const auto take = [&](auto&... values) { return (TakeValue(bytes, values) && ...); };
-  bool isWhole = take(model.counts, model.isFound, model.isIllConditioned, model.ranges, model.isIn,
-                      model.centres, model.tests) &&
-                 take(likelihood.logarithm, likelihood.scale, likelihood.scaleError, likelihood.end,
-                      likelihood.steps, likelihood.totals, likelihood.isSeparated, likelihood.lacksErrors) &&
-                 take(fit.columns, fit.rank, fit.totalSS, fit.errorSS, fit.matrix, fit.shape, fit.variation,
-                      isEstimated);
+  bool isWhole =
+      take(model.counts, model.isFound, model.isIllConditioned, model.ranges, model.isIn, model.centres,
+           model.tests) &&
+      take(likelihood.logarithm, likelihood.scale, likelihood.scaleError, likelihood.end, likelihood.steps,
+           likelihood.totals, likelihood.isSeparated, likelihood.lacksErrors) &&
+      take(fit.columns, fit.rank, fit.totalSS, fit.errorSS, fit.matrix, fit.shape, fit.variation) &&
+      TakeShifted(bytes, fit) && take(isEstimated);
   fit.isEstimated.assign(isEstimated.begin(), isEstimated.end());
   while (isWhole && !bytes.empty()) {
     DependentColumn& each = fit.dependentColumns.emplace_back();
@@ -83,6 +87,29 @@ ModelsByGroup TakeModels(Communicator& grid, const ModelDesign& design, std::spa
 }
 
 }  // namespace
+
+void AppendShifted(std::vector<std::byte>& bytes, const LinearFit& fit) {
+  Append(bytes, static_cast<bool>(fit.shifted));
+  if (!fit.shifted) return;
+  Append(bytes, std::uint64_t{fit.shifted->terms.size()});
+  for (const auto& terms : fit.shifted->terms) Append(bytes, terms);
+  Append(bytes, fit.shifted->matrix);
+  Append(bytes, fit.shifted->isAlongLevels);
+}
+
+bool TakeShifted(std::span<const std::byte>& bytes, LinearFit& fit) {
+  bool isShifted = false;
+  if (!TakeValue(bytes, isShifted) || !isShifted) return !isShifted;
+  ShiftedFit shifted;
+  std::uint64_t count;
+  if (!TakeValue(bytes, count) || count > bytes.size()) return false;
+  shifted.terms.resize(count);
+  const auto take = [&](auto& values) { return TakeValue(bytes, values); };
+  if (!std::ranges::all_of(shifted.terms, take) || !take(shifted.matrix) || !take(shifted.isAlongLevels))
+    return false;
+  fit.shifted = std::make_shared<ShiftedFit>(std::move(shifted));
+  return true;
+}
 
 // Includes the number of groups, since groups without keys take no bytes.
 void SharedGroups::Save(std::vector<std::byte>& bytes) const {

@@ -127,7 +127,7 @@ class PreciseFitter {
       model.fit = options.stayLevel ? PreciseFit(problem, RangesOf(model)).Fit() : ofAll.Fit();
     }
     if (options.testEffects) TestEffects(design, options, model, &problem);
-    model.fit.shifted = nullptr;
+    if (!options.findLeverages) model.fit.shifted = nullptr;
   }
 
   // Advances all models by one step per pass over the rows.

@@ -1,7 +1,11 @@
 #include "engines/models/predictions.h"
 
+#include <cmath>
+
 #include "groups/serialization.h"
 #include "host/api/missing.h"
+#include "numeric/linear/precise_fit.h"
+#include "numeric/linear/shifted_columns.h"
 #include "scan/merge_objects.h"
 #include "scan/scan.h"
 #include "scan/visible_rows.h"
@@ -26,6 +30,7 @@ struct SharedModels {
       Append(bytes, model.fit.matrix);
       Append(bytes, model.fit.shape);
       Append(bytes, model.likelihood.scale);
+      AppendShifted(bytes, model.fit);
     }
   }
   Status Merge(std::span<const std::byte> bytes) {
@@ -36,7 +41,7 @@ struct SharedModels {
                            TakeValue(bytes, model.fit.rank) && TakeValue(bytes, model.ranges) &&
                            TakeValue(bytes, model.isIn) && TakeValue(bytes, model.fit.matrix) &&
                            TakeValue(bytes, model.fit.shape) && !model.fit.matrix.empty() &&
-                           TakeValue(bytes, model.likelihood.scale);
+                           TakeValue(bytes, model.likelihood.scale) && TakeShifted(bytes, model.fit);
       if (!isWhole) return ZOLT_E_INVALID_OPTION;
       model.fit.errorSS = model.fit.matrix.back();
     }
@@ -100,11 +105,34 @@ bool Predictions::FindColumns(std::size_t row) {
 double Predictions::Leverage(std::size_t row) {
   if (IsMissing(values[row]) || !FindColumns(row)) return kMissing;
   const LinearFit& fit = fitted.models[models[row]].fit;
-  double sum = 0;
+  double sum = 0, terms = 0;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     double part = fit.Variance(columns[i]) * weights[i] / 2;
+    terms += std::abs(part * weights[i]);
     for (std::size_t k = 0; k < i; ++k) part += fit.Element(columns[i], columns[k]) * weights[k];
     sum += 2 * weights[i] * part;
+  }
+  return fit.shifted && sum < kLittleLeft * terms ? LeverageAboutShifts(*fit.shifted, fit.shape) : sum;
+}
+
+// Columns that vary little around a large mean, such as times within minutes, cancel to nothing in the fit of
+// the design, but not in that of the shifted columns.
+double Predictions::LeverageAboutShifts(const ShiftedFit& shifted, const PackedShape& shape) {
+  aboutShifts.assign(shifted.terms.size(), 0);
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    for (const auto& [column, factor] : shifted.terms[static_cast<std::size_t>(columns[i])])
+      aboutShifts[static_cast<std::size_t>(column)] += weights[i] * factor;
+  }
+  double sum = 0;
+  for (std::size_t i = 0; i < aboutShifts.size(); ++i) {
+    if (aboutShifts[i] == 0) continue;
+    const auto row = static_cast<std::int64_t>(i);
+    double part = shape.Get(shifted.matrix, row, row) * aboutShifts[i] / 2;
+    for (std::size_t k = 0; k < i; ++k) {
+      if (aboutShifts[k] != 0)
+        part += shape.Get(shifted.matrix, row, static_cast<std::int64_t>(k)) * aboutShifts[k];
+    }
+    sum += 2 * aboutShifts[i] * part;
   }
   return sum;
 }

@@ -29,13 +29,14 @@ class Predictions {
  private:
   // Finds the nonzero columns of a row. Returns false if the model doesn't cover the row.
   bool FindColumns(std::size_t row);
+  double LeverageAboutShifts(const ShiftedFit& shifted, const PackedShape& shape);
 
   const ModelDesign& design;
   const FittedModels& fitted;
   GroupKeys groups;
   std::vector<const std::vector<ClassColumns::Cells>*> cells;  // by model
   std::vector<std::int32_t> columns;
-  std::vector<double> weights;
+  std::vector<double> weights, aboutShifts;
 };
 
 // Measures the models on the validation rows: squared differences between responses, or shares of trials, and

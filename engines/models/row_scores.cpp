@@ -10,8 +10,8 @@
 namespace zolt {
 namespace {
 
-constexpr double kTiny = 1.110223024625157e-13;
-constexpr double kNearlyAll = 1e-12;  // remaining part of a leverage that counts as 0
+constexpr double kTiny = 1.110223024625157e-13;  // relative rounding error of a sum
+constexpr double kNearlyAll = 1e-12;             // remaining part of a leverage that counts as 0
 
 // The indices of statistics in Values.
 enum Place : std::size_t {
@@ -46,10 +46,10 @@ void FindInfluence(const FittedModel& model, double residual, double weight, dou
                    RowScores::Values& scores) {
   const double df = model.DF(), rank = model.fit.rank, left = 1 - leverage;
   const double press = scores[kPress] = residual / left;
-  if (rank * variance > kTiny) scores[kCookD] = leverage * weight * press * press / (rank * variance);
+  if (rank * variance > 0) scores[kCookD] = leverage * weight * press * press / (rank * variance);
   if (df <= 1 + kTiny) return;
   const double errorSS = df * variance - weight * residual * press;
-  if (errorSS <= kTiny || variance <= kTiny) return;
+  if (!(errorSS > kTiny * df * variance)) return;
   const double without = errorSS / (df - 1), error = std::sqrt(without);
   scores[kRStudent] = std::sqrt(weight / left) * residual / error;
   scores[kDffits] = std::sqrt(leverage / left) * scores[kRStudent];
@@ -168,7 +168,7 @@ void RowScores::ScoreLinear(std::size_t row, Values& scores) {
   }
   if (isOwnModel) return;
   const double error = std::sqrt((isValidation ? 1 + leverage : 1 - leverage) * variance / weight);
-  if (error > kTiny) scores[kStudent] = residual / error;
+  if (error > 0) scores[kStudent] = residual / error;
   if (!isValidation) FindInfluence(model, residual, weight, leverage, variance, scores);
 }
 

@@ -305,8 +305,9 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
     for (std::size_t k = 0; k < row.size(); ++k)
       value += row[k] * fit.Element(fit.columns, hypothesis.columns[k]);
   }
-  const auto [columns, rows] = fit.shifted ? ByShiftedColumns(fit, hypothesis, values) : hypothesis;
-  const Covariances covariances(fit, fit.shifted ? fit.shifted->matrix : fit.matrix, columns);
+  const bool isShifted = fit.shifted && fit.shifted->isAlongLevels;
+  const auto [columns, rows] = isShifted ? ByShiftedColumns(fit, hypothesis, values) : hypothesis;
+  const Covariances covariances(fit, isShifted ? fit.shifted->matrix : fit.matrix, columns);
   Row matrix(static_cast<std::size_t>(PackedRow(count + 1)));  // their covariances, followed by their values
   for (std::int32_t i = 0; i < count; ++i) {
     CheckBetweenSteps(std::ssize(columns));

@@ -56,7 +56,7 @@ struct LinearFit {
   // The smallest fraction of the sum of squares of an estimated column, or of the response, that the other
   // columns don't explain. It measures the loss of precision.
   double leastLeft = 1;
-  std::shared_ptr<const ShiftedFit> shifted;  // for tests if columns were shifted by levels
+  std::shared_ptr<const ShiftedFit> shifted;  // null if no columns were shifted
 
   std::span<const double> Estimates() const {
     return std::span(matrix).subspan(shape.Place(columns, 0), static_cast<std::size_t>(columns));

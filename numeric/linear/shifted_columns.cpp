@@ -164,7 +164,9 @@ class Dependency {
 class Unshifter {
  public:
   Unshifter(LinearFit& itsFit, const std::vector<ColumnShift>& itsShifts)
-      : fit(itsFit), shifts(itsShifts), shifted{std::vector<std::vector<Term>>(Place(fit.columns)), {}} {}
+      : fit(itsFit),
+        shifts(itsShifts),
+        shifted{.terms = std::vector<std::vector<Term>>(Place(fit.columns)), .matrix = {}} {}
 
   void Run() {
     FindTerms();
@@ -329,7 +331,9 @@ void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts) {
   Unshifter unshifter(fit, shifts);
   unshifter.Run();
   const auto isAlongLevel = [](const ColumnShift& shift) { return shift.base != 0; };
-  if (std::ranges::any_of(shifts, isAlongLevel)) fit.shifted = std::make_shared<ShiftedFit>(unshifter.Take());
+  ShiftedFit shifted = unshifter.Take();
+  shifted.isAlongLevels = std::ranges::any_of(shifts, isAlongLevel);
+  fit.shifted = std::make_shared<ShiftedFit>(std::move(shifted));
 }
 
 }  // namespace zolt

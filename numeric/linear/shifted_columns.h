@@ -21,6 +21,7 @@ struct ShiftedFit {
   };
   std::vector<std::vector<Term>> terms;  // each estimate in terms of the estimates of shifted columns
   std::vector<double> matrix;            // see LinearFit; has the same shape
+  bool isAlongLevels = false;            // whether columns were shifted by others than the intercept
 };
 
 // Converts the fit of shifted columns to that of the original columns. Shifted columns must not be apart.

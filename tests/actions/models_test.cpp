@@ -322,6 +322,36 @@ TEST_P(ModelsTest, ScoresRows) {
   }
 }
 
+// Times within minutes are far from 0, and currents of 1e-7 A near it.
+TEST_P(ModelsTest, FindsInfluenceInAnyUnits) {
+  std::vector<double> second, time, volt, microvolt;
+  std::vector<std::string> type;
+  for (int i = 0; i < 40; ++i) {
+    second.push_back(i * i % 97);
+    time.push_back(2e9 + second.back());
+    volt.push_back(3 + 0.1 * second.back() + i * 29 % 13 / 6.0 + (i == 7 ? 9 : 0));
+    microvolt.push_back(volt.back() * 1e-7);
+    type.push_back(i % 3 == 0 ? "a" : "b");
+  }
+  AddTable("M",
+           {{U"second", second}, {U"time", time}, {U"v", volt}, {U"small", microvolt}, {U"type", {}, type}});
+  const auto scores = [&](const Text& response, const Text& x, bool hasSlopes) {
+    ModelRequest query{.response = response, .effects = {{x}}};
+    if (hasSlopes) query.effects = {{U"type"}, {x}, {U"type", x}};
+    query.parameters.scoreVarFlags = 0x3FFFF & ~0x80;
+    return ReadNumbers(address, Fit(query).temporaryTables.at(0));
+  };
+  for (const bool hasSlopes : {false, true}) {
+    auto expected = scores(U"v", U"second", hasSlopes), found = scores(U"small", U"time", hasSlopes);
+    for (const TextView name :
+         {U"_LEVERAGE_", U"_STUDENT_", U"_RSTUDENT_", U"_COOKD_", U"_DFFITS_", U"_COVRATIO_"}) {
+      const std::vector<double>&these = found[Text(name)], &those = expected[Text(name)];
+      ASSERT_EQ(these.size(), 40u);
+      for (std::size_t i = 0; i < these.size(); ++i) EXPECT_NEAR(these[i], those[i], 1e-5) << ToUtf8(name);
+    }
+  }
+}
+
 TEST_P(ModelsTest, ScoresRowsWithTheModelOfTheirGroup) {
   AddMeasures();
   ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
