@@ -150,7 +150,9 @@ Status Compute(RequestContext& ccx, Parameters<TextQuery>& query, TableReply& re
                                          : Status();
   }));
   ParsedTexts texts(ccx);
-  RETURN_IF_FAILED(texts.Parse(query.Request()));
+  ParseOptions request = query.Request();
+  if (IsOurClient(ccx)) request.severalBases = Terms::SeveralBases::Usual;
+  RETURN_IF_FAILED(texts.Parse(request));
   Terms terms = texts.FindTerms();
   RETURN_IF_FAILED(ChooseTerms(ccx, query, terms));
   RETURN_IF_FAILED(WeighTerms(ccx, query, texts, terms));

@@ -74,7 +74,10 @@ struct ParsedTexts::Finder {
     const std::size_t begin = entries.size();
     const std::span<const std::uint32_t> found = parser->Parse(text);
     CheckCapacity(entries, begin + found.size());
-    for (const std::uint32_t term : found) entries.push_back({NumberOf(term), 1});
+    for (const std::uint32_t term : found) {
+      entries.push_back({NumberOf(term), 1});
+      ++uses[term];
+    }
     const std::span<Entry> its = std::span(entries).subspan(begin);
     const std::size_t size = MergeEntries(its);
     for (const Entry& entry : its.first(size)) counts[entry.term].Add(entry.count);
@@ -91,14 +94,20 @@ struct ParsedTexts::Finder {
   }
   // Frees what only parsing needs.
   void FreeParser() {
+    for (std::size_t i = 0; i < links.size(); ++i) links[i].uses = uses[ofLinks[i]];
     parser.reset();
     FreeMemory(numbers);
+    FreeMemory(uses);
+    FreeMemory(ofLinks);
     FreeMemory(entries);
   }
 
   // Returns the number that `words` has for a term of the parser.
   std::uint32_t NumberOf(std::uint32_t term) {
-    if (term >= numbers.size()) numbers.resize(parser->Size(), TextKeys::kNone);
+    if (term >= numbers.size()) {
+      numbers.resize(parser->Size(), TextKeys::kNone);
+      uses.resize(numbers.size());
+    }
     if (numbers[term] == TextKeys::kNone) Learn(term);
     return numbers[term];
   }
@@ -106,7 +115,10 @@ struct ParsedTexts::Finder {
   void Learn(std::uint32_t term) {
     const auto [text, base, role] = (*parser)[term];
     numbers[term] = WithRole(text, role);
-    if (request.hasBaseForms && base != text) links.emplace_back(numbers[term], WithRole(base, role));
+    if (request.hasBaseForms) {
+      links.push_back({numbers[term], WithRole(base, role), 0});
+      ofLinks.push_back(term);
+    }
     counts.resize(words.Size());
   }
   std::uint32_t WithRole(std::uint32_t word, WordRole role) {
@@ -120,6 +132,8 @@ struct ParsedTexts::Finder {
   TextKeys& words;
   std::optional<TextParser> parser;
   std::vector<std::uint32_t> numbers;  // in `words`, by the parser's term number
+  std::vector<std::uint64_t> uses;     // by the same
+  std::vector<std::uint32_t> ofLinks;  // the parser's term of each link
   std::vector<Entry> entries;          // of the current chunk
   std::vector<TermCounts> counts;
   std::vector<Terms::Link> links;
@@ -164,6 +178,7 @@ struct ParsedTexts::Pass {
 };
 
 Status ParsedTexts::Parse(const ParseOptions& request) {
+  severalBases = request.severalBases;
   PerThread<Finder> finders(ccx.Threads());
   Pass pass{&request, nullptr, ccx.visible.table->encoding, &*words, &finders};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -202,7 +217,8 @@ Status ParsedTexts::AgreeOnTerms(PerThread<Finder>& finders) {
     finders.ForEach([&](Finder& finder) {
       const auto numbers = words->NumbersOf(finder.thread);
       for (std::size_t i = 0; i < finder.counts.size(); ++i) counts[numbers[i]].Merge(finder.counts[i]);
-      for (const auto& [form, base] : finder.links) mine.emplace_back(numbers[form], numbers[base]);
+      for (const auto& [form, base, uses] : finder.links)
+        mine.push_back({numbers[form], numbers[base], uses});
     });
     return RunJobs(ccx.Threads(), chunks.size(), chunks.size(), [&](std::size_t i) {
       const auto numbers = words->NumbersOf(chunks[i].thread);
@@ -216,8 +232,17 @@ Status ParsedTexts::AgreeOnTerms(PerThread<Finder>& finders) {
     BroadcastWhole(grid, rank, its);
     links.insert(links.end(), its.begin(), its.end());
   }
-  std::ranges::sort(links);
-  links.erase(std::unique(links.begin(), links.end()), links.end());
+  const auto wordsOf = [](const Terms::Link& link) { return std::pair(link.form, link.base); };
+  std::ranges::sort(links, {}, wordsOf);
+  std::size_t size = 0;
+  for (const Terms::Link& link : links) {
+    if (size > 0 && wordsOf(links[size - 1]) == wordsOf(link)) {
+      links[size - 1].uses += link.uses;
+    } else {
+      links[size++] = link;
+    }
+  }
+  links.resize(size);
   const std::vector<std::uint64_t> sizes = GatherOverGrid(grid, std::uint64_t{Size()});
   all = std::accumulate(sizes.begin(), sizes.end(), std::uint64_t{0});
   before = std::accumulate(sizes.begin(), sizes.begin() + grid.Rank(), std::uint64_t{0});
@@ -225,7 +250,7 @@ Status ParsedTexts::AgreeOnTerms(PerThread<Finder>& finders) {
 }
 
 Terms ParsedTexts::FindTerms() {
-  Terms terms(words->All(), std::move(counts), links);
+  Terms terms(words->All(), std::move(counts), links, severalBases);
   words.reset(), links = {};
   ReleaseIfManyFreed(terms.Size());  // the dictionaries of all threads
   return terms;

@@ -30,6 +30,7 @@ struct ParseOptions {
   ParserOptions options{};
   bool hasBaseForms = false;
   bool hasRoles = false;  // otherwise only names and noun groups have roles
+  Terms::SeveralBases severalBases = Terms::SeveralBases::Merged;
 };
 
 // The texts of all rows, as lists of term numbers with counts.
@@ -94,6 +95,7 @@ class ParsedTexts {
   std::vector<Chunk> chunks;
   std::vector<TermCounts> counts;
   std::vector<Terms::Link> links;
+  Terms::SeveralBases severalBases{};
   std::uint64_t all = 0, before = 0;
 };
 

@@ -14,16 +14,41 @@ void TermCounts::Add(std::uint32_t inText) {
   if (inText > 1) spread += static_cast<std::uint64_t>(std::llround(inText * std::log2(inText) / kUnit));
 }
 
-Terms::Terms(const TextKeys& itsKeys, std::vector<TermCounts> itsCounts, std::span<const Link> links)
+Terms::Terms(const TextKeys& itsKeys, std::vector<TermCounts> itsCounts, std::span<const Link> links,
+             SeveralBases several)
     : counts(std::move(itsCounts)),
       keys(itsKeys),
       roles(kRoleNames.begin(), kRoleNames.end()),
       parents(keys.Size()) {
   std::iota(parents.begin(), parents.end(), 0);
-  for (const auto& [form, base] : links) SetParent(form, base);
+  if (several == SeveralBases::Usual) {
+    SetUsualParents(links);
+  } else {
+    for (const auto& [form, base, uses] : links) SetParent(form, base);
+  }
 }
 
-// If a form has several base forms, these are merged into the shortest one.
+void Terms::SetUsualParents(std::span<const Link> links) {
+  constexpr double kNearlyAlways = 0.9;
+  // Participles such as "closed" are adjectives or nouns, too, but the same word.
+  const auto isParticiple = [this](const Link& link) {
+    const std::string_view form = TextOf(link.form), base = TextOf(link.base);
+    return link.form != link.base && (form.ends_with("ed") || form.ends_with("ing")) &&
+           form.starts_with(base.substr(0, base.size() - 1));
+  };
+  for (auto next = links.begin(); next != links.end();) {
+    const Link* usual = &*next;
+    double all = 0;
+    for (const std::uint32_t form = usual->form; next != links.end() && next->form == form; ++next) {
+      all += static_cast<double>(next->uses);
+      if (std::pair(isParticiple(*next), next->uses) > std::pair(isParticiple(*usual), usual->uses))
+        usual = &*next;
+    }
+    const bool isClear = static_cast<double>(usual->uses) >= kNearlyAlways * all;
+    if (isParticiple(*usual) || isClear) parents[usual->form] = usual->base;
+  }
+}
+
 void Terms::SetParent(std::uint32_t form, std::uint32_t base) {
   const std::uint32_t other = parents[form];
   if (form == base || other == base) return;

@@ -36,10 +36,20 @@ struct ListedTerm {
 
 class Terms {
  public:
-  using Link = std::pair<std::uint32_t, std::uint32_t>;  // from a form to its base form
+  // A form that occurs `uses` times as a form of this base.
+  struct Link {
+    std::uint32_t form, base;
+    std::uint64_t uses;
+  };
+  // What a form with several base forms counts as, such as "bit" in "a bit slow" and "the dog bit me".
+  enum class SeveralBases {
+    Merged,  // the shortest one, as which the others count, too
+    Usual,   // the one that it nearly always has, otherwise itself
+  };
 
-  // The kinds of the keys are roles.
-  Terms(const TextKeys& keys, std::vector<TermCounts> itsCounts, std::span<const Link> links);
+  // The kinds of the keys are roles. The links are sorted by form.
+  Terms(const TextKeys& keys, std::vector<TermCounts> itsCounts, std::span<const Link> links,
+        SeveralBases several);
 
   // Call ApplySynonyms first, then ApplyList. A start list contains all terms to keep, a stop list those to
   // exclude. Roles in the list only matter if terms have roles.
@@ -72,6 +82,7 @@ class Terms {
  private:
   std::uint32_t FindRole(std::string_view name);
   void SetParent(std::uint32_t form, std::uint32_t base);
+  void SetUsualParents(std::span<const Link> links);
   bool IsBetter(std::uint32_t parent, std::uint32_t than) const;
   std::uint32_t Add(std::string_view text, std::uint32_t role);
 

@@ -266,6 +266,20 @@ TEST_P(TextsTest, DistinguishesRoles) {
   EXPECT_THAT(lines, testing::IsSupersetOf({"saw Verb 1", "saw Noun 1", "walk Verb 1", "walk Noun 1"}));
 }
 
+// "bit" is a form of "bite", but hardly ever here. Other clients get the shortest base form.
+TEST_P(TextsTest, CountsFormsOfSeveralWordsAsThemselves) {
+  AddTexts({"The dog bit me.", "It is a bit slow.", "It is a bit loud.", "A bit more.",
+            "They closed the door.", "A closed door."});
+  const TextsRequest query = Asking(TxtParseParms::kTerms, TxtParseParms::kBaseForms);
+  const auto terms = [&](const ServerAddress& server) {
+    return Lines(Rows(AskTexts(server, {"TEXTS"}, query), TxtParseParms::kTerms),
+                 {U"Term", U"Freq", U"_ispar"});
+  };
+  EXPECT_THAT(terms(address), testing::IsSupersetOf({"bit 4 ", "close 2 +", "closed 2 ."}));
+  const Relay others = ForOtherClients(address);
+  EXPECT_THAT(terms(others.address), testing::IsSupersetOf({"bite 4 +"}));
+}
+
 TEST_P(TextsTest, HandlesUnusualTexts) {
   AddTexts({"", "", ""});
   EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms | TxtParseParms::kBagOfWords)),
