@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdio>
+#include <ranges>
 #include <stdexcept>
 
 #include "client/models.h"
@@ -76,6 +77,26 @@ void CheckHasOptimum(const ModelResult& answer) {
   }
 }
 
+// The objective may not depend on parameters far from their best values, so that the search ends there.
+void NoteFlatEnd(const ModelResult& answer, const OptimizeRequest& request) {
+  for (const auto& [key, tables] : answer.groups) {
+    if (tables.empty()) continue;
+    const QJTable& estimates = TableNamed(tables, U"ParameterEstimates");
+    const std::span<const double> values = NumbersNamed(estimates, U"Estimate"),
+                                  errors = NumbersNamed(estimates, U"StdErr");
+    const auto isFlat = [&](std::size_t i) {
+      return IsMissing(errors[i]) && std::ranges::none_of(request.bounds, [&](const auto& bound) {
+               return bound.value == values[i];
+             });
+    };
+    const auto all = std::views::iota(std::size_t{0}, estimates.Rows());
+    if (std::ranges::none_of(all, isFlat)) continue;
+    return PrintInfo(
+        "Some parameters have no standard error, since the objective may not depend on them near these "
+        "estimates. Others may be better: name likely values with --start.");
+  }
+}
+
 void AddOptimize(CLI::App& command, const ServerAddress& server) {
   struct Options : TableRows {
     std::string program;
@@ -115,6 +136,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
     const ModelResult answer = AskOptimum(server, options->Selected(options->by), request);
     Print(answer, options->withDetails);
     CheckHasOptimum(answer);
+    if (options->starts.empty()) NoteFlatEnd(answer, request);
   });
 }
 const Command kOptimize("optimize", "Maximize an objective function, summed over all rows", AddOptimize,
