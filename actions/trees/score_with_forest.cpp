@@ -27,6 +27,7 @@ class ForestVotes {
     for (std::size_t tree = 0; tree < ends.size() && isEvaluated; ++tree) {
       const LeafFinder::End end = leafFinder.EndOf(tree, row);
       isEvaluated = end.isEvaluated;
+      isUnknown |= end.isUnknown;
       if (!end.isLeaf) continue;
       ends[tree] = end;
       hasMeans ? AddMean(Leaf(tree).mean) : AddVote(tree);
@@ -36,7 +37,7 @@ class ForestVotes {
   void Clear() {
     std::ranges::fill(counts, 0);
     std::ranges::fill(ends, LeafFinder::End{-1});
-    isEvaluated = false;
+    isEvaluated = isUnknown = false;
     winner = 0;
     results = sum = 0;
     least = most = kMissing;
@@ -72,6 +73,7 @@ class ForestVotes {
   }
 
   bool isEvaluated = true;  // no required value was missing
+  bool isUnknown = false;   // see LeafFinder::End
   std::int32_t winner = 0;  // the first one of several with the same number of votes
   double least = kMissing, most = kMissing;
 
@@ -172,6 +174,7 @@ class ForestRowWriter {
       for (std::size_t i = 0; scoring.hasProbabilityColumns && i < levels; ++i) {
         target.Add(votes.isEvaluated ? ShareOf(i) : kMissing);
       }
+      if (scoring.notesUnknown) target.Add(static_cast<double>(votes.isUnknown));
       if (!hasShares) continue;
       if (forest.HasClasses()) {
         target.Add(std::string_view(forest.First().nodes.front().target->texts[level]));
@@ -268,7 +271,7 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     const Text number = FromAscii(std::to_string(i)) + U'_';
     add({U"_Tree" + number, U"_Leaf" + number});
   }
-  AddProbabilityColumns(scoring, U"_RF_P", layout);
+  AddColumnsForOurClient(scoring, U"_RF_P", layout);
   if (query.Has(query.forest.kProbabilities)) {
     forest.HasClasses() ? layout.AddChrVar(U"_RF_Level_", static_cast<std::int64_t>(width))
                         : layout.AddNumVar(U"_RF_BinID_");

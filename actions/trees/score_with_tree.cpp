@@ -122,11 +122,13 @@ class TreeRowWriter {
     const bool hasShares = scoring.query.Has(QJPLIM_DTREE_PARMS::kProbabilities);
     const TreeNode* node = nullptr;
     std::int32_t leaf = -1, fit = ScoredRow::kRight;
+    bool isUnknown = false;
     if (!isTargetKept) {
       TreeScore score;
       const LeafFinder::End end = leafFinder.EndOf(0, row);
       fit = Evaluate(scoring, leafFinder, end, row, score);
       leaf = end.node;
+      isUnknown = end.isUnknown;
     } else if (!forest.HasClasses()) {
       leaf = LeafOf(leafFinder.Target(row));
     }
@@ -150,6 +152,7 @@ class TreeRowWriter {
       for (std::size_t i = 0; i < classes; ++i) {
         target.Add(node ? shares[static_cast<std::size_t>(leaf) * classes + i] : kMissing);
       }
+      if (scoring.notesUnknown) target.Add(static_cast<double>(isUnknown));
     }
   }
 
@@ -236,7 +239,7 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
     layout.AddNumVar(U"_DT_P_");
     if (forest.First().targetBins > 1) layout.AddNumVar(U"_BinID_");
   }
-  AddProbabilityColumns(scoring, U"_DT_P", layout);
+  AddColumnsForOurClient(scoring, U"_DT_P", layout);
   const TreeRowWriter writer(scoring);
   const auto newScorer = [&](PoolThread&) { return TreeScorer<TreeRowWriter>{scoring, writer}; };
   return scored.Make(newScorer, newTable, scoring.Yield());

@@ -1,5 +1,7 @@
 #include "actions/trees/scored_rows.h"
 
+#include <algorithm>
+
 #include "groups/group_by.h"
 #include "request/wire.h"
 #include "scan/missing_value_filter.h"
@@ -10,6 +12,9 @@ Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
   const bool hasShareRows = query.isForest ? query.Has(RandomForestOptions::kProbabilities)
                                            : query.Has(QJPLIM_DTREE_PARMS::kProbabilities);
   hasProbabilityColumns = IsOurClient(ccx) && forest.HasClasses() && !hasShareRows;
+  const auto needsLevel = [](const FlatForest::Column& column) { return column.isSplit && column.isNominal; };
+  notesUnknown = IsOurClient(ccx) && !hasShareRows && !query.Has(QJPLIM_DTREE_PARMS::kSkipMissing) &&
+                 std::ranges::any_of(flatForest.columns, needsLevel);
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(FindColumns(ccx, query.carriedNames, carried));
     places = PlacesOf(carried);
@@ -22,6 +27,7 @@ Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
     }
     scoringForest.emplace(flatForest, std::move(keys), design.target,
                           query.Has(QJPLIM_DTREE_PARMS::kSkipMissing), query.isForest);
+    scoringForest->notesUnknown = notesUnknown;
     return {};
   });
 }
@@ -52,12 +58,13 @@ void RowsToScore::Read(const SelectedRows& rows) {
   leafFinder.Choose(scored);
 }
 
-void AddProbabilityColumns(const Scoring& scoring, TextView name, RowLayout& layout) {
-  if (!scoring.hasProbabilityColumns) return;
-  const std::size_t classes = scoring.forest.First().nodes.front().target->texts.size();
+void AddColumnsForOurClient(const Scoring& scoring, TextView probability, RowLayout& layout) {
+  const std::size_t classes =
+      scoring.hasProbabilityColumns ? scoring.forest.First().nodes.front().target->texts.size() : 0;
   for (std::size_t i = 0; i < classes; ++i) {
-    layout.AddNumVar(Text(name) + FromAscii(std::to_string(i)) + U'_');
+    layout.AddNumVar(Text(probability) + FromAscii(std::to_string(i)) + U'_');
   }
+  if (scoring.notesUnknown) layout.AddNumVar(U"_Unknown_");
 }
 
 }  // namespace zolt

@@ -28,6 +28,9 @@ struct Scoring {
   // For our own client, the table has a column for the probability of each class, numbered by its position in
   // the first node.
   bool hasProbabilityColumns = false;
+  // Also for our own client: if nodes split by a class column, a last column is 1 for rows with a level that
+  // the model doesn't know, but needed. They follow the largest branch.
+  bool notesUnknown = false;
 
   RowUse UseOf(const SelectedRows& rows, std::size_t i, bool hasTarget) const;
   // Whether some rows may be excluded from the table.
@@ -50,7 +53,7 @@ struct RowsToScore {
   std::vector<RowUse> uses;  // by row
 };
 
-void AddProbabilityColumns(const Scoring& scoring, TextView name, RowLayout& layout);
+void AddColumnsForOurClient(const Scoring& scoring, TextView probability, RowLayout& layout);
 
 // Writes predictions, or existing targets, into a table. `WriteRow` writes the result of one row, as one or
 // several rows of the table.

@@ -92,9 +92,11 @@ void LeafFinder::ReadLevels(const SelectedRows& rows, const FlatForest::Column& 
   input.levels->Find(rows, found.data());
   for (auto level = static_cast<std::uint32_t>(input.numberOf.size()); level < input.levels->Size();
        ++level) {
-    const bool isSkipped = scoringForest.skipsMissing && IsMissingLevel(*input.levels, level);
-    input.numberOf.push_back(isSkipped ? kMissing
-                                       : Find(column.levels, *input.levels, level, column.levelCount));
+    const bool isMissingOne = IsMissingLevel(*input.levels, level);
+    const std::int32_t number = Find(column.levels, *input.levels, level, column.levelCount);
+    const bool isNoted = scoringForest.notesUnknown && !isMissingOne && number == column.levelCount;
+    const bool isSkipped = scoringForest.skipsMissing && isMissingOne;
+    input.numberOf.push_back(isSkipped || isNoted ? kMissing : number);
   }
   for (std::size_t i = 0; i < rows.Size(); ++i) input.values[i] = input.numberOf[found[i]];
 }
@@ -134,7 +136,7 @@ void LeafFinder::FindLeaves() {
     }
     bool PassMissing(std::size_t i) {
       finder.lacksValue[i] = true;
-      return !finder.scoringForest.stopsAtMissing;
+      return finder.scoringForest.notesUnknown || !finder.scoringForest.stopsAtMissing;
     }
 
     LeafFinder& finder;
@@ -154,7 +156,8 @@ void LeafFinder::FindLeaves() {
       const bool isLeaf = tree.IsLeaf(leaves[i]);
       const bool lacksTarget =
           isLeaf && scoringForest.skipsMissing && scoringForest.HasTarget() && isMissing[together[i]];
-      *end++ = {leaves[i], isLeaf, !lacksValue[i] && !lacksTarget};
+      const bool isUnknown = scoringForest.notesUnknown && lacksValue[i];
+      *end++ = {leaves[i], isLeaf, (isUnknown || !lacksValue[i]) && !lacksTarget, isUnknown};
     }
   }
 }

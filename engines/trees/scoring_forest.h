@@ -29,6 +29,8 @@ class ScoringForest {
   const std::size_t target;   // equals the number of columns if rows have no target
   const bool skipsMissing;    // rows with a missing value aren't scored
   const bool stopsAtMissing;  // these rows then end at the node that needs the value, not in a leaf
+  // Tells which rows need a level that no node knows. Only without skipsMissing.
+  bool notesUnknown = false;
 
   bool HasTarget() const { return target < columns.size(); }
 
@@ -53,6 +55,7 @@ class LeafFinder {
     std::int32_t node = 0;
     bool isLeaf = false;
     bool isEvaluated = true;  // no required value was missing
+    bool isUnknown = false;   // some node needed a level that none knows
   };
   const End& EndOf(std::size_t tree, std::size_t row) {
     while (row >= nextRow) FindLeaves();

@@ -137,6 +137,12 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   }
   request.effects = model.effects;
   request.classes = Decode(arguments.classes);
+  // The server would leave out rows in which a class is missing, even if the model doesn't have it.
+  std::erase_if(request.classes, [&](const Text& name) {
+    const auto isIt = [&](const Text& other) { return IsSameName(other, name); };
+    return FindColumn(columns, name) && !isIt(request.response) &&
+           std::ranges::none_of(std::views::join(request.effects), isIt);
+  });
   request.weight = Decode(arguments.weight);
   request.frequency = Decode(arguments.frequency);
   request.offset = Decode(arguments.offset);

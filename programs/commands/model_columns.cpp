@@ -11,31 +11,46 @@ namespace zolt {
 
 std::vector<Text> ChooseInputs(const ServerAddress& server, const TableRows& rows, const Text& target) {
   constexpr std::int64_t kFewTexts = 20;
-  std::vector<Text> texts, inputs;
+  // The name of a first column that has none in its file: R writes row numbers there.
+  constexpr TextView kRowNumbers = U"column1";
+  std::vector<Text> checked, inputs;
   for (const ColumnInfo& column : AskColumnInfo(server, rows.table)) {
     const Text name(FieldText(column.record.name));
     if (IsSameName(name, target)) continue;
     inputs.push_back(name);
-    if (column.record.type != QJPLIM_COLINFO::kNumeric) texts.push_back(name);
+    if (column.record.type != QJPLIM_COLINFO::kNumeric || IsSameName(name, kRowNumbers))
+      checked.push_back(name);
   }
-  if (texts.empty()) return {};
+  if (checked.empty()) return {};
   const std::int64_t count = AskNumRows(server, rows.Selected());
-  std::string left;
-  for (const DistinctInGroup& all : AskDistinct(server, rows.Selected(), texts)) {
+  std::string texts;
+  bool hasRowNumbers = false;
+  for (const DistinctInGroup& all : AskDistinct(server, rows.Selected(), checked)) {
     for (const DistinctValues& found : all.columns) {
+      const bool mayCount = IsSameName(found.column, kRowNumbers);
       const bool isOften = 2 * found.distinct <= count - found.missing || found.distinct <= kFewTexts;
-      if (isOften) continue;
-      left += (left.empty() ? "" : ", ") + Encode(found.column);
+      if (mayCount ? found.distinct < count : isOften) continue;
+      if (mayCount) {
+        hasRowNumbers = true;
+      } else {
+        texts += (texts.empty() ? "" : ", ") + Encode(found.column);
+      }
       std::erase_if(inputs, [&](const Text& name) { return IsSameName(name, found.column); });
     }
   }
-  if (left.empty()) return {};
+  if (texts.empty() && !hasRowNumbers) return {};
   if (inputs.empty()) {
     throw std::runtime_error(
         "There are no usable inputs: all other columns contain texts that differ in most rows.");
   }
-  PrintInfo("Not used as inputs, because their texts differ in most rows: " + WithoutControls(left) +
-            ". To use them, name all inputs explicitly.");
+  if (!texts.empty()) {
+    PrintInfo("Not used as inputs, because their texts differ in most rows: " + WithoutControls(texts) +
+              ". To use them, name all inputs explicitly.");
+  }
+  if (hasRowNumbers) {
+    PrintInfo("Not used as an input, because it numbers the rows: " + Encode(kRowNumbers) +
+              ". To use it, name all inputs explicitly.");
+  }
   return inputs;
 }
 

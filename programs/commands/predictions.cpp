@@ -134,6 +134,18 @@ Predicted Finish(const ServerAddress& server, Answers answers, std::vector<Text>
   return predicted;
 }
 
+// Reports rows with categories that the trees don't know, given the column that marks them. Previous servers
+// have none.
+void PrintUnknown(const ServerAddress& server, const std::string& scored, const Text& mark) {
+  const std::int64_t count =
+      mark.empty() ? 0 : AskNumRows(server, {scored, GenerateNLiteral(mark) + U" = 1"});
+  if (count == 0) return;
+  const bool isOne = count == 1;
+  PrintInfo(std::to_string(count) + " of " + CountText(AskNumRows(server, {scored}), "row") +
+            (isOne ? " has" : " have") + " a category that the model doesn't know, and " +
+            (isOne ? "is" : "are") + " predicted like most others.");
+}
+
 Predicted PredictWithTrees(const ServerAddress& server, const Selection& rows, const std::string& model,
                            const std::vector<Text>& known, const std::vector<Text>& columns) {
   const bool isForest = Has(known, U"_TreeID_");
@@ -168,6 +180,7 @@ Predicted PredictWithTrees(const ServerAddress& server, const Selection& rows, c
     answers.chances.emplace_back(fact(i), added.Find(column));
   }
   if (answers.chances.empty() && Has(known, kAnswer)) answers.model = model;
+  PrintUnknown(server, scored.Name(), added.Find(U"_Unknown_"));
   return Finish(server, std::move(answers), columns);
 }
 

@@ -94,6 +94,54 @@ TEST_F(ModelCommands, OmitTextsThatDifferInMostRows) {
   }
 }
 
+// R writes row numbers into a first column without a name.
+TEST_F(ModelCommands, OmitRowNumbers) {
+  std::string lines = ",y,x\n";
+  for (int i = 0; i < 60; ++i)
+    lines += std::to_string(i) + (i < 30 ? ",no," : ",yes,") + std::to_string(i * 7 % 10) + '\n';
+  Load(lines);
+  for (const std::string command : {"tree", "forest", "network"}) {
+    EXPECT_THAT(TextOf("zolt " + command + " t y"), HasSubstr("because it numbers the rows: column1"));
+  }
+  EXPECT_THAT(TextOf("zolt tree t y = column1"), HasSubstr("yes 100.0%"));
+}
+
+TEST_F(ModelCommands, TellIfTreesDontKnowACategory) {
+  const auto load = [&](const std::string& last, const std::string& table) {
+    std::string lines = "y,x,sort\n";
+    for (int i = 0; i < 90; ++i) {
+      const int sort = i % 3;
+      lines += std::to_string(sort + i % 2 * 0.1) + ',' + std::to_string(i % 2) + ',' +
+               (sort == 0   ? "a"
+                : sort == 1 ? "b"
+                            : last) +
+               '\n';
+    }
+    Load(lines, table);
+  };
+  load("c", "t");
+  load("C", "new");
+  for (const std::string command : {"tree", "forest"}) {
+    const std::string train = "zolt " + command + " t y = x sort --number --model m --replace";
+    EXPECT_THAT(TextOf(train + " --into p"), Not(HasSubstr("know"))) << command;
+    EXPECT_THAT(TextOf("zolt predict new m"),
+                HasSubstr("30 of 90 rows have a category that the model doesn't "))
+        << command;
+    EXPECT_THAT(TextOf("zolt predict t m"), Not(HasSubstr("know"))) << command;
+  }
+}
+
+// Only classes in the model must have values.
+TEST_F(ModelCommands, IgnoreClassesThatAreNotInTheModel) {
+  std::string lines = "y,x,ward\n";
+  for (int i = 0; i < 20; ++i)
+    lines += std::to_string(i * 7 % 9) + ',' + std::to_string(i) + ',' + (i % 2 ? "" : "3") + '\n';
+  Load(lines);
+  const std::string fit = "zolt fit t y = x --csv --show description";
+  EXPECT_EQ(TextOf(fit + " --class ward"), TextOf(fit));
+  EXPECT_NE(Run(fit + " --class wart").exitCode, 0);
+}
+
 TEST_F(ModelCommands, ExplainHowNumbersWithFewValuesAreUsed) {
   std::string lines = "y,x,z\n";
   for (int i = 0; i < 80; ++i)
