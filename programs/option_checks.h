@@ -70,4 +70,11 @@ CLI::Validator ValueOf(const std::map<std::string, Value>& values) {
   return {replace, ""};
 }
 
+// Writes shares such as 0.25 and 0.75 as the percentages that an option takes: --at 25,75.
+inline std::string AsPercentages(const std::vector<double>& shares) {
+  std::ostringstream text;
+  for (const double share : shares) text << (text.tellp() > 0 ? "," : "--at ") << 100 * share;
+  return text.str();
+}
+
 }  // namespace zolt

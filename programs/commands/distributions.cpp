@@ -27,6 +27,14 @@ void AddDistributionArguments(CLI::App& command, DistributionArguments& argument
   AddBy(command, arguments.by);
 }
 
+// Refuses shares, as in 0.25,0.75, but not the first percentile.
+void CheckArePercentages(const std::vector<double>& at) {
+  const auto isPart = [](double percentage) { return percentage > 0 && percentage < 1; };
+  if (std::ranges::none_of(at, isPart) || std::ranges::max(at) > 1) return;
+  throw CLI::ValidationError(
+      "--at", "expected percentages. Write: " + AsPercentages(at) + ". For percentiles below 1, add 100.");
+}
+
 void AddPercentiles(CLI::App& command, const ServerAddress& server) {
   struct Arguments : DistributionArguments {
     std::vector<double> at{0, 25, 50, 75, 100};
@@ -39,6 +47,7 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
       ->check(Between(0.0, 100.0))
       ->capture_default_str();
   command.callback([&server, arguments] {
+    CheckArePercentages(arguments->at);
     std::vector<Heading> headings = GroupingHeadings(arguments->by);
     headings.push_back({"Column"});
     for (const double percentage : arguments->at) {

@@ -85,11 +85,8 @@ TransformRequest TransformOptions::Request() const {
   if (!percents.empty()) {
     if (percents[0] >= percents[1])
       throw CLI::ValidationError("--at", "the second percentile must be larger than the first.");
-    if (percents[1] <= 1) {
-      throw CLI::ValidationError("--at", "expected percentages. Write: --at " +
-                                             ReadableNumber(100 * percents[0]) + ',' +
-                                             ReadableNumber(100 * percents[1]));
-    }
+    if (percents[1] <= 1)
+      throw CLI::ValidationError("--at", "expected percentages. Write: " + AsPercentages(percents));
     options.outlierMethod = static_cast<std::int32_t>(OutlierBounds::Percentile);
     options.outlierLowPerc = percents[0], options.outlierUppPerc = percents[1];
   }

@@ -2093,6 +2093,8 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt delete-rows t --all --where 'n = 1'", 2, "--where can't be combined with --all."},
       {"zolt transform t n --at 5", 2, "--at: expected 2 values, not 1\n"},
       {"zolt transform t n --at 0.07,0.95", 2, "--at: expected percentages. Write: --at 7,95\n"},
+      {"zolt percentiles t n --at 0.25,0.5", 2,
+       "--at: expected percentages. Write: --at 25,50. For percentiles"},
       {"zolt tables --keys /nowhere", 2, "There are no access keys at /nowhere"},
       {"zolt help recommender build", 0, "Usage: zolt recommender build [OPTIONS] name [method]"},
       {"zolt recommender drop", 2, "Missing argument: name.\n"},
