@@ -20,14 +20,16 @@ int CompareTexts(std::string_view a, std::string_view b, const LevelOrder& order
   return order.collator ? order.collator->Compare(a, b) : CompareBytes(a, b);
 }
 
-// Ascending by score, then by key.
+// Ascending by score, then by key. Missing scores are the smallest ones, unless they come last.
 class CandidateOrder {
  public:
-  explicit CandidateOrder(const GroupBy& groupBy) : orders(groupBy.orders) {}
+  CandidateOrder(const GroupBy& groupBy, bool missingLast)
+      : orders(groupBy.orders), areMissingLast(missingLast) {}
 
   bool operator()(const Candidate& a, const Candidate& b) const {
     const int difference = CompareNumbers(a.score, b.score);
-    return difference != 0 ? difference < 0 : CompareKeys(a, b) < 0;
+    if (difference == 0) return CompareKeys(a, b) < 0;
+    return areMissingLast && IsMissing(a.score) != IsMissing(b.score) ? difference > 0 : difference < 0;
   }
 
  private:
@@ -44,6 +46,7 @@ class CandidateOrder {
   }
 
   const std::vector<LevelOrder>& orders;
+  const bool areMissingLast;
 };
 
 // Aggregate of the groups that are in neither list.
@@ -169,7 +172,7 @@ class TopGroupSelector {
       : rule(itsRule),
         wanted(itsRequests),
         bounds(itsRequests.bounds, groupBy, itsRule),
-        isBefore(groupBy),
+        isBefore(groupBy, itsRequests.areMissingLast),
         top(Capacity(wanted.top)),
         bottom(Capacity(wanted.bottom)) {}
 

@@ -21,7 +21,8 @@ struct TopGroupsQuery {
   std::size_t top = 0, bottom = 0;
   // Number of additional groups to return if their score equals the last one in the list.
   std::size_t ties = 0;
-  double tolerance = 0;  // scores that differ by at most this are equal
+  double tolerance = 0;         // scores that differ by at most this are equal
+  bool areMissingLast = false;  // in `bottom`, which is then the only list
   ScoreBounds bounds{};
 };
 

@@ -162,6 +162,7 @@ Status Compute(RequestContext& ccx, Parameters<GroupByQuery>& query, GroupByResu
     if (query.limit < 0) {
       return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{query.limit}, "Limit"});
     }
+    wanted.areMissingLast = IsOurClient(ccx) && !(query.flags & GroupBySpec::kLargestScores);
     const auto& q = query;
     return ReadGroupCriteria({q.lowerScore, q.upperScore, q.lowerTexts, q.upperTexts, q.flags, q.limit},
                              result.groupBy, wanted);
