@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "numeric/statistics/binning.h"
 #include "runtime/time/interval_types.h"
 #include "runtime/util/number_order.h"
 
@@ -13,12 +14,6 @@ namespace {
 double WithOneZero(double step) { return step + 0.0; }
 
 constexpr double kMostSteps = 0x1p53;
-
-// The floor of a quotient, tolerating rounding errors just below a whole number.
-double WholeBelow(double quotient) {
-  const double nearest = std::round(quotient);
-  return CompareDoubleFuzzy(quotient, nearest) == 0 ? nearest : std::floor(quotient);
-}
 
 class TimeAxis final : public Axis {
  public:
@@ -93,8 +88,10 @@ class NumberAxis final : public Axis {
 
   Status Initialize() {
     if (!(width > 0)) return ZOLT_E_BIN_INTERVAL;
+    largest = std::max({std::abs(options.first), std::abs(options.last), std::abs(options.begin)});
+    tolerance = EdgeTolerance(width, largest);
     start = EdgeBelow(options.first, options.begin, width);
-    const double count = -WholeBelow((start - options.last) / width);  // rounded up
+    const double count = std::ceil((options.last - start) / width - tolerance);
     if (!(count < kMostSteps)) return ZOLT_E_BIN_INTERVAL;
     last = static_cast<std::int64_t>(std::max(count, 1.0)) - 1;
     if (!IsMissing(options.windowBegin) && !IsMissing(options.windowEnd) && !FindWindowLength()) {
@@ -110,7 +107,8 @@ class NumberAxis final : public Axis {
       return kMissing;
     }
     // The last bin includes its upper edge.
-    const double bin = std::clamp(WholeBelow((value - start) / width), 0.0, static_cast<double>(last));
+    const double place = std::floor((value - start) / width + tolerance);
+    const double bin = std::clamp(place, 0.0, static_cast<double>(last));
     double inBin = std::max(value - start - bin * width, 0.0);
     if (!IsMissing(options.partOffset)) inBin -= options.partOffset;
     const bool isBeyond = !IsMissing(options.partWidth) && CompareDoubleFuzzy(inBin, options.partWidth) > 0;
@@ -123,21 +121,20 @@ class NumberAxis final : public Axis {
   double PlaceOf(double value) const override { return value + shift * width; }
   double WindowOf(double step) const override {
     if (windowLength == 0) return 0;
-    return WholeBelow(((step + shift) * width + start - windowStart) /
-                      (options.windowEnd - options.windowBegin));
+    const double length = options.windowEnd - options.windowBegin;
+    return std::floor(((step + shift) * width + start - windowStart) / length +
+                      EdgeTolerance(length, largest));
   }
 
  private:
-  static double EdgeBelow(double value, double edge, double width) {
-    return edge + WholeBelow((value - edge) / width) * width;
+  double EdgeBelow(double value, double edge, double length) const {
+    return edge + std::floor((value - edge) / length + EdgeTolerance(length, largest)) * length;
   }
   bool FindWindowLength() {
     const double length = options.windowEnd - options.windowBegin;
     if (!(length > 0)) return false;
     windowStart = EdgeBelow(options.first, options.windowBegin, length);
-    const auto isWhole = [](double bins) {
-      return CompareDoubleFuzzy(std::abs(bins) + 1, std::round(std::abs(bins)) + 1) == 0;
-    };
+    const auto isWhole = [&](double bins) { return std::abs(bins - std::round(bins)) <= tolerance; };
     if (!isWhole((windowStart - start) / width) || !isWhole(length / width)) return false;
     windowLength = std::llround(length / width);
     return windowLength > 0;
@@ -145,7 +142,8 @@ class NumberAxis final : public Axis {
 
   const NumberSteps options;
   const double width;
-  double start = 0;  // lower edge of bin 0
+  double largest = 0, tolerance = 0;  // for values at edges
+  double start = 0;                   // lower edge of bin 0
   double windowStart = 0;
   double shift = 0;  // in bins
 };

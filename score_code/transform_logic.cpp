@@ -250,13 +250,19 @@ if (missing(_numval_) | (_numval_ < (_lb_ - _fuzcmp_)) |
    end;)");
   if (plan.hasOpenBins) text.AddLines("_numval_ = min(max(_numval_, _lb_), _ub_);");
   if (hasEqual) {
-    // The small constants are kNegligible and kRoundingOfEnds, so that values on an edge, and very narrow
-    // ranges, are binned as in the server.
+    // The small constants are kNegligible and kRoundingOfEnds, or those of EdgeTolerance, so that values on
+    // an edge, and very narrow ranges, are binned as in the server.
+    const std::string place = plan.hasOpenBins
+                                  ? R"(_nbins_*(_numval_ - _lb_)/(_ub_ - _lb_) +
+         min(max(4.440892098500626E-16*_nbins_*
+                 max(abs(_lb_), abs(_ub_))/(_ub_ - _lb_), 9E-11), 0.25))"
+                                  : "(_nbins_*(_numval_ - _lb_))/(_ub_ - _lb_) + 2.220446049250313E-12";
     text.AddLines(R"(
 if _tnn_binttype_{_i_} = 1 then
    do;
       _nbins_ = _tnn_nbinsreg_{_nbinsregct_};
-      _numval_ = int((_nbins_*(_numval_ - _lb_))/(_ub_ - _lb_) + 2.220446049250313E-12) + 1;
+      _numval_ = int()" +
+                  place + R"() + 1;
       if _numval_ < 1 | (_ub_ - _lb_) <= 8.881784197001252E-16 * max(abs(_lb_), abs(_ub_)) then
          _numval_ = 1;
       else if _numval_ >= _nbins_ then _numval_ = _nbins_;

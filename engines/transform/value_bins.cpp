@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "engines/transform/tolerances.h"
+#include "numeric/statistics/binning.h"
 
 namespace zolt {
 
@@ -36,9 +37,12 @@ void ValueBins::Find(std::span<const double> values, std::uint32_t* bins) const 
   const double width = upper - lower;
   if (areEqual && AreApart(lower, upper)) {
     const double all = count, last = all - 1;
+    // Other clients expect the rounding of their generated programs.
+    const double rounding =
+        areOpen ? EdgeTolerance(width / all, std::max(std::abs(lower), std::abs(upper))) : kNegligible;
     for (std::size_t i = 0; i < values.size(); ++i) {
       // A value on an edge belongs to the upper bin, even if rounding errors put it below.
-      const double place = (values[i] - lower) * all / width + kNegligible;
+      const double place = (values[i] - lower) * all / width + rounding;
       bins[i] = static_cast<std::uint32_t>(place > 0 ? std::min(place, last) : 0);  // 0 for NaNs
     }
   } else if (areEqual || cuts.empty()) {

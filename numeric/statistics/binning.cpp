@@ -169,6 +169,11 @@ class BinChooser {
 
 }  // namespace
 
+double EdgeTolerance(double width, double largest) {
+  constexpr double kOfDifferences = 9e-11, kMost = 0.25;
+  return std::clamp(0x1p-51 * std::abs(largest) / width, kOfDifferences, kMost);
+}
+
 double jitter(double x) {
   if (std::abs(x) < 0x1p26) return kTolerance;  // most values
   int exponent;

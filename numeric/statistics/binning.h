@@ -8,6 +8,12 @@
 
 namespace zolt {
 
+// Values that differ from an edge between intervals only by rounding errors are on this edge, and belong to
+// the interval above it. The errors are those of differences such as 1000.005 - 1000 in steps of 0.001, but
+// less than a cent in steps of 100 million, and at least those of the `largest` value. Returns the maximum
+// distance from the edge, relative to the width.
+double EdgeTolerance(double width, double largest);
+
 // The position of the anchor within its bin.
 enum class BinAlignment : std::int32_t { Middle, LowerEdge, UpperEdge };
 

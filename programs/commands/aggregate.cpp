@@ -10,6 +10,7 @@
 
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "numeric/statistics/binning.h"
 #include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
@@ -122,11 +123,11 @@ bool IsWidth(const std::string& text, double& width) {
 // one, unless the range ends later.
 double EndOfSteps(const ServerAddress& server, const AggregateArguments& arguments, const Text& column,
                   double width) {
-  constexpr double kRounding = 1e-9;
   const std::vector<Text> time{column};
   const std::vector<QJPLIM_VARINFO> found = AskSummary(server, arguments.Selected(), time);
   if (found.empty() || IsMissing(found[0].max)) return kMissing;
-  return std::max(found[0].max, (std::floor(found[0].max / width + kRounding) + 0.5) * width);
+  const double highest = found[0].max;
+  return std::max(highest, (std::floor(highest / width + EdgeTolerance(width, highest)) + 0.5) * width);
 }
 
 void AddBins(const ServerAddress& server, const AggregateArguments& arguments, const Text& column,

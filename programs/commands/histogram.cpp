@@ -7,6 +7,7 @@
 #include "client/distributions.h"
 #include "client/frequencies.h"
 #include "client/groups.h"
+#include "numeric/statistics/binning.h"
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
@@ -48,7 +49,12 @@ std::vector<Interval> CountInIntervals(const ServerAddress& server, const Select
                                        std::vector<double> limits) {
   const double highest = limits.back();
   limits.pop_back();
-  const auto bins = AskHistogram(server, rows, {.column = column, .highest = highest, .edges = limits});
+  std::vector<double> edges{limits.front()};
+  for (std::size_t i = 1; i < limits.size(); ++i) {
+    const double width = limits[i] - limits[i - 1];
+    edges.push_back(limits[i] - EdgeTolerance(width, limits[i]) * width);
+  }
+  const auto bins = AskHistogram(server, rows, {.column = column, .highest = highest, .edges = edges});
   std::vector<Interval> intervals;
   for (std::size_t i = 0; i < std::min(bins.size(), limits.size()); ++i) {
     intervals.push_back({limits[i], i + 1 < limits.size() ? limits[i + 1] : highest, bins[i].count});

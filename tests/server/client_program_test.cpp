@@ -1130,6 +1130,24 @@ TEST_F(ClientProgram, FillsGapsOfGroupsOnRequest) {
   EXPECT_THAT(Run(ask + " --by g --gaps").text, testing::HasSubstr("\na,2020-02,\n"));
 }
 
+// Differences such as 24.99 - 25 are rounded, and so are the edges of intervals.
+TEST_F(ClientProgram, FindsIntervalsOfRoundedDifferences) {
+  for (const std::string nominal : {"25", "1000"}) {
+    Run("(echo x; for i in 85 90 95; do for j in 0 1 2 3 4; do echo " +
+        std::to_string(std::stoi(nominal) - 1) + ".9$((i + j)); done; done) > " + file + "; zolt load " +
+        file + " t --replace; zolt columns t 'd = x - " + nominal + "'");
+    EXPECT_EQ(Run("zolt aggregate t d:n --time d:0.005 --csv").text, "d,d:n\n-0.015,5\n-0.01,5\n-0.005,5\n");
+    EXPECT_EQ(Run("zolt histogram t d --bins 3 --csv | cut -d, -f 3").text, "Rows\n5\n5\n5\n");
+    const std::string count = "; zolt count u --by _TRAN1_d --csv | cut -d, -f 2";
+    EXPECT_EQ(Run("zolt transform t d --bins 3 --into u --replace > /dev/null 2>&1" + count).text,
+              "Rows\n5\n5\n5\n");
+    EXPECT_EQ(
+        Run("zolt derive t \"$(zolt transform t d --bins 3 --code)\" --into u --replace 2> /dev/null" + count)
+            .text,
+        "Rows\n5\n5\n5\n");
+  }
+}
+
 TEST_F(ClientProgram, IncludesGroupKeysInCsv) {
   Run("printf 'shop,size,n,m\\nRome,s,1,1\\nRome,l,2,3\\nOslo,s,3,4\\nOslo,l,5,6\\n' > " + file +
       "; zolt load " + file + " t");
