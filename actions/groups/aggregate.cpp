@@ -34,8 +34,9 @@ class Finisher {
       for (const std::uint32_t group : series[i]) {
         items.push_back({groups.keys.StepOf(group), group, &groups.states});
       }
+      const double first = FirstShown(items);
       windows.ForEach(items, [&](std::size_t item, Aggregates& states, std::uint32_t number) {
-        if (!IsGap(items[item].step)) Write(items[item].number, states, number);
+        if (items[item].step >= first) Write(items[item].number, states, number);
       });
     }
   }
@@ -45,10 +46,11 @@ class Finisher {
     cells.Grow(section.keys.Size());
     cells.Reserve(items.size() - section.begin);
     const std::size_t most = ofEachRow ? items.size() : std::min(items.size(), StepsOfWindow());
+    const double first = ofEachRow ? 0 : FirstShown(items);
     std::uint32_t group = 0;
     const auto write = [&](std::size_t i, Aggregates& states, std::uint32_t number) {
       group += i > section.begin && items[i].step != items[i - 1].step;
-      if (ofEachRow || !IsGap(items[i].step)) Write(group, states, number, section.segment.PlaceOf(items[i]));
+      if (items[i].step >= first) Write(group, states, number, section.segment.PlaceOf(items[i]));
     };
     Windows(section.fullest, *axis, plan.window, most).ForEach(items, write, section.begin);
   }
@@ -81,8 +83,10 @@ class Finisher {
     return static_cast<std::size_t>(LongestWindow(*axis, plan.window)) + 1;
   }
 
-  bool IsGap(double step) const {
-    return plan.gaps == Gaps::Leave && step < FirstCompleteStep(*axis, plan.window);
+  double FirstShown(std::span<const WindowItem> series) const {
+    if (plan.gaps == Gaps::Fill || series.empty()) return 0;
+    if (!plan.window.endsWithSeries) return FirstCompleteStep(*axis, plan.window);
+    return FirstCompleteStep(*axis, plan.window, series.front().step, series.back().step);
   }
 
   struct RowInGroup {
@@ -308,7 +312,8 @@ Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateRe
   RETURN_IF_FAILED(FindParts(ccx, fresh, aggregateResult, found));
   if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
   const bool hasWindows = plan.time && plan.window.kind != WindowRule::None;
-  if (hasWindows && plan.gaps == Gaps::Leave && !plan.window.beginsWithSeries) {
+  if (hasWindows && plan.gaps == Gaps::Leave &&
+      (!plan.window.beginsWithSeries || plan.window.endsWithSeries)) {
     RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, plan.mostSteps, found));
   }
   return Finish(ccx, aggregateResult, found);

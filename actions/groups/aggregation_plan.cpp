@@ -213,7 +213,9 @@ bool IsInOrder(const ServerTable& table, const GroupBy& groupBy, const qjVar& ti
   return first && first->offset == time.offset && !isDescending && order.empty();
 }
 
-void ChooseWindows(AggregateQuery& query, bool isInOrder, bool isOurClient, const Axis& axis,
+// Our own client gets groups as long as they have rows: what follows isn't known, such as the payments for
+// claims of the last year. Other clients get all steps of the axis that windows reach.
+void ChooseWindows(AggregateQuery& query, bool isInOrder, bool isGrouped, bool isOurClient, const Axis& axis,
                    AggregatePlan& plan) {
   std::uint32_t& flags = query.aggregateFlags;
   if (isInOrder) {
@@ -224,8 +226,10 @@ void ChooseWindows(AggregateQuery& query, bool isInOrder, bool isOurClient, cons
   }
   if (flags & query.kNoFilling) plan.gaps = Gaps::Leave;
   const bool ofRows = (flags & query.kEachRow) != 0;
+  const bool haveOwnRange = isOurClient && isGrouped && !isInOrder && !ofRows && plan.gaps == Gaps::Leave;
   plan.window = {.kind = ofRows && !isInOrder ? WindowRule::InStep : WindowRule::None,
-                 .beginsWithSeries = isInOrder,
+                 .beginsWithSeries = isInOrder || haveOwnRange,
+                 .endsWithSeries = haveOwnRange,
                  .withPartial = (flags & query.kPartWindows) != 0 || (ofRows && !isInOrder),
                  .withoutItself = (flags & query.kWithoutRow) != 0,
                  .leavesIncompleteOut = isOurClient};
@@ -248,7 +252,7 @@ Status AddSteps(RequestContext& ccx, AggregateQuery& query, GroupBy& groupBy, Ag
   RETURN_IF_FAILED(MakeAxis(query, first, last, steps, axis));
   const bool isInOrder =
       query.aggregateFlags & query.kInOrder && IsInOrder(*ccx.visible.table, groupBy, *plan.time);
-  ChooseWindows(query, isInOrder, IsOurClient(ccx), *axis, plan);
+  ChooseWindows(query, isInOrder, !groupBy.keys.empty(), IsOurClient(ccx), *axis, plan);
   if (IsOurClient(ccx) && plan.window.kind == WindowRule::Moving) {
     plan.window.calendar = CalendarWindows::Create(*axis, steps);
   }

@@ -18,7 +18,9 @@ void ForReached(const GroupKeys& keys, std::span<const std::uint32_t> line, cons
                 const WindowRule& rule, Visit visit) {
   for (std::size_t i = 0; i < line.size(); ++i) {
     const double begin = keys.StepOf(line[i]) + 1;
-    const double next = i + 1 < line.size() ? keys.StepOf(line[i + 1]) : static_cast<double>(axis.Last()) + 1;
+    const double next = i + 1 < line.size()   ? keys.StepOf(line[i + 1])
+                        : rule.endsWithSeries ? begin
+                                              : static_cast<double>(axis.Last()) + 1;
     if (begin < next) visit(line[i], begin, EndOfReach(axis, rule, begin, next));
   }
 }
@@ -29,10 +31,10 @@ double LongestWindow(const Axis& axis, const WindowRule& rule) {
   return rule.calendar ? rule.calendar->Longest() : static_cast<double>(axis.WindowLength());
 }
 
-double FirstCompleteStep(const Axis& axis, const WindowRule& rule) {
-  if (rule.kind != WindowRule::Moving || rule.beginsWithSeries) return 0;
-  const double first = FirstWithout(axis, rule, -1);
-  return first <= static_cast<double>(axis.Last()) ? first : 0;
+double FirstCompleteStep(const Axis& axis, const WindowRule& rule, double first, double last) {
+  if (rule.kind != WindowRule::Moving || (rule.beginsWithSeries && !rule.endsWithSeries)) return 0;
+  const double complete = FirstWithout(axis, rule, first - 1);
+  return complete <= std::min(last, static_cast<double>(axis.Last())) ? complete : 0;
 }
 
 Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule, StepLimit most,

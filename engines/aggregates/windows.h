@@ -3,6 +3,8 @@
 
 #include <functional>
 
+#include <cmath>
+
 #include "engines/aggregates/aggregates.h"
 #include "engines/aggregates/calendar_windows.h"
 #include "engines/time_series/time_series.h"
@@ -23,6 +25,8 @@ struct WindowRule {
   // Moving windows are complete or not from the first step with rows in the series, not from the start of the
   // axis.
   bool beginsWithSeries = false;
+  // Series also end with their last step with rows, so that its results don't continue after it.
+  bool endsWithSeries = false;
   bool withPartial = false;    // incomplete moving windows have results; otherwise they are empty
   bool withoutItself = false;  // only earlier steps or rows
   // Incomplete windows have no result at all; otherwise they have the result of no rows, such as a count of
@@ -34,9 +38,9 @@ struct WindowRule {
 // Maximum number of steps in a moving window.
 double LongestWindow(const Axis& axis, const WindowRule& rule);
 
-// Without gap filling, results omit the steps before this one: their windows begin before the axis. 0 if all
-// windows do.
-double FirstCompleteStep(const Axis& axis, const WindowRule& rule);
+// Without gap filling, results omit the steps before this one: their windows begin before the axis, or before
+// `first` if series have their own range. 0 if all windows do.
+double FirstCompleteStep(const Axis& axis, const WindowRule& rule, double first = 0, double last = HUGE_VAL);
 
 // Adds the steps without rows whose windows contain some. Collective.
 Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule, StepLimit most,

@@ -1148,6 +1148,20 @@ TEST_F(ClientProgram, FindsIntervalsOfRoundedDifferences) {
   }
 }
 
+// Later steps aren't known yet, and windows that begin before the group are incomplete.
+TEST_F(ClientProgram, EndsGroupsWithTheirLastRow) {
+  Run("printf 'g,d,n\\na,2024-01-05,1\\na,2024-02-05,2\\na,2024-04-05,4\\nb,2024-02-05,8\\nb,2024-03-05,16\\n"
+      "c,2024-03-05,1\\nc,2024-05-05,32\\n' > " +
+      file + "; zolt load " + file + " t");
+  const std::string ask = "zolt aggregate t n --time d:month --by g --csv";
+  EXPECT_EQ(Run(ask + " --running").text,
+            "g,d,n:sum\na,2024-01,1\na,2024-02,3\na,2024-03,3\na,2024-04,7\nb,2024-02,8\nb,2024-03,24\n"
+            "c,2024-03,1\nc,2024-04,1\nc,2024-05,33\n");
+  EXPECT_THAT(Run(ask + " --running --gaps").text, testing::HasSubstr("\nb,2024-04,24\nb,2024-05,24\n"));
+  EXPECT_EQ(Run(ask + " --window quarter").text,
+            "g,d,n:sum\na,2024-03,3\na,2024-04,6\nb,2024-02,\nb,2024-03,\nc,2024-05,33\n");
+}
+
 TEST_F(ClientProgram, IncludesGroupKeysInCsv) {
   Run("printf 'shop,size,n,m\\nRome,s,1,1\\nRome,l,2,3\\nOslo,s,3,4\\nOslo,l,5,6\\n' > " + file +
       "; zolt load " + file + " t");
