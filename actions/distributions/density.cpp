@@ -92,6 +92,13 @@ std::int32_t PointsFor(std::int32_t wanted) {
   return wanted == 0 ? kMost : static_cast<std::int32_t>(std::bit_floor(std::clamp(points, kLeast, kMost)));
 }
 
+// If half of the values are equal, the interquartile range can be 0. It is 1.349 standard deviations for
+// normal data. Other clients expect the whole range then, which is far too wide.
+double ScaleOf(const RequestContext& ccx, const SummaryStats& stats, double interquartileRange) {
+  return interquartileRange > 0 || !IsOurClient(ccx) ? interquartileRange
+                                                     : 1.349 * FinishSimpleStats(stats).std;
+}
+
 DensityGrid ChooseGrid(const DensityQuery& query, const Kernel& kernel, const SummaryStats& stats,
                        double scale) {
   double range = stats.max - stats.min, pad = range / 2;
@@ -190,7 +197,7 @@ Status Compute(RequestContext& ccx, Parameters<DensityQuery>& query, Curve& curv
   if (IsMissing(query.upperBound)) query.upperBound = stats.max;
   query.upperBound = std::max(query.upperBound, query.lowerBound);
 
-  const DensityGrid grid = ChooseGrid(query, kernel, stats, record.scale);
+  const DensityGrid grid = ChooseGrid(query, kernel, stats, ScaleOf(ccx, stats, record.scale));
   std::vector<double> density;
   RETURN_IF_FAILED(EstimateDensity(ccx, kernel, column, grid, density));
   record.error = ErrorOf(kernel, query.bandWidth, stats.n, record.scale, stats.max - stats.min);

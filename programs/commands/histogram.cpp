@@ -174,8 +174,8 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   AddRows(command, *arguments);
   AddColumn(command, "column", arguments->column,
-            "Numeric column. The kernel is normal; its bandwidth is 0.785 times the interquartile range, "
-            "divided by the fifth root of the number of values")
+            "Numeric column. The kernel is normal; its bandwidth is 0.785 times the interquartile range, or "
+            "1.06 standard deviations if that is 0, divided by the fifth root of the number of values")
       ->required();
   command.callback([&server, arguments] {
     arguments->CheckHaveNumbers(server, {arguments->column}, "density");

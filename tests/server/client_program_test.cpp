@@ -1162,6 +1162,16 @@ TEST_F(ClientProgram, EndsGroupsWithTheirLastRow) {
             "g,d,n:sum\na,2024-03,3\na,2024-04,6\nb,2024-02,\nb,2024-03,\nc,2024-05,33\n");
 }
 
+// Half of the values are equal, so that the interquartile range is 0. The density is that of R with the same
+// bandwidth.
+TEST_F(ClientProgram, EstimatesDensitiesOfMostlyEqualValues) {
+  Run("(echo x; yes 0 | head -80; seq 20) > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt density t x --csv | awk -F, 'NR > 1 && $2 > most { most = $2 } END { printf \"%.3f\", "
+                "most }'")
+                .text,
+            "0.157");
+}
+
 TEST_F(ClientProgram, IncludesGroupKeysInCsv) {
   Run("printf 'shop,size,n,m\\nRome,s,1,1\\nRome,l,2,3\\nOslo,s,3,4\\nOslo,l,5,6\\n' > " + file +
       "; zolt load " + file + " t");
