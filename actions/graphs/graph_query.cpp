@@ -73,6 +73,8 @@ Status ReadGraphQuery(RequestContext& ccx, const GraphFlags& flags, const GraphN
                           .most = numbers.commmax,
                           .keepsOwn = flags.commPrecedence != 0,
                           .countsEdges = IsOurClient(ccx) && numbers.commalg == CommunityOptions::Modularity};
+  graphQuery.keepsUnconnected = IsOurClient(ccx);
+  graphQuery.numbersAllCommunities = IsOurClient(ccx) && !graphQuery.communityStructure;
   if (graphQuery.communities && (numbers.commalg < 0 || numbers.commalg > CommunityOptions::Modularity)) {
     return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{numbers.commalg}, "commalg"});
   }

@@ -130,7 +130,8 @@ class GraphMeasurement {
         isGraph |= hypergroups.Vertices(part).size() > 1;
         found.groupOf.push_back(group);
       }
-      found.hypergroups.push_back(isGraph ? part - found.firstParts.back() : 0);
+      found.hypergroups.push_back(isGraph || graphQuery.keepsUnconnected ? part - found.firstParts.back()
+                                                                         : 0);
       hasEdges |= isGraph;
     }
     return hasEdges ? Status() : QJ_E_GRAPH_WITHOUT_EDGES;
@@ -160,6 +161,18 @@ class GraphMeasurement {
     return {};
   }
 
+  void NumberAllCommunities() {
+    std::vector<double>& numbers = found.values[Measure::Community];
+    double next = 0;
+    for (std::size_t part = 0; part < hypergroups.Count(); ++part) {
+      const double first = next;
+      for (const std::uint32_t vertex : hypergroups.Vertices(part)) {
+        numbers[vertex] += first;
+        next = std::max(next, numbers[vertex] + 1);
+      }
+    }
+  }
+
   Status MeasureCommunities() {
     Labels labels;
     const bool isOnOneThread = graphQuery.community.algorithm == CommunityOptions::Modularity;
@@ -167,6 +180,7 @@ class GraphMeasurement {
                            [&](const TaskGroup& taskGroup, const GraphView& graph, auto here) {
                              return FindCommunities(taskGroup, graph, graphQuery.community, here);
                            }));
+    if (graphQuery.numbersAllCommunities) NumberAllCommunities();
     if (graphQuery.communityPlaces || graphQuery.communityCentrality) {
       GraphParts communities;
       RETURN_IF_FAILED(Agreed(grid, [&] { return hypergroups.Split(pool, labels, IsLast(), communities); }));

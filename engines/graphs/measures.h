@@ -70,6 +70,9 @@ struct GraphQuery {
   std::int64_t mostColors = 4;
   // Also return the quotient graphs of colours or communities.
   bool colorStructure = false, communityStructure = false;
+  // For our own client:
+  bool keepsUnconnected = false;       // groups of rows without edges have hypergroups, of a vertex each
+  bool numbersAllCommunities = false;  // consecutively, instead of from 0 on in each hypergroup
 
   LayoutOptions layout{};
   double margin = 10;      // around the bounding box of a layout

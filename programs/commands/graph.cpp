@@ -1,6 +1,7 @@
 #include "client/graphs.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <map>
 
@@ -29,9 +30,9 @@ constexpr const char* kMeasures =
     "coordinates for a drawing of their component, communities and centrality) and NAME_EDGES (the same for "
     "both ends of each edge).";
 
-// Maximum sum of squared component sizes for which centrality is computed by default: beyond, shortest paths
-// take minutes.
-constexpr double kManyPairs = 4e9;
+// Maximum effort for which centrality is computed by default, as estimated by EffortOfPaths: beyond, it takes
+// minutes.
+constexpr double kMostEffort = 8e9;
 
 struct GraphArguments : TableRows {
   std::vector<std::string> columns, by;
@@ -44,8 +45,19 @@ struct GraphArguments : TableRows {
 struct Part {
   std::vector<std::string> keys;
   double number = 0, vertices = 0;
-  double communities = 0;
+  double firstCommunity = HUGE_VAL, lastCommunity = 0;
 };
+
+// The shortest paths from each vertex of a component lead along all its edges.
+double EffortOfPaths(const std::vector<Part>& parts, double edges) {
+  double vertices = 0, effort = 0;
+  for (const Part& part : parts) vertices += part.vertices;
+  for (const Part& part : parts) {
+    const double its = std::min(edges * part.vertices / vertices, part.vertices * part.vertices / 2);
+    effort += part.vertices * (part.vertices + its);
+  }
+  return effort;
+}
 
 void KeepGraph(const ServerAddress& server, const GraphReply& reply, const std::string& name) {
   const std::string& messages = reply[GraphTable::Journal];
@@ -63,8 +75,8 @@ void PrintParts(const std::vector<Part>& parts, const GraphArguments& arguments)
   for (const Part& part : parts) {
     if (&part - parts.data() == arguments.output.Most()) break;
     std::vector<std::string> cells = part.keys;
-    cells.insert(cells.end(),
-                 {NumberText(part.number), NumberText(part.vertices), NumberText(part.communities), ""});
+    cells.insert(cells.end(), {NumberText(part.number), NumberText(part.vertices),
+                               NumberText(part.lastCommunity - part.firstCommunity + 1), ""});
     table.AddRow(cells, BarOf(part.vertices / parts.front().vertices));
   }
   table.Print();
@@ -137,7 +149,9 @@ std::vector<Part> CountParts(const ServerAddress& server, const std::string& ver
     part.keys = keys;
     part.number = number;
     ++part.vertices;
-    part.communities = std::max(part.communities, rows.Columns()[keyCount + 1].Numbers()[row] + 1);
+    const double community = rows.Columns()[keyCount + 1].Numbers()[row];
+    part.firstCommunity = std::min(part.firstCommunity, community);
+    part.lastCommunity = std::max(part.lastCommunity, community);
   }
   std::vector<Part> largest;
   for (const auto& [key, part] : parts) largest.push_back(part);
@@ -175,9 +189,10 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& arguments) {
   GraphReply reply = Ask(server, arguments, false, false);
   const std::vector<Text> columns = PlaceColumns(server, reply[GraphTable::Vertices], arguments);
   const std::vector<Part> parts = CountParts(server, reply[GraphTable::Vertices], columns, arguments);
-  double pairs = 0;
-  for (const Part& part : parts) pairs += part.vertices * part.vertices;
-  const bool isCentral = arguments.isCentral || pairs < kManyPairs, isKept = !arguments.made.empty();
+  if (NamedTables::wanted == "parts") NamedTables::wanted = "components";  // its former name
+  const bool isKept = !arguments.made.empty(), isShown = isKept || NamedTables::wanted != "components";
+  const auto edges = static_cast<double>(AskNumRows(server, {reply[GraphTable::Pairs]}));
+  const bool isCentral = isShown && (arguments.isCentral || EffortOfPaths(parts, edges) < kMostEffort);
   if (isKept) WarnOfManyLinks(server, arguments);
   if (isCentral || isKept) {
     Drop(server, reply);
@@ -186,8 +201,7 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& arguments) {
   if (isKept) {
     KeepGraph(server, reply, arguments.made);
   } else {
-    if (NamedTables::wanted == "parts") NamedTables::wanted = "components";  // its former name
-    std::int64_t longest = 0;                                                // number of rows
+    std::int64_t longest = 0;  // number of rows
     if (isCentral && NamedTables::Begin("central")) {
       PrintCentral(server, reply[GraphTable::Vertices], columns, arguments);
       longest = AskNumRows(server, {reply[GraphTable::Vertices]});
@@ -199,7 +213,7 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& arguments) {
     arguments.output.PrintOmitted(longest);
     Drop(server, reply);
   }
-  if (isCentral) return;
+  if (isCentral || !isShown) return;
   std::fprintf(stderr,
                "Centrality wasn't computed, as the largest component has %.0f vertices. To compute it "
                "anyway, use --central.\n",

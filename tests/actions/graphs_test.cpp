@@ -204,9 +204,13 @@ TEST_P(Graphs, AnalyseEachGroupSeparately) {
       EXPECT_EQ(Rows(grouped[edges], ofEdges, U"g = " + value), Rows(alone[edges], ofEdges));
     }
   }
-  EXPECT_THAT(Rows(grouped[GraphTable::Vertices], {U"_Value_"}, U"g = 8"), IsEmpty());
-  EXPECT_THAT(Rows(grouped[GraphTable::Rows], {U"g_s", U"g_f", U"g", U"_HypGrp_", U"from"}, U"g = 8"),
-              ElementsAre("8                      8 8 . v1", "8                      8 8 . v1"));
+  EXPECT_THAT(Rows(grouped[GraphTable::Vertices], {U"_Value_", U"_HypGrp_"}, U"g = 8"), ElementsAre("v1 0"));
+  // Other clients don't get groups without edges.
+  const Relay others = ForOtherClients(address);
+  const GraphReply theirs = AskHypergraph(others.address, rows, query);
+  EXPECT_THAT(Rows(theirs[GraphTable::Vertices], {U"_Value_"}, U"g = 8"), IsEmpty());
+  EXPECT_THAT(Rows(theirs[GraphTable::Rows], {U"g_s", U"g_f", U"g", U"_HypGrp_", U"from"}, U"g = 8"),
+              ElementsAre("8            8 8 . v1", "8            8 8 . v1"));
   EXPECT_EQ(AskNumRows(address, {grouped[GraphTable::Rows]}), 302);
   const std::vector<std::string> messages = Rows(grouped[GraphTable::Journal], {U"Rank", U"Thread", U"Text"});
   EXPECT_EQ(messages.size() % 5, 0u);

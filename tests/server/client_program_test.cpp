@@ -1172,6 +1172,17 @@ TEST_F(ClientProgram, EstimatesDensitiesOfMostlyEqualValues) {
             "0.157");
 }
 
+// Communities of different components can be counted together. Groups without edges are shown, too.
+TEST_F(ClientProgram, ShowsAllComponentsOfGraphs) {
+  Run("printf 'a,b,g\\nx,y,1\\ny,z,1\\np,q,1\\nr,r,2\\ns,s,2\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt graph t a b --by g --show components --csv").text,
+            "g,Component,Vertices,Communities\n1,1,3,1\n1,0,2,1\n2,0,1,1\n2,1,1,1\n");
+  EXPECT_EQ(Run("zolt graph t a b --into k 2> /dev/null; zolt count k_vertices --by _Community_ --csv | cut "
+                "-d, -f 2")
+                .text,
+            "Rows\n2\n1\n1\n3\n");
+}
+
 TEST_F(ClientProgram, IncludesGroupKeysInCsv) {
   Run("printf 'shop,size,n,m\\nRome,s,1,1\\nRome,l,2,3\\nOslo,s,3,4\\nOslo,l,5,6\\n' > " + file +
       "; zolt load " + file + " t");
