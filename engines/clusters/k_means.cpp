@@ -226,10 +226,9 @@ class KMeansSearch {
       RETURN_IF_FAILED(MoveCentres([&](const auto& rows, std::uint32_t* clusters, double* squares) {
         nearest.Find(rows, clusters, squares);
       }));
-      constexpr double kNothing = 1.110223024625157e-12;
       const double now = std::accumulate(spreads.begin(), spreads.end(), 0.0);
       const bool isTested = ++found.iterations >= 2 && found.iterations < rules.mostIterations;
-      if (isTested && (before <= kNothing || std::abs(now - before) / before < rules.tolerance)) break;
+      if (isTested && (before == 0 || std::abs(now - before) / before < rules.tolerance)) break;
       before = now;
     }
     return Describe(found);
