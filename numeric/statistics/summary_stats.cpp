@@ -14,9 +14,6 @@
 namespace zolt {
 namespace {
 
-constexpr double kNoMean = kRounding;               // a smaller mean counts as 0
-constexpr double kSmallestError = kRootOfRounding;  // a smaller standard error counts as 0
-
 // A vector register of four values.
 constexpr std::size_t kLanes = 4;
 using Lanes = double __attribute__((vector_size(kLanes * sizeof(double))));
@@ -201,8 +198,9 @@ SimpleStats FinishSimpleStats(const SummaryStats& stats) {
   result.var = css / (n - 1);
   result.std = std::sqrt(result.var);
   result.stdErr = result.std / std::sqrt(n);
-  if (std::abs(mean) >= kNoMean) result.cv = result.std / mean * 100;
-  if (result.stdErr >= kSmallestError) result.t = mean / result.stdErr;
+  const double rounding = kRounding * std::max(std::abs(min), std::abs(max));  // smaller results count as 0
+  if (std::abs(mean) > rounding) result.cv = result.std / mean * 100;
+  if (result.stdErr > rounding) result.t = mean / result.stdErr;
   return result;
 }
 
