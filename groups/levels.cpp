@@ -55,12 +55,21 @@ bool IsExact(const KeyColumn& column, const char* value) {
 
 }  // namespace
 
+// Edges have more than the usual digits only if they would look alike otherwise.
 LabelledBins::LabelledBins(const Bins& bins) : Bins(bins) {
-  constexpr int kWidest = 12;
+  constexpr int kUsual = 12, kWidest = 24;
   constexpr std::int64_t kManyBins = 1'000'000;  // too many to format all edges
-  if (count > kManyBins) edgeWidth = kWidest;
-  for (std::int64_t i = 0; i <= count && edgeWidth < kWidest; ++i) {
-    edgeWidth = std::max(edgeWidth, NumberToText(Edge(i), kWidest).size());
+  bool lookAlike = true;
+  for (int digits = kUsual; lookAlike && digits <= kWidest; ++digits) {
+    lookAlike = false;
+    edgeWidth = count > kManyBins ? kUsual : 0;
+    std::string last;
+    for (std::int64_t i = 0; i <= count && count <= kManyBins; ++i) {
+      std::string text = NumberToText(Edge(i), digits);
+      lookAlike |= text == last;
+      edgeWidth = std::max(edgeWidth, text.size());
+      last = std::move(text);
+    }
   }
 }
 

@@ -115,8 +115,11 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
     hasValues = !IsMissing(side->lowest) && !IsMissing(side->highest);
     if (!hasValues) return {};
     Bins bins;
-    RETURN_IF_FAILED(
-        SetBinning({.minimum = side->lowest, .maximum = side->highest, .count = side->bins}, bins));
+    RETURN_IF_FAILED(SetBinning({.minimum = side->lowest,
+                                 .maximum = side->highest,
+                                 .count = side->bins,
+                                 .isExact = IsOurClient(ccx) && Flags2(ccx) & flag2::exactBins},
+                                bins));
     chosen.bins = bins;
     chosen.format = nullptr;
     chosen.keepsMissing = false;

@@ -15,6 +15,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/group_cells.h"
+#include "programs/commands/intervals.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_steps.h"
 #include "programs/option_checks.h"
@@ -38,13 +39,17 @@ bool IsInterval(const std::string& label, const CrossTabResult::Side& side) {
   return !side.values.empty() && label.find(',') != label.npos && (label[0] == '(' || label[0] == '[');
 }
 
-// Formats intervals as 1 to 3.
-std::string SideText(const std::string& label, const CrossTabResult::Side& side) {
+// Formats intervals as 1 to 3, also between dates.
+std::string SideText(const std::string& label, const CrossTabResult::Side& side, const std::string& column,
+                     const DateColumns& dates) {
   const std::string text = ShownValue(label, !side.values.empty());
   if (!IsInterval(text, side)) return text;
   const std::size_t comma = text.find(',');
-  return Trimmed(text.substr(1, comma - 1)) + " to " +
-         Trimmed(text.substr(comma + 1, text.size() - comma - 2));
+  const Text name = Decode(GroupColumn(column).name);
+  const auto show = [&](const std::string& edge) {
+    return dates.Has(name) ? dates.Show(name, std::floor(std::stod(edge))) : Trimmed(edge);
+  };
+  return show(text.substr(1, comma - 1)) + " to " + show(text.substr(comma + 1, text.size() - comma - 2));
 }
 
 std::string Percent(double share) {
@@ -90,7 +95,9 @@ void PrintCells(const std::vector<CrossTabResult>& answers, const CountArguments
   std::vector<Heading> headings = GroupHeadings(arguments);
   headings.push_back({GroupColumn(arguments.columns[0]).name});
   std::vector<std::string> labels;
-  for (const std::string& label : all.labels) labels.push_back(SideText(label, all));
+  for (const std::string& label : all.labels) {
+    labels.push_back(SideText(label, all, arguments.columns[1], dates));
+  }
   const bool areTexts = all.values.empty();
   for (const std::string& label : labels)
     headings.push_back({.text = label, .isOverNumbers = true, .isValue = areTexts});
@@ -106,7 +113,7 @@ void PrintCells(const std::vector<CrossTabResult>& answers, const CountArguments
       const auto own = std::span(cells).subspan(row * columns, columns);
       const double sum = SumOf(own);
       std::vector<std::string> line = KeyCellsOf(answer);
-      line.push_back(SideText(answer.rows.labels[row], answer.rows));
+      line.push_back(SideText(answer.rows.labels[row], answer.rows, arguments.columns[0], dates));
       for (std::size_t i = 0; i < std::max(all.labels.size(), std::size_t{1}); ++i) {
         const auto place = all.labels.empty() ? places.end() : places.find(all.labels[i]);
         const double cell = all.labels.empty() ? own[0] : place == places.end() ? 0 : own[place->second];
@@ -222,14 +229,27 @@ const Command kCount("count", "Count rows, or the rows of each group", AddCount,
                      "count sales --by region");
 
 // Number of intervals for a numeric column; 0 if each value is shown. Needed if there are dates or groups,
-// for which the server would choose intervals, too.
+// for which the server would choose intervals, too. Dates only have them on request.
 std::int32_t IntervalsOf(const ServerAddress& server, const CountArguments& arguments,
                          const CrossTabRequest::Side& side, const DateColumns& dates) {
   constexpr std::int32_t kIntervals = 6;
-  if (dates.Has(side.column) || (!side.format.empty() && arguments.bins == 0)) return 0;
-  const auto found = AskDistinct(server, arguments.Selected(), std::vector{side.column}, {}, kManyValues);
-  const bool hasMany = found.at(0).columns.at(0).distinct >= kManyValues;
-  return !hasMany ? 0 : arguments.bins > 0 ? arguments.bins : kIntervals;
+  const bool isWanted = arguments.bins > 0, isDate = dates.Has(side.column);
+  if (isWanted ? isDate && !side.format.empty() : isDate || !side.format.empty()) return 0;
+  const std::int32_t many = isWanted ? arguments.bins + 1 : kManyValues;
+  const auto found = AskDistinct(server, arguments.Selected(), std::vector{side.column}, {}, many);
+  return found.at(0).columns.at(0).distinct < many ? 0 : isWanted ? arguments.bins : kIntervals;
+}
+
+// Chooses round intervals. Previous servers choose others.
+void DivideRange(const ServerAddress& server, const CountArguments& arguments, const DateColumns& dates,
+                 CrossTabRequest::Side& side) {
+  const auto found = AskSummary(server, arguments.Selected(), std::vector{side.column});
+  if (found.empty() || !(found[0].min < found[0].max)) return;  // texts have no range
+  const EqualIntervals chosen =
+      CoverRange(found[0].min, found[0].max, arguments.bins, dates.KindOf(side.column));
+  side.bins = chosen.count;
+  side.lowest = chosen.from;
+  side.highest = chosen.to;
 }
 
 // Reports which columns are shown in intervals. With groups, not every table has all intervals.
@@ -307,7 +327,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   AddBy(command, arguments->by, "Make a table for each group of these columns");
   command
       .add_option("--bins", arguments->bins,
-                  "Approximate number of intervals for numeric columns with many values")
+                  "Approximate number of intervals for numeric columns and dates with more values")
       ->check(Between(1, 1000));
   command.add_flag("--shares", arguments->asShares, "Show percentages of each row instead of counts");
   command.add_flag("--details", arguments->withTests,
@@ -338,8 +358,11 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     const auto isDate = [&](const Text& column) { return dates.Has(column); };
     if (arguments->bins > 0 || isDate(sides.rows.column) || isDate(sides.columns.column) ||
         !rows.by.columns.empty()) {
-      sides.rows.bins = IntervalsOf(server, *arguments, sides.rows, dates);
-      sides.columns.bins = IntervalsOf(server, *arguments, sides.columns, dates);
+      for (CrossTabRequest::Side* const side : {&sides.rows, &sides.columns}) {
+        side->bins = IntervalsOf(server, *arguments, *side, dates);
+        if (arguments->bins > 0 && side->bins > 0) DivideRange(server, *arguments, dates, *side);
+      }
+      if (arguments->bins > 0) rows.by.flags2 |= flag2::exactBins;
     } else {
       rows.by.mergeLimit = kManyValues;
     }

@@ -32,13 +32,16 @@ std::vector<double> LimitsWithin(double low, double high, double first, double w
   return limits;
 }
 
+// Intervals from first * 10^exponent on.
+struct RoundIntervals {
+  double score = std::numeric_limits<double>::infinity(), first = 0, width = 0, count = 0;
+  int exponent = 0;
+};
+
 // Chooses a round width whose grid extends little beyond the range, so that uniform values have uniform
 // counts.
-std::vector<double> RoundLimits(double low, double high, int about) {
-  struct {
-    double score = std::numeric_limits<double>::infinity(), first = 0, width = 0;
-    int exponent = 0;
-  } best;
+RoundIntervals ChooseRound(double low, double high, int about) {
+  RoundIntervals best;
   const int middle = ExponentOf((high - low) / about) - 1;  // in tenths
   for (int exponent = middle - 1; exponent <= middle + 1; ++exponent) {
     for (const double width : {10, 20, 25, 50}) {
@@ -46,10 +49,10 @@ std::vector<double> RoundLimits(double low, double high, int about) {
       const double first = std::floor(from + kRounding), last = std::ceil(to - kRounding);
       const double outside = std::max(from - first, last - to), times = (last - first) / about;
       const double score = outside + std::abs(std::log2(times)) + (width == 25 ? 0.1 : 0);
-      if (score < best.score) best = {score, first * width, width, exponent};
+      if (score < best.score) best = {score, first * width, width, last - first, exponent};
     }
   }
-  return LimitsWithin(low, high, best.first, best.width, best.exponent);
+  return best;
 }
 
 std::vector<double> DateLimits(double low, double high, int most, DateKind kind) {
@@ -81,7 +84,18 @@ std::vector<double> DateLimits(double low, double high, int most, DateKind kind)
 
 std::vector<double> ChooseLimits(double low, double high, int about, DateKind kind) {
   if (!(high > low) || !std::isfinite(high - low)) return {low, high};
-  return kind == DateKind::None ? RoundLimits(low, high, about) : DateLimits(low, high, 2 * about, kind);
+  if (kind != DateKind::None) return DateLimits(low, high, 2 * about, kind);
+  const RoundIntervals chosen = ChooseRound(low, high, about);
+  return LimitsWithin(low, high, chosen.first, chosen.width, chosen.exponent);
+}
+
+EqualIntervals CoverRange(double low, double high, int about, DateKind kind) {
+  if (kind != DateKind::None) {
+    const double range = high - low + 1, width = std::ceil(range / about);
+    return {low, low + std::ceil(range / width) * width, static_cast<int>(std::ceil(range / width))};
+  }
+  const auto [score, first, width, count, exponent] = ChooseRound(low, high, about);
+  return {InUnits(first, exponent), InUnits(first + count * width, exponent), static_cast<int>(count)};
 }
 
 std::vector<double> DivideRange(double low, double high, int count, DateKind kind) {

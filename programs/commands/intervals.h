@@ -12,4 +12,11 @@ std::vector<double> ChooseLimits(double low, double high, int about, DateKind ki
 // Limits of exactly `count` intervals of equal width, unless there are fewer days or seconds.
 std::vector<double> DivideRange(double low, double high, int count, DateKind kind = DateKind::None);
 
+// Approximately `about` intervals of equal width that cover a range, from a round number or the first day on.
+struct EqualIntervals {
+  double from, to;
+  int count;
+};
+EqualIntervals CoverRange(double low, double high, int about, DateKind kind = DateKind::None);
+
 }  // namespace zolt
