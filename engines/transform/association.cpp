@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engines/transform/tolerances.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
@@ -16,6 +17,7 @@ void FindEvidence(const ClassedBins& bins, std::uint32_t statistics, Association
   if (!evidence.IsKnown()) return;
   double sum = 0, value = 0, ordered = 0, nonEventsBelow = 0;
   for (std::size_t bin = 0; bin < bins.bins.size(); ++bin) {
+    if (bins.skipsEmpty && !(bins.Events(bin) + bins.NonEvents(bin) > 0)) continue;
     const double weight = evidence(bin);
     sum += weight;
     value += 2 * weight * (evidence.ShareOfEvents(bin) - evidence.ShareOfOthers(bin));
@@ -75,7 +77,7 @@ void CompareMeans(const ClassedBins& bins, Association& found) {
   found.binDF = filled - 1;
   found.rowDF = freedom;
   const double variance = within / freedom;
-  if (freedom > 0 && variance > kRoundingOfOne) found.f = between / found.binDF / variance;
+  if (freedom > 0 && within > kRounding * (within + between)) found.f = between / found.binDF / variance;
 }
 
 }  // namespace

@@ -56,6 +56,7 @@ struct ClassedBins {
   std::size_t classes = 0;
   std::size_t event = 0;  // the event class for the weight of evidence
   double adjustment = 0;  // added to the counts of each bin, so that none has an infinite weight of evidence
+  bool skipsEmpty = false;  // bins without rows don't count for the measures of events
 
   double Count(std::size_t bin, std::size_t classNumber) const { return counts[bin * classes + classNumber]; }
   double Events(std::size_t bin) const { return Count(bin, event); }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <limits>
 
 #include "engines/transform/class_bins.h"
 #include "host/api/formats.h"
@@ -35,6 +36,27 @@ Status FindRanges(RequestContext& ccx, const WeightedRows& rows, std::vector<Tra
 double PercentageOf(std::int64_t cut, std::int64_t count) {
   return 100 * static_cast<double>(cut) / static_cast<double>(count);
 }
+// A quantile is the lower end of its bin. If the first one is the minimum, no value is below, and half of the
+// rows may be in the wrong bin. Returns the next larger values for such series, as lower bounds of their
+// cuts. Collective.
+Status FindLeastCuts(RequestContext& ccx, const WeightedRows& rows, std::span<const TransformedSeries> series,
+                     std::span<const double> firstCuts, std::vector<double>& leastCuts) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  leastCuts.assign(series.size(), -kInfinity);
+  std::vector<TransformedSeries> above;
+  std::vector<std::size_t> places;
+  for (std::size_t i = 0; i < series.size(); ++i) {
+    const SummaryStats& stats = series[i].stats;
+    if (!(firstCuts[i] <= stats.min && stats.min < stats.max)) continue;
+    above.push_back(series[i]);
+    above.back().steps.push_back({ValueStep::Trim, std::nextafter(stats.min, kInfinity), kInfinity});
+    places.push_back(i);
+  }
+  RETURN_IF_FAILED(Summarize(ccx, rows, above));
+  for (std::size_t i = 0; i < above.size(); ++i) leastCuts[places[i]] = above[i].stats.min;
+  return {};
+}
+
 void AddCuts(std::int64_t bins, std::vector<double>& percentages) {
   for (std::int64_t cut = 1; cut < bins; ++cut) percentages.push_back(PercentageOf(cut, bins));
 }
@@ -150,6 +172,14 @@ Status FindCuts(RequestContext& ccx, const WeightedRows& rows, const QuantileSea
   }
   Quantiles quantiles;
   RETURN_IF_FAILED(quantileSearch.Find(sorted, std::move(percentages), quantiles));
+  std::vector<double> firstCuts(made.size(), kMissing), leastCuts;
+  for (std::size_t i = 0, next = 0; i < made.size(); ++i) {
+    const Transformation& t = *columns[i]->transformation;
+    const bool needsFirst = plan.hasOpenBins && t.binning == Binning::Quantile && countOf(i) > 1;
+    if (needsFirst) firstCuts[i] = quantiles.Of(next, PercentageOf(1, countOf(i)));
+    next += t.HasQuantileBins();
+  }
+  RETURN_IF_FAILED(FindLeastCuts(ccx, rows, made, firstCuts, leastCuts));
   return Agreed(ccx, [&] {
     std::size_t next = 0;
     for (std::size_t i = 0; i < made.size(); ++i) {
@@ -163,7 +193,7 @@ Status FindCuts(RequestContext& ccx, const WeightedRows& rows, const QuantileSea
       std::vector<double> cuts;
       if (t.HasQuantileBins()) {
         for (std::int64_t cut = 1; cut < count; ++cut) {
-          cuts.push_back(quantiles.Of(next, PercentageOf(cut, count)));
+          cuts.push_back(std::max(quantiles.Of(next, PercentageOf(cut, count)), leastCuts[i]));
         }
         ++next;
         bins = ValueBins::Between(lower, upper, std::move(cuts));
@@ -200,7 +230,9 @@ Status FinishBins(RequestContext& ccx, TransformPlan& plan) {
       if (column.eventClass == column.kNone) column.statistics = 0;
       if (plan.ClassesOf(column) != 2) column.statistics &= ~std::uint32_t{Association::kOfEvents};
     }
-    column.association = Associate(column.Classed(plan.ClassesOf(column)), column.statistics);
+    ClassedBins bins = column.Classed(plan.ClassesOf(column));
+    bins.skipsEmpty = plan.skipsEmpty;
+    column.association = Associate(bins, column.statistics);
     return Status();
   };
   return Agreed(ccx, [&] {

@@ -163,7 +163,7 @@ Status CheckMemory(RequestContext& ccx, const TransformPlan& plan) {
 }  // namespace
 
 Status PlanTransforms(RequestContext& ccx, TransformPlan& plan) {
-  plan.hasOpenBins = plan.acceptsTiny = plan.countsImputed = IsOurClient(ccx);
+  plan.hasOpenBins = plan.acceptsTiny = plan.countsImputed = plan.skipsEmpty = IsOurClient(ccx);
   if (plan.transformations.empty()) {
     Transformation& usual = plan.transformations.emplace_back();
     usual.givenName = usual.name = U"_TRAN0";

@@ -72,6 +72,7 @@ struct TransformPlan {
   bool hasOpenBins = false;    // the first and last bin are unbounded
   bool acceptsTiny = false;    // functions accept tiny values and units
   bool countsImputed = false;  // bins contain the rows with imputed values
+  bool skipsEmpty = false;     // empty bins don't count for the measures of events
 
   bool areNamesMade = false;  // some transformations have generated names
   // Numeric variables without levels, then those with levels, then texts.

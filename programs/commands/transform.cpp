@@ -4,6 +4,7 @@
 #include <map>
 
 #include "client/columns.h"
+#include "client/groups.h"
 #include "client/results.h"
 #include "client/tables.h"
 #include "engines/transform/transformation.h"
@@ -149,6 +150,21 @@ void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows,
   std::fill_n(request.parameters.statistics, 3, std::uint8_t{1});
 }
 
+// Classes of a target with many numbers, such as amounts, would hardly have more than a row each: its means
+// are compared instead.
+void CompareMeansOfAmounts(const ServerAddress& server, const Selection& rows, TransformRequest& request) {
+  constexpr std::int32_t kMostClasses = 10;
+  const std::vector<Text>& targets = request.phases[0].targets;
+  if (targets.empty() || !request.phases[0].events.empty()) return;
+  const std::vector<ColumnInfo> known = AskColumnInfo(server, rows.table);
+  const ColumnInfo* const target = FindColumn(known, targets[0]);
+  if (!target || target->record.type != qjVar::kNumeric) return;
+  const auto found = AskDistinct(server, rows, targets, {}, kMostClasses + 1);
+  if (found.at(0).columns.at(0).distinct <= kMostClasses) return;
+  request.parameters.statistics[3] = 0;
+  request.parameters.statistics[5] = 1;
+}
+
 // Reports selected text columns, which the server ignores.
 void WarnOfTexts(const ServerAddress& server, const TransformOptions& options) {
   if (options.columns.empty()) return;
@@ -214,6 +230,8 @@ void PrintReport(const TransformReply& reply, const DateColumns& dates) {
                 {U"Gini", "Gini"},
                 {U"ChiSqValue", "chi-square"},
                 {U"ProbChiSq", "p"},
+                {U"FValue", "F"},
+                {U"ProbF", "p"},
                 {U"ResultVar", "new column"}},
                dates);
 }
@@ -282,6 +300,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
     options->AddEvent(server, rows, request);
     const std::int64_t count = AskNumRows(server, rows);
     if (count == 0) throw std::runtime_error("There are no rows to transform.");
+    CompareMeansOfAmounts(server, rows, request);
     // For small tables, supervised binning considers all cut points between values. For large ones, the
     // default pre-binning is nearly as good and much faster.
     constexpr std::int64_t kFewRows = 100'000;

@@ -1130,6 +1130,20 @@ TEST_F(ClientProgram, FillsGapsOfGroupsOnRequest) {
   EXPECT_THAT(Run(ask + " --by g --gaps").text, testing::HasSubstr("\na,2020-02,\n"));
 }
 
+// Later steps aren't known yet, and windows that begin before the group are incomplete.
+TEST_F(ClientProgram, EndsGroupsWithTheirLastRow) {
+  Run("printf 'g,d,n\\na,2024-01-05,1\\na,2024-02-05,2\\na,2024-04-05,4\\nb,2024-02-05,8\\nb,2024-03-05,16\\n"
+      "c,2024-03-05,1\\nc,2024-05-05,32\\n' > " +
+      file + "; zolt load " + file + " t");
+  const std::string ask = "zolt aggregate t n --time d:month --by g --csv";
+  EXPECT_EQ(Run(ask + " --running").text,
+            "g,d,n:sum\na,2024-01,1\na,2024-02,3\na,2024-03,3\na,2024-04,7\nb,2024-02,8\nb,2024-03,24\n"
+            "c,2024-03,1\nc,2024-04,1\nc,2024-05,33\n");
+  EXPECT_THAT(Run(ask + " --running --gaps").text, testing::HasSubstr("\nb,2024-04,24\nb,2024-05,24\n"));
+  EXPECT_EQ(Run(ask + " --window quarter").text,
+            "g,d,n:sum\na,2024-03,3\na,2024-04,6\nb,2024-02,\nb,2024-03,\nc,2024-05,33\n");
+}
+
 // Differences such as 24.99 - 25 are rounded, and so are the edges of intervals.
 TEST_F(ClientProgram, FindsIntervalsOfRoundedDifferences) {
   for (const std::string nominal : {"25", "1000"}) {
@@ -1148,18 +1162,29 @@ TEST_F(ClientProgram, FindsIntervalsOfRoundedDifferences) {
   }
 }
 
-// Later steps aren't known yet, and windows that begin before the group are incomplete.
-TEST_F(ClientProgram, EndsGroupsWithTheirLastRow) {
-  Run("printf 'g,d,n\\na,2024-01-05,1\\na,2024-02-05,2\\na,2024-04-05,4\\nb,2024-02-05,8\\nb,2024-03-05,16\\n"
-      "c,2024-03-05,1\\nc,2024-05-05,32\\n' > " +
-      file + "; zolt load " + file + " t");
-  const std::string ask = "zolt aggregate t n --time d:month --by g --csv";
-  EXPECT_EQ(Run(ask + " --running").text,
-            "g,d,n:sum\na,2024-01,1\na,2024-02,3\na,2024-03,3\na,2024-04,7\nb,2024-02,8\nb,2024-03,24\n"
-            "c,2024-03,1\nc,2024-04,1\nc,2024-05,33\n");
-  EXPECT_THAT(Run(ask + " --running --gaps").text, testing::HasSubstr("\nb,2024-04,24\nb,2024-05,24\n"));
-  EXPECT_EQ(Run(ask + " --window quarter").text,
-            "g,d,n:sum\na,2024-03,3\na,2024-04,6\nb,2024-02,\nb,2024-03,\nc,2024-05,33\n");
+TEST_F(ClientProgram, AnswersQuestionsAboutUnevenData) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"g,x\\na,\\nb,2\\nc,1", "top t g --rank x:mean --smallest", "Rank,g,x:mean\n1,c,1\n2,b,2\n3,a,\n"},
+      {"g,x\\na,\\nb,2\\nc,1", "top t g --rank x:mean --smallest -n 1", "Rank,g,x:mean\n1,c,1\n"},
+      {"x,day\\n1,2024-01-01\\n3,2024-01-02\\n4,2024-01-05\\n6,2024-01-06", "crosstab t day x --bins 2",
+       "day,0 to 5,5 to 10\n2024-01-01 to 2024-01-04,2,0\n2024-01-04 to 2024-01-07,1,1\n"},
+      {"x,y\\n1000000000.01,1\\n1000000000.02,1\\n1000000000.03,2", "crosstab t x y --bins 2",
+       "x,1,2\n1000000000.01 to 1000000000.02,1,0\n1000000000.02 to 1000000000.03,1,1\n"},
+      // Empty bins tell nothing about the target.
+      {"x,y\\n1,0\\n1,0\\n2,1\\n9,1\\n9,0",
+       "transform t x --bins 8 --target y --event 1 | grep ^x | cut -c 1-9", "x,8,3.362\n"},
+      // The same as oneway.test(var.equal = TRUE) in R.
+      {"x,y\\n1,1\\n1,2\\n1,3\\n1,4\\n1,5\\n1,6\\n2,7\\n2,8\\n2,9\\n2,10\\n2,11\\n2,12",
+       "transform t x --bins 2 --target y | grep ^x | cut -c 1-9", "x,2,30.85\n"},
+      {"x\\n0\\n0\\n0\\n0\\n3\\n5", "transform t x --bins 2 --cut quantile --details --show bins",
+       "column,bin,range,rows\nx,1,0.0000 - 3.0000,4\nx,2,3.0000 - 5.0000,2\n"},
+      {"x\\n4.7e-10\\n5.2e-10\\n3.1e-10", "summary t --details | grep 'of mean'",
+       "t of mean 0,6.842105263157895\n"},
+  };
+  for (const auto& [rows, command, text] : cases) {
+    Run("printf '" + std::string(rows) + "\\n' > " + file + "; zolt load " + file + " t --replace");
+    EXPECT_EQ(Run("zolt --csv " + std::string(command) + " 2> /dev/null").text, text) << command;
+  }
 }
 
 // Half of the values are equal, so that the interquartile range is 0. The density is that of R with the same
