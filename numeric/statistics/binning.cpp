@@ -170,8 +170,9 @@ class BinChooser {
 }  // namespace
 
 double EdgeTolerance(double width, double largest) {
-  constexpr double kOfDifferences = 9e-11, kMost = 0.25;
-  return std::clamp(0x1p-51 * std::abs(largest) / width, kOfDifferences, kMost);
+  // Whole numbers are exact up to 2^53, so the error is less than the distance between neighbouring numbers.
+  constexpr double kOfDifferences = 9e-11, kOfNumbers = 1e-16, kMost = 0.25;
+  return std::clamp(kOfNumbers * std::abs(largest) / width, kOfDifferences, kMost);
 }
 
 double jitter(double x) {

@@ -52,7 +52,7 @@ std::vector<Interval> CountInIntervals(const ServerAddress& server, const Select
   std::vector<double> edges{limits.front()};
   for (std::size_t i = 1; i < limits.size(); ++i) {
     const double width = limits[i] - limits[i - 1];
-    edges.push_back(limits[i] - EdgeTolerance(width, limits[i]) * width);
+    edges.push_back(limits[i] - EdgeTolerance(width, 0) * width);  // limits are rounded like values
   }
   const auto bins = AskHistogram(server, rows, {.column = column, .highest = highest, .edges = edges});
   std::vector<Interval> intervals;
