@@ -254,8 +254,8 @@ if (missing(_numval_) | (_numval_ < (_lb_ - _fuzcmp_)) |
     // an edge, and very narrow ranges, are binned as in the server.
     const std::string place = plan.hasOpenBins
                                   ? R"(_nbins_*(_numval_ - _lb_)/(_ub_ - _lb_) +
-         min(max(1E-16*_nbins_*
-                 max(abs(_lb_), abs(_ub_))/(_ub_ - _lb_), 9E-11), 0.25))"
+         min(max(4.440892098500626E-16*_nbins_*
+                 max(abs(_lb_), abs(_ub_))/(_ub_ - _lb_), 9E-11), 0.05))"
                                   : "(_nbins_*(_numval_ - _lb_))/(_ub_ - _lb_) + 2.220446049250313E-12";
     text.AddLines(R"(
 if _tnn_binttype_{_i_} = 1 then

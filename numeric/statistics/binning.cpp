@@ -170,8 +170,8 @@ class BinChooser {
 }  // namespace
 
 double EdgeTolerance(double width, double largest) {
-  // Whole numbers are exact up to 2^53, so the error is less than the distance between neighbouring numbers.
-  constexpr double kOfDifferences = 9e-11, kOfNumbers = 1e-16, kMost = 0.25;
+  constexpr double kOfDifferences = 9e-11, kOfNumbers = 0x1p-51, kMost = 0.05;
+  if (width == std::floor(width)) return kOfDifferences;  // the edges are exact, also among long numbers
   return std::clamp(kOfNumbers * std::abs(largest) / width, kOfDifferences, kMost);
 }
 
