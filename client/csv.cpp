@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "client/collective_steps.h"
+#include "client/csv_heading.h"
 #include "host/api/missing.h"
 #include "runtime/process/process_items.h"
 #include "runtime/text/literals.h"
@@ -17,59 +18,6 @@ namespace {
 
 constexpr std::size_t kTextChunk = std::size_t{1} << 19;     // bytes of text in a chunk
 constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of converted rows in a chunk
-
-// Number of fields in the line at the beginning of the text.
-std::size_t CountFields(std::string_view text, CsvSeparator separator) {
-  const char* at = text.data();
-  std::size_t count = 1;
-  for (CsvField field; NextField(at, text.data() + text.size(), separator, field);) ++count;
-  return count;
-}
-
-// Whether spaces align the columns: some line would have too many fields if each space separated two.
-bool AreAligned(std::string_view text, std::size_t columns) {
-  while (!text.empty() && CountFields(text, {' '}) <= columns)
-    text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
-  return !text.empty();
-}
-
-// Detects the separator from the header line. If some names are quoted, counts separators next to quotes, as
-// names may contain others. Spaces are separators only if all names are quoted, or if the first row consists
-// of the same number of numbers.
-CsvSeparator FindSeparator(std::string_view text) {
-  constexpr std::string_view kSeparators = ",;\t|";
-  using Counts = std::array<int, kSeparators.size()>;
-  Counts all{}, besideQuotes{}, blanks{};
-  bool isInQuotes = false;
-  std::size_t end = 0, gaps = 0;
-  for (; end < text.size() && (text[end] != '\n' || isInQuotes); ++end) {
-    isInQuotes ^= text[end] == '"';
-    gaps += !isInQuotes && text.substr(end).starts_with("\" \"");
-    const std::size_t which = isInQuotes ? kSeparators.npos : kSeparators.find(text[end]);
-    if (which == kSeparators.npos) continue;
-    const std::string_view next = text.substr(end + 1);
-    ++all[which];
-    blanks[which] += next.starts_with(' ');
-    besideQuotes[which] +=
-        (end > 0 && text[end - 1] == '"') || TrimBlanks(next.substr(0, 2)).starts_with('"');
-  }
-  const Counts& counts = std::ranges::max(besideQuotes) > 0 ? besideQuotes : all;
-  const auto most = std::ranges::max_element(counts);
-  const auto found = static_cast<std::size_t>(most - counts.begin());
-  if (*most > 0) return {kSeparators[found], blanks[found] == all[found]};
-  if (gaps > 0 && std::ranges::count(text.substr(0, end), '"') == 2 * static_cast<std::ptrdiff_t>(gaps + 1)) {
-    return {' '};
-  }
-  std::string_view row = text.substr(std::min(end + 1, text.size()));
-  row = row.substr(0, row.find_first_of("\r\n"));
-  if (row.find_first_not_of("0123456789.+-eENA ") != row.npos) return {};
-  for (const CsvSeparator spaces : {CsvSeparator{' ', true}, CsvSeparator{' '}}) {
-    const std::size_t names = CountFields(text, spaces);
-    if (names == 1 || CountFields(row, spaces) != names) continue;
-    return AreAligned(text, names) ? spaces : CsvSeparator{' '};
-  }
-  return {};
-}
 
 void CheckIsText(std::string_view text) {
   constexpr std::string_view kPacked[] = {"\x1F\x8B", "PK\x03\x04",
@@ -248,19 +196,13 @@ char CsvFile::TakeSeparator(std::size_t& begin) const {
   return separator;
 }
 
-// Skips comment lines such as "# Source: ..." above the header. The header itself may begin with "#"; it has
-// as many fields as the following line.
-std::size_t CsvFile::SkipComments(std::size_t begin) const {
-  const std::string_view text = file.Read(begin, kTextChunk).text;
-  std::size_t last = 0, next = 0;
-  while (next < text.size() && text[next] == '#') {
-    last = next;
-    next = std::min(text.find('\n', next), text.size() - 1) + 1;
-  }
-  if (next == 0 || next == text.size()) return begin;
-  const CsvSeparator its = FindSeparator(text.substr(next));
-  const bool isHeader = CountFields(text.substr(last), its) == CountFields(text.substr(next), its);
-  return begin + (isHeader ? last : next);
+// Line breaks and other invisible characters in names become blanks, so that commands can contain them.
+std::string WithoutInvisible(std::string name) {
+  std::ranges::replace_if(
+      name, [](unsigned char each) { return each < ' '; }, ' ');
+  const auto areBlanks = [](char a, char b) { return a == ' ' && b == ' '; };
+  name.erase(std::unique(name.begin(), name.end(), areBlanks), name.end());
+  return std::string(TrimAllBlanks(name));
 }
 
 void CsvFile::ReadNames() {
@@ -269,15 +211,17 @@ void CsvFile::ReadNames() {
   CheckIsText(file.Read(0, kTextChunk).text);
   firstRow = begin;
   const char declared = TakeSeparator(begin);
-  begin = SkipComments(begin);
-  fieldSeparator = FindSeparator(file.Read(begin, kTextChunk).text);
-  if (declared != 0 && declared != fieldSeparator.separator) fieldSeparator = {declared};
+  const std::string_view lines = file.Read(begin, kTextChunk).text;
+  const CsvHeading heading = FindHeading(lines, begin + lines.size() < file.Size(), declared);
+  begin += heading.begin;
+  fieldSeparator = heading.separator;
+  title = heading.title;
   WalkRows(begin, [&](std::size_t end) {
     firstRow = end;
     return false;
   });
-  const TextFile::Part lines = file.Read(begin, firstRow - begin);
-  const std::string_view names = lines.text;
+  const TextFile::Part line = file.Read(begin, firstRow - begin);
+  const std::string_view names = line.text;
   const char* at = names.data();
   areNamesQuoted = true;
   bool hasQuotes = false;
@@ -291,7 +235,7 @@ void CsvFile::ReadNames() {
     if (field.isOpen) throw std::runtime_error("Line 1 has a quoted name without a closing quote.");
     if (field.hasMore) throw std::runtime_error("Line 1 has text after a closing quote.");
   }
-  file.CheckIsUtf8(lines);
+  file.CheckIsUtf8(line);
   if (columns.size() == 1 && columns[0].name.empty()) {
     throw std::runtime_error("Line 1 is empty. It must name the columns.");
   }
@@ -301,7 +245,8 @@ void CsvFile::ReadNames() {
   if (!hasQuotes) StripQuotes(columns);
   NameAllFields();
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    if (TrimBlanks(columns[i].name).empty()) columns[i].name = "column" + std::to_string(i + 1);
+    columns[i].name = WithoutInvisible(columns[i].name);
+    if (columns[i].name.empty()) columns[i].name = "column" + std::to_string(i + 1);
   }
 }
 
@@ -450,22 +395,17 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
     if (column.mustBeNumbers) column.KeepNumbers();
   }
   const DecimalMarks marks(all, fieldSeparator.separator, wantedMark);
-  bool hasMissingNumbers = false;  // unquoted NA in numeric columns
   for (std::size_t i = 0; i < columns.size(); ++i) {
     columns[i].SetType(all[i], marks.Of(all[i]));
-    hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
     if (columns[i].isNumeric) continue;
     const auto odd = all[i].FindOddField(fieldSeparator.separator, wantedMark);
     if (odd) columns[i].oddText = DescribeText(*odd);
   }
-  // Unquoted NA is text if it occurs among other codes, or if no numeric column uses it for missing values
-  // and it isn't the only value.
+  // Unquoted NA is text if it occurs among other codes, such as those of countries.
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const bool quotesTexts = all[i].hasQuotes || (areNamesQuoted && !all[i].hasOthers);
     const bool isCode = all[i].hasPairs && all[i].width <= CsvColumn::kLongestCode;
-    const bool isOnlyWord =
-        columns[i].IsEmpty() && all[i].width == CsvColumn::kMissingWord.size() && !all[i].hasPairs;
-    columns[i].isWordMissing = quotesTexts || isOnlyWord || (hasMissingNumbers && !isCode);
+    columns[i].isWordMissing = quotesTexts || !isCode;
   }
   rowCount = 0;
   for (const Chunk& chunk : chunks) rowCount += static_cast<std::int64_t>(chunk.rows);
@@ -476,8 +416,7 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
 void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
                           bool isRead) const {
   const bool isDate = column.dates != DateKind::None,
-             isPadded = IsCode(field.text) || (field.text.starts_with('0') && IsPeriod(field.text)),
-             isCode = !isDate && column.fields.HavePaddedCodes() && isPadded;
+             isCode = !isDate && column.fields.hasCodes && IsCode(field.text);
   if (isRead && !isCode) return;
   const FieldPlace place{file.LineOf(lines, field.text.data()), column.name};
   if (isDate) Refuse(place, field.text, ", which isn't a date such as 2015-01-31.");
@@ -502,8 +441,8 @@ std::vector<Occurrences> CsvFile::Fill(const Chunk& chunk, std::span<const std::
     const CsvColumn& its = columns[column];
     if (its.isIgnored) return;
     if (its.isNumeric) {
-      const bool isUsual = its.dates == DateKind::None && its.fields.symbol == 0 &&
-                           !its.fields.HavePaddedCodes() && its.decimalMark == '.';
+      const bool isUsual = its.dates == DateKind::None && its.fields.symbol == 0 && !its.fields.hasCodes &&
+                           its.decimalMark == '.';
       std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
       if (!value) {
         value = its.ReadValue(field.text);

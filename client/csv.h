@@ -1,7 +1,7 @@
 // Parallel reader for CSV files, with several threads and, on a grid, several processes. The first line
-// contains the column names. Fields with separators, line breaks or quotes are quoted, and quotes are
-// doubled. The separator may be a comma, semicolon, tab or vertical bar. A first line "sep=;" sets it.
-// Numbers may have decimal commas.
+// contains the column names, unless there is a title above it. Fields with separators, line breaks or quotes
+// are quoted, and quotes are doubled. The separator may be a comma, semicolon, tab or vertical bar. A first
+// line "sep=;" sets it. Numbers may have decimal commas.
 #pragma once
 
 #include <algorithm>
@@ -52,6 +52,7 @@ class CsvFile {
   std::int64_t RowCount() const { return rowCount; }
   std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
+  const std::string& Title() const { return title; }                  // a line above the names
   std::size_t Size() const { return file.Size(); }                    // bytes
   const std::vector<Chunk>& Chunks() const { return chunks; }         // of this process
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
@@ -65,7 +66,6 @@ class CsvFile {
 
  private:
   char TakeSeparator(std::size_t& begin) const;
-  std::size_t SkipComments(std::size_t begin) const;
   void ReadNames();
   void NameAllFields();
   template <typename Visit>
@@ -90,7 +90,7 @@ class CsvFile {
   std::vector<CsvColumn> columns;
   std::vector<Chunk> chunks;
   std::int64_t rowCount = 0, shortRowCount = 0;
-  std::string firstShortRow;
+  std::string firstShortRow, title;
 };
 
 }  // namespace zolt

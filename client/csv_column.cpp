@@ -22,6 +22,7 @@ bool IsMoney(std::uint8_t symbol) { return symbol != 0 && kAmountSymbols[symbol 
 }  // namespace
 
 std::string SuggestOrders(const std::string& column, std::uint8_t orders, const std::string& option) {
+  if (orders == 0) return option + ForShell(ForList(column));
   std::string suggested;
   for (const auto& [ending, order] : kDateOrders) {
     if (!(orders & order)) continue;
@@ -48,7 +49,7 @@ void CsvColumnStatistics::AddPair(const CsvField& field) {
 }
 
 CsvColumnStatistics::Kind CsvColumnStatistics::KindOf(std::string_view text) {
-  if (ReadNumber(text)) return Number;
+  if (ReadNumber(text)) return IsCode(text) ? Code : Number;
   if (SplitAmount(text)) return Amount;
   const bool mayBeMarked = text.front() <= '9' && IsDigit(text.back());  // few texts
   if (mayBeMarked && (ReadMarkedNumber(text, '.') || ReadMarkedNumber(text, ','))) return MarkedNumber;
@@ -57,11 +58,22 @@ CsvColumnStatistics::Kind CsvColumnStatistics::KindOf(std::string_view text) {
 }
 
 void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
-  const std::string_view text = TrimBlanks(field.text);
+  std::string memory;
+  const std::string_view text = WithPlainMinus(TrimBlanks(field.text), memory);
   if (text.empty() || IsMissingNumber(text)) return;
   const Kind kind = KindOf(text);
   ++counts[kind];
-  ++hours[kind == Text ? CountHourDigits(field.text) : 0];  // times such as " 9:05" are sorted
+  // Times such as " 9:05" are sorted.
+  const TimeForm form = kind == Number ? TimeForm::Number
+                        : kind == Text ? FormOfTime(field.text)
+                                       : TimeForm::None;
+  ++times[static_cast<std::size_t>(form)];
+  const std::size_t point = kind == Number ? text.find('.') : text.npos;
+  if (point < text.size() - 1) {
+    const auto decimals = static_cast<std::uint8_t>(std::min(text.size() - point - 1, std::size_t{0xFE}));
+    fewestDecimals = std::min(fewestDecimals, decimals);
+    if (text.ends_with('0')) paddedDecimals = std::max(paddedDecimals, decimals);
+  }
   if (hasTexts && kind <= Amount && !AddAmount(text, place)) AddNumber(text, place);
 }
 
@@ -72,8 +84,20 @@ void CsvColumnStatistics::KeepNumbers() {
   counts[Amount] > counts[Number] + counts[MarkedNumber] ? void(hasNumbers = false) : void(symbol = 0);
 }
 
+TimeOrder CsvColumnStatistics::OrderOfTimes() const {
+  const auto count = [&](TimeForm form) { return times[static_cast<std::size_t>(form)]; };
+  const auto numbers = count(TimeForm::Number),
+             hours = count(TimeForm::ShortHour) + count(TimeForm::LongHour),
+             seconds = count(TimeForm::ShortHourWithSeconds) + count(TimeForm::LongHourWithSeconds);
+  if (hours + seconds == 0 || numbers + hours + seconds <= count(TimeForm::None)) return TimeOrder::Sorted;
+  if ((numbers > 0) + (hours > 0) + (seconds > 0) > 1) return TimeOrder::Mixed;
+  const auto shortOnes = count(TimeForm::ShortHour) + count(TimeForm::ShortHourWithSeconds);
+  return shortOnes > 0 && shortOnes < hours + seconds ? TimeOrder::LacksZeros : TimeOrder::Sorted;
+}
+
 CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
-  return static_cast<Kind>(std::ranges::max_element(counts) - counts.begin());
+  const auto most = std::ranges::max_element(counts);
+  return *most == 0 ? Text : static_cast<Kind>(most - counts.begin());
 }
 
 std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark) const {
@@ -89,9 +113,9 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, c
   }
   const auto usual = static_cast<std::size_t>(std::ranges::max_element(found) - found.begin());
   const std::uint32_t others = std::accumulate(found.begin(), found.end(), 0u) - found[usual];
-  // Codes such as 01234 and CAD 12 are texts, too.
-  const bool areTexts = usual == Text || usual == MarkedNumber || (usual == Number && HavePaddedCodes()) ||
-                        (usual == Amount && AreCodes());
+  // Codes such as CAD 12 are texts, too.
+  const bool areTexts =
+      usual == Text || usual == MarkedNumber || usual == Code || (usual == Amount && AreCodes());
   if (areTexts || found[usual] < kMany * std::max(others, 1u)) return {};
   odd[usual] = kNowhere;
   const std::uint64_t first = std::ranges::min(odd);
@@ -105,12 +129,15 @@ void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place)
     hasMissingPoint |= TrimBlanks(field.text).starts_with('.');
     return;
   }
-  if (!hasDates && (AddAmount(field.text, place) || AddNumber(field.text, place))) return;
-  if (!AddDate(field.text, place)) Note(hasTexts, Text, place);
+  std::string memory;
+  const std::string_view text = WithPlainMinus(field.text, memory);
+  if (!hasDates && (AddAmount(text, place) || AddNumber(text, place))) return;
+  if (!AddDate(text, place)) Note(hasTexts, Text, place);
 }
 
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
   if (!TakeMark(text)) return false;
+  if (IsCode(TrimBlanks(text))) Note(hasCodes, Code, place);
   AddPeriod(text);
   Note(hasNumbers, Number, place);
   if (needsComma || hasOtherMarks) places[MarkedNumber] = std::min(places[MarkedNumber], place);
@@ -135,10 +162,8 @@ bool CsvColumnStatistics::TakeMark(std::string_view number) {
   const std::optional<double> plain = ReadNumber(number);
   const bool isPlain = plain.has_value(), hasPoint = number.find('.') != number.npos;
   hasLongNumbers |= isPlain && *plain == std::trunc(*plain) && (*plain >= 1e12 || *plain <= -1e11);
-  if (isPlain && (needsPoint || !hasPoint)) {
-    hasCodes |= IsCode(number);
-    return true;
-  }
+  // 1.25E+03 has a point even beside decimal commas.
+  if (isPlain && (needsPoint || !hasPoint || number.find_first_of("eE") != number.npos)) return true;
   const bool withPoint = isPlain || ReadMarkedNumber(number, '.'),
              withComma = ReadMarkedNumber(number, ',').has_value(), isUnclear = withPoint && withComma,
              hasComma = number.find(',') != number.npos;
@@ -147,6 +172,7 @@ bool CsvColumnStatistics::TakeMark(std::string_view number) {
   needsComma |= !withPoint;
   hasUnclearPoints |= isUnclear && hasPoint;
   hasCommas |= hasComma;
+  hasShortGroups |= number.substr(number.find_first_of("0123456789")).find_first_of(".,") < 3;
   hasLongGroups |= !isUnclear && !(withPoint ? hasPoint : hasComma);
   if (isPlain) return true;
   number = TrimBlanks(number);
@@ -174,6 +200,7 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
   if (orders.isMissing) return Note(hasDates, Date, place), true;
   Note(orders.possible != 0 ? hasDays : hasShortYears, Date, place);
   dateOrders &= orders.withShortYears;
+  hasDateCodes |= orders.mayBeCode;
   hasTimes |= orders.hasTime;
   hasZones |= orders.hasZone;
   timeDecimals = std::max(timeDecimals, orders.decimals);
@@ -194,10 +221,9 @@ DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char it
     usual |= needed;
     hasCommas |= column.symbol == 0 && column.hasCommas;
   }
-  if (separator == ',') {
-    arePointsAssumed = all == kComma;
-    required[0] = kPoint;
-  }
+  if (separator == ',') required[0] = kPoint;
+  arePointsAssumed = separator == ',' && all == kComma;
+  hasBothMarks = all == (kPoint | kComma);
   if (required[0] != 0) usual = required[0];
 }
 
@@ -213,7 +239,7 @@ DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   if (wantedMark) return {wantedMark};
   const std::uint8_t alike = required[column.symbol];
   if (alike == kComma) return {','};
-  if (alike == kPoint) return {'.', !isAmount && arePointsAssumed};
+  if (alike == kPoint) return {'.', !isAmount && (arePointsAssumed || (hasBothMarks && !column.needsComma))};
   if (IsMoney(column.symbol)) return OfMoney(column);
   // Percentages such as 3.375% have decimals.
   if (usual == kComma && !(isAmount && column.hasUnclearPoints)) return {',', column.hasUnclearPoints};
@@ -240,8 +266,7 @@ void CsvColumn::SetType(const CsvColumnStatistics& found, DecimalMark mark) {
   decimalMark = mark.mark;
   const bool areNumbers = found.mustBeNumbers || (found.AreNumbers() && !found.AreCodes());
   isMarkAssumed = mark.isAssumed && areNumbers && (found.hasUnclearPoints || found.hasCommas);
-  const bool isClear = std::has_single_bit(found.dateOrders) || found.dateOrders == kAnyOrder;
-  const bool areDates = found.AreDates() && isClear && !found.hasShortYears;
+  const bool areDates = found.AreDates() && found.HaveClearOrder() && !found.hasDateCodes;
   dates = !areDates ? DateKind::None : found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
   const bool arePoints = found.IsEmpty() && found.hasMissingPoint;  // missing numbers
   isNumeric = areDates || arePoints || found.mustBeNumbers || (areNumbers && found.AreNumbers(decimalMark));
@@ -279,7 +304,8 @@ void CsvColumn::ReadAsWritten() {
 }
 
 bool CsvColumn::NeedsOrder() const {
-  return HasUnclearDates() || (fields.hasShortYears && fields.dateOrders != 0 && !dateOrder);
+  return (HasUnclearDates() && !fields.HaveClearOrder()) ||
+         (fields.hasShortYears && fields.dateOrders != 0 && !dateOrder);
 }
 
 void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
@@ -316,6 +342,8 @@ std::optional<double> CsvColumn::ReadPlain(std::string_view text) const {
 std::optional<double> CsvColumn::ReadValue(std::string_view text) const {
   std::optional<double> value;
   if (text.empty()) return kMissing;
+  std::string memory;
+  text = WithPlainMinus(text, memory);
   if (dates != DateKind::None) {
     const auto order = dateOrder.value_or(static_cast<DateOrder>(fields.dateOrders & -fields.dateOrders));
     value = ReadDate(text, order, dates == DateKind::DateTimes, dateOrder.has_value());

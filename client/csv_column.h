@@ -15,24 +15,28 @@
 
 namespace zolt {
 
+// Whether texts sort the times of a column. 9:05 and 10:00 lack zeros; 59.40 and 1:00.32 are mixed.
+enum class TimeOrder { Sorted, LacksZeros, Mixed };
+
 // What some fields of a column are or have.
 struct CsvFindings {
   bool hasTexts = false;
   bool hasNumbers = false;
   bool hasSymbolsBehind = false;                // amounts such as 5 $
-  bool hasCodes = false;                        // codes such as 01234
+  bool hasCodes = false;                        // texts that a number would change, such as 01234
   bool hasPeriods = false;                      // months such as 11.2025, which may be numbers, too,
-  bool hasPaddedPeriods = false;                // and such as 01.2025, which are codes,
-  bool hasOtherNumbers = false;                 // unless there are others such as 17.5
+  bool hasOtherNumbers = false;                 // if there are others such as 17.5
   bool needsPoint = false, needsComma = false;  // some numbers require this decimal mark
   bool hasOtherMarks = false;                   // values such as 501 234 567 or CAD 12 are codes,
   bool hasQuantities = false;                   // unless others are such as 14 072, 1'234 or 12 CAD
   bool hasLongGroups = false;                   // 501.234.567 or 501,234,567, which may be codes, too
   bool hasUnclearPoints = false;                // numbers such as 1.250, if none requires a point
   bool hasCommas = false;                       // numbers such as 1,250 or 4,70
+  bool hasShortGroups = false;                  // numbers such as 1,250, but not 101,102, which may be a list
   bool hasIndianGroups = false;                 // numbers such as 5,12,104
   bool hasDates = false, hasTimes = false, hasZones = false;
   bool hasShortYears = false;               // dates such as 10-11-12, which may also be codes
+  bool hasDateCodes = false;                // such as 4711-03-14 and 2023.2.3
   bool hasDays = false, hasMonths = false;  // dates with and without a day
   bool hasClearMonths = false;              // months that can't be seasons such as 2011-12
   bool hasMissingWord = false;              // unquoted NA
@@ -54,17 +58,21 @@ struct CsvFindings {
 
 // Properties of the fields of a column.
 struct CsvColumnStatistics : CsvFindings {
-  // Of a field: marked numbers are such as 4,70 or 501 234 567, and dates have a day.
-  enum Kind { Number, MarkedNumber, Amount, Date, Month, Text, kKinds };
+  // Of a field: marked numbers are such as 4,70 or 501 234 567, dates have a day, and codes are such as
+  // 01234.
+  enum Kind { Number, MarkedNumber, Amount, Date, Month, Code, Text, kKinds };
 
   std::uint8_t symbol = 0;              // of all amounts, such as $5, in kAmountSymbols; 0: none
   std::uint8_t timeDecimals = 0;        // maximum number of decimals of seconds
   std::uint8_t dateOrders = kAnyOrder;  // in which all dates can be read
   std::size_t width = 1;                // bytes of the longest text
   // Offset in the file of the first field of each kind, at least until there is a text.
-  std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere, kNowhere, kNowhere};
+  std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere,
+                                           kNowhere, kNowhere, kNowhere};
   std::array<std::uint32_t, kKinds> counts{};  // in the first chunk, or of all fields that must be numbers
-  std::array<std::uint32_t, 3> hours{};  // the same for times of day, by the digits of their hour; 0: others
+  std::array<std::uint32_t, static_cast<std::size_t>(TimeForm::Count)> times{};  // the same by TimeForm
+  // Of the first chunk: decimals of the number with the fewest, and of the longest one that ends with a zero.
+  std::uint8_t fewestDecimals = 0xFF, paddedDecimals = 0;
 
   // `place`: offset of the field in the file.
   void Add(const CsvField& field, std::uint64_t place) {
@@ -77,7 +85,7 @@ struct CsvColumnStatistics : CsvFindings {
     const auto number = ReadShortNumber(digits);
     if (!number) return AddUnusual(field, place);
     Note(hasNumbers, Number, place);
-    hasCodes |= IsCode(field.text);
+    if (IsCode(field.text)) Note(hasCodes, Code, place);
     number->decimals == 4 ? AddPeriod(field.text) : void(hasOtherNumbers = true);
     if (number->decimals > 0 && !needsPoint) {
       const bool mayBeThousands =
@@ -98,7 +106,9 @@ struct CsvColumnStatistics : CsvFindings {
       places[kind] = std::min(places[kind], other.places[kind]);
       counts[kind] += other.counts[kind];
     }
-    for (std::size_t digits = 0; digits < hours.size(); ++digits) hours[digits] += other.hours[digits];
+    for (std::size_t form = 0; form < times.size(); ++form) times[form] += other.times[form];
+    fewestDecimals = std::min(fewestDecimals, other.fewestDecimals);
+    paddedDecimals = std::max(paddedDecimals, other.paddedDecimals);
   }
   // Also examines the numbers behind a text. Call it after Add.
   void Count(const CsvField& field, std::uint64_t place);
@@ -109,6 +119,8 @@ struct CsvColumnStatistics : CsvFindings {
   // numeric without its texts.
   std::optional<std::uint64_t> FindOddField(char separator, char wantedMark) const;
 
+  static Kind KindOf(std::string_view text);
+  Kind UsualKind() const;
   // Whether most fields are numbers or amounts.
   bool AreMostlyNumbers() const { return UsualKind() <= Amount; }
   bool IsEmpty() const { return !hasTexts && !hasNumbers && !hasDates && symbol == 0; }
@@ -124,17 +136,27 @@ struct CsvColumnStatistics : CsvFindings {
   bool HaveQuantities() const {
     return hasQuantities || (hasOtherMarks && (needsPoint || needsComma) && !hasLongGroups);
   }
-  bool HavePaddedCodes() const { return hasCodes || (hasPaddedPeriods && !hasOtherNumbers); }
-  bool AreCodes() const { return HavePaddedCodes() || (hasOtherMarks && !HaveQuantities()); }
+  bool AreCodes() const { return hasCodes || (hasOtherMarks && !HaveQuantities()); }
   // Whether numbers such as 5 100 or 5,12,104 may also be several values: none has decimals.
   bool MayBeLists() const {
     return hasIndianGroups ? !hasQuantities : hasOtherMarks && !needsPoint && !needsComma;
   }
+  // The same for numbers such as 101,102 and 103, if commas aren't decimal marks.
+  bool MayBePairs() const {
+    return hasCommas && !hasShortGroups && !needsPoint && !needsComma && symbol == 0;
+  }
+  // Whether 3.10 and 3.1 are equal numbers, although they may be chapters.
+  bool LoseZeros() const { return paddedDecimals > fewestDecimals; }
   // Whether they can show which decimal mark the file has.
-  bool ShowMark() const { return AreNumbers() && !MayBeLists() && (hasOtherNumbers || !hasPeriods); }
+  bool ShowMark() const {
+    return AreNumbers() && !hasCodes && !MayBeLists() && (hasOtherNumbers || !hasPeriods);
+  }
   bool RequirePoints() const { return ShowMark() && needsPoint; }
-  // Whether they are times of day such as 9:05 and 10:00, which texts don't sort by time.
-  bool AreUnsortedTimes() const { return hours[0] == 0 && hours[1] > 0 && hours[2] > 0; }
+  TimeOrder OrderOfTimes() const;  // sorted unless most fields are times
+  // Whether one order of day, month and year fits.
+  bool HaveClearOrder() const {
+    return !hasShortYears && (std::has_single_bit(dateOrders) || dateOrders == kAnyOrder);
+  }
   // Whether all can be read as dates in one of `dateOrders`.
   bool AreDates() const {
     const bool areAlike = !hasMonths || (hasClearMonths && !hasDays && !hasShortYears);
@@ -145,19 +167,13 @@ struct CsvColumnStatistics : CsvFindings {
   static constexpr std::uint64_t kNowhere = ~std::uint64_t{0};
 
   static bool IsLogical(std::string_view text);
-  static Kind KindOf(std::string_view text);
-  Kind UsualKind() const;
   void Note(bool& hasKind, Kind kind, std::uint64_t place) {
     if (hasKind) return;
     hasKind = true;
     places[kind] = std::min(places[kind], place);
   }
   void AddPair(const CsvField& field);
-  void AddPeriod(std::string_view number) {
-    const bool isPeriod = IsPeriod(number);
-    (isPeriod ? hasPeriods : hasOtherNumbers) = true;
-    hasPaddedPeriods |= isPeriod && number[0] == '0';
-  }
+  void AddPeriod(std::string_view number) { (IsPeriod(number) ? hasPeriods : hasOtherNumbers) = true; }
   void AddUnusual(const CsvField& field, std::uint64_t place);
   bool AddNumber(std::string_view text, std::uint64_t place);
   bool AddAmount(std::string_view text, std::uint64_t place);
@@ -192,13 +208,15 @@ class DecimalMarks {
   bool hasCommas = false;         // some number without a symbol
   bool hasIndianGroups = false;   // so commas are rather between thousands
   bool arePointsAssumed = false;  // although only commas are required
+  bool hasBothMarks = false;      // in different columns
 };
 
 // The orders of day, month and year, as they are appended to names of columns.
 inline constexpr std::pair<std::string_view, DateOrder> kDateOrders[] = {
     {":ymd", kYearFirst}, {":dmy", kDayFirst}, {":mdy", kMonthFirst}};
 
-// Suggests these orders for the dates of a column, such as "--date day:dmy or --date day:mdy".
+// Suggests these orders for the dates of a column, such as "--date day:dmy or --date day:mdy", and "--date
+// day" if there are none.
 std::string SuggestOrders(const std::string& column, std::uint8_t orders,
                           const std::string& option = "--date ");
 
@@ -254,7 +272,7 @@ struct CsvColumn {
   std::optional<double> ReadValue(std::string_view text) const;
 
  private:
-  bool NeedsOrder() const;
+  bool NeedsOrder() const;                                       // to read the column as dates
   std::optional<double> ReadPlain(std::string_view text) const;  // a number without a currency
 };
 

@@ -84,6 +84,9 @@ inline bool NextField(const char*& at, const char* end, CsvSeparator division, C
     if (last > begin && last[-1] == '\r' && (at == end || *at == '\n')) --last;
   }
   field.text = {begin, static_cast<std::size_t>(last - begin)};
+  // Blanks that web pages contain are invisible.
+  if (!field.text.empty() && static_cast<signed char>(field.text.front() | field.text.back()) < 0)
+    field.text = TrimAllBlanks(field.text);
   if (division.hasBlanks && separator == ' ') {
     // Spaces at the end of a line separate nothing.
     const char* const next = std::find_if(at, end, [](char character) { return character != ' '; });

@@ -30,16 +30,10 @@ struct Digits {
   }
 };
 
-// Between thousands, and before currencies.
-constexpr std::string_view kBlanks[] = {" ", "\u00A0", "\u202F", "\u2009"};
-
-std::string_view TrimAllBlanks(std::string_view text) {
-  for (const std::string_view blank : kBlanks) {
-    while (text.starts_with(blank)) text.remove_prefix(blank.size());
-    while (text.ends_with(blank)) text.remove_suffix(blank.size());
-  }
-  return text;
-}
+// Between thousands, before currencies, and around texts that were copied from web pages.
+constexpr std::string_view kBlanks[] = {" ",      "\t",     "\u00A0", "\u202F",
+                                        "\u2009", "\u2007", "\u3000", "\uFEFF"};
+constexpr std::string_view kRealMinus = "\u2212";
 
 // Replaces the blanks and apostrophes between thousands by those of ASCII.
 std::string UnifyMarks(std::string_view number) {
@@ -48,7 +42,7 @@ std::string UnifyMarks(std::string_view number) {
     for (std::size_t at = 0; (at = unified.find(mark, at)) != unified.npos;)
       unified.replace(at, mark.size(), 1, its);
   };
-  for (const std::string_view blank : std::span(kBlanks).subspan(1)) replace(blank, ' ');
+  for (const std::string_view blank : std::span(kBlanks).subspan(2)) replace(blank, ' ');
   replace("’", '\'');
   return unified;
 }
@@ -176,6 +170,15 @@ std::optional<DateParts> SplitDate(std::string_view text) {
   return parts.time ? std::optional(parts) : std::nullopt;
 }
 
+// Whether a day is after those that people alive will see. The first and last days of years are dates, too,
+// as 9999-12-31 means that something has no end.
+bool IsFarDay(std::int32_t day) {
+  constexpr std::int32_t kLastUsual = DayOf(CalendarDate{2200, 12, 31});
+  if (day <= kLastUsual) return false;
+  const CalendarDate date = CalendarDateOf(day);
+  return !(date.month == 1 && date.day == 1) && !(date.month == 12 && date.day == 31);
+}
+
 // The year, or nothing if it can't have two digits. 19 Sep 12:30:45 has no year.
 std::optional<std::int32_t> YearOf(const DateParts& parts, std::size_t place, bool mayBeShort) {
   constexpr std::int32_t kFirst = 1950;
@@ -197,6 +200,7 @@ std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order, bool 
   const auto year = YearOf(parts, yearAt, isNamed ? order == kDayFirst : hasShortYears);
   if (!year || (isNamed && parts.namedMonth != monthAt)) return {};
   if (parts.mark == '.' && order == kMonthFirst && !isNamed) return {};
+  if (parts.digits[monthAt] > 2 || parts.digits[dayAt] > 2) return {};
   const std::int32_t month = parts.numbers[monthAt], day = parts.numbers[dayAt];
   const bool isInCalendar = *year > 1582 && *year <= 20'000 && month >= 1 && month <= 12;
   if (!isInCalendar || day < 1 || day > DaysInMonth(*year, month)) return {};
@@ -279,18 +283,53 @@ std::uint8_t OrdersOfShortDate(std::string_view text) {
                                    kMonthFirst * (isDate(2, 0, 1) & (mark != '.')));
 }
 
+// Whether the last decimals of a large number are lost: it has others if they are computed from its value.
+bool LosesDecimals(std::string_view text, double value) {
+  constexpr std::size_t kMostDigits = 17, kLongWhole = 9;
+  if (text.size() <= kMostDigits + 1) return false;
+  text = TrimBlanks(text);
+  text.remove_prefix(text.starts_with('-') || text.starts_with('+'));
+  const std::size_t point = text.find('.');
+  if (point == text.npos || point < kLongWhole || text.find_first_not_of("0123456789.") != text.npos)
+    return false;
+  std::array<char, 64> digits;
+  const auto [end, error] =
+      std::to_chars(digits.data(), digits.data() + digits.size(), std::abs(value), std::chars_format::fixed,
+                    static_cast<int>(text.size() - point - 1));
+  return error != std::errc() || text != std::string_view(digits.data(), end);
+}
+
 }  // namespace
+
+std::string_view TrimAllBlanks(std::string_view text) {
+  for (bool hasChanged = true; hasChanged;) {
+    hasChanged = false;
+    for (const std::string_view blank : kBlanks) {
+      for (; text.starts_with(blank); hasChanged = true) text.remove_prefix(blank.size());
+      for (; text.ends_with(blank); hasChanged = true) text.remove_suffix(blank.size());
+    }
+  }
+  return text;
+}
+
+std::string_view WithPlainMinus(std::string_view text, std::string& memory) {
+  if (!text.starts_with(kRealMinus)) return text;
+  constexpr std::size_t kAround = sizeof(Word);
+  memory.assign(kAround, ' ').append("-").append(text.substr(kRealMinus.size())).append(kAround, ' ');
+  return std::string_view(memory).substr(kAround, memory.size() - 2 * kAround);
+}
 
 std::optional<double> ReadLongNumber(std::string_view text) {
   constexpr double kLargestWhole = 9007199254740992;  // 2^53
   const std::optional<double> value = TextToNumber(text);
+  if (value && LosesDecimals(text, *value)) return {};
   if (!value || std::abs(*value) < kLargestWhole) return value;
   if (text.find_first_not_of("+-0123456789 ") != text.npos) return value;
   // 2^53 + 1 is rounded to 2^53, too, but ends with 3.
   return std::abs(*value) == kLargestWhole && TrimBlanks(text).ends_with('2') ? value : std::nullopt;
 }
 
-std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark) {
+std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark, bool isPercentage) {
   constexpr std::size_t kLongest = 40;
   text = TrimBlanks(text);
   if (text.size() > kLongest) return {};
@@ -318,7 +357,9 @@ std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark) 
   }
   const std::string_view rest = text.substr(sign + whole.size());
   if (rest.find(decimalMark == '.' ? ',' : '.') != rest.npos) return {};
+  if (hasGroups && rest.find_first_of("eE") != rest.npos) return {};  // 1.250E+03 has decimals
   plain += rest;
+  if (isPercentage) plain += "e-2";  // dividing by 100 would round a second time
   std::ranges::replace(plain, ',', '.');
   return ReadLongNumber(plain);
 }
@@ -363,10 +404,8 @@ std::optional<Amount> SplitAmount(std::string_view text) {
 std::optional<double> ReadAmount(std::string_view text, std::uint8_t symbol, char decimalMark) {
   const auto amount = SplitAmount(text);
   if (!amount || amount->symbol != symbol) return {};
-  // Dividing by 100 would round a second time.
-  const bool isPercentage = kAmountSymbols[amount->symbol - 1].text == kPercent;
-  const auto value = isPercentage ? ReadMarkedNumber(std::string(amount->number) + "e-2", decimalMark)
-                                  : ReadMarkedNumber(amount->number, decimalMark);
+  const auto value =
+      ReadMarkedNumber(amount->number, decimalMark, kAmountSymbols[amount->symbol - 1].text == kPercent);
   return value && amount->isNegative ? -*value : value;
 }
 
@@ -382,8 +421,12 @@ bool IsMissingNumber(std::string_view text) {
 }
 
 DateOrders OrdersOfDate(std::string_view text) {
-  if (const auto usual = ReadUsualDate(text))
-    return {.possible = kAnyOrder, .hasTime = usual->second.has_value(), .withShortYears = kAnyOrder};
+  if (const auto usual = ReadUsualDate(text)) {
+    return {.possible = kAnyOrder,
+            .hasTime = usual->second.has_value(),
+            .withShortYears = kAnyOrder,
+            .mayBeCode = IsFarDay(usual->day)};
+  }
   if (const std::uint8_t orders = OrdersOfShortDate(text)) return {.withShortYears = orders};
   const auto parts = SplitDate(text);
   if (!parts) return {};
@@ -393,8 +436,13 @@ DateOrders OrdersOfDate(std::string_view text) {
   for (const DateOrder order : {kYearFirst, kDayFirst, kMonthFirst}) {
     if (!DayOf(*parts, order, true)) continue;
     orders.withShortYears |= order;
-    if (DayOf(*parts, order)) orders.possible |= order;
+    const auto day = DayOf(*parts, order);
+    if (!day) continue;
+    orders.possible |= order;
+    orders.mayBeCode |= IsFarDay(*day);
   }
+  // Dates with points have two digits if they begin with the year. Versions have not.
+  orders.mayBeCode |= parts->mark == '.' && parts->digits[0] >= 4 && parts->digits[1] + parts->digits[2] < 4;
   if (orders.possible != 0 && HasClearOrder(*parts)) orders.possible = orders.withShortYears = kAnyOrder;
   return orders;
 }
@@ -424,10 +472,16 @@ std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds) {
       kYearFirst, asSeconds);
 }
 
-std::size_t CountHourDigits(std::string_view text) {
-  const bool isTime =
-      text.find_first_not_of("0123456789:") == text.npos && ReadTime(' ' + std::string(text)).has_value();
-  return isTime ? text.find(':') : 0;
+TimeForm FormOfTime(std::string_view text) {
+  const std::size_t colon = text.find(':');
+  if (colon == 0 || colon > 2 || text.find_first_not_of("0123456789:.") != text.npos) return TimeForm::None;
+  const bool hasSeconds = text.find(':', colon + 1) != text.npos;
+  const char* const before = hasSeconds   ? " "
+                             : colon == 1 ? " 0:0"
+                                          : " 0:";  // 1:00.32 has minutes and seconds
+  if (!ReadTime(before + std::string(text))) return TimeForm::None;
+  const auto form = hasSeconds ? TimeForm::ShortHourWithSeconds : TimeForm::ShortHour;
+  return static_cast<TimeForm>(static_cast<int>(form) + (colon == 2));
 }
 
 std::optional<double> ReadMonth(std::string_view text) {
@@ -442,7 +496,8 @@ std::optional<double> ReadMonth(std::string_view text) {
     first = std::string(year) + (month < 10 ? "-0" : "-") + std::to_string(month);
   }
   const auto date = first.size() == kMonth ? ReadUsualDate(first + "-01") : std::nullopt;
-  return date ? std::optional<double>(date->day) : std::nullopt;
+  // The second day, as the first one of any year is a date.
+  return date && !IsFarDay(date->day + 1) ? std::optional<double>(date->day) : std::nullopt;
 }
 
 bool MayBeSeason(std::string_view month) {

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstring>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace zolt {
@@ -70,8 +71,8 @@ constexpr Word EightDigits(Word digits) {
          32;
 }
 
-// Returns nothing for integers that a double can't represent exactly: these are identifiers rather than
-// numbers.
+// Returns nothing for numbers whose last digits a double would lose: 9007199254740993 and
+// 1523456789.1612345678 are identifiers. Short numbers may have any number of decimals.
 std::optional<double> ReadLongNumber(std::string_view text);
 
 // Converts a number with a decimal point. For short numbers, digits and power of ten are exact, so the
@@ -86,8 +87,13 @@ inline std::optional<double> ReadNumber(std::string_view text) {
 }
 
 // The same with the given decimal mark. Thousands may be separated by the other mark, blanks or apostrophes:
-// 1.234,5 or 1 234,5; and as in India: 12,34,567.
-std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark);
+// 1.234,5 or 1 234,5; and as in India: 12,34,567. Percentages are divided by 100.
+std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark, bool isPercentage = false);
+
+// Removes blanks of all kinds on both sides.
+std::string_view TrimAllBlanks(std::string_view text);
+// Replaces a minus sign in front, as it is printed in books, by that of ASCII. The result may be in `memory`.
+std::string_view WithPlainMinus(std::string_view text, std::string& memory);
 
 inline constexpr std::string_view kPercent = "%";
 struct AmountSymbol {
@@ -123,18 +129,19 @@ std::optional<double> ReadAmount(std::string_view text, std::uint8_t symbol, cha
 // Common markers of missing or infinite numbers, such as ., NA, NaN and null.
 bool IsMissingNumber(std::string_view text);
 
-// Codes such as postcodes and phone numbers, whose leading zeros or plus a number would lose.
+// Whether a number would lose the beginning of a text: 01234, 01.11 and phone numbers such as +4930123456.
+// With a sign, -0012 is a number.
 inline bool IsCode(std::string_view text) {
-  constexpr std::size_t kPhone = 11;  // +4930123456; shorter ones may be differences
-  const bool hasPlus = text.size() >= kPhone && text[0] == '+' && text[1] != '0';
-  return text.size() > 1 && (text[0] == '0' || hasPlus) &&
-         text.find_first_not_of("0123456789", hasPlus) == text.npos;
+  constexpr std::size_t kPhone = 11;  // shorter ones may be differences
+  if (text.size() < 2 || !IsDigit(text[1])) return false;
+  return text[0] == '0' || (text[0] == '+' && text[1] != '0' && text.size() >= kPhone &&
+                            text.find_first_not_of("0123456789", 1) == text.npos);
 }
 
-// Months of the years until 2039, such as 01.2025, or 001.2025 in accounting, which has up to 16 periods.
+// Months and quarters of the years until 2039, such as 11.2025, which may also be numbers.
 inline bool IsPeriod(std::string_view text) {
-  if (text.size() == 8 && text[0] == '0') text.remove_prefix(1);
-  return text.size() == 7 && text.substr(2, 3) == ".20" && text[5] < '4' && text >= "01" && text < "17";
+  const std::size_t point = text.find('.');
+  return point <= 2 && text.size() == point + 5 && text.substr(point, 3) == ".20" && text[point + 3] < '4';
 }
 
 // Order of year, month and day. That of 1/2/2015 can only be determined from other dates of the column.
@@ -150,6 +157,8 @@ struct DateOrders {
   bool isMissing = false;     // written instead of no date, such as 0000-00-00 or 1/1/0001
   // The same as `possible` if numeric years may have two digits, too: 10-11-12 may also be a code.
   std::uint8_t withShortYears = 0;
+  // A version such as 2023.2.3, or a number such as 4711-03-14: people alive have no dates in that year.
+  bool mayBeCode = false;
 };
 DateOrders OrdersOfDate(std::string_view text);
 
@@ -161,8 +170,10 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
 // The same for dates such as 20150131, and for the first day of months such as 201501, but not for 150131.
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds);
 
-// The number of digits of the hour in a time of day such as 9:05 or 10:00:30. 0 for other texts.
-std::size_t CountHourDigits(std::string_view text);
+// Times of day and durations, also with decimals, such as 9:05, 10:00, 1:02:33 and 10:02:33; 59.40 may be
+// one, too.
+enum class TimeForm { None, Number, ShortHour, LongHour, ShortHourWithSeconds, LongHourWithSeconds, Count };
+TimeForm FormOfTime(std::string_view text);  // doesn't examine numbers
 
 // The first day of a month such as 2015-01 or Jan 2015. 2014-15 isn't a month, but 2011-12 may also be a
 // season.

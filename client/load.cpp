@@ -15,6 +15,7 @@
 #include "client/collective_steps.h"
 #include "client/columns.h"
 #include "client/csv.h"
+#include "client/csv_heading.h"
 #include "client/parallel_upload.h"
 #include "client/tables.h"
 #include "host/api/formats.h"
@@ -108,7 +109,10 @@ class CsvReader {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
     for (const CsvColumn& column : file.Columns()) {
       if (column.isIgnored) continue;
-      if (column.HasUnclearDates()) loaded.unclearDates.emplace_back(column.name, column.fields.dateOrders);
+      if (column.HasUnclearDates()) {
+        const std::uint8_t orders = column.fields.HaveClearOrder() ? 0 : column.fields.dateOrders;
+        loaded.unclearDates.emplace_back(column.name, orders);
+      }
       if (!column.oddText.empty() && !column.isNumeric && !column.isTypeKnown)
         loaded.oddTexts.push_back({column.name, column.oddText, column.fields.AreMostlyNumbers()});
       const bool isNumber = column.isNumeric && column.dates == DateKind::None;
@@ -117,9 +121,10 @@ class CsvReader {
       const CsvColumnStatistics& fields = column.fields;
       if (fields.symbol != 0 && isNumber) {
         loaded.symbols.emplace_back(column.name, kAmountSymbols[fields.symbol - 1].text);
-      } else if (isNumber && fields.MayBeLists()) {
+      } else if (isNumber && (fields.MayBeLists() || (fields.MayBePairs() && !column.isMarkAssumed))) {
         loaded.symbols.emplace_back(column.name, "between thousands");
       }
+      if (isNumber && fields.LoseZeros()) loaded.lostZeros.push_back(column.name);
       const auto bytes = static_cast<std::size_t>(loaded.rows) * column.width;
       if (!column.isNumeric && column.width >= kLongTextLength && bytes >= kLargeColumn &&
           column.width > loaded.longTextLength) {
@@ -129,7 +134,9 @@ class CsvReader {
       if (column.fields.hasZones && column.dates == DateKind::DateTimes)
         loaded.leftZones.push_back(column.name);
       if (column.isNumeric || column.isVerbatim) continue;
-      if (fields.AreUnsortedTimes()) loaded.unsortedTimes.push_back(column.name);
+      const TimeOrder order = fields.OrderOfTimes();
+      if (order == TimeOrder::LacksZeros) loaded.unsortedTimes.push_back(column.name);
+      if (order == TimeOrder::Mixed && column.oddText.empty()) loaded.mixedTimes.push_back(column.name);
       if (!fields.hasMissingWord) continue;
       (column.isWordMissing ? loaded.missingWords : loaded.textWords).push_back(column.name);
     }
@@ -139,14 +146,14 @@ class CsvReader {
     }
     loaded.shortRows = file.ShortRowCount();
     loaded.firstShortRow = file.FirstShortRow();
-    const auto isNumber = [](const CsvColumn& column) {
-      return TextToNumber(std::string_view(column.name)).has_value();
-    };
-    const auto isDate = [](const CsvColumn& column) {
-      return column.dates != DateKind::None && OrdersOfDate(column.name).possible != 0;
-    };
-    loaded.hasValuesAsNames =
-        std::ranges::all_of(file.Columns(), isNumber) || std::ranges::any_of(file.Columns(), isDate);
+    std::vector<std::string> names;
+    std::vector<CsvColumnStatistics> fields;
+    for (const CsvColumn& column : file.Columns()) {
+      names.push_back(column.name);
+      fields.push_back(column.fields);
+    }
+    loaded.hasValuesAsNames = AreValues(names, fields);
+    loaded.title = file.Title();
     return loaded;
   }
 

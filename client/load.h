@@ -24,7 +24,10 @@ struct LoadedFile {
   std::vector<std::pair<std::string, std::uint8_t>> unclearDates{};
   std::vector<std::string> leftZones{};      // columns whose time zones were ignored
   std::vector<std::string> unsortedTimes{};  // columns with texts such as 9:05 and 10:00
-  bool hasValuesAsNames = false;             // the file may not have a header line
+  std::vector<std::string> mixedTimes{};     // columns with texts such as 59.40 and 1:00.32
+  std::vector<std::string> lostZeros{};  // columns with numbers such as 3.10 and 3.1, which may be chapters
+  bool hasValuesAsNames = false;         // the file may not have a header line
+  std::string title{};                   // a line above the names, which was skipped
   // Columns read as text because of a few texts among numbers or dates.
   struct OddText {
     std::string column, text;  // the first text, with its line

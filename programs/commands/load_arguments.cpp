@@ -121,6 +121,8 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
                  "conditions: %s\n",
                  times.c_str(), WithoutControls(command).c_str());
   }
+  tell(loaded.mixedTimes, "Texts don't sort times such as 59.40 and 1:00.32, which have different forms, in");
+  tell(loaded.lostZeros, "3.10 and 3.1 are equal numbers. If they are codes, use --text for");
   for (const auto& [column, orders] : loaded.unclearDates) {
     const std::string name = WithoutControls(column);
     std::fprintf(stderr, "\"%s\" was read as text, but may contain dates. To read them, use %s.\n",
@@ -148,6 +150,10 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
             CountText(static_cast<std::int64_t>(loaded.columns), "column") + ".");
   if (loaded.hasValuesAsNames) {
     std::fputs("The first line contains values, which were taken for column names.\n", stderr);
+  }
+  if (!loaded.title.empty()) {
+    std::fprintf(stderr, "Lines above the column names were skipped: \"%s\".\n",
+                 WithoutControls(loaded.title).c_str());
   }
   if (loaded.longTextLength > 0 && !isCompressed) {
     PrintLongText(loaded.longColumn, static_cast<std::int64_t>(loaded.longTextLength), loaded.isCompressed);

@@ -193,7 +193,7 @@ TEST_F(LoadTest, ReadsAmountsAsNumbers) {
       {"14\u00A0072|-1\u202F234\u2009567", "14072|-1234567|"},
       {"12'500|500", "12500|500|"},
       {"501 234 567|48 412 345 678|0|412345678||NA",
-       "501 234 567   |48 412 345 678|0             |412345678     |              |NA            |"},
+       "501 234 567   |48 412 345 678|0             |412345678     |              |              |"},
       {"1 234|+48 501 234 567", "1 234          |+48 501 234 567|"},
       {"1 23|12 3456|1 234'567", "1 23     |12 3456  |1 234'567|"},
   };
@@ -845,7 +845,6 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
       {"\n\n", "Line 1 is empty"},
       {"a,b\n1,2\n\n1,2,3\n", "Line 4 has more fields"},
       {"a,b\n1,2,3\n1,2\n", "Line 2 has more fields"},
-      {"A title\na,b\n1,2\n", "Line 2 has more fields"},
       {"price\n1,5\n2,5\n", "Line 2 has more fields"},
       {"year  jan  feb\n2019  1.5  2.5\n2020       2.6\n", "missing in line 3"},
       {"PK\x03\x04...", "is compressed"},

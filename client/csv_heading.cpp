@@ -1,0 +1,197 @@
+#include "client/csv_heading.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace zolt {
+namespace {
+
+struct CsvLine {
+  std::size_t begin;
+  std::vector<std::string_view> fields{};
+  bool isValid = true;  // no text follows a closing quote
+};
+
+// The first lines that aren't blank.
+std::vector<CsvLine> DivideLines(std::string_view text, bool isCut, CsvSeparator separator) {
+  constexpr std::size_t kEnough = 100;
+  std::vector<CsvLine> lines;
+  const char *at = text.data(), *const end = at + text.size();
+  while (at < end && lines.size() < kEnough) {
+    if (IsBlankLine(at, end)) {
+      at = std::find(at, end, '\n') + 1;
+      continue;
+    }
+    CsvLine& line = lines.emplace_back(static_cast<std::size_t>(at - text.data()));
+    for (bool another = true; another;) {
+      CsvField field;
+      another = NextField(at, end, separator, field);
+      line.fields.push_back(field.text);
+      line.isValid &= !field.hasMore && !field.isOpen;
+    }
+  }
+  if (isCut && at == end && lines.size() > 1) lines.pop_back();
+  return lines;
+}
+
+// The number of fields that most lines have, and the number of these lines, if a separator divides them.
+struct LineShape {
+  std::size_t fields = 1, lines = 0;
+};
+
+LineShape UsualShape(std::span<const CsvLine> lines) {
+  std::map<std::size_t, std::size_t> counts;
+  for (const CsvLine& line : lines) counts[line.fields.size()] += line.isValid && line.fields.size() > 1;
+  LineShape usual;
+  for (const auto& [fields, count] : counts) {
+    if (count > 0 && count >= usual.lines) usual = {fields, count};
+  }
+  return usual;
+}
+
+std::size_t CountFields(std::string_view text, CsvSeparator separator) {
+  const char* at = text.data();
+  std::size_t count = 1;
+  for (CsvField field; NextField(at, text.data() + text.size(), separator, field);) ++count;
+  return count;
+}
+
+// Whether spaces align the columns: some line would have too many fields if each space separated two.
+bool AreAligned(std::string_view text, std::size_t columns) {
+  while (!text.empty() && CountFields(text, {' '}) <= columns)
+    text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
+  return !text.empty();
+}
+
+// Spaces are separators only if all names are quoted, or if the first row consists of the same number of
+// numbers.
+CsvSeparator FindSpaces(std::string_view text) {
+  const std::string_view names = text.substr(0, text.find('\n'));
+  std::ptrdiff_t gaps = 0;
+  for (std::size_t at = 0; (at = names.find("\" \"", at)) != names.npos; at += 2) ++gaps;
+  if (gaps > 0 && std::ranges::count(names, '"') == 2 * (gaps + 1)) return {' '};
+  std::string_view row = text.substr(std::min(names.size() + 1, text.size()));
+  row = row.substr(0, row.find_first_of("\r\n"));
+  if (row.find_first_not_of("0123456789.+-eENA ") != row.npos) return {};
+  for (const CsvSeparator spaces : {CsvSeparator{' ', true}, CsvSeparator{' '}}) {
+    const std::size_t count = CountFields(text, spaces);
+    if (count == 1 || CountFields(row, spaces) != count) continue;
+    return AreAligned(text, count) ? spaces : CsvSeparator{' '};
+  }
+  return {};
+}
+
+bool IsYear(std::string_view text) { return text.size() == 4 && text >= "1900" && text < "2100"; }
+
+bool IsEmptyField(std::string_view field) { return TrimBlanks(field).empty(); }
+
+// Whether the first line names the columns of the following ones: it has names for all numbers and dates.
+bool NamesColumns(std::span<const CsvLine> lines) {
+  const std::vector<std::string> names(lines[0].fields.begin(), lines[0].fields.end());
+  std::vector<CsvColumnStatistics> columns(names.size());
+  for (const CsvLine& line : lines.subspan(1)) {
+    const std::size_t count = std::min(columns.size(), line.fields.size());
+    for (std::size_t i = 0; i < count; ++i) columns[i].Count({line.fields[i]}, 0);
+  }
+  bool hasNames = false;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (columns[i].UsualKind() >= CsvColumnStatistics::Code) continue;
+    const std::string_view name = TrimBlanks(names[i]);
+    if (name.empty() || IsMissingNumber(name)) return false;
+    if (CsvColumnStatistics::KindOf(name) <= CsvColumnStatistics::Amount && !IsYear(name)) return false;
+    hasNames = true;
+  }
+  return hasNames && !AreValues(names, columns);
+}
+
+// Whether a line is a title or comment if a later one names the columns.
+bool MayBeTitle(const CsvLine& line, std::size_t fields) {
+  return line.fields.size() < fields || line.fields[0].starts_with('#') ||
+         (fields > 1 && std::ranges::all_of(line.fields.begin() + 1, line.fields.end(), IsEmptyField));
+}
+
+// Returns the line with the names: the first one that has as many fields as most lines, or one less, if the
+// rows begin with their names.
+std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
+  std::optional<std::size_t> found;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const CsvLine& line = lines[i];
+    const bool isLong = line.fields.size() + (line.fields.size() > 1) >= usual.fields;
+    if (!isLong || (usual.fields > 1 && std::ranges::all_of(line.fields, IsEmptyField))) continue;
+    if (found && NamesColumns(lines.subspan(i))) return i;
+    if (!found) found = i;
+    if (!MayBeTitle(line, usual.fields)) break;
+  }
+  const bool isClear = found && (2 * usual.lines > lines.size() || usual.fields == 1);
+  // A shorter line above values is rather a name than a title, so that the rows have too many fields.
+  if (!isClear || (*found > 0 && lines[0].fields.size() == 1 && !NamesColumns(lines.subspan(*found))))
+    return 0;
+  return *found;
+}
+
+}  // namespace
+
+CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
+  constexpr std::string_view kSeparators = ";\t|,";
+  std::vector<CsvLine> lines;
+  LineShape usual;
+  char separator = 0;
+  for (const char each : declared != 0 ? std::string_view(&declared, 1) : kSeparators) {
+    std::vector<CsvLine> its = DivideLines(text, isCut, {each, true});
+    const LineShape shape = UsualShape(its);
+    if (shape.lines <= usual.lines) continue;
+    separator = each;
+    usual = shape;
+    lines = std::move(its);
+  }
+  if (separator == 0) lines = DivideLines(text, isCut, {'\n'});
+  if (lines.empty()) return {};
+  const std::size_t names = FindNames(lines, usual);
+  CsvHeading heading;
+  heading.begin = lines[names].begin;
+  if (separator == 0) {
+    heading.separator = declared != 0 ? CsvSeparator{declared} : FindSpaces(text.substr(heading.begin));
+  } else {
+    const auto followsBlank = [](std::string_view field) {
+      return field.data()[field.data()[-1] == '"' ? -2 : -1] == ' ';
+    };
+    const std::span<const std::string_view> others = std::span(lines[names].fields).subspan(1);
+    heading.separator = {separator, !others.empty() && std::ranges::all_of(others, followsBlank)};
+  }
+  for (const CsvLine& line : std::span(lines).first(names)) {
+    if (!heading.title.empty() || line.fields[0].starts_with('#')) continue;
+    for (const std::string_view field : line.fields)
+      heading.title += (heading.title.empty() ? "" : " ") + std::string(field);
+  }
+  return heading;
+}
+
+bool AreValues(std::span<const std::string> names, std::span<const CsvColumnStatistics> columns) {
+  using Statistics = CsvColumnStatistics;
+  std::vector<std::optional<double>> numbers(names.size() + 2);  // those above numbers, between two others
+  std::size_t count = 0;
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    const std::string_view name = TrimBlanks(names[i]);
+    const Statistics::Kind kind = name.empty() ? Statistics::Text : Statistics::KindOf(name);
+    const Statistics::Kind its = columns[i].UsualKind();
+    if (kind == Statistics::Date && its == Statistics::Date) return true;
+    count += kind == Statistics::Number;
+    if (kind > Statistics::Amount || its > Statistics::Amount) continue;
+    numbers[i + 1] = ReadNumber(name);
+    if (!numbers[i + 1] || *numbers[i + 1] != std::trunc(*numbers[i + 1])) return true;
+  }
+  if (count == names.size()) return true;
+  for (std::size_t i = 1; i <= names.size(); ++i) {
+    if (!numbers[i]) continue;
+    const bool ascends = (numbers[i - 1] && *numbers[i - 1] < *numbers[i]) ||
+                         (numbers[i + 1] && *numbers[i] < *numbers[i + 1]);
+    if (!ascends && !IsYear(TrimBlanks(names[i - 1]))) return true;
+  }
+  return false;
+}
+
+}  // namespace zolt
