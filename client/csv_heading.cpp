@@ -148,7 +148,7 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
     usual = shape;
     lines = std::move(its);
   }
-  if (separator == 0) lines = DivideLines(text, isCut, {'\n'});
+  if (separator == 0) lines = DivideLines(text, isCut, {'\0'});  // into whole lines
   if (lines.empty()) return {};
   const std::size_t names = FindNames(lines, usual);
   CsvHeading heading;

@@ -350,24 +350,30 @@ class TableColumns {
 
 DateKind DatesOf(const QJPLIM_COLINFO& column) { return DatesOfFormat(FieldText(column.formatName)); }
 
-// If the file has commas in numbers, but no decimal points, the values of the table tell whether 12,5 and
-// 1,250 have decimals. For 1,250, most must have three.
-void FindDecimalCommas(const ServerAddress& server, const std::string& table, const TableColumns& columns,
-                       std::span<CsvColumn> fields) {
-  if (std::ranges::any_of(fields, &CsvColumnStatistics::RequirePoints, &CsvColumn::fields)) return;
+// If the file doesn't determine a decimal mark, the values of the table tell whether 12,5 and 1,250 or 1.250
+// have decimals. With three digits, most must have three.
+void FindDecimalMarks(const ServerAddress& server, const std::string& table, const TableColumns& columns,
+                      std::span<CsvColumn> fields) {
+  const bool hasPoints = std::ranges::any_of(fields, &CsvColumnStatistics::RequirePoints, &CsvColumn::fields);
   for (std::size_t i = 0; i < fields.size(); ++i) {
     const QJPLIM_COLINFO& column = columns[i];
-    const bool isNumber = column.type == QJPLIM_COLINFO::kNumeric && DatesOf(column) == DateKind::None;
-    if (!isNumber || column.offset < 0 || !fields[i].MayHaveCommas()) continue;
+    const CsvColumnStatistics& its = fields[i].fields;
+    const bool isNumber = column.type == QJPLIM_COLINFO::kNumeric && DatesOf(column) == DateKind::None,
+               isUnclear =
+                   fields[i].isMarkAssumed && its.symbol == 0 && its.hasCommas != its.hasUnclearPoints;
+    if (!isNumber || column.offset < 0 || !(isUnclear || (!hasPoints && fields[i].MayHaveCommas()))) continue;
     const Text name = GenerateNLiteral(FieldText(column.name));
     const auto count = [&](const Text& condition) {
       return AskNumRows(server, {table, U"not missing(" + name + U") and " + condition});
     };
-    if (count(name + U" ne int(" + name + U")") == 0) continue;
+    const std::int64_t rows = count(U"1");
+    const bool isClear = its.needsComma,
+               hasDecimals = rows > 0 && count(name + U" ne int(" + name + U")") > 0;
+    if (rows == 0 || (!hasDecimals && (isClear || !isUnclear))) continue;
     const Text haveThree =
         name + U" ne round(" + name + U", 0.01) and " + name + U" eq round(" + name + U", 0.001)";
-    const bool isClear = fields[i].fields.needsComma, isComma = isClear || 2 * count(haveThree) > count(U"1");
-    fields[i].SetType(fields[i].fields, {isComma ? ',' : '.', !isClear});
+    const bool isDecimal = isClear || (hasDecimals && 2 * count(haveThree) > rows);
+    fields[i].SetType(its, {isDecimal == its.hasCommas ? ',' : '.', !isClear});
   }
 }
 
@@ -428,7 +434,7 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
   SetTypes(reader.File(), options);
   const std::span<CsvColumn> fields = reader.File().Columns();
   const TableColumns columns(server, table, fields);
-  if (options.decimalMark == 0) FindDecimalCommas(server, table, columns, fields);
+  if (options.decimalMark == 0) FindDecimalMarks(server, table, columns, fields);
   AppendedRows rows(columns, fields, AskEncoding(server, table));
   rows.format.isPadded = IsMostlyPadding(reader.File(), static_cast<std::size_t>(rows.format.rowLength));
   TableAppend target(server, table, rows.format);

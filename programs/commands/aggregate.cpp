@@ -97,6 +97,8 @@ void CheckSupports(const ServerAddress& server, const AggregateArguments& argume
   const bool isSum = wanted.aggregator == aggregator::sum;
   const std::string grouping = isSum ? SuggestGrouping(arguments.by, column) : "";
   if (isSum) CheckHasSum(column, dates, grouping);
+  if (wanted.aggregator == aggregator::min || wanted.aggregator == aggregator::max)
+    NoteSortedTexts(server, arguments.table, column, dates);
   if (!FindAggregator(wanted.aggregator)->ofNumbers) return;
   const KnownColumn* const texts = FindTexts(dates, column);
   if (texts && TextsInTables(server, {arguments.table})(*texts).areMissing) {

@@ -37,6 +37,11 @@ bool AreMostlyNumbers(const ServerAddress& server, const std::string& table, con
   return !found.IsEmpty() && !found.AreCodes() && found.AreMostlyNumbers();
 }
 
+std::string HowToLoadNumbers(const std::string& column) {
+  return " To read its texts as numbers, load it with --number " +
+         WithoutControls(ForShell(ForList(column))) + '.';
+}
+
 }  // namespace
 
 ColumnStatistic::ColumnStatistic(const std::string& word, const DateColumns& columns, const char* usual)
@@ -83,10 +88,16 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
                      const DateColumns& dates, const std::string& why, const std::string& advice) {
   const KnownColumn* const texts = FindTexts(dates, column);
   if (!texts) return;
-  const std::string option =
-      " To read its texts as numbers, load it with --number " + ForShell(ForList(column));
   throw std::runtime_error(WithoutControls(column) + why +
-                           (AreMostlyNumbers(server, table, texts->name) ? option + '.' : "") + advice);
+                           (AreMostlyNumbers(server, table, texts->name) ? HowToLoadNumbers(column) : "") +
+                           advice);
+}
+
+void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
+                     const DateColumns& dates) {
+  const KnownColumn* const texts = FindTexts(dates, column);
+  if (!texts || !AreMostlyNumbers(server, table, texts->name)) return;
+  PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." + HowToLoadNumbers(column));
 }
 
 }  // namespace zolt

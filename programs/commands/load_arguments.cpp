@@ -122,7 +122,10 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
                  times.c_str(), WithoutControls(command).c_str());
   }
   tell(loaded.mixedTimes, "Texts don't sort times such as 59.40 and 1:00.32, which have different forms, in");
-  tell(loaded.lostZeros, "3.10 and 3.1 are equal numbers. If they are codes, use --text for");
+  if (!loaded.lostZeros.empty()) {
+    std::fprintf(stderr, "Numbers such as 3.10 and 3.1 became equal. If they are codes, use --text %s.\n",
+                 WithoutControls(ForShell(JoinList(loaded.lostZeros))).c_str());
+  }
   for (const auto& [column, orders] : loaded.unclearDates) {
     const std::string name = WithoutControls(column);
     std::fprintf(stderr, "\"%s\" was read as text, but may contain dates. To read them, use %s.\n",

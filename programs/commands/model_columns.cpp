@@ -8,49 +8,42 @@
 #include "runtime/text/strings.h"
 
 namespace zolt {
+namespace {
+
+// Whether a column may number the rows: 'zolt load' gives these names to a first column without a heading,
+// which other programs write.
+bool MayNumberRows(const Text& name) { return name == U"column1" || name == U"row"; }
+
+}  // namespace
 
 std::vector<Text> ChooseInputs(const ServerAddress& server, const TableRows& rows, const Text& target) {
   constexpr std::int64_t kFewTexts = 20;
-  // The name of a first column that has none in its file: R writes row numbers there.
-  constexpr TextView kRowNumbers = U"column1";
-  std::vector<Text> checked, inputs;
+  std::vector<Text> names, inputs;  // names: texts and numbers that may only name the rows
   for (const ColumnInfo& column : AskColumnInfo(server, rows.table)) {
     const Text name(FieldText(column.record.name));
     if (IsSameName(name, target)) continue;
     inputs.push_back(name);
-    if (column.record.type != QJPLIM_COLINFO::kNumeric || IsSameName(name, kRowNumbers))
-      checked.push_back(name);
+    if (column.record.type != QJPLIM_COLINFO::kNumeric || MayNumberRows(name)) names.push_back(name);
   }
-  if (checked.empty()) return {};
+  if (names.empty()) return {};
   const std::int64_t count = AskNumRows(server, rows.Selected());
-  std::string texts;
-  bool hasRowNumbers = false;
-  for (const DistinctInGroup& all : AskDistinct(server, rows.Selected(), checked)) {
+  std::string left;
+  for (const DistinctInGroup& all : AskDistinct(server, rows.Selected(), names)) {
     for (const DistinctValues& found : all.columns) {
-      const bool mayCount = IsSameName(found.column, kRowNumbers);
-      const bool isOften = 2 * found.distinct <= count - found.missing || found.distinct <= kFewTexts;
-      if (mayCount ? found.distinct < count : isOften) continue;
-      if (mayCount) {
-        hasRowNumbers = true;
-      } else {
-        texts += (texts.empty() ? "" : ", ") + Encode(found.column);
-      }
+      const bool isOften = MayNumberRows(found.column)
+                               ? found.distinct < count
+                               : 2 * found.distinct <= count - found.missing || found.distinct <= kFewTexts;
+      if (isOften) continue;
+      left += (left.empty() ? "" : ", ") + Encode(found.column);
       std::erase_if(inputs, [&](const Text& name) { return IsSameName(name, found.column); });
     }
   }
-  if (texts.empty() && !hasRowNumbers) return {};
+  if (left.empty()) return {};
   if (inputs.empty()) {
-    throw std::runtime_error(
-        "There are no usable inputs: all other columns contain texts that differ in most rows.");
+    throw std::runtime_error("There are no usable inputs: all other columns name or number the rows.");
   }
-  if (!texts.empty()) {
-    PrintInfo("Not used as inputs, because their texts differ in most rows: " + WithoutControls(texts) +
-              ". To use them, name all inputs explicitly.");
-  }
-  if (hasRowNumbers) {
-    PrintInfo("Not used as an input, because it numbers the rows: " + Encode(kRowNumbers) +
-              ". To use it, name all inputs explicitly.");
-  }
+  PrintInfo("Not used as inputs, because they name or number the rows: " + WithoutControls(left) +
+            ". To use them, name all inputs explicitly.");
   return inputs;
 }
 

@@ -9,6 +9,7 @@
 
 #include "client/derived.h"
 #include "client/tables.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/input_checks.h"
@@ -48,6 +49,11 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   names->output.AddTo(command);
   command.callback([&server, names] {
     TakeMinus(server, names->table, names->order);
+    if (!names->order.empty()) {
+      const DateColumns columns(server, names->table);
+      for (const Grouping::Order& order : names->order)
+        NoteSortedTexts(server, names->table, Encode(order.column), columns);
+    }
     const RowRequest request{.rows = names->Selected(),
                              .columns = Decode(names->columns),
                              .first = names->skipped,

@@ -76,14 +76,14 @@ TEST_F(ModelCommands, DistinguishClassesOfLongNumbers) {
   EXPECT_THAT(TextOf("zolt count p --by is_predicted --csv"), HasSubstr("1700000001000,20"));
 }
 
-TEST_F(ModelCommands, OmitTextsThatDifferInMostRows) {
-  std::string lines = "y,x,name\n";
+TEST_F(ModelCommands, OmitNamesAndNumbersOfRows) {
+  std::string lines = ",y,x,name\n";  // other programs number the rows in a first column without a name
   for (int i = 0; i < 300; ++i) {
-    lines += std::string(i % 7 < 3 ? "no" : "yes") + ',' + std::to_string(i % 7) + ",name " +
+    lines += std::to_string(i + 1) + ',' + std::string(i % 7 < 3 ? "no" : "yes") + ',' + std::to_string(i % 7) + ",name " +
              std::to_string(i) + '\n';
   }
   Load(lines);
-  const std::string note = "Not used as inputs, because their texts differ in most rows: name.";
+  const std::string note = "Not used as inputs, because they name or number the rows: column1, name.";
   for (const std::string command : {"tree", "forest", "network"}) {
     EXPECT_THAT(TextOf("zolt " + command + " t y --model m --replace"), HasSubstr(note)) << command;
     EXPECT_LT(AskColumnInfo(address, "M").size(), 50) << command;
