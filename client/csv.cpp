@@ -81,6 +81,13 @@ void RunAll(QJPuddle& threads, std::size_t items, Body body) {
 
 }  // namespace
 
+std::string VisibleName(std::string name) {
+  std::erase(name, '\r');
+  std::ranges::replace_if(
+      name, [](char each) { return each >= 0 && each < ' '; }, ' ');
+  return std::string(TrimAllBlanks(name));
+}
+
 CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers, char itsDecimalMark,
                  const std::vector<std::string>& numbers)
     : wantedMark(itsDecimalMark) {
@@ -196,15 +203,6 @@ char CsvFile::TakeSeparator(std::size_t& begin) const {
   return separator;
 }
 
-// Line breaks and other invisible characters in names become blanks, so that commands can contain them.
-std::string WithoutInvisible(std::string name) {
-  std::ranges::replace_if(
-      name, [](unsigned char each) { return each < ' '; }, ' ');
-  const auto areBlanks = [](char a, char b) { return a == ' ' && b == ' '; };
-  name.erase(std::unique(name.begin(), name.end(), areBlanks), name.end());
-  return std::string(TrimAllBlanks(name));
-}
-
 void CsvFile::ReadNames() {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   std::size_t begin = file.Read(0, kByteOrderMark.size()).text == kByteOrderMark ? kByteOrderMark.size() : 0;
@@ -245,7 +243,7 @@ void CsvFile::ReadNames() {
   if (!hasQuotes) StripQuotes(columns);
   NameAllFields();
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    columns[i].name = WithoutInvisible(columns[i].name);
+    columns[i].name = VisibleName(columns[i].name);
     if (columns[i].name.empty()) columns[i].name = "column" + std::to_string(i + 1);
   }
 }

@@ -30,6 +30,9 @@ struct Occurrences {
   }
 };
 
+// Line breaks and other invisible characters in a name of a column become blanks, so that commands can contain it.
+std::string VisibleName(std::string name);
+
 class CsvFile {
  public:
   // A chunk of lines, which is read by one thread.

@@ -13,7 +13,8 @@ namespace {
 struct CsvLine {
   std::size_t begin;
   std::vector<std::string_view> fields{};
-  bool isValid = true;  // no text follows a closing quote
+  bool isValid = true;          // no text follows a closing quote
+  std::size_t strayQuotes = 0;  // fields with quotes in the middle
 };
 
 // The first lines that aren't blank.
@@ -32,23 +33,38 @@ std::vector<CsvLine> DivideLines(std::string_view text, bool isCut, CsvSeparator
       another = NextField(at, end, separator, field);
       line.fields.push_back(field.text);
       line.isValid &= !field.hasMore && !field.isOpen;
+      line.strayQuotes += !field.isQuoted && field.text.find('"') != field.text.npos;
     }
   }
   if (isCut && at == end && lines.size() > 1) lines.pop_back();
   return lines;
 }
 
-// The number of fields that most lines have, and the number of these lines, if a separator divides them.
+// Whether a field follows blanks that are no part of it.
+bool FollowsBlank(std::string_view field) { return field.data()[field.data()[-1] == '"' ? -2 : -1] == ' '; }
+
+// How a separator divides the lines: the number of fields that most of them have, and the number of these
+// lines. If two separators divide as many lines, that of the fields is the one without blanks behind it, and
+// without quotes in the middle of fields.
 struct LineShape {
-  std::size_t fields = 1, lines = 0;
+  std::size_t fields = 1, lines = 0, faults = 0;
+
+  bool IsBetterThan(const LineShape& other) const {
+    return lines > other.lines || (lines == other.lines && faults < other.faults);
+  }
 };
 
 LineShape UsualShape(std::span<const CsvLine> lines) {
   std::map<std::size_t, std::size_t> counts;
-  for (const CsvLine& line : lines) counts[line.fields.size()] += line.isValid && line.fields.size() > 1;
   LineShape usual;
+  for (const CsvLine& line : lines) {
+    counts[line.fields.size()] += line.isValid && line.fields.size() > 1;
+    for (const std::string_view field : std::span(line.fields).subspan(1))
+      usual.faults += FollowsBlank(field);
+    usual.faults += line.strayQuotes;
+  }
   for (const auto& [fields, count] : counts) {
-    if (count > 0 && count >= usual.lines) usual = {fields, count};
+    if (count > 0 && count >= usual.lines) usual.fields = fields, usual.lines = count;
   }
   return usual;
 }
@@ -143,7 +159,7 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
   for (const char each : declared != 0 ? std::string_view(&declared, 1) : kSeparators) {
     std::vector<CsvLine> its = DivideLines(text, isCut, {each, true});
     const LineShape shape = UsualShape(its);
-    if (shape.lines <= usual.lines) continue;
+    if (!shape.IsBetterThan(usual)) continue;
     separator = each;
     usual = shape;
     lines = std::move(its);
@@ -156,11 +172,8 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
   if (separator == 0) {
     heading.separator = declared != 0 ? CsvSeparator{declared} : FindSpaces(text.substr(heading.begin));
   } else {
-    const auto followsBlank = [](std::string_view field) {
-      return field.data()[field.data()[-1] == '"' ? -2 : -1] == ' ';
-    };
     const std::span<const std::string_view> others = std::span(lines[names].fields).subspan(1);
-    heading.separator = {separator, !others.empty() && std::ranges::all_of(others, followsBlank)};
+    heading.separator = {separator, !others.empty() && std::ranges::all_of(others, FollowsBlank)};
   }
   for (const CsvLine& line : std::span(lines).first(names)) {
     if (!heading.title.empty() || line.fields[0].starts_with('#')) continue;

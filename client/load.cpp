@@ -318,7 +318,12 @@ class TableColumns {
       : columns(AskColumnInfo(server, table)) {
     std::vector<LabelledName> names, known;
     for (const CsvColumn& field : fields) names.push_back({FromUtf8(field.name), {}});
-    for (const auto& [record, label] : columns) known.push_back({Text(FieldText(record.name)), label});
+    // Earlier versions loaded names with invisible characters.
+    for (const auto& [record, label] : columns) {
+      const TextView name = FieldText(record.name);
+      Text visible = FromUtf8(VisibleName(ToUtf8(name)));
+      known.push_back({FindColumn(columns, visible) ? Text(name) : std::move(visible), label});
+    }
     matches = MatchColumns(names, known);
     const auto missing = std::ranges::find(matches, columns.size());
     if (missing == matches.end()) return;

@@ -12,6 +12,7 @@ Text MakeName(const ColumnName& name, const Text& number) {
   const std::size_t others = std::min(name.begin.size() + number.size() + name.end.size(), name.longest);
   Text made = name.begin + name.middle.substr(0, name.longest - others) + number + name.end;
   made.resize(std::min(made.size(), name.longest));
+  made.resize(TrimRight(made).size());  // a blank at the end would be invisible
   return made;
 }
 

@@ -1704,10 +1704,9 @@ TEST_F(ClientProgram, AcceptsListsWithCommasOrBlanks) {
 }
 
 TEST_F(ClientProgram, AcceptsNamesWithSpecialCharacters) {
-  std::ofstream(file)
-      << "id,net sales,\"a, b\",-x,x=y,day:month, late,it's,\"\"\"q\"\"\"\n"
-         "1,5,1,2,1,2024-01-31,1,7,1\n2,7,1,1,3,2024-02-01,2,7,1\n3,6,2,3,2,2024-02-02,3,8,2\n";
-  ASSERT_EQ(Run("zolt load " + file + " t").exitCode, 0);
+  std::ofstream(file) << "id,net sales,\"a, b\",-x,x=y,day:month,it's,\"\"\"q\"\"\"\n"
+                         "1,5,1,2,1,2024-01-31,7,1\n2,7,1,1,3,2024-02-01,7,1\n3,6,2,3,2,2024-02-02,8,2\n";
+  ASSERT_EQ(Run("zolt load " + file + " t; zolt columns t \"' late'n = id\"").exitCode, 0);
   // Writes the ids in the order of the rows.
   const auto ids = [](const std::string& order) {
     return "rows t id --order " + order + " --csv | tail -n +2 | tr -d '\\n'";
@@ -1747,10 +1746,9 @@ TEST_F(ClientProgram, AcceptsNamesWithSpecialCharacters) {
 
 // Each name is written without its special characters, and then as the message suggests.
 TEST_F(ClientProgram, SuggestsNamesThatCanBeCopied) {
-  std::ofstream(file)
-      << "id,-net sales,length=height,\"weight, net\",\"\"\"quoted\"\"\", leading,it's here,[unit]\n"
-         "1,1,1,1,1,1,1,1\n2,2,2,2,2,2,2,2\n4,4,4,4,4,4,4,4\n";
-  ASSERT_EQ(Run("zolt load " + file + " t").exitCode, 0);
+  std::ofstream(file) << "id,-net sales,length=height,\"weight, net\",\"\"\"quoted\"\"\",it's here,[unit]\n"
+                         "1,1,1,1,1,1,1\n2,2,2,2,2,2,2\n4,4,4,4,4,4,4\n";
+  ASSERT_EQ(Run("zolt load " + file + " t; zolt columns t \"' leading'n = id\"").exitCode, 0);
   for (const std::string command : {"rows t @", "rows t --order @", "count t --by id,@", "aggregate t @:mean",
                                     "fit t @ = id", "join t --with t:@=id --into u --replace"}) {
     const auto write = [&](const std::string& word) {
@@ -1962,7 +1960,7 @@ TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
     EXPECT_THAT(answer.text, testing::EndsWith(correction + '\n')) << command;
     EXPECT_NE(answer.exitCode, 0) << command;
   }
-  EXPECT_EQ(Run("zolt count t --where \"'late flag'n = 'True' or note and 'late flag'n = 'NA'\"").text,
+  EXPECT_EQ(Run("zolt count t --where \"'late flag'n = 'True' or missing('late flag'n)\"").text,
             "2\n");
 }
 
