@@ -240,6 +240,9 @@ void CsvFile::ReadNames() {
   if (names.find('\n') == names.npos && names.find('\r') < names.size() - 1) {
     throw std::runtime_error("The lines end with carriage returns only. Convert them to line feeds.");
   }
+  const auto isNameless = [](const CsvColumn& column) { return column.name.empty(); };
+  hasOneName = columns.size() > 1 && !isNameless(columns[0]) &&
+               std::all_of(columns.begin() + 1, columns.end(), isNameless);
   if (!hasQuotes) StripQuotes(columns);
   NameAllFields();
   for (std::size_t i = 0; i < columns.size(); ++i) {

@@ -30,7 +30,8 @@ struct Occurrences {
   }
 };
 
-// Line breaks and other invisible characters in a name of a column become blanks, so that commands can contain it.
+// Line breaks and other invisible characters in a name of a column become blanks, so that commands can
+// contain it.
 std::string VisibleName(std::string name);
 
 class CsvFile {
@@ -56,6 +57,7 @@ class CsvFile {
   std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
   const std::string& Title() const { return title; }                  // a line above the names
+  bool HasOneName() const { return hasOneName; }                      // that of the first column
   std::size_t Size() const { return file.Size(); }                    // bytes
   const std::vector<Chunk>& Chunks() const { return chunks; }         // of this process
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
@@ -87,7 +89,7 @@ class CsvFile {
   TextFile file;
   CsvSeparator fieldSeparator;
   const char wantedMark;
-  bool areNamesQuoted = false;
+  bool areNamesQuoted = false, hasOneName = false;
   std::size_t firstRow = 0;  // offset in the file
   std::size_t chunkLength = 0;
   std::vector<CsvColumn> columns;

@@ -56,6 +56,18 @@ inline bool IsBlankLine(const char* at, const char* end) {
   return at < end && (*at == '\n' || (*at == '\r' && at + 1 < end && at[1] == '\n'));
 }
 
+// Whether a text seems to begin or end with a blank that isn't ASCII, such as those that web pages contain.
+// Like numbers, it is read beyond its ends.
+inline bool MayHaveWideBlanks(std::string_view text) {
+  if (text.empty() || static_cast<signed char>(text.front() | text.back()) >= 0) return false;
+  const auto isBlank = [](const char* at) {
+    return (at[0] == '\xC2' && at[1] == '\xA0') ||
+           ((at[0] == '\xE2' || at[0] == '\xE3') && at[1] == '\x80') || (at[0] == '\xEF' && at[1] == '\xBB');
+  };
+  const char* const end = text.data() + text.size();
+  return isBlank(text.data()) || isBlank(end - 2) || isBlank(end - 3);
+}
+
 // Reads the next field and returns whether another one follows in the line. Sets `at` to the position after
 // the separator or line break.
 inline bool NextField(const char*& at, const char* end, CsvSeparator division, CsvField& field) {
@@ -84,9 +96,7 @@ inline bool NextField(const char*& at, const char* end, CsvSeparator division, C
     if (last > begin && last[-1] == '\r' && (at == end || *at == '\n')) --last;
   }
   field.text = {begin, static_cast<std::size_t>(last - begin)};
-  // Blanks that web pages contain are invisible.
-  if (!field.text.empty() && static_cast<signed char>(field.text.front() | field.text.back()) < 0)
-    field.text = TrimAllBlanks(field.text);
+  if (MayHaveWideBlanks(field.text)) field.text = TrimAllBlanks(field.text);
   if (division.hasBlanks && separator == ' ') {
     // Spaces at the end of a line separate nothing.
     const char* const next = std::find_if(at, end, [](char character) { return character != ' '; });

@@ -177,8 +177,9 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
   }
   for (const CsvLine& line : std::span(lines).first(names)) {
     if (!heading.title.empty() || line.fields[0].starts_with('#')) continue;
-    for (const std::string_view field : line.fields)
-      heading.title += (heading.title.empty() ? "" : " ") + std::string(field);
+    for (const std::string_view field : line.fields) {
+      if (!IsEmptyField(field)) heading.title += (heading.title.empty() ? "" : " ") + std::string(field);
+    }
   }
   return heading;
 }

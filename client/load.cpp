@@ -154,6 +154,7 @@ class CsvReader {
     }
     loaded.hasValuesAsNames = AreValues(names, fields);
     loaded.title = file.Title();
+    loaded.hasOneName = file.HasOneName();
     return loaded;
   }
 

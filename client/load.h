@@ -28,6 +28,7 @@ struct LoadedFile {
   std::vector<std::string> lostZeros{};  // columns with numbers such as 3.10 and 3.1, which may be chapters
   bool hasValuesAsNames = false;         // the file may not have a header line
   std::string title{};                   // a line above the names, which was skipped
+  bool hasOneName = false;               // of several columns, which may be a title, too
   // Columns read as text because of a few texts among numbers or dates.
   struct OddText {
     std::string column, text;  // the first text, with its line

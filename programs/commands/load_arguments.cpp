@@ -154,6 +154,9 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
   if (loaded.hasValuesAsNames) {
     std::fputs("The first line contains values, which were taken for column names.\n", stderr);
   }
+  if (loaded.hasOneName) {
+    std::fputs("Only the first column has a name. If this is a title, delete its line.\n", stderr);
+  }
   if (!loaded.title.empty()) {
     std::fprintf(stderr, "Lines above the column names were skipped: \"%s\".\n",
                  WithoutControls(loaded.title).c_str());

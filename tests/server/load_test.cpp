@@ -109,6 +109,94 @@ TEST_F(LoadTest, DistinguishesCommentsFromNames) {
   EXPECT_THAT(Names(*Load("#x\n1\n")), ElementsAre("#x"));
 }
 
+// The names are in the first line with as many fields as the rows have.
+TEST_F(LoadTest, FindsTheNames) {
+  const struct {
+    const char *text, *names;
+    const char* title = "";
+  } cases[] = {
+      {"Report 2024\n\nname,size\nLee,5\nAnn,6\n", "name|size|", "Report 2024"},
+      {"Report 2024;;\n;;\nname;2023;2024\nLee;5;6\nAnn;6;7\n", "name|2023|2024|", "Report 2024"},
+      {"# Source: office\n# May 2024, final\nname,size\nLee,5\nAnn,6\n", "name|size|"},
+      {"# Weights\nsize\n5\n6\n", "size|"},
+      {",\nname,size\nLee,5\n", "name|size|"},
+      {"Name, Vorname;Ort\nLee, Ann;Bonn\nHo, Bob;Ulm\n", "Name, Vorname|Ort|"},
+      {"id\tUmsatz, netto\n1\t5,5\n2\t6,4\n", "id|Umsatz, netto|"},
+      {"\"a; b\",c\nd; e,5\nf; g,6\n", "a; b|c|"},
+      {"\"full\nname\",\u00A0size \nLee,5\n", "full name|size|"},
+      {"name,,\nLee,5,6\nAnn,n/a,7\n", "name|column2|column3|"},
+  };
+  for (const auto& [text, names, title] : cases) {
+    std::string found;
+    for (const std::string& name : Names(*Load(text))) found += name + '|';
+    EXPECT_EQ(found, names) << text;
+    EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).title, title) << text;
+  }
+}
+
+TEST_F(LoadTest, ReportsValuesInTheFirstLine) {
+  const std::pair<const char*, bool> cases[] = {{"5.1,3.5,setosa\n4.9,3.0,setosa\n", true},
+                                                {"2024-01-01,5\n2024-01-02,6\n", true},
+                                                {"Lee,5\nAnn,6\n", true},
+                                                {"1,Lee,22\n2,Ann,25\n", true},
+                                                {"country,2022,2023\nA,5,6\n", false},
+                                                {"region,1,2,3\nA,5,6,7\n", false},
+                                                {"name,2024-01-01,2024-02-01\nA,5,6\n", false}};
+  for (const auto& [text, areValues] : cases) {
+    std::ofstream(path) << text;
+    EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).hasValuesAsNames, areValues) << text;
+  }
+}
+
+// A number or date must mean the same as the text.
+TEST_F(LoadTest, KeepsValuesAsTheyAre) {
+  const struct {
+    const char *fields, *rows;
+  } cases[] = {
+      {"2025-03-014|2025-04-015", "2025-03-014|2025-04-015|"},
+      {"4711-01|4712-02", "4711-01|4712-02|"},
+      {"4711-03-14|4712-02-15", "4711-03-14|4712-02-15|"},
+      {"MAR-4711|DEC-4712", "MAR-4711|DEC-4712|"},
+      {"2023.2.3|2023.3.5", "2023.2.3|2023.3.5|"},
+      {"6.1.7601|6.2.9200", "6.1.7601|6.2.9200|"},
+      {"01.11|12.10", "01.11|12.10|"},
+      {"1523456789.1612345678|1523456789.1612345679", "1523456789.1612345678|1523456789.1612345679|"},
+      {"37.6666666666666667|1523456789.5000000000", "37.666666666666664|1523456789.5|"},
+      {"\u22123|\u221212,5", "-3|-12.5|"},
+      {"81,365 \u00A0|\u202F45,123|7.5", "81365|45123|7.5|"},
+      {"1.250E+03|0,5", "1250|0.5|"},
+      {"1960-01-02|9999-12-31", "1|2936547|"},
+  };
+  for (const auto& [fields, rows] : cases) {
+    std::string text = "id\tv\n1\t" + std::string(fields) + '\n', found;
+    for (std::size_t at; (at = text.find('|')) != text.npos;) text.replace(at, 1, "\n1\t");
+    for (const std::string& row : RowTexts(*Load(text))) found += row.substr(2);
+    EXPECT_EQ(found, rows) << fields;
+  }
+}
+
+// Columns in which values became equal or one, and times that texts don't sort.
+TEST_F(LoadTest, ReportsWhatValuesLose) {
+  const struct {
+    const char* fields;
+    std::size_t zeros, signs, unsorted, mixed;
+  } cases[] = {
+      {"3.1|3.10|4.2", 1, 0, 0, 0},       {"3.10|4.25|5.50", 0, 0, 0, 0}, {"2.0|2.25", 0, 0, 0, 0},
+      {"101|\"101,102\"", 0, 1, 0, 0},    {"101|\"1,250\"", 0, 0, 0, 0},  {"9:58|10:32|DNF", 0, 0, 1, 0},
+      {"59.40|1:00.32|58.1", 0, 0, 0, 1}, {"59:10|1:02:33", 0, 0, 0, 1},  {"9:58|8:32|DNF", 0, 0, 0, 0},
+  };
+  for (const auto& [fields, zeros, signs, unsorted, mixed] : cases) {
+    std::string text = "v,x\n" + std::string(fields) + ",a\n";
+    for (std::size_t at; (at = text.find('|')) != text.npos;) text.replace(at, 1, ",a\n");
+    std::ofstream(path) << text;
+    const LoadedFile loaded = LoadCsv(address, path, "t", {}, {.mayReplace = true});
+    EXPECT_EQ(loaded.lostZeros.size(), zeros) << fields;
+    EXPECT_EQ(loaded.symbols.size(), signs) << fields;
+    EXPECT_EQ(loaded.unsortedTimes.size(), unsorted) << fields;
+    EXPECT_EQ(loaded.mixedTimes.size(), mixed) << fields;
+  }
+}
+
 // An unambiguous date is read correctly whatever order the other ones have.
 TEST_F(LoadTest, ReadsDatesOfSeveralFormats) {
   const std::string mixed = "d\n2015-01-31\n01.02.2015\n\"Jan 5, 2015\"\n2015/02/07\n7 Feb 2015\n";
@@ -322,6 +410,16 @@ TEST_F(LoadTest, AppendsToNumbers) {
     EXPECT_EQ(found, rows) << first << ' ' << second;
     EXPECT_EQ(marks, assumed) << first << ' ' << second;
   }
+}
+
+// If no number of the file determines the mark, those of each column of the table do.
+TEST_F(LoadTest, AppendsToColumnsWithDifferentMarks) {
+  const SharedTable table = Load("a;b;c\n1;4,067;4.754\n2;4,123;5.200\n");
+  std::ofstream(path) << "a;b;c\n;4.067;4,754\n";
+  AppendCsv(address, path, table->name);
+  SharedTable now;
+  ASSERT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
+  EXPECT_THAT(RowTexts(*now), ElementsAre("1|4.067|4754|", "2|4.123|5200|", ".|4.067|4754|"));
 }
 
 TEST_F(LoadTest, KeepsLongIntegersDistinct) {
@@ -852,7 +950,9 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
       {"a,b\n1,2\n\"x\"y,2\n", "Line 3 has text after a closing quote"},
       {"a,b\n1,gr\xF6\xDF"
        "e\n",
-       "Line 2 isn't encoded in UTF-8"},
+       "-f WINDOWS-1252 -t UTF-8 FILE > NEW  # größe"},
+      {"a,b\n1,\xC6\xF3\xEA\n", "-f WINDOWS-1251 -t UTF-8 FILE > NEW  # Жук"},
+      {"a,b\n1,größe\n1,gr\xC3\n", "Line 3 has a damaged character"},
       {"\xFF\xFE"
        "a,b\n",
        "Line 1 isn't encoded in UTF-8"},
