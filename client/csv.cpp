@@ -222,12 +222,13 @@ void CsvFile::ReadNames() {
   const std::string_view names = line.text;
   const char* at = names.data();
   areNamesQuoted = true;
-  bool hasQuotes = false;
+  bool hasQuotes = false, hasReturns = false;
   for (bool another = true; another;) {
     CsvField field;
     another = NextField(at, names.data() + names.size(), fieldSeparator, field);
     areNamesQuoted &= field.isQuoted;
     hasQuotes |= field.isQuoted;
+    hasReturns |= !field.isQuoted && field.text.find('\r') != field.text.npos;
     columns.push_back({.name = std::string(field.Length(), ' ')});
     field.Copy(columns.back().name.data(), columns.back().name.size());
     if (field.isOpen) throw std::runtime_error("Line 1 has a quoted name without a closing quote.");
@@ -237,7 +238,7 @@ void CsvFile::ReadNames() {
   if (columns.size() == 1 && columns[0].name.empty()) {
     throw std::runtime_error("Line 1 is empty. It must name the columns.");
   }
-  if (names.find('\n') == names.npos && names.find('\r') < names.size() - 1) {
+  if (hasReturns) {
     throw std::runtime_error("The lines end with carriage returns only. Convert them to line feeds.");
   }
   const auto isNameless = [](const CsvColumn& column) { return column.name.empty(); };

@@ -957,6 +957,7 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
        "a,b\n",
        "Line 1 isn't encoded in UTF-8"},
       {"a,b\r1,2\r", "carriage returns"},
+      {"\"full\nname\",b\r1,2\r", "carriage returns"},
   };
   for (const auto& [text, message] : cases) {
     try {
