@@ -1767,6 +1767,14 @@ TEST_F(ClientProgram, SuggestsNamesThatCanBeCopied) {
   }
 }
 
+TEST_F(ClientProgram, TellsThatTextsOfNumbersAreSortedAsTexts) {
+  Run("printf 'size,id\\n7,1\\n12,2\\nk.A.,3\\n10,4\\n' > " + file + "; zolt load " + file + " t");
+  for (const std::string command : {"rows t --order -size", "aggregate t size:max", "aggregate t size:min"}) {
+    EXPECT_THAT(Run("zolt " + command).text, testing::HasSubstr("load it with --number size.")) << command;
+  }
+  EXPECT_THAT(Run("zolt rows t --order id").text, testing::Not(testing::HasSubstr("--number")));
+}
+
 // The rows to be predicted may lack the column of the response.
 TEST_F(ClientProgram, PredictsWithSavedModels) {
   Run("(echo id,x,kind,bought,price,large; for i in $(seq 40); do echo $i,$((i % 10)),k$((i % 3)),$([ $((i % "
@@ -1960,8 +1968,7 @@ TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
     EXPECT_THAT(answer.text, testing::EndsWith(correction + '\n')) << command;
     EXPECT_NE(answer.exitCode, 0) << command;
   }
-  EXPECT_EQ(Run("zolt count t --where \"'late flag'n = 'True' or missing('late flag'n)\"").text,
-            "2\n");
+  EXPECT_EQ(Run("zolt count t --where \"'late flag'n = 'True' or missing('late flag'n)\"").text, "2\n");
 }
 
 // The names of the columns are keywords, and only the selected rows matter.
