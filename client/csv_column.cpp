@@ -72,6 +72,7 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   if (point < text.size() - 1) {
     const auto decimals = static_cast<std::uint8_t>(std::min(text.size() - point - 1, std::size_t{0xFE}));
     fewestDecimals = std::min(fewestDecimals, decimals);
+    mostDecimals = std::max(mostDecimals, decimals);
     if (text.ends_with('0')) paddedDecimals = std::max(paddedDecimals, decimals);
   }
   if (hasTexts && kind <= Amount && !AddAmount(text, place)) AddNumber(text, place);

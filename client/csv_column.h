@@ -72,7 +72,7 @@ struct CsvColumnStatistics : CsvFindings {
   std::array<std::uint32_t, kKinds> counts{};  // in the first chunk, or of all fields that must be numbers
   std::array<std::uint32_t, static_cast<std::size_t>(TimeForm::Count)> times{};  // the same by TimeForm
   // Of the first chunk: decimals of the number with the fewest, and of the longest one that ends with a zero.
-  std::uint8_t fewestDecimals = 0xFF, paddedDecimals = 0;
+  std::uint8_t fewestDecimals = 0xFF, paddedDecimals = 0, mostDecimals = 0;
 
   // `place`: offset of the field in the file.
   void Add(const CsvField& field, std::uint64_t place) {
@@ -109,6 +109,7 @@ struct CsvColumnStatistics : CsvFindings {
     for (std::size_t form = 0; form < times.size(); ++form) times[form] += other.times[form];
     fewestDecimals = std::min(fewestDecimals, other.fewestDecimals);
     paddedDecimals = std::max(paddedDecimals, other.paddedDecimals);
+    mostDecimals = std::max(mostDecimals, other.mostDecimals);
   }
   // Also examines the numbers behind a text. Call it after Add.
   void Count(const CsvField& field, std::uint64_t place);
@@ -145,8 +146,9 @@ struct CsvColumnStatistics : CsvFindings {
   bool MayBePairs() const {
     return hasCommas && !hasShortGroups && !needsPoint && !needsComma && symbol == 0;
   }
-  // Whether 3.10 and 3.1 are equal numbers, although they may be chapters.
-  bool LoseZeros() const { return paddedDecimals > fewestDecimals; }
+  // Whether 3.10 and 3.1 are equal numbers, although they may be chapters. Computed numbers have more
+  // decimals.
+  bool LoseZeros() const { return paddedDecimals > fewestDecimals && mostDecimals <= 3; }
   // Whether they can show which decimal mark the file has.
   bool ShowMark() const {
     return AreNumbers() && !hasCodes && !MayBeLists() && (hasOtherNumbers || !hasPeriods);

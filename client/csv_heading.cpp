@@ -143,10 +143,13 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
     if (!MayBeTitle(line, usual.fields)) break;
   }
   const bool isClear = found && (2 * usual.lines > lines.size() || usual.fields == 1);
-  // A shorter line above values is rather a name than a title, so that the rows have too many fields.
-  if (!isClear || (*found > 0 && lines[0].fields.size() == 1 && !NamesColumns(lines.subspan(*found))))
-    return 0;
-  return *found;
+  if (!isClear) return 0;
+  const auto isTitle = [](const CsvLine& line) {
+    return !line.fields[0].starts_with('#') && !std::ranges::all_of(line.fields, IsEmptyField);
+  };
+  // Above values, a shorter line is no title: it has the names, and the rows have too many fields.
+  const bool hasTitle = std::ranges::any_of(lines.first(*found), isTitle);
+  return hasTitle && !NamesColumns(lines.subspan(*found)) ? 0 : *found;
 }
 
 }  // namespace

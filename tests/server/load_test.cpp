@@ -943,6 +943,7 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
       {"\n\n", "Line 1 is empty"},
       {"a,b\n1,2\n\n1,2,3\n", "Line 4 has more fields"},
       {"a,b\n1,2,3\n1,2\n", "Line 2 has more fields"},
+      {"569,30,benign\n1.5,2,3,4,0\n1.7,3,4,5,1\n", "Line 2 has more fields"},
       {"price\n1,5\n2,5\n", "Line 2 has more fields"},
       {"year  jan  feb\n2019  1.5  2.5\n2020       2.6\n", "missing in line 3"},
       {"PK\x03\x04...", "is compressed"},
