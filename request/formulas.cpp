@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "host/api/formats.h"
 #include "request/columns.h"
 #include "request/copied_columns.h"
 #include "request/flags.h"
@@ -23,6 +24,21 @@ namespace {
 
 // Whether a program defines computed columns of a table or belongs to a single request.
 enum class Owner { Table, Request };
+
+// Whether the format of a column shows different days or seconds by the same text, such as their month.
+bool HidesDates(const qjVar& column) {
+  constexpr double kDate = DayOf(CalendarDate{2024, 8, 14});
+  const DateKind kind = DatesOfFormat(column.format);
+  if (kind == DateKind::None) return false;
+  const auto format = Formatter(*CreateTranscoder(kUtf8)).GetFormat(column.format, column.formatD);
+  const double date = kind == DateKind::Dates ? kDate : kDate * kDayLength;
+  const auto textOf = [&](double value) {
+    std::string text(static_cast<std::size_t>(std::max(column.formatWidth, std::int64_t{1})), ' ');
+    format->Write(value, text);
+    return text;
+  };
+  return format && textOf(date) == textOf(date + 1);
+}
 
 // Whether the program uses unknown names. The compiler has journaled them, but the language allows them.
 bool ReadsUnknown(ProgramCompiler& compiler) {
@@ -140,10 +156,17 @@ ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
                       : compiler->BindNumeric(area, column.name, place.offset);
 }
 
-// Values that are derived from dates, for example, are shown as dates.
+// Values that are derived from dates, for example, are shown as dates: as whole ones, since month + 14 isn't
+// a month.
 qjVar FormulaCompiler::NumberOf(const ProgramSymbol* variable) const {
-  return DerivedNumberColumn(variable ? static_cast<const qjVar*>(variable->unit.column) : nullptr,
-                             ValueRelation::Value);
+  qjVar column = DerivedNumberColumn(variable ? static_cast<const qjVar*>(variable->unit.column) : nullptr,
+                                     ValueRelation::Value);
+  if (!IsOurClient(ccx) || !HidesDates(column)) return column;
+  const bool hasTime = DatesOfFormat(column.format) == DateKind::DateTimes;
+  column.format = hasTime ? U"E8601DT" : U"E8601DA";
+  column.formatD = 0;
+  column.formatWidth = column.formatW = DateTextWidth(hasTime, 0);
+  return column;
 }
 
 Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& made) {

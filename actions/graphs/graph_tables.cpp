@@ -100,7 +100,7 @@ class GroupValues {
     values = row.Take();
     for (std::size_t i = 0; i < groupBy.keys.size() && graph.hasPeriodStarts; ++i) {
       const qjVar& column = (*layout.Columns())[2 * i];
-      PeriodStart(groupBy.keys[i], DatesOfFormat(column.format))
+      PeriodStart(groupBy.keys[i], groupBy.columns[i], false)
           .Replace(values.data() + column.offset, layout.RowLength(), groups.Size());
     }
   }

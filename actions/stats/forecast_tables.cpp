@@ -176,13 +176,12 @@ Status StorePredictions(RequestContext& ccx, const ForecastQuery& query, const G
   AddKeyColumns(groupBy, layout);
   qjVar time = *query.time;
   time.name = TimeName(query, U"_Date_");
-  layout.AddRawVar(time, query.timeShown);
   GroupBy periods;
-  RETURN_IF_FAILED(periods.Add(ccx, ccx.visible, {query.time, query.timeShown}));
+  const FormattedColumn shown{query.time, query.timeShown};
+  RETURN_IF_FAILED(periods.Add(ccx, ccx.visible, shown));
   PeriodStart start;
-  if (IsOurClient(ccx)) {
-    start = PeriodStart(periods.keys.front(), DatesOfFormat(query.timeShown.name));
-  }
+  if (IsOurClient(ccx)) start = PeriodStart(periods.keys.front(), shown, HasPlainKeys(ccx));
+  layout.AddRawVar(time, IsOurClient(ccx) ? start.Format() : query.timeShown);
   for (const std::size_t column : query.Series()) {
     const TextView name = query.columns[column]->name;
     const TextView aggregator = NameOfAggregator(query.aggregators[column]).inName;

@@ -47,7 +47,7 @@ GroupTable::GroupTable(const GroupBy& itsGroupBy, const GroupKeys& itsGroups)
 void GroupTable::FindPeriodStarts(const RequestContext& ccx) {
   if (!IsOurClient(ccx)) return;
   for (std::size_t i = 0; i < periodStarts.size(); ++i) {
-    periodStarts[i] = PeriodStart(groupBy.keys[i], DatesOfFormat((*layout.Columns())[i].format));
+    periodStarts[i] = PeriodStart(groupBy.keys[i], groupBy.columns[i], false);
   }
 }
 

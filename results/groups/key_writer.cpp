@@ -20,6 +20,16 @@ void DropSignsOfZeros(std::byte* field, std::size_t rowLength, std::size_t rows)
   }
 }
 
+// Otherwise a condition such as rating_f = '5' would find nothing.
+void AlignLeft(std::byte* field, std::size_t width, std::size_t rowLength, std::size_t rows) {
+  constexpr std::byte kBlank{' '};
+  for (; rows > 0; --rows, field += rowLength) {
+    std::byte* const end = field + width;
+    std::byte* const text = std::find_if(field, end, [](std::byte each) { return each != kBlank; });
+    if (text != field) std::fill(std::move(text, end, field), end, kBlank);
+  }
+}
+
 }  // namespace
 
 std::vector<KeyFields> FieldsOfKeys(const RowLayout& layout, std::size_t keyCount) {
@@ -52,9 +62,10 @@ GroupKeyWriter::GroupKeyWriter(std::span<const KeyColumn> itsKeys,
   }
 }
 
-void GroupKeyWriter::StorePeriodStarts(const RowLayout& layout) {
+void GroupKeyWriter::StoreForOurClient(const GroupBy& groupBy, bool hasPlainKeys) {
+  arePlain = hasPlainKeys;
   for (std::size_t i = 0; i < keys.size(); ++i) {
-    starts[i] = PeriodStart(keys[i], DatesOfFormat((*layout.Columns())[2 * i].format));
+    starts[i] = PeriodStart(keys[i], groupBy.columns[i], arePlain);
   }
 }
 
@@ -66,6 +77,8 @@ void GroupKeyWriter::Write(std::span<const RowOfGroup> groups, std::byte* rows) 
     if (!keys[i].place.isText && keys[i].HidesValue())
       DropSignsOfZeros(rows + fields[i].value, rowLength, groups.size());
     starts[i].Replace(rows + fields[i].value, rowLength, groups.size());
+    if (arePlain && !keys[i].place.isText)
+      AlignLeft(rows + fields[i].text, fields[i].width, rowLength, groups.size());
   }
 }
 

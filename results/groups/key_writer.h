@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "groups/group_by.h"
 #include "groups/grouped_states.h"
 #include "groups/period_start.h"
 #include "tables/columns/row_layout.h"
@@ -34,8 +35,8 @@ class GroupKeyWriter {
   GroupKeyWriter(std::span<const KeyColumn> itsKeys, std::span<const GroupKeys* const> itsPartitions,
                  std::span<const std::optional<Levels>> itsSmaller, const RowLayout& layout);
 
-  // From now on dates are stored as the beginning of their period.
-  void StorePeriodStarts(const RowLayout& layout);
+  // From now on keys are stored for our own client.
+  void StoreForOurClient(const GroupBy& groupBy, bool hasPlainKeys);
 
   // Writes column by column, so that cache misses on the levels of many rows overlap.
   void Write(std::span<const RowOfGroup> groups, std::byte* rows) const;
@@ -52,6 +53,7 @@ class GroupKeyWriter {
   // By column and partition; empty for columns that can't be copied directly.
   std::vector<std::vector<Levels::Arrays>> arrays;
   std::vector<PeriodStart> starts;  // by column
+  bool arePlain = false;            // see HasPlainKeys
 };
 
 }  // namespace zolt

@@ -264,11 +264,12 @@ std::size_t RowsOfBlock(std::size_t rows, std::size_t rowLength) {
 }
 
 // Writes the sorted groups of this process into blocks in the format of `file`.
-Status WriteBlocks(ThreadPool& pool, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
-                   HiddenValues& hidden, const RowLayout& layout, bool hasPeriodStarts,
-                   const WriteGroup& write, std::size_t rowsOfGroup, const TableFile& file,
+Status WriteBlocks(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
+                   HiddenValues& hidden, const RowLayout& layout, const WriteGroup& write,
+                   std::size_t rowsOfGroup, const TableFile& file,
                    std::vector<std::shared_ptr<const FileBlock>>& blocks) {
   constexpr std::size_t kAtOnce = 128, kAhead = 16;  // groups
+  ThreadPool& pool = ccx.Threads();
   const GroupSequence order(pool, partitions, groupBy.orders);
   std::vector<GroupPlace> smallest(hidden.ofGroups.partitions.empty() ? 0 : order.Size());
   const std::span<const GroupPlace> all = order.Read(0, smallest);
@@ -276,7 +277,7 @@ Status WriteBlocks(ThreadPool& pool, const GroupBy& groupBy, std::span<const Gro
     smallest[i] = hidden.ofGroups.Take(*partitions[all[i].partition], all[i].number);
   }
   GroupKeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
-  if (hasPeriodStarts) keys.StorePeriodStarts(layout);
+  if (IsOurClient(ccx)) keys.StoreForOurClient(groupBy, HasPlainKeys(ccx));
   const std::size_t groupsPerChunk =
       (RowsOfBlock(order.Size() * rowsOfGroup, layout.RowLength()) + rowsOfGroup - 1) / rowsOfGroup;
   const std::size_t atOnce = (kAtOnce + rowsOfGroup - 1) / rowsOfGroup;
@@ -309,6 +310,25 @@ Status WriteBlocks(ThreadPool& pool, const GroupBy& groupBy, std::span<const Gro
   RETURN_IF_FAILED(RunJobs(pool, blocks.size(), blocks.size(), writeChunk));
   std::erase(blocks, nullptr);
   return {};
+}
+
+// The key columns have the formats of their texts until then.
+void SetFormatsOfValues(const GroupBy& groupBy, ServerTable& table) {
+  const auto columns = std::make_shared<qjVarList>(qjVarList::Namesakes::Keep);
+  for (std::size_t i = 0; i < table.columns->size(); ++i) {
+    qjVar column = (*table.columns)[i];
+    const bool isKey = i % 2 == 0 && i / 2 < groupBy.keys.size();
+    const PeriodStart start =
+        isKey ? PeriodStart(groupBy.keys[i / 2], groupBy.columns[i / 2], true) : PeriodStart();
+    if (const FormatRecord& format = start.Format(); !format.name.empty()) {
+      column.format = format.name;
+      column.formatWidth = format.width;
+      column.formatW = format.w;
+      column.formatD = format.d;
+    }
+    columns->AddVar(std::move(column));
+  }
+  table.columns = columns;
 }
 
 // With too many groups, partitioning is useless: a partition needs several times the memory of the single row
@@ -386,13 +406,13 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
   HiddenValues hidden;
   RETURN_IF_FAILED(hidden.Find(ccx, groupBy, partitions, values));
   ServerTable& table = *made.table;
+  if (HasPlainKeys(ccx)) SetFormatsOfValues(groupBy, table);
   // Partitioned tables are sorted by partition.
   const bool mustMerge =
       ccx.Grid().Size() > 2 && !isPartitioned && !groupBy.keys.empty() && groupBy.sorted != Sorted::AsWanted;
   std::vector<std::shared_ptr<const FileBlock>> blocks;
   const auto writeFor = [&](const TableFile& file) {
-    return WriteBlocks(ccx.Threads(), groupBy, partitions, hidden, layout, IsOurClient(ccx), write,
-                       rowsOfGroup, file, blocks);
+    return WriteBlocks(ccx, groupBy, partitions, hidden, layout, write, rowsOfGroup, file, blocks);
   };
   if (mustMerge) {
     RETURN_IF_FAILED(

@@ -71,7 +71,7 @@ const DerivedTable kTables[] = {
      "city_f $,city_f_f $,_ClusterID__p10 BEST,_ClusterID__p90 BEST",
      "a,a,7,9\n"
      "b,b,7,8\n"},
-    {"aggregate people _ClusterID_:n --by day:month --into made", "day YYMMD,day_f $,_ClusterID__n BEST",
+    {"aggregate people _ClusterID_:n --by day:month --into made", "day E8601DA,day_f $,_ClusterID__n BEST",
      "2019-12-01,2019-12,1\n"
      "2020-01-01,2020-01,1\n"
      "2020-02-01,2020-02,2\n"
