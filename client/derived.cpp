@@ -55,8 +55,8 @@ class FittedDimensions {
 
   const std::vector<StarDimension>& All() const { return dimensions; }
   // Adds the rows that the copies lack because their keys are too long, if earlier rows have the same keys.
-  void AddIgnored(std::vector<std::int64_t>& ignored) const {
-    for (std::size_t i = 0; i < repeated.size(); ++i) ignored.at(i) += repeated[i];
+  void AddIgnored(std::vector<JoinedDimension>& joined) const {
+    for (std::size_t i = 0; i < repeated.size(); ++i) joined.at(i).ignored += repeated[i];
   }
 
  private:
@@ -149,7 +149,7 @@ std::string AskDerive(const ServerAddress& server, const Derivation& derivation)
 namespace {
 
 std::string Join(const ServerAddress& server, Selection facts, const std::vector<StarDimension>& dimensions,
-                 bool asView, std::vector<std::int64_t>* ignored) {
+                 bool asView, std::vector<JoinedDimension>* joined) {
   for (const StarDimension& dimension : dimensions) facts.furtherTables.push_back(dimension.table);
   Connection connection(server);
   Ask(connection, action::defineSchema, facts);
@@ -162,9 +162,15 @@ std::string Join(const ServerAddress& server, Selection facts, const std::vector
     QJPLIM_DIMENSION record{};
     record.nameCount = static_cast<std::int32_t>(dimension.columns.size());
     record.nameChars = static_cast<std::int32_t>(names.size());
-    record.prefixLength = static_cast<std::int32_t>(dimension.prefix.size());
-    FillBytes(record.prefix, dimension.prefix);
     FillBytes(record.tableName, dimension.table);
+    const std::size_t end = dimension.table.size() + 1;
+    if (dimension.prefix.size() < sizeof record.prefix) {
+      record.prefixLength = static_cast<std::int32_t>(dimension.prefix.size());
+      FillBytes(record.prefix, dimension.prefix);
+    } else if (end + dimension.prefix.size() < sizeof record.tableName) {  // previous servers use Dim1
+      record.flags = record.kLongPrefix;
+      std::ranges::copy(dimension.prefix, record.tableName + end);
+    }
     FillColumn(record.factKey, dimension.factKey);
     FillColumn(record.key, dimension.key);
     connection.Write(record);
@@ -172,9 +178,15 @@ std::string Join(const ServerAddress& server, Selection facts, const std::vector
   }
   connection.Expect();
   std::string made = ReadTableName(connection);
-  std::vector<std::int64_t> counts(dimensions.size());  // previous servers don't send them
-  if (!connection.HasEnded()) connection.Read(std::as_writable_bytes(std::span(counts)));
-  if (ignored) *ignored = std::move(counts);
+  std::vector<JoinedDimension> found(dimensions.size());
+  // Previous servers don't send all counts.
+  const auto read = [&](auto use) {
+    if (connection.HasEnded()) return;
+    for (JoinedDimension& dimension : found) use(dimension, connection.Read<std::int64_t>());
+  };
+  read([](JoinedDimension& dimension, std::int64_t count) { dimension.ignored = count; });
+  read([](JoinedDimension& dimension, std::int64_t count) { dimension.isMatched = count > 0; });
+  if (joined) *joined = std::move(found);
   return made;
 }
 
@@ -182,15 +194,15 @@ std::string Join(const ServerAddress& server, Selection facts, const std::vector
 
 std::string AskJoin(const ServerAddress& server, const Selection& facts,
                     const std::vector<StarDimension>& dimensions, bool asView,
-                    std::vector<std::int64_t>* ignored) {
+                    std::vector<JoinedDimension>* joined) {
   try {
-    return Join(server, facts, dimensions, asView, ignored);
+    return Join(server, facts, dimensions, asView, joined);
   } catch (const RequestFailed& refusal) {
     if (refusal.reply.status != ZOLT_E_KEY_VARS_DIFFER) throw;
   }
   const FittedDimensions fitted(server, facts.table, dimensions);
-  std::string made = Join(server, facts, fitted.All(), asView, ignored);
-  if (ignored) fitted.AddIgnored(*ignored);
+  std::string made = Join(server, facts, fitted.All(), asView, joined);
+  if (joined) fitted.AddIgnored(*joined);
   return made;
 }
 

@@ -33,11 +33,14 @@ struct StarDimension {
   std::vector<Text> columns{};  // empty: all
   std::string prefix{};         // prefix of the column names; empty: Dim1 for the first table
 };
+// How the rows of a dimension were used.
+struct JoinedDimension {
+  std::int64_t ignored = 0;  // rows that aren't used because an earlier one has the same key
+  bool isMatched = true;     // whether any fact has found its row
+};
 // Joins a fact table with its dimension tables (star schema). Key columns may have different text lengths.
-// `ignored` gets the number of rows of each dimension that aren't used because an earlier one has the same
-// key.
 std::string AskJoin(const ServerAddress& server, const Selection& facts,
                     const std::vector<StarDimension>& dimensions, bool asView = false,
-                    std::vector<std::int64_t>* ignored = nullptr);
+                    std::vector<JoinedDimension>* joined = nullptr);
 
 }  // namespace zolt

@@ -17,7 +17,13 @@ namespace {
 struct DimensionQuery : QJPLIM_DIMENSION {
   Text names;
 
-  std::string_view Prefix() const { return {prefix, static_cast<std::size_t>(prefixLength)}; }
+  bool HasLongPrefix() const { return flags & kLongPrefix; }
+  std::string_view Prefix() const {
+    if (!HasLongPrefix()) return {prefix, static_cast<std::size_t>(prefixLength)};
+    const std::string_view whole(tableName, sizeof tableName);
+    const std::size_t begin = std::min(FieldText(tableName).size() + 1, whole.size());
+    return whole.substr(begin, whole.find('\0', begin) - begin);
+  }
 };
 
 struct SchemaQuery : QJPLIM_SCHEMA_PARMS {
@@ -158,6 +164,10 @@ class SchemaMaker {
     if (dimension.flags & dimension.kPrefixLabels && !column.label.empty()) {
       column.label = prefix + U" " + column.label;
     }
+    if (dimension.HasLongPrefix() && column.name.size() > ColumnName::kLongest) {
+      if (column.label.empty()) column.label = column.name;
+      column.name = UniqueName(ColumnName({}, prefix, U"_" + source.name), [](TextView) { return false; });
+    }
     const bool isRenamed =
         column.name.size() > ColumnName::kLongest || ccx.visible.table->columns->FindName(column.name);
     added.push_back({std::move(column), &table, isRenamed});
@@ -197,7 +207,7 @@ class SchemaMaker {
 };
 
 Status Join(RequestContext& ccx, SchemaQuery& query, TemporaryTable& newTable,
-            std::vector<std::int64_t>& ignored) {
+            std::vector<std::int64_t>& counts) {
   SchemaMaker schema(ccx, query);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return schema.Prepare(); }); }));
   RETURN_IF_FAILED(AddTempTable(ccx, schema.layout, newTable));
@@ -208,7 +218,7 @@ Status Join(RequestContext& ccx, SchemaQuery& query, TemporaryTable& newTable,
     newTable.table->formatCatalogs.insert(newTable.table->formatCatalogs.end(), catalogs.begin(),
                                           catalogs.end());
   }
-  return JoinRows(ccx, ccx.visible, schema.dimensions, query.flags & query.kView, newTable, ignored);
+  return JoinRows(ccx, ccx.visible, schema.dimensions, query.flags & query.kView, newTable, counts);
 }
 
 }  // namespace
@@ -218,11 +228,11 @@ Status MakeSchema(RequestContext& ccx) {
   RETURN_IF_FAILED(query.Read());
   query.Complete();
   TemporaryTable newTable;
-  std::vector<std::int64_t> ignored;
-  const Status status = Join(ccx, query, newTable, ignored);
+  std::vector<std::int64_t> counts;
+  const Status status = Join(ccx, query, newTable, counts);
   return SendTableReply(ccx, status, {&newTable, 1}, AfterFailure::Nothing, [&] {
     SendTemporaryTables(ccx, {&newTable, 1});
-    if (IsOurClient(ccx)) ccx.client.Write(std::as_bytes(std::span(ignored)));
+    if (IsOurClient(ccx)) ccx.client.Write(std::as_bytes(std::span(counts)));
   });
 }
 

@@ -67,6 +67,8 @@ static_assert(sizeof(QJPLIM_SCHEMA_PARMS) == 16);
 // A dimension table of a star schema, and the keys by which it is joined to the fact table.
 struct QJPLIM_DIMENSION {
   static constexpr std::uint32_t kPrefixLabels = 0x4;
+  // Our own client puts prefixes that are longer than `prefix` behind the name of the table and a NUL.
+  static constexpr std::uint32_t kLongPrefix = 0x10000;
 
   Slot names;
   std::int32_t nameCount;  // of columns; 0: all

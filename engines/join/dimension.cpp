@@ -58,6 +58,7 @@ Status DimensionRows::Find(RequestContext& ccx, const VisibleTable& facts, const
   CopiedColumns copied(ccx, facts.table->encoding);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(dimension, copied); }));
   factKey = PlaceOf(*dimension.factKey);
+  matchesMissing = !IsOurClient(ccx);
   const RowMap map = copied.Map();
   const bool isForAll = IsForAll(ccx, facts, table);
   RETURN_IF_FAILED(isForAll ? GatherRows(ccx, table, map, rows) : FetchRows(ccx, facts, table, map));
@@ -91,12 +92,18 @@ Status DimensionRows::LayOut(const Dimension& dimension, CopiedColumns& copied) 
   return {};
 }
 
+// Whether a row, which begins with its key, has none.
+bool DimensionRows::IsMissingKey(const char* row) const {
+  return factKey.isText ? TrimBlanks({row, KeyLength()}).empty() : IsMissing(KeyAt(row));
+}
+
 Status DimensionRows::Index() {
   keys = Numbering(KeyLength());
   firstRows.clear();
   for (const TableFile::Place& place : rows->Blocks()) {
     const char* row = reinterpret_cast<const char*>(place.block->stored.data());
     for (std::int64_t i = 0; i < place.block->rows; ++i, row += rows->RowLength()) {
+      if (!matchesMissing && IsMissingKey(row)) continue;
       Key room;
       if (keys.FindOrAdd(BytesOf(row, room)) < firstRows.size()) {
         ignored += !factKey.isText || std::string_view(row, KeyLength()).find_first_not_of(kSubstitute) !=

@@ -35,6 +35,7 @@ class DimensionRows {
   struct WantedKeys;
 
   static Key KeyAt(const char* place);
+  bool IsMissingKey(const char* row) const;
   const char* KeyOf(const SelectedRows& facts, std::size_t i) const {
     return (factKey.isComputed ? facts.Computed(i) : facts.Row(i)) + factKey.offset;
   }
@@ -59,6 +60,7 @@ class DimensionRows {
   Status FindRequested(const TableFile& requests, std::shared_ptr<TableFile>& results);
 
   std::shared_ptr<TableFile> rows;  // each starts with its key
+  bool matchesMissing = true;       // whether missing keys are equal to each other
   std::size_t begin = 0;            // offset of the copied columns in a row
   std::size_t length = 0;           // total length of these columns
   ValueLocation factKey;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <utility>
 
@@ -38,11 +39,16 @@ class Joiner {
   const std::size_t factLength;  // of their columns in the joined rows
 };
 
+using Matches = std::vector<std::atomic<bool>>;  // whether some fact has a row in each dimension
+
 // Looks up dimension rows, and either joins them or stores only references for a view.
 class JoinedRows final : public RowMaker {
  public:
-  JoinedRows(const Joiner& itsJoiner, bool forLater)
-      : joiner(itsJoiner), onlyRefers(forLater), references(SelectedRows::kMost * joiner.References()) {}
+  JoinedRows(const Joiner& itsJoiner, Matches& itsMatches, bool forLater)
+      : joiner(itsJoiner),
+        matches(itsMatches),
+        onlyRefers(forLater),
+        references(SelectedRows::kMost * joiner.References()) {}
 
   Status Make(const SelectedRows& rows, NewRows& made) override {
     if (rows.Size() == 0) return {};
@@ -50,7 +56,12 @@ class JoinedRows final : public RowMaker {
     for (std::size_t i = 0; i < rows.Size(); ++i) references[i * count] = rows.Row(i);
     for (std::size_t next = 1; const DimensionRows& dimension : joiner.Dimensions()) {
       dimension.Find(rows, found);
-      for (std::size_t i = 0; i < rows.Size(); ++i) references[i * count + next] = found[i];
+      bool isMatched = false;
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        references[i * count + next] = found[i];
+        isMatched |= found[i] != nullptr;
+      }
+      if (isMatched) matches[next - 1].store(true, std::memory_order_relaxed);
       ++next;
     }
     std::byte* target;
@@ -67,6 +78,7 @@ class JoinedRows final : public RowMaker {
 
  private:
   const Joiner& joiner;
+  Matches& matches;
   const bool onlyRefers;
   std::vector<const char*> references;
   std::array<const char*, SelectedRows::kMost> found;
@@ -98,10 +110,10 @@ class StarRows final : public ViewRows {
 };
 
 Status MakeView(RequestContext& ccx, const VisibleTable& visible, const std::shared_ptr<const Joiner>& joiner,
-                ServerTable& table) {
+                Matches& matches, ServerTable& table) {
   ServerTable references = table;
   references.file = std::make_shared<TableFile>(joiner->References() * sizeof(char*), table.file->Limit());
-  const auto newMaker = [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, true); };
+  const auto newMaker = [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, matches, true); };
   RETURN_IF_FAILED(MakeRows(ccx, visible, references, newMaker, RowDependency::None, RowYield::AtLeastOne));
   return Agreed(ccx, [&] {
     const auto view = std::make_shared<const StarRows>(joiner, visible.file);
@@ -125,11 +137,11 @@ Status AddStored(const VisibleTable& visible, CopiedColumns& facts) {
 }  // namespace
 
 Status JoinRows(RequestContext& ccx, const VisibleTable& visible, const std::vector<Dimension>& dimensions,
-                bool asView, TemporaryTable& made, std::vector<std::int64_t>& ignored) {
+                bool asView, TemporaryTable& made, std::vector<std::int64_t>& counts) {
   std::vector<DimensionRows> found(dimensions.size());
   for (std::size_t i = 0; i < dimensions.size(); ++i) {
     RETURN_IF_FAILED(found[i].Find(ccx, visible, dimensions[i]));
-    ignored.push_back(found[i].Ignored());
+    counts.push_back(found[i].Ignored());
   }
   CopiedColumns facts(ccx);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddStored(visible, facts); }));
@@ -139,9 +151,15 @@ Status JoinRows(RequestContext& ccx, const VisibleTable& visible, const std::vec
       std::make_shared<const Joiner>(RowMap(*table.columns, table.file->RowLength(), facts.Moves()),
                                      std::move(found), facts.Layout().RowLength());
   table.isView = asView;
-  if (asView) return MakeView(ccx, visible, joiner, table);
-  const auto newMaker = [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, false); };
-  return MakeRows(ccx, visible, table, newMaker, RowDependency::None, RowYield::AtLeastOne);
+  Matches matches(dimensions.size());
+  const auto newMaker = [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, matches, false); };
+  RETURN_IF_FAILED(asView
+                       ? MakeView(ccx, visible, joiner, matches, table)
+                       : MakeRows(ccx, visible, table, newMaker, RowDependency::None, RowYield::AtLeastOne));
+  for (const std::atomic<bool>& isMatched : matches) {
+    counts.push_back(ccx.Grid().Maximum(static_cast<std::int64_t>(isMatched)));
+  }
+  return {};
 }
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <optional>
+#include <utility>
 
 #include "client/columns.h"
 #include "client/files.h"
@@ -12,8 +13,10 @@
 #include "programs/commands/error_messages.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
+#include "programs/commands/words.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
 #include "tables/columns/column_name.h"
@@ -37,12 +40,23 @@ StarDimension ReadDimension(const std::string& text) {
   if (colon == text.npos)
     throw CLI::ValidationError("--with", "\"" + text + "\" has no key column. Write TABLE:COLUMN.");
   StarDimension dimension{.table = text.substr(0, colon), .factKey = {}};
-  constexpr std::size_t kLongest = 16;  // prefix length that the server supports
-  if (dimension.table.size() <= kLongest) dimension.prefix = dimension.table;
+  dimension.prefix = dimension.table;
   std::string_view keys = std::string_view(text).substr(colon + 1);
   dimension.factKey = Decode(TakeWord(keys, '='));
   dimension.key = Decode(WithoutQuotes(std::string(keys)));
   return dimension;
+}
+
+// Columns of a table with a long name that is joined several times begin with Dim1, Dim2 and so on.
+void ShortenRepeated(std::vector<StarDimension>& dimensions) {
+  constexpr std::size_t kLong = 16;
+  const auto isRepeated = [&](const StarDimension& dimension) {
+    return dimension.table.size() > kLong &&
+           std::ranges::count(dimensions, dimension.table, &StarDimension::table) > 1;
+  };
+  for (StarDimension& dimension : dimensions) {
+    if (isRepeated(dimension)) dimension.prefix.clear();
+  }
 }
 
 bool Contains(const std::vector<Text>& names, TextView wanted) {
@@ -62,6 +76,33 @@ void CopyFormulas(const ServerAddress& server, const std::string& table, const s
   }
 }
 
+// Refuses periods such as born:year: the copy would show and group its dates by them.
+void RefusePeriods(const std::string& table, const std::vector<std::string>& by) {
+  for (const std::string& each : by) {
+    const GroupColumn key(each);
+    if (key.format.empty()) continue;
+    const std::string year = Encode(UniqueName(Decode(key.name + "_year"), [](TextView) { return false; }));
+    throw InvalidCommand("Tables are partitioned by whole values of " + key.name +
+                         ". For parts of dates, first add a column: zolt columns " + ForShell(table) + ' ' +
+                         ForShell(Encode(GenerateNLiteral(Decode(year)) + U" = year(" +
+                                         GenerateNLiteral(Decode(key.name)) + U")")) +
+                         "\nThen use --by " + ForShell(ForList(year)));
+  }
+}
+
+// Views can't be partitioned, but their rows can be copied first.
+std::string Copy(const ServerAddress& server, Selection rows, const std::vector<Text>& columns,
+                 std::optional<bool> compress) {
+  try {
+    return AskPartition(server, rows, columns, compress);
+  } catch (const RequestFailed& failure) {
+    if (failure.reply.status != ZOLT_E_TABLE_IS_VIEW && failure.reply.status != ZOLT_E_NOT_ON_VIEW) throw;
+  }
+  const ScopedTable copy(server, AskDerive(server, {.rows = {rows.table, std::exchange(rows.where, {})}}));
+  rows.table = copy.Name();
+  return AskPartition(server, rows, columns, compress);
+}
+
 void AddCopy(CLI::App& command, const ServerAddress& server) {
   struct Arguments : NewTable {
     std::vector<std::string> by;
@@ -70,7 +111,8 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
   };
   const auto arguments = std::make_shared<Arguments>();
   AddNewTable(command, *arguments);
-  AddKeep(command, arguments->columns, "Columns to copy; all by default");
+  AddKeep(command, arguments->columns,
+          "Columns to copy; all by default. Computed columns that are listed become stored ones");
   CLI::Option* const by = AddBy(
       command, arguments->by,
       "Partition the new table by these columns: rows with the same values are stored together. Computed "
@@ -84,6 +126,7 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
       ->excludes("--compress");
   command.callback([&server, arguments] {
     Selection rows = arguments->Selected(arguments->by);
+    RefusePeriods(arguments->table, arguments->by);
     rows.by.withMissing = true;  // also those with missing keys
     // The copy stores these columns, even if they are computed in the source.
     std::vector<Text> stored = rows.by.columns;
@@ -107,7 +150,7 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
     if (!hasFormulas && arguments->columns.empty()) columns.clear();
     const bool isSet = arguments->compress || arguments->decompress;
     const std::string copy =
-        AskPartition(server, rows, columns, isSet ? std::optional(arguments->compress) : std::nullopt);
+        Copy(server, rows, columns, isSet ? std::optional(arguments->compress) : std::nullopt);
     if (hasFormulas) CopyFormulas(server, arguments->table, copy, columns);
     SaveResult(server, copy, arguments->name);
     if (arguments->compress) PrintMemory(server, arguments->name);
@@ -185,9 +228,9 @@ void CheckJoin(const ServerAddress& server, const std::string& table,
 
 std::string JoinTables(const ServerAddress& server, const Selection& facts,
                        const std::vector<StarDimension>& dimensions, bool asView,
-                       std::vector<std::int64_t>& ignored) {
+                       std::vector<JoinedDimension>& joined) {
   try {
-    return AskJoin(server, facts, dimensions, asView, &ignored);
+    return AskJoin(server, facts, dimensions, asView, &joined);
   } catch (const RequestFailed& failure) {
     if (failure.reply.status != ZOLT_E_TABLE_IS_COMPRESSED) throw;
   }
@@ -210,12 +253,12 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<Arguments>();
   AddNewTable(command, *arguments);
   command
-      .add_option("--with", arguments->dimensions,
-                  "Lookup table and key column, such as products:item, or products:item=id if the key is "
-                  "called id there. Column price of products becomes products_price; it is missing in rows "
-                  "without a match. Missing keys match each other. If several rows of products have the same "
-                  "key, the first one is used. "
-                  "Repeat the option for further tables")
+      .add_option(
+          "--with", arguments->dimensions,
+          "Lookup table and key column, such as products:item, or products:item=id if the key is "
+          "called id there. Column price of products becomes products_price; it is missing in rows "
+          "without a match. Missing keys match nothing. If several rows of products have the same key, the "
+          "first one is used. Repeat the option for further tables")
       ->required()
       ->type_name("TABLE:COLUMN");
   command.add_flag("--view", arguments->asView,
@@ -224,16 +267,22 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, arguments] {
     std::vector<StarDimension> dimensions;
     for (const std::string& text : arguments->dimensions) dimensions.push_back(ReadDimension(text));
+    ShortenRepeated(dimensions);
     CheckJoin(server, arguments->table, dimensions);
-    std::vector<std::int64_t> ignored;
-    SaveResult(server, JoinTables(server, arguments->Selected(), dimensions, arguments->asView, ignored),
+    std::vector<JoinedDimension> joined;
+    SaveResult(server, JoinTables(server, arguments->Selected(), dimensions, arguments->asView, joined),
                arguments->name);
-    for (std::size_t i = 0; i < ignored.size(); ++i) {
+    for (std::size_t i = 0; i < joined.size(); ++i) {
       const auto& [table, factKey, key, columns, prefix] = dimensions[i];
-      if (ignored[i] == 0) continue;
-      PrintInfo("Ignored: " + CountText(ignored[i], "row") + " of " + WithoutControls(table) +
-                ", because earlier rows have the same " +
-                WithoutControls(Encode(key.empty() ? factKey : key)) + '.');
+      const std::string its = WithoutControls(Encode(key.empty() ? factKey : key));
+      if (joined[i].ignored > 0) {
+        PrintInfo("Ignored: " + CountText(joined[i].ignored, "row") + " of " + WithoutControls(table) +
+                  ", because earlier rows have the same " + its + '.');
+      }
+      if (!joined[i].isMatched) {
+        PrintInfo("No row has a match in " + WithoutControls(table) + ": " + its + " there and " +
+                  WithoutControls(Encode(factKey)) + " here have no value in common.");
+      }
     }
   });
 }

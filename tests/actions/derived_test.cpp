@@ -416,12 +416,24 @@ TEST_P(Derived, RowsAreNoLongerThanOffsetsAllow) {
   ExpectService();
 }
 
-// As in lookups, each kind of missing value is a separate key.
-TEST_P(Derived, StarsMatchMissingKeys) {
+// For other clients, each kind of missing value is a separate key, as in lookups.
+TEST_P(Derived, StarsMatchMissingKeysForOtherClientsOnly) {
   AddTable("FACTS", {{U"key", {1, kMissing, skMissVal('A'), 3, skMissVal('B')}}});
   AddTable("D", {{U"key", {kMissing, 1, skMissVal('A')}}, {U"x", {10, 20, 30}}});
-  EXPECT_THAT(Column(AskJoin(address, {"FACTS"}, {{"D", U"key"}}), U"Dim1_x", U"not missing(Dim1_x)"),
-              UnorderedElementsAre(20, 10, 30));
+  const auto join = [&](bool asOtherClient) {
+    const Selection facts{.table = "FACTS", .asOtherClient = asOtherClient};
+    return Column(AskJoin(address, facts, {{"D", U"key"}}), U"Dim1_x", U"not missing(Dim1_x)");
+  };
+  EXPECT_THAT(join(true), UnorderedElementsAre(20, 10, 30));
+  EXPECT_THAT(join(false), UnorderedElementsAre(20));
+}
+
+std::vector<std::string> CountsOf(const std::vector<JoinedDimension>& joined) {
+  std::vector<std::string> counts;
+  for (const auto& [ignored, isMatched] : joined) {
+    counts.push_back(std::to_string(ignored) + (isMatched ? " matched" : ""));
+  }
+  return counts;
 }
 
 TEST_P(Derived, StarsCountRowsWithTheKeyOfAnEarlierOne) {
@@ -432,14 +444,14 @@ TEST_P(Derived, StarsCountRowsWithTheKeyOfAnEarlierOne) {
   AddTable("EMPTY", {{U"a", {1}}});
   AskDeleteRows(address, {"EMPTY"}, DeleteMode::Purge);
   for (const bool asView : {false, true}) {
-    std::vector<std::int64_t> ignored;
+    std::vector<JoinedDimension> joined;
     const std::vector<StarDimension> numbers{{"NONE", U"a"}, {"SOME", U"a"}, {"EMPTY", U"a"}};
-    EXPECT_EQ(Count(AskJoin(address, {"FACTS"}, numbers, asView, &ignored)), 3);
-    EXPECT_THAT(ignored, ElementsAre(0, 5, 0));
-    EXPECT_EQ(Count(AskJoin(address, {"FACTS"}, {{"TEXTS", U"name"}}, asView, &ignored)), 3);
-    EXPECT_THAT(ignored, ElementsAre(4));
-    (void)AskJoin(address, {"EMPTY"}, {{"SOME", U"a"}}, asView, &ignored);
-    EXPECT_THAT(ignored, ElementsAre(5));
+    EXPECT_EQ(Count(AskJoin(address, {"FACTS"}, numbers, asView, &joined)), 3);
+    EXPECT_THAT(CountsOf(joined), ElementsAre("0 matched", "4 matched", "0 matched"));
+    EXPECT_EQ(Count(AskJoin(address, {"FACTS"}, {{"TEXTS", U"name"}}, asView, &joined)), 3);
+    EXPECT_THAT(CountsOf(joined), ElementsAre("4 matched"));
+    (void)AskJoin(address, {"EMPTY"}, {{"SOME", U"a"}}, asView, &joined);
+    EXPECT_THAT(CountsOf(joined), ElementsAre("4 matched"));
   }
 }
 
@@ -447,21 +459,21 @@ TEST_P(Derived, StarsCountRowsWithTheKeyOfAnEarlierOne) {
 TEST_P(Derived, StarsNeedNoCountsOfIgnoredRows) {
   AddTable("FACTS", {{U"a", {1, 2}}});
   AddTable("SOME", {{U"a", {1, 1, 1}}});
-  std::vector<std::int64_t> ignored;
+  std::vector<JoinedDimension> joined;
   const auto join = [&](const Relay& relay) {
-    return Count(AskJoin(relay.address, {"FACTS"}, {{"SOME", U"a"}}, false, &ignored));
+    return Count(AskJoin(relay.address, {"FACTS"}, {{"SOME", U"a"}}, false, &joined));
   };
   EXPECT_EQ(join(ForOtherClients(address)), 2);
-  EXPECT_THAT(ignored, ElementsAre(0));
-  const auto cutCount = [](std::vector<std::byte>& reply) {
-    constexpr std::array<std::int64_t, 1> kCount{2};
-    const auto bytes = std::as_bytes(std::span(kCount));
+  EXPECT_THAT(CountsOf(joined), ElementsAre("0 matched"));
+  const auto cutCounts = [](std::vector<std::byte>& reply) {
+    constexpr std::array<std::int64_t, 2> kCounts{2, 1};
+    const auto bytes = std::as_bytes(std::span(kCounts));
     const bool hasIt =
         reply.size() > bytes.size() && std::ranges::equal(std::span(reply).last(bytes.size()), bytes);
     if (hasIt) reply.resize(reply.size() - 1);
   };
   const auto nothing = [] {};
-  EXPECT_THROW(join(Relay(geteuid(), address, nothing, nullptr, cutCount)), ConnectionLost);
+  EXPECT_THROW(join(Relay(geteuid(), address, nothing, nullptr, cutCounts)), ConnectionLost);
 }
 
 // Processes only get the rows of a large dimension that their facts need.
@@ -485,9 +497,9 @@ TEST_P(Derived, StarsHaveLargeDimensions) {
   std::mt19937 random;
   for (int i = 0; i < 3000; ++i) facts.push_back(random() % (2 * kKeys));
   AddTable("FACTS", {{U"key", facts}});
-  std::vector<std::int64_t> ignored;
-  const std::string made = AskJoin(address, {"FACTS"}, {{"LARGE", U"key"}}, true, &ignored);
-  EXPECT_THAT(ignored, ElementsAre(500));
+  std::vector<JoinedDimension> joined;
+  const std::string made = AskJoin(address, {"FACTS"}, {{"LARGE", U"key"}}, true, &joined);
+  EXPECT_THAT(CountsOf(joined), ElementsAre("500 matched"));
   AskDrop(address, "LARGE");
   const QJTable rows = AskRows(address, {.rows = {made}, .columns = {U"key", U"Dim1_name"}});
   ASSERT_EQ(rows.Rows(), facts.size());
