@@ -75,13 +75,23 @@ Status ReadUsers(RequestContext& ccx, std::string_view table, const RecommenderH
   const Text& column = found.recommender->columns.user;
   Descriptions all;
   RETURN_IF_FAILED(all.Read(ccx, visible, column, Descriptions::None, Descriptions::Everywhere));
+  // Numbers are right-aligned in columns whose width depends on how the table was made.
+  const NameForm form = all.Form(), expected = wanted.Source().userNames;
+  const bool arePlainNumbers =
+      IsOurClient(ccx) && form.areNumbers && expected.areNumbers && !form.haveFormat && !expected.haveFormat;
   RETURN_IF_FAILED(AtClient(ccx, [&] {
-    if (all.Form().IsLike(wanted.Source().userNames)) return Status();
+    if (arePlainNumbers || form.IsLike(expected)) return Status();
     return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(column), TextView(visible.table->wideName)});
   }));
   wanted.areOfTable = true;
   const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
-  return taskGroup.Do([&] { return DistributeNames(taskGroup, std::move(all).TakeNames(), wanted.users); });
+  return taskGroup.Do([&]() -> Status {
+    RETURN_IF_FAILED(DistributeNames(taskGroup, std::move(all).TakeNames(), wanted.users));
+    for (std::string& user : wanted.users) {
+      if (arePlainNumbers) user = wanted.Source().NameOf(TrimBlanks(user));
+    }
+    return {};
+  });
 }
 
 // Each name follows its length. A length of 0 ends the list.

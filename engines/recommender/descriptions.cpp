@@ -138,7 +138,7 @@ Status Descriptions::Read(RequestContext& ccx, const VisibleTable& visible, Text
     described->formatCatalogs = visible.table->formatCatalogs;
     described->columns = copied.Layout().Columns();
     table = std::move(described);
-    form = {by.keys.front().width, column->type == qjVar::kNumeric};
+    form = {by.keys.front().width, column->type == qjVar::kNumeric, by.keys.front().format != nullptr};
     rowLength = map.RowLength();
     names = std::move(found.names);
     rows = std::move(found.rows);
