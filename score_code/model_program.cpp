@@ -434,7 +434,8 @@ void ModelProgram::AddPrediction() {
   constexpr std::size_t kLongestName = 29;  // leaves space for the prefix
   const Text& response = design.response->name;
   const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
-  const std::string predicted = NameInProgram(U"P_" + response.substr(0, length));
+  const Text name = U"P_" + response.substr(0, length);
+  const std::string predicted = options.isForNewRows ? OwnName(name) : NameInProgram(name);
   const std::string is = predicted + " = ";
   text.AddComments({"Compute predicted mean value from the", "linear predictor, taking into account the",
                     "link function."});

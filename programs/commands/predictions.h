@@ -50,6 +50,11 @@ struct PredictionProgram {
 PredictionProgram MakePredictionProgram(const Text& program, const Text& response,
                                         const std::vector<std::string>& levels, const QJTable* estimates);
 
+// Gives the results of a generated program other names if the table has columns with theirs, for example from
+// an earlier run.
+std::string WithFreeResults(const ServerAddress& server, const std::string& table,
+                            const std::string& program);
+
 // A class as it is stored in its column: numbers are trimmed, but texts may begin with spaces.
 std::string ClassText(std::string_view shown);
 

@@ -7,6 +7,7 @@
 #include <map>
 #include <stdexcept>
 
+#include "client/columns.h"
 #include "client/derived.h"
 #include "client/tables.h"
 #include "programs/commands/column_statistic.h"
@@ -96,6 +97,19 @@ void AddPredict(CLI::App& command, const ServerAddress& server) {
 const Command kPredict("predict", "Apply a saved model to each row", AddPredict, Topic::Models,
                        "predict sales regions --keep region");
 
+// Runs a program for its variables. If it reads the position of a row in its partition, the server adds the
+// columns of the partition, which aren't wanted here.
+std::string Derive(const ServerAddress& server, const Derivation& derivation,
+                   const std::vector<Text>& variables) {
+  std::vector<Text> wanted = variables;
+  wanted.insert(wanted.end(), derivation.columns.begin(), derivation.columns.end());
+  std::string made =
+      AskScoredTable(server, {derivation.rows, derivation.program, derivation.columns, variables});
+  if (AskColumnInfo(server, made).size() <= wanted.size()) return made;
+  const ScopedTable whole(server, std::move(made));
+  return AskPartition(server, {whole.Name()}, wanted);
+}
+
 void AddDerive(CLI::App& command, const ServerAddress& server) {
   struct Arguments : TableRows {
     std::string program, file, made;
@@ -117,7 +131,9 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   AddInto(command, arguments->made);
   arguments->output.AddTo(command);
   command.callback([&server, arguments] {
-    const std::string program = arguments->file.empty() ? arguments->program : ReadFile(arguments->file);
+    const std::string program = arguments->file.empty()
+                                    ? arguments->program
+                                    : WithFreeResults(server, arguments->table, ReadFile(arguments->file));
     const ParsedText written =
         ReadInput(server, arguments->table, program, Purpose::Program, arguments->lookups);
     Derivation derivation{
@@ -126,8 +142,7 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
     PrintNotes(server, derivation.rows, written);
     const std::string made = arguments->variables.empty()
                                  ? AskDerive(server, derivation)
-                                 : AskScoredTable(server, {derivation.rows, derivation.program,
-                                                           derivation.columns, Decode(arguments->variables)});
+                                 : Derive(server, derivation, Decode(arguments->variables));
     ShowOrKeep(server, made, arguments->made, arguments->output);
   });
 }
