@@ -435,7 +435,7 @@ struct AppendedRows {
 };
 
 LoadedFile AppendRows(const ServerAddress& server, const std::string& path, const std::string& table,
-                      const LoadOptions& options) {
+                      const LoadOptions& options, const CheckComputedColumns& check) {
   CsvReader reader(path, options);
   SetTypes(reader.File(), options);
   const std::span<CsvColumn> fields = reader.File().Columns();
@@ -443,6 +443,11 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
   if (options.decimalMark == 0) FindDecimalMarks(server, table, columns, fields);
   AppendedRows rows(columns, fields, AskEncoding(server, table));
   rows.format.isPadded = IsMostlyPadding(reader.File(), static_cast<std::size_t>(rows.format.rowLength));
+  std::vector<Text> computed;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    if (fields[i].isIgnored) computed.emplace_back(FieldText(columns[i].name));
+  }
+  if (check && !computed.empty()) check(computed);
   TableAppend target(server, table, rows.format);
   for (std::size_t i = 0, next = 0; i < fields.size(); ++i) {
     if (fields[i].isIgnored) continue;
@@ -517,11 +522,11 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
 }
 
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table,
-                     const LoadOptions& options) {
+                     const LoadOptions& options, const CheckComputedColumns& check) {
   constexpr int kAttempts = 10;
   for (int attempt = 1;; ++attempt) {
     try {
-      return AppendRows(server, path, table, options);
+      return AppendRows(server, path, table, options, check);
     } catch (const RequestFailed& failure) {
       // Meanwhile, rows of another client have determined the type of a column.
       if (failure.reply.status != ZOLT_E_VARS_DIFFER_BETWEEN_TABLES || attempt == kAttempts) throw;

@@ -3,11 +3,14 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 #include <stdexcept>
 #include <utility>
 
 #include "client/changes.h"
 #include "client/columns.h"
+#include "client/derived.h"
+#include "client/files.h"
 #include "client/load.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -16,11 +19,13 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/load_arguments.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
 #include "row_language/mistakes.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
+#include "tables/columns/column_name.h"
 #include "tables/columns/match_columns.h"
 
 namespace zolt {
@@ -30,14 +35,12 @@ void PrintCount(const std::string& table, std::int64_t count, const char* whatHa
   PrintInfo(WithoutControls(table) + ": " + CountText(count, "row") + ' ' + whatHappened + '.');
 }
 
-// An empty condition, for example from an empty shell variable, must not select all rows, nor must the rest
-// of a condition without quotes.
+// An empty condition, for example from an empty shell variable, must not select all rows.
 void CheckClause(const CLI::App& command, const TableRows& rows) {
   if (command.count("--where") == 0) return;
   if (Trimmed(rows.where).empty()) {
     throw InvalidCommand("The condition of --where is empty. To use all rows, leave --where out.");
   }
-  if (IsSingleValue(Decode(rows.where))) RefuseSingleValue(rows.where);
 }
 
 Command::Add Marking(DeleteMode mode, const char* whatHappened) {
@@ -84,20 +87,27 @@ QJPLIM_VARINFO AskRange(const ServerAddress& server, const Selection& rows, cons
 }
 
 // Programs often return dates as plain numbers, which can be appended to dates. But the year 2024 would
-// become a day in 1965.
+// become a day in 1965, and the price 12 one in 1960.
 void CheckNumbers(const ServerAddress& server, const Selection& added, const Text& numbers,
-                  const std::string& table, const Text& dates) {
+                  const std::string& table, const Text& dates, DateKind kind) {
+  constexpr double kNear = 20 * 365.25;  // days
   const QJPLIM_VARINFO column = AskRange(server, added, numbers);
-  if (!LooksLikeDate(column.min) || !LooksLikeDate(column.max)) return;
   const Text hasValue = U"not missing(" + GenerateNLiteral(dates) + U")";
-  if (AskNumRows(server, {table, hasValue}) == 0) return;  // then the column takes the type of the numbers
+  const bool isEmpty =  // then the column takes the type of the numbers
+      IsMissing(column.max) || AskNumRows(server, {table, hasValue}) == 0;
+  if (isEmpty) return;
+  const QJPLIM_VARINFO known = AskSummary(server, {table}, std::span(&dates, 1)).at(0);
+  const double near = kind == DateKind::DateTimes ? kNear * kDayLength : kNear;
+  if (column.max >= known.min - near && column.max <= known.max + near) return;
   throw std::runtime_error('"' + WithoutControls(Encode(dates)) + "\" contains dates in " + table +
                            ", but numbers such as " + ReadableNumber(column.max) + " in " + added.table +
                            ". Nothing was changed.");
 }
 
-// Refuses tables with further columns, like files, and numbers for dates.
-void CheckColumns(const ServerAddress& server, const std::string& table, const Selection& added) {
+// Refuses tables with further columns, like files, and numbers for dates. Returns the columns that `table`
+// computes.
+std::vector<Text> CheckColumns(const ServerAddress& server, const std::string& table,
+                               const Selection& added) {
   const auto namesOf = [](const std::vector<ColumnInfo>& columns) {
     std::vector<LabelledName> names;
     for (const auto& [record, label] : columns) names.push_back({Text(FieldText(record.name)), label});
@@ -113,13 +123,100 @@ void CheckColumns(const ServerAddress& server, const std::string& table, const S
     throw std::runtime_error(added.table + " has a column \"" + Encode(name.Whole()) + "\", which " + table +
                              " lacks. Nothing was changed.");
   }
+  std::vector<Text> computed;
   for (std::size_t i = 0; i < matches.size(); ++i) {
     const ColumnInfo& target = known[matches[i]];
-    const bool isNumeric = columns[i].record.type == QJPLIM_COLINFO::kNumeric,
-               isStored = target.record.offset >= 0;
-    if (isNumeric && isStored && HasDates(target) && !HasDates(columns[i])) {
-      CheckNumbers(server, added, names[i].name, table, knownNames[matches[i]].name);
+    const Text& name = knownNames[matches[i]].name;
+    const bool isNumeric = columns[i].record.type == QJPLIM_COLINFO::kNumeric;
+    if (target.record.offset < 0) {
+      computed.push_back(name);
+    } else if (isNumeric && HasDates(target) && !HasDates(columns[i])) {
+      CheckNumbers(server, added, names[i].name, table, name,
+                   DatesOfFormat(FieldText(target.record.formatName)));
     }
+  }
+  return computed;
+}
+
+// Fails if new rows have other values in computed columns than the formulas give: the table doesn't store
+// them. `append` adds the rows to a copy of the table. The condition selects the rows that are appended.
+void CheckComputed(const ServerAddress& server, const std::string& table, std::vector<Text> computed,
+                   const Text& where, const std::function<void(const std::string& copy)>& append) {
+  const auto contains = [](const std::vector<Text>& names, TextView wanted) {
+    return std::ranges::any_of(names, [&](const Text& name) { return IsSameName(name, wanted); });
+  };
+  if (computed.empty()) return;
+  // Running totals, for example, also depend on the rows that the table has.
+  const std::vector<Text> others = ColumnsOfOtherRows(server, table);
+  std::erase_if(computed, [&](const Text& name) { return contains(others, name); });
+  if (computed.empty()) return;
+  const ScopedTable copy(server, AskPartition(server, {table, U"0"}));  // it stores all columns
+  append(copy.Name());
+
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  Derivation renamed{.rows = {copy.Name()}};
+  for (const ColumnInfo& column : columns) {
+    if (column.record.offset >= 0) renamed.columns.emplace_back(FieldText(column.record.name));
+  }
+  std::vector<Text> given;
+  for (const Text& name : computed) {
+    given.push_back(UniqueName(
+        U"given", [&](TextView wanted) { return FindColumn(columns, wanted) || contains(given, wanted); }));
+    renamed.program += given.back() + U" = " + GenerateNLiteral(name) + U"; ";
+  }
+  const ScopedTable both(server, AskDerive(server, renamed));
+  for (const auto& [name, program] : AskFormulas(server, table)) {
+    AskAddColumn(server, both.Name(), name, program);
+  }
+  const std::vector<ColumnInfo> checked = AskColumnInfo(server, both.Name());
+  const auto isText = [&](const Text& name) {
+    return FindColumn(checked, name)->record.type != QJPLIM_COLINFO::kNumeric;
+  };
+  for (std::size_t i = 0; i < computed.size(); ++i) {
+    const Text name = GenerateNLiteral(computed[i]);
+    Text differs = U"not missing(" + given[i] + U") or not missing(" + name + U")";  // of another type
+    if (isText(given[i]) && isText(computed[i])) {
+      differs = given[i] + U" ~= " + name;
+    } else if (!isText(given[i]) && !isText(computed[i])) {
+      differs = U"missing(" + given[i] + U") ~= missing(" + name + U") or abs(" + given[i] + U" - " + name +
+                U") > 1e-9 * abs(" + name + U")";  // files have about 15 digits
+    }
+    const Text selected = where.empty() ? differs : U"(" + where + U") and (" + differs + U")";
+    const std::int64_t count = AskNumRows(server, {both.Name(), selected});
+    if (count == 0) continue;
+    std::vector<std::string> all;
+    for (const ColumnInfo& column : columns) all.push_back(Encode(FieldText(column.record.name)));
+    throw std::runtime_error(
+        '"' + WithoutControls(Encode(computed[i])) + "\" is computed in " + table + ", but " +
+        CountText(count, "new row") + (count == 1 ? " has" : " have") +
+        " other values there, which would be lost. Nothing was changed. Leave the column out, or store such "
+        "values in a copy of the table: zolt copy " +
+        ForShell(table) + " --keep " + ForShell(JoinList(all)) + " --into " + ForShell(table + "2"));
+  }
+}
+
+// Fails if a computed column joins texts from row to row, and the new rows make them too long. The server
+// would cut them. `append` adds the rows to a copy of the table.
+void CheckJoinedTexts(const ServerAddress& server, const std::string& table,
+                      const std::function<void(const std::string& copy)>& append) {
+  const std::vector<Text> running = ColumnsOfOtherRows(server, table);
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const auto isText = [&](const Text& name) {
+    return FindColumn(columns, name)->record.type != QJPLIM_COLINFO::kNumeric;
+  };
+  if (std::ranges::none_of(running, isText)) return;
+  Selection rows{table};
+  const Text partitionBy = AskTable(server, table).partitionBy;
+  for (TextView names = partitionBy; !names.empty();) rows.by.columns.emplace_back(TakeName(names));
+  rows.by.withMissing = true;
+  std::vector<Text> stored;
+  for (const ColumnInfo& column : columns) {
+    if (column.record.offset >= 0) stored.emplace_back(FieldText(column.record.name));
+  }
+  const ScopedTable copy(server, AskPartition(server, rows, stored));
+  append(copy.Name());
+  for (const auto& [name, program] : AskFormulas(server, table)) {
+    AskAddColumn(server, copy.Name(), name, program);
   }
 }
 
@@ -154,7 +251,12 @@ void AppendTo(const ServerAddress& server, const std::string& table, Append appe
 
 void AppendFile(const ServerAddress& server, const std::string& table, const std::string& file,
                 const FileFormat& format) {
-  const LoadedFile added = AppendCsv(server, file, table, format.Options());
+  const auto append = [&](const std::string& copy) { AppendCsv(server, file, copy, format.Options()); };
+  CheckJoinedTexts(server, table, append);
+  const auto check = [&](const std::vector<Text>& computed) {
+    CheckComputed(server, table, computed, {}, append);
+  };
+  const LoadedFile added = AppendCsv(server, file, table, format.Options(), check);
   PrintCount(table, added.rows, "added");
   PrintGaps(table, added);
 }
@@ -164,7 +266,13 @@ void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::v
   Selection added = rows.Selected();
   for (const std::string& source : sources) {
     added.table = source;
-    CheckColumns(server, rows.table, added);
+    CheckComputed(
+        server, rows.table, CheckColumns(server, rows.table, added), added.where,
+        [&](const std::string& copy) { (void)AskAppendTables(server, {copy}, std::span(&source, 1), 0); });
+  }
+  if (rows.where.empty()) {  // which may be about computed columns
+    CheckJoinedTexts(server, rows.table,
+                     [&](const std::string& copy) { (void)AskAppendTables(server, {copy}, sources, 0); });
   }
   // Rows that only some users can read limit the access to the whole table.
   const auto askAccess = [&] { return PermissionsToCopy(server, rows.table, getegid()); };

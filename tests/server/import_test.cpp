@@ -80,14 +80,87 @@ TEST_F(Imports, AppendTheSameFilesAsLoad) {
     const std::string after = RunInFolder("zolt rows t --csv").text;
     EXPECT_EQ(after, rows ? rows : before) << second;
   }
-  Write("first.csv", "n\n1\n");
-  Write("second.csv", "n,twice\n2,99\n");
-  EXPECT_EQ(
-      RunInFolder(
-          "(zolt load first.csv t --replace; zolt column t 'twice = n * 2'; zolt append t second.csv) 2> "
-          "/dev/null; zolt rows t --csv")
-          .text,
-      "n,twice\n1,2\n2,4\n");
+}
+
+// The values of a computed column aren't stored, so others than those of its formula would be lost.
+TEST_F(Imports, AppendNoOtherValuesToComputedColumns) {
+  Write("t.csv", "n,city\n1,Rome\n");
+  Write("other.csv", "n\n2\n");
+  const std::string load = "zolt load t.csv --replace; zolt columns t 'twice = n * 2'; ",
+                    other = "zolt load other.csv --replace; zolt columns other 'twice = ";
+  const struct {
+    std::string added, append, rows;  // no rows: refused
+  } kCases[] = {
+      {"n,twice\n2,4\n", "zolt append t more.csv", "2,,4\n"},
+      {"n,twice\n2,99\n", "zolt append t more.csv", ""},
+      {"n,twice\n2,\n", "zolt append t more.csv", ""},
+      {"n,twice\n2,four\n", "zolt append t more.csv", ""},
+      {"n,city\n3,Oslo\n", "zolt append t more.csv", "3,Oslo,6\n"},
+      {"", other + "99'; zolt append t --from other --move", ""},
+      {"", other + "n + n'; zolt append t --from other", "2,,4\n"},
+  };
+  for (const auto& [added, append, rows] : kCases) {
+    Write("more.csv", added);
+    const std::string answer = RunInFolder(load + append).text;
+    EXPECT_EQ(answer.find("\"twice\" is computed in t, but 1 new row has") != answer.npos, rows.empty())
+        << append << answer;
+    EXPECT_EQ(RunInFolder("zolt rows t --csv").text, "n,city,twice\n1,Rome,2\n" + rows) << append << added;
+    if (!rows.empty()) continue;
+    const std::string advice = answer.substr(std::min(answer.rfind("zolt copy"), answer.size()));
+    EXPECT_EQ(RunInFolder("zolt drop t2 2> /dev/null; " + advice).text, "t2: 1 row, 3 columns.\n");
+  }
+  EXPECT_EQ(RunInFolder("zolt append t2 --from other 2> /dev/null; zolt rows t2 --csv").text,
+            "n,city,twice\n1,Rome,2\n2,,4\n");
+}
+
+// Tables that commands have made can be used like others.
+TEST_F(Imports, ResultsBecomeInputs) {
+  Write("t.csv",
+        "id,day,at,code,x,y,y_predicted\n1,2024-01-15,2024-01-15T10:00:00,7,1,2,2.1\n"
+        "2,2024-03-31,2024-03-31T11:00:00,x,2,4,4.2\n3,2023-03-31,2023-03-31T12:00:00,,3,5,5.5\n"
+        "4,2023-04-02,2023-04-02T12:00:00,8,4,9,8.8\n");
+  Write("names_of_all_the_codes.csv", "number,name\n7,seven\n,none\n");
+  Write("prices.csv", "day\n12\n");
+  const struct {
+    std::string commands, result;
+  } kCases[] = {
+      {"aggregate t x:sum --by day:year --into r; zolt derive r 'since = day - 2000' --into s; zolt rows s "
+       "--csv",
+       "since\n23\n24\n"},
+      {"aggregate t x:sum --by day:month --into r; zolt columns r 'due = day + 14'; zolt count r --by due "
+       "--csv | "
+       "cut -d, -f1",
+       "due\n2023-03-15\n2023-04-15\n2024-01-15\n2024-03-15\n"},
+      {"aggregate t y:sum --by x --into r; zolt count r --where \"x_f = '3'\"", "1\n"},
+      {"columns t 'number = code + 0'; zolt join t --with names_of_all_the_codes:number --into r; zolt rows "
+       "r "
+       "names_of_all_the_codes_name --csv",
+       "names_of_all_the_codes_name\nseven\n\"\"\n\"\"\n\"\"\n"},
+      {"join t --with names_of_all_the_codes:x=number --into r 2>&1 | tail -1",
+       "No row has a match in names_of_all_the_codes: number there and x here have no value in common.\n"},
+      {"join t --with names_of_all_the_codes:x=number --into v --view; zolt copy v --by x --into r; zolt "
+       "count r",
+       "4\n"},
+      {"fit t y = y_predicted --into r > r.txt; zolt count r --where 'missing(y_predicted_2)'", "0\n"},
+      {"fit t y = x --code > p; zolt derive t --read p --keep x --into r; zolt derive r --read p --keep P_y "
+       "--into "
+       "s; zolt count s --where 'P_y = P_y_2'",
+       "4\n"},
+      {"copy t --by code --order x --into s; zolt derive s 'first = __first_in_partition' --only first "
+       "--keep y "
+       "--csv | head -1",
+       "first,y\n"},
+      {"load prices.csv r > /dev/null 2>&1; zolt append t --from r 2>&1 | cut -d. -f1",
+       "\"day\" contains dates in t, but numbers such as 12 in r\n"},
+      {"copy t --by day:year --into r 2>&1 | tail -1", "Then use --by day_year\n"},
+  };
+  for (const auto& [commands, result] : kCases) {
+    RunInFolder(
+        "for t in r s v; do zolt drop $t; done; zolt load t.csv --replace; zolt load "
+        "names_of_all_the_codes.csv --replace");
+    const std::string silent = commands.find("2>&1") == commands.npos ? "exec 2> /dev/null; " : "";
+    EXPECT_EQ(RunInFolder(silent + "zolt " + commands).text, result) << commands;
+  }
 }
 
 // On a single process and on a grid, from files and from other tables.
@@ -425,7 +498,8 @@ TEST_F(Imports, StorePeriodsAsTheirFirstDays) {
       {"--time day:month", "2024-07-01 2024-08-01 "},
       {"--by day:month", "2024-07-01 2024-08-01 "},
       {"--by day:week", "2024-07-01 2024-07-15 2024-08-05 "},
-      {"--by day:year", "2024-01-01 "},
+      {"--by day:year", "2024 "},
+      {"--time at:year", "2024 "},
       {"--by at:quarter", "2024-07-01T00:00:00 "},
       {"--by day", "2024-07-03 2024-07-17 2024-08-09 "},
       {"--by at:hour", "2024-07-03T11:00:00 2024-07-17T10:00:00 2024-08-09T10:00:00 "},
