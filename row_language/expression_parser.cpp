@@ -168,13 +168,16 @@ void ExpressionParser::Deepen() {
 Node* ExpressionParser::ParseBinary(int least) {
   const int outerDepth = depth;
   Deepen();
+  const std::size_t begin = lexer.Current().position;
   Node* left = ParseOperand();
+  Locate(left, begin);
   Node* compared = nullptr;  // b in a < b < c, which means a < b and b < c
   const Operator* next = nullptr;
   while ((next = FindOperator(lexer)) != nullptr && next->level >= least) {
     if (next->opcode == Opcode::IsAmongNumbers) {
       Deepen();  // the list may contain conditions on the value
       left = ParseMembership(left);
+      Locate(left, begin);
       compared = nullptr;
       continue;
     }
@@ -188,10 +191,15 @@ Node* ExpressionParser::ParseBinary(int least) {
       compared->isShared = true;
       left = tree.Add(Node::And, left, tree.Add(next->opcode, compared, right));
     }
+    Locate(left, begin);
     compared = next->level == kComparison ? right : nullptr;
   }
   depth = outerDepth;
   return left;
+}
+
+void ExpressionParser::Locate(const Node* expression, std::size_t begin) {
+  if (tree.ranges) (*tree.ranges)[expression] = {begin, lexer.Passed()};
 }
 
 // `not` is an operator if an operand follows, otherwise a name, as in `not or x`.

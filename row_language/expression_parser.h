@@ -43,6 +43,7 @@ class ExpressionParser {
  private:
   void Deepen();
   Node* ParseBinary(int least);
+  void Locate(const Node* expression, std::size_t begin);  // it ends before the current token
   Node* ParseOperand();
   Node* ParseElement(Array& array, bool isTarget);
   Node* ParseCall();

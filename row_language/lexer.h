@@ -48,7 +48,11 @@ class Lexer {
 
   const Token& Current() const { return token; }
   TextView Spelling() const { return source.substr(token.position, token.end - token.position); }
-  void Next() { token = Read(token.end); }
+  void Next() {
+    passed = token.end;
+    token = Read(passed);
+  }
+  std::size_t Passed() const { return passed; }  // end of the token before the current one
   // The token after the current one, or after `previous`, without advancing.
   Token Peek() const { return Read(token.end); }
   Token Peek(const Token& previous) const { return Read(previous.end); }
@@ -66,6 +70,7 @@ class Lexer {
 
   TextView source;
   Token token;
+  std::size_t passed = 0;
 };
 
 }  // namespace zolt::programs

@@ -4,7 +4,7 @@
 #include <set>
 #include <unordered_map>
 
-#include "row_language/checks.h"
+#include "row_language/checks/checks.h"
 
 namespace zolt {
 namespace {

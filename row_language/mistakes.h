@@ -49,6 +49,8 @@ struct SourceText {
   std::vector<LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
   // Describes the texts of a column. Called only where that matters, since it reads the column.
   std::function<TextValues(const KnownColumn&)> describe{};
+  // Whether the table has rows that a clause selects. Called only for values that are probably wrong.
+  std::function<bool(const Text& clause)> hasRows{};
   bool isStored = false;     // a formula that the table stores, where missing numbers become the text "."
   bool isGenerated = false;  // in part, as programs of models are
 };
@@ -59,16 +61,16 @@ struct Note {
   Text rows{};  // a clause for the table: the note only applies if it selects rows
 };
 
-// A position where a date can be written, with or without quotes, because it meets a date column or a value
-// that was computed from one. Or one where an operation must be inserted, since dates are numbers of days and
-// dates with times are numbers of seconds.
+// The position of a literal that may be a date, because it meets a date column or a value that was computed
+// from one. Or one where an operation must be inserted, since dates are numbers of days and dates with times
+// are numbers of seconds.
 struct DatePosition {
-  std::size_t begin = 0, end = 0;  // without quotes the date may be longer
-  TextView inserted{};             // if this isn't empty, there is no date
-  TextView literal{};              // in quotes, if a variable with this value is there
-  bool hasTimes = false;           // whether the date is needed in seconds
-  bool isCompared = false;         // with dates, so that its time counts even if they have none
-  bool isSubtracted = false;       // from a date, so that the difference isn't one
+  std::size_t begin = 0, end = 0;
+  TextView inserted{};        // if this isn't empty, there is no date
+  TextView literal{};         // in quotes, if a variable with this value is there
+  bool hasTimes = false;      // whether the date is needed in seconds
+  bool isCompared = false;    // with dates, so that its time counts even if they have none
+  bool isSubtracted = false;  // from a date, so that the difference isn't one
 };
 
 namespace programs {
@@ -80,7 +82,7 @@ class ParsedText {
  public:
   explicit ParsedText(SourceText source);
 
-  const SourceText& Source() const;
+  const SourceText& Source() const;  // with quotes around dates such as 2024-03-05
 
   // Returns a sentence about the first mistake: an unknown column, a text that is compared with a number or
   // too long for its column, an invalid date, an operator of another language. Returns nothing if the

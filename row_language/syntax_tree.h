@@ -12,6 +12,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <variant>
 #include <vector>
 
@@ -109,6 +110,11 @@ struct Node {
   Array* array = nullptr;
 };
 
+// The characters of an expression in the source, with the parentheses around it.
+struct SourceRange {
+  std::size_t begin, end;
+};
+
 // Owns the expressions of a program or clause, and the data that they refer to.
 struct Tree {
   std::int32_t numberWidth = kNumberWidth;   // of all nodes
@@ -126,6 +132,8 @@ struct Tree {
   Node* Add(Opcode opcode, Node* first = nullptr, Node* second = nullptr, Node* third = nullptr);
 
   Budget budget{std::size_t{64} << 20};
+  // Of each expression that the parser has read. Only those who explain a text need them.
+  std::optional<std::unordered_map<const Node*, SourceRange>> ranges;
 
  private:
   Node& New() {

@@ -70,11 +70,7 @@ KnownColumn Known(TextView name, bool isText, std::int64_t length, DateKind date
           Text(IsShortenedFrom(name, label) ? label : TextView())};
 }
 
-// The word at a position of a text where a date can be written, with or without quotes.
-TextView WordAt(TextView text, std::size_t begin, std::size_t end) {
-  const bool isQuoted = text[begin] == U'\'' || text[begin] == U'"';
-  return text.substr(begin, (isQuoted ? end : text.find_first_not_of(U"0123456789-/", begin)) - begin);
-}
+// A literal or number without its quotes.
 TextView Unquoted(TextView word) {
   const bool isQuoted = word.front() == U'\'' || word.front() == U'"';
   return isQuoted ? word.substr(1, word.size() - 2) : word;
@@ -196,16 +192,16 @@ bool DateColumns::HasDates(TextView clause) {
   } catch (const programs::CompileError&) {  // the server reports it
     return false;
   }
-  const auto isDate = [&](const DatePosition& place) {
+  const auto isDate = [](TextView text, const DatePosition& place) {
     if (!place.inserted.empty()) return true;
-    const TextView date = Unquoted(WordAt(clause, place.begin, place.end));
+    const TextView date = Unquoted(text.substr(place.begin, place.end - place.begin));
     // Texts such as 1-2-3 may be something else.
     constexpr std::size_t kYear = 4;
     return date.find_first_not_of(U"0123456789") == kYear && IsDate(date);
   };
   const auto hasDates = [&](const std::vector<KnownColumn>& known) {
-    const SourceText written{Text(clause), Purpose::Clause, known, *CreateTranscoder(kUtf8)};
-    return std::ranges::any_of(ParsedText(written).FindDates(), isDate);
+    const ParsedText written({Text(clause), Purpose::Clause, known, *CreateTranscoder(kUtf8)});
+    return std::ranges::any_of(written.FindDates(), std::bind_front(isDate, written.Source().text));
   };
   // A sum or difference is a date only if a single column is.
   const auto hasWithNumbers = [&](const KnownColumn& date) {
@@ -225,17 +221,14 @@ Text DateColumns::WithNumbers(const ParsedText& written) {
   for (const DatePosition& place : written.FindDates()) {
     if (place.begin < done) continue;
     Text instead(place.inserted);
-    std::size_t end = place.end;
     if (instead.empty()) {
-      const bool isVariable = !place.literal.empty();
-      if (!isVariable) end = place.begin + WordAt(text, place.begin, place.end).size();
       const TextView date =
-          Unquoted(isVariable ? place.literal : text.substr(place.begin, end - place.begin));
+          Unquoted(place.literal.empty() ? text.substr(place.begin, place.end - place.begin) : place.literal);
       if (!IsDate(date)) continue;
       instead = NumberOf(date, place);
     }
     result.append(text.substr(done, place.begin - done)).append(instead);
-    done = end;
+    done = place.end;
   }
   return result.append(text.substr(done));
 }

@@ -12,7 +12,7 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
-#include "row_language/nearest_name.h"
+#include "row_language/checks/nearest_name.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/column_name.h"
 

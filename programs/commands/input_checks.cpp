@@ -199,7 +199,8 @@ ParsedText ReadInput(const ServerAddress& server, const std::string& table, cons
                                   .columns = DateColumns(server, table).All(),
                                   .encoding = EncodingFor(server, table, decoded),
                                   .linked = DescribeLinked(server, lookups),
-                                  .describe = TextsInTables(server, {table})});
+                                  .describe = TextsInTables(server, {table}),
+                                  .hasRows = HasRowsIn(server, table)});
   CheckPartitions(server, table, written);
   return written;
 }
@@ -328,7 +329,10 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
                               .purpose = Purpose::Clause,
                               .columns = types,
                               .encoding = EncodingFor(server, table.front(), text),
-                              .describe = describe});
+                              .describe = describe,
+                              .hasRows = mayBeDeleted || !sources.empty()
+                                             ? std::function<bool(const Text&)>()
+                                             : HasRowsIn(server, table.front())});
     const Text read = CheckInput(written);
     CheckIsCondition(server, table.front(), text);
     for (const std::string& source : sources) CheckIsCondition(server, source, text);

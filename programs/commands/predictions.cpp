@@ -25,7 +25,7 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
-#include "row_language/analyzed_text.h"
+#include "row_language/checks/analyzed_text.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"

@@ -105,6 +105,10 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
   };
 }
 
+std::function<bool(const Text& clause)> HasRowsIn(const ServerAddress& server, const std::string& table) {
+  return [&server, table](const Text& clause) { return AskNumRows(server, {table, clause}) > 0; };
+}
+
 TextsOfColumn TextsInFile(const std::string& path) {
   return [path](const KnownColumn& column) { return ReadTexts(path, column.name); };
 }

@@ -547,7 +547,7 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
       {U"when not in ('2005-01-31', 7) and price = '2005'",
        U"when not in ({'2005-01-31'}, {7}) and price = '2005'"},
       {U"'a' < region and \"2005-01-31\" < when", U"'a' < region and {\"2005-01-31\"} < when"},
-      {U"max(when + 1, '2005-01-31') > 2005-02-01", U"max(when + {1}, {'2005-01-31'}) > {2005}-02-01"},
+      {U"max(when + 1, '2005-01-31') > 2005-02-01", U"max(when + {1}, {'2005-01-31'}) > {'2005-02-01'}"},
       {U"put(when, E8601DA10.) = '2005-01-31'", U"put(when, E8601DA10.) = '2005-01-31'"},
       {U"put(at, E8601DA10.) = '' or put(at + 60, monyy7.) = ''",
        U"put(floor(at / 86400), E8601DA10.) = '' or put(floor((at + {60}) / 86400), monyy7.) = ''"},
@@ -566,11 +566,12 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
        U"at < when * 86400 + (when * 86400 * 86400 - at * 86400) / 86400"},
       {U"max(when, 7, at) > '2005-01-31'", U"max(when * 86400, {7} * 86400, at) > {'2005-01-31'}"},
       {U"0 < when < at", U"{0} < when * 86400 < at"},
-      {U"when > 2005/01/31 - 3 and when = 2005/01/31", U"when > {2005}/01/31 - 3 and when = {2005}/01/31"},
+      {U"when > 2005/01/31 - 3 and when = 2005/01/31",
+       U"when > {'2005/01/31'} - 3 and when = {'2005/01/31'}"},
       {U"when > 2005-01-31 + 3 and at < '2005-01-31' + units",
-       U"when > {2005}-01-31 + 3 and at < {'2005-01-31'} + units"},
+       U"when > {'2005-01-31'} + 3 and at < {'2005-01-31'} + units"},
       {U"when > 7 + 2005-01-31 and at >= 2005/01/31 - 14",
-       U"when > 7 + {2005}-01-31 and at >= {2005}/01/31 * 86400 - 14 * 86400"},
+       U"when > 7 + {'2005-01-31'} and at >= {'2005/01/31'} * 86400 - 14 * 86400"},
       {U"when <= '2005-01-31' + 7 <= at", U"when * 86400 <= {'2005-01-31'} * 86400 + 7 * 86400 <= at"},
       {U"at > '2005-01-31' + 24 * 60 * 60 and at <= '2005-01-31' + 86399 and at > '2005-01-31 10:00' + 7",
        U"at > {'2005-01-31'} + 24 * 60 * 60 and at <= {'2005-01-31'} + 86399 and at > {'2005-01-31 10:00'} + "
@@ -579,8 +580,9 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
        U"at - 86400 * when < 7 and when = floor(at / 86400)"},
   };
   for (const auto& [clause, marked] : kCases) {
-    Text found(clause);
-    std::vector<DatePosition> places = ParsedText(Written(clause, Purpose::Clause)).FindDates();
+    const ParsedText parsed(Written(clause, Purpose::Clause));
+    Text found = parsed.Source().text;  // which has quotes around 2005-01-31
+    std::vector<DatePosition> places = parsed.FindDates();
     for (; !places.empty(); places.pop_back()) {
       const auto& [begin, end, inserted, literal, hasTimes, isCompared, isSubtracted] = places.back();
       found.insert(end, inserted.empty() ? U"}" : Text(inserted));

@@ -1,7 +1,8 @@
-#include "row_language/analyzed_text.h"
+#include "row_language/checks/analyzed_text.h"
 
 #include <algorithm>
 
+#include "row_language/checks/checks.h"
 #include "row_language/copied_formulas.h"
 #include "row_language/lexer.h"
 #include "row_language/program_types.h"
@@ -11,6 +12,7 @@ namespace zolt::programs {
 
 AnalyzedText::AnalyzedText(SourceText itsSource)
     : source(std::move(itsSource)), isNew(FindCopiedFormulas(source.text).empty()) {
+  source.text = QuoteDates(source.text);
   for (const KnownColumn& column : source.columns) {
     Symbol& symbol = program.symbols.Mention(column.name, 0);
     symbol.isText = column.isText;
@@ -20,6 +22,7 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
     columns.emplace(&symbol, &column);
     symbol.unit = UnitOf(column);
   }
+  program.tree.ranges.emplace();
   CompilationContext context(source.encoding);
   for (const LinkedTable& table : source.linked) context.linkedTables.Attach(table);
   try {
@@ -58,14 +61,28 @@ void AnalyzedText::FindConstants() {
     if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) continue;
     const Symbol* const variable = statement.target->symbol;
     const bool isOnly = ++assignments[variable] == 1;
-    const bool isConstant = statement.value->kind == Node::Text || ColumnOf(*statement.value);
-    const bool isKnown = isOnly && passed <= i && isConstant && !columns.contains(variable);
-    isKnown ? (void)constants.emplace(variable, statement.value) : (void)constants.erase(variable);
+    const Node& value = SourceOf(*statement.value);
+    const bool isKnown = isOnly && passed <= i && IsFixed(value) && !columns.contains(variable);
+    isKnown ? (void)constants.emplace(variable, &value) : (void)constants.erase(variable);
   }
   for (const Array& array : program.symbols.Arrays()) {
     if (!array.isAssigned) continue;
     for (const Symbol* const member : array.members) constants.erase(member);
   }
+}
+
+// Whether a value is the same wherever the program uses it: it only depends on columns that the program
+// doesn't change, and on variables of which that is known.
+bool AnalyzedText::IsFixed(const Node& value) const {
+  for (std::vector<const Node*> left{&value}; !left.empty();) {
+    const Node* const each = left.back();
+    left.pop_back();
+    if (!each) continue;
+    const bool isKnown = ColumnOf(*each) && !each->symbol->isAssigned;
+    if (each->kind == Node::Element || (each->kind == Node::Variable && !isKnown)) return false;
+    left.insert(left.end(), each->arguments.begin(), each->arguments.end());
+  }
+  return true;
 }
 
 DateKind AnalyzedText::DatesOf(const Node& node) const {
@@ -75,7 +92,7 @@ DateKind AnalyzedText::DatesOf(const Node& node) const {
 
 const Node& AnalyzedText::SourceOf(const Node& node) const {
   const auto found = node.kind == Node::Variable ? constants.find(node.symbol) : constants.end();
-  const bool isKnown = found != constants.end() && found->second->position < node.position;
+  const bool isKnown = found != constants.end() && RangeOf(*found->second).begin < node.position;
   return isKnown ? *found->second : node;
 }
 
@@ -95,12 +112,37 @@ const DateUses& AnalyzedText::Dates() const {
   return *dates;
 }
 
-TextView AnalyzedText::UnquotedDate(std::size_t number) const {
-  constexpr std::size_t kYear = 4;
-  const TextView rest = Written().substr(std::min(number, source.text.size())),
-                 date = rest.substr(0, rest.find_first_not_of(U"0123456789-/"));
-  const std::size_t first = date.find_first_of(U"-/"), second = date.find_last_of(U"-/");
-  return first == kYear && second > first + 1 && second + 1 < date.size() ? date : TextView();
+bool AnalyzedText::IsConstant(const Node& node) const {
+  const Node& value = SourceOf(node);
+  for (std::vector<const Node*> left{&value}; !left.empty();) {
+    const Node* const each = left.back();
+    left.pop_back();
+    if (!each) continue;
+    const bool isCalculation =
+        each->kind == Node::Operation && each->opcode >= Opcode::Add && each->opcode <= Opcode::Negate;
+    if (!IsLiteral(*each) && !isCalculation) return false;
+    left.insert(left.end(), each->arguments.begin(), each->arguments.end());
+  }
+  return true;
+}
+
+bool AnalyzedText::HasRows(const Text& condition) const {
+  const auto [known, isUnknown] = rowsOfClauses.try_emplace(condition);
+  if (isUnknown && source.hasRows) known->second = source.hasRows(condition);
+  return known->second;
+}
+
+bool AnalyzedText::HasOtherNumbers(const Node& node) const {
+  const Node& value = SourceOf(node);
+  const KnownColumn* const column = ColumnOf(value);
+  if (!column || column->isText || value.symbol->isAssigned) return false;
+  const Text name = NameLiteral(*column);
+  return HasRows(U"not missing(" + name + U") and not (" + name + U" in (0 1))");
+}
+
+WrittenConstant AnalyzedText::ConstantOf(const Node& node) const {
+  const Node& value = SourceOf(node);
+  return value.kind == Node::Variable ? WrittenConstant() : ReadConstant(Whole(value));
 }
 
 TextView AnalyzedText::Spelling(const Node& node) const {
@@ -119,26 +161,21 @@ TextView AnalyzedText::Spelling(const Node& node) const {
   return text.substr(0, lexer.Current().end);
 }
 
+SourceRange AnalyzedText::RangeOf(const Node& node) const {
+  const auto found = program.tree.ranges->find(&node);
+  if (found != program.tree.ranges->end()) return found->second;
+  if (IsWritten(node)) return {node.position, node.position + Spelling(node).size()};
+  SourceRange all{Written().size(), 0};  // of max(a, b, c), which is two nodes
+  for (const Node* const each : node.arguments) {
+    const SourceRange range = each ? RangeOf(*each) : all;
+    all = {std::min(all.begin, range.begin), std::max(all.end, range.end)};
+  }
+  return all;
+}
+
 TextView AnalyzedText::Whole(const Node& value) const {
-  std::size_t begin = Written().size(), end = 0;
-  for (std::vector<const Node*> left{&value}; !left.empty();) {
-    const Node* const each = left.back();
-    left.pop_back();
-    if (!each) continue;
-    left.insert(left.end(), each->arguments.begin(), each->arguments.end());
-    if (!IsWritten(*each)) continue;
-    begin = std::min(begin, each->position);
-    end = std::max(end, each->position + Spelling(*each).size());
-  }
-  // (day + 7) * 1 begins with a parenthesis, which isn't an operand.
-  int depth = 0, lowest = 0;
-  for (Lexer lexer(Written().substr(begin, end - begin)); lexer.Current().kind != Token::End; lexer.Next()) {
-    depth += lexer.Current().Is("(") - lexer.Current().Is(")");
-    lowest = std::min(lowest, depth);
-  }
-  for (int i = lowest; i < 0; ++i) begin = Written().rfind(U'(', begin - 1);
-  for (int i = lowest; i < depth; ++i) end = Written().find(U')', end) + 1;
-  return Written().substr(begin, end - begin);
+  const auto [begin, end] = RangeOf(value);
+  return begin < end ? WithoutParentheses(Written().substr(begin, end - begin)) : TextView();
 }
 
 std::vector<std::size_t> PlacesOfLabels(const Program& program) {

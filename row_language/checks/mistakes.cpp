@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "row_language/checks.h"
+#include "row_language/checks/checks.h"
+#include "row_language/checks/nearest_name.h"
 #include "row_language/function_names.h"
-#include "row_language/nearest_name.h"
 
 namespace zolt {
 namespace {
@@ -15,19 +15,19 @@ using namespace programs;
 void CheckAll(const AnalyzedText& text) {
   using NodeCheck = void (*)(const AnalyzedText&, const Node&);
   constexpr NodeCheck kOfNew[] = {CheckStatistic, CheckDecimals, CheckPosition};
-  constexpr NodeCheck kOfAll[] = {CheckJoinForOr,  CheckLoneLiterals, CheckNamesInFunctions,
-                                  CheckArithmetic, CheckDatesAsTexts, CheckKey,
-                                  CheckComparison, CheckMembership};
+  constexpr NodeCheck kOfAll[] = {CheckNamesInFunctions, CheckArithmetic, CheckDatesAsTexts, CheckKey,
+                                  CheckComparison,       CheckMembership};
   const auto& nodes = text.Parsed().tree.nodes;
   CheckTruths(text);
   CheckUnits(text);
-  CheckClause(text);
   for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
   for (const Node& node : nodes) {
     for (const NodeCheck check : kOfNew) {
       if (text.IsNew()) check(text, node);
     }
   }
+  for (const Node& node : nodes) CheckJoinForOr(text, node);
+  CheckLogic(text);
   for (const Node& node : nodes) {
     for (const NodeCheck check : kOfAll) check(text, node);
   }

@@ -4,8 +4,8 @@
 #include <optional>
 #include <set>
 
-#include "row_language/checks.h"
-#include "row_language/nearest_name.h"
+#include "row_language/checks/checks.h"
+#include "row_language/checks/nearest_name.h"
 
 namespace zolt::programs {
 namespace {
@@ -61,65 +61,9 @@ bool IsTruth(const Node& node) {
   const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
   return isTest || node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
 }
-bool IsJoin(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Join; }
-
-// 'East' || 'West', which is unlikely to mean 'EastWest'.
-bool JoinsLiterals(const Node& node) {
-  const Node* first = &node;
-  while (IsJoin(*first) && IsLiteral(*first->arguments[1])) first = first->arguments[0];
-  return IsJoin(node) && IsLiteral(*first);
-}
-// region = 'East' || 'West'
-bool ComparesWithJoin(const AnalyzedText& text, const Node& node) {
-  return IsComparison(node) && text.ColumnOf(*node.arguments[0]) && JoinsLiterals(*node.arguments[1]);
-}
-// The text to insert before the literal behind a `||`, so that it is compared by itself.
-Text MissingAfter(const AnalyzedText& text, std::size_t join) {
-  for (const Node& node : text.Parsed().tree.nodes) {
-    if (!ComparesWithJoin(text, node)) continue;
-    const Node& joined = *node.arguments[1];
-    const std::size_t begin = node.arguments[0]->position, first = FirstLeaf(joined).position;
-    if (first < join && join < joined.arguments[1]->position)
-      return Text(text.Written().substr(begin, first - begin));
-  }
-  return {};
-}
-
-// The comparison next to the other operand of `and` or `or`.
-const Node* FindComparison(const Node& condition) {
-  const Node* node = &condition;
-  while (node->kind == Node::And || node->kind == Node::Or) {
-    node = node->arguments[IsLiteral(*node->arguments[1]) ? 0 : 1];
-  }
-  return IsComparison(*node) ? node : nullptr;
-}
-// Inserts the column and operator of the comparison `other` before a literal.
-std::optional<Correction> Complete(const AnalyzedText& text, const Node& literal, const Node* other) {
-  const Node* const comparison = other ? FindComparison(*other) : nullptr;
-  if (!comparison || !text.ColumnOf(*comparison->arguments[0]) || !IsLiteral(*comparison->arguments[1])) {
-    return {};
-  }
-  const std::size_t begin = comparison->arguments[0]->position, end = comparison->arguments[1]->position;
-  return Correction{literal.position, literal.position, Text(text.Written().substr(begin, end - begin))};
-}
-std::vector<Correction> CompleteAll(const AnalyzedText& text) {
-  std::vector<Correction> corrections;
-  for (const Node& node : text.Parsed().tree.nodes) {
-    if (node.kind != Node::And && node.kind != Node::Or) continue;
-    const Node *const first = node.arguments[0], *const second = node.arguments[1];
-    for (const auto& [literal, other] : {std::pair(first, second), std::pair(second, first)}) {
-      const std::optional<Correction> missing =
-          IsLiteral(*literal) ? Complete(text, *literal, other) : std::nullopt;
-      if (missing) corrections.push_back(*missing);
-    }
-  }
-  std::ranges::sort(corrections, {}, &Correction::begin);
-  return corrections;
-}
-
 // The column whose name is written at the place of a number, such as 2022 or 2022-23.
 const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
-  if (number >= text.Written().size() || !text.UnquotedDate(number).empty()) return nullptr;
+  if (number >= text.Written().size()) return nullptr;
   const TextView rest = text.Written().substr(number);
   const auto isIt = [&](const KnownColumn& column) {
     const std::size_t size = column.name.size();
@@ -127,15 +71,6 @@ const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
   };
   const auto found = std::ranges::find_if(text.Source().columns, isIt);
   return found == text.Source().columns.end() ? nullptr : &*found;
-}
-
-void CheckLoneLiteral(const AnalyzedText& text, const Node& literal, const Node* other) {
-  // The clause 1 selects all rows.
-  if (literal.kind == Node::Number && !(other && FindComparison(*other))) return;
-  Text sentence = Text(text.Spelling(literal)) + U" isn't a condition.";
-  if (Complete(text, literal, other))
-    sentence += U" Write: " + ApplyCorrections(text.Written(), literal.position, CompleteAll(text));
-  throw LikelyMistake{sentence};
 }
 
 }  // namespace
@@ -245,52 +180,6 @@ void CheckNumbers(const AnalyzedText& text) {
   throw LikelyMistake{number + U" is a number, but also a column. For the number, write " + number +
                       U".0. For the column, write: " +
                       ApplyCorrections(text.Written(), all.front().begin, all)};
-}
-
-// --where 'East'
-void CheckClause(const AnalyzedText& text) {
-  const Node* const clause = text.Clause();
-  if (clause && clause->kind == Node::Text) CheckLoneLiteral(text, *clause, nullptr);
-}
-
-// region = 'East' or 'West'
-void CheckLoneLiterals(const AnalyzedText& text, const Node& node) {
-  if (node.kind != Node::And && node.kind != Node::Or && node.kind != Node::Not) return;
-  const Node *const first = node.arguments[0], *const second = node.arguments[1];
-  // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
-  const auto isNeutral = [&](const Node& each) {
-    return each.kind == Node::Number && each.number == (node.kind == Node::And ? 1 : 0);
-  };
-  if (IsLiteral(*first) && !isNeutral(*first)) CheckLoneLiteral(text, *first, second);
-  const bool isEnd = second && isNeutral(*second) && !Complete(text, *second, first);
-  if (second && IsLiteral(*second) && !isEnd) CheckLoneLiteral(text, *second, first);
-}
-
-// In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than
-// comparisons.
-void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
-  bool isForOr = ComparesWithJoin(text, node);
-  if (IsJoin(node)) {
-    isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
-  } else if (IsComparison(node) && !isForOr) {
-    const Node &first = *node.arguments[0], &second = *node.arguments[1];
-    isForOr = (IsJoin(first) && first.isShared) || (IsJoin(second) && !first.isText);
-  } else if (IsList(node) && IsComparison(*node.arguments[0])) {
-    isForOr = IsJoin(*node.arguments[0]->arguments[1]);
-  }
-  if (!isForOr) return;
-  std::vector<Correction> corrections;
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token& token = lexer.Current();
-    if (!token.Is("||")) continue;
-    corrections.push_back(Replace(text.Written(), token.position, token.end, U"or"));
-    const std::size_t next = lexer.Peek().position;
-    if (Text missing = MissingAfter(text, token.position); !missing.empty()) {
-      corrections.push_back({next, next, std::move(missing)});
-    }
-  }
-  throw LikelyMistake{U"\"||\" concatenates texts. Use \"or\": " +
-                      ApplyCorrections(text.Written(), FirstLeaf(node).position, corrections)};
 }
 
 }  // namespace zolt::programs

@@ -4,7 +4,7 @@
 #include <unordered_set>
 
 #include "host/api/missing.h"
-#include "row_language/analyzed_text.h"
+#include "row_language/checks/analyzed_text.h"
 #include "row_language/mistakes.h"
 
 namespace zolt {

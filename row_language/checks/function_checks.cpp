@@ -1,5 +1,5 @@
 // Finds arguments of functions that mean something else in other languages.
-#include "row_language/checks.h"
+#include "row_language/checks/checks.h"
 
 namespace zolt::programs {
 

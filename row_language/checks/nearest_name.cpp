@@ -1,4 +1,4 @@
-#include "row_language/nearest_name.h"
+#include "row_language/checks/nearest_name.h"
 
 #include <algorithm>
 #include <numeric>

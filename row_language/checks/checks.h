@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "row_language/analyzed_text.h"
+#include "row_language/checks/analyzed_text.h"
 
 namespace zolt::programs {
 
@@ -12,18 +12,19 @@ struct LikelyMistake {
   Text sentence;
 };
 
-// name_checks.cpp: unknown names, names with missing or needless quotes, literals that stand for conditions
+// name_checks.cpp: unknown names, and names with missing or needless quotes
 void CheckBareName(const AnalyzedText& text, std::size_t place);
 void CheckNewName(const AnalyzedText& text, const CompileError& failure);
 void CheckName(const AnalyzedText& text, const Symbol& symbol);
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
 void CheckNumbers(const AnalyzedText& text);
 void CheckNamesInFunctions(const AnalyzedText& text, const Node& node);
-void CheckClause(const AnalyzedText& text);
-void CheckLoneLiterals(const AnalyzedText& text, const Node& node);
-void CheckJoinForOr(const AnalyzedText& text, const Node& node);
 Text InQuotes(TextView text);                 // 'it''s'
 Text NameLiteral(const KnownColumn& column);  // 'unit price'n
+
+// logic_checks.cpp: operands of `and`, `or` and `not` that aren't conditions, and || for `or`
+void CheckLogic(const AnalyzedText& text);
+void CheckJoinForOr(const AnalyzedText& text, const Node& node);
 
 // truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE
 // counts as true
@@ -42,7 +43,7 @@ bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::s
 // date_checks.cpp: invalid dates, and dates that meet texts or dates with times
 void CheckUnits(const AnalyzedText& text);
 void CheckDate(const AnalyzedText& text, const std::string& value);
-void CheckUnquotedDate(const AnalyzedText& text, const Node& date, const Node& value);
+void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value);
 void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other);
 void CheckDatesInList(const AnalyzedText& text, const Node& list);
 void CheckDatesAsTexts(const AnalyzedText& text, const Node& node);

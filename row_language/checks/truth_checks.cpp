@@ -4,7 +4,7 @@
 
 #include "host/api/formats.h"
 #include "host/api/missing.h"
-#include "row_language/checks.h"
+#include "row_language/checks/checks.h"
 
 namespace zolt::programs {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "host/api/formats.h"
 #include "host/api/missing.h"
-#include "row_language/checks.h"
+#include "row_language/checks/checks.h"
 
 namespace zolt::programs {
 namespace {
@@ -145,8 +145,8 @@ void CheckArithmetic(const AnalyzedText& text, const Node& node) {
 void CheckComparison(const AnalyzedText& text, const Node& node) {
   if (!IsComparison(node)) return;
   const Node &first = *node.arguments[0], &second = *node.arguments[1];
-  CheckUnquotedDate(text, first, second);
-  CheckUnquotedDate(text, second, first);
+  CheckWrittenDate(text, first, second);
+  CheckWrittenDate(text, second, first);
   if (first.isText == second.isText && !(IsLiteral(first) && IsLiteral(second))) return;
   for (const Node* const side : {&first, &second}) {
     if (side->kind == Node::Text) CheckNameInQuotes(text, *side);
@@ -174,7 +174,7 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
 void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   if (statement.kind != Statement::Assign) return;
   const Node &target = *statement.target, &value = *statement.value;
-  CheckUnquotedDate(text, target, value);
+  CheckWrittenDate(text, target, value);
   if (text.Source().isStored && target.isText && IsMissingLiteral(value)) RefuseMissingNumber(text, value);
   CheckAssignedDate(text, target, value);
   const KnownColumn* const column = text.ColumnOf(target);

@@ -1,4 +1,4 @@
-#include "row_language/foreign_syntax.h"
+#include "row_language/checks/foreign_syntax.h"
 
 #include <algorithm>
 
@@ -273,6 +273,10 @@ Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correc
   return Text(TrimRight(Corrected(text, at, end, corrections)));
 }
 
+Text Corrected(TextView text, const std::vector<Correction>& corrections) {
+  return Corrected(text, 0, text.size(), corrections);
+}
+
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word) {
   const bool isWord = IsAsciiLetter(word.front());
   const bool touches = isWord && begin > 0 && text[begin - 1] != U' ';
@@ -298,7 +302,7 @@ std::optional<ForeignOperators> FindForeignOperators(TextView text) {
   }
   if (!found) return {};
   return ForeignOperators{Text(found->explanation) + ApplyCorrections(text, place, corrections),
-                          Corrected(text, 0, text.size(), corrections)};
+                          Corrected(text, corrections)};
 }
 
 std::optional<Text> ExplainForeignSyntax(TextView text) {

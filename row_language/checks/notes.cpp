@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "host/api/missing.h"
-#include "row_language/checks.h"
+#include "row_language/checks/checks.h"
 
 namespace zolt {
 namespace {
@@ -51,13 +51,8 @@ void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<N
   }
 }
 
-// The same for a number in the source, unlike the month of 2015-01-31.
 bool MayBeDays(const AnalyzedText& text, const Node& number) {
-  const auto isInDate = [&](const DatePosition& date) {
-    return date.begin <= number.position &&
-           number.position < date.begin + text.UnquotedDate(date.begin).size();
-  };
-  return MayBeDays(number) && text.IsWritten(number) && std::ranges::none_of(text.Dates().places, isInDate);
+  return MayBeDays(number) && text.IsWritten(number);
 }
 
 // shipped - ordered > 5

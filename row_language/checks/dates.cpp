@@ -4,7 +4,7 @@
 #include <tuple>
 
 #include "host/api/formats.h"
-#include "row_language/analyzed_text.h"
+#include "row_language/checks/analyzed_text.h"
 #include "row_language/lexer.h"
 #include "row_language/mistakes.h"
 
@@ -140,8 +140,7 @@ class DateFinder {
   const Node* DateIn(const Node& value) const {
     const Node* date = nullptr;
     VisitParts(value, [&](const Node& part) {
-      const bool isQuoted = analysis.TextLiteral(part) != nullptr;
-      if (isQuoted || !analysis.UnquotedDate(FirstLeaf(part).position).empty()) date = &FirstLeaf(part);
+      if (analysis.TextLiteral(part)) date = &part;
     });
     return date;
   }
@@ -152,16 +151,14 @@ class DateFinder {
     if (literal && literal != &date) place.literal = analysis.Spelling(*literal);
     place.begin = date.position;
     place.end = EndOf(date);
-    const std::size_t end = std::max(place.end, place.begin + analysis.UnquotedDate(place.begin).size());
     std::vector<const Node*> added;
     VisitParts(sum, [&](const Node& part) {
-      const std::size_t at = FirstLeaf(part).position;  // the month and day of 2015-01-31 are parts, too
-      if (at < place.begin || at >= end) added.push_back(&part);
+      if (&part != &date) added.push_back(&part);
     });
     if (place.hasTimes && AreDays(literal, added)) {
       place.hasTimes = false;
       if (converted.insert(&sum).second) {
-        Insert(end, kDay);
+        Insert(place.end, kDay);
         for (const Node* const part : added) Append(*part, kDay);
       }
     }

@@ -7,7 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "row_language/foreign_syntax.h"
+#include "row_language/checks/constants.h"
+#include "row_language/checks/foreign_syntax.h"
 #include "row_language/lexer.h"
 #include "row_language/mistakes.h"
 #include "row_language/program.h"
@@ -42,7 +43,7 @@ class AnalyzedText {
   bool HasDates(const Node& node) const { return DatesOf(node) != DateKind::None; }
   // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
-  // The text literal or column that a variable always contains there. Returns other nodes unchanged.
+  // The value that a variable always has there, if it is assigned once. Returns other nodes unchanged.
   const Node& SourceOf(const Node& node) const;
   // The text literal that the node is, or that its variable always contains there. Null for other values.
   const Node* TextLiteral(const Node& node) const;
@@ -53,12 +54,19 @@ class AnalyzedText {
 
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
-  // A date such as 2015-01-31 without quotes, which is parsed as a difference. Empty for other numbers.
-  TextView UnquotedDate(std::size_t number) const;
+  // Whether the value is written in the text, also as a calculation or by a variable.
+  bool IsConstant(const Node& node) const;
+  // Whether it is a column that has other numbers than 0 and 1, so that it isn't a condition.
+  bool HasOtherNumbers(const Node& node) const;
+  // Whether the table has rows that a clause selects. False if that isn't known.
+  bool HasRows(const Text& condition) const;
+  // How a constant is written, also if a variable stands for it. Other values are Number.
+  WrittenConstant ConstantOf(const Node& node) const;
   // The characters of a literal, variable, element of an array, call or list in the source.
   TextView Spelling(const Node& node) const;
-  // The same of a value with all its operands.
-  TextView Whole(const Node& value) const;
+  // The characters of a value with all its operands.
+  SourceRange RangeOf(const Node& value) const;
+  TextView Whole(const Node& value) const;  // without parentheses around it
   Correction Replace(const Node& node, const Text& instead) const {
     return {node.position, node.position + Spelling(node).size(), instead};
   }
@@ -69,17 +77,19 @@ class AnalyzedText {
 
  private:
   void FindConstants();
+  bool IsFixed(const Node& value) const;
 
-  const SourceText source;
+  SourceText source;
   Program program;
   const Node* clause = nullptr;
   bool compiles = false;
   const bool isNew;
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
-  std::map<const Symbol*, const Node*> constants;  // texts or columns of variables with a single assignment
+  std::map<const Symbol*, const Node*> constants;  // values of variables with a single assignment
   NodeUnits units;
   mutable std::map<const KnownColumn*, TextValues> texts;
+  mutable std::map<Text, bool> rowsOfClauses;  // whether the table has such rows
   mutable std::optional<DateUses> dates;
 };
 

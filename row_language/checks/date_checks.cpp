@@ -1,31 +1,13 @@
 // Finds invalid dates, and dates that meet texts or dates with times.
 #include <algorithm>
 
-#include "row_language/checks.h"
+#include "row_language/checks/checks.h"
 
 namespace zolt::programs {
 namespace {
 
 [[noreturn]] void RefuseDate(TextView written) {
   throw LikelyMistake{U"\"" + Text(written) + U"\" isn't a date. Write dates as '2005-01-31'."};
-}
-
-// when > 2005, which means a day in 1965
-template <typename Word>
-bool IsWrittenAsDate(const Word& word) {
-  return word.kind == Word::Number && LooksLikeDate(word.number);
-}
-// Dates that have been replaced by such numbers are written as +1947.
-bool IsSigned(const AnalyzedText& text, std::size_t number) {
-  return number > 0 && text.Written()[number - 1] == U'+';
-}
-// Three numbers without spaces that are no date, but a calculation: when > 1/31/2005, when = 2005-02-30
-TextView CalculatedDate(const AnalyzedText& text, const Node& value, std::size_t begin) {
-  if (!text.IsNew() || text.HasDates(value)) return {};
-  const TextView rest = text.Written().substr(begin),
-                 numbers = rest.substr(0, rest.find_first_not_of(U"0123456789-/"));
-  const auto signs = std::ranges::count_if(numbers, [](QJChar each) { return !IsAsciiDigit(each); });
-  return signs < 2 || IsDate(text, ToUtf8(numbers)) ? TextView() : numbers;
 }
 
 [[noreturn]] void RefuseAsText(const AnalyzedText& text, const Node& date) {
@@ -65,11 +47,15 @@ void CheckDate(const AnalyzedText& text, const std::string& value) {
   if (!IsDate(text, value)) RefuseDate(text.Source().encoding.Decode(value));
 }
 
-void CheckUnquotedDate(const AnalyzedText& text, const Node& date, const Node& value) {
-  const std::size_t begin = FirstLeaf(value).position;
-  if (!text.HasDates(date) || begin >= text.Written().size() || IsSigned(text, begin)) return;
-  const TextView written = IsWrittenAsDate(value) ? text.Spelling(value) : CalculatedDate(text, value, begin);
-  if (!written.empty()) RefuseDate(written);
+// when > 2005, which means a day in 1965, when > 1/31/2005, 31-1-2005 + 7 < when
+void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value) {
+  if (!text.HasDates(date) || text.HasDates(value)) return;
+  const TextView whole = text.Whole(text.SourceOf(value)), first = whole.substr(0, whole.find(U' '));
+  for (const TextView written : {whole, first}) {
+    const WrittenConstant constant = ReadConstant(written);
+    const bool isDate = constant.kind == WrittenConstant::Date || constant.kind == WrittenConstant::Range;
+    if (isDate && (text.IsNew() || !constant.isCalculated)) RefuseDate(written);
+  }
 }
 
 // shipped > note
@@ -81,10 +67,8 @@ void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& o
 
 // when in (2005), but 2005-01-31 is a date
 void CheckDatesInList(const AnalyzedText& text, const Node& list) {
-  for (Lexer lexer(text.Written().substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
-    const Token& each = lexer.Current();
-    const bool isNumber = IsWrittenAsDate(each) && !lexer.Peek().Is("-");
-    if (isNumber && !IsSigned(text, list.position + each.position)) RefuseDate(lexer.Spelling());
+  for (const TextView written : ReadList(text.Spelling(list))) {
+    if (ReadConstant(written).kind == WrittenConstant::Date) RefuseDate(written);
   }
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(list.constant)]) {
     if (const auto* const each = std::get_if<std::string>(&constant)) CheckDate(text, *each);
@@ -108,7 +92,7 @@ void CheckDatesAsTexts(const AnalyzedText& text, const Node& node) {
 void CheckKey(const AnalyzedText& text, const Node& node) {
   if (node.kind != Node::Operation || node.opcode != Opcode::AddNumberToKey || node.constant == 0) return;
   const Node& value = *node.arguments[1];
-  if (IsWrittenAsDate(value) && !IsSigned(text, value.position)) RefuseDate(text.Spelling(value));
+  if (text.ConstantOf(value).kind == WrittenConstant::Date) RefuseDate(text.Whole(value));
   if (const Node* const literal = text.TextLiteral(value)) CheckDate(text, literal->text);
   const bool hasTimes = static_cast<DateKind>(node.constant) < text.DatesOf(value);
   if (hasTimes) RefuseTimes(text, U"The key column", value);

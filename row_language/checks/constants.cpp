@@ -1,0 +1,164 @@
+#include "row_language/checks/constants.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "host/api/calendar.h"
+#include "host/api/formats.h"
+#include "host/api/language.h"
+#include "row_language/copied_formulas.h"
+#include "row_language/lexer.h"
+#include "row_language/mistakes.h"
+
+namespace zolt::programs {
+namespace {
+
+bool AreDigits(TextView text) { return !text.empty() && std::ranges::all_of(text, IsAsciiDigit); }
+double NumberIn(TextView text) { return TextToNumber(ToUtf8(text)).value_or(0); }
+bool IsYear(TextView text) {
+  constexpr std::size_t kDigits = 4;
+  return text.size() == kDigits && AreDigits(text) && LooksLikeDate(NumberIn(text));
+}
+bool IsShort(TextView text) { return text.size() <= 2 && AreDigits(text); }
+
+// The numbers or quoted texts of a constant, and the signs between them.
+struct Parts {
+  std::vector<TextView> values;
+  std::vector<std::size_t> signs;  // their positions
+  bool hasBlanks = false;          // around a sign
+  bool isConstant = true;          // otherwise it has names, functions or other signs
+};
+
+Parts Split(TextView text) {
+  Parts parts;
+  std::size_t at = 0;
+  const auto skip = [&] { at = std::min(text.find_first_not_of(U' ', at), text.size()); };
+  const auto has = [&](TextView sign) { return text.substr(at).starts_with(sign); };
+  for (skip(); parts.isConstant; skip()) {
+    const std::size_t begin = at;
+    if (has(U"'") || has(U"\"")) {
+      at = Lexer(text.substr(at)).Current().end + begin;
+    } else {
+      if (has(U"-")) ++at, skip();
+      while (at < text.size() && (IsAsciiDigit(text[at]) || (text[at] == U'.' && !has(U"..")))) ++at;
+    }
+    parts.isConstant = at > begin && text.substr(begin, at - begin) != U"-";
+    parts.values.push_back(text.substr(begin, at - begin));
+    const std::size_t end = at;
+    skip();
+    if (at == text.size() || !parts.isConstant) return parts;
+    parts.signs.push_back(at);
+    if (text.find_first_of(U"-/:.", at) != at) parts.isConstant = false;
+    at += has(U"..") ? 2 : 1;
+    parts.hasBlanks |= parts.signs.back() > end || (at < text.size() && text[at] == U' ');
+  }
+  return parts;
+}
+
+// Three numbers such as 31.12.2024 or 3/5/24, or a year and a month, in any order.
+bool AreDate(const std::vector<TextView>& numbers) {
+  const auto years = std::ranges::count_if(numbers, IsYear), others = std::ranges::count_if(numbers, IsShort);
+  const auto count = std::ssize(numbers);
+  return years + others == count && ((count == 3 && years <= 1) || (count == 2 && years == 1));
+}
+
+// Whether a text is an existing date with the year first.
+bool IsWholeDate(TextView text) {
+  const auto [numbers, signs, hasBlanks, isConstant] = Split(text);
+  if (!isConstant || numbers.size() != 3 || !AreDate(numbers) || !IsYear(numbers[0])) return false;
+  const auto number = [&](std::size_t i) { return static_cast<std::int32_t>(NumberIn(numbers[i])); };
+  return 1 <= number(1) && number(1) <= 12 && 1 <= number(2) &&
+         number(2) <= DaysInMonth(number(0), number(1));
+}
+
+}  // namespace
+
+TextView WithoutParentheses(TextView text) {
+  for (;;) {
+    text = TrimRight(text.substr(std::min(text.find_first_not_of(U' '), text.size())));
+    if (!text.starts_with(U'(')) return text;
+    int depth = 0;
+    for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+      depth += lexer.Current().Is("(") - lexer.Current().Is(")");
+      if (depth == 0 && lexer.Current().end < text.size()) return text;
+    }
+    text = text.substr(1, text.size() - 2);
+  }
+}
+
+WrittenConstant ReadConstant(TextView written) {
+  const TextView text = WithoutParentheses(written);
+  const auto [values, signs, hasBlanks, isConstant] = Split(text);
+  if (!isConstant) return {};
+  const auto isQuoted = [](TextView value) { return value.front() == U'\'' || value.front() == U'"'; };
+  const bool areQuoted = std::ranges::all_of(values, isQuoted);
+  const std::size_t count = values.size();
+  if (count == 1) {
+    const TextView value = values.front();
+    if (areQuoted) return {WrittenConstant::Text};
+    if (std::ranges::count(value, U'.') == 2) return {.kind = WrittenConstant::Date, .isCalculated = true};
+    if (value.size() > 1 && value.front() == U'0' && AreDigits(value)) return {WrittenConstant::Code};
+    return {LooksLikeDate(NumberIn(value)) ? WrittenConstant::Date : WrittenConstant::Number};
+  }
+  const bool isCalculated = !hasBlanks;
+  if (isCalculated && AreDate(values)) return {.kind = WrittenConstant::Date, .isCalculated = true};
+  const std::size_t middle = signs[(count - 1) / 2];  // between two values or dates
+  const TextView from = TrimRight(text.substr(0, middle)),
+                 to = text.substr(text.find_first_not_of(U" .:/", middle + (text[middle] == U'-')));
+  const bool areDates = count == 6 && AreDate(Split(from).values) && AreDate(Split(to).values);
+  const bool areInOrder = count == 2 && (areQuoted || NumberIn(from) < NumberIn(to)) && text[middle] != U'/';
+  if (!areDates && !areInOrder) return {.isCalculated = isCalculated};
+  return {WrittenConstant::Range, Text(from), Text(to), isCalculated};
+}
+
+std::vector<TextView> ReadList(TextView list) {
+  constexpr TextView kBetween = U" ,\n", kSigns = U"-/:.";
+  const TextView text = WithoutParentheses(list);
+  const auto at = [&](std::size_t i) { return i < text.size() ? text[i] : U' '; };
+  const auto is = [&](std::size_t i, TextView any) { return any.find(at(i)) != any.npos; };
+  std::vector<TextView> elements;
+  for (std::size_t end = 0, begin; (begin = text.find_first_not_of(kBetween, end)) < text.size();) {
+    // A sign with blanks on both sides, as in 1 - 5, doesn't begin the next element.
+    for (end = begin; end < text.size(); ++end) {
+      const std::size_t next = std::min(text.find_first_not_of(U' ', end), text.size());
+      const bool isJoined =
+          next > end && ((is(next, kSigns) && at(next + 1) == U' ') || (end > begin && is(end - 1, U"-/:")));
+      if (isJoined) end = next;
+      if (is(end, U"'\"")) {
+        end = text.find(at(end), end + 1);
+      } else if (is(end, kBetween)) {
+        break;
+      }
+    }
+    elements.push_back(text.substr(begin, end - begin));
+  }
+  return elements;
+}
+
+Text QuoteDates(TextView text) try {
+  const std::vector<CopiedFormula> copied = FindCopiedFormulas(text);
+  Text quoted;
+  std::size_t done = 0;
+  for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+    const std::size_t begin = lexer.Current().position;
+    const auto has = [&](const CopiedFormula& formula) {
+      return formula.begin < begin && begin < formula.end;
+    };
+    // A date that has been replaced by its number of days may be +2005 - 7.
+    const bool mayBegin = lexer.Current().kind == Token::Number && begin >= done &&
+                          (begin == 0 || (text[begin - 1] != U'+' && text[begin - 1] != U'/'));
+    if (!mayBegin || std::ranges::any_of(copied, has)) continue;
+    const std::size_t end = std::min(text.find_first_not_of(U"0123456789-/", begin), text.size());
+    const TextView date = text.substr(begin, end - begin);
+    const bool isPart =
+        end < text.size() && (text[end] == U'.' || text[end] == U':' || IsAsciiLetter(text[end]));
+    if (isPart || !IsWholeDate(date)) continue;
+    quoted.append(text.substr(done, begin - done)).append(U"'").append(date).append(U"'");
+    done = end;
+  }
+  return quoted.append(text.substr(done));
+} catch (const CompileError&) {  // unterminated quotes or comments
+  return Text(text);
+}
+
+}  // namespace zolt::programs

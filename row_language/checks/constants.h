@@ -1,0 +1,35 @@
+// Reads constants as people write them. The parser takes 2024-03 and 18-64 for differences, 03/2024 for a
+// quotient, and 0104 for 104.
+#pragma once
+
+#include "host/api/text.h"
+
+namespace zolt::programs {
+
+// What a constant probably is, from its first to its last character.
+struct WrittenConstant {
+  enum Kind : std::uint8_t {
+    Number,  // also a calculation, such as 24*3600
+    Text,    // in quotes
+    Date,    // or a part of one, in any order: 2024, 2024-03, 3/5/2024, 20240305
+    Range,   // 18-64, 1..5, '2024-01-01' - '2024-01-31'
+    Code,    // with leading zeros
+  };
+
+  Kind kind = Number;
+  zolt::Text from{}, to{};    // of a range
+  bool isCalculated = false;  // by the parser, although it has no blanks
+};
+WrittenConstant ReadConstant(TextView written);
+
+// The elements of a list in parentheses, without these.
+std::vector<TextView> ReadList(TextView list);
+
+// Puts dates such as 2024-03-05 in quotes, so that they mean the same with and without them. Formulas that
+// the server has copied into a program remain as they are.
+Text QuoteDates(TextView text);
+
+// Leaves out blanks and parentheses around the whole text.
+TextView WithoutParentheses(TextView text);
+
+}  // namespace zolt::programs
