@@ -79,7 +79,9 @@ bool AnalyzedText::IsFixed(const Node& value) const {
     left.pop_back();
     if (!each) continue;
     const bool isKnown = ColumnOf(*each) && !each->symbol->isAssigned;
-    if (each->kind == Node::Element || (each->kind == Node::Variable && !isKnown)) return false;
+    const bool isOfOthers =
+        each->kind == Node::Operation && each->opcode == Opcode::AddTextToKey;  // in lookup()
+    if (isOfOthers || each->kind == Node::Element || (each->kind == Node::Variable && !isKnown)) return false;
     left.insert(left.end(), each->arguments.begin(), each->arguments.end());
   }
   return true;
@@ -132,10 +134,20 @@ bool AnalyzedText::HasRows(const Text& condition) const {
   return known->second;
 }
 
+Text AnalyzedText::InClauses(const Node& value) const {
+  const Node& known = SourceOf(value);
+  return IsFixed(known) ? U'(' + Text(Whole(known)) + U')' : Text();
+}
+
+bool AnalyzedText::LacksText(const Node& value, TextView literal) const {
+  const Text written = source.hasRows ? InClauses(value) : Text();
+  return !written.empty() && !HasRows(written + U" = " + Text(literal));
+}
+
 bool AnalyzedText::HasOtherNumbers(const Node& node) const {
   const Node& value = SourceOf(node);
   const KnownColumn* const column = ColumnOf(value);
-  if (!column || column->isText || value.symbol->isAssigned) return false;
+  if (!isNew || !column || column->isText || value.symbol->isAssigned) return false;
   const Text name = NameLiteral(*column);
   return HasRows(U"not missing(" + name + U") and not (" + name + U" in (0 1))");
 }

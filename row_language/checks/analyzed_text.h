@@ -60,6 +60,10 @@ class AnalyzedText {
   bool HasOtherNumbers(const Node& node) const;
   // Whether the table has rows that a clause selects. False if that isn't known.
   bool HasRows(const Text& condition) const;
+  // Whether no row has this text, a literal, as a value.
+  bool LacksText(const Node& value, TextView literal) const;
+  // The value in parentheses for such clauses. Empty if it doesn't only depend on columns.
+  Text InClauses(const Node& value) const;
   // How a constant is written, also if a variable stands for it. Other values are Number.
   WrittenConstant ConstantOf(const Node& node) const;
   // The characters of a literal, variable, element of an array, call or list in the source.

@@ -26,6 +26,10 @@ Text NameLiteral(const KnownColumn& column);  // 'unit price'n
 void CheckLogic(const AnalyzedText& text);
 void CheckJoinForOr(const AnalyzedText& text, const Node& node);
 
+// constant_checks.cpp: constants that the parser reads as something else, such as 18-64
+void CheckConstants(const AnalyzedText& text);
+void CheckWrittenText(const AnalyzedText& text, const Node& value);  // code = 0104
+
 // truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE
 // counts as true
 void CheckTruths(const AnalyzedText& text);
@@ -43,7 +47,9 @@ bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::s
 // date_checks.cpp: invalid dates, and dates that meet texts or dates with times
 void CheckUnits(const AnalyzedText& text);
 void CheckDate(const AnalyzedText& text, const std::string& value);
+[[noreturn]] void RefuseDate(TextView written);
 void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value);
+void CheckCalculatedDate(const AnalyzedText& text, const Node& node);
 void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other);
 void CheckDatesInList(const AnalyzedText& text, const Node& list);
 void CheckDatesAsTexts(const AnalyzedText& text, const Node& node);

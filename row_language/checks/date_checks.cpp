@@ -6,10 +6,6 @@
 namespace zolt::programs {
 namespace {
 
-[[noreturn]] void RefuseDate(TextView written) {
-  throw LikelyMistake{U"\"" + Text(written) + U"\" isn't a date. Write dates as '2005-01-31'."};
-}
-
 [[noreturn]] void RefuseAsText(const AnalyzedText& text, const Node& date) {
   const bool hasTimes = text.DatesOf(date) == DateKind::DateTimes;
   throw LikelyMistake{U"Dates can't be used as text. To convert them to texts such as 2005-01-31" +
@@ -22,6 +18,10 @@ namespace {
 }
 
 }  // namespace
+
+void RefuseDate(TextView written) {
+  throw LikelyMistake{U"\"" + Text(written) + U"\" isn't a date. Write dates as '2005-01-31'."};
+}
 
 bool IsDate(const AnalyzedText& text, const std::string& value) {
   const auto column = std::ranges::find_if(text.Source().columns, &KnownColumn::isDate);
@@ -50,12 +50,22 @@ void CheckDate(const AnalyzedText& text, const std::string& value) {
 // when > 2005, which means a day in 1965, when > 1/31/2005, 31-1-2005 + 7 < when
 void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value) {
   if (!text.HasDates(date) || text.HasDates(value)) return;
-  const TextView whole = text.Whole(text.SourceOf(value)), first = whole.substr(0, whole.find(U' '));
-  for (const TextView written : {whole, first}) {
+  const TextView whole = text.Whole(text.SourceOf(value));
+  const bool isQuoted = whole.starts_with(U'\'') || whole.starts_with(U'"');
+  for (const TextView written : {whole, isQuoted ? TextView() : whole.substr(0, whole.find(U' '))}) {
     const WrittenConstant constant = ReadConstant(written);
     const bool isDate = constant.kind == WrittenConstant::Date || constant.kind == WrittenConstant::Range;
     if (isDate && (text.IsNew() || !constant.isCalculated)) RefuseDate(written);
   }
+}
+
+// max(when, 2024-03), 2025 - when
+void CheckCalculatedDate(const AnalyzedText& text, const Node& node) {
+  const bool isChoice = node.opcode == Opcode::Minimum || node.opcode == Opcode::Maximum;
+  if (node.kind != Node::Operation || !(isChoice || node.opcode == Opcode::Subtract)) return;
+  const Node &first = *node.arguments[0], &second = *node.arguments[1];
+  CheckWrittenDate(text, second, first);
+  if (isChoice || text.DatesOf(first) == DateKind::Dates) CheckWrittenDate(text, first, second);
 }
 
 // shipped > note

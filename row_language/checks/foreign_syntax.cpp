@@ -41,8 +41,9 @@ constexpr ForeignPhrase kPhrases[] = {
     {"is missing", U"missing(#0)", kGap},
     {"is not null", U"not missing(#0)", kGap},
     {"is not missing", U"not missing(#0)", kGap},
-    {"like ?", U"index(#0, #1) > 0", kPart},
-    {"not like ?", U"index(#0, #1) = 0", kPart},
+    {"like ?", U"", kPart},  // see MatchPattern
+    {"not like ?", U"not", kPart},
+    {". str . contains ( ? )", U"index(#0, #1) > 0", kPart},
     {"contains ?", U"index(#0, #1) > 0", kPart},
     {"not contains ?", U"index(#0, #1) = 0", kPart},
     {"+ = ...", U"#0 = #0 + #1", kChange},
@@ -52,6 +53,8 @@ constexpr ForeignPhrase kPhrases[] = {
     {"( ? )", U"left(#1)", kSpaces, "ltrim"},
     {"( ? )", U"left(trim(#1))", kSpaces, "strip"},
     {"( ' , ? )", U"index(#2, #1)", kPart, "find"},
+    {"( ? , ' )", U"index(#1, #2) > 0", kPart, "contains"},
+    {"( ? , ' )", U"index(#1, #2) = 1", kPart, "startswith"},
 };
 
 constexpr TextView kByChance = U"mod(price * 100, 10) < 7, which selects rows by the last digit of a number",
@@ -131,6 +134,8 @@ class PhraseMatch {
 
   explicit operator bool() const { return fits; }
   Correction Written(const ForeignPhrase& phrase) const {
+    const bool isPattern = phrase.instead.empty() || phrase.instead == U"not";
+    if (isPattern) return {begin, end, MatchPattern(values[0], values[1], !phrase.instead.empty())};
     Text instead(phrase.instead);
     for (std::size_t i = 0; i < values.size(); ++i) {
       const Text mark{U'#', static_cast<QJChar>(U'0' + i)};
@@ -138,7 +143,6 @@ class PhraseMatch {
         instead.replace(at, mark.size(), values[i]);
       }
     }
-    if (isBeginning && instead.ends_with(U"> 0")) instead.replace(instead.size() - 3, 3, U"= 1");
     return {begin, end, instead};
   }
 
@@ -151,7 +155,7 @@ class PhraseMatch {
     lexer.Next();
   }
   void TakeWord(std::string_view word) {
-    fits = lexer.Current().Is(word);
+    fits = lexer.Current().Is(word) || (word == "." && lexer.Spelling() == U".");
     if (fits) Advance();
   }
   // Takes a value with its calculations and calls, such as -2 * price or upper(city).
@@ -168,11 +172,7 @@ class PhraseMatch {
     }
     fits = !isIncomplete;
     if (!fits) return;
-    Text value(text.substr(from, end - from));
-    // The pattern 'E%' matches the beginning of a text, '%st%' any part of it.
-    isBeginning = value.size() > 2 && value[1] != U'%' && value[value.size() - 2] == U'%';
-    std::erase(value, U'%');
-    values.push_back(value);
+    values.emplace_back(text.substr(from, end - from));
   }
   void TakeText() {
     fits = lexer.Current().kind == Token::TextLiteral;
@@ -191,10 +191,11 @@ class PhraseMatch {
   const std::size_t begin;
   std::size_t end;
   bool fits = values.front().find(U'\n') == Text::npos;  // only the last line is shown
-  bool isBeginning = false;
 };
 
 std::optional<Text> ExplainPhrase(TextView text, std::size_t begin, const Lexer& last) {
+  constexpr std::string_view kOperators[] = {"and", "or", "not", "if", "then", "else"};
+  if (IsAmong(last.Current(), kOperators)) return {};
   for (const ForeignPhrase& phrase : kPhrases) {
     const bool isCall = !phrase.name.empty();
     if (isCall && !last.Current().Is(phrase.name)) continue;
@@ -257,6 +258,27 @@ Text Corrected(TextView text, std::size_t at, std::size_t end, const std::vector
 }
 
 }  // namespace
+
+Text MatchPattern(TextView value, TextView pattern, bool isNegated) {
+  constexpr TextView kAny = U"%*";
+  const QJChar quote = pattern.front();
+  if (quote != U'\'' && quote != U'"') return Text(value) + (isNegated ? U" ~= " : U" = ") + Text(pattern);
+  const TextView inner = pattern.substr(1, pattern.size() - 2);
+  const std::size_t begin = std::min(inner.find_first_not_of(kAny), inner.size()),
+                    end = std::max(inner.find_last_not_of(kAny) + 1, begin);
+  const Text part(inner.substr(begin, end - begin)), literal = quote + part + quote,
+                                                     index = U"index(" + Text(value) + U", " + literal + U')';
+  const TextView is = isNegated ? U" ~= " : U" = ";
+  if (begin > 0 && end < inner.size()) return index + (isNegated ? U" = 0" : U" > 0");
+  if (end < inner.size()) return index + Text(is) + U'1';
+  return (begin > 0 ? LastCharacters(value, part.size()) : Text(value)) + Text(is) + literal;
+}
+
+Text LastCharacters(TextView value, std::size_t count) {
+  const Text more = count > 1 ? U" - " + FromAscii(std::to_string(count - 1)) : Text();
+  const Text written(value);  // shorter texts are kept whole
+  return U"substr(" + written + U", max(length(" + written + U')' + more + U", 1))";
+}
 
 Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
   constexpr TextView kEnds = U";\n";

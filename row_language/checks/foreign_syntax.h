@@ -22,6 +22,11 @@ Text Corrected(TextView text, const std::vector<Correction>& corrections);
 // Replaces a token, with blanks around it where a word needs them.
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word);
 
+// The condition that a value matches a pattern such as 'E%', '%st%' or '*st', or doesn't match it.
+Text MatchPattern(TextView value, TextView pattern, bool isNegated);
+// The last characters of a text.
+Text LastCharacters(TextView value, std::size_t count);
+
 // Explains the first unknown operator, if there is one, and replaces all of them.
 struct ForeignOperators {
   Text explanation, corrected;

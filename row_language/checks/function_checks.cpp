@@ -3,6 +3,8 @@
 
 namespace zolt::programs {
 
+using namespace std::string_view_literals;
+
 // price > mean(price), the mean of a single value. Objectives are summed over all rows anyway.
 void CheckStatistic(const AnalyzedText& text, const Node& node) {
   // The parser adds a missing value to a single argument.
@@ -44,10 +46,10 @@ void CheckPosition(const AnalyzedText& text, const Node& node) {
   const TextView written = text.Written();
   const std::size_t open = written.find(U'(', node.position) + 1,
                     comma = written.rfind(U',', number.position);
-  const int before = static_cast<int>(number.number) - 1;
-  // Shorter texts are kept whole.
-  const Text last = U"max(length(" + Text(written.substr(open, comma - open)) + U')' +
-                    (before > 0 ? U" - " + FromAscii(std::to_string(before)) : U"") + U", 1)";
+  const Text value(written.substr(open, comma - open)),
+      call = LastCharacters(value, static_cast<std::size_t>(number.number)),
+      last = call.substr(U"substr(, "sv.size() + value.size(),
+                         call.size() - value.size() - U"substr(, )"sv.size());
   Correction correction = text.Replace(number, isNegative ? last : U"1");
   if (isNegative) correction.begin = written.rfind(U'-', number.position);
   throw LikelyMistake{U"Positions begin at 1. Write: " + text.With(correction)};

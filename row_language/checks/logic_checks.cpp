@@ -24,22 +24,34 @@ bool IsValue(const AnalyzedText& text, const Node& operand) {
   return text.IsConstant(operand) || text.HasOtherNumbers(operand);
 }
 
-// The comparison next to an operand, on the other side of `and` or `or`.
-const Node* FindComparison(const AnalyzedText& text, const Node& other, bool isBefore) {
-  const Node* node = &other;
-  while (IsJoined(*node)) {
-    const Node &first = *node->arguments[0], &second = *node->arguments[1];
-    const Node &next = isBefore ? second : first, &last = isBefore ? first : second;
-    node = text.IsConstant(next) || next.kind == Node::Variable ? &last : &next;
+// The comparison next to an operand of `and` or `or`: before a constant, as in age = 15 or 30, but behind a
+// column, as in a or b > 8, if there is one. Null if it is in other parentheses or another statement.
+const Node* FindComparison(const AnalyzedText& text, const Node& operand) {
+  const SourceRange place = text.RangeOf(operand);
+  const bool isConstant = text.IsConstant(operand);
+  const Node* nearest = nullptr;
+  std::pair<bool, std::size_t> least{true,
+                                     text.Written().size()};  // whether it is on the wrong side, distance
+  for (const Node& node : text.Parsed().tree.nodes) {
+    const bool isWhole =
+        IsComparison(node) && text.IsConstant(*node.arguments[1]) && !text.IsConstant(*node.arguments[0]);
+    if (!isWhole) continue;
+    const SourceRange range = text.RangeOf(node);
+    const bool isBefore = range.end <= place.begin;
+    if (!isBefore && range.begin < place.end) continue;
+    const std::size_t begin = isBefore ? range.end : place.end, end = isBefore ? place.begin : range.begin;
+    const TextView between = text.Written().substr(begin, end - begin);
+    const std::pair distance{isBefore != isConstant, between.size()};
+    if (between.find_first_of(U"();") != between.npos || distance >= least) continue;
+    nearest = &node;
+    least = distance;
   }
-  return IsComparison(*node) && text.IsConstant(*node->arguments[1]) && !text.IsConstant(*node->arguments[0])
-             ? node
-             : nullptr;
+  return nearest;
 }
 
 // An operand that lacks a part of a comparison, and the other one.
 struct Incomplete {
-  const Node *node, *operand, *other;
+  const Node *node, *operand;
 
   bool IsSecond() const { return node->arguments[1] == operand; }
 };
@@ -47,7 +59,7 @@ struct Incomplete {
 // The parts of the other comparison that the operand lacks. Nobody means region <> 'East' or region <>
 // 'West', which is always true.
 std::vector<Correction> Complete(const AnalyzedText& text, const Incomplete& its) {
-  const Node* const comparison = its.other ? FindComparison(text, *its.other, its.IsSecond()) : nullptr;
+  const Node* const comparison = FindComparison(text, *its.operand);
   if (!comparison) return {};
   const SourceRange all = text.RangeOf(*comparison), value = text.RangeOf(*comparison->arguments[0]),
                     constant = text.RangeOf(*comparison->arguments[1]), operand = text.RangeOf(*its.operand);
@@ -68,12 +80,10 @@ std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
   std::vector<Incomplete> found;
   for (const Node& node : text.Parsed().tree.nodes) {
     if (!IsJoined(node)) continue;
-    const Node *const first = node.arguments[0], *const second = node.arguments[1];
-    for (const auto& [operand, other] : {std::pair(first, second), std::pair(second, first)}) {
-      const Incomplete its{&node, operand, other};
-      const bool isIncomplete = text.IsConstant(*operand) || (FindComparison(text, *other, its.IsSecond()) &&
-                                                              text.HasOtherNumbers(*operand));
-      if (isIncomplete) found.push_back(its);
+    for (const Node* const operand : {node.arguments[0], node.arguments[1]}) {
+      const bool isIncomplete =
+          text.IsConstant(*operand) || (FindComparison(text, *operand) && text.HasOtherNumbers(*operand));
+      if (isIncomplete) found.push_back({&node, operand});
     }
   }
   return found;
@@ -136,7 +146,7 @@ bool JoinsLiterals(const Node& node) {
 
 void CheckLogic(const AnalyzedText& text) {
   const Node* const clause = text.Clause();
-  if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause, nullptr});
+  if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause});
   for (const Node& node : text.Parsed().tree.nodes) {
     if (IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
       CheckComparedTruth(text, node);
@@ -147,14 +157,14 @@ void CheckLogic(const AnalyzedText& text) {
     const bool isNeutral =
         operand.kind == Node::Number && operand.number == (its.node->kind == Node::And ? 1 : 0);
     if (isNeutral && !its.IsSecond()) continue;
-    const Node* const comparison = FindComparison(text, *its.other, its.IsSecond());
+    const Node* const comparison = FindComparison(text, *its.operand);
     if (isNeutral && !(comparison && text.ColumnOf(*comparison->arguments[0]))) continue;
     if (operand.kind == Node::Number && !comparison) continue;
     Refuse(text, its);
   }
   for (const Node& node : text.Parsed().tree.nodes) {
     if (node.kind == Node::Not && node.arguments[0]->kind == Node::Text)
-      Refuse(text, {&node, node.arguments[0], nullptr});
+      Refuse(text, {&node, node.arguments[0]});
   }
 }
 

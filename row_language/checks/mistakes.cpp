@@ -15,8 +15,9 @@ using namespace programs;
 void CheckAll(const AnalyzedText& text) {
   using NodeCheck = void (*)(const AnalyzedText&, const Node&);
   constexpr NodeCheck kOfNew[] = {CheckStatistic, CheckDecimals, CheckPosition};
-  constexpr NodeCheck kOfAll[] = {CheckNamesInFunctions, CheckArithmetic, CheckDatesAsTexts, CheckKey,
-                                  CheckComparison,       CheckMembership};
+  constexpr NodeCheck kOfAll[] = {
+      CheckNamesInFunctions, CheckCalculatedDate, CheckArithmetic, CheckDatesAsTexts, CheckKey,
+      CheckComparison,       CheckMembership};
   const auto& nodes = text.Parsed().tree.nodes;
   CheckTruths(text);
   CheckUnits(text);
@@ -28,6 +29,7 @@ void CheckAll(const AnalyzedText& text) {
   }
   for (const Node& node : nodes) CheckJoinForOr(text, node);
   CheckLogic(text);
+  CheckConstants(text);
   for (const Node& node : nodes) {
     for (const NodeCheck check : kOfAll) check(text, node);
   }

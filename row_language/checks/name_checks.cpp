@@ -35,7 +35,9 @@ bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
 
 Text PutInQuotes(const AnalyzedText& text, const Symbol& word) {
   const std::size_t end = word.position + word.name.size();
-  return U" Put text in quotes: " + text.With({word.position, end, U'"' + word.name + U'"'});
+  Text value = word.name;  // maybe in the quotes of a text editor
+  std::erase_if(value, [](QJChar each) { return 0x2018 <= each && each <= 0x201F; });
+  return U" Put text in quotes: " + text.With({word.position, end, U'"' + value + U'"'});
 }
 
 // price = null, active = true
@@ -69,8 +71,11 @@ const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
     const std::size_t size = column.name.size();
     return rest.starts_with(column.name) && rest.find_first_of(U"0123456789.eE", size) != size;
   };
-  const auto found = std::ranges::find_if(text.Source().columns, isIt);
-  return found == text.Source().columns.end() ? nullptr : &*found;
+  const KnownColumn* longest = nullptr;
+  for (const KnownColumn& column : text.Source().columns) {
+    if (isIt(column) && (!longest || column.name.size() > longest->name.size())) longest = &column;
+  }
+  return longest;
 }
 
 }  // namespace
@@ -159,27 +164,33 @@ void CheckNumbers(const AnalyzedText& text) {
   std::map<std::size_t, Correction> corrections;
   for (const Node& node : text.Parsed().tree.nodes) {
     if (node.kind == Node::Number) constant.insert(&node);
-    const bool isCalculation = node.kind == Node::Operation && node.opcode != Opcode::Negate;
-    const auto isConstant = [&](const Node* each) { return constant.contains(each); };
-    if (!isCalculation || !std::ranges::all_of(node.arguments, isConstant)) continue;
-    constant.insert(&node);
+    if (node.kind != Node::Operation) continue;
+    const bool isConstant =
+        node.opcode != Opcode::Negate &&
+        std::ranges::all_of(node.arguments, [&](const Node* each) { return constant.contains(each); });
+    if (isConstant) constant.insert(&node);
     const auto& [first, second, third] = node.arguments;
     if (node.opcode == Opcode::IsEqual && first->number == second->number) continue;  // 1 = 1 in scripts
     for (const Node* const each : node.arguments) {
-      if (!each || each->kind != Node::Number) continue;
+      const KnownColumn* const column =
+          each && each->kind == Node::Number ? ColumnAt(text, each->position) : nullptr;
+      if (!column) continue;
+      const bool isCalculated = !std::ranges::all_of(column->name, IsAsciiDigit),  // 0-4
+          isYear = LooksLikeDate(each->number) && (isConstant || node.opcode == Opcode::Divide);
+      if (!isCalculated && !isYear && !(isConstant && IsTruth(node))) continue;
       const std::size_t begin = each->position;
-      const KnownColumn* const column = ColumnAt(text, begin);
-      if (column && (IsTruth(node) || LooksLikeDate(each->number)))
-        corrections.insert({begin, {begin, begin + column->name.size(), NameLiteral(*column)}});
+      corrections.insert({begin, {begin, begin + column->name.size(), NameLiteral(*column)}});
     }
   }
   if (corrections.empty()) return;
   std::vector<Correction> all;
   for (const auto& [begin, correction] : corrections) all.push_back(correction);
-  const Text number(Lexer(text.Written().substr(all.front().begin)).Spelling());
-  throw LikelyMistake{number + U" is a number, but also a column. For the number, write " + number +
-                      U".0. For the column, write: " +
-                      ApplyCorrections(text.Written(), all.front().begin, all)};
+  const Text name(text.Written().substr(all.front().begin, all.front().end - all.front().begin));
+  const bool isNumber = std::ranges::all_of(name, IsAsciiDigit);
+  throw LikelyMistake{name +
+                      (isNumber ? U" is a number, but also a column. For the number, write " + name + U".0."
+                                : Text(U" is a calculation, but also a column.")) +
+                      U" For the column, write: " + ApplyCorrections(text.Written(), all.front().begin, all)};
 }
 
 }  // namespace zolt::programs

@@ -51,8 +51,18 @@ void CheckCondition(const AnalyzedText& text, const Node& condition) {
   RefuseTruth(text, condition, values, text.Replace(condition, IsYes(text, condition, values)));
 }
 
-// The truth value that is written as 1 or TRUE.
-std::optional<bool> TruthOf(const Node& node) {
+// The truth value that is written as 1 or TRUE, or as 'yes' if the column has other words.
+std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, const Node& node) {
+  if (node.kind == Node::Text) {
+    const Text word = FoldCase(text.Source().encoding.Decode(node.text));
+    const bool isYes = word == U"yes" || word == U"true", isNo = word == U"no" || word == U"false";
+    const KnownColumn* const column = text.ColumnOf(text.SourceOf(flag));
+    // A column of yes and no has 3 bytes, one of true and false 5: then it isn't read.
+    const bool isUsual = column && column->length == (word == U"yes" || word == U"no" ? 3 : 5) &&
+                         word == text.Source().encoding.Decode(node.text);
+    if (!(isYes || isNo) || !column || isUsual || !text.LacksText(flag, text.Spelling(node))) return {};
+    return isYes;
+  }
   if (node.kind == Node::Number && !IsMissing(node.number)) return node.number != 0;
   if (node.kind != Node::Variable || !node.symbol->IsUnknown()) return {};
   const TextView value = EquivalentName(node.symbol->name);
@@ -60,7 +70,7 @@ std::optional<bool> TruthOf(const Node& node) {
 }
 // retired = 1, as a condition or assignment, or retired > 0
 void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, bool isOrder = false) {
-  const std::optional<bool> truth = TruthOf(other);
+  const std::optional<bool> truth = TruthOf(text, flag, other);
   const TextValues values = truth ? TextsIn(text, flag) : TextValues();
   if (values.yes.empty()) return;
   RefuseTruth(text, flag, values,
@@ -188,7 +198,8 @@ void CheckTruths(const AnalyzedText& text) {
   if (text.Clause()) CheckCondition(text, *text.Clause());
   for (const Statement& statement : statements) {
     if (statement.kind == Statement::JumpIf) CheckCondition(text, *statement.value);
-    const bool changesColumn = statement.kind == Statement::Assign && text.ColumnOf(*statement.target);
+    const bool changesColumn = statement.kind == Statement::Assign && text.ColumnOf(*statement.target) &&
+                               statement.value->kind != Node::Text;  // to correct texts
     if (changesColumn) CheckTruth(text, *statement.target, *statement.value);
   }
   // Updates with missing results fail.

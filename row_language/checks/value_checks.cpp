@@ -46,6 +46,13 @@ void CheckNumberWithText(const AnalyzedText& text, const KnownColumn& column, co
                       text.Source().encoding.Decode(value) + U"\"."};
 }
 
+// month(when) in ('Jan' 'Feb')
+void CheckIsNumber(const AnalyzedText& text, const std::string& value) {
+  if (IsMissingText(value) || TextToNumber(value)) return;
+  throw LikelyMistake{U"\"" + text.Source().encoding.Decode(value) +
+                      U"\" is compared with a number, but isn't one."};
+}
+
 void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, const Node& ofText,
                           const Node& ofNumber) {
   if (text.HasDates(ofNumber)) return CheckDateWithText(text, ofNumber, ofText);
@@ -61,31 +68,7 @@ void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, cons
   if (!literal) return;
   if (const KnownColumn* const numbers = text.ColumnOf(ofNumber))
     return CheckNumberWithText(text, *numbers, literal->text);
-  if (IsNumber(text, *literal)) return;
-  throw LikelyMistake{U"\"" + text.Source().encoding.Decode(literal->text) +
-                      U"\" is compared with a number, but isn't one."};
-}
-
-// (1-5) and (1 - 5) are lists of 1 and -5, and (1..5) is one of 1 and 0.5.
-void CheckRange(const AnalyzedText& text, const Node& list) {
-  const TextView written = text.Written().substr(list.position);
-  Lexer lexer(written);
-  const auto refuse = [&](const Token& from, const Token& to) {
-    const auto spelled = [&](const Token& number) {
-      const TextView all = written.substr(number.position, number.end - number.position);
-      const std::size_t begin = all.starts_with(U'.'), end = all.size() - all.ends_with(U'.');
-      return Text(all.substr(begin, end - begin));
-    };
-    throw LikelyMistake{U"A list can't contain a range. Write: " + spelled(from) + U" <= " +
-                        Text(text.Spelling(*list.arguments[0])) + U" <= " + spelled(to)};
-  };
-  for (Token before; !lexer.Current().Is(")"); before = lexer.Current(), lexer.Next()) {
-    const Token &sign = lexer.Current(), last = lexer.Peek();
-    if (before.kind != Token::Number) continue;
-    if (sign.kind == Token::Number && sign.position == before.end) refuse(before, sign);
-    const bool isSign = sign.position > before.end && last.position == sign.end;  // 1 -5
-    if (sign.Is("-") && last.kind == Token::Number && !isSign) refuse(before, last);
-  }
+  if (!IsNumber(text, *literal)) CheckIsNumber(text, literal->text);
 }
 
 // if units > 2 then size = 1; else size = region
@@ -162,12 +145,11 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
   if (value.kind == Node::Text) return CheckNameInQuotes(text, value);
   if (text.HasDates(value)) return CheckDatesInList(text, node);
   const KnownColumn* const column = text.ColumnOf(value);
-  if (!column) return;
-  CheckRange(text, node);
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
     const auto* const each = std::get_if<std::string>(&constant);
-    if (column->isText && !each) RefuseNumber(text, *column);
-    if (!column->isText && each) CheckNumberWithText(text, *column, *each);
+    if (column && column->isText && !each) RefuseNumber(text, *column);
+    if (value.isText || !each) continue;
+    column ? CheckNumberWithText(text, *column, *each) : CheckIsNumber(text, *each);
   }
 }
 
@@ -175,6 +157,7 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   if (statement.kind != Statement::Assign) return;
   const Node &target = *statement.target, &value = *statement.value;
   CheckWrittenDate(text, target, value);
+  CheckWrittenText(text, value);
   if (text.Source().isStored && target.isText && IsMissingLiteral(value)) RefuseMissingNumber(text, value);
   CheckAssignedDate(text, target, value);
   const KnownColumn* const column = text.ColumnOf(target);

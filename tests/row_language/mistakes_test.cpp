@@ -56,7 +56,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"when < 1/24/60 + when", U""},
       {U"year(when) > '2005-01-31'", U"\"2005-01-31\" is compared with a number, but isn't one."},
       {U"missing('units')", U"Write column names without quotes: missing(units)"},
-      {U"not units in (1-5)", U"A list can't contain a range. Write: 1 <= units <= 5"},
+      {U"not units in (1-5)", U"A list can't contain a range. Write: not 1 <= units <= 5"},
       {U"when >= '2005'", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"when not in ('2005-01-31' '2005-02')", U"\"2005-02\" isn't a date. Write dates as '2005-01-31'."},
       {U"'US Gross' > 3", U"Write a name with spaces as 'US Gross'n."},

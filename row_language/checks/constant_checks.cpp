@@ -1,0 +1,153 @@
+// Finds constants that the parser reads as something else than people mean: as a calculation, such as 18-64
+// and 2024-03, or as a text that no row has, such as 'Ea%' and '9:00'.
+#include <algorithm>
+
+#include "host/api/formats.h"
+#include "row_language/checks/checks.h"
+
+namespace zolt::programs {
+namespace {
+
+using Kind = WrittenConstant::Kind;
+
+// A constant that is compared with a value.
+struct Compared {
+  const Node& value;
+  TextView constant;
+  SourceRange all;  // of the comparison or list
+  Opcode operation;
+  bool isNegated, isList;
+};
+
+bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
+TextView WithoutQuotes(TextView text) { return IsQuoted(text) ? text.substr(1, text.size() - 2) : text; }
+
+// age = 18-64, month(when) in (1-3)
+void CheckRange(const AnalyzedText& text, const Compared& its, const WrittenConstant& constant) {
+  const bool isDate = text.HasDates(its.value);
+  const auto limit = [&](const Text& written) {
+    if (!isDate) return written;
+    const Text date(WithoutQuotes(written));
+    if (!IsDate(text, ToUtf8(date)) || LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)))
+      RefuseDate(its.constant);
+    return InQuotes(date);
+  };
+  const Text range =
+      limit(constant.from) + U" <= " + Text(text.Whole(its.value)) + U" <= " + limit(constant.to);
+  throw LikelyMistake{
+      (its.isList ? U"A list can't contain a range. Write: " : U"To select a range, write: ") +
+      text.With({its.all.begin, its.all.end, its.isNegated ? U"not (" + range + U')' : range})};
+}
+
+// region = 'Ea%', region in ('*ast')
+void CheckPattern(const AnalyzedText& text, const Compared& its) {
+  constexpr TextView kAny = U"%*";
+  const TextView pattern = WithoutQuotes(its.constant);
+  const bool isPattern = pattern.size() > 1 &&
+                         (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos);
+  if (!isPattern || !text.LacksText(its.value, its.constant)) return;
+  throw LikelyMistake{U"No text is " + Text(its.constant) + U". To search in a text, write: " +
+                      text.With({its.all.begin, its.all.end,
+                                 MatchPattern(text.Whole(its.value), its.constant, its.isNegated)})};
+}
+
+// A time of day such as 9:00, 9am or 5:30 PM as 09:00. Empty for other texts.
+Text TimeOfDay(TextView text) {
+  const std::size_t hourEnd = std::min(text.find_first_not_of(U"0123456789"), text.size()),
+                    end = std::min(text.find_first_not_of(U"0123456789:"), text.size());
+  const Text suffix = FoldCase(text.substr(std::min(text.find_first_not_of(U' ', end), text.size())));
+  const bool isAfternoon = suffix == U"pm", hasSuffix = isAfternoon || suffix == U"am";
+  const TextView minutes = end > hourEnd ? text.substr(hourEnd, end - hourEnd) : TextView(U":00");
+  constexpr std::size_t kMinutes = 3;
+  const bool isTime = 0 < hourEnd && hourEnd <= 2 && minutes.size() >= kMinutes &&
+                      (hasSuffix || (suffix.empty() && end > hourEnd));
+  if (!isTime) return {};
+  int hour = static_cast<int>(TextToNumber(ToUtf8(text.substr(0, hourEnd))).value_or(0));
+  if (hasSuffix) hour = hour % 12 + (isAfternoon ? 12 : 0);
+  const std::string digits = std::to_string(hour);
+  return FromAscii(digits.size() < 2 ? "0" + digits : digits) + Text(minutes.substr(0, kMinutes));
+}
+
+// start >= '9:00' beside 09:00, which is less than all times
+void CheckTime(const AnalyzedText& text, const Compared& its) {
+  const Text time = TimeOfDay(WithoutQuotes(its.constant));
+  if (time.empty() || time == WithoutQuotes(its.constant)) return;
+  const Text value = text.InClauses(its.value);
+  if (value.empty() || !text.HasRows(U"length(" + value + U") = 5 and substr(" + value + U", 3, 1) = ':'"))
+    return;
+  const std::size_t begin = text.Written().find(its.constant, its.all.begin);
+  throw LikelyMistake{U"The times in " + Text(text.Whole(its.value)) + U" are written as 09:00. Write: " +
+                      text.With({begin, begin + its.constant.size(), InQuotes(time)})};
+}
+
+// substr(start, 1, 2) >= '9', where '10' is less than '9'
+void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
+  const bool isOrder = !its.isList && its.operation != Opcode::IsEqual && its.operation != Opcode::IsUnequal;
+  const TextView number = WithoutQuotes(its.constant);
+  const Text value =
+      isOrder && !number.empty() && TextToNumber(ToUtf8(number)) ? text.InClauses(its.value) : Text();
+  if (value.empty()) return;
+  const auto less = [&](TextView with, TextView constant) {
+    return U'(' + value + Text(with) + U" < " + Text(constant) + U')';
+  };
+  if (!text.HasRows(U"not missing(" + value + U" + 0) and " + less(U"", its.constant) + U" ~= " +
+                    less(U" + 0", number)))
+    return;
+  const std::size_t end = text.RangeOf(its.value).end;
+  throw LikelyMistake{U"Texts are compared by their characters. To compare numbers, write: " +
+                      text.With({end, end, U" + 0"})};
+}
+
+void Check(const AnalyzedText& text, const Compared& its) {
+  const auto isName = [&](const KnownColumn& column) { return column.name == its.constant; };
+  if (std::ranges::any_of(text.Source().columns, isName)) return;  // see CheckNumbers
+  const WrittenConstant constant = ReadConstant(its.constant);
+  const bool isEquality =
+      its.isList || its.operation == Opcode::IsEqual || its.operation == Opcode::IsUnequal;
+  if (constant.kind == Kind::Range && isEquality && (!its.value.isText || IsQuoted(constant.from)))
+    return CheckRange(text, its, constant);
+  if (text.HasDates(its.value) || !its.value.isText) return;
+  if (constant.kind != Kind::Text) return;
+  if (isEquality) CheckPattern(text, its);
+  CheckTime(text, its);
+  CheckOrderOfNumbers(text, its);
+}
+
+void CheckElements(const AnalyzedText& text, const Node& node) {
+  const Node& value = *node.arguments[0];
+  const TextView list = text.Spelling(node);
+  const SourceRange range = text.RangeOf(value), all{range.begin, node.position + list.size()};
+  const TextView between = text.Written().substr(range.end, node.position - range.end);
+  for (const TextView element : ReadList(list)) {
+    Check(text, {value, element, all, node.opcode, Lexer(between).Current().Is("not"), true});
+  }
+}
+
+void CheckConstantsIn(const AnalyzedText& text, const Node& node) {
+  if (IsList(node)) return CheckElements(text, node);
+  if (!IsComparison(node)) return;
+  for (const bool isReversed : {false, true}) {
+    const Node &value = *node.arguments[isReversed ? 1 : 0], &constant = *node.arguments[isReversed ? 0 : 1];
+    if (!text.IsConstant(constant) || text.IsConstant(value)) continue;
+    Check(text, {value, text.Whole(text.SourceOf(constant)), text.RangeOf(node), node.opcode,
+                 node.opcode == Opcode::IsUnequal, false});
+  }
+}
+
+}  // namespace
+
+// code = 0104, phone = 555-1234
+void CheckWrittenText(const AnalyzedText& text, const Node& value) {
+  const TextView written = text.IsNew() && text.IsConstant(value) ? text.Whole(value) : TextView();
+  const WrittenConstant constant = ReadConstant(written);
+  const bool isText = constant.kind == Kind::Code || (constant.isCalculated && constant.kind != Kind::Number);
+  if (!isText || IsQuoted(written)) return;
+  throw LikelyMistake{Text(written) + U" is read as a number. Put text in quotes: " +
+                      text.With({text.RangeOf(value).begin, text.RangeOf(value).end, InQuotes(written)})};
+}
+
+void CheckConstants(const AnalyzedText& text) {
+  for (const Node& node : text.Parsed().tree.nodes) CheckConstantsIn(text, node);
+}
+
+}  // namespace zolt::programs
