@@ -60,7 +60,7 @@ Text TimeOfDay(TextView text) {
   const TextView minutes = end > hourEnd ? text.substr(hourEnd, end - hourEnd) : TextView(U":00");
   constexpr std::size_t kMinutes = 3;
   const bool isTime = 0 < hourEnd && hourEnd <= 2 && minutes.size() >= kMinutes &&
-                      (hasSuffix || (suffix.empty() && end > hourEnd));
+                      (hasSuffix || (suffix.empty() && (end > hourEnd || text.size() == 1)));
   if (!isTime) return {};
   int hour = static_cast<int>(TextToNumber(ToUtf8(text.substr(0, hourEnd))).value_or(0));
   if (hasSuffix) hour = hour % 12 + (isAfternoon ? 12 : 0);
@@ -70,7 +70,9 @@ Text TimeOfDay(TextView text) {
 
 // start >= '9:00' beside 09:00, which is less than all times
 void CheckTime(const AnalyzedText& text, const Compared& its) {
+  const bool isOrder = !its.isList && its.operation != Opcode::IsEqual && its.operation != Opcode::IsUnequal;
   const Text time = TimeOfDay(WithoutQuotes(its.constant));
+  if (its.constant.size() == 3 && !isOrder) return;  // '9' may be anything
   if (time.empty() || time == WithoutQuotes(its.constant)) return;
   const Text value = text.InClauses(its.value);
   if (value.empty() || !text.HasRows(U"length(" + value + U") = 5 and substr(" + value + U", 3, 1) = ':'"))
@@ -102,6 +104,10 @@ void Check(const AnalyzedText& text, const Compared& its) {
   const auto isName = [&](const KnownColumn& column) { return column.name == its.constant; };
   if (std::ranges::any_of(text.Source().columns, isName)) return;  // see CheckNumbers
   const WrittenConstant constant = ReadConstant(its.constant);
+  const bool isMonth = constant.kind == Kind::Date && constant.isCalculated && !text.HasDates(its.value) &&
+                       (its.value.opcode == Opcode::Month || its.constant.find(U"-0") != its.constant.npos);
+  if (isMonth && !its.value.isText && text.IsNew())
+    throw LikelyMistake{Text(its.constant) + U" is compared with a number, but isn't one."};
   const bool isEquality =
       its.isList || its.operation == Opcode::IsEqual || its.operation == Opcode::IsUnequal;
   if (constant.kind == Kind::Range && isEquality && (!its.value.isText || IsQuoted(constant.from)))
@@ -126,11 +132,49 @@ void CheckElements(const AnalyzedText& text, const Node& node) {
 void CheckConstantsIn(const AnalyzedText& text, const Node& node) {
   if (IsList(node)) return CheckElements(text, node);
   if (!IsComparison(node)) return;
+  const Node &first = *node.arguments[0], &second = *node.arguments[1];
+  if (first.isShared && text.IsConstant(first) && text.IsConstant(second) &&
+      text.IsNew()) {  // age >= 18 <= 64
+    throw LikelyMistake{Text(text.Whole(first)) + U" is compared with " + Text(text.Whole(second)) +
+                        U". To select a range, write for example: 18 <= age <= 64"};
+  }
   for (const bool isReversed : {false, true}) {
     const Node &value = *node.arguments[isReversed ? 1 : 0], &constant = *node.arguments[isReversed ? 0 : 1];
     if (!text.IsConstant(constant) || text.IsConstant(value)) continue;
     Check(text, {value, text.Whole(text.SourceOf(constant)), text.RangeOf(node), node.opcode,
                  node.opcode == Opcode::IsUnequal, false});
+  }
+}
+
+// min(amount, 1,000), amount in (999.5 1,250), but not (1,250)
+void CheckThousands(const AnalyzedText& text) {
+  struct Commas {
+    std::size_t number = 0;  // the first one with a comma
+    bool haveBlanks = false;
+  };
+  std::vector<Commas> open(1);
+  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token &token = lexer.Current(), next = lexer.Peek();
+    if (token.Is("(")) open.emplace_back();
+    if (token.Is(")") && open.size() > 1) {
+      const auto [number, haveBlanks] = open.back();
+      open.pop_back();
+      if (number == 0 || !haveBlanks) continue;
+      const TextView rest = text.Written().substr(number),
+                     written = rest.substr(0, rest.find_first_not_of(U"0123456789,."));
+      Text plain(written);
+      std::erase(plain, U',');
+      throw LikelyMistake{U"Write numbers without separators: " +
+                          text.With({number, number + written.size(), plain})};
+    }
+    open.back().haveBlanks |= !token.Is("(") && next.position > token.end && !next.Is(")");
+    const Token third = next.Is(",") ? lexer.Peek(next) : Token();
+    const bool areDigits =
+        token.kind == Token::Number && third.kind == Token::Number && token.end + 1 == third.position;
+    if (!areDigits || open.back().number > 0) continue;
+    const TextView group = text.Written().substr(third.position, third.end - third.position);
+    if (token.end - token.position < 3 && group.substr(0, group.find(U'.')).size() == 3)
+      open.back().number = token.position;
   }
 }
 
@@ -142,11 +186,13 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
   const WrittenConstant constant = ReadConstant(written);
   const bool isText = constant.kind == Kind::Code || (constant.isCalculated && constant.kind != Kind::Number);
   if (!isText || IsQuoted(written)) return;
+  if (constant.kind == Kind::Date) RefuseDate(written);
   throw LikelyMistake{Text(written) + U" is read as a number. Put text in quotes: " +
                       text.With({text.RangeOf(value).begin, text.RangeOf(value).end, InQuotes(written)})};
 }
 
 void CheckConstants(const AnalyzedText& text) {
+  if (text.IsNew()) CheckThousands(text);
   for (const Node& node : text.Parsed().tree.nodes) CheckConstantsIn(text, node);
 }
 

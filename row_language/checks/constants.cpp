@@ -62,13 +62,16 @@ bool AreDate(const std::vector<TextView>& numbers) {
   return years + others == count && ((count == 3 && years <= 1) || (count == 2 && years == 1));
 }
 
-// Whether a text is an existing date with the year first.
-bool IsWholeDate(TextView text) {
+// An existing date that is written with the year first, as 2024-03-05. Empty for other texts.
+Text WholeDate(TextView text) {
   const auto [numbers, signs, hasBlanks, isConstant] = Split(text);
-  if (!isConstant || numbers.size() != 3 || !AreDate(numbers) || !IsYear(numbers[0])) return false;
+  if (!isConstant || numbers.size() != 3 || !AreDate(numbers) || !IsYear(numbers[0])) return {};
   const auto number = [&](std::size_t i) { return static_cast<std::int32_t>(NumberIn(numbers[i])); };
-  return 1 <= number(1) && number(1) <= 12 && 1 <= number(2) &&
-         number(2) <= DaysInMonth(number(0), number(1));
+  if (number(1) < 1 || number(1) > 12 || number(2) < 1 || number(2) > DaysInMonth(number(0), number(1)))
+    return {};
+  Text date(numbers[0]);
+  for (const TextView part : {numbers[1], numbers[2]}) date += (part.size() < 2 ? U"-0" : U"-") + Text(part);
+  return date;
 }
 
 }  // namespace
@@ -106,7 +109,10 @@ WrittenConstant ReadConstant(TextView written) {
   const TextView from = TrimRight(text.substr(0, middle)),
                  to = text.substr(text.find_first_not_of(U" .:/", middle + (text[middle] == U'-')));
   const bool areDates = count == 6 && AreDate(Split(from).values) && AreDate(Split(to).values);
-  const bool areInOrder = count == 2 && (areQuoted || NumberIn(from) < NumberIn(to)) && text[middle] != U'/';
+  const bool areDotted = std::ranges::all_of(
+                 values, [](TextView each) { return std::ranges::count(each, U'.') == 2; }),
+             areNumbers = std::ranges::none_of(values, isQuoted) && NumberIn(from) < NumberIn(to);
+  const bool areInOrder = count == 2 && (areQuoted || areDotted || areNumbers) && text[middle] != U'/';
   if (!areDates && !areInOrder) return {.isCalculated = isCalculated};
   return {WrittenConstant::Range, Text(from), Text(to), isCalculated};
 }
@@ -122,7 +128,8 @@ std::vector<TextView> ReadList(TextView list) {
     for (end = begin; end < text.size(); ++end) {
       const std::size_t next = std::min(text.find_first_not_of(U' ', end), text.size());
       const bool isJoined =
-          next > end && ((is(next, kSigns) && at(next + 1) == U' ') || (end > begin && is(end - 1, U"-/:")));
+          next > end && !text.substr(begin).starts_with(U"- ") &&
+          ((is(next, kSigns) && at(next + 1) == U' ') || (end > begin && is(end - 1, U"-/:")));
       if (isJoined) end = next;
       if (is(end, U"'\"")) {
         end = text.find(at(end), end + 1);
@@ -136,25 +143,33 @@ std::vector<TextView> ReadList(TextView list) {
 }
 
 Text QuoteDates(TextView text) try {
+  constexpr TextView kDate = U"0123456789-/", kTime = U"0123456789:";
   const std::vector<CopiedFormula> copied = FindCopiedFormulas(text);
   Text quoted;
-  std::size_t done = 0;
+  std::size_t done = 0, passed = 0;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
     const std::size_t begin = lexer.Current().position;
     const auto has = [&](const CopiedFormula& formula) {
       return formula.begin < begin && begin < formula.end;
     };
     // A date that has been replaced by its number of days may be +2005 - 7.
-    const bool mayBegin = lexer.Current().kind == Token::Number && begin >= done &&
+    const bool mayBegin = lexer.Current().kind == Token::Number && begin >= passed &&
                           (begin == 0 || (text[begin - 1] != U'+' && text[begin - 1] != U'/'));
     if (!mayBegin || std::ranges::any_of(copied, has)) continue;
-    const std::size_t end = std::min(text.find_first_not_of(U"0123456789-/", begin), text.size());
-    const TextView date = text.substr(begin, end - begin);
-    const bool isPart =
-        end < text.size() && (text[end] == U'.' || text[end] == U':' || IsAsciiLetter(text[end]));
-    if (isPart || !IsWholeDate(date)) continue;
+    passed = std::min(text.find_first_not_of(kDate, begin), text.size());
+    Text date = WholeDate(text.substr(begin, passed - begin));
+    const QJChar next = passed < text.size() ? text[passed] : U' ';
+    if (date.empty() || (next != U'T' && (next == U'.' || next == U':' || IsAsciiLetter(next)))) continue;
+    // 2024-03-05 09:30 or 2024-03-05T09:30
+    const std::size_t time = std::min(passed + 1, text.size()),
+                      end = std::min(text.find_first_not_of(kTime, time), text.size());
+    const TextView hour = text.substr(time, end - time);
+    if (hour.find(U':') != hour.npos && IsAsciiDigit(hour.front())) {
+      date += text.substr(passed, end - passed);
+      passed = end;
+    }
     quoted.append(text.substr(done, begin - done)).append(U"'").append(date).append(U"'");
-    done = end;
+    done = passed;
   }
   return quoted.append(text.substr(done));
 } catch (const CompileError&) {  // unterminated quotes or comments

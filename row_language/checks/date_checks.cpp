@@ -50,7 +50,12 @@ void CheckDate(const AnalyzedText& text, const std::string& value) {
 // when > 2005, which means a day in 1965, when > 1/31/2005, 31-1-2005 + 7 < when
 void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value) {
   if (!text.HasDates(date) || text.HasDates(value)) return;
-  const TextView whole = text.Whole(text.SourceOf(value));
+  constexpr int kHours = 24;
+  const Node& source = text.SourceOf(value);
+  if (text.DatesOf(date) == DateKind::DateTimes && source.kind == Node::Number && 0 < source.number &&
+      source.number <= kHours)
+    RefuseDate(text.Whole(source));  // ordered < 12
+  const TextView whole = text.Whole(source);
   const bool isQuoted = whole.starts_with(U'\'') || whole.starts_with(U'"');
   for (const TextView written : {whole, isQuoted ? TextView() : whole.substr(0, whole.find(U' '))}) {
     const WrittenConstant constant = ReadConstant(written);

@@ -33,6 +33,7 @@ constexpr TextView kRange = U"To select a range, write: ", kGap = U"To test for 
                    kPart = U"To search in a text, write: ", kChange = U"Write the assignment as: ",
                    kSpaces = U"To remove spaces, write: ";
 constexpr ForeignPhrase kPhrases[] = {
+    {"between ( ? , ? )", U"#1 <= #0 <= #2", kRange},
     {"between ? and ?", U"#1 <= #0 <= #2", kRange},
     {"not between ? and ?", U"not (#1 <= #0 <= #2)", kRange},
     {"in ( ? : ? )", U"#1 <= #0 <= #2", kRange},

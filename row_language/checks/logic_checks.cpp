@@ -111,9 +111,16 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
   const SourceRange all = text.RangeOf(comparison), range = text.RangeOf(joined), rest = text.RangeOf(other);
   const bool isUnequal = comparison.opcode == Opcode::IsUnequal;
   Text corrected;
-  if (joined.kind == Node::Not && text.IsConstant(*joined.arguments[0])) {
-    corrected =
-        Text(text.Whole(other)) + (isUnequal ? U" = " : U" <> ") + Text(text.Whole(*joined.arguments[0]));
+  const Node& negated = *joined.arguments[0];
+  if (joined.kind == Node::Not && negated.kind == Node::Text &&
+      text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
+    Text pattern(text.Spelling(negated));
+    pattern[1] == U'^' ? (void)pattern.erase(1, 1) : (void)pattern.insert(1, U"%");
+    const std::size_t last = pattern.size() - 1;
+    pattern[last - 1] == U'$' ? (void)pattern.erase(last - 1, 1) : (void)pattern.insert(last, U"%");
+    corrected = MatchPattern(text.Whole(other), pattern, isUnequal);
+  } else if (joined.kind == Node::Not && text.IsConstant(negated)) {
+    corrected = Text(text.Whole(other)) + (isUnequal ? U" = " : U" <> ") + Text(text.Whole(negated));
   }
   std::vector<const Node*> parts;
   const Node* each = &joined;
@@ -150,6 +157,15 @@ void CheckLogic(const AnalyzedText& text) {
   for (const Node& node : text.Parsed().tree.nodes) {
     if (IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
       CheckComparedTruth(text, node);
+  }
+  for (const Statement& statement : text.Parsed().statements) {  // x = a or 0
+    const Node* const value = statement.kind == Statement::Assign ? statement.value : nullptr;
+    if (!value || value->kind != Node::Or || value->arguments[1]->kind != Node::Number ||
+        !text.HasOtherNumbers(*value->arguments[0]))
+      continue;
+    throw LikelyMistake{Text(text.Whole(*value)) +
+                        U" is 1 or 0. To replace missing values, write for example: if missing(" +
+                        Text(text.Whole(*value->arguments[0])) + U") then ..."};
   }
   for (const Incomplete& its : FindIncomplete(text)) {
     // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.

@@ -78,6 +78,15 @@ const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
   return longest;
 }
 
+bool AddsOrSubtracts(const Node& node) {
+  return node.kind == Node::Operation && (node.opcode == Opcode::Add || node.opcode == Opcode::Subtract);
+}
+// total - 2022, but not born - 2022
+bool HasNoYears(const AnalyzedText& text, const Node& value) {
+  const Text written = text.Source().hasRows ? text.InClauses(value) : Text();
+  return !written.empty() && !text.HasRows(U"1900 <= " + written + U" <= 2100");
+}
+
 }  // namespace
 
 Text InQuotes(TextView text) {
@@ -176,7 +185,9 @@ void CheckNumbers(const AnalyzedText& text) {
           each && each->kind == Node::Number ? ColumnAt(text, each->position) : nullptr;
       if (!column) continue;
       const bool isCalculated = !std::ranges::all_of(column->name, IsAsciiDigit),  // 0-4
-          isYear = LooksLikeDate(each->number) && (isConstant || node.opcode == Opcode::Divide);
+          isYear =
+              LooksLikeDate(each->number) && (isConstant || node.opcode == Opcode::Divide ||
+                                              (AddsOrSubtracts(node) && HasNoYears(text, FirstLeaf(node))));
       if (!isCalculated && !isYear && !(isConstant && IsTruth(node))) continue;
       const std::size_t begin = each->position;
       corrections.insert({begin, {begin, begin + column->name.size(), NameLiteral(*column)}});

@@ -120,15 +120,16 @@ std::vector<Correction> JoinTexts(const AnalyzedText& text, const Node& part) {
 
 // name = title & last, but not ok = member & paid, which are `yes` or blank
 void CheckAmpersands(const AnalyzedText& text, const Node& value) {
-  bool areMarks = true;
+  bool areMarks = true, areWords = false;
   const auto isText = [&](const Node& part) {
     const TextValues values = TextsIn(text, part);
     areMarks &= values.areMarks;
-    return (part.isText && part.kind != Node::Variable) || values.areWords;
+    areWords |= values.areWords || part.kind != Node::Variable;
+    return part.isText;
   };
   const Node* first = &value;
   while (first->kind == Node::And && isText(*first->arguments[1])) first = first->arguments[0];
-  if (first == &value || !isText(*first) || areMarks) return;
+  if (first == &value || !isText(*first) || areMarks || !areWords) return;
   const std::vector<Correction> joins = JoinTexts(text, value);
   if (joins.empty()) return;
   throw LikelyMistake{U"\"&\" means \"and\". To concatenate texts, write: " +
