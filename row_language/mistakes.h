@@ -71,6 +71,10 @@ struct DatePosition {
   bool hasTimes = false;      // whether the date is needed in seconds
   bool isCompared = false;    // with dates, so that its time counts even if they have none
   bool isSubtracted = false;  // from a date, so that the difference isn't one
+  // A date column of the text, if the result is a date only if this one is: in max(born, '1955-01-01'), or
+  // where a variable gets the date itself or numbers are added to it (`isAlone`).
+  TextView column{};
+  bool isAlone = false;
 };
 
 namespace programs {

@@ -10,7 +10,9 @@ namespace {
 // Passes over the assignments until the types and lengths of all variables are known.
 class TypeFinder {
  public:
-  explicit TypeFinder(Program& itsProgram) : program(itsProgram) {}
+  using IsDate = bool (*)(TextView text);
+
+  TypeFinder(Program& itsProgram, IsDate ofClient) : program(itsProgram), isDate(ofClient) {}
 
   void Find() {
     // A length that still grows after some passes depends on the variable's own old value.
@@ -78,24 +80,26 @@ class TypeFinder {
 
   // Refuses a text that isn't a number for a variable whose type is numeric only because of its first
   // assignment.
-  static void Check(const Statement& statement) {
+  void Check(const Statement& statement) const {
     if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) return;
     const Symbol& symbol = *statement.target->symbol;
     const Node& value = *statement.value;
     const bool isOpen = !symbol.isText && !symbol.isDeclared && symbol.location == kNone && !symbol.isInput;
     if (!isOpen || value.kind != Node::Text) return;
     if (operations::IsBlankText(value.text) || TextToNumber(value.text)) return;
+    if (isDate && isDate(FromUtf8(value.text))) return;
     throw CompileError{U"\"" + symbol.name + U"\" is assigned a number elsewhere, but a text here",
                        value.position, ZOLT_E_PROGRAM_INVALID, symbol.source};
   }
 
   Program& program;
+  const IsDate isDate;
   bool hasRun = false, hasNewType = false;
   std::vector<Symbol*> grown;  // symbols whose length has grown in the last pass
 };
 
 }  // namespace
 
-void FindTypes(Program& program) { TypeFinder(program).Find(); }
+void FindTypes(Program& program, bool (*isDate)(TextView text)) { TypeFinder(program, isDate).Find(); }
 
 }  // namespace zolt::programs

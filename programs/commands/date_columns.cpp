@@ -8,6 +8,7 @@
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
 #include "row_language/lexer.h"
+#include "runtime/text/literals.h"
 #include "tables/columns/column_name.h"
 
 namespace zolt {
@@ -84,7 +85,11 @@ Text NumberOf(TextView date, const DatePosition& place) {
   const bool isTimeOfDay = place.isCompared && !place.hasTimes;
   const double number = isTimeOfDay ? read(true) / kSecondsOfDay : read(place.hasTimes);
   const Text written = Decode(NumberToText(number, kExact));
-  if (place.isSubtracted) return U"int(" + written + U')';  // the server doesn't format this difference
+  // The server doesn't format a difference from int(7), but one from a negative number.
+  if (place.isSubtracted) return number < 0 ? U"int(0) - " + written : U"int(" + written + U')';
+  // It formats sums with a date, such as this 0.
+  if (!place.column.empty() && (number < 0 || place.isAlone))
+    return U"(min(max(" + GenerateNLiteral(place.column) + U", 0), 0) + " + written + U')';
   // The sign tells further checks that this isn't a year.
   return LooksLikeDate(number) ? U'+' + written : written;
 }

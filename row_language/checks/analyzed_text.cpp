@@ -33,7 +33,7 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
     } else {
       StatementParser(program, source.text, context).Parse();
     }
-    FindTypes(program);
+    FindTypes(program, &IsWholeDate);
     FindConstants();
     units = FindNodeUnits(program, [this](const Node& node) { return TextLiteral(node); });
     compiles = true;

@@ -61,6 +61,7 @@ Text ConvertDate(const AnalyzedText& text, const Node& date);   // a call that r
 
 // function_checks.cpp: arguments that mean something else in other languages
 void CheckStatistic(const AnalyzedText& text, const Node& node);
+void CheckLengths(const AnalyzedText& text);
 void CheckDecimals(const AnalyzedText& text, const Node& node);
 void CheckPosition(const AnalyzedText& text, const Node& node);
 

@@ -76,6 +76,8 @@ Text WholeDate(TextView text) {
 
 }  // namespace
 
+bool IsWholeDate(TextView text) { return !WholeDate(text.substr(0, text.find_first_of(U" T"))).empty(); }
+
 TextView WithoutParentheses(TextView text) {
   for (;;) {
     text = TrimRight(text.substr(std::min(text.find_first_not_of(U' '), text.size())));

@@ -29,6 +29,9 @@ std::vector<TextView> ReadList(TextView list);
 // the server has copied into a program remain as they are.
 Text QuoteDates(TextView text);
 
+// Whether a text is a date with the year first, with or without a time.
+bool IsWholeDate(TextView text);
+
 // Leaves out blanks and parentheses around the whole text.
 TextView WithoutParentheses(TextView text);
 

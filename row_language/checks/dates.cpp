@@ -61,7 +61,9 @@ class DateFinder {
     }
     for (const Statement& statement : analysis.Parsed().statements) {
       const bool isAssigned = statement.kind == Statement::Assign && statement.target->kind == Node::Variable;
-      if (isAssigned) Meet(analysis.DatesOf(*statement.target), *statement.value);
+      if (!isAssigned) continue;
+      const bool isVariable = !analysis.ColumnOf(*statement.target);
+      Meet(analysis.DatesOf(*statement.target), *statement.value, {.isAlone = isVariable});
     }
   }
   void Look(const Node& node) {
@@ -155,6 +157,10 @@ class DateFinder {
     VisitParts(sum, [&](const Node& part) {
       if (&part != &date) added.push_back(&part);
     });
+    const bool hasTime = literal && literal->text.find(':') != std::string::npos;
+    if (hasTime && !place.hasTimes && !added.empty()) Refuse();
+    place.isAlone |= !added.empty();
+    if (!place.isCompared && !place.isSubtracted) place.column = ColumnWith(place.hasTimes);
     if (place.hasTimes && AreDays(literal, added)) {
       place.hasTimes = false;
       if (converted.insert(&sum).second) {
@@ -163,6 +169,14 @@ class DateFinder {
       }
     }
     found.places.push_back(place);
+  }
+  // A column with dates that the text reads.
+  TextView ColumnWith(bool hasTimes) const {
+    for (const KnownColumn& column : analysis.Source().columns) {
+      const Symbol* const symbol = analysis.Parsed().symbols.Find(column.name);
+      if (column.isDate && column.hasTimes == hasTimes && symbol && symbol->isRead) return column.name;
+    }
+    return {};
   }
   // Whether numbers that are added to a date are days: it has no time, and they aren't 7 * 86400 or a column,
   // as in '1970-01-01' + seconds.

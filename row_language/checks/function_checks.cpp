@@ -19,6 +19,23 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
                       FoldCase(Lexer(text.Spelling(node)).Spelling()) + U"'."};
 }
 
+// length n 20, which declares a number
+void CheckLengths(const AnalyzedText& text) {
+  constexpr int kNumber = 8;
+  if (text.Clause()) return;
+  bool isBegin = true, isLength = false, isText = false;
+  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& token = lexer.Current();
+    if (isBegin) isLength = token.Is("length") && lexer.Peek().kind == Token::Name;
+    isBegin = token.Is(";");
+    if (isLength && token.kind == Token::Number && !isText && token.number > kNumber) {
+      throw LikelyMistake{U"Write the length of a text with a dollar sign: " +
+                          text.With({token.position, token.position, U"$"})};
+    }
+    isText = token.Is("$");
+  }
+}
+
 // round(price, 2), which gives multiples of 2, as round(price, 2.0) does
 void CheckDecimals(const AnalyzedText& text, const Node& node) {
   constexpr std::pair<TextView, TextView> kUnits[] = {{U"-3", U"1000"}, {U"-2", U"100"},  {U"-1", U"10"},

@@ -28,6 +28,7 @@ void CheckAll(const AnalyzedText& text) {
     }
   }
   for (const Node& node : nodes) CheckJoinForOr(text, node);
+  if (text.IsNew()) CheckLengths(text);
   CheckLogic(text);
   CheckConstants(text);
   for (const Node& node : nodes) {

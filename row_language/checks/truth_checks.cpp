@@ -160,11 +160,6 @@ const Node* DateIn(const AnalyzedText& text, const Node& variable) {
   }
   return nullptr;
 }
-bool MeetsDates(const AnalyzedText& text, const Node& operation) {
-  return std::ranges::any_of(operation.arguments,
-                             [&](const Node* each) { return each && text.HasDates(*each); });
-}
-
 // price * retired
 void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMissing) {
   const Signature& signature = SignatureOf(operation.opcode);
@@ -182,10 +177,13 @@ void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMi
       RefuseTruth(text, *operand, values,
                   text.Replace(*operand, U'(' + IsYes(text, *operand, values) + U')'));
     }
-    if (values.areWords && !mayBeMissing && KeepsMissing(operation.opcode))
+    const bool isChoice = operation.opcode == Opcode::Minimum || operation.opcode == Opcode::Maximum;
+    const auto isOfWords = [&](const Node* each) { return !each || TextsIn(text, *each).areWords; };
+    if (values.areWords && (isChoice ? std::ranges::all_of(operation.arguments, isOfWords)
+                                     : !mayBeMissing && KeepsMissing(operation.opcode)))
       RefuseWords(text, operation, *operand);
     const Node* const date = DateIn(text, *operand);
-    if (!date || !MeetsDates(text, operation)) continue;
+    if (!date) continue;
     throw LikelyMistake{U'"' + Text(text.Spelling(*operand)) + U"\" contains text. Write the date itself: " +
                         text.With(text.Replace(*operand, Text(text.Spelling(*date))))};
   }

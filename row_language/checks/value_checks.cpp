@@ -18,9 +18,9 @@ TextValues ValuesOf(const AnalyzedText& text, const KnownColumn& column) {
 }
 
 // Whether a text has a value as a number or date.
-bool IsNumber(const AnalyzedText& text, const Node& literal) {
-  if (IsMissingText(literal.text) || TextToNumber(literal.text)) return true;
-  return MeetsDate(text, literal) && IsDate(text, literal.text);
+bool IsNumber(const AnalyzedText& text, const Node& node, const std::string& value) {
+  if (IsMissingText(value) || TextToNumber(value)) return true;
+  return MeetsDate(text, node) && IsDate(text, value);
 }
 
 // region ~= ., if units > 2 then region = .
@@ -68,7 +68,7 @@ void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, cons
   if (!literal) return;
   if (const KnownColumn* const numbers = text.ColumnOf(ofNumber))
     return CheckNumberWithText(text, *numbers, literal->text);
-  if (!IsNumber(text, *literal)) CheckIsNumber(text, literal->text);
+  if (!IsNumber(text, ofText, literal->text)) CheckIsNumber(text, literal->text);
 }
 
 // if units > 2 then size = 1; else size = region
@@ -114,9 +114,10 @@ void CheckArithmetic(const AnalyzedText& text, const Node& node) {
   const bool isArithmetic = std::ranges::find(kArithmetic, node.opcode) != std::end(kArithmetic);
   if (node.kind != Node::Operation || !isArithmetic) return;
   for (const Node* const each : node.arguments) {
-    if (!each || each->kind != Node::Text || IsNumber(text, *each)) continue;
-    if (MeetsDate(text, *each)) return CheckDate(text, each->text);
-    const Text value = text.Source().encoding.Decode(each->text);
+    const Node* const literal = each ? text.TextLiteral(*each) : nullptr;
+    if (!literal || IsNumber(text, *each, literal->text)) continue;
+    if (MeetsDate(text, *each)) return CheckDate(text, literal->text);
+    const Text value = text.Source().encoding.Decode(literal->text);
     const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
     throw LikelyMistake{U"\"" + value + U"\" isn't a number. " +
                         (std::ranges::any_of(text.Source().columns, hasIt)

@@ -584,9 +584,9 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
     Text found = parsed.Source().text;  // which has quotes around 2005-01-31
     std::vector<DatePosition> places = parsed.FindDates();
     for (; !places.empty(); places.pop_back()) {
-      const auto& [begin, end, inserted, literal, hasTimes, isCompared, isSubtracted] = places.back();
-      found.insert(end, inserted.empty() ? U"}" : Text(inserted));
-      if (inserted.empty()) found.insert(begin, U"{");
+      const DatePosition& place = places.back();
+      found.insert(place.end, place.inserted.empty() ? U"}" : Text(place.inserted));
+      if (place.inserted.empty()) found.insert(place.begin, U"{");
     }
     EXPECT_EQ(found, marked) << ToUtf8(clause);
   }
