@@ -95,6 +95,10 @@ class UnitFinder {
   }
   NodeUnits OfNodes() const {
     NodeUnits found;
+    for (const auto& [symbol, variable] : variables) {
+      if (const DateKind kind = KindOf(variable.units); kind != DateKind::None)
+        found.variables.emplace(symbol, kind);
+    }
     for (const auto& [node, value] : values) {
       const DateKind kind = KindOf(value.units);
       if (kind != DateKind::None) found.units.emplace(node, ProgramUnit{kind, value.column});
@@ -215,7 +219,7 @@ class UnitFinder {
   }
 
   Value ValueOf(const Node& node) {
-    if (node.isText) return {};
+    if (node.isText) return {IsDate(node) ? Units() : kPlain};
     if (node.kind == Node::Number) return {UnitsOfNumber(node.number)};
     if (node.kind == Node::Variable) return OfVariable(*node.symbol);
     if (node.kind == Node::Element && haveDates) return OfElements(*node.array);

@@ -18,6 +18,7 @@ void FindUnits(Program& program);
 // numbers.
 struct NodeUnits {
   std::unordered_map<const Node*, ProgramUnit> units;
+  std::unordered_map<const Symbol*, DateKind> variables;  // that have the same unit in all rows
   std::unordered_set<const Node*> mixed;  // values in days in some rows and in seconds in others
 };
 // `literalOf` returns the text literal that a node is or always contains, or null.

@@ -173,6 +173,11 @@ TextView AnalyzedText::Spelling(const Node& node) const {
   return text.substr(0, lexer.Current().end);
 }
 
+DateKind AnalyzedText::DatesInTarget(const Node& target) const {
+  const auto found = units.variables.find(target.symbol);
+  return found == units.variables.end() || target.isText ? DatesOf(target) : found->second;
+}
+
 SourceRange AnalyzedText::RangeOf(const Node& node) const {
   const auto found = program.tree.ranges->find(&node);
   if (found != program.tree.ranges->end()) return found->second;

@@ -40,6 +40,8 @@ class AnalyzedText {
 
   // The kind of a value that is a date, also if it is a variable or a result.
   DateKind DatesOf(const Node& node) const;
+  // The kind of dates that the target of an assignment has in all rows.
+  DateKind DatesInTarget(const Node& target) const;
   bool HasDates(const Node& node) const { return DatesOf(node) != DateKind::None; }
   // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }

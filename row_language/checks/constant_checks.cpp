@@ -39,6 +39,27 @@ void CheckRange(const AnalyzedText& text, const Compared& its, const WrittenCons
       text.With({its.all.begin, its.all.end, its.isNegated ? U"not (" + range + U')' : range})};
 }
 
+// date >= 2024-03
+void CheckMonth(const AnalyzedText& text, const Compared& its, bool isReversed) {
+  const auto [first, last] = ReadMonth(WithoutQuotes(its.constant));
+  if (first.empty() || !text.HasDates(its.value)) return;
+  const Text date(text.Whole(its.value));
+  const bool isLess = its.operation == Opcode::IsLess || its.operation == Opcode::IsLessOrEqual,
+             isMore = its.operation == Opcode::IsGreater || its.operation == Opcode::IsGreaterOrEqual,
+             isStrict = its.operation == Opcode::IsLess || its.operation == Opcode::IsGreater;
+  if (text.DatesOf(its.value) == DateKind::DateTimes) return;  // the last day has many times
+  Text corrected = first + U" <= " + date + U" <= " + last;
+  if (isLess || isMore) {
+    const bool isBefore = isLess != isReversed;
+    corrected = date + (isBefore ? (isStrict ? U" < " + first : U" <= " + last)
+                                 : (isStrict ? U" > " + last : U" >= " + first));
+  } else if (its.isNegated) {
+    corrected = U"not (" + corrected + U')';
+  }
+  throw LikelyMistake{U'"' + Text(WithoutQuotes(its.constant)) + U"\" isn't a date. Write: " +
+                      text.With({its.all.begin, its.all.end, corrected})};
+}
+
 // region = 'Ea%', region in ('*ast')
 void CheckPattern(const AnalyzedText& text, const Compared& its) {
   constexpr TextView kAny = U"%*";
@@ -125,6 +146,10 @@ void CheckElements(const AnalyzedText& text, const Node& node) {
   const SourceRange range = text.RangeOf(value), all{range.begin, node.position + list.size()};
   const TextView between = text.Written().substr(range.end, node.position - range.end);
   for (const TextView element : ReadList(list)) {
+    // Which the parser reads as two elements, such as 250 and -1.
+    if (const WrittenConstant constant = ReadConstant(element);
+        constant.isCalculated && constant.kind == Kind::Number)
+      throw LikelyMistake{U"A list can't contain a calculation such as " + Text(element) + U'.'};
     Check(text, {value, element, all, node.opcode, Lexer(between).Current().Is("not"), true});
   }
 }
@@ -141,8 +166,10 @@ void CheckConstantsIn(const AnalyzedText& text, const Node& node) {
   for (const bool isReversed : {false, true}) {
     const Node &value = *node.arguments[isReversed ? 1 : 0], &constant = *node.arguments[isReversed ? 0 : 1];
     if (!text.IsConstant(constant) || text.IsConstant(value)) continue;
-    Check(text, {value, text.Whole(text.SourceOf(constant)), text.RangeOf(node), node.opcode,
-                 node.opcode == Opcode::IsUnequal, false});
+    const Compared its{value,       text.Whole(text.SourceOf(constant)), text.RangeOf(node),
+                       node.opcode, node.opcode == Opcode::IsUnequal,    false};
+    if (text.IsNew()) CheckMonth(text, its, isReversed);
+    Check(text, its);
   }
 }
 

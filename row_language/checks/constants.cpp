@@ -14,7 +14,11 @@ namespace zolt::programs {
 namespace {
 
 bool AreDigits(TextView text) { return !text.empty() && std::ranges::all_of(text, IsAsciiDigit); }
-double NumberIn(TextView text) { return TextToNumber(ToUtf8(text)).value_or(0); }
+double NumberIn(TextView text) {
+  std::string number = ToUtf8(text);
+  std::erase(number, ' ');
+  return TextToNumber(number).value_or(0);
+}
 bool IsYear(TextView text) {
   constexpr std::size_t kDigits = 4;
   return text.size() == kDigits && AreDigits(text) && LooksLikeDate(NumberIn(text));
@@ -41,6 +45,7 @@ Parts Split(TextView text) {
     } else {
       if (has(U"-")) ++at, skip();
       while (at < text.size() && (IsAsciiDigit(text[at]) || (text[at] == U'.' && !has(U"..")))) ++at;
+      if (has(U"e+") || has(U"e-")) at = std::min(text.find_first_not_of(U"0123456789", at + 2), text.size());
     }
     parts.isConstant = at > begin && text.substr(begin, at - begin) != U"-";
     parts.values.push_back(text.substr(begin, at - begin));
@@ -76,6 +81,19 @@ Text WholeDate(TextView text) {
 
 }  // namespace
 
+Month ReadMonth(TextView text) {
+  const std::vector<TextView> numbers = Split(text).values;
+  if (numbers.size() != 2 || !AreDate(numbers)) return {};
+  const bool isYearFirst = IsYear(numbers[0]);
+  const TextView year = numbers[isYearFirst ? 0 : 1], month = numbers[isYearFirst ? 1 : 0];
+  const Text first = WholeDate(Text(year) + U'-' + Text(month) + U"-1");
+  if (first.empty()) return {};
+  const int days =
+      DaysInMonth(static_cast<std::int32_t>(NumberIn(year)), static_cast<std::int32_t>(NumberIn(month)));
+  return {U'\'' + first + U'\'',
+          U'\'' + first.substr(0, first.size() - 2) + FromAscii(std::to_string(days)) + U'\''};
+}
+
 bool IsWholeDate(TextView text) { return !WholeDate(text.substr(0, text.find_first_of(U" T"))).empty(); }
 
 TextView WithoutParentheses(TextView text) {
@@ -110,12 +128,18 @@ WrittenConstant ReadConstant(TextView written) {
   const std::size_t middle = signs[(count - 1) / 2];  // between two values or dates
   const TextView from = TrimRight(text.substr(0, middle)),
                  to = text.substr(text.find_first_not_of(U" .:/", middle + (text[middle] == U'-')));
-  const bool areDates = count == 6 && AreDate(Split(from).values) && AreDate(Split(to).values);
-  const bool areDotted = std::ranges::all_of(
-                 values, [](TextView each) { return std::ranges::count(each, U'.') == 2; }),
-             areNumbers = std::ranges::none_of(values, isQuoted) && NumberIn(from) < NumberIn(to);
-  const bool areInOrder = count == 2 && (areQuoted || areDotted || areNumbers) && text[middle] != U'/';
-  if (!areDates && !areInOrder) return {.isCalculated = isCalculated};
+  const auto isDate = [](TextView part) {
+    return std::ranges::count(part, U'.') == 2 || AreDate(Split(part).values);
+  };
+  const auto quotient = [](TextView part) {
+    const std::size_t sign = std::min(part.find(U'/'), part.size());
+    return NumberIn(part.substr(0, sign)) / (sign < part.size() ? NumberIn(part.substr(sign + 1)) : 1);
+  };
+  const bool areNumbers =
+      std::ranges::none_of(values, isQuoted) && count <= 4 && quotient(from) < quotient(to);
+  const bool isRange =
+      count % 2 == 0 && text[middle] != U'/' && (areQuoted || areNumbers || (isDate(from) && isDate(to)));
+  if (!isRange) return {.isCalculated = isCalculated};
   return {WrittenConstant::Range, Text(from), Text(to), isCalculated};
 }
 

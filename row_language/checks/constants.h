@@ -29,6 +29,11 @@ std::vector<TextView> ReadList(TextView list);
 // the server has copied into a program remain as they are.
 Text QuoteDates(TextView text);
 
+// The first and the last day of a month such as 2024-03 or 03/2024, in quotes. Empty for other texts.
+struct Month {
+  Text first, last;
+};
+Month ReadMonth(TextView text);
 // Whether a text is a date with the year first, with or without a time.
 bool IsWholeDate(TextView text);
 

@@ -63,7 +63,7 @@ class DateFinder {
       const bool isAssigned = statement.kind == Statement::Assign && statement.target->kind == Node::Variable;
       if (!isAssigned) continue;
       const bool isVariable = !analysis.ColumnOf(*statement.target);
-      Meet(analysis.DatesOf(*statement.target), *statement.value, {.isAlone = isVariable});
+      Meet(analysis.DatesInTarget(*statement.target), *statement.value, {.isAlone = isVariable});
     }
   }
   void Look(const Node& node) {
@@ -170,13 +170,16 @@ class DateFinder {
     }
     found.places.push_back(place);
   }
-  // A column with dates that the text reads.
+  // A column with dates, if possible one that the text reads. Stored formulas depend on no others.
   TextView ColumnWith(bool hasTimes) const {
+    TextView any;
     for (const KnownColumn& column : analysis.Source().columns) {
+      if (!column.isDate || column.hasTimes != hasTimes) continue;
       const Symbol* const symbol = analysis.Parsed().symbols.Find(column.name);
-      if (column.isDate && column.hasTimes == hasTimes && symbol && symbol->isRead) return column.name;
+      if (symbol && symbol->isRead) return column.name;
+      if (!analysis.Source().isStored) any = column.name;
     }
-    return {};
+    return any;
   }
   // Whether numbers that are added to a date are days: it has no time, and they aren't 7 * 86400 or a column,
   // as in '1970-01-01' + seconds.

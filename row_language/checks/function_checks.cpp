@@ -1,4 +1,6 @@
 // Finds arguments of functions that mean something else in other languages.
+#include <algorithm>
+
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {
@@ -22,7 +24,11 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
 // length n 20, which declares a number
 void CheckLengths(const AnalyzedText& text) {
   constexpr int kNumber = 8;
-  if (text.Clause()) return;
+  const auto losesText = [](const Statement& each) {
+    const bool isNumber = each.kind == Statement::Assign && each.target->symbol && !each.target->isText;
+    return isNumber && each.target->symbol->isDeclared && each.value->isText;
+  };
+  if (std::ranges::none_of(text.Parsed().statements, losesText)) return;
   bool isBegin = true, isLength = false, isText = false;
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token& token = lexer.Current();
