@@ -126,7 +126,7 @@ void Check(const AnalyzedText& text, const Compared& its) {
   if (std::ranges::any_of(text.Source().columns, isName)) return;  // see CheckNumbers
   const WrittenConstant constant = ReadConstant(its.constant);
   const bool isMonth = constant.kind == Kind::Date && constant.isCalculated && !text.HasDates(its.value) &&
-                       (its.value.opcode == Opcode::Month || its.constant.find(U"-0") != its.constant.npos);
+                       (its.value.opcode == Opcode::Month || HasLeadingZeros(its.constant));
   if (isMonth && !its.value.isText && text.IsNew())
     throw LikelyMistake{Text(its.constant) + U" is compared with a number, but isn't one."};
   const bool isEquality =
@@ -211,7 +211,9 @@ void CheckThousands(const AnalyzedText& text) {
 void CheckWrittenText(const AnalyzedText& text, const Node& value) {
   const TextView written = text.IsNew() && text.IsConstant(value) ? text.Whole(value) : TextView();
   const WrittenConstant constant = ReadConstant(written);
-  const bool isText = constant.kind == Kind::Code || (constant.isCalculated && constant.kind != Kind::Number);
+  const bool isCalculation = constant.kind == Kind::Number ||
+                             (!ReadMonth(written).first.empty() && !HasLeadingZeros(written)),
+             isText = constant.kind == Kind::Code || (constant.isCalculated && !isCalculation);
   if (!isText || IsQuoted(written)) return;
   if (constant.kind == Kind::Date) RefuseDate(written);
   throw LikelyMistake{Text(written) + U" is read as a number. Put text in quotes: " +

@@ -94,6 +94,12 @@ Month ReadMonth(TextView text) {
           U'\'' + first.substr(0, first.size() - 2) + FromAscii(std::to_string(days)) + U'\''};
 }
 
+bool HasLeadingZeros(TextView text) {
+  return std::ranges::any_of(Split(text).values, [](TextView number) {
+    return number.size() > 1 && number.front() == U'0' && AreDigits(number);
+  });
+}
+
 bool IsWholeDate(TextView text) { return !WholeDate(text.substr(0, text.find_first_of(U" T"))).empty(); }
 
 TextView WithoutParentheses(TextView text) {
@@ -120,7 +126,7 @@ WrittenConstant ReadConstant(TextView written) {
     const TextView value = values.front();
     if (areQuoted) return {WrittenConstant::Text};
     if (std::ranges::count(value, U'.') == 2) return {.kind = WrittenConstant::Date, .isCalculated = true};
-    if (value.size() > 1 && value.front() == U'0' && AreDigits(value)) return {WrittenConstant::Code};
+    if (HasLeadingZeros(value)) return {WrittenConstant::Code};
     return {LooksLikeDate(NumberIn(value)) ? WrittenConstant::Date : WrittenConstant::Number};
   }
   const bool isCalculated = !hasBlanks;

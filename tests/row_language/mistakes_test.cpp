@@ -200,6 +200,73 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
   EXPECT_EQ(Mistake(U"_objfnc_ = sum(-(price - m)**2)", Purpose::Objective), U"");
 }
 
+// People write constants that the parser reads as calculations, or as texts that no row has. `price` has
+// other numbers than 0 and 1, `Units` doesn't, and the texts are times such as 09:00.
+TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
+  const std::pair<TextView, std::string> kCases[] = {
+      // dates
+      {U"when >= 2024-03", "\"2024-03\" isn't a date. Write: when >= '2024-03-01'"},
+      {U"03/2024 >= when", "Write: when <= '2024-03-31'"},
+      {U"units = 1 or when <> '2024-02'", "Write: units = 1 or not ('2024-02-01' <= when <= '2024-02-29')"},
+      {U"when = 2023-1-5 or 2023-02-06", "Write: when = '2023-01-05' or when = '2023-02-06'"},
+      {U"when = 2023-01-05 - 2023-02-06", "To select a range, write: '2023-01-05' <= when <= '2023-02-06'"},
+      {U"when in (5.1.2023, 6.2.2023)", "\"5.1.2023\" isn't a date. Write dates as '2005-01-31'."},
+      {U"max(when, 2024-03) > 7", "\"2024-03\" isn't a date. Write dates as '2005-01-31'."},
+      {U"2025 - when > 7", "\"2025\" isn't a date. Write dates as '2005-01-31'."},
+      {U"at < 12", "\"12\" isn't a date. Write dates as '2005-01-31'."},
+      {U"when > 2024-03-01 - 1 and at > 2024-03-05 and year(when) >= 2024-1", ""},
+      // ranges
+      {U"units = 18-64", "To select a range, write: 18 <= units <= 64"},
+      {U"price <> -9 - 5", "To select a range, write: not (-9 <= price <= 5)"},
+      {U"year(when) = 2023-2024 or units = 1", "write: 2023 <= year(when) <= 2024 or units = 1"},
+      {U"units = 1 or month(when) not in (1-3)", "Write: units = 1 or not (1 <= month(when) <= 3)"},
+      {U"month(when) = 2025-01", "2025-01 is compared with a number, but isn't one."},
+      {U"month(when) in ('Jan' 'Feb')", "\"Jan\" is compared with a number, but isn't one."},
+      {U"price >= 18 <= 64", "18 is compared with 64. To select a range, write for example: 18 <= age <= 64"},
+      {U"price in (999.5 1,250)", "Write numbers without separators: price in (999.5 1250)"},
+      {U"price = 10-3 or price in (1,250) or price in (- 9 - 8) or price > 7/100", ""},
+      // truth values
+      {U"units = -8 or -9", "-9 isn't a condition. Write: units = -8 or units = -9"},
+      {U"region <> 'a' or 'b'", "'b' isn't a condition. Write: region <> 'a' and region <> 'b'"},
+      {U"price = (15 or 30) and units = 1", "Write: (price = 15 or price = 30) and units = 1"},
+      {U"price <> (15 or 30)", "Write: price <> 15 and price <> 30"},
+      {U"(price and 'US Gross'n) > 3", "Write: price > 3 and 'US Gross'n > 3"},
+      {U"price = not 5", "Write: price <> 5"},
+      {U"units = 1 or price or 'US Gross'n > 3", "Write: units = 1 or price > 3 or 'US Gross'n > 3"},
+      {U"price || 'US Gross'n > 3", "Use \"or\": price > 3 or 'US Gross'n > 3"},
+      {U"units or price > 3 and (units and units) = 1 and (price > 3 or units) = 1", ""},
+      // texts
+      {U"region = 'Ea%'", "No text is 'Ea%'. To search in a text, write: index(region, 'Ea') = 1"},
+      {U"region not in ('*st')", "write: substr(region, max(length(region) - 1, 1)) ~= 'st'"},
+      {U"region >= '9:00'", "The times in region are written as 09:00. Write: region >= '09:00'"},
+      {U"'5:30 pm' > region", "Write: '17:30' > region"},
+      {U"region >= '09:00' and region = '9' and product = '%'", ""},
+      {U"region =~ '^Ea'", "Write: index(region, 'Ea') = 1"},
+  };
+  for (const auto& [clause, explanation] : kCases) {
+    SourceText written = Written(clause, Purpose::Clause);
+    written.hasRows = [](const Text& rows) {
+      return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
+             rows.find(U"= ':'") != Text::npos;
+    };
+    const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
+    EXPECT_EQ(sentence.empty(), explanation.empty()) << ToUtf8(clause) << ": " << sentence;
+    EXPECT_THAT(sentence, testing::EndsWith(explanation)) << ToUtf8(clause);
+  }
+  constexpr std::pair<TextView, TextView> kPrograms[] = {
+      {U"code = 0104", U"0104 is read as a number. Put text in quotes: code = '0104'"},
+      {U"region = 5-12", U"5-12 is read as a number. Put text in quotes: region = '5-12'"},
+      {U"first = 2024-3; ok = when > first", U"\"2024-3\" isn't a date. Write: ok = when > '2024-03-31'"},
+      {U"none = 0 - 1; half = 5/10; last = 2024-1; since = 2024-03-05; ok = when > since", U""},
+      {U"d = when; if missing(d) then d = 2021-03-04", U""},
+      {U"length n 20; n = region", U"Write the length of a text with a dollar sign: length n $20"},
+      {U"length n 20; n = units", U""},
+  };
+  for (const auto& [program, sentence] : kPrograms) {
+    EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
+  }
+}
+
 TEST(Mistakes, NumbersMayBeNamesOfColumns) {
   const std::pair<TextView, std::string> kCases[] = {
       {U"growth = 100 * (2022 - 2015) / 2015", "write: growth = 100 * ('2022'n - '2015'n) / '2015'n"},
