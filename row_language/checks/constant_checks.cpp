@@ -107,8 +107,9 @@ void CheckTime(const AnalyzedText& text, const Compared& its) {
 void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
   const bool isOrder = !its.isList && its.operation != Opcode::IsEqual && its.operation != Opcode::IsUnequal;
   const TextView number = WithoutQuotes(its.constant);
-  const Text value =
-      isOrder && !number.empty() && TextToNumber(ToUtf8(number)) ? text.InClauses(its.value) : Text();
+  const Text value = isOrder && !number.empty() && !HasLeadingZeros(number) && TextToNumber(ToUtf8(number))
+                         ? text.InClauses(its.value)
+                         : Text();
   if (value.empty()) return;
   const auto less = [&](TextView with, TextView constant) {
     return U'(' + value + Text(with) + U" < " + Text(constant) + U')';
@@ -173,38 +174,6 @@ void CheckConstantsIn(const AnalyzedText& text, const Node& node) {
   }
 }
 
-// min(amount, 1,000), amount in (999.5 1,250), but not (1,250)
-void CheckThousands(const AnalyzedText& text) {
-  struct Commas {
-    std::size_t number = 0;  // the first one with a comma
-    bool haveBlanks = false;
-  };
-  std::vector<Commas> open(1);
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token &token = lexer.Current(), next = lexer.Peek();
-    if (token.Is("(")) open.emplace_back();
-    if (token.Is(")") && open.size() > 1) {
-      const auto [number, haveBlanks] = open.back();
-      open.pop_back();
-      if (number == 0 || !haveBlanks) continue;
-      const TextView rest = text.Written().substr(number),
-                     written = rest.substr(0, rest.find_first_not_of(U"0123456789,."));
-      Text plain(written);
-      std::erase(plain, U',');
-      throw LikelyMistake{U"Write numbers without separators: " +
-                          text.With({number, number + written.size(), plain})};
-    }
-    open.back().haveBlanks |= !token.Is("(") && next.position > token.end && !next.Is(")");
-    const Token third = next.Is(",") ? lexer.Peek(next) : Token();
-    const bool areDigits =
-        token.kind == Token::Number && third.kind == Token::Number && token.end + 1 == third.position;
-    if (!areDigits || open.back().number > 0) continue;
-    const TextView group = text.Written().substr(third.position, third.end - third.position);
-    if (token.end - token.position < 3 && group.substr(0, group.find(U'.')).size() == 3)
-      open.back().number = token.position;
-  }
-}
-
 }  // namespace
 
 // code = 0104, phone = 555-1234
@@ -218,6 +187,46 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
   if (constant.kind == Kind::Date) RefuseDate(written);
   throw LikelyMistake{Text(written) + U" is read as a number. Put text in quotes: " +
                       text.With({text.RangeOf(value).begin, text.RangeOf(value).end, InQuotes(written)})};
+}
+
+// min(amount, 1,000), amount in (999.5 1,250), amount > 1,250, but not amount in (1,250, 300)
+void CheckThousands(const AnalyzedText& text) {
+  struct Parentheses {
+    bool areList = false, haveBlanks = false, haveOnlyBlanks = false;  // between values
+    int count = 0;                                                     // of numbers with separators
+    std::size_t first = 0;                                             // the first one
+  };
+  const auto refuse = [&](std::size_t begin) {
+    const TextView rest = text.Written().substr(begin),
+                   written = rest.substr(0, rest.find_first_not_of(U"0123456789,._"));
+    Text plain(written);
+    std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
+    throw LikelyMistake{U"Write numbers without separators: " +
+                        text.With({begin, begin + written.size(), plain})};
+  };
+  std::vector<Parentheses> open(1);
+  Token before;
+  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End;
+       before = lexer.Current(), lexer.Next()) {
+    const Token &token = lexer.Current(), next = lexer.Peek();
+    if (token.Is("(")) open.push_back({.areList = before.Is("in")});
+    Parentheses& its = open.back();
+    if (token.Is(")") && open.size() > 1) {
+      if (its.count > (its.areList && !its.haveOnlyBlanks ? 1 : 0) && its.haveBlanks) refuse(its.first);
+      open.pop_back();
+    }
+    const bool isNumber = token.kind == Token::Number, isApart = next.position > token.end;
+    its.haveBlanks |= !token.Is("(") && isApart && !next.Is(")");
+    its.haveOnlyBlanks |= isNumber && next.kind == Token::Number && isApart;
+    if (isNumber && next.kind == Token::Name && next.text.starts_with(U'_') && !isApart)
+      refuse(token.position);  // 1_250
+    const Token third = next.Is(",") ? lexer.Peek(next) : Token();
+    if (!isNumber || third.kind != Token::Number || token.end + 1 != third.position) continue;
+    const TextView group = text.Written().substr(third.position, third.end - third.position);
+    if (group.substr(0, group.find(U'.')).size() != 3) continue;
+    if (open.size() == 1) refuse(token.position);
+    if (its.count++ == 0) its.first = token.position;
+  }
 }
 
 void CheckConstants(const AnalyzedText& text) {

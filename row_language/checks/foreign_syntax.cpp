@@ -239,8 +239,14 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
   if (!sign.Is("{") && !sign.Is("[")) return {};
   if (before.Is("in")) {
     const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);
-    return U"Use parentheses for lists: " +
-           ApplyCorrections(text, sign.position, {{sign.position, sign.end, U"("}, {end, end + 1, U")"}});
+    std::vector<Correction> corrections{{sign.position, sign.end, U"("}};
+    for (Lexer lexer(text.substr(0, end)); lexer.Current().kind != Token::End; lexer.Next()) {
+      const auto& [kind, afterBreak, begin, wordEnd, word, number] = lexer.Current();
+      if (kind == Token::Name && begin > sign.position)
+        corrections.push_back({begin, wordEnd, U'\'' + word + U'\''});
+    }
+    corrections.push_back({end, end + 1, U")"});
+    return U"Use parentheses for lists: " + ApplyCorrections(text, sign.position, corrections);
   }
   const bool isElement = before.kind == Token::Name && !before.Is("then") && !before.Is("else");
   if (isElement) return {};  // of an array

@@ -143,10 +143,10 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
 }
 
 // 'East' || 'West', which is unlikely to mean 'EastWest'.
-bool JoinsLiterals(const Node& node) {
+bool JoinsConstants(const AnalyzedText& text, const Node& node) {
   const Node* first = &node;
-  while (IsJoin(*first) && IsLiteral(*first->arguments[1])) first = first->arguments[0];
-  return IsJoin(node) && IsLiteral(*first);
+  while (IsJoin(*first) && text.IsConstant(*first->arguments[1])) first = first->arguments[0];
+  return IsJoin(node) && text.IsConstant(*first);
 }
 
 }  // namespace
@@ -192,7 +192,7 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
     isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
   } else if (IsComparison(node)) {
     const Node &first = *node.arguments[0], &second = *node.arguments[1];
-    isForOr = (text.ColumnOf(first) && JoinsLiterals(second)) || (IsJoin(first) && first.isShared) ||
+    isForOr = (text.ColumnOf(first) && JoinsConstants(text, second)) || (IsJoin(first) && first.isShared) ||
               (IsJoin(first) && second.kind == Node::Number) || (IsJoin(second) && !first.isText);
   } else if (IsList(node) && IsComparison(*node.arguments[0])) {
     isForOr = IsJoin(*node.arguments[0]->arguments[1]);

@@ -72,6 +72,7 @@ void ExplainFailure(const AnalyzedText& text) {
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     if (lexer.Current().kind == Token::Name) CheckBareName(text, lexer.Current().position);
   }
+  CheckThousands(text);
   CheckDatePatterns(text);
   if (const std::optional<Text> foreign = ExplainForeignSyntax(text.Written())) throw LikelyMistake{*foreign};
   const std::optional<CompileError>& failure = text.Failure();
