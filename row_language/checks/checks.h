@@ -34,6 +34,9 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value);  // code = 0
 // truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE
 // counts as true
 void CheckTruths(const AnalyzedText& text);
+// A date that a text variable contains in some rows. If it always contains the same, the date is known.
+const Node* DateIn(const AnalyzedText& text, const Node& variable);
+void RefuseDateInText(const AnalyzedText& text, const Node& variable);  // if there is one
 
 // value_checks.cpp: texts that meet numbers in comparisons, lists, calculations and assignments
 void CheckArithmetic(const AnalyzedText& text, const Node& node);

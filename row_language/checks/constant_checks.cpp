@@ -17,6 +17,7 @@ struct Compared {
   SourceRange all;  // of the comparison or list
   Opcode operation;
   bool isNegated, isList;
+  bool isOnly = true;  // in the list
 };
 
 bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
@@ -67,9 +68,10 @@ void CheckPattern(const AnalyzedText& text, const Compared& its) {
   const bool isPattern = pattern.size() > 1 &&
                          (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos);
   if (!isPattern || !text.LacksText(its.value, its.constant)) return;
-  throw LikelyMistake{U"No text is " + Text(its.constant) + U". To search in a text, write: " +
-                      text.With({its.all.begin, its.all.end,
-                                 MatchPattern(text.Whole(its.value), its.constant, its.isNegated)})};
+  const Text instead = MatchPattern(text.Whole(its.value), its.constant, its.isNegated);
+  throw LikelyMistake{
+      U"No text is " + Text(its.constant) + U". To search in a text, write" +
+      (its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.')};
 }
 
 // A time of day such as 9:00, 9am or 5:30 PM as 09:00. Empty for other texts.
@@ -146,12 +148,14 @@ void CheckElements(const AnalyzedText& text, const Node& node) {
   const TextView list = text.Spelling(node);
   const SourceRange range = text.RangeOf(value), all{range.begin, node.position + list.size()};
   const TextView between = text.Written().substr(range.end, node.position - range.end);
-  for (const TextView element : ReadList(list)) {
+  const std::vector<TextView> elements = ReadList(list);
+  const bool isOnly = elements.size() == 1;
+  for (const TextView element : elements) {
     // Which the parser reads as two elements, such as 250 and -1.
     if (const WrittenConstant constant = ReadConstant(element);
-        constant.isCalculated && constant.kind == Kind::Number)
+        (constant.isCalculated && constant.kind == Kind::Number) || (constant.kind == Kind::Range && !isOnly))
       throw LikelyMistake{U"A list can't contain a calculation such as " + Text(element) + U'.'};
-    Check(text, {value, element, all, node.opcode, Lexer(between).Current().Is("not"), true});
+    Check(text, {value, element, all, node.opcode, Lexer(between).Current().Is("not"), true, isOnly});
   }
 }
 
@@ -201,8 +205,12 @@ void CheckThousands(const AnalyzedText& text) {
                    written = rest.substr(0, rest.find_first_not_of(U"0123456789,._"));
     Text plain(written);
     std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
-    throw LikelyMistake{U"Write numbers without separators: " +
-                        text.With({begin, begin + written.size(), plain})};
+    const Correction correction{begin, begin + written.size(), plain};
+    SourceText corrected = text.Source();
+    corrected.text = Corrected(text.Written(), {correction});
+    const bool isComplete = AnalyzedText(corrected).Compiles();  // otherwise there are more mistakes
+    throw LikelyMistake{U"Write numbers without separators" +
+                        (isComplete ? U": " + text.With(correction) : U", such as " + plain + U'.')};
   };
   std::vector<Parentheses> open(1);
   Token before;

@@ -147,19 +147,6 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
   throw LikelyMistake{sentence};
 }
 
-// A date that a text variable contains in some rows. If it always contains the same, the date is known.
-const Node* DateIn(const AnalyzedText& text, const Node& variable) {
-  if (variable.kind != Node::Variable || text.TextLiteral(variable)) return nullptr;
-  for (const Statement& statement : text.Parsed().statements) {
-    const bool isIt = statement.kind == Statement::Assign && statement.target->symbol == variable.symbol &&
-                      statement.value->kind == Node::Text;
-    if (!isIt || TextToNumber(statement.value->text)) continue;
-    const Text value = text.Source().encoding.Decode(statement.value->text);
-    const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
-    if (std::ranges::any_of(text.Source().columns, hasIt)) return statement.value;
-  }
-  return nullptr;
-}
 // price * retired
 void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMissing) {
   const Signature& signature = SignatureOf(operation.opcode);
@@ -182,14 +169,31 @@ void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMi
     if (values.areWords && (isChoice ? std::ranges::all_of(operation.arguments, isOfWords)
                                      : !mayBeMissing && KeepsMissing(operation.opcode)))
       RefuseWords(text, operation, *operand);
-    const Node* const date = DateIn(text, *operand);
-    if (!date) continue;
-    throw LikelyMistake{U'"' + Text(text.Spelling(*operand)) + U"\" contains text. Write the date itself: " +
-                        text.With(text.Replace(*operand, Text(text.Spelling(*date))))};
+    RefuseDateInText(text, *operand);
   }
 }
 
 }  // namespace
+
+const Node* DateIn(const AnalyzedText& text, const Node& variable) {
+  if (variable.kind != Node::Variable || text.TextLiteral(variable)) return nullptr;
+  for (const Statement& statement : text.Parsed().statements) {
+    const bool isIt = statement.kind == Statement::Assign && statement.target->symbol == variable.symbol &&
+                      statement.value->kind == Node::Text;
+    if (!isIt || TextToNumber(statement.value->text)) continue;
+    const Text value = text.Source().encoding.Decode(statement.value->text);
+    const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
+    if (std::ranges::any_of(text.Source().columns, hasIt)) return statement.value;
+  }
+  return nullptr;
+}
+
+void RefuseDateInText(const AnalyzedText& text, const Node& variable) {
+  const Node* const date = DateIn(text, variable);
+  if (!date) return;
+  throw LikelyMistake{U'"' + Text(text.Spelling(variable)) + U"\" contains text. Write the date itself: " +
+                      text.With(text.Replace(variable, Text(text.Spelling(*date))))};
+}
 
 void CheckTruths(const AnalyzedText& text) {
   const auto& nodes = text.Parsed().tree.nodes;

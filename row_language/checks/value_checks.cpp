@@ -60,7 +60,7 @@ void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, cons
     throw LikelyMistake{U"There is no column " + text.Source().encoding.Decode(ofText.text) + U"."};
   const bool isOrder = comparison.opcode != Opcode::IsEqual && comparison.opcode != Opcode::IsUnequal,
              isQuotable = ofNumber.kind == Node::Number && !isOrder;
-  if (const KnownColumn* const texts = text.ColumnOf(ofText)) {
+  if (const KnownColumn* const texts = text.ColumnOf(text.SourceOf(ofText))) {
     if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
     RefuseNumber(text, *texts, isQuotable ? nullptr : &ofText);
   }
