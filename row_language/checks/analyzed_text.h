@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "row_language/checks/constants.h"
@@ -57,7 +58,7 @@ class AnalyzedText {
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
   // Whether the value is written in the text, also as a calculation or by a variable.
-  bool IsConstant(const Node& node) const;
+  bool IsConstant(const Node& node) const { return constant.contains(&SourceOf(node)); }
   // Whether it is a column that has other numbers than 0 and 1, so that it isn't a condition.
   bool HasOtherNumbers(const Node& node) const;
   // Whether the table has rows that a clause selects. False if that isn't known.
@@ -83,7 +84,7 @@ class AnalyzedText {
 
  private:
   void FindConstants();
-  bool IsFixed(const Node& value) const;
+  void Classify(const Node& node);
 
   SourceText source;
   Program program;
@@ -93,6 +94,9 @@ class AnalyzedText {
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
   std::map<const Symbol*, const Node*> constants;  // values of variables with a single assignment
+  std::unordered_set<const Node*> constant;        // literals and calculations with them
+  std::unordered_set<const Node*>
+      fixed;  // values that only depend on columns that the program doesn't change
   NodeUnits units;
   mutable std::map<const KnownColumn*, TextValues> texts;
   mutable std::map<Text, bool> rowsOfClauses;  // whether the table has such rows

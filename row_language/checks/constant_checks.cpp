@@ -125,9 +125,10 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
 }
 
 void Check(const AnalyzedText& text, const Compared& its) {
+  const WrittenConstant constant = ReadConstant(its.constant);
+  if (constant.kind == Kind::Number) return;
   const auto isName = [&](const KnownColumn& column) { return column.name == its.constant; };
   if (std::ranges::any_of(text.Source().columns, isName)) return;  // see CheckNumbers
-  const WrittenConstant constant = ReadConstant(its.constant);
   const bool isMonth = constant.kind == Kind::Date && constant.isCalculated && !text.HasDates(its.value) &&
                        (its.value.opcode == Opcode::Month || HasLeadingZeros(its.constant));
   if (isMonth && !its.value.isText && text.IsNew())

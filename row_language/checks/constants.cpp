@@ -189,6 +189,8 @@ Text QuoteDates(TextView text) try {
                           (begin == 0 || (text[begin - 1] != U'+' && text[begin - 1] != U'/'));
     if (!mayBegin || std::ranges::any_of(copied, has)) continue;
     passed = std::min(text.find_first_not_of(kDate, begin), text.size());
+    constexpr std::size_t kShortest = 8;  // 2024-3-5
+    if (passed - begin < kShortest) continue;
     Text date = WholeDate(text.substr(begin, passed - begin));
     const QJChar next = passed < text.size() ? text[passed] : U' ';
     if (date.empty() || (next != U'T' && (next == U'.' || next == U':' || IsAsciiLetter(next)))) continue;

@@ -31,7 +31,7 @@ const Node* FindComparison(const AnalyzedText& text, const Node& operand) {
   const bool isConstant = text.IsConstant(operand);
   const Node* nearest = nullptr;
   std::pair<bool, std::size_t> least{true,
-                                     text.Written().size()};  // whether it is on the wrong side, distance
+                                     text.Written().size()};  // whether it is on the other side, distance
   for (const Node& node : text.Parsed().tree.nodes) {
     const bool isWhole =
         IsComparison(node) && text.IsConstant(*node.arguments[1]) && !text.IsConstant(*node.arguments[0]);
@@ -49,7 +49,7 @@ const Node* FindComparison(const AnalyzedText& text, const Node& operand) {
   return nearest;
 }
 
-// An operand that lacks a part of a comparison, and the other one.
+// An operand of `node` that lacks a part of a comparison.
 struct Incomplete {
   const Node *node, *operand;
 
@@ -81,8 +81,10 @@ std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
   for (const Node& node : text.Parsed().tree.nodes) {
     if (!IsJoined(node)) continue;
     for (const Node* const operand : {node.arguments[0], node.arguments[1]}) {
-      const bool isIncomplete =
-          text.IsConstant(*operand) || (FindComparison(text, *operand) && text.HasOtherNumbers(*operand));
+      const bool isNumber = operand->kind == Node::Variable && !operand->isText,
+                 isIncomplete = text.IsConstant(*operand) ||
+                                (text.IsNew() && isNumber && FindComparison(text, *operand) &&
+                                 text.HasOtherNumbers(*operand));
       if (isIncomplete) found.push_back({&node, operand});
     }
   }
@@ -155,7 +157,7 @@ void CheckLogic(const AnalyzedText& text) {
   const Node* const clause = text.Clause();
   if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause});
   for (const Node& node : text.Parsed().tree.nodes) {
-    if (IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
+    if (text.IsNew() && IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
       CheckComparedTruth(text, node);
   }
   for (const Statement& statement : text.Parsed().statements) {  // x = a or 0
