@@ -1,6 +1,7 @@
 // Finds constants that the parser reads as something else than people mean: as a calculation, such as 18-64
 // and 2024-03, or as a text that no row has, such as 'Ea%' and '9:00'.
 #include <algorithm>
+#include <optional>
 
 #include "host/api/formats.h"
 #include "row_language/checks/checks.h"
@@ -65,8 +66,10 @@ void CheckMonth(const AnalyzedText& text, const Compared& its, bool isReversed) 
 void CheckPattern(const AnalyzedText& text, const Compared& its) {
   constexpr TextView kAny = U"%*";
   const TextView pattern = WithoutQuotes(its.constant);
-  const bool isPattern = pattern.size() > 1 &&
-                         (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos);
+  const bool isPattern =
+      pattern.size() > 1 &&
+      (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos) &&
+      pattern.find_first_not_of(U"0123456789.,% ") != pattern.npos;  // 5%
   if (!isPattern || !text.LacksText(its.value, its.constant)) return;
   const Text instead = MatchPattern(text.Whole(its.value), its.constant, its.isNegated);
   throw LikelyMistake{
@@ -186,6 +189,7 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
   const TextView written = text.IsNew() && text.IsConstant(value) ? text.Whole(value) : TextView();
   const WrittenConstant constant = ReadConstant(written);
   const bool isCalculation = constant.kind == Kind::Number ||
+                             (constant.kind == Kind::Date && !HasYear(written)) ||
                              (!ReadMonth(written).first.empty() && !HasLeadingZeros(written)),
              isText = constant.kind == Kind::Code || (constant.isCalculated && !isCalculation);
   if (!isText || IsQuoted(written)) return;
@@ -194,13 +198,9 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
                       text.With({text.RangeOf(value).begin, text.RangeOf(value).end, InQuotes(written)})};
 }
 
-// min(amount, 1,000), amount in (999.5 1,250), amount > 1,250, but not amount in (1,250, 300)
+// Finds numbers with separators. In lists, 1,250 may also be two numbers, unless there are blanks elsewhere:
+// min(amount, 1,000), amount in (999.5, 1,250)
 void CheckThousands(const AnalyzedText& text) {
-  struct Parentheses {
-    bool areList = false, haveBlanks = false, haveOnlyBlanks = false;  // between values
-    int count = 0;                                                     // of numbers with separators
-    std::size_t first = 0;                                             // the first one
-  };
   const auto refuse = [&](std::size_t begin) {
     const TextView rest = text.Written().substr(begin),
                    written = rest.substr(0, rest.find_first_not_of(U"0123456789,._"));
@@ -213,28 +213,33 @@ void CheckThousands(const AnalyzedText& text) {
     throw LikelyMistake{U"Write numbers without separators" +
                         (isComplete ? U": " + text.With(correction) : U", such as " + plain + U'.')};
   };
+  struct Parentheses {
+    std::optional<std::size_t> number;  // the first one with a separator
+    bool haveBlanks = false;            // between values
+  };
   std::vector<Parentheses> open(1);
-  Token before;
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End;
-       before = lexer.Current(), lexer.Next()) {
+  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token &token = lexer.Current(), next = lexer.Peek();
-    if (token.Is("(")) open.push_back({.areList = before.Is("in")});
-    Parentheses& its = open.back();
-    if (token.Is(")") && open.size() > 1) {
-      if (its.count > (its.areList && !its.haveOnlyBlanks ? 1 : 0) && its.haveBlanks) refuse(its.first);
+    const bool isApart = next.position > token.end;
+    if (token.Is("(")) {
+      open.emplace_back();
+    } else if (token.Is(")") && open.size() > 1) {
+      if (open.back().number && open.back().haveBlanks) refuse(*open.back().number);
       open.pop_back();
+    } else {
+      open.back().haveBlanks |= isApart && !next.Is(")");
     }
-    const bool isNumber = token.kind == Token::Number, isApart = next.position > token.end;
-    its.haveBlanks |= !token.Is("(") && isApart && !next.Is(")");
-    its.haveOnlyBlanks |= isNumber && next.kind == Token::Number && isApart;
-    if (isNumber && next.kind == Token::Name && next.text.starts_with(U'_') && !isApart)
-      refuse(token.position);  // 1_250
-    const Token third = next.Is(",") ? lexer.Peek(next) : Token();
-    if (!isNumber || third.kind != Token::Number || token.end + 1 != third.position) continue;
-    const TextView group = text.Written().substr(third.position, third.end - third.position);
-    if (group.substr(0, group.find(U'.')).size() != 3) continue;
+    if (token.kind != Token::Number) continue;
+    if (next.kind == Token::Name && next.text.starts_with(U'_') && !isApart) refuse(token.position);  // 1_250
+    const Token group = next.Is(",") ? lexer.Peek(next) : Token();
+    const TextView digits = text.Written().substr(group.position, group.end - group.position);
+    constexpr std::size_t kDigits = 3;
+    const bool isGroup =
+        group.position == token.end + 1 && digits.substr(0, digits.find(U'.')).size() == kDigits;
+    const bool areTwo = token.end - token.position >= kDigits && !digits.starts_with(U'0');  // 100,200
+    if (group.kind != Token::Number || !isGroup || (areTwo && open.size() > 1)) continue;
     if (open.size() == 1) refuse(token.position);
-    if (its.count++ == 0) its.first = token.position;
+    if (!open.back().number) open.back().number = token.position;
   }
 }
 

@@ -100,6 +100,8 @@ bool HasLeadingZeros(TextView text) {
   });
 }
 
+bool HasYear(TextView text) { return std::ranges::any_of(Split(text).values, IsYear); }
+
 bool IsWholeDate(TextView text) { return !WholeDate(text.substr(0, text.find_first_of(U" T"))).empty(); }
 
 TextView WithoutParentheses(TextView text) {
@@ -141,8 +143,9 @@ WrittenConstant ReadConstant(TextView written) {
     const std::size_t sign = std::min(part.find(U'/'), part.size());
     return NumberIn(part.substr(0, sign)) / (sign < part.size() ? NumberIn(part.substr(sign + 1)) : 1);
   };
-  const bool areNumbers =
-      std::ranges::none_of(values, isQuoted) && count <= 4 && quotient(from) < quotient(to);
+  const bool areNumbers = std::ranges::none_of(values, isQuoted) && count <= 4 &&
+                          quotient(from) < quotient(to) &&
+                          !(hasBlanks && quotient(from) == 0);  // 0 - 5 is -5
   const bool isRange =
       count % 2 == 0 && text[middle] != U'/' && (areQuoted || areNumbers || (isDate(from) && isDate(to)));
   if (!isRange) return {.isCalculated = isCalculated};

@@ -36,6 +36,7 @@ struct Month {
 Month ReadMonth(TextView text);
 // Whether a number in a constant begins with a zero, as in 2024-03 and 0104, but not in 0.5.
 bool HasLeadingZeros(TextView text);
+bool HasYear(TextView text);  // with four digits, unlike 1/24/60
 // Whether a text is a date with the year first, with or without a time.
 bool IsWholeDate(TextView text);
 

@@ -72,7 +72,9 @@ std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, const No
 void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, bool isOrder = false) {
   const std::optional<bool> truth = TruthOf(text, flag, other);
   const TextValues values = truth ? TextsIn(text, flag) : TextValues();
-  if (values.yes.empty()) return;
+  const bool isSame = truth && other.kind == Node::Text &&
+                      text.Source().encoding.Decode(other.text) == (*truth ? values.yes : values.no);
+  if (values.yes.empty() || isSame) return;
   RefuseTruth(text, flag, values,
               isOrder ? text.Replace(flag, U'(' + IsYes(text, flag, values) + U')')
                       : text.Replace(other, InQuotes(*truth ? values.yes : values.no)));

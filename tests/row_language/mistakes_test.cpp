@@ -224,7 +224,9 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"month(when) in ('Jan' 'Feb')", "\"Jan\" is compared with a number, but isn't one."},
       {U"price >= 18 <= 64", "18 is compared with 64. To select a range, write for example: 18 <= age <= 64"},
       {U"price in (999.5 1,250)", "Write numbers without separators: price in (999.5 1250)"},
-      {U"price = 10-3 or price in (1,250) or price in (- 9 - 8) or price > 7/100", ""},
+      {U"price = 10-3 or price = 0 - 5 or price in (1,250) or price in (100,200, 300) or price in (- 9 - 8) "
+       U"or price > 7/100",
+       ""},
       // truth values
       {U"units = -8 or -9", "-9 isn't a condition. Write: units = -8 or units = -9"},
       {U"region <> 'a' or 'b'", "'b' isn't a condition. Write: region <> 'a' and region <> 'b'"},
@@ -257,7 +259,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"code = 0104", U"0104 is read as a number. Put text in quotes: code = '0104'"},
       {U"region = 5-12", U"5-12 is read as a number. Put text in quotes: region = '5-12'"},
       {U"first = 2024-3; ok = when > first", U"\"2024-3\" isn't a date. Write: ok = when > '2024-03-31'"},
-      {U"none = 0 - 1; half = 5/10; last = 2024-1; since = 2024-03-05; ok = when > since", U""},
+      {U"none = 0 - 1; half = 5/10; minute = 1/24/60; last = 2024-1; since = 2024-03-05; ok = when > since",
+       U""},
       {U"d = when; if missing(d) then d = 2021-03-04", U""},
       {U"length n 20; n = region", U"Write the length of a text with a dollar sign: length n $20"},
       {U"length n 20; n = units", U""},
