@@ -66,11 +66,12 @@ void CheckMonth(const AnalyzedText& text, const Compared& its, bool isReversed) 
 void CheckPattern(const AnalyzedText& text, const Compared& its) {
   constexpr TextView kAny = U"%*";
   const TextView pattern = WithoutQuotes(its.constant);
-  const bool isPattern =
-      pattern.size() > 1 &&
-      (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos) &&
-      pattern.find_first_not_of(U"0123456789.,% ") != pattern.npos;  // 5%
+  const bool isPattern = pattern.size() > 1 &&
+                         (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos);
   if (!isPattern || !text.LacksText(its.value, its.constant)) return;
+  const bool isNumber =
+      pattern.find_first_not_of(U"0123456789.,% ") == pattern.npos;  // 5% is a value beside 10%
+  if (isNumber && text.HasRows(U"index(" + text.InClauses(its.value) + U", '%') > 0")) return;
   const Text instead = MatchPattern(text.Whole(its.value), its.constant, its.isNegated);
   throw LikelyMistake{
       U"No text is " + Text(its.constant) + U". To search in a text, write" +
