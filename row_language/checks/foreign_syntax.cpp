@@ -239,8 +239,11 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
   if (!sign.Is("{") && !sign.Is("[")) return {};
   if (before.Is("in")) {
     const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);
-    if (text.substr(sign.end, end - sign.end).find(U'/') != text.npos)
+    const TextView inner = text.substr(sign.end, end - sign.end);
+    if (inner.find(U'/') != inner.npos)
       return U"Write lists in parentheses, and numbers such as 0.02 instead of 2/100.";
+    if (std::ranges::any_of(inner, IsTypographicQuote))
+      return U"Write lists in parentheses, and texts in straight quotes.";
     std::vector<Correction> corrections{{sign.position, sign.end, U"("}};
     for (Lexer lexer(text.substr(0, end)); lexer.Current().kind != Token::End; lexer.Next()) {
       const auto& [kind, afterBreak, begin, wordEnd, word, number] = lexer.Current();

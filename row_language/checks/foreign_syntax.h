@@ -27,6 +27,9 @@ Text MatchPattern(TextView value, TextView pattern, bool isNegated);
 // The last characters of a text.
 Text LastCharacters(TextView value, std::size_t count);
 
+// The quotes of text editors, which are parts of names here.
+inline bool IsTypographicQuote(QJChar each) { return 0x2018 <= each && each <= 0x201F; }
+
 // Explains the first unknown operator, if there is one, and replaces all of them.
 struct ForeignOperators {
   Text explanation, corrected;

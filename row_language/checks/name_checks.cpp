@@ -35,8 +35,8 @@ bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
 
 Text PutInQuotes(const AnalyzedText& text, const Symbol& word) {
   const std::size_t end = word.position + word.name.size();
-  Text value = word.name;  // maybe in the quotes of a text editor
-  std::erase_if(value, [](QJChar each) { return 0x2018 <= each && each <= 0x201F; });
+  Text value = word.name;
+  std::erase_if(value, IsTypographicQuote);
   return U" Put text in quotes: " + text.With({word.position, end, U'"' + value + U'"'});
 }
 
