@@ -117,7 +117,7 @@ void CheckKey(const AnalyzedText& text, const Node& node) {
 void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node& value) {
   const DateKind unit = text.DatesOf(value);
   if (target.isText && unit != DateKind::None) RefuseAsText(text, value);
-  if (!target.isText && text.DatesInTarget(target) != DateKind::None) RefuseDateInText(text, value);
+  if (!target.isText && value.isText) RefuseDateInText(text, value);
   const KnownColumn* const column = text.ColumnOf(target);
   const bool isDay = column && column->isDate && !column->hasTimes;
   if (isDay && unit == DateKind::DateTimes) RefuseTimes(text, U'"' + column->name + U'"', value);

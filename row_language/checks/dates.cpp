@@ -159,7 +159,7 @@ class DateFinder {
     });
     const bool hasTime = literal && literal->text.find(':') != std::string::npos;
     if (hasTime && !place.hasTimes && !added.empty()) Refuse();
-    place.isAlone |= !added.empty();
+    if (!added.empty()) place.isAlone = true, place.isSubtracted = false;
     if (!place.isCompared && !place.isSubtracted) place.column = ColumnWith(place.hasTimes);
     if (place.hasTimes && AreDays(literal, added)) {
       place.hasTimes = false;
