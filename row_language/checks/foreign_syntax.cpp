@@ -247,6 +247,8 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
     std::vector<Correction> corrections{{sign.position, sign.end, U"("}};
     for (Lexer lexer(text.substr(0, end)); lexer.Current().kind != Token::End; lexer.Next()) {
       const auto& [kind, afterBreak, begin, wordEnd, word, number] = lexer.Current();
+      if (kind == Token::Name && begin > sign.position && lexer.Peek().kind == Token::Name)  // Los Angeles
+        return U"Write lists in parentheses, and texts in quotes.";
       if (kind == Token::Name && begin > sign.position)
         corrections.push_back({begin, wordEnd, U'\'' + word + U'\''});
     }
