@@ -218,8 +218,11 @@ Node* ExpressionParser::ParseOperand() {
   }
   const Token& token = lexer.Current();
   if (token.Is("-")) {
+    const std::size_t position = token.position;
     lexer.Next();
-    return tree.Add(Opcode::Negate, ParseBinary(kPower));
+    Node* const negative = tree.Add(Opcode::Negate, ParseBinary(kPower));
+    negative->position = position;
+    return negative;
   }
   if (token.Is("+")) {
     lexer.Next();

@@ -1,8 +1,11 @@
-// Finds conditions that are true because a value is missing, and thus less than all numbers.
+// Writes programs that count the rows in which a condition is met because a value is missing, or in which a
+// calculation has no result.
 #include <algorithm>
-#include <array>
+#include <optional>
+#include <ranges>
 #include <set>
-#include <unordered_map>
+#include <unordered_set>
+#include <utility>
 
 #include "row_language/checks/checks.h"
 
@@ -11,135 +14,305 @@ namespace {
 
 using namespace programs;
 
-// Whether a condition may be false, or true, in rows without a value in a column: never, depending on other
-// values, or because this one is missing.
-enum Outcome : std::uint8_t { Never, ByOthers, ByMissing };
-using Outcomes = std::array<Outcome, 2>;
-Outcome OfBoth(Outcome a, Outcome b) { return std::min(a, b) == Never ? Never : std::max(a, b); }
-Outcome OfAny(Outcome a, Outcome b) { return std::max(a, b); }
+// Operations that may have no result although their operands have values.
+bool MayFail(const Node& node) {
+  const Node* const second = node.arguments[1];
+  const bool isByConstant = second && second->kind == Node::Number && second->number != 0;
+  switch (node.opcode) {
+    case Opcode::Divide:
+    case Opcode::Modulo:
+    case Opcode::Power: return !isByConstant;
+    case Opcode::Logarithm:
+    case Opcode::Logarithm10:
+    case Opcode::SquareRoot:
+    case Opcode::ArcSine:
+    case Opcode::LogGamma: return true;
+    default: return false;
+  }
+}
 
-class MissingValueFinder {
+TextView OperatorOf(const Node& comparison) {
+  switch (comparison.opcode) {
+    case Opcode::IsEqual: return U" = ";
+    case Opcode::IsUnequal: return U" ~= ";
+    case Opcode::IsLess: return U" < ";
+    case Opcode::IsLessOrEqual: return U" <= ";
+    case Opcode::IsGreater: return U" > ";
+    default: return U" >= ";
+  }
+}
+
+bool IsJoined(const Node& node) {
+  return node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
+}
+bool IsCondition(const Node& node) { return IsJoined(node) || IsComparison(node) || IsList(node); }
+
+class RowNoteWriter {
  public:
-  explicit MissingValueFinder(const AnalyzedText& itsText) : text(itsText), nodes(text.Parsed().tree.nodes) {
-    for (const Node& node : nodes) {
-      const auto& [first, second, third] = node.arguments;
-      const Node* const literal = second ? text.TextLiteral(*second) : nullptr;
-      const bool isMissing =
-          literal ? TrimRight(std::string_view(literal->text)).empty() : second && IsMissingLiteral(*second);
-      const bool isTest =
-          node.kind == Node::Operation && (node.opcode == Opcode::IsMissingNumber || isMissing);
-      if (isTest) AddNeeded(first, tested);
-      const bool isJoined = node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
-      if (!isJoined && !IsComparison(node) && !IsList(node)) continue;
-      uses[&node] = {!text.Clause(), true};  // programs store 0, too
-      const bool isOrder = isJoined ? ordered.contains(first) || ordered.contains(second)
-                                    : !IsList(node) && node.opcode != Opcode::IsEqual;
-      if (isOrder) ordered.insert(&node);
-      if (isJoined) {
-        uses.erase(first), uses.erase(second);
-        continue;
-      }
-      // In programs, only region ~= 'East' may forget empty texts: mark = 'x' finds none, and programs of
-      // models compare texts with their formatted values, and test these.
-      if (first->isText && !(literal && isOrder) && !text.Clause()) continue;
-      Compared& its = compared[&node];
-      AddNeeded(first, its.first);
-      AddNeeded(second, its.second);
-      all.insert(its.first.begin(), its.first.end());
-      all.insert(its.second.begin(), its.second.end());
+  explicit RowNoteWriter(const AnalyzedText& itsText) : text(itsText) {
+    for (const Node& node : text.Parsed().tree.nodes) {  // arguments first
+      if (MayBeMissing(node)) mayBeMissing.insert(&node);
+      if (IsTest(node)) tested.insert(Write(*node.arguments[0]));
     }
-    FindUses();
   }
 
-  // Whether rows are selected or changed, or get a truth value, because they have no value in a column. Not
-  // if the text tests that.
-  bool Selects(const KnownColumn& column) const {
-    if (!all.contains(&column) || tested.contains(&column)) return false;
-    std::unordered_map<const Node*, Outcomes> outcomes;
-    for (const Node& node : nodes) outcomes.emplace(&node, Find(node, column, outcomes));  // arguments first
-    return std::ranges::any_of(uses, [&](const auto& use) {
-      const Outcomes& its = outcomes.at(use.first);
-      return (use.second[0] && its[0] == ByMissing) || (use.second[1] && its[1] == ByMissing);
-    });
+  RowNotes Run() {
+    if (text.Clause()) {
+      AddDoubts(*text.Clause(), true);
+    } else {
+      for (const SourcePlace& place : text.Parsed().places) {
+        CopyUntil(place.position);
+        Add(place);
+      }
+      CopyUntil(text.Written().size());
+      SeparateColumns();
+    }
+    return std::move(made);
   }
 
  private:
-  using Columns = std::set<const KnownColumn*>;
-  struct Compared {
-    Columns first, second;  // whose missing values make an operand missing
-  };
+  // Whether the value may be missing. Functions such as max() skip missing values.
+  bool MayBeMissing(const Node& node) const {
+    const auto may = [&](std::size_t i) {
+      return node.arguments[i] && mayBeMissing.contains(node.arguments[i]);
+    };
+    if (node.kind == Node::Variable || node.kind == Node::Element) return true;
+    if (node.kind != Node::Operation) return false;
+    switch (node.opcode) {
+      case Opcode::Minimum:
+      case Opcode::Maximum:
+      case Opcode::AddSkipping: return may(0) && may(1);
+      case Opcode::LookUp:
+      case Opcode::LookUpText: return true;
+      default: return KeepsMissing(node.opcode) && (may(0) || may(1) || may(2));
+    }
+  }
 
-  void AddNeeded(const Node* value, Columns& needed) const {
-    for (std::vector<const Node*> left{value}; !left.empty();) {
-      const Node* const each = left.back();
+  bool IsBlank(const Node& value) const {
+    const Node* const literal = text.TextLiteral(value);
+    return literal ? TrimRight(std::string_view(literal->text)).empty() : IsMissingLiteral(value);
+  }
+  // Whether the node asks for missing values: missing(x), x = .
+  bool IsTest(const Node& node) const {
+    if (node.kind != Node::Operation) return false;
+    return node.opcode == Opcode::IsMissingNumber || (IsComparison(node) && IsBlank(*node.arguments[1]));
+  }
+
+  // The source of a value, in parentheses if it needs them.
+  Text Write(const Node& value) const {
+    const auto& [first, second, third] = value.arguments;
+    if (IsComparison(value)) return Write(*first) + Text(OperatorOf(value)) + Write(*second);
+    if (IsList(value)) return Write(*first) + U" in " + Text(text.Spelling(value));
+    const Text whole(text.Whole(value));
+    return text.IsWritten(value) ? whole : U'(' + whole + U')';
+  }
+
+  // Whether an operand may give a comparison this truth by being missing, and thus less than all others.
+  bool MayDecide(const Node& comparison, std::size_t operand, bool sense) const {
+    const Node &value = *comparison.arguments[operand], *const other = comparison.arguments[1 - operand];
+    if (!mayBeMissing.contains(&value) || tested.contains(Write(value))) return false;
+    const Opcode opcode = comparison.opcode;
+    const bool isEquality = IsList(comparison) || opcode == Opcode::IsEqual;
+    if (isEquality && isAfterElse) return false;
+    // In programs, only region ~= 'East' may forget empty texts: mark = 'x' finds none, and programs of
+    // models compare texts with their formatted values, and test these.
+    const bool isOfTexts = value.isText && (!other || other->isText);
+    if (isOfTexts && !text.Clause() && (isEquality || !text.TextLiteral(*other))) return false;
+    if (IsList(comparison)) return !sense;
+    if (IsBlank(*other)) return false;
+    const bool isLess = opcode == Opcode::IsLess || opcode == Opcode::IsLessOrEqual,
+               isGreater = opcode == Opcode::IsGreater || opcode == Opcode::IsGreaterOrEqual,
+               isStrict =
+                   opcode == Opcode::IsLess || opcode == Opcode::IsGreater || opcode == Opcode::IsUnequal,
+               isOfLess = opcode == Opcode::IsUnequal || (operand == 0 ? isLess : isGreater);
+    return isOfLess == sense || (mayBeMissing.contains(other) && isStrict != sense);
+  }
+
+  // Returns a condition for the rows that certainly give `condition` this truth. Adds the values that decide
+  // in others.
+  Text Confirm(const Node& condition, bool sense) {
+    const Node* node = &condition;
+    for (; node->kind == Node::Not; node = node->arguments[0]) sense = !sense;
+    if (!IsJoined(*node)) return ConfirmPart(*node, sense);
+    const Node::Kind kind = node->kind;
+    const bool areAllNeeded = (kind == Node::And) == sense;
+    mayBeOther |= !areAllNeeded;
+    std::vector<const Node*> parts;
+    for (; node->kind == kind; node = node->arguments[0]) parts.push_back(node->arguments[1]);
+    Text all = U'(' + Confirm(*node, sense);
+    for (const Node* const part : parts | std::views::reverse)
+      all.append(areAllNeeded ? U" and " : U" or ").append(Confirm(*part, sense));
+    return all + U')';
+  }
+  Text ConfirmPart(const Node& part, bool sense) {
+    Text all = (sense ? U"(" : U"(not ") + Write(part);
+    for (std::size_t i = 0; i < 2 && (IsComparison(part) || IsList(part)); ++i) {
+      if (!part.arguments[i] || !MayDecide(part, i, sense)) continue;
+      const Node &value = *part.arguments[i], *const other = part.arguments[1 - i];
+      const bool isConverted = value.isText && other && !other->isText;
+      const Text written = isConverted ? Write(value) + U" + 0" : Text(text.Whole(value));
+      if (std::ranges::count(deciding, written) == 0) deciding.push_back(written);
+      all += U" and not missing(" + written + U')';
+    }
+    return all + U')';
+  }
+
+  // Adds notes about rows that give a condition this truth, or any, because a value is missing.
+  void AddDoubts(const Node& condition, std::optional<bool> sense) {
+    deciding.clear();
+    mayBeOther = !sense && IsJoined(condition);
+    Text doubt;
+    for (const bool each : {true, false}) {
+      if (sense.value_or(each) == each) doubt += U" and not " + Confirm(condition, each);
+    }
+    if (!mayBeOther) doubt.clear();
+    for (const Text& value : std::exchange(deciding, {}))
+      Add({RowNotes::Decides, value}, U"missing(" + value + U')' + doubt);
+  }
+
+  // Adds a note about rows in which an assigned calculation has no result, but all its operands have values.
+  void AddFailure(const Node& target, const Node& value) {
+    if (tested.contains(Write(target)) || IsBlank(value)) return;
+    // The server refuses to update columns with texts that aren't numbers.
+    const bool mayBeTexts = text.Source().purpose != Purpose::Update || !text.ColumnOf(target),
+               isConverted = mayBeTexts && value.isText && !target.isText;
+    bool mayFail = isConverted;
+    std::set<Text> operands;
+    for (std::vector<const Node*> left{&value}; !left.empty();) {
+      const Node& each = *left.back();
       left.pop_back();
-      if (!each) continue;
-      if (const KnownColumn* const column = text.ColumnOf(*each)) needed.insert(column);
-      if (each->kind != Node::Operation || !KeepsMissing(each->opcode)) continue;
-      left.insert(left.end(), each->arguments.begin(), each->arguments.end());
+      const bool isMean = each.opcode == Opcode::Divide && text.IsWritten(each);
+      if (each.kind != Node::Operation || !KeepsMissing(each.opcode) || isMean) {
+        if (mayBeMissing.contains(&each)) operands.insert(U"missing(" + Write(each) + U')');
+        continue;
+      }
+      mayFail |= MayFail(each);
+      for (const Node* const operand : each.arguments) {
+        if (!operand) continue;
+        mayFail |= mayBeTexts && operand->isText && !each.isText;
+        left.push_back(operand);
+      }
+    }
+    if (!mayFail) return;
+    const Text written = Write(value);
+    Text condition = U"missing(" + written + (isConverted ? U" + 0)" : U")");
+    for (const Text& operand : operands) condition += U" and not " + operand;
+    Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
+  }
+
+  void Add(RowNotes::Note note, const Text& condition) {
+    const auto known = std::ranges::find(made.notes, note);
+    if (known == made.notes.end() && made.notes.size() == kMostNotes) return;
+    const Text variable = U"__note_" + FromAscii(std::to_string(known - made.notes.begin()));
+    if (known == made.notes.end()) {
+      note.rows = text.Clause() ? condition : variable;
+      made.notes.push_back(std::move(note));
+    }
+    if (!text.Clause()) made.program += U"if " + condition + U" then " + variable + U" = 1; ";
+  }
+
+  void Add(const SourcePlace& place) {
+    switch (place.kind) {
+      case SourcePlace::Assignment:
+        AddConditionsIn(*place.value);
+        AddFailure(*place.target, *place.value);
+        break;
+      case SourcePlace::Branch:
+        made.program += U"do; ";
+        AddBranch(*place.value, place.sense);
+        break;
+      case SourcePlace::Reached: AddBranch(*place.value, place.sense); break;
+      case SourcePlace::BranchEnd: made.program += U"; end; "; break;
+      case SourcePlace::Select: selects.emplace_back(); break;
+      case SourcePlace::SelectEnd: selects.pop_back(); break;
+      case SourcePlace::When:
+        made.program += U"do; ";
+        for (const Node* const before : selects.back()) AddBranch(*before, false);
+        if (!place.value) break;
+        AddBranch(*place.value, true);
+        selects.back().push_back(place.value);
+        break;
+    }
+  }
+  void AddBranch(const Node& condition, bool sense) {
+    isAfterElse = !sense;
+    AddDoubts(condition, sense);
+    isAfterElse = false;
+  }
+  // Comparisons whose truth is stored or calculated with.
+  void AddConditionsIn(const Node& value) {
+    for (std::vector<const Node*> left{&value}; !left.empty();) {
+      const Node& each = *left.back();
+      left.pop_back();
+      if (IsCondition(each)) {
+        AddDoubts(each, {});
+        continue;
+      }
+      for (const Node* const operand : each.arguments) {
+        if (operand) left.push_back(operand);
+      }
     }
   }
 
-  // Finds out for which outcomes of conditions statements are run.
-  void FindUses() {
-    const auto& statements = text.Parsed().statements;
-    const std::vector<std::size_t> places = PlacesOfLabels(text.Parsed());
-    for (const Statement& statement : statements) {
-      if (statement.kind != Statement::JumpIf) continue;
-      // `if` ends with a jump over the statements after `else`, a loop with one to its beginning.
-      const std::size_t next = places[static_cast<std::size_t>(statement.label)];
-      const Statement& last = statements[next - 1];
-      const bool hasElse =
-          last.kind == Statement::Jump && places[static_cast<std::size_t>(last.label)] > next + 1;
-      auto& its = uses[statement.value];
-      its[!statement.sense] = true;
-      its[statement.sense] = hasElse && ordered.contains(statement.value);
-    }
+  void CopyUntil(std::size_t end) {
+    made.program.append(text.Written().substr(copied, end - copied));
+    copied = end;
   }
 
-  Outcomes Find(const Node& node, const KnownColumn& column,
-                const std::unordered_map<const Node*, Outcomes>& known) const {
-    if (node.kind == Node::Not) {
-      const Outcomes& its = known.at(node.arguments[0]);
-      return {its[1], its[0]};
+  // Replaces columns that the program assigns by variables, because a program that only computes columns
+  // can't change others. Neither can it write or delete rows.
+  void SeparateColumns() {
+    Text before, after;
+    std::map<Text, Text> names;
+    for (const KnownColumn& column : text.Source().columns) {
+      const Symbol* const symbol = text.Parsed().symbols.Find(column.name);
+      if (!symbol || !symbol->isAssigned) continue;
+      const Text variable = U"__new_" + FromAscii(std::to_string(names.size()));
+      names.emplace(FoldCase(column.name), variable);
+      made.changed.emplace_back(column.name, variable);
+      if (column.isText)
+        before += U"length " + variable + U" $" + FromAscii(std::to_string(column.length)) + U"; ";
+      before += variable + U" = " + NameLiteral(column) + U"; ";
     }
-    if (node.kind == Node::And || node.kind == Node::Or) {
-      const Outcomes &a = known.at(node.arguments[0]), &b = known.at(node.arguments[1]);
-      return node.kind == Node::And ? Outcomes{OfAny(a[0], b[0]), OfBoth(a[1], b[1])}
-                                    : Outcomes{OfBoth(a[0], b[0]), OfAny(a[1], b[1])};
+    std::size_t done = 0;
+    for (Lexer lexer(made.program); lexer.Current().kind != Token::End; lexer.Next()) {
+      const Token& word = lexer.Current();
+      if (word.kind != Token::Name && word.kind != Token::QuotedName) continue;
+      const auto name = names.find(FoldCase(word.text));
+      const Token next = lexer.Peek();
+      const bool isStatement = word.kind == Token::Name && (next.Is(";") || next.kind == Token::End);
+      Text instead;
+      if (name != names.end() && !next.Is("(")) {
+        instead = name->second;
+      } else if (isStatement && word.Is("delete")) {
+        instead = U"return";
+      } else if (!isStatement || !word.Is("output")) {
+        continue;
+      }
+      after.append(TextView(made.program).substr(done, word.position - done)).append(instead);
+      done = word.end;
     }
-    const auto found = compared.find(&node);
-    if (found == compared.end()) return {ByOthers, ByOthers};
-    const auto& [first, second] = found->second;
-    const bool isFirst = first.contains(&column), isSecond = second.contains(&column),
-               isLess = node.opcode == Opcode::IsLess || node.opcode == Opcode::IsLessOrEqual,
-               isGreater = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsGreaterOrEqual,
-               isStrict = node.opcode == Opcode::IsLess || node.opcode == Opcode::IsGreater,
-               isTrue = node.opcode == Opcode::IsUnequal || (isFirst ? isLess : isGreater);
-    if (!isFirst && !isSecond) return {ByOthers, ByOthers};
-    // Two missing values are equal. For clauses, only rows that they select are counted.
-    if (text.Clause() && !isStrict && !(isFirst ? second : first).empty()) return {ByMissing, ByMissing};
-    return isTrue ? Outcomes{Never, ByMissing} : Outcomes{ByMissing, Never};
+    made.program = before + after + made.program.substr(done);
   }
+
+  static constexpr std::size_t kMostNotes = 40;  // programs can compute up to 50 columns efficiently
 
   const AnalyzedText& text;
-  const std::deque<Node>& nodes;
-  Columns all, tested;
-  std::set<const Node*> ordered;  // conditions with comparisons other than tests for equality
-  std::unordered_map<const Node*, Compared> compared;         // comparisons and lists
-  std::unordered_map<const Node*, std::array<bool, 2>> uses;  // of the outcomes of whole conditions
+  std::unordered_set<const Node*> mayBeMissing;
+  std::set<Text> tested;  // values that the text compares with missing ones
+  RowNotes made;
+  std::size_t copied = 0;                         // end of the source that is in the program
+  std::vector<std::vector<const Node*>> selects;  // conditions of the statements that aren't complete
+  // For the condition that is being confirmed.
+  bool isAfterElse = false;    // where nobody expects that x = 3 was true
+  std::vector<Text> deciding;  // values that decide by being missing
+  bool mayBeOther = false;     // whether they may be missing without deciding
 };
 
 }  // namespace
 
-std::vector<Text> ParsedText::FindImplicitlyMissing() const {
-  std::vector<Text> names;
-  if (!analysis->Compiles()) return names;
-  const MissingValueFinder finder(*analysis);
-  for (const KnownColumn& column : analysis->Source().columns) {
-    if (finder.Selects(column)) names.push_back(column.name);
-  }
-  return names;
+RowNotes ParsedText::FindRowNotes() const {
+  return analysis->Compiles() ? RowNoteWriter(*analysis).Run() : RowNotes();
 }
 
 }  // namespace zolt

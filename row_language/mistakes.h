@@ -61,6 +61,27 @@ struct Note {
   Text rows{};  // a clause for the table: the note only applies if it selects rows
 };
 
+// Notes about rows in which a condition or program may not do what was intended.
+struct RowNotes {
+  enum Kind : std::uint8_t {
+    Decides,      // a missing value, by which the condition is met, or not
+    HasNoResult,  // a calculation, although its operands have values
+    IsText,       // a value that is used as a number, but isn't one
+  };
+  struct Note {
+    Kind kind;
+    Text value;   // as written
+    Text rows{};  // a clause for these rows, or for programs a variable that is 1 in them
+
+    bool operator==(const Note& other) const { return kind == other.kind && value == other.value; }
+  };
+
+  std::vector<Note> notes;
+  Text program{};  // computes the variables without changing a column
+  std::vector<std::pair<Text, Text>>
+      changed{};  // columns that the source assigns, and variables with their new values
+};
+
 // The position of a literal that may be a date, because it meets a date column or a value that was computed
 // from one. Or one where an operation must be inserted, since dates are numbers of days and dates with times
 // are numbers of seconds.
@@ -93,9 +114,8 @@ class ParsedText {
   // compiler reports the error more precisely.
   std::optional<Text> FindMistake() const;
   std::vector<Note> FindNotes() const;
-  // Columns for which a clause also selects rows with missing values without mentioning it, as `x < 5` does,
-  // or for which a program may change these rows.
-  std::vector<Text> FindImplicitlyMissing() const;
+  // What may not be intended in some rows, such as missing values that are selected by x < 5.
+  RowNotes FindRowNotes() const;
   std::vector<DatePosition> FindDates() const;  // in the order of the text
   // Whether it uses this variable of the server, such as __first_in_partition, and not a column of that name.
   bool UsesAutomatic(TextView variable) const;

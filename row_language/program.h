@@ -27,16 +27,38 @@ struct Statement {
   std::size_t nodesEnd = 0;  // number of the tree's nodes before the next statement
 };
 
+// A place in the source where statements can be inserted, with the value that is known there. They are in the
+// order of the source.
+struct SourcePlace {
+  enum Kind : std::uint8_t {
+    Assignment,  // before `value` is assigned to `target`
+    Branch,      // before a statement that runs if the truth of `value` is `sense`
+    When,        // the same in a `select`, without `value` after `otherwise`
+    BranchEnd,
+    Reached,  // like Branch, but between other statements
+    Select,   // not a place to insert anything
+    SelectEnd,
+  };
+
+  Kind kind;
+  std::size_t position;
+  const Node* value = nullptr;
+  bool sense = true;
+  const Node* target = nullptr;
+};
+
 // A parsed program: its statements, with their expressions and symbols.
 struct Program {
   Tree tree;
   SymbolTable symbols;
   std::vector<Statement> statements;
+  std::vector<SourcePlace> places;  // only if `findsPlaces` is set before parsing
   std::int32_t labelCount = 0;
   std::int64_t elementCount = 0;  // of all arrays
   std::int64_t rangedNames = 0;   // in all ranges such as x1-x20
   bool hasOutput = false;
   bool writesRows = true;
+  bool findsPlaces = false;
   bool cutsTexts = true;  // to the length of columns and undeclared variables, instead of failing
 };
 

@@ -131,6 +131,10 @@ void StatementParser::AddJumpIf(Node* condition, bool sense, std::int32_t label)
   jump.sense = sense;
 }
 
+void StatementParser::AddPlace(SourcePlace::Kind kind, const Node* value, bool sense) {
+  if (program.findsPlaces) program.places.push_back({kind, lexer.Current().position, value, sense});
+}
+
 void StatementParser::Assign(Symbol& variable, Node* value) {
   variable.kind = ProgramSymbol::Variable;
   variable.isAssigned = true;
@@ -217,19 +221,30 @@ void StatementParser::Complete() {
   while (!open.empty()) {
     const Open block = open.back();
     switch (block.kind) {
-      case Open::Then:
+      case Open::Then: {
+        AddPlace(SourcePlace::BranchEnd);
         if (IsKeyword("else")) {
           open.back().kind = Open::Else;
           open.back().end = NewLabel();
           Add(Statement::Jump, open.back().end);
           Add(Statement::Bind, block.next);
           lexer.Next();
+          AddPlace(SourcePlace::Branch, block.condition, false);
           return;
         }
+        // After `if x > 3 then return;`, all other statements are like those after `else`.
+        const Statement::Kind last = program.statements.back().kind;
+        if (last == Statement::Jump || last == Statement::Delete)
+          AddPlace(SourcePlace::Reached, block.condition, false);
         Add(Statement::Bind, block.next);
         break;
-      case Open::Else: Add(Statement::Bind, block.end); break;
+      }
+      case Open::Else:
+        AddPlace(SourcePlace::BranchEnd);
+        Add(Statement::Bind, block.end);
+        break;
       case Open::When:
+        AddPlace(SourcePlace::BranchEnd);
         Add(Statement::Jump, block.end);
         if (block.next != kNone) Add(Statement::Bind, block.next);
         open.pop_back();
@@ -241,11 +256,13 @@ void StatementParser::Complete() {
 }
 
 void StatementParser::ParseAssignment() {
+  const std::size_t position = lexer.Current().position;
   Node* target = expressions.ParseVariable(true);
   const bool isSum = lexer.Current().Is("+");
   if (!isSum && !lexer.Current().Is("=")) expressions.Fail("expected \"=\"");
   lexer.Next();
   Node* value = expressions.ParseAssigned();
+  if (program.findsPlaces) program.places.push_back({SourcePlace::Assignment, position, value, true, target});
   if (isSum) {
     // A sum statement (total + x) starts at 0 and skips missing values.
     const auto sum = [](Symbol& symbol) {
@@ -272,7 +289,8 @@ void StatementParser::ParseAssignment() {
 void StatementParser::ParseIf() {
   Node* condition = expressions.Parse();
   expressions.Expect("then");
-  open.push_back({.kind = Open::Then, .next = NewLabel()});
+  open.push_back({.kind = Open::Then, .next = NewLabel(), .condition = condition});
+  AddPlace(SourcePlace::Branch, condition);
   AddJumpIf(condition, false, open.back().next);
 }
 
@@ -303,6 +321,7 @@ void StatementParser::ParseDo() {
     loop.condition = condition;
   }
   EndStatement(true);
+  if (isWhile) AddPlace(SourcePlace::Reached, condition);
   Enter(loop);
 }
 
@@ -347,6 +366,7 @@ void StatementParser::ParseEnd() {
   if (block.condition != nullptr) AddJumpIf(block.condition, true, block.end);
   if (block.kind == Open::Loop) Add(Statement::Jump, block.start);
   if (block.kind != Open::Group) Add(Statement::Bind, block.end);
+  if (block.kind == Open::Select) AddPlace(SourcePlace::SelectEnd);
   EndStatement(true);
   Complete();
 }
@@ -360,6 +380,7 @@ void StatementParser::ParseSelect() {
     select.subject = subject->kind == Node::Variable ? subject : Keep(subject);
   }
   EndStatement(select.subject != nullptr);
+  AddPlace(SourcePlace::Select);
   Enter(select);
 }
 
@@ -378,6 +399,7 @@ void StatementParser::ParseWhen() {
   while (lexer.Current().Is(",")) condition = program.tree.Add(Node::Or, condition, parse());
   expressions.Expect(")");
   open.push_back({.kind = Open::When, .next = NewLabel(), .end = select.end});
+  AddPlace(SourcePlace::When, condition);
   AddJumpIf(condition, false, open.back().next);
 }
 
@@ -387,6 +409,7 @@ void StatementParser::ParseOtherwise() {
   }
   open.back().hasOtherwise = true;
   open.push_back({.kind = Open::When, .end = open.back().end});
+  AddPlace(SourcePlace::When);
 }
 
 void StatementParser::ParseGoto() {

@@ -29,7 +29,7 @@ class StatementParser {
     std::int32_t next = kNone;  // label behind the branch that is being parsed
     std::int32_t end = kNone;
     std::int32_t start = kNone;  // of a loop
-    Node* condition = nullptr;   // of `do until`
+    Node* condition = nullptr;   // of `do until` and `if`
     Symbol* counter = nullptr;
     Node* step = nullptr;
     Node* subject = nullptr;  // of `select (value)`
@@ -71,6 +71,7 @@ class StatementParser {
   std::int32_t NewLabel() { return program.labelCount++; }
   Statement& Add(Statement::Kind kind, std::int32_t label = kNone);
   void AddJumpIf(Node* condition, bool sense, std::int32_t label);
+  void AddPlace(SourcePlace::Kind kind, const Node* value = nullptr, bool sense = true);
   void Assign(Symbol& variable, Node* value);
   // Stores the value of an expression that is used more than once in a hidden variable, unless it is
   // constant.

@@ -19,6 +19,7 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/load_arguments.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/row_notes.h"
 #include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
 #include "row_language/mistakes.h"

@@ -10,6 +10,7 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/row_notes.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
 #include "row_language/lexer.h"

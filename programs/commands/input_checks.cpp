@@ -1,7 +1,6 @@
 #include "programs/commands/input_checks.h"
 
 #include <algorithm>
-#include <set>
 #include <stdexcept>
 
 #include "client/columns.h"
@@ -12,6 +11,7 @@
 #include "programs/commands/error_messages.h"
 #include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/row_notes.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
 #include "programs/commands/time_steps.h"
@@ -121,30 +121,6 @@ void CheckIsCondition(const Text& clause, MarksRows marksRows) {
                isOther = word.kind == Token::Number && word.number != 0 && word.number != 1;
     if (isOther || (isName && !marksRows(word.text))) RefuseSingleValue(Encode(clause));
   }
-}
-
-std::string DescribeMissing(std::int64_t rows, const Text& column) {
-  return std::to_string(rows) + " of the selected rows " + (rows == 1 ? "has" : "have") + " no value in " +
-         WithoutControls(Encode(column)) + ": missing values are less than all others.";
-}
-
-// Purged rows can't be restored, so a note would come too late.
-void CheckPurgesNoMissing(const ServerAddress& server, const Selection& rows, const ParsedText& written) {
-  std::string found;
-  Text none, any;
-  for (const Text& column : written.FindImplicitlyMissing()) {
-    const std::int64_t count = AskNumMissing(server, rows, {column});
-    if (count == 0) continue;
-    found += DescribeMissing(count, column) + '\n';
-    const Text isMissing = U"missing(" + GenerateNLiteral(column) + U')';
-    none += U" and not " + isMissing;
-    any += (any.empty() ? U"" : U" or ") + isMissing;
-  }
-  if (found.empty()) return;
-  const Text clause = U'(' + written.Source().text + U')';
-  throw std::runtime_error(found + "Nothing was changed. To keep such rows, write: --where " +
-                           ForShell(Encode(clause + none)) + "\nTo purge only them, write: --where " +
-                           ForShell(Encode(clause + U" and (" + any + U')')));
 }
 
 // Replaces the value of an option.
@@ -257,32 +233,6 @@ void RefuseSingleValue(const std::string& clause) {
   throw InvalidCommand("The condition is only \"" + WithoutControls(clause) +
                        "\", without a comparison. Put all of it in quotes, because the shell takes < and > "
                        "for itself: --where 'units < 2'");
-}
-
-void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written) {
-  if (written.Source().isGenerated) return;
-  const auto countRows = [](auto ask) -> std::int64_t {
-    try {
-      return ask();
-    } catch (const RequestFailed&) {  // the command works without notes
-      return 0;
-    }
-  };
-  std::set<Text> told;
-  for (const auto& [sentence, where] : written.FindNotes()) {
-    const auto ask = [&, &clause = where] { return AskNumRows(server, {rows.table, clause}); };
-    if (told.contains(sentence) || countRows(ask) == 0) continue;
-    PrintInfo(WithoutControls(Encode(sentence)));
-    told.insert(sentence);
-  }
-  for (const Text& name : written.FindImplicitlyMissing()) {
-    const std::int64_t count = countRows([&] { return AskNumMissing(server, rows, {name}); });
-    if (count > 0) PrintInfo(DescribeMissing(count, name));
-  }
-}
-
-void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where) {
-  if (!where.empty()) PrintNotes(server, {table}, ReadInput(server, table, where, Purpose::Clause));
 }
 
 std::vector<std::string> WordsOf(const CLI::App& command, const char* option) {

@@ -38,11 +38,6 @@ void CheckIsCondition(const std::string& file, const Text& clause);
 void CheckIsQuoted(std::span<const char* const> words);
 // Refuses a condition without a comparison, part of which the shell has probably taken for itself.
 [[noreturn]] void RefuseSingleValue(const std::string& clause);
-// Prints what may not be intended in a condition that has selected these rows, such as missing values for
-// price < 5, or in a program for them.
-void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written);
-// The same for a condition with which a table was loaded.
-void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where);
 // What the command line contains for an option or argument; empty if the command doesn't have it.
 std::vector<std::string> WordsOf(const CLI::App& command, const char* option);
 // Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and --class, and

@@ -12,6 +12,7 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/progress.h"
+#include "programs/commands/row_notes.h"
 #include "tables/saved/table_file_names.h"
 
 namespace zolt {

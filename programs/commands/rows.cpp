@@ -16,6 +16,7 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/predictions.h"
+#include "programs/commands/row_notes.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/scoped_table.h"
 #include "programs/option_checks.h"

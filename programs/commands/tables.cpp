@@ -12,6 +12,7 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/parallel_load.h"
 #include "programs/commands/progress.h"
+#include "programs/commands/row_notes.h"
 #include "programs/commands/text_table.h"
 #include "tables/saved/table_file_names.h"
 

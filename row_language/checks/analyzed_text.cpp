@@ -37,6 +37,7 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
       clause = ExpressionParser(lexer, program.tree, program.symbols, context).Parse();
       if (lexer.Current().kind != Token::End) return;
     } else {
+      program.findsPlaces = true;
       StatementParser(program, source.text, context).Parse();
     }
     FindTypes(program, &IsWholeDate);

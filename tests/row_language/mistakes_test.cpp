@@ -674,53 +674,5 @@ TEST(Mistakes, DatesAreFoundInLongChainsOfVariables) {
   EXPECT_EQ(places[0].inserted, U" * 86400");
 }
 
-TEST(Mistakes, ColumnsWhoseMissingValuesAreSelectedAreFound) {
-  const std::pair<TextView, std::vector<Text>> kCases[] = {
-      {U"price < 3 and units > 5", {U"price"}},
-      {U"3 > price", {U"price"}},
-      {U"region ~= 'East'", {U"region"}},
-      {U"substr(lower(region), 1, 1) ~= 'e'", {U"region"}},
-      {U"lower(region) ~= 'east' and trim(region) ~= ''", {}},
-      {U"not (price > 3 or units in (1 2))", {U"Units", U"price"}},
-      {U"price < 3 and not missing(price)", {}},
-      {U"price < 3 and price ~= .", {}},
-      {U"price > 3 or region = 'East'", {}},
-      {U"price = units", {U"Units", U"price"}},
-      {U"price < units or region = 'East'", {U"price"}},
-      {U"abs(price - 5) < 1", {U"price"}},
-      {U"5 > price / units", {U"Units", U"price"}},
-      {U"max(price, 3) < 5 or price / units > 5", {}},
-  };
-  for (const auto& [clause, names] : kCases) {
-    EXPECT_EQ(ParsedText(Written(clause, Purpose::Clause)).FindImplicitlyMissing(), names) << ToUtf8(clause);
-  }
-  const std::pair<TextView, std::vector<Text>> kPrograms[] = {
-      {U"if price < 3 then region = 'East'", {U"price"}},
-      {U"cheap = price < 3; gain = price - units", {U"price"}},
-      {U"if price > 3 then size = 1; else if 5 < units then size = 2", {U"price"}},
-      {U"if price > 3 and units > 5 then size = 1; else size = 2", {U"Units", U"price"}},
-      {U"if price > 3 then return; size = 1", {U"price"}},
-      {U"if units = 0 and region = 'East' then r = 0; else r = price / units", {}},
-      {U"select (units); when (1) size = 2; otherwise if price in (1 2) then size = 3; else size = 4; end",
-       {}},
-      {U"many = units >= 3 and region = 'East'; n + (price in (1 2))", {U"Units", U"price"}},
-      {U"other = region ~= 'East'", {U"region"}},
-      {U"other = region ~= 'East' and region ~= ' '", {}},
-      {U"old = region = 'x'; if not (region in ('' 'East')) then old = 0", {}},
-      {U"if units = 1 or not (price > 3) then size = 1", {U"price"}},
-      {U"if 0 < price < 5 and units > 3 then cheap = 1", {}},
-      {U"do i = 1 to 2; if price > 3 then size = i; end; do while (size < units); size = units; end", {}},
-      {U"if region = 'East' then size = 1; else size = 2", {}},
-      {U"if price > 3 then size = 1", {}},
-      {U"label = put(region, $5.); if label ~= region then size = 1", {}},
-      {U"if price = . then size = 0; else if price < 3 then size = 1; else size = 2", {}},
-      {U"if not missing(price) then cheap = price < 3", {}},
-  };
-  for (const auto& [program, names] : kPrograms) {
-    EXPECT_EQ(ParsedText(Written(program, Purpose::Program)).FindImplicitlyMissing(), names)
-        << ToUtf8(program);
-  }
-}
-
 }  // namespace
 }  // namespace zolt

@@ -99,7 +99,7 @@ TEST_F(Dates, AreComparedWithAllKindsOfValues) {
       };
       const std::string result =
           Run("zolt derive kinds \"d = day; s = time; w = t; c = '2024-01-11'; r = " + compare("<") +
-              " + 2 * " + compare("=") + " + 3 * " + compare(">") + "\" --only r --csv")
+              " + 2 * " + compare("=") + " + 3 * " + compare(">") + "\" --only r --csv 2>/dev/null")
               .text;
       found += result == "r\n1\n" ? '<' : result == "r\n2\n" ? '=' : result == "r\n3\n" ? '>' : '-';
     }

@@ -1,0 +1,173 @@
+#include "programs/commands/row_notes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+#include <stdexcept>
+
+#include "client/columns.h"
+#include "client/derived.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "programs/commands/date_columns.h"
+#include "programs/commands/input_checks.h"
+#include "programs/commands/scoped_table.h"
+#include "programs/commands/text_table.h"
+#include "row_language/lexer.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+// Notes with the number of rows to which they apply.
+class CountedNotes {
+ public:
+  CountedNotes(const ServerAddress& itsServer, const Selection& itsRows, const ParsedText& written)
+      : server(itsServer), rows(itsRows) {
+    // The server needs numbers instead of dates, people don't.
+    SourceText source = written.Source();
+    source.text = DateColumns::WithNumbers(written);
+    found = ParsedText(std::move(source)).FindRowNotes();
+    if (found.notes.empty()) return;
+    if (found.program.empty()) {
+      for (const RowNotes::Note& note : found.notes) {
+        const Text all = rows.where.empty() ? U"" : U" and (" + rows.where + U')';
+        counts.push_back(AskNumRows(server, {rows.table, note.rows + all}));
+      }
+    } else {
+      rows.program = found.program;
+      for (const RowNotes::Note& note : found.notes) rows.columns.push_back(note.rows);
+      Count(written.Source().linked.empty());
+    }
+    RowNotes shown = written.FindRowNotes();
+    if (shown.notes.size() == found.notes.size()) found.notes = std::move(shown.notes);
+  }
+
+  // Calls `take` with each note that applies, and the number of rows.
+  template <typename Take>
+  void ForEach(Take take) const {
+    for (std::size_t i = 0; i < counts.size(); ++i) {
+      if (counts[i] > 0) take(found.notes[i], counts[i]);
+    }
+  }
+
+  // Columns that would lose values where a calculation has no result.
+  std::vector<Text> FindLosses() {
+    std::vector<Text> columns;
+    Text hasNoResult;
+    ForEach([&](const RowNotes::Note& note, std::int64_t) {
+      if (note.kind != RowNotes::Decides) hasNoResult += (hasNoResult.empty() ? U"" : U" or ") + note.rows;
+    });
+    if (hasNoResult.empty()) return columns;
+    for (const auto& [column, value] : found.changed) {
+      Selection lost = rows;
+      lost.columns.push_back(value);
+      lost.where = (lost.where.empty() ? U"(" : U"(" + lost.where + U") and (") + hasNoResult +
+                   U") and missing(" + value + U") and not missing(" + GenerateNLiteral(column) + U')';
+      if (AskNumRows(server, lost) > 0) columns.push_back(column);
+    }
+    return columns;
+  }
+
+ private:
+  void Count(bool isAlone) {
+    const std::vector<Text>& variables = rows.columns;
+    std::vector<QJPLIM_VARINFO> sums;
+    if (isAlone) {
+      sums = AskSummary(server, rows, variables);
+    } else {  // only new tables can look up others
+      const Selection all{.table = rows.table, .where = rows.where, .furtherTables = rows.furtherTables};
+      const ScopedTable made(server, AskScoredTable(server, {all, rows.program, {}, variables}));
+      sums = AskSummary(server, {made.Name()}, variables);
+    }
+    for (const QJPLIM_VARINFO& column : sums)
+      counts.push_back(column.n > 0 ? static_cast<std::int64_t>(column.sum) : 0);
+  }
+
+  const ServerAddress& server;
+  Selection rows;
+  RowNotes found;
+  std::vector<std::int64_t> counts;
+};
+
+// Names as they are, and calculations in quotes.
+std::string Shown(const Text& value) {
+  using programs::Token;
+  const programs::Lexer lexer(value);
+  const Token& first = lexer.Current();
+  const bool isName =
+      (first.kind == Token::Name || first.kind == Token::QuotedName) && lexer.Peek().kind == Token::End;
+  return WithoutControls(isName ? Encode(first.text) : '"' + Encode(value) + '"');
+}
+
+std::string Describe(const RowNotes::Note& note, std::int64_t count) {
+  const std::string some = std::to_string(count) + " of the selected rows", value = Shown(note.value);
+  switch (note.kind) {
+    case RowNotes::Decides:
+      return some + (count == 1 ? " has" : " have") + " no value in " + value +
+             ": missing values are less than all others.";
+    case RowNotes::HasNoResult: return value + " has no result in " + some + '.';
+    case RowNotes::IsText: return value + " isn't a number in " + some + '.';
+  }
+  return "";
+}
+
+void RefuseLosses(CountedNotes& notes) {
+  const std::vector<Text> columns = notes.FindLosses();
+  if (columns.empty()) return;
+  std::string found;
+  Text condition;
+  notes.ForEach([&](const RowNotes::Note& note, std::int64_t count) {
+    if (note.kind == RowNotes::Decides) return;
+    found += Describe(note, count) + ' ';
+    condition += (condition.empty() ? U"not missing(" : U" and not missing(") + note.value + U')';
+  });
+  throw std::runtime_error(
+      found + '"' + WithoutControls(Encode(columns.front())) +
+      "\" would lose its value there. Nothing was changed. To leave such rows unchanged, add to "
+      "the condition: " +
+      WithoutControls(Encode(condition)));
+}
+
+}  // namespace
+
+void CheckPurgesNoMissing(const ServerAddress& server, const Selection& rows, const ParsedText& written) {
+  std::string found;
+  Text none, any;
+  CountedNotes(server, rows, written).ForEach([&](const RowNotes::Note& note, std::int64_t count) {
+    found += Describe(note, count) + '\n';
+    const Text isMissing = U"missing(" + note.value + U')';
+    none += U" and not " + isMissing;
+    any += (any.empty() ? U"" : U" or ") + isMissing;
+  });
+  if (found.empty()) return;
+  const Text clause = U'(' + written.Source().text + U')';
+  throw std::runtime_error(found + "Nothing was changed. To keep such rows, write: --where " +
+                           ForShell(Encode(clause + none)) + "\nTo purge only them, write: --where " +
+                           ForShell(Encode(clause + U" and (" + any + U')')));
+}
+
+void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written) {
+  if (written.Source().isGenerated) return;
+  std::set<Text> told;
+  for (const auto& [sentence, where] : written.FindNotes()) {
+    try {
+      if (told.contains(sentence) || AskNumRows(server, {rows.table, where}) == 0) continue;
+      PrintInfo(WithoutControls(Encode(sentence)));
+      told.insert(sentence);
+    } catch (const RequestFailed&) {  // the command works without notes
+    }
+  }
+  try {
+    CountedNotes notes(server, rows, written);
+    if (written.Source().purpose == Purpose::Update) RefuseLosses(notes);
+    notes.ForEach([](const RowNotes::Note& note, std::int64_t count) { PrintInfo(Describe(note, count)); });
+  } catch (const RequestFailed&) {
+  }
+}
+
+void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where) {
+  if (!where.empty()) PrintNotes(server, {table}, ReadInput(server, table, where, Purpose::Clause));
+}
+
+}  // namespace zolt

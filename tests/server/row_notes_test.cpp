@@ -1,0 +1,124 @@
+// What commands tell about rows in which values are missing or calculations have no result.
+#include <gmock/gmock.h>
+
+#include <regex>
+
+#include "tests/server/client_program.h"
+
+namespace zolt {
+namespace {
+
+class RowNotes : public ClientProgram {
+ protected:
+  RowNotes() {
+    Run("printf "
+        "'id,region,price,units,rank,day\n1,East,2,6,1,2024-01-01\n2,,4,1,DNF,2024-01-03\n3,East,,6,3,\n"
+        "4,West,2,,2,2024-02-01\n5,West,4,0,DNF,2024-01-02\n' > " +
+        file + "; zolt load " + file + " t");
+  }
+
+  // The values that the notes of a command are about, each with the number of rows.
+  std::string ValuesIn(const std::string& command) {
+    static const std::regex kNote(
+        "(?:^|\n)(?:(\\d+) of the selected rows ha(?:s|ve) no value in (.+): missing values are less than "
+        "all others|"
+        "(.+) (?:has no result|isn't a number) in (\\d+) of the selected rows)\\.");
+    const std::string text = Run("zolt " + command + " 2>&1 >/dev/null").text;
+    std::string values;
+    for (std::sregex_iterator note(text.begin(), text.end(), kNote); note != std::sregex_iterator(); ++note)
+      values += (values.empty() ? "" : "; ") + (*note)[1].str() + (*note)[4].str() + ' ' + (*note)[2].str() +
+                (*note)[3].str();
+    return values;
+  }
+};
+
+TEST_F(RowNotes, TellMissingValuesThatMeetConditions) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"price < 3 and id > 2", "1 price"},
+      {"3 > price", "1 price"},
+      {"region ~= 'East'", "1 region"},
+      {"substr(lower(region), 1, 1) ~= 'e'", "1 \"substr(lower(region), 1, 1)\""},
+      {"lower(region) ~= 'east' and trim(region) ~= ''", ""},
+      {"not (price > 3 or units in (1 2))", "1 price; 1 units"},
+      {"price < 3 and not missing(price)", ""},
+      {"price < 3 and price ~= .", ""},
+      {"price > 3 or region = 'East'", ""},
+      {"price < 3 or region = 'East'", ""},
+      {"price < units or region = 'East'", ""},
+      {"abs(price - 5) < 4", "1 \"abs(price - 5)\""},
+      {"-price < 0", "1 \"-price\""},
+      {"5 > price / units", "3 \"price / units\""},
+      {"rank + 0 <= 2", "2 \"rank + 0\""},
+      {"max(price, 3) < 5 or price / units > 5", ""},
+      {"day - '2024-01-01' < 2", "1 \"day - '2024-01-01'\""},
+      {"0 < price < 5 and units >= 1", ""},
+  };
+  for (const auto& [clause, values] : cases)
+    EXPECT_EQ(ValuesIn("count t --where \"" + std::string(clause) + '"'), values) << clause;
+}
+
+TEST_F(RowNotes, TellMissingValuesThatDecideInPrograms) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"if price < 3 then region = 'East'", "1 price"},
+      {"cheap = price < 3; gain = price - units", "1 price"},
+      {"if price > 3 then size = 1; else if 5 < units then size = 2", "1 price"},
+      {"if price > 3 and units > 5 then size = 1; else size = 2", "1 price"},
+      {"if price > 3 then return; size = 1", "1 price"},
+      {"if units = 0 and region = 'East' then r = 0; else r = price", ""},
+      {"select (units); when (1) size = 2; otherwise if price in (1 2) then size = 3; else size = 4; end",
+       ""},
+      {"select; when (price > 3) size = 1; when (id > 1) size = 2; otherwise size = 3; end", "1 price"},
+      {"n + (price in (1 2))", "1 price"},
+      {"other = region ~= 'East'", "1 region"},
+      {"other = region ~= 'East' and region ~= ' '", ""},
+      {"if units = 1 or not (price > 3) then size = 1", "1 price"},
+      {"do i = 1 to 2; if price < 3 then size = i; end; do while (size < units); size = units; end",
+       "1 price; 2 size"},
+      {"if region = 'East' then size = 1; else size = 2", ""},
+      {"if price > 3 then size = 1", ""},
+      {"label = put(region, $5.); if label ~= region then size = 1", ""},
+      {"if price = . then size = 0; else if price < 3 then size = 1; else size = 2", ""},
+      {"if not missing(price) then cheap = price < 3", ""},
+      {"weeks = (day - '2024-01-01') / 7; if weeks < 1 then kind = 'new'", "1 weeks"},
+      {"array a{2} price units; do i = 1 to 2; if a{i} < 3 then few = i; end", "2 \"a{i}\""},
+      {"if id < 9 then if price < 3 then output; else delete", "1 price"},
+      {"if lookup('t', 'price', 'units', id) < 3 then x = 1", "4 \"lookup('t', 'price', 'units', id)\""},
+  };
+  for (const auto& [program, values] : cases)
+    EXPECT_EQ(ValuesIn("derive t \"" + std::string(program) + "\" --lookup t"), values) << program;
+}
+
+TEST_F(RowNotes, TellCalculationsWithoutResults) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"x = log(units)", "1 \"log(units)\""},
+      {"x = price / units + 1", "1 \"price / units + 1\""},
+      {"x = rank * 2", "2 \"rank * 2\""},
+      {"if units > 0 then x = log(units)", ""},
+      {"x = log(units); if missing(x) then x = 0", ""},
+      {"x = price / 365.25 + mean(price, units) - max(units, 1)", ""},
+      {"length n 20; n = region; x = upper(n)", "4 region"},
+      {"x = lookup('t', 'price', 'units', id)", ""},
+  };
+  for (const auto& [program, values] : cases)
+    EXPECT_EQ(ValuesIn("derive t \"" + std::string(program) + "\" --lookup t"), values) << program;
+  EXPECT_EQ(ValuesIn("columns t 'x = log(units)'"), "1 \"log(units)\"");
+}
+
+TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
+  const std::string refused =
+      "\"log(units)\" has no result in 1 of the selected rows. \"units\" would lose its value ";
+  const Answer answer = Run("zolt update t 'units = log(units)' --where 'id > 2'");
+  EXPECT_EQ(answer.text,
+            refused +
+                "there. Nothing was changed. To leave such rows unchanged, add to the condition: "
+                "not missing(log(units))\n");
+  EXPECT_EQ(answer.exitCode, 1);
+  EXPECT_EQ(Run("zolt update t 'length n 20; n = region; region = upper(n)'").exitCode, 1);
+  EXPECT_EQ(Run("zolt rows t region units --csv").text, "region,units\nEast,6\n,1\nEast,6\nWest,\nWest,0\n");
+  EXPECT_EQ(Run("zolt update t 'units = log(units)' --where 'id > 2 and not missing(log(units))'").text,
+            "t: 1 row updated.\n");
+  EXPECT_EQ(Run("zolt update t \"units = 8 / units\" --where 'missing(units)'").text, "t: 1 row updated.\n");
+}
+
+}  // namespace
+}  // namespace zolt
