@@ -250,9 +250,8 @@ inline void BatchMachine::ForEachLive(Body body) {
 }
 
 inline void BatchMachine::CountBytes(std::size_t lane, std::size_t count) {
-  const std::size_t amount = count / kBytesPerJump;
-  effort.Spend(amount);
-  jumps[lane] += static_cast<std::int64_t>(amount);
+  effort.Spend(count / kBytesPerUnit);
+  jumps[lane] += static_cast<std::int64_t>(count / kBytesPerRound);
 }
 
 // Sets the position at which the live lanes continue. Lanes that stay after a conditional jump are included,

@@ -150,11 +150,11 @@ std::int32_t Machine::Continue(char* const* areas, std::size_t instruction, std:
 #define CONTINUE goto* kLabels[static_cast<std::size_t>(next->opcode)]
   CONTINUE;
 
-#define SPEND(name)                                                                           \
-  if constexpr (kTakesText<&operations::name>) {                                              \
-    const std::size_t jumps = TextBytes<&operations::name>::Of(frame, *next) / kBytesPerJump; \
-    effort.Spend(kTextCost + jumps);                                                          \
-    jumpsLeft -= static_cast<std::int64_t>(jumps);                                            \
+#define SPEND(name)                                                            \
+  if constexpr (kTakesText<&operations::name>) {                               \
+    const std::size_t length = TextBytes<&operations::name>::Of(frame, *next); \
+    effort.Spend(kTextCost + length / kBytesPerUnit);                          \
+    jumpsLeft -= static_cast<std::int64_t>(length / kBytesPerRound);           \
   }
 #define VALUE(name)                                                     \
   name:                                                                 \

@@ -200,6 +200,33 @@ class RowNoteWriter {
     Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
   }
 
+  // Adds notes about values that are shortened when they are converted or stored.
+  void AddLosses(const Node& target, const Node& value) {
+    const bool isDeclared = target.symbol && target.symbol->isDeclared && !text.ColumnOf(target);
+    if (isDeclared && target.isText && value.isText && TextLength(value) > target.symbol->length) {
+      const Text shortened = U"__short_" + FromAscii(std::to_string(made.notes.size()));
+      declarations +=
+          U"length " + shortened + U" $" + FromAscii(std::to_string(target.symbol->length)) + U"; ";
+      made.program += shortened + U" = " + Write(value) + U"; ";
+      Add({RowNotes::IsTooLong, target.symbol->name}, shortened + U" ~= " + Write(value));
+    }
+    std::vector<const Node*> left{&value};
+    while (text.Source().isStored && !left.empty()) {
+      const Node& each = *left.back();
+      left.pop_back();
+      for (std::size_t i = 0; i < each.arguments.size() && each.arguments[i]; ++i) {
+        const Node& operand = *each.arguments[i];
+        left.push_back(&operand);
+        const bool isConverted = each.kind == Node::Operation && !operand.isText &&
+                                 SignatureOf(each.opcode).operands[i] == OperandKind::Text;
+        if (!isConverted || !mayBeMissing.contains(&operand) || text.HasDates(operand)) continue;
+        const Text number = Write(operand);  // a minus is a character, too
+        Add({RowNotes::LosesDigits, Text(text.Whole(operand))},
+            U"max(" + number + U", -10 * " + number + U") >= 1e12");
+      }
+    }
+  }
+
   void Add(RowNotes::Note note, const Text& condition) {
     const auto known = std::ranges::find(made.notes, note);
     if (known == made.notes.end() && made.notes.size() == kMostNotes) return;
@@ -216,6 +243,7 @@ class RowNoteWriter {
       case SourcePlace::Assignment:
         AddConditionsIn(*place.value);
         AddFailure(*place.target, *place.value);
+        AddLosses(*place.target, *place.value);
         break;
       case SourcePlace::Branch:
         made.program += U"do; ";
@@ -274,6 +302,11 @@ class RowNoteWriter {
         before += U"length " + variable + U" $" + FromAscii(std::to_string(column.length)) + U"; ";
       before += variable + U" = " + NameLiteral(column) + U"; ";
     }
+    // The formula may replace that of a column, which the source doesn't know then.
+    for (const Symbol& symbol : text.Parsed().symbols.InOrder()) {
+      if (text.Source().isStored && symbol.isAssigned && !symbol.isSpecial)
+        names.emplace(FoldCase(symbol.name), U"__new_" + FromAscii(std::to_string(names.size())));
+    }
     std::size_t done = 0;
     for (Lexer lexer(made.program); lexer.Current().kind != Token::End; lexer.Next()) {
       const Token& word = lexer.Current();
@@ -292,7 +325,7 @@ class RowNoteWriter {
       after.append(TextView(made.program).substr(done, word.position - done)).append(instead);
       done = word.end;
     }
-    made.program = before + after + made.program.substr(done);
+    made.program = declarations + before + after + made.program.substr(done);
   }
 
   static constexpr std::size_t kMostNotes = 40;  // programs can compute up to 50 columns efficiently
@@ -301,6 +334,7 @@ class RowNoteWriter {
   std::unordered_set<const Node*> mayBeMissing;
   std::set<Text> tested;  // values that the text compares with missing ones
   RowNotes made;
+  Text declarations;                              // at the beginning of the program
   std::size_t copied = 0;                         // end of the source that is in the program
   std::vector<std::vector<const Node*>> selects;  // conditions of the statements that aren't complete
   // For the condition that is being confirmed.

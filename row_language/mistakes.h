@@ -67,6 +67,8 @@ struct RowNotes {
     Decides,      // a missing value, by which the condition is met, or not
     HasNoResult,  // a calculation, although its operands have values
     IsText,       // a value that is used as a number, but isn't one
+    LosesDigits,  // a number that becomes a text in a computed column
+    IsTooLong,    // a value for the length that the program declares for this variable
   };
   struct Note {
     Kind kind;

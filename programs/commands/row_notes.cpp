@@ -56,7 +56,8 @@ class CountedNotes {
     std::vector<Text> columns;
     Text hasNoResult;
     ForEach([&](const RowNotes::Note& note, std::int64_t) {
-      if (note.kind != RowNotes::Decides) hasNoResult += (hasNoResult.empty() ? U"" : U" or ") + note.rows;
+      if (note.kind == RowNotes::HasNoResult || note.kind == RowNotes::IsText)
+        hasNoResult += (hasNoResult.empty() ? U"" : U" or ") + note.rows;
     });
     if (hasNoResult.empty()) return columns;
     for (const auto& [column, value] : found.changed) {
@@ -108,17 +109,28 @@ std::string Describe(const RowNotes::Note& note, std::int64_t count) {
              ": missing values are less than all others.";
     case RowNotes::HasNoResult: return value + " has no result in " + some + '.';
     case RowNotes::IsText: return value + " isn't a number in " + some + '.';
+    case RowNotes::LosesDigits:
+      return "In computed columns, numbers with more than 12 digits become texts such as 1.2345679E12. To "
+             "keep all "
+             "digits, write: left(put(" +
+             WithoutControls(Encode(note.value)) + ", BEST22.15))";
+    case RowNotes::IsTooLong:
+      return "Values of " + value + " are too long for the length that the program declares, in " + some +
+             ". Declare a larger one, or shorten them with substr().";
   }
   return "";
 }
 
 void RefuseLosses(CountedNotes& notes) {
+  notes.ForEach([](const RowNotes::Note& note, std::int64_t count) {
+    if (note.kind == RowNotes::IsTooLong) throw std::runtime_error(Describe(note, count));
+  });
   const std::vector<Text> columns = notes.FindLosses();
   if (columns.empty()) return;
   std::string found;
   Text condition;
   notes.ForEach([&](const RowNotes::Note& note, std::int64_t count) {
-    if (note.kind == RowNotes::Decides) return;
+    if (note.kind != RowNotes::HasNoResult && note.kind != RowNotes::IsText) return;
     found += Describe(note, count) + ' ';
     condition += (condition.empty() ? U"not missing(" : U" and not missing(") + note.value + U')';
   });
@@ -160,7 +172,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   }
   try {
     CountedNotes notes(server, rows, written);
-    if (written.Source().purpose == Purpose::Update) RefuseLosses(notes);
+    RefuseLosses(notes);
     notes.ForEach([](const RowNotes::Note& note, std::int64_t count) { PrintInfo(Describe(note, count)); });
   } catch (const RequestFailed&) {
   }

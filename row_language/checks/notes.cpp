@@ -102,7 +102,7 @@ void NoteZones(const AnalyzedText& text, std::vector<Note>& notes) {
   }
 }
 
-// 'Day ' || day, but region || day may be a key; barcode || '', which merges keys in computed columns
+// 'Day ' || day, but region || day may be a key
 void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   for (std::size_t i = 0; node.kind == Node::Operation && i < node.arguments.size(); ++i) {
     const Node* const value = node.arguments[i];
@@ -110,13 +110,6 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
     if (text.HasDates(*value)) {
       notes.push_back(
           {U"\"||\" writes dates as numbers. To convert them, write: " + ConvertDate(text, *value)});
-    } else if (text.Source().isStored && !value->isText && text.ColumnOf(*value)) {
-      const Text name = NameLiteral(*text.ColumnOf(*value));  // arrays are unknown in the conditions of notes
-      notes.push_back(
-          {U"In computed columns, numbers with more than 12 digits become texts such as "
-           U"1.2345679E12. To keep all digits, write: left(put(" +
-               Text(text.Spelling(*value)) + U", BEST22.15))",
-           U"max(" + name + U", -10 * " + name + U") >= 1e12"});  // a minus is a character, too
     }
   }
 }

@@ -744,7 +744,7 @@ TEST(Programs, EndlessLoopsAreStopped) {
   // Few iterations take long if they process texts.
   const std::string longText = "length t $32000; t = 'x'; do i = 1 to 15; t = trim(t) || t; end; ";
   EXPECT_EQ(Rows(longText + "do i = 1 to 10; u = upper(t); end;").Run(), Rows::Result::Normal);
-  EXPECT_EQ(Rows(longText + "do i = 1 to 1000; u = upper(t); end;").Run(), Rows::Result::Error);
+  EXPECT_EQ(Rows(longText + "do i = 1 to 20000; u = upper(t); end;").Run(), Rows::Result::Error);
 }
 
 TEST(Programs, LongLoopsCanBeInterrupted) {

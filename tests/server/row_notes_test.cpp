@@ -104,6 +104,35 @@ TEST_F(RowNotes, TellCalculationsWithoutResults) {
   EXPECT_EQ(ValuesIn("columns t 'x = log(units)'"), "1 \"log(units)\"");
 }
 
+TEST_F(RowNotes, TellShortenedValues) {
+  Run("printf 'caller,called,body\n4915112345678,4915112345679,late\n1,2,on time\n' > " + file +
+      "; zolt load " + file + " calls");
+  const auto derive = [&](const std::string& length) {
+    return Run("zolt derive calls 'length all $" + length +
+               "; all = body || caller; few = 1' --only few --csv")
+        .text;
+  };
+  EXPECT_EQ(derive("17"), "few\n1\n1\n");
+  EXPECT_EQ(derive("16"),
+            "Values of all are too long for the length that the program declares, in 1 of the selected rows. "
+            "Declare a larger one, or shorten them with substr().\n");
+  for (const std::string value : {"caller", "min(caller, called)"}) {
+    EXPECT_THAT(Run("zolt columns calls \"pair = " + value + " || ' '\" --replace").text,
+                testing::HasSubstr("To keep all digits, write: left(put(" + value + ", BEST22.15))\n"));
+  }
+  EXPECT_EQ(Run("zolt columns calls \"pair = called - caller || ' '\" --replace").text,
+            "calls: 2 rows, 4 columns.\n");
+}
+
+TEST_F(RowNotes, LoopsOverLongTextsAreRun) {
+  Run("(echo t; head -c 30000 /dev/zero | tr '\\0' '-') > " + file + "; zolt load " + file + " long");
+  EXPECT_EQ(
+      Run("zolt derive long \"n = 0; do i = 1 to length(t); if substr(t, i, 1) = '-' then n = n + 1; end\" "
+          "--only n --csv")
+          .text,
+      "n\n30000\n");
+}
+
 TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
   const std::string refused =
       "\"log(units)\" has no result in 1 of the selected rows. \"units\" would lose its value ";
