@@ -45,7 +45,7 @@ bool Token::Is(std::string_view word) const {
 
 Text FoldCase(TextView name) {
   Text folded(TrimRight(name));
-  for (QJChar& c : folded) c = zolt::FoldCase(c);
+  for (QJChar& c : folded) c = c == U'\n' ? U' ' : zolt::FoldCase(c);  // as in IsSameName
   return folded;
 }
 
@@ -101,6 +101,11 @@ void Lexer::ReadQuoted(Token& result) const {
     if (source[next] == quote) {
       if (At(next + 1) != quote) break;
       ++next;
+    }
+    if (source[next] == kLineBreak[0] && At(next + 1) == kLineBreak[1]) {
+      result.text += U'\n';
+      ++next;
+      continue;
     }
     // Callers may break long lines at blanks, also inside quotes.
     if (source[next] == '\r' && At(next + 1) == '\n') continue;

@@ -42,6 +42,9 @@ struct Token {
 // The form in which names are compared: without regard to case and trailing blanks.
 Text FoldCase(TextView name);
 
+// A line break in quotes. The character itself is read as a blank, since some clients break long lines there.
+inline constexpr TextView kLineBreak = U"\r\x1E";
+
 class Lexer {
  public:
   explicit Lexer(TextView sourceText) : source(sourceText) { Next(); }

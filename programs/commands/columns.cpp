@@ -155,7 +155,7 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
       return DescribeIfKept([&] { PrintTableSize(server, arguments->table); });
     }
     if (arguments->formula.empty()) return PrintColumns(server, arguments->table);
-    Compute(server, arguments->table, Decode(arguments->formula), Decode(arguments->name));
+    Compute(server, arguments->table, MarkLineBreaks(Decode(arguments->formula)), Decode(arguments->name));
     DescribeIfKept([&] { PrintTableSize(server, arguments->table); });
   });
 }

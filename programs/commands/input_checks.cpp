@@ -161,6 +161,27 @@ void QuoteNamesWithCommas(const ServerAddress& server, CLI::App& command, const 
 
 }  // namespace
 
+Text MarkLineBreaks(const Text& typed) {
+  using programs::Token;
+  Text marked;
+  std::size_t done = 0;
+  try {
+    for (programs::Lexer lexer(typed); lexer.Current().kind != Token::End; lexer.Next()) {
+      const Token& word = lexer.Current();
+      if (word.afterBreak) return typed;
+      if (word.kind != Token::TextLiteral) continue;
+      for (std::size_t i = word.position; i < word.end; ++i) {
+        if (typed[i] != U'\n') continue;
+        marked.append(typed, done, i - done).append(programs::kLineBreak);
+        done = i + 1;
+      }
+    }
+  } catch (const programs::CompileError&) {  // the parser reports it
+    return typed;
+  }
+  return marked.append(typed, done);
+}
+
 ParsedText ReadInput(SourceText written) {
   written.isGenerated = !FindCopiedFormulas(written.text).empty();
   if (written.purpose == Purpose::Program) LeaveOutFormulas(written.text, written.columns);
@@ -169,7 +190,7 @@ ParsedText ReadInput(SourceText written) {
 
 ParsedText ReadInput(const ServerAddress& server, const std::string& table, const std::string& text,
                      Purpose purpose, const std::vector<std::string>& lookups) {
-  const Text decoded = Decode(text);
+  const Text decoded = MarkLineBreaks(Decode(text));
   ParsedText written = ReadInput({.text = decoded,
                                   .purpose = purpose,
                                   .columns = DateColumns(server, table).All(),
@@ -263,7 +284,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   const DateColumns known =
       clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());
   if (!clause.empty()) {
-    const Text text = Decode(clause.front());
+    const Text text = MarkLineBreaks(Decode(clause.front()));
     std::vector<KnownColumn> types = known.All();
     const std::vector<std::string> sources = names("--from");
     TakeTypes(server, sources, types);

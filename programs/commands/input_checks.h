@@ -15,6 +15,9 @@ namespace zolt {
 // Case-insensitive search.
 bool Mentions(TextView program, TextView words);
 
+// Lets texts in quotes keep their line breaks. In a program of several lines, they may be broken lines.
+Text MarkLineBreaks(const Text& typed);
+
 // Generated programs include the formulas of computed columns, between comments. Removes those that the table
 // has or that aren't used.
 void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns);

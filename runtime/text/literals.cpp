@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/api/language.h"
+#include "row_language/lexer.h"
 
 namespace zolt {
 namespace {
@@ -15,13 +16,22 @@ bool IsPlain(QJChar character) {
 
 Text DupSingleQuote(TextView text) {
   Text doubled;
-  for (const QJChar character : text) doubled.append(character == U'\'' ? 2 : 1, character);
+  for (const QJChar character : text) {
+    if (character == U'\n') {
+      doubled += programs::kLineBreak;
+    } else {
+      doubled.append(character == U'\'' ? 2 : 1, character);
+    }
+  }
   return doubled;
 }
 
 Text GenerateNLiteral(TextView name) {
   const bool isPlain = !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, IsPlain);
-  return isPlain || name.empty() ? Text(name) : U"'" + DupSingleQuote(name) + U"'n";
+  if (isPlain || name.empty()) return Text(name);
+  Text shown(name);
+  std::ranges::replace(shown, U'\n', U' ');  // the same name
+  return U"'" + DupSingleQuote(shown) + U"'n";
 }
 
 std::size_t FindLiteral(TextView program, TextView literal, std::size_t begin) {

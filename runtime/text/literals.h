@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// Doubles all single quotes, for a text to be enclosed in quotes.
+// Doubles all single quotes and marks line breaks, for a text to be enclosed in quotes.
 Text DupSingleQuote(TextView text);
 
 // A column name as a literal: `sales`, but `'net sales'n`.

@@ -14,6 +14,10 @@ View TakeFirst(View& list) {
   return first;
 }
 
+// Headings from spreadsheets may have line breaks. People see blanks there, and programs can't tell them
+// apart.
+QJChar FoldInName(QJChar character) { return character == U'\n' ? U' ' : FoldCase(character); }
+
 }  // namespace
 
 void ReplaceNonCharacters(std::span<QJChar> text) {
@@ -48,8 +52,7 @@ int qjzsncmp(TextView a, TextView b) {
   int inCase = 0;
   for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i) {
     if (a[i] == b[i]) continue;
-    const QJChar first = FoldCase(a[i]);
-    const QJChar second = FoldCase(b[i]);
+    const QJChar first = FoldInName(a[i]), second = FoldInName(b[i]);
     if (first != second) return first < second ? -2 : 2;
     if (inCase == 0) inCase = a[i] < b[i] ? -1 : 1;
   }
@@ -87,7 +90,7 @@ std::size_t HashName(TextView name) {
     return std::uint64_t{random()} << 32 | random();
   }();
   std::uint64_t hash = seed;
-  for (const QJChar character : TrimRight(name)) hash = (hash ^ FoldCase(character)) * 0x100000001B3;
+  for (const QJChar character : TrimRight(name)) hash = (hash ^ FoldInName(character)) * 0x100000001B3;
   return hash ^ hash >> 32;
 }
 

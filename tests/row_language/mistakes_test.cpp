@@ -595,22 +595,6 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
   }
 }
 
-TEST(Mistakes, LongNumbersInStoredTextsAreNoted) {
-  const std::pair<TextView, Text> kCases[] = {
-      {U"key = region || 'US Gross'n", U"max('US Gross'n, -10 * 'US Gross'n) >= 1e12"},
-      {U"if price > 3 then start = substr(units, 1, 3)", U"max('Units'n, -10 * 'Units'n) >= 1e12"},
-      {U"array a{2} price units; key = region || a[2]", U"max('Units'n, -10 * 'Units'n) >= 1e12"},
-      {U"half = units / 2; key = region || left(put(units, BEST22.15)) || 5; ok = units in ('5')", U""},
-  };
-  for (const auto& [program, rows] : kCases) {
-    SourceText written = Written(program, Purpose::Program);
-    EXPECT_TRUE(ParsedText(written).FindNotes().empty()) << ToUtf8(program);
-    written.isStored = true;
-    const std::vector<Note> found = ParsedText(written).FindNotes();
-    EXPECT_EQ(found.empty() ? Text() : found.front().rows, rows) << ToUtf8(program);
-  }
-}
-
 // The dates that are found are marked with braces.
 TEST(Mistakes, DatesAreFoundByTheirColumns) {
   constexpr std::pair<TextView, TextView> kCases[] = {

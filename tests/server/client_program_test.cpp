@@ -1627,6 +1627,22 @@ TEST_F(ClientProgram, ComparesDates) {
       "days,hours,before\n1,12,2015-01-30\n2,24,2015-01-31\n");
 }
 
+// Spreadsheets have them in headings and cells.
+TEST_F(ClientProgram, FindsLineBreaks) {
+  Run("printf '\"net\nsales\",town\n1,\"New\nYork\"\n5,New York\n' > " + file + "; zolt load " + file +
+      " t; zolt append t " + file);
+  EXPECT_EQ(
+      Run("zolt columns t \"twice = 'net sales'n * 2\"; zolt aggregate t 'net sales:sum' twice:sum --csv")
+          .text,
+      "t: 4 rows, 3 columns.\nnet sales:sum,twice:sum\n12,24\n");
+  EXPECT_EQ(
+      Run("zolt count t --where \"town = 'New\nYork' and 'net sales'n = 1 and index(town, '\n') > 0\"").text,
+      "2\n");
+  EXPECT_EQ(Run("zolt count t --where \"town = 'New York'\"").text, "2\n");
+  Run("zolt tree t 'net sales' town --model m; zolt predict t m --into made");
+  EXPECT_EQ(Run("zolt count made --where \"'net sales_predicted'n + 0 = 'net sales'n\"").text, "4\n");
+}
+
 // The types of the columns are known only when the file has been read.
 TEST_F(ClientProgram, ComparesDatesOfFiles) {
   Run("printf 'day,at,due,n\n1989-07-29,1989-07-29 12:00,29/07/1989,1\n"

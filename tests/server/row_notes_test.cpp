@@ -116,12 +116,19 @@ TEST_F(RowNotes, TellShortenedValues) {
   EXPECT_EQ(derive("16"),
             "Values of all are too long for the length that the program declares, in 1 of the selected rows. "
             "Declare a larger one, or shorten them with substr().\n");
-  for (const std::string value : {"caller", "min(caller, called)"}) {
-    EXPECT_THAT(Run("zolt columns calls \"pair = " + value + " || ' '\" --replace").text,
-                testing::HasSubstr("To keep all digits, write: left(put(" + value + ", BEST22.15))\n"));
+  const std::pair<std::string, std::string> texts[] = {
+      {"x = caller || ''", "caller"},
+      {"x = min(caller, called) || ' '", "min(caller, called)"},
+      {"if caller > 3 then x = substr(called, 1, 3)", "called"},
+      {"array a{2} caller called; x = body || a[2]", "a[2]"},
+      {"x = called - caller || ' '", ""},
+      {"half = called / 2; x = body || left(put(called, BEST22.15)) || 5", ""},
+  };
+  for (const auto& [program, value] : texts) {
+    const std::string told = Run("zolt columns calls \"" + program + "\" --only x --replace").text;
+    const std::string advice = "To keep all digits, write: left(put(" + value + ", BEST22.15))\n";
+    EXPECT_EQ(told.find(advice) != told.npos, !value.empty()) << told;
   }
-  EXPECT_EQ(Run("zolt columns calls \"pair = called - caller || ' '\" --replace").text,
-            "calls: 2 rows, 4 columns.\n");
 }
 
 TEST_F(RowNotes, LoopsOverLongTextsAreRun) {
