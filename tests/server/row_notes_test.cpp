@@ -102,6 +102,8 @@ TEST_F(RowNotes, TellCalculationsWithoutResults) {
   for (const auto& [program, values] : cases)
     EXPECT_EQ(ValuesIn("derive t \"" + std::string(program) + "\" --lookup t"), values) << program;
   EXPECT_EQ(ValuesIn("columns t 'x = log(units)'"), "1 \"log(units)\"");
+  EXPECT_EQ(ValuesIn("transform t price units --function log"), "1 \"log(units)\"");
+  EXPECT_EQ(ValuesIn("transform t units --function inverse --where 'id < 5'"), "");
 }
 
 TEST_F(RowNotes, TellShortenedValues) {
