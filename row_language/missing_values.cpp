@@ -1,5 +1,5 @@
-// Writes programs that count the rows in which a condition is met because a value is missing, or in which a
-// calculation has no result.
+// Finds rows in which a condition is met because a value is missing, or in which a calculation has no result.
+// Only the values tell that, so the program itself is run with additional statements that mark these rows.
 #include <algorithm>
 #include <optional>
 #include <ranges>
@@ -258,7 +258,8 @@ class RowNoteWriter {
         for (const Node* const before : selects.back()) AddBranch(*before, false);
         if (!place.value) break;
         AddBranch(*place.value, true);
-        selects.back().push_back(place.value);
+        if (MayDecideElse(*place.value) && selects.back().size() < kMostBefore)
+          selects.back().push_back(place.value);
         break;
     }
   }
@@ -266,6 +267,13 @@ class RowNoteWriter {
     isAfterElse = !sense;
     AddDoubts(condition, sense);
     isAfterElse = false;
+  }
+  bool MayDecideElse(const Node& condition) {
+    deciding.clear();
+    isAfterElse = true;
+    (void)Confirm(condition, false);
+    isAfterElse = false;
+    return !deciding.empty();
   }
   // Comparisons whose truth is stored or calculated with.
   void AddConditionsIn(const Node& value) {
@@ -328,7 +336,8 @@ class RowNoteWriter {
     made.program = declarations + before + after + made.program.substr(done);
   }
 
-  static constexpr std::size_t kMostNotes = 40;  // programs can compute up to 50 columns efficiently
+  static constexpr std::size_t kMostNotes = 40;   // programs can compute up to 50 columns efficiently
+  static constexpr std::size_t kMostBefore = 50;  // conditions of a `select` that each statement repeats
 
   const AnalyzedText& text;
   std::unordered_set<const Node*> mayBeMissing;

@@ -74,9 +74,11 @@ class CountedNotes {
   void Count(bool isAlone) {
     const std::vector<Text>& variables = rows.columns;
     std::vector<QJPLIM_VARINFO> sums;
-    if (isAlone) {
-      sums = AskSummary(server, rows, variables);
-    } else {  // only new tables can look up others
+    try {
+      if (isAlone) sums = AskSummary(server, rows, variables);
+    } catch (const RequestFailed&) {  // on a grid, only new tables can have values of previous rows
+    }
+    if (sums.empty()) {
       const Selection all{.table = rows.table, .where = rows.where, .furtherTables = rows.furtherTables};
       const ScopedTable made(server, AskScoredTable(server, {all, rows.program, {}, variables}));
       sums = AskSummary(server, {made.Name()}, variables);
