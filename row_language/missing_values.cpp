@@ -197,7 +197,20 @@ class RowNoteWriter {
     const Text written = Write(value);
     Text condition = U"missing(" + written + (isConverted ? U" + 0)" : U")");
     for (const Text& operand : operands) condition += U" and not " + operand;
-    Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
+    const Text note =
+        Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
+    failures[target.symbol].insert(note);
+  }
+  // Adds the notes about the variables in a value.
+  void PassFailures(const Node& value, std::set<Text>& notes) {
+    for (std::vector<const Node*> left{&value}; !left.empty();) {
+      const Node& each = *left.back();
+      left.pop_back();
+      if (each.symbol && failures.contains(each.symbol)) notes.merge(std::set(failures.at(each.symbol)));
+      for (const Node* const operand : each.arguments) {
+        if (operand) left.push_back(operand);
+      }
+    }
   }
 
   // Adds notes about values that are shortened when they are converted or stored.
@@ -227,15 +240,17 @@ class RowNoteWriter {
     }
   }
 
-  void Add(RowNotes::Note note, const Text& condition) {
+  // Returns the variable that is 1 in these rows.
+  Text Add(RowNotes::Note note, const Text& condition) {
     const auto known = std::ranges::find(made.notes, note);
-    if (known == made.notes.end() && made.notes.size() == kMostNotes) return;
+    if (known == made.notes.end() && made.notes.size() == kMostNotes) return U"0";
     const Text variable = U"__note_" + FromAscii(std::to_string(known - made.notes.begin()));
     if (known == made.notes.end()) {
       note.rows = text.Clause() ? condition : variable;
       made.notes.push_back(std::move(note));
     }
     if (!text.Clause()) made.program += U"if " + condition + U" then " + variable + U" = 1; ";
+    return variable;
   }
 
   void Add(const SourcePlace& place) {
@@ -244,6 +259,7 @@ class RowNoteWriter {
         AddConditionsIn(*place.value);
         AddFailure(*place.target, *place.value);
         AddLosses(*place.target, *place.value);
+        PassFailures(*place.value, failures[place.target->symbol]);
         break;
       case SourcePlace::Branch:
         made.program += U"do; ";
@@ -305,7 +321,9 @@ class RowNoteWriter {
       if (!symbol || !symbol->isAssigned) continue;
       const Text variable = U"__new_" + FromAscii(std::to_string(names.size()));
       names.emplace(FoldCase(column.name), variable);
-      made.changed.emplace_back(column.name, variable);
+      Text causes;
+      for (const Text& note : failures[symbol]) causes += (causes.empty() ? U"" : U" or ") + note;
+      if (!causes.empty()) made.changes.push_back({column.name, variable, causes});
       if (column.isText)
         before += U"length " + variable + U" $" + FromAscii(std::to_string(column.length)) + U"; ";
       before += variable + U" = " + NameLiteral(column) + U"; ";
@@ -343,6 +361,8 @@ class RowNoteWriter {
   std::unordered_set<const Node*> mayBeMissing;
   std::set<Text> tested;  // values that the text compares with missing ones
   RowNotes made;
+  // Variables of the notes about calculations without a result on which the value of each symbol depends.
+  std::map<const Symbol*, std::set<Text>> failures;
   Text declarations;                              // at the beginning of the program
   std::size_t copied = 0;                         // end of the source that is in the program
   std::vector<std::vector<const Node*>> selects;  // conditions of the statements that aren't complete

@@ -55,12 +55,6 @@ struct SourceText {
   bool isGenerated = false;  // in part, as programs of models are
 };
 
-// A sentence about something that may be intended, but often isn't.
-struct Note {
-  Text sentence;
-  Text rows{};  // a clause for the table: the note only applies if it selects rows
-};
-
 // Notes about rows in which a condition or program may not do what was intended.
 struct RowNotes {
   enum Kind : std::uint8_t {
@@ -78,10 +72,21 @@ struct RowNotes {
     bool operator==(const Note& other) const { return kind == other.kind && value == other.value; }
   };
 
+  // A column that the source assigns. It may lose its value in rows that `causes` selects, where a
+  // calculation on which the new value depends has no result.
+  struct Change {
+    Text column, newValue, causes;
+  };
+
   std::vector<Note> notes;
-  Text program{};  // computes the variables without changing a column
-  std::vector<std::pair<Text, Text>>
-      changed{};  // columns that the source assigns, and variables with their new values
+  Text program{};  // computes the variables, also those of new values, without changing a column
+  std::vector<Change> changes{};
+};
+
+// A sentence about something that may be intended, but often isn't.
+struct Note {
+  Text sentence;
+  Text rows{};  // a clause for the table: the note only applies if it selects rows
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed

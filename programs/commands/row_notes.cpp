@@ -39,8 +39,7 @@ class CountedNotes {
       for (const RowNotes::Note& note : found.notes) rows.columns.push_back(note.rows);
       Count(written.Source().linked.empty());
     }
-    RowNotes shown = written.FindRowNotes();
-    if (shown.notes.size() == found.notes.size()) found.notes = std::move(shown.notes);
+    TakeNames(written.FindRowNotes().notes);
   }
 
   // Calls `take` with each note that applies, and the number of rows.
@@ -52,25 +51,43 @@ class CountedNotes {
   }
 
   // Columns that would lose values where a calculation has no result.
-  std::vector<Text> FindLosses() {
+  std::vector<Text> FindLosses() const {
     std::vector<Text> columns;
-    Text hasNoResult;
-    ForEach([&](const RowNotes::Note& note, std::int64_t) {
-      if (note.kind == RowNotes::HasNoResult || note.kind == RowNotes::IsText)
-        hasNoResult += (hasNoResult.empty() ? U"" : U" or ") + note.rows;
-    });
-    if (hasNoResult.empty()) return columns;
-    for (const auto& [column, value] : found.changed) {
+    const bool isAny = std::ranges::any_of(counts, [](std::int64_t count) { return count > 0; });
+    for (const auto& [column, newValue, causes] : found.changes) {
       Selection lost = rows;
-      lost.columns.push_back(value);
-      lost.where = (lost.where.empty() ? U"(" : U"(" + lost.where + U") and (") + hasNoResult +
-                   U") and missing(" + value + U") and not missing(" + GenerateNLiteral(column) + U')';
-      if (AskNumRows(server, lost) > 0) columns.push_back(column);
+      lost.columns.push_back(newValue);
+      lost.where = (lost.where.empty() ? U"" : U"(" + lost.where + U") and ") + U"(" + causes +
+                   U") and missing(" + newValue + U") and not missing(" + GenerateNLiteral(column) + U')';
+      if (isAny && AskNumRows(server, lost) > 0) columns.push_back(column);
     }
     return columns;
   }
 
+  // Whether the condition is only about columns, and leaves out the rows without a result.
+  bool CanSelectBy(const Text& condition) const {
+    try {
+      const Text all = rows.where.empty() ? U"" : U" and (" + rows.where + U')';
+      return AskNumRows(server, {rows.table, condition + all}) < AskNumRows(server, {rows.table, rows.where});
+    } catch (const RequestFailed&) {
+      return false;
+    }
+  }
+
  private:
+  // Without the numbers and conversions of dates, such as `day` instead of day * 86400.
+  void TakeNames(const std::vector<RowNotes::Note>& shown) {
+    for (std::size_t i = 0; i < found.notes.size(); ++i) {
+      RowNotes::Note& note = found.notes[i];
+      const auto isIt = [&](const RowNotes::Note& each) {
+        return each.kind == note.kind && note.value.starts_with(each.value);
+      };
+      const auto same = shown.size() == found.notes.size() ? shown.begin() + static_cast<std::ptrdiff_t>(i)
+                                                           : std::ranges::find_if(shown, isIt);
+      if (same != shown.end()) note.value = same->value;
+    }
+  }
+
   void Count(bool isAlone) {
     const std::vector<Text>& variables = rows.columns;
     std::vector<QJPLIM_VARINFO> sums;
@@ -123,24 +140,28 @@ std::string Describe(const RowNotes::Note& note, std::int64_t count) {
   return "";
 }
 
-void RefuseLosses(CountedNotes& notes) {
+void RefuseLosses(const CountedNotes& notes, Purpose purpose) {
   notes.ForEach([](const RowNotes::Note& note, std::int64_t count) {
     if (note.kind == RowNotes::IsTooLong) throw std::runtime_error(Describe(note, count));
   });
+  if (purpose != Purpose::Update) return;
   const std::vector<Text> columns = notes.FindLosses();
   if (columns.empty()) return;
   std::string found;
   Text condition;
+  bool areTexts = false;
   notes.ForEach([&](const RowNotes::Note& note, std::int64_t count) {
     if (note.kind != RowNotes::HasNoResult && note.kind != RowNotes::IsText) return;
+    areTexts |= note.kind == RowNotes::IsText;
     found += Describe(note, count) + ' ';
     condition += (condition.empty() ? U"not missing(" : U" and not missing(") + note.value + U')';
   });
-  throw std::runtime_error(
-      found + '"' + WithoutControls(Encode(columns.front())) +
-      "\" would lose its value there. Nothing was changed. To leave such rows unchanged, add to "
-      "the condition: " +
-      WithoutControls(Encode(condition)));
+  found +=
+      '"' + WithoutControls(Encode(columns.front())) + "\" would lose its value there. Nothing was changed.";
+  if (!areTexts && notes.CanSelectBy(condition)) {
+    found += " To leave such rows unchanged, add to the condition: " + WithoutControls(Encode(condition));
+  }
+  throw std::runtime_error(found);
 }
 
 }  // namespace
@@ -173,8 +194,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
     }
   }
   try {
-    CountedNotes notes(server, rows, written);
-    RefuseLosses(notes);
+    const CountedNotes notes(server, rows, written);
+    RefuseLosses(notes, written.Source().purpose);
     notes.ForEach([](const RowNotes::Note& note, std::int64_t count) { PrintInfo(Describe(note, count)); });
   } catch (const RequestFailed&) {
   }

@@ -151,10 +151,15 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
                 "there. Nothing was changed. To leave such rows unchanged, add to the condition: "
                 "not missing(log(units))\n");
   EXPECT_EQ(answer.exitCode, 1);
-  EXPECT_EQ(Run("zolt update t 'length n 20; n = region; region = upper(n)'").exitCode, 1);
+  EXPECT_EQ(
+      Run("zolt update t 'length n 20; n = region; region = upper(n)'").text,
+      "region isn't a number in 4 of the selected rows. \"region\" would lose its value there. Nothing was "
+      "changed.\n");
   EXPECT_EQ(Run("zolt rows t region units --csv").text, "region,units\nEast,6\n,1\nEast,6\nWest,\nWest,0\n");
   EXPECT_EQ(Run("zolt update t 'units = log(units)' --where 'id > 2 and not missing(log(units))'").text,
             "t: 1 row updated.\n");
+  EXPECT_THAT(Run("zolt update t \"half = rank / 2; if half < 1 then region = 'top'; else day = .\"").text,
+              testing::HasSubstr("t: 5 rows updated.\n"));
   EXPECT_EQ(Run("zolt update t \"units = 8 / units\" --where 'missing(units)'").text, "t: 1 row updated.\n");
 }
 
