@@ -77,6 +77,7 @@ class RowNoteWriter {
       return node.arguments[i] && mayBeMissing.contains(node.arguments[i]);
     };
     if (node.kind == Node::Variable || node.kind == Node::Element) return true;
+    if (node.kind == Node::Number) return IsMissing(node.number);  // mean() begins with one
     if (node.kind != Node::Operation) return false;
     switch (node.opcode) {
       case Opcode::Minimum:
@@ -110,7 +111,7 @@ class RowNoteWriter {
   // Whether an operand may give a comparison this truth by being missing, and thus less than all others.
   bool MayDecide(const Node& comparison, std::size_t operand, bool sense) const {
     const Node &value = *comparison.arguments[operand], *const other = comparison.arguments[1 - operand];
-    if (!mayBeMissing.contains(&value) || tested.contains(Write(value))) return false;
+    if (!mayBeMissing.contains(&value) || IsBlank(value) || tested.contains(Write(value))) return false;
     const Opcode opcode = comparison.opcode;
     const bool isEquality = IsList(comparison) || opcode == Opcode::IsEqual;
     if (isEquality && isAfterElse) return false;

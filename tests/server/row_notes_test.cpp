@@ -52,6 +52,7 @@ TEST_F(RowNotes, TellMissingValuesThatMeetConditions) {
       {"max(price, 3) < 5 or price / units > 5", ""},
       {"day - '2024-01-01' < 2", "1 \"day - '2024-01-01'\""},
       {"0 < price < 5 and units >= 1", ""},
+      {"mean(price, units) < 3 and id = 3 or mean(price, price) < 1", "1 \"mean(price, price)\""},
   };
   for (const auto& [clause, values] : cases)
     EXPECT_EQ(ValuesIn("count t --where \"" + std::string(clause) + '"'), values) << clause;
