@@ -12,7 +12,7 @@ namespace {
 Terms TermsOf(const std::vector<std::string>& texts) {
   TextKeys keys;
   for (const std::string& text : texts) (void)keys.FindOrAdd({text, 0});
-  Terms terms(keys, std::vector<TermCounts>(texts.size(), {1, 1, 0}), {});
+  Terms terms(keys, std::vector<TermCounts>(texts.size(), {1, 1, 0}), {}, Terms::SeveralBases::Merged);
   terms.ApplyList({}, false, false);
   terms.FindRoots();
   terms.totals = terms.counts;

@@ -110,7 +110,7 @@ TEST_F(ClientProgram, ComputesRunningTotalsForDistantDates) {
       " t");
   EXPECT_EQ(Run("zolt aggregate t n --time until:year --running --csv | tail -1").text, "9999,35\n");
   EXPECT_THAT(Run("zolt aggregate t n --time until:day --running 2>&1").text,
-              testing::StartsWith("There are 2922271 steps"));
+              testing::StartsWith("There are 2922273 steps"));
   EXPECT_EQ(Run("zolt aggregate t n:p50 n:max n --by until:year --into u 2>/dev/null;"
                 "zolt rows u --csv | head -1 | cut -d, -f 3-")
                 .text,
