@@ -25,7 +25,9 @@ class ScopedTable {
   const std::string& Name() const { return name; }
   void Take(std::string next) {
     const std::string before = std::exchange(name, std::move(next));
-    if (!before.empty()) AskDrop(server, before);
+    if (before.empty()) return;
+    AskDrop(server, before);
+    if (server.snapshot) std::erase(server.snapshot->temporaries, before);
   }
   std::string Release() { return std::exchange(name, {}); }
 

@@ -101,7 +101,7 @@ TEST_F(ModelCommands, OmitRowNumbers) {
     lines += std::to_string(i) + (i < 30 ? ",no," : ",yes,") + std::to_string(i * 7 % 10) + '\n';
   Load(lines);
   for (const std::string command : {"tree", "forest", "network"}) {
-    EXPECT_THAT(TextOf("zolt " + command + " t y"), HasSubstr("because it numbers the rows: column1"));
+    EXPECT_THAT(TextOf("zolt " + command + " t y"), HasSubstr("name or number the rows: column1."));
   }
   EXPECT_THAT(TextOf("zolt tree t y = column1"), HasSubstr("yes 100.0%"));
 }
