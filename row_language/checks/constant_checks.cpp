@@ -123,6 +123,11 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
   if (!text.HasRows(U"not missing(" + value + U" + 0) and " + less(U"", its.constant) + U" ~= " +
                     less(U" + 0", number)))
     return;
+  // Codes are ordered by their characters, as in zip < '1' for 01067, unless some are numbers of this size.
+  const Text size = U'1' + Text(std::min(number.find(U'.'), number.size()), U'0');
+  if (text.HasRows(U"substr(" + value + U", 1, 1) = '0' and " + value + U" + 0 >= 1") &&
+      !text.HasRows(U"not missing(" + value + U" + 0) and " + less(U" + 0", size)))
+    return;
   const std::size_t end = text.RangeOf(its.value).end;
   throw LikelyMistake{U"Texts are compared by their characters. To compare numbers, write: " +
                       text.With({end, end, U" + 0"})};
