@@ -34,8 +34,11 @@ void CheckRange(const AnalyzedText& text, const Compared& its, const WrittenCons
       RefuseDate(its.constant);
     return InQuotes(date);
   };
-  const Text range =
-      limit(constant.from) + U" <= " + Text(text.Whole(its.value)) + U" <= " + limit(constant.to);
+  constexpr std::size_t kDateLength = 10;  // 2024-03-05, whose day has many times
+  const Text last(WithoutQuotes(constant.to));
+  const bool isDay = text.DatesOf(its.value) == DateKind::DateTimes && last.size() == kDateLength;
+  const Text range = limit(constant.from) + U" <= " + Text(text.Whole(its.value)) + U" <= " +
+                     limit(isDay ? last + U" 23:59:59" : constant.to);
   throw LikelyMistake{
       (its.isList ? U"A list can't contain a range. Write: " : U"To select a range, write: ") +
       text.With({its.all.begin, its.all.end, its.isNegated ? U"not (" + range + U')' : range})};

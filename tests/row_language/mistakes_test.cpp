@@ -210,6 +210,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"units = 1 or when <> '2024-02'", "Write: units = 1 or not ('2024-02-01' <= when <= '2024-02-29')"},
       {U"when = 2023-1-5 or 2023-02-06", "Write: when = '2023-01-05' or when = '2023-02-06'"},
       {U"when = 2023-01-05 - 2023-02-06", "To select a range, write: '2023-01-05' <= when <= '2023-02-06'"},
+      {U"at = 2023-01-05 - 2023-02-06", "write: '2023-01-05' <= at <= '2023-02-06 23:59:59'"},
       {U"when in (5.1.2023, 6.2.2023)", "\"5.1.2023\" isn't a date. Write dates as '2005-01-31'."},
       {U"max(when, 2024-03) > 7", "\"2024-03\" isn't a date. Write dates as '2005-01-31'."},
       {U"2025 - when > 7", "\"2025\" isn't a date. Write dates as '2005-01-31'."},
