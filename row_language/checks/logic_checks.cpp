@@ -56,6 +56,13 @@ struct Incomplete {
   bool IsSecond() const { return node->arguments[1] == operand; }
 };
 
+// Replaces the `or` of this node.
+Correction UseAnd(const AnalyzedText& text, const Node& node) {
+  const std::size_t end = text.RangeOf(*node.arguments[0]).end;
+  const Token word = Lexer(text.Written().substr(end)).Current();
+  return Replace(text.Written(), end + word.position, end + word.end, U"and");
+}
+
 // The parts of the other comparison that the operand lacks. Nobody means region <> 'East' or region <>
 // 'West', which is always true.
 std::vector<Correction> Complete(const AnalyzedText& text, const Incomplete& its) {
@@ -64,11 +71,8 @@ std::vector<Correction> Complete(const AnalyzedText& text, const Incomplete& its
   const SourceRange all = text.RangeOf(*comparison), value = text.RangeOf(*comparison->arguments[0]),
                     constant = text.RangeOf(*comparison->arguments[1]), operand = text.RangeOf(*its.operand);
   std::vector<Correction> corrections;
-  if (comparison->opcode == Opcode::IsUnequal && its.node->kind == Node::Or) {
-    const std::size_t end = text.RangeOf(*its.node->arguments[0]).end;
-    const Token word = Lexer(text.Written().substr(end)).Current();
-    corrections.push_back(Replace(text.Written(), end + word.position, end + word.end, U"and"));
-  }
+  if (comparison->opcode == Opcode::IsUnequal && its.node->kind == Node::Or)
+    corrections.push_back(UseAnd(text, *its.node));
   text.IsConstant(*its.operand)
       ? corrections.push_back({operand.begin, operand.begin, Part(text, value.begin, constant.begin)})
       : corrections.push_back(
@@ -144,6 +148,30 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
                       text.With({all.begin, all.end, corrected})};
 }
 
+// Whether a value is always unequal to one of two constants: region <> 'East' or region <> 'West'
+bool IsAlwaysTrue(const AnalyzedText& text, const Node& node) {
+  if (node.kind != Node::Or) return false;
+  const Node &left = *node.arguments[0], &first = left.kind == Node::Or ? *left.arguments[1] : left,
+             &second = *node.arguments[1];
+  const auto excludes = [&](const Node& each) {
+    return IsComparison(each) && each.opcode == Opcode::IsUnequal && text.IsConstant(*each.arguments[1]);
+  };
+  const auto haveSame = [&](std::size_t operand) {
+    return text.Whole(*first.arguments[operand]) == text.Whole(*second.arguments[operand]);
+  };
+  return excludes(first) && excludes(second) && haveSame(0) && !haveSame(1);
+}
+void CheckInequalities(const AnalyzedText& text) {
+  std::vector<Correction> corrections;
+  for (const Node& node : text.Parsed().tree.nodes) {
+    if (IsAlwaysTrue(text, node)) corrections.push_back(UseAnd(text, node));
+  }
+  if (corrections.empty()) return;
+  std::ranges::sort(corrections, {}, &Correction::begin);
+  throw LikelyMistake{U"With \"or\", this is true for all values. Write: " +
+                      ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
+}
+
 // 'East' || 'West', which is unlikely to mean 'EastWest'.
 bool JoinsConstants(const AnalyzedText& text, const Node& node) {
   const Node* first = &node;
@@ -160,6 +188,7 @@ void CheckLogic(const AnalyzedText& text) {
     if (text.IsNew() && IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
       CheckComparedTruth(text, node);
   }
+  if (text.IsNew()) CheckInequalities(text);
   for (const Statement& statement : text.Parsed().statements) {  // x = a or 0
     const Node* const value = statement.kind == Statement::Assign ? statement.value : nullptr;
     if (!value || value->kind != Node::Or || value->arguments[1]->kind != Node::Number ||
