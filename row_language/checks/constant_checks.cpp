@@ -120,16 +120,20 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
                          ? text.InClauses(its.value)
                          : Text();
   if (value.empty()) return;
-  const auto less = [&](TextView with, TextView constant) {
-    return U'(' + value + Text(with) + U" < " + Text(constant) + U')';
-  };
-  if (!text.HasRows(U"not missing(" + value + U" + 0) and " + less(U"", its.constant) + U" ~= " +
-                    less(U" + 0", number)))
+  // The order is the same if all texts have as many digits.
+  const std::size_t point = number.find(U'.');
+  const Text count = FromAscii(std::to_string(number.size()));
+  if (point == number.npos && !text.HasRows(value + U" ~= '' and (length(" + value + U") ~= " + count +
+                                            U" or index(" + value + U", '.') > 0)"))
     return;
   // Codes are ordered by their characters, as in zip < '1' for 01067, unless some are numbers of this size.
-  const Text size = U'1' + Text(std::min(number.find(U'.'), number.size()), U'0');
-  if (text.HasRows(U"substr(" + value + U", 1, 1) = '0' and " + value + U" + 0 >= 1") &&
-      !text.HasRows(U"not missing(" + value + U" + 0) and " + less(U" + 0", size)))
+  const Text isNumber = U"not missing(" + value + U" + 0) and ",
+             limit = U'1' + Text(std::min(point, number.size()), U'0');
+  if (text.HasRows(value + U" >= '00' and " + value + U" < '0:'") &&
+      !text.HasRows(isNumber + value + U" + 0 < " + limit))
+    return;
+  if (!text.HasRows(isNumber + U'(' + value + U" < " + Text(its.constant) + U") ~= (" + value + U" + 0 < " +
+                    Text(number) + U')'))
     return;
   const std::size_t end = text.RangeOf(its.value).end;
   throw LikelyMistake{U"Texts are compared by their characters. To compare numbers, write: " +
