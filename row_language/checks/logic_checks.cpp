@@ -148,18 +148,23 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
                       text.With({all.begin, all.end, corrected})};
 }
 
-// Whether a value is always unequal to one of two constants: region <> 'East' or region <> 'West'
+// Whether a value is always unequal to one of two constants: region <> 'East' or not region = 'West'
 bool IsAlwaysTrue(const AnalyzedText& text, const Node& node) {
   if (node.kind != Node::Or) return false;
-  const Node &left = *node.arguments[0], &first = left.kind == Node::Or ? *left.arguments[1] : left,
-             &second = *node.arguments[1];
-  const auto excludes = [&](const Node& each) {
-    return IsComparison(each) && each.opcode == Opcode::IsUnequal && text.IsConstant(*each.arguments[1]);
+  const auto findInequality = [&](const Node& operand) -> const Node* {
+    const bool isNegated = operand.kind == Node::Not;
+    const Node& comparison = isNegated ? *operand.arguments[0] : operand;
+    const bool isIt = IsComparison(comparison) && text.IsConstant(*comparison.arguments[1]) &&
+                      comparison.opcode == (isNegated ? Opcode::IsEqual : Opcode::IsUnequal);
+    return isIt ? &comparison : nullptr;
   };
+  const Node& left = *node.arguments[0];
+  const Node *const first = findInequality(left.kind == Node::Or ? *left.arguments[1] : left),
+                    *const second = findInequality(*node.arguments[1]);
   const auto haveSame = [&](std::size_t operand) {
-    return text.Whole(*first.arguments[operand]) == text.Whole(*second.arguments[operand]);
+    return text.Whole(*first->arguments[operand]) == text.Whole(*second->arguments[operand]);
   };
-  return excludes(first) && excludes(second) && haveSame(0) && !haveSame(1);
+  return first && second && haveSame(0) && !haveSame(1);
 }
 void CheckInequalities(const AnalyzedText& text) {
   std::vector<Correction> corrections;

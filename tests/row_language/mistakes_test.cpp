@@ -231,8 +231,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       // truth values
       {U"units = -8 or -9", "-9 isn't a condition. Write: units = -8 or units = -9"},
       {U"region <> 'a' or 'b'", "'b' isn't a condition. Write: region <> 'a' and region <> 'b'"},
-      {U"region <> 'a' or (region <> 'b') or region <> 'c' or units = 1",
-       "Write: region <> 'a' and (region <> 'b') and region <> 'c' or units = 1"},
+      {U"region <> 'a' or (region <> 'b') or not region = 'c' or units = 1",
+       "Write: region <> 'a' and (region <> 'b') and not region = 'c' or units = 1"},
       {U"region <> 'a' or product <> 'b' or region = 'c' or region <> 'd'", ""},
       {U"price = (15 or 30) and units = 1", "Write: (price = 15 or price = 30) and units = 1"},
       {U"price <> (15 or 30)", "Write: price <> 15 and price <> 30"},

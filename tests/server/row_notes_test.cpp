@@ -97,7 +97,7 @@ TEST_F(RowNotes, TellCalculationsWithoutResults) {
       {"if units > 0 then x = log(units)", ""},
       {"x = log(units); if missing(x) then x = 0", ""},
       {"x = price / 365.25 + mean(price, units) - max(units, 1)", ""},
-      {"length n 20; n = region; x = upper(n)", "4 region"},
+      {"length n 8; n = region; x = upper(n)", "4 region"},
       {"x = lookup('t', 'price', 'units', id)", ""},
   };
   for (const auto& [program, values] : cases)
@@ -153,7 +153,7 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
                 "not missing(log(units))\n");
   EXPECT_EQ(answer.exitCode, 1);
   EXPECT_EQ(
-      Run("zolt update t 'length n 20; n = region; region = upper(n)'").text,
+      Run("zolt update t 'length n 8; n = region; region = upper(n)'").text,
       "region isn't a number in 4 of the selected rows. \"region\" would lose its value there. Nothing was "
       "changed.\n");
   EXPECT_EQ(Run("zolt rows t region units --csv").text, "region,units\nEast,6\n,1\nEast,6\nWest,\nWest,0\n");
