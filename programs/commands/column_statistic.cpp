@@ -71,7 +71,7 @@ void ColumnStatistic::Check(const ServerAddress& server, const std::string& tabl
   CheckHasNumbers(server, table, name, dates);
 }
 
-std::string ColumnStatistic::Show(double value, const DateColumns& dates) const {
+NumberCell ColumnStatistic::Show(double value, const DateColumns& dates) const {
   const ValueRelation valueRelation = ValueRelationOf(statistic);
   if (valueRelation == ValueRelation::None) return NumberText(value);
   return dates.Show(Decode(name), value, valueRelation == ValueRelation::Value ? kAllDigits : kAsNeeded);

@@ -17,7 +17,7 @@ struct ColumnStatistic {
   std::string Word() const { return name + ':' + how; }
   // Fails for texts and for sums of dates, and suggests a statistic for one of another program.
   void Check(const ServerAddress& server, const std::string& table, const DateColumns& dates) const;
-  std::string Show(double value, const DateColumns& dates) const;
+  NumberCell Show(double value, const DateColumns& dates) const;
 
   std::string name, how;
   std::int32_t statistic;  // code in requests

@@ -152,13 +152,13 @@ void DateColumns::Use(TextView column, const std::string& format) {
   }
 }
 
-std::string DateColumns::Show(TextView column, double value, int digits) const {
+NumberCell DateColumns::Show(TextView column, double value, int digits) const {
   if (forms.empty()) return NumberText(value, digits);
   const auto form = forms.find(Text(column));
   if (form == forms.end() || IsMissing(value)) return NumberText(value, digits);
   std::string text(form->second.width, ' ');
   form->second.Write(value, text);
-  return Trimmed(text);
+  return NumberCell(Trimmed(text));
 }
 
 void DateColumns::KeepApart(TextView column, std::vector<double>& x, std::vector<double>& y) const {

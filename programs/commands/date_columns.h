@@ -31,7 +31,7 @@ class DateColumns {
   // Overrides the format of a column, also for programs.
   void Use(TextView column, const std::string& format);
   // A formatted date, or the result of NumberText for other columns.
-  std::string Show(TextView column, double value, int digits = kAsNeeded) const;
+  NumberCell Show(TextView column, double value, int digits = kAsNeeded) const;
 
   // Removes points of a curve whose date looks like that of the point before.
   void KeepApart(TextView column, std::vector<double>& x, std::vector<double>& y) const;

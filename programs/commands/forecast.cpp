@@ -198,7 +198,7 @@ void ExplainIrregularTimes(const ForecastArguments& arguments, double periods, d
 // A period as the user sees it.
 std::string PeriodText(const ForecastArguments& arguments, const DateColumns& dates, double begin) {
   const Text column = Decode(arguments.time);
-  return (dates.Has(column) ? "" : "period ") + dates.Show(column, begin, kAllDigits);
+  return (dates.Has(column) ? "" : "period ") + dates.Show(column, begin, kAllDigits).InSentence();
 }
 
 // A time as conditions contain it: '2025-01-01', '2025-01-01T08:00:00', or a number.
@@ -257,7 +257,7 @@ void OmitUnfinishedPeriod(const ServerAddress& server, const DateColumns& column
   DateColumns periodNames = columns;
   periodNames.Use(time, arguments.format);
   PrintInfo("Omitted: " + PeriodText(arguments, periodNames, begin) +
-            ", which seems unfinished: its rows end with " + columns.Show(time, last) + '.');
+            ", which seems unfinished: its rows end with " + columns.Show(time, last).InSentence() + '.');
   arguments.where = Before(LiteralOf(begin, DateKind::None), arguments.where, arguments.time);
   arguments.condition = Before(LiteralOf(begin, arguments.kind), arguments.condition, arguments.time);
 }
@@ -286,7 +286,7 @@ void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns&
     if (IsMissing(begin) || known == 0) continue;
     const ColumnStatistic& column = arguments.measured.at(i);
     const double value = forecasts[i].Columns()[kActual].Numbers()[known - 1];
-    PrintInfo("The last value of " + column.Word() + ", " + column.Show(value, dates) + " in " +
+    PrintInfo("The last value of " + column.Word() + ", " + column.Show(value, dates).InSentence() + " in " +
               PeriodText(arguments, dates, begin) + ", is unusual and hardly affects the forecast.");
     if (known + static_cast<std::size_t>(arguments.ahead) == forecasts[i].Rows()) last = begin;
   }

@@ -246,7 +246,8 @@ class Plot {
 // Output for programs: points with the number of rows near them.
 void PrintPoints(const ScatterResult& answer, const DateColumns& dates) {
   const TextView x = FieldText(answer.plot.xName), y = FieldText(answer.plot.yName);
-  const auto show = [&](TextView column, const std::vector<std::string>& levels, double value) {
+  const auto show = [&](TextView column, const std::vector<std::string>& levels,
+                        double value) -> std::string {
     if (!levels.empty()) return Trimmed(levels.at(static_cast<std::size_t>(value)));
     return dates.Show(column, RoundedPlace(value));
   };

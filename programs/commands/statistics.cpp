@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <functional>
 #include <optional>
 
 #include "client/columns.h"
@@ -90,7 +91,7 @@ std::vector<TextSummary> SummarizeTexts(const ServerAddress& server, const Selec
       const std::string text = Trimmed(top.Columns()[2].TextAt(row));
       if (text.empty()) continue;
       texts[i].mostFrequent += (texts[i].mostFrequent.empty() ? "" : ", ") + text + " (" +
-                               NumberText(top.Columns()[3].Numbers()[row]) + ")";
+                               ReadableNumber(top.Columns()[3].Numbers()[row]) + ")";
     }
     if (texts[i].different > kShown) texts[i].mostFrequent += ", …";
   }
@@ -102,7 +103,7 @@ struct NumberSummary {
   QJPLIM_VARINFO_12BIN record;
   std::optional<double> median;
 
-  std::string Show(double value, int digits = kAllDigits) const {
+  NumberCell Show(double value, int digits = kAllDigits) const {
     return dates.Show(FieldText(record.name), value, digits);
   }
 };
@@ -135,8 +136,8 @@ std::vector<NumberSummary> SummarizeNumbers(const ServerAddress& server, const S
 // A column of the summary, with its value for numeric columns, text columns or both.
 struct Fact {
   Heading heading;
-  std::string (*ofNumbers)(const NumberSummary& column);
-  std::string (*ofTexts)(const TextSummary& column) = nullptr;
+  std::function<std::string(const NumberSummary& column)> ofNumbers;
+  std::function<std::string(const TextSummary& column)> ofTexts = nullptr;
 };
 
 std::vector<Fact> AllFacts() {

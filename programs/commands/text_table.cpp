@@ -667,14 +667,18 @@ void PrintGap() {
   if (TextTable::form != TextTable::Form::Arrow) std::puts("");
 }
 
-std::string NumberText(double value, int digits) {
+std::string NumberCell::InSentence() const {
+  return text.starts_with(kStatistic) ? ReadableNumber(NumberIn(text)) : text;
+}
+
+NumberCell NumberText(double value, int digits) {
   const bool isForPeople = TextTable::IsForPeople(),
              isWhole = std::abs(value) < 0x1p53 && value == std::trunc(value);
-  if (isForPeople && digits != kAsNeeded) return ReadableNumber(value, digits);
-  if (isWhole || (isForPeople && IsMissing(value))) return ReadableNumber(value);
+  if (isForPeople && digits != kAsNeeded) return NumberCell(ReadableNumber(value, digits));
+  if (isWhole || (isForPeople && IsMissing(value))) return NumberCell(ReadableNumber(value));
   std::string text(isForPeople, kStatistic);
   if (!IsMissing(value)) AddNumber(value + 0.0, text);  // avoids -0
-  return text;
+  return NumberCell(std::move(text));
 }
 
 double RoundedPlace(double place) { return NumberInText(place, kDecimalWidth, Digits::Decimal); }

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "host/api/results.h"
@@ -13,6 +14,20 @@
 #include "runtime/text/shown_digits.h"
 
 namespace zolt {
+
+// A number in a cell. Statistics have all digits until their table is printed, which rounds them. So cells
+// can't be joined with other texts.
+class NumberCell {
+ public:
+  NumberCell(const char* itsText) : text(itsText) {}
+  explicit NumberCell(std::string itsText) : text(std::move(itsText)) {}
+
+  operator std::string() && { return std::move(text); }
+  std::string InSentence() const;
+
+ private:
+  std::string text;
+};
 
 struct Heading {
   std::string text;
@@ -173,7 +188,7 @@ inline constexpr int kAsNeeded = 0;
 // decimals.
 std::string ReadableNumber(double value, int digits = kFewDigits);
 // A number in a table. For programs, all digits, and an empty text for missing values.
-std::string NumberText(double value, int digits = kAsNeeded);
+NumberCell NumberText(double value, int digits = kAsNeeded);
 // Number of digits that an interval limit needs, given the width of the interval.
 int DigitsOfLimit(double limit, double width);
 // A position on a scale without the rounding errors of its computation: 2.8, not 2.8000000000000003.

@@ -203,8 +203,8 @@ std::string CellText(const QJTable& table, const QJTabColumn& column, std::size_
                                   U"FuncLoc"};
   const Text variable = Decode(ColumnNamed(table, U"Variable", CellType::Character).TextAt(row));
   if (column.Name() == U"Range" && dates.Has(variable)) {
-    return dates.Show(variable, NumbersNamed(table, U"MinInBin")[row]) + " - " +
-           dates.Show(variable, NumbersNamed(table, U"MaxInBin")[row]);
+    return dates.Show(variable, NumbersNamed(table, U"MinInBin")[row]).InSentence() + " - " +
+           dates.Show(variable, NumbersNamed(table, U"MaxInBin")[row]).InSentence();
   }
   if (!column.IsNumeric()) return Trimmed(column.TextAt(row));
   const double value = column.Numbers()[row];

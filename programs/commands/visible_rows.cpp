@@ -95,7 +95,7 @@ void VisibleRows::Limit(const ServerAddress& server, const VisibleRange& range) 
 
 void VisibleRows::PrintOutliers(const DateColumns& dates, bool withName) const {
   if (AreAll()) return;
-  const auto show = [&](double value) { return dates.Show(column, value, kAllDigits); };
+  const auto show = [&](double value) { return dates.Show(column, value, kAllDigits).InSentence(); };
   PrintMessage("Omitted: " + CountText(static_cast<std::int64_t>(outside), "value") +
                (withName ? " of " + WithoutControls(Encode(column)) : "") +
                " outside these limits. The minimum is " + show(lowest) + ", the maximum " + show(highest) +
@@ -106,7 +106,7 @@ void VisibleRows::PrintOutliers(const std::vector<VisibleRows>& columns, const D
   std::string list;
   for (const VisibleRows& its : columns) {
     if (its.AreAll()) continue;
-    const auto show = [&](double value) { return dates.Show(its.column, value, kAllDigits); };
+    const auto show = [&](double value) { return dates.Show(its.column, value, kAllDigits).InSentence(); };
     list += (list.empty() ? "" : ", ") + CountText(static_cast<std::int64_t>(its.outside), "value") + " of " +
             WithoutControls(Encode(its.column)) + " outside " + show(its.Lowest()) + " to " +
             show(its.Highest());

@@ -292,6 +292,17 @@ TEST_F(Dates, UnfinishedPeriodsArentForecastFrom) {
   }
 }
 
+TEST_F(Dates, UnusualValuesOfForecastsAreTold) {
+  std::ofstream rows(file);
+  rows << "day,n\n";
+  for (int day = 1; day < 29; ++day) rows << "2024-02-" << day << ',' << 1.5 + day % 2 << '\n';
+  rows << "2024-02-29,91.25\n";
+  rows.close();
+  Run("zolt load " + file + " steady");
+  EXPECT_THAT(Run("zolt forecast steady n:mean --time day --ahead 1").text,
+              testing::HasSubstr("The last value of n:mean, 91.25 in 2024-02-29, is unusual"));
+}
+
 // Behind months and days that are only numbers, forecasts would continue with 202313 and 20231232.
 TEST_F(Dates, ArentForecastAsNumbers) {
   const std::string refused = "load it with --date 'the time'.\n";
