@@ -388,6 +388,7 @@ class FittedSmoothers {
     constexpr double kBetter = 0.9;
     constexpr double kChance = 0.7;    // what chance can do in a single period of so many steps
     constexpr double kSimpler = 0.95;  // models with fewer components are preferred
+    constexpr double kGiant = 30;      // only a giant before causes such errors, and useless limits
     const std::size_t size = series.values.size();
     const bool hasYears = static_cast<double>(size) >= 1.5 * options.year;
     const std::size_t first = hasYears ? size * 2 / 3 : size / 2, steps = std::min(ahead, (size - first) / 3);
@@ -412,6 +413,7 @@ class FittedSmoothers {
     const double ratio = least / MeanSquareAhead(likeliest, first, steps);
     if (!(ratio < kBetter)) return {};
     slow.smoothing->Smooth();
+    if (Variance(slow) * plain.scale * plain.scale > kGiant * least) return {};
     slow.criterion = Criterion(*slow.smoothing, plain);
     const double independent = static_cast<double>(size - first) / static_cast<double>(steps);
     return {&slow, ratio < 1 - kChance / std::sqrt(independent)};

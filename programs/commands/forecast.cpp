@@ -252,7 +252,9 @@ void OmitUnfinishedPeriod(const ServerAddress& server, const DateColumns& column
   });
   if (rests.size() < kFewest) return;
   std::ranges::sort(rests);
-  const double low = rests[rests.size() / 20], high = rests[rests.size() - 1 - rests.size() / 20];
+  // A week without rows may be an exception, but not the end of the only other December.
+  const std::size_t exceptions = rests.size() / 40;
+  const double low = rests[exceptions], high = rests[rests.size() - 1 - exceptions];
   if (end - last <= high + std::max((high - low) / 2, kLittle * (end - begin))) return;
   DateColumns periodNames = columns;
   periodNames.Use(time, arguments.format);

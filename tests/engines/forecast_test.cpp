@@ -447,6 +447,16 @@ TEST(ForecastTest, NextCyclesResembleTheAverageOne) {
   }
 }
 
+TEST(ForecastTest, GiantsLongAgoDontWidenLimits) {
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal(100, 5);
+  std::vector<double> visits;
+  for (int day = 0; day < 549; ++day) visits.push_back(day == 200 ? 1e9 : normal(engine));
+  const Forecast next = MakeForecast({visits}, {.season = 7, .year = 365.25, .ahead = 3});
+  EXPECT_NEAR(next.predicted.back(), 100, 5);
+  EXPECT_LT(next.upper.back(), 1000);
+}
+
 // Wages come on the same day of each month, whatever its length.
 TEST(ForecastTest, DaysOfMonthsHaveASeason) {
   std::mt19937 engine(1);

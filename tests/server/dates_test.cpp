@@ -292,6 +292,20 @@ TEST_F(Dates, UnfinishedPeriodsArentForecastFrom) {
   }
 }
 
+TEST_F(Dates, ForecastsKeepMonthsThatEndWithHolidays) {
+  std::ofstream rows(file);
+  rows << "day,n\n";
+  for (int day = DayOf({2022, 1, 1}); day < DayOf({2024, 1, 1}); ++day) {
+    const CalendarDate date = CalendarDateOf(day);
+    if (date.month == 12 && date.day > 20) continue;
+    rows << date.year << '-' << date.month << '-' << date.day << ",1\n";
+  }
+  rows.close();
+  Run("zolt load " + file + " closed");
+  const std::string ahead = "zolt forecast closed n:mean --time day:month --ahead 1 --csv";
+  EXPECT_EQ(Run(ahead + " | tail -1 | cut -d, -f 1-3").text, "2024-01,,1\n");
+}
+
 TEST_F(Dates, UnusualValuesOfForecastsAreTold) {
   std::ofstream rows(file);
   rows << "day,n\n";
