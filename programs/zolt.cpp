@@ -59,6 +59,7 @@ void DropTemporaries(const zolt::ServerAddress& server) {
 // Exit status: 1 if a command failed, 2 if the command line is invalid. Throws TableChanged if the command
 // should start over, unless this is its last attempt. At most, it has replaced tables that it hadn't read.
 int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
+  const std::span<const char* const> words(argv, static_cast<std::size_t>(argc));
   CLI::App app(
       "Command-line client of zolt, an in-memory analytics server. 'zolt help COMMAND' explains a command.",
       "zolt");
@@ -90,14 +91,15 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
                  "with --csv or --arrow")
       ->type_name("NAME");
   app.fallthrough();  // these options can also follow the command
-  zolt::Command::AddAll(app, server, std::span(argv, static_cast<std::size_t>(argc)));
-  app.failure_message(
-      [&app](const CLI::App*, const CLI::Error& error) { return zolt::ExplainParsing(app, error) + '\n'; });
+  zolt::Command::AddAll(app, server, words);
+  app.failure_message([&](const CLI::App*, const CLI::Error& error) {
+    return zolt::ExplainParsing(app, words, error) + '\n';
+  });
   app.require_subcommand(0, 1);
   app.allow_extras();  // after the commands, which have no extra arguments
   std::string omitted;
   app.parse_complete_callback([&] {
-    zolt::CheckAreKnown(app, std::span(argv, static_cast<std::size_t>(argc)));
+    zolt::CheckAreKnown(app, words);
     // Under mpiexec, some machines may have no keys.
     std::error_code ignored;
     const bool hasKeys = server.keys.empty() || std::filesystem::exists(server.keys, ignored);
@@ -110,7 +112,7 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
   });
   try {
     const zolt::ElapsedTime counter;
-    zolt::CheckIsQuoted(std::span(argv, static_cast<std::size_t>(argc)));
+    zolt::CheckIsQuoted(words);
     try {
       app.parse(argc, argv);
     } catch (...) {
@@ -138,10 +140,10 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
   } catch (const zolt::TableChanged& changed) {
     if (!isLast) throw;
     std::fprintf(stderr, "%s The same happened in further attempts. Try again later.\n",
-                 zolt::Explain(server, app, changed.failure).c_str());
+                 zolt::Explain(server, app, words, changed.failure).c_str());
   } catch (const zolt::AlreadyReported&) {
   } catch (const zolt::RequestFailed& failure) {
-    std::fprintf(stderr, "%s\n", zolt::Explain(server, app, failure).c_str());
+    std::fprintf(stderr, "%s\n", zolt::Explain(server, app, words, failure).c_str());
   } catch (const std::logic_error&) {  // the reply lacks what the client has accessed
     std::fputs("The server sent a reply in an unexpected format.\n", stderr);
   } catch (const std::bad_alloc&) {

@@ -160,6 +160,8 @@ void AddSteps(const ServerAddress& server, const AggregateArguments& arguments, 
   if (!dates.Has(column) && IsWidth(time.how, width))
     return AddBins(server, arguments, column, width, request.steps);
   if (time.how.empty() || IsWidth(time.how, width)) {
+    const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
+    if (!FindColumn(columns, column)) throw std::runtime_error(NoColumn(time.name, columns));
     throw CLI::ValidationError("--time",
                                "The time step is missing. Write: --time " +
                                    ForShell(ForList(time.name + (dates.Has(column) ? ":month" : ":10"))));

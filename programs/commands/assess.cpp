@@ -69,16 +69,15 @@ void CheckAreChances(const ServerAddress& server, const std::string& table, cons
     const std::string name = Encode(prediction);
     if (isText(prediction)) {
       TableRows{table, {}}.CheckAnyHas(server, {prediction});
-      throw InvalidCommand(name +
-                           " contains classes, not probabilities. To compare them, write: zolt crosstab " +
-                           ForShell(table) + ' ' + NameForModel(target) + ' ' + NameForModel(prediction));
+      throw InvalidCommand(
+          name + " contains classes, not probabilities. To compare them, use 'zolt crosstab' with " +
+          NameForModel(target) + " and " + NameForModel(prediction) + ".");
     }
     if (hasEvents || !isText(target)) continue;
     const bool isNamed = IsSameName(prediction.substr(0, kChanceOf.size()), kChanceOf);
     throw InvalidCommand(
-        "Which value of " + wanted + " does " + name + " predict? Write: zolt assess " + ForShell(table) +
-        ' ' + NameForModel(target) + " = " + NameForModel(prediction) + " --event " +
-        (isNamed ? ForShell(ForList(Encode(prediction.substr(kChanceOf.size())))) : "VALUE"));
+        "Which value of " + wanted + " does " + name + " predict? Name it with --event" +
+        (isNamed ? ' ' + ForShell(ForList(Encode(prediction.substr(kChanceOf.size())))) : "") + ".");
   }
 }
 
@@ -262,9 +261,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     const Text& target = model.target;
     const std::vector<Text> predictions = model.Inputs("assess");
     if (predictions.empty()) {
-      throw InvalidCommand("The column that predicts " + Encode(target) + " is missing. Write: zolt assess " +
-                           ForShell(arguments->table) + ' ' + NameForModel(target) + " = " +
-                           NameForModel(target + U"_predicted"));
+      throw InvalidCommand("The column that predicts " + Encode(target) +
+                           " is missing. See 'zolt help assess'.");
     }
     CheckAreChances(server, arguments->table, target, predictions, !arguments->events.empty());
     if (!arguments->events.empty()) {

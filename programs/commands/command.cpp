@@ -20,12 +20,6 @@ std::vector<const Command*>& Command::Known() {
   return commands;
 }
 
-std::string Command::ExampleOf(const std::string& name) {
-  const auto found =
-      std::ranges::find(Known(), name, [](const Command* each) { return std::string(each->name); });
-  return found == Known().end() ? "" : (*found)->example;
-}
-
 void Command::AddAll(CLI::App& app, const ServerAddress& server, std::span<const char* const> words) {
   static constexpr const char* kHeadings[] = {"Tables", "Rows", "Statistics and plots", "Models and analyses",
                                               "Server", "Help"};
@@ -169,8 +163,8 @@ void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<
     if (!column || column->record.type == QJPLIM_COLINFO::kNumeric) continue;
     CheckAnyHas(server, {Decode(name)});
     throw std::runtime_error(name + " contains text, but " + command +
-                             " requires numbers. To count its values, write: zolt count " + ForShell(table) +
-                             " --by " + ForShell(ForList(name)));
+                             " requires numbers. To count its values, use 'zolt count' with --by " +
+                             ForShell(ForList(name)) + ".");
   }
 }
 

@@ -40,7 +40,6 @@ class Command {
   Command(const Command&) = delete;
   Command& operator=(const Command&) = delete;
 
-  static std::string ExampleOf(const std::string& name);  // without "zolt"
   // Adds all commands, sorted by topic and name. Only those named on the command line get their options,
   // since creating all options takes longer than most requests.
   static void AddAll(CLI::App& app, const ServerAddress& server, std::span<const char* const> words);

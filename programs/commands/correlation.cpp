@@ -61,8 +61,7 @@ void AddCorrelation(CLI::App& command, const ServerAddress& server) {
     const std::vector<std::string> names = NamesOf(server, *arguments);
     if (names.size() > kMany) {
       PrintInfo("Computing the correlations of " + std::to_string(names.size()) +
-                " columns may take long. To choose some, write: zolt correlation " +
-                ForShell(arguments->table) + ColumnsAfter({}, AskColumnInfo(server, arguments->table), 3));
+                " columns may take long. Name those that you need.");
     }
     const std::vector<double> correlations =
         AskCorrelations(server, arguments->Selected(), Decode(arguments->columns));

@@ -221,8 +221,7 @@ void AddCount(CLI::App& command, const ServerAddress& server) {
     const GroupCells keys(server, arguments->table, arguments->by);
     PrintCounts(groups, arguments->by, keys);
     if (arguments->by.size() > 1 || groups.size() <= kManyValues || keys.AreTexts()) return;
-    PrintInfo("To count in intervals, write: zolt histogram " + ForShell(arguments->table) + ' ' +
-              ForShell(ForList(GroupColumn(arguments->by[0]).name)));
+    PrintInfo("To count in intervals, use 'zolt histogram'.");
   });
 }
 const Command kCount("count", "Count rows, or the rows of each group", AddCount, Topic::Rows,
@@ -290,10 +289,10 @@ void FillCells(const CountArguments& arguments, CrossTabResult& answer) {
   const std::size_t height = std::max(answer.rows.labels.size(), std::size_t{1}),
                     width = std::max(answer.columns.labels.size(), std::size_t{1}), all = height * width;
   if (all > kMany) {
-    const std::string text = "The table would have " + std::to_string(height) + " rows and " +
-                             std::to_string(width) +
-                             " columns. To list only the pairs of values that occur, write: zolt count " +
-                             ForShell(arguments.table) + " --by " + ForShell(JoinList(arguments.columns));
+    const std::string text =
+        "The table would have " + std::to_string(height) + " rows and " + std::to_string(width) +
+        " columns. To list only the pairs of values that occur, use 'zolt count' with --by " +
+        ForShell(JoinList(arguments.columns)) + ".";
     if (all > kMost) throw std::runtime_error(text);
     PrintInfo(text);
   }

@@ -19,132 +19,106 @@
 namespace zolt {
 namespace {
 
-// Commands of other programs, with their equivalents.
-constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
-    {"select", "rows"},      {"show", "rows"},          {"fetch", "rows"},
-    {"describe", "summary"}, {"groups", "top"},         {"frequency", "count --by"},
-    {"score", "predict"},    {"partition", "copy"},     {"compress", "copy --compress"},
-    {"export", "save"},      {"import", "load"},        {"lm", "fit"},
-    {"list", "tables"},      {"sort", "rows --order"},  {"filter", "rows --where"},
-    {"merge", "join"},       {"plot", "scatter"},       {"query", "rows --where"},
-    {"regression", "fit"},   {"delete", "delete-rows"}, {"mean", "summary"},
+// The commands, options and statistics of this program, with the words of others for the same.
+constexpr std::pair<std::string_view, std::string_view> kOtherWords[] = {
+    {"aggregate", "agg groupby group-by"},
+    {"append", "insert union concat"},
+    {"boxplot", "box"},
+    {"cluster", "kmeans k-means"},
+    {"columns", "schema fields variables"},
+    {"copy", "cp clone duplicate partition"},
+    {"correlation", "corr cor"},
+    {"count", "nrow len frequency freq value_counts"},
+    {"crosstab", "cross"},
+    {"delete-rows --where", "delete"},
+    {"distinct", "unique nunique uniq"},
+    {"fit", "regression regress lm glm ols"},
+    {"forecast", "arima ets"},
+    {"forest", "randomforest random-forest rf"},
+    {"histogram", "hist"},
+    {"join", "merge lookup"},
+    {"load", "import read open read_csv"},
+    {"network", "nn neural"},
+    {"percentiles", "quantiles quantile"},
+    {"predict", "score"},
+    {"recommender", "recommend"},
+    {"rows", "select show view cat display fetch"},
+    {"rows --order", "sort"},
+    {"rows --where", "filter query"},
+    {"rules", "apriori"},
+    {"save", "export write to_csv"},
+    {"scatter", "plot"},
+    {"smooth", "spline gam loess"},
+    {"summary", "describe mean means"},
+    {"tables", "list ls dir"},
+    {"tree", "rpart"},
+    {"update", "modify edit"},
+    {"--ahead", "--periods --horizon"},
+    {"--at", "--percentiles --quantiles"},
+    {"--bins", "--breaks --nbins"},
+    {"--by", "--group --group-by --groupby --per -g -b"},
+    {"--cells", "--values"},
+    {"--clusters", "-k --k --centers --n-clusters"},
+    {"--depth", "--max-depth --levels"},
+    {"--function", "--method"},
+    {"--hidden", "--layers --units"},
+    {"--into", "--output --out -o --to --as"},
+    {"--iterations", "--epochs"},
+    {"--keep", "--select --columns --cols --include"},
+    {"--order", "--sort --order-by --orderby --sort-by"},
+    {"--rank", "--order --sort"},
+    {"--where", "--filter --query --if --when -w"},
+    {"--with", "--on --using"},
+    {"-n", "--limit --head --top --n --first --count"},
+    {":mean", ":avg :average"},
+    {":n", ":count"},
+    {":sum", ":total"},
 };
 
-// Former or commonly mistaken names of options and statistics, with their equivalents. Those without a
-// command are for all commands.
-constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
-    {" --filter", "--where"},
-    {" --group", "--by"},
-    {" --group-by", "--by"},
-    {" --limit", "-n"},
-    {" --order-by", "--order"},
-    {" --out", "--into"},
-    {" --output", "--into"},
-    {" --sort", "--order"},
-    {" --table", "--show"},
-    {" :avg", "mean"},
-    {"aggregate --every", "--time date:month"},
-    {"aggregate --order", "--along for first and last, or the command top"},
-    {"append --drop", "--move"},
-    {"cluster --density", "--radius"},
-    {"cluster -k", "--clusters"},
-    {"columns --name", "--only"},
-    {"columns --remove", "--drop"},
-    {"crosstab --mean", "--cells price:mean"},
-    {"crosstab --tests", "--details"},
-    {"derive --file", "--read"},
-    {"external --limit", "--seconds"},
-    {"forecast --periods", "--time date:month"},
-    {"forecast --sum", "units:sum"},
-    {"forest --levels", "--depth"},
-    {"graph --count", "-n"},
-    {"histogram --equal", "--cut quantile"},
-    {"join --on", "--with products:item"},
-    {"load --classes", "--levels"},
-    {"load --into", "load FILE TABLE"},
-    {"load --table", "load FILE TABLE"},
-    {"network --decay", "--penalty"},
-    {"network --epochs", "--iterations"},
-    {"network --from", "--start"},
-    {"rows --first", "--skip"},
-    {"rules --all", "--details"},
-    {"rules --from", "--match"},
-    {"rules --items", "--size"},
-    {"rules --score", "--match"},
-    {"summary --all", "--details"},
-    {"text --least", "--support"},
-    {"text --only", "--words"},
-    {"text --start", "--words"},
-    {"text --stop", "--without"},
-    {"text --terms", "-n"},
-    {"top --count", "-n"},
-    {"transform --method", "--cut"},
-    {"transform --name", "--prefix"},
-    {"transform --percent", "--at"},
-    {"tree --levels", "--depth"},
-};
-
-// The first name that contains the word.
-Text NameWith(const Text& word, const std::vector<Text>& names) {
-  const auto hasIt = [&](const Text& name) { return Mentions(name, word); };
-  const auto found = std::ranges::find_if(names, hasIt);
-  return word.size() < 2 || found == names.end() ? Text() : *found;
-}
-
-// A name without what options remove from its ends, unless it is quoted.
-TextView WithoutMarks(TextView name) {
-  constexpr TextView kMarks = U" '\"-";
-  const std::size_t begin = std::min(name.find_first_not_of(kMarks), name.size());
-  return name.substr(begin, name.find_last_not_of(kMarks) + 1 - begin);
-}
-
-// The most similar name; empty if there is none.
-Text FindMeant(const std::string& word, const std::vector<Text>& names) {
-  const Text typed = Decode(word);
-  const auto isMeant = [&](const Text& name) { return IsSameName(WithoutMarks(name), WithoutMarks(typed)); };
-  const auto meant = std::ranges::find_if(names, isMeant);
-  if (meant != names.end()) return *meant;
-  const Text near = NearestName(typed, names);
-  return near.empty() ? NameWith(typed, names) : near;
+// The word for one of other programs, if the command has it. Empty if there is none.
+std::string EquivalentOf(const std::string& word, const std::function<bool(const std::string&)>& has) {
+  const auto isIt = [&](const std::pair<std::string_view, std::string_view>& each) {
+    const std::string others = ' ' + std::string(each.second) + ' ';
+    return others.find(' ' + word + ' ') != others.npos && has(std::string(each.first));
+  };
+  const auto* const known = std::ranges::find_if(kOtherWords, isIt);
+  return known == std::end(kOtherWords) ? "" : std::string(known->first);
 }
 
 std::string Suggest(const std::string& word, const std::vector<Text>& names) {
-  const Text near = FindMeant(word, names);
+  const Text near = NearestName(Decode(word), names);
   return near.empty() ? "" : " Did you mean " + ForShell(WithoutControls(Encode(near))) + "?";
 }
 
-std::string SuggestCommand(const CLI::App& app, const std::string& word) {
-  const auto* const known =
-      std::ranges::find(kElsewhere, word, &std::pair<std::string_view, const char*>::first);
-  if (known != std::end(kElsewhere)) return std::string(" Did you mean ") + known->second + "?";
-  std::vector<Text> names;
-  for (const CLI::App* const command : app.get_subcommands({})) names.push_back(Decode(command->get_name()));
-  return Suggest(word, names);
+// " See 'zolt help recommender build'."
+std::string SeeHelp(const CLI::App& command) {
+  std::string words;
+  for (const CLI::App* each = &command; each->get_parent(); each = each->get_parent())
+    words = ' ' + each->get_name() + words;
+  return " See 'zolt help" + words + "'.";
 }
 
-// Finds the equivalent of a word for this command, or without one for all commands. Empty if unknown.
-std::string EquivalentOf(const std::string& word, const std::string& command = {}) {
-  const auto* const known =
-      std::ranges::find(kOtherWords, command + ' ' + word, &std::pair<std::string_view, const char*>::first);
-  return known == std::end(kOtherWords) ? "" : known->second;
-}
-
-std::string SuggestOption(const CLI::App& app, const CLI::App& command, const std::string& word) {
-  const std::string written = word.substr(0, word.find('='));
-  std::string known = EquivalentOf(written, command.get_name());
-  if (const std::string usual = EquivalentOf(written); known.empty() && !usual.empty()) {
-    const bool hasIt = command.get_option_no_throw(usual) || app.get_option_no_throw(usual);
-    known = hasIt ? usual : EquivalentOf(usual, command.get_name());
-    if (known.empty()) return "";
-  }
+// Proposes a command or option. Those that delete, overwrite or stop must be typed as they are.
+std::string SuggestWord(const CLI::App& command, const std::string& word, std::vector<Text> names) {
+  constexpr TextView kHarmful[] = {U"delete-rows", U"drop",   U"purge-rows", U"stop",
+                                   U"--all",       U"--drop", U"--replace"};
+  const auto has = [&](const std::string& own) {
+    return !own.starts_with('-') || std::ranges::count(names, Decode(own)) > 0;
+  };
+  const std::string known = EquivalentOf(word, has);
   if (!known.empty()) return " Did you mean " + known + "?";
-  std::vector<Text> names;
-  for (const CLI::App* const place : {&command, &app}) {
-    for (const CLI::Option* const option : place->get_options()) {
-      if (!option->get_lnames().empty()) names.push_back(U"--" + Decode(option->get_lnames().front()));
-    }
+  std::erase_if(names, [&](const Text& name) { return std::ranges::count(kHarmful, name) > 0; });
+  const std::string similar = Suggest(word, names);
+  return similar.empty() ? SeeHelp(command) : similar;
+}
+
+// The options of a command, including those of its groups.
+std::vector<const CLI::Option*> OptionsOf(const CLI::App& command) {
+  std::vector<const CLI::Option*> options = command.get_options();
+  for (const CLI::App* const part : command.get_subcommands({})) {
+    if (part->get_name().empty()) std::ranges::copy(part->get_options(), std::back_inserter(options));
   }
-  return Suggest(written, names);
+  return options;
 }
 
 const CLI::App& Innermost(const CLI::App& app) {
@@ -152,11 +126,15 @@ const CLI::App& Innermost(const CLI::App& app) {
   return within.empty() ? app : Innermost(*within.front());
 }
 
-// Empty for the commands of another command: "recommender drop" isn't "drop".
-std::string WriteExample(const CLI::App& app) {
-  const CLI::App& command = Innermost(app);
-  const std::string example = command.get_parent() == &app ? Command::ExampleOf(command.get_name()) : "";
-  return example.empty() ? "" : " Write: zolt " + example;
+std::string SuggestOption(const CLI::App& app, const CLI::App& command, const std::string& word) {
+  std::vector<Text> names;
+  for (const CLI::App* const place : {&command, &app}) {
+    for (const CLI::Option* const option : OptionsOf(*place)) {
+      for (const std::string& name : option->get_lnames()) names.push_back(U"--" + Decode(name));
+      for (const std::string& name : option->get_snames()) names.push_back(U"-" + Decode(name));
+    }
+  }
+  return SuggestWord(command, word.substr(0, word.find('=')), names);
 }
 
 // The names that a server message has in quotes.
@@ -173,15 +151,6 @@ std::vector<std::string> NamesIn(const std::string& message) {
     begin = end + 1;
   }
   return names;
-}
-
-// The options of a command, including those of its groups.
-std::vector<const CLI::Option*> OptionsOf(const CLI::App& command) {
-  std::vector<const CLI::Option*> options = command.get_options();
-  for (const CLI::App* const part : command.get_subcommands({})) {
-    if (part->get_name().empty()) std::ranges::copy(part->get_options(), std::back_inserter(options));
-  }
-  return options;
 }
 
 // A name as it was typed, also within a list or before a colon: the server returns names in capitals.
@@ -231,19 +200,6 @@ constexpr std::pair<Status, const char*> kAdvice[] = {
     {ZOLT_E_DIMENSION_PREFIX, "Use a copy of one of them: zolt copy TABLE --into NEW"},
 };
 
-std::string NoTable(const ServerAddress& server, const std::string& typed) {
-  const bool isInCapitals =
-      std::ranges::none_of(typed, [](unsigned char each) { return std::islower(each) != 0; });
-  std::vector<Text> names;
-  for (const TableDescription& table : AskTables(server)) {
-    names.push_back(Decode(table.name));
-    if (IsSameName(names.back(), Decode(typed))) return "Table " + typed + " was just replaced. Try again.";
-    if (isInCapitals) continue;
-    for (QJChar& each : names.back()) each = FoldCase(each);
-  }
-  return "There is no table " + typed + "." + Suggest(typed, names);
-}
-
 std::string NoRight(const CLI::App& command) {
   const bool hasOthers =
       std::ranges::any_of(std::array{"--with", "--from", "--lookup", "--model"}, [&](const char* name) {
@@ -255,16 +211,92 @@ std::string NoRight(const CLI::App& command) {
              : "Permission denied: you can't add tables to this server.";
 }
 
-std::string UnknownOption(const CLI::App& app) {
+std::string Write(const std::vector<std::string>& words) {
+  std::string command = " Write: zolt";
+  for (const std::string& word : words) command += ' ' + ForShell(WithoutControls(word));
+  return command;
+}
+
+// The words of the command line with the name of the command first, and options before it at the end.
+std::vector<std::string> FromCommand(const CLI::App& command, std::span<const char* const> words) {
+  std::vector<std::string> ordered(words.begin() + 1, words.end());
+  const auto name =
+      std::ranges::find_if(ordered, [&](const std::string& word) { return command.check_name(word); });
+  std::rotate(ordered.begin(), name == ordered.end() ? ordered.begin() : name, ordered.end());
+  return ordered;
+}
+
+// Corrects options before their command, as in `--by region count sales`, and a first argument that was
+// written as an option, as in `count --table sales`. Empty for other unknown options.
+std::string InOrder(const CLI::App& command, std::span<const char* const> words, const std::string& option) {
+  std::vector<std::string> ordered = FromCommand(command, words);
+  if (command.get_option_no_throw(option.substr(0, option.find('=')))) return Write(ordered);
+  const bool isArgument = ordered.size() > 1 && ordered[1] == option && option.starts_with("--") &&
+                          command.get_option_no_throw(option.substr(2));
+  if (!isArgument) return "";
+  ordered.erase(ordered.begin() + 1);
+  return Write(ordered);
+}
+
+std::string UnknownOption(const CLI::App& app, std::span<const char* const> words) {
   const std::vector<std::string> unknown = app.remaining();
-  const auto word =
-      std::ranges::find_if(unknown, [](const std::string& each) { return each.starts_with('-'); });
+  const auto word = std::ranges::find_if(unknown, [](const std::string& each) {
+    return each.starts_with('-') || each.starts_with("—");  // as text editors write --
+  });
   const CLI::App& command = Innermost(app);
   const auto hasName = [](const CLI::App* part) { return !part->get_name().empty(); };
   const bool hasParts = std::ranges::any_of(command.get_subcommands({}), hasName);
   const bool isCommandUnknown = hasParts && word != unknown.begin();
   if (word == unknown.end() || isCommandUnknown) return "";
+  if (const std::string ordered = InOrder(command, words, *word); !ordered.empty())
+    return "Unexpected option: " + *word + "." + ordered;
   return command.get_name() + " has no option " + *word + "." + SuggestOption(app, command, *word);
+}
+
+// Corrects an option without its dashes, as in `count sales by region`. Empty for other words.
+std::string WithDashes(const CLI::App& command, std::span<const char* const> words, const std::string& word) {
+  std::vector<std::string> ordered = FromCommand(command, words);
+  const auto place = std::find(ordered.begin() + 1, ordered.end(), word);
+  const CLI::Option* const option = command.get_option_no_throw("--" + word);
+  if (place == ordered.end() || !option || option->count() > 0) return "";
+  place->insert(0, "--");
+  return Write(ordered);
+}
+
+// Corrects a command whose table follows a column, as in `rows region sales` and `rows region from sales`.
+// Empty if none does.
+std::string WithTableFirst(const CLI::App& command, std::span<const char* const> words,
+                           const std::vector<Text>& tables) {
+  std::vector<std::string> ordered = FromCommand(command, words);
+  for (const char* const argument : {"column", "columns", "statistics"}) {
+    for (const std::string& word : WordsOf(command, argument)) {
+      const auto place = std::find(ordered.begin() + 1, ordered.end(), word);
+      const auto isIt = [&](const Text& name) { return IsSameName(name, Decode(word)); };
+      if (place == ordered.end() || std::ranges::none_of(tables, isIt)) continue;
+      const bool isAfterKeyword = place[-1] == "from" || place[-1] == "table";
+      ordered.erase(place - isAfterKeyword, place + 1);
+      ordered.insert(ordered.begin() + 1, word);
+      return Write(ordered);
+    }
+  }
+  return "";
+}
+
+std::string NoTable(const ServerAddress& server, const CLI::App& command, std::span<const char* const> words,
+                    const std::string& typed) {
+  const bool isInCapitals =
+      std::ranges::none_of(typed, [](unsigned char each) { return std::islower(each) != 0; });
+  std::vector<Text> names;
+  for (const TableDescription& table : AskTables(server)) {
+    names.push_back(Decode(table.name));
+    const bool isThere = IsSameName(names.back(), Decode(typed)) && !typed.ends_with(' ');
+    if (isThere) return "Table " + typed + " was just replaced. Try again.";
+    if (isInCapitals) continue;
+    for (QJChar& each : names.back()) each = FoldCase(each);
+  }
+  const std::string ordered = WithTableFirst(command, words, names);
+  const std::string similar = Suggest(typed, names);
+  return "There is no table " + typed + "." + (ordered.empty() || similar.empty() ? ordered + similar : "");
 }
 
 // Returns -price for the name "price desc" in --order, as SQL would have it. Empty for other names.
@@ -283,13 +315,13 @@ std::string OrderInSql(const CLI::App& command, const std::string& name,
 }
 
 std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
-                          const RequestFailed& failure) {
+                          std::span<const char* const> words, const RequestFailed& failure) {
   const std::vector<std::string> names = NamesIn(failure.what());
   const auto typed = [&](std::size_t i) { return WithoutControls(AsTyped(command, names.at(i))); };
   const CLI::Option* const option = command.get_option_no_throw("table");
   const std::string own = option && option->count() > 0 ? option->results().front() : "";
   switch (failure.reply.status.Code()) {
-    case ZOLT_E_TABLE_NOT_FOUND.Code(): return NoTable(server, typed(0));
+    case ZOLT_E_TABLE_NOT_FOUND.Code(): return NoTable(server, command, words, typed(0));
     case ZOLT_E_VAR_NOT_FOUND.Code():
     case ZOLT_E_TABLE_VAR_NOT_FOUND.Code(): {
       // Temporary copies of the table are dropped by now.
@@ -298,6 +330,8 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
       const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
       const std::string order = OrderInSql(command, typed(0), columns);
       if (!order.empty()) return "There is no column " + typed(0) + ". Did you mean " + order + "?";
+      const std::string dashes = WithDashes(command, words, typed(0));
+      if (!dashes.empty()) return "There is no column " + typed(0) + "." + dashes;
       return NoColumn(typed(0), columns, table == own ? "" : table);
     }
     case ZOLT_E_PERMISSION_VALUE.Code(): return NoRight(command);
@@ -386,25 +420,28 @@ std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& col
   if (!now.empty()) return missing + " It was renamed to " + now + '.';
   std::vector<Text> names;
   for (const ColumnInfo& column : columns) names.emplace_back(FieldText(column.record.name));
-  const Text near = FindMeant(name, names);
+  const Text near = NearestName(Decode(name), names);
   return missing +
          (near.empty() ? "" : " Did you mean " + ForShell(ForList(WithoutControls(Encode(near)))) + "?");
 }
 
 std::string SuggestStatistic(const std::string& column, const std::string& statistic) {
-  const std::string known = EquivalentOf(':' + statistic);
-  return known.empty() ? "" : " Did you mean " + ForShell(ForList(column) + ':' + known) + "?";
+  const std::string known = EquivalentOf(':' + statistic, [](const std::string&) { return true; });
+  return known.empty() ? "" : " Did you mean " + ForShell(ForList(column) + known) + "?";
 }
 
 std::string NoCommand(const CLI::App& app, const std::string& word) {
-  return "There is no command " + word + "." + SuggestCommand(app, word);
+  std::vector<Text> names;
+  for (const CLI::App* const command : app.get_subcommands({})) names.push_back(Decode(command->get_name()));
+  return "There is no command " + word + "." + SuggestWord(app, word, names);
 }
 
-std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
+std::string ExplainParsing(const CLI::App& app, std::span<const char* const> words, const CLI::Error& error) {
   const bool isIncomplete =
       dynamic_cast<const CLI::RequiredError*>(&error) || dynamic_cast<const CLI::ArgumentMismatch*>(&error);
   // An unknown option may have shifted the arguments, so it is reported first.
-  if (const std::string unknown = isIncomplete ? UnknownOption(app) : ""; !unknown.empty()) return unknown;
+  if (const std::string unknown = isIncomplete ? UnknownOption(app, words) : ""; !unknown.empty())
+    return unknown;
   const CLI::App& command = Innermost(app);
   if (const std::string wrong = WrongValue(error); !wrong.empty()) return wrong;
   std::string parts;
@@ -427,10 +464,9 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
     }
     text = first + " is required";
   }
-  // The examples contain all required options, but no others.
   const bool isOfOption =
       dynamic_cast<const CLI::ArgumentMismatch*>(&error) != nullptr && text.starts_with('-');
-  const std::string example = isIncomplete && !isOfOption ? WriteExample(app) : "";
+  const std::string help = isIncomplete && !isOfOption ? SeeHelp(command) : "";
   constexpr std::string_view kCount = " required but received ";  // NAME: At least 2 required but received 1
   if (const std::size_t count = text.find(kCount); count != text.npos) {
     text = text.substr(0, text.find(':')) + ": expected " +
@@ -441,7 +477,7 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
   const std::size_t end = text.find(" is required");
   const bool isWord = end == text.find(' ') && end != text.npos && !text.starts_with('-');
   if (isWord) text = "Missing argument: " + text.substr(0, end) + '.';
-  return text + (example.empty() || isWord ? "" : ".") + example;
+  return text + (help.empty() || isWord ? "" : ".") + help;
 }
 
 namespace {
@@ -452,15 +488,15 @@ struct BrokenList {
   std::string value{};
   std::vector<std::string> others{};
 
-  // Suggests the list with the first words that follow it. Empty if these contain operators, as in
+  // Suggests the list with the first words that follow it. Empty if it contains operators, as in
   // `--by region price*size`.
   std::string WithCommas(std::size_t count) const {
     std::string name = value, list = value;
     for (const std::string& word : std::span(others).first(std::min(count, others.size()))) {
-      if (word.find_first_of("=~*+") != word.npos) return "";
       name += ' ' + word;
       list += ',' + word;
     }
+    if (name.find_first_of("=~*+") != name.npos) return "";
     const std::vector<std::string> names = SplitList(list);
     if (names.size() == SplitList(value).size()) return "";
     const std::string begin = option->get_name() + ' ';
@@ -507,24 +543,27 @@ void CheckAreKnown(const CLI::App& app, std::span<const char* const> words) {
   const auto fail = [](const std::string& message) {
     throw CLI::ValidationError(message, CLI::ExitCodes::ValidationError);
   };
-  if (const std::string unknown = UnknownOption(app); !unknown.empty()) fail(unknown);
+  if (const std::string unknown = UnknownOption(app, words); !unknown.empty()) fail(unknown);
   const std::vector<std::string> others = app.remaining();
   const bool hasCommand = &Innermost(app) != &app;
   const BrokenList list = FindBrokenList(Innermost(app), words);
   if (!others.empty()) {
     if (!hasCommand) fail(NoCommand(app, others.front()));
     if (const std::string advice = list.WithCommas(others.size()); !advice.empty()) fail(advice);
-    fail("Unexpected word: \"" + others.front() + "\"." + WriteExample(app));
+    const std::string dashes = WithDashes(Innermost(app), words, others.front());
+    fail("Unexpected word: \"" + others.front() + "\"." +
+         (dashes.empty() ? SeeHelp(Innermost(app)) : dashes));
   }
   const std::string advice = list.WithCommas(list.others.size());
   if (!advice.empty() && FollowModel(Innermost(app), list.others)) fail(advice);
   if (!hasCommand) fail("The command is missing. 'zolt --help' lists all commands.");
 }
 
-std::string Explain(const ServerAddress& server, const CLI::App& app, const RequestFailed& failure) {
+std::string Explain(const ServerAddress& server, const CLI::App& app, std::span<const char* const> words,
+                    const RequestFailed& failure) {
   std::string message = failure.what();
   try {
-    message = ExplainStatus(server, Innermost(app), failure);
+    message = ExplainStatus(server, Innermost(app), words, failure);
   } catch (const std::exception&) {  // the connection is lost, or the message has an unexpected form
   }
   return WithAdviceOnKeys(failure, std::move(message));

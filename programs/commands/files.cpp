@@ -56,11 +56,10 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
   const bool isArrow = EndsWith(file, ".arrow") || EndsWith(file, ".arrows");
   const bool isForOthers = isArrow || EndsWith(file, ".csv");
   if (!isForOthers && !EndsWith(file, ".zolt")) {
-    const std::string save = "zolt save " + ForShell(rows.table) + ' ';
     throw InvalidCommand(
-        file + " has an unknown extension: use .zolt, .csv or .arrow. For a file on this machine, write: " +
-        save + ForShell(file + ".zolt") + "\nFor a file in the server's folder: " + save + ForShell(file) +
-        " --on-server");
+        file +
+        " has an unknown extension: use .csv for spreadsheets, .zolt for 'zolt load', or .arrow. "
+        "Only files in the server's folder (--on-server) need none.");
   }
   std::error_code ignored;
   if (!NewTableNames::mayReplace && std::filesystem::is_regular_file(file, ignored)) {
@@ -133,10 +132,7 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
         std::tie(static_cast<const TableRows&>(*arguments), arguments->file, arguments->passwordFile,
                  arguments->isOnServer, arguments->compress);
     if (!isOnServer) {
-      if (file.empty()) {
-        throw InvalidCommand("The file is missing. Write: zolt save " + ForShell(rows.table) + ' ' +
-                             ForShell(rows.table + ".zolt"));
-      }
+      if (file.empty()) throw InvalidCommand("Missing argument: file. See 'zolt help save'.");
       return SaveHere(server, rows.Selected(), file);
     }
     const bool isCsv = EndsWith(file, ".csv");

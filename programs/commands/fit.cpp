@@ -58,6 +58,7 @@ const std::map<std::string, std::int32_t> kLinks{{"identity", Link::kIdentity}, 
                                                  {"probit", Link::kProbit},        {"log", Link::kLog},
                                                  {"cloglog", Link::kCLogLog},      {"loglog", Link::kLogLog},
                                                  {"reciprocal", Link::kReciprocal}};
+constexpr std::int32_t kLinksOfChances[] = {Link::kLogit, Link::kProbit, Link::kCLogLog, Link::kLogLog};
 
 // Meaning of the scale parameter, by distribution.
 const std::map<std::int32_t, const char*> kScales{
@@ -126,9 +127,8 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
   LeaveOutIntercept(model, columns);
   if (!model.hasEquals && model.effects.empty()) {
-    throw InvalidCommand("Missing predictors of " + Encode(model.target) + ". Write: zolt fit " +
-                         ForShell(arguments.table) + ' ' + NameForModel(model.target) + " =" +
-                         ColumnsAfter(model.target, columns, 2));
+    throw InvalidCommand("Missing predictors of " + Encode(model.target) + ". Write: " +
+                         NameForModel(model.target) + " =" + ColumnsAfter(model.target, columns, 2));
   }
   const ColumnInfo* const response = FindColumn(columns, model.target);
   request.response = response ? Text(FieldText(response->record.name)) : model.target;
@@ -153,7 +153,9 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
                                     std::ranges::any_of(request.classes, isResponse));
   const bool isLeastSquares = !isClass && arguments.distribution == Family::kNone && arguments.trials.empty();
   if (isLeastSquares && arguments.link != Link::kDefault) {
-    throw InvalidCommand("--link requires --distribution, such as --distribution normal.");
+    const bool isOfChances = std::ranges::count(kLinksOfChances, arguments.link) > 0;
+    throw InvalidCommand(std::string("--link requires --distribution") +
+                         (isOfChances ? ", such as --distribution binary." : ". See 'zolt help fit'."));
   }
   record.distribution =
       isClass && arguments.distribution == Family::kNone ? Family::kBinary : arguments.distribution;

@@ -34,9 +34,7 @@ void AddHelp(CLI::App& command, const ServerAddress&) {
     for (const std::string& word : *words) {
       const std::vector<const CLI::App*> commands =
           found->get_subcommands([&](const CLI::App* each) { return each->check_name(word); });
-      if (commands.empty()) {
-        throw InvalidCommand(NoCommand(*found, word) + " 'zolt help' lists all commands.");
-      }
+      if (commands.empty()) throw InvalidCommand(NoCommand(*found, word));
       parents += found == &all ? "zolt" : ' ' + found->get_name();
       found = commands.front();
     }

@@ -23,11 +23,6 @@
 
 namespace zolt {
 
-bool Mentions(TextView program, TextView words) {
-  const auto isSame = [](QJChar a, QJChar b) { return FoldCase(a) == FoldCase(b); };
-  return std::search(program.begin(), program.end(), words.begin(), words.end(), isSame) != program.end();
-}
-
 namespace {
 
 // Whether a program uses a name outside of comments.
@@ -251,9 +246,12 @@ void CheckIsQuoted(std::span<const char* const> words) {
 }
 
 void RefuseSingleValue(const std::string& clause) {
-  throw InvalidCommand("The condition is only \"" + WithoutControls(clause) +
-                       "\", without a comparison. Put all of it in quotes, because the shell takes < and > "
-                       "for itself: --where 'units < 2'");
+  const bool isPair = clause.find(':') != clause.npos;  // region:East
+  throw InvalidCommand("The condition is only \"" + WithoutControls(clause) + "\", without a comparison. " +
+                       (isPair
+                            ? "See 'zolt help clauses'."
+                            : "Put all of it in quotes, because the shell takes < and > for itself: --where "
+                              "'units < 2'"));
 }
 
 std::vector<std::string> WordsOf(const CLI::App& command, const char* option) {

@@ -12,9 +12,6 @@
 
 namespace zolt {
 
-// Case-insensitive search.
-bool Mentions(TextView program, TextView words);
-
 // Lets texts in quotes keep their line breaks. In a program of several lines, they may be broken lines.
 Text MarkLineBreaks(const Text& typed);
 

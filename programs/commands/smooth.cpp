@@ -31,8 +31,8 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     const ModelFormula model = ParseModel(options->model);
     SmoothingRequest request{.columns = model.Inputs("smooth"), .onlyFirst = true};
     if (request.columns.empty()) {
-      throw InvalidCommand(Encode(model.target) + " requires a predictor. Write: zolt smooth " +
-                           ForShell(options->table) + ' ' + NameForModel(model.target) + " =" +
+      throw InvalidCommand(Encode(model.target) +
+                           " requires a predictor. Write: " + NameForModel(model.target) + " =" +
                            ColumnsAfter(model.target, AskColumnInfo(server, options->table), 1));
     }
     request.columns.insert(request.columns.begin(), model.target);

@@ -120,8 +120,8 @@ void CheckNamesNoFile(const FileToLoad& arguments) {
   std::error_code ignored;
   const bool isFile = name.has_extension() && std::filesystem::is_regular_file(name, ignored);
   if (!isFile || name == file || name == file.filename()) return;
-  throw InvalidCommand(WithoutControls(arguments.table) + " is another file. Load one at a time: zolt load " +
-                       ForShell(arguments.table));
+  throw InvalidCommand(WithoutControls(arguments.table) +
+                       " is a file, not a name for the table. Load one file at a time.");
 }
 
 void AddLoad(CLI::App& command, const ServerAddress& server) {

@@ -139,7 +139,7 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   const bool isText = IsComparedWithTexts(text, symbol);
   const QJChar first = text.Written()[symbol.position];  // a quote: 'East'n
   if (similar && (similar->isText || !isText)) {
-    sentence += U" Did you mean " + near + U"?";
+    sentence += U" Did you mean " + (IsPlainName(near) ? near : NameLiteral({near, false, 0})) + U"?";
   } else if (isText && first != U'\'' && first != U'"') {
     sentence += PutInQuotes(text, symbol);
   }

@@ -10,21 +10,36 @@
 namespace zolt {
 namespace {
 
-Text Folded(TextView name) {
-  Text folded(name);
-  for (QJChar& each : folded) each = FoldCase(each);
-  return folded;
+bool IsDigit(QJChar each) { return each >= U'0' && each <= U'9'; }
+
+// The words of a name in lower case, with a blank before and after each: " unit price " for Unit_Price.
+Text WordsOf(TextView name) {
+  constexpr QJChar kLastAscii = 0x7F;
+  Text words = U" ";
+  for (const QJChar each : name) {
+    const QJChar letter = FoldCase(each);
+    const bool isPart = IsDigit(letter) || (letter >= U'a' && letter <= U'z') || letter > kLastAscii;
+    if (isPart || words.back() != U' ') words += isPart ? letter : U' ';
+  }
+  if (words.back() != U' ') words += U' ';
+  return words;
 }
 
-// Damerau-Levenshtein distance: letters to replace, insert, delete or transpose.
-std::size_t Distance(const Text& a, const Text& b) {
+Text DigitsOf(Text words) {
+  std::erase_if(words, [](QJChar each) { return !IsDigit(each); });
+  return words;
+}
+
+// Damerau-Levenshtein distance: letters to insert, delete, transpose or replace, where the last costs
+// `replaced`.
+std::size_t Distance(const Text& a, const Text& b, std::size_t replaced) {
   std::vector<std::size_t> beforeLast, last(b.size() + 1), row(b.size() + 1);
   std::iota(last.begin(), last.end(), std::size_t{0});
   for (std::size_t i = 1; i <= a.size(); ++i) {
     row[0] = i;
     for (std::size_t j = 1; j <= b.size(); ++j) {
       const bool isSame = a[i - 1] == b[j - 1];
-      row[j] = std::min({last[j] + 1, row[j - 1] + 1, last[j - 1] + !isSame});
+      row[j] = std::min({last[j] + 1, row[j - 1] + 1, last[j - 1] + (isSame ? 0 : replaced)});
       const bool areTurned = i > 1 && j > 1 && a[i - 1] == b[j - 2] && a[i - 2] == b[j - 1];
       if (areTurned) row[j] = std::min(row[j], beforeLast[j - 2] + 1);
     }
@@ -33,23 +48,26 @@ std::size_t Distance(const Text& a, const Text& b) {
   return last.back();
 }
 
+// Another letter makes another word of a short one, as in date and late. Another digit makes another month.
+bool IsMistyped(const Text& typed, const Text& words) {
+  constexpr std::size_t kShortest = 3, kLetters = 6, kBlanks = 2;
+  const std::size_t length = typed.size() - kBlanks, most = std::max(length / kLetters, std::size_t{1});
+  return length >= kShortest && DigitsOf(typed) == DigitsOf(words) &&
+         Distance(typed, words, length < kLetters ? 2 : 1) <= most;
+}
+
 }  // namespace
 
 Text NearestName(TextView word, std::span<const Text> names) {
-  constexpr std::size_t kShort = 4, kBeginning = 3;
-  const Text wanted = Folded(word);
-  const std::size_t most = wanted.size() > kShort ? 2 : 1;
-  std::size_t nearest = most + 1;
-  Text found;
+  const Text typed = WordsOf(word);
+  if (typed == U" ") return {};
+  std::vector<Text> similar;
   for (const Text& name : names) {
-    const Text folded = Folded(name);
-    const bool isCut = wanted.size() >= kBeginning && folded.starts_with(wanted);
-    const std::size_t distance = isCut ? most : Distance(wanted, folded);
-    if (distance >= nearest || distance >= wanted.size()) continue;
-    nearest = distance;
-    found = name;
+    const Text words = WordsOf(name);
+    if (words == typed) return name;
+    if (words.find(typed) != words.npos || IsMistyped(typed, words)) similar.push_back(name);
   }
-  return found;
+  return similar.size() == 1 ? similar.front() : Text();
 }
 
 }  // namespace zolt

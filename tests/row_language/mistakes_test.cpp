@@ -77,7 +77,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"when not like '2024%'",
        U"To select a range of dates, write for example: '2024-01-01' <= when < '2024-02-01'"},
       {U"price in (3 'x')", U"\"price\" contains numbers, but is compared with \"x\"."},
-      {U"pryce > 3", U"There is no column pryce. Did you mean price?"},
+      {U"prcie > 3", U"There is no column prcie. Did you mean price?"},
       {U"region = unit", U"There is no column unit. Put text in quotes: region = \"unit\""},
       {U"produc = region", U"There is no column produc. Did you mean product?"},
       {U"region = TRUE", U"There is no column TRUE. Put text in quotes: region = \"TRUE\""},

@@ -193,9 +193,8 @@ TEST_F(ClientProgram, ReportsTheErrorOfNumericPredictions) {
   EXPECT_THAT(Run("zolt assess t kind = p --event a --csv 2> /dev/null").text,
               testing::StartsWith("Prediction,Event,Cut-off,True positives,"));
   EXPECT_THAT(Run("zolt assess t kind = kind_predicted").text,
-              testing::HasSubstr("write: zolt crosstab t kind kind_predicted"));
-  EXPECT_THAT(Run("zolt assess t kind = p").text,
-              testing::HasSubstr("Write: zolt assess t kind = p --event VALUE"));
+              testing::HasSubstr("use 'zolt crosstab' with kind and kind_predicted."));
+  EXPECT_THAT(Run("zolt assess t kind = p").text, testing::HasSubstr("Name it with --event."));
 }
 
 TEST_F(ClientProgram, PredictsWithoutTheInputsOfOtherFormulas) {
@@ -866,7 +865,7 @@ TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
 TEST_F(ClientProgram, WarnsOfTablesWithManyEmptyCells) {
   Run("(echo a,b; for i in $(seq 1100); do echo a$i,b$i; done) > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt crosstab t a b 2>&1 > /dev/null").text,
-              testing::MatchesRegex(".* 1100 rows and 1100 columns.* zolt count t --by a,b\n"));
+              testing::MatchesRegex(".* 1100 rows and 1100 columns.* 'zolt count' with --by a,b.\n"));
   EXPECT_EQ(Run("zolt crosstab t a b --where 'a < \"a2\"' 2>&1 > /dev/null").text, "");
 }
 
@@ -2138,31 +2137,39 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt --prt 3 tables", 2, "tables has no option --prt. Did you mean --port?\n"},
       {"zolt count t --were x", 2, "count has no option --were. Did you mean --where?\n"},
       {"zolt load x ''", 2, "is empty"},
-      {"zolt load x.csv " + file, 2, "is another file. Load one at a time: zolt load /"},
+      {"zolt load x.csv " + file, 2, "is a file, not a name for the table"},
       {"zolt load x --on-server --where \"day > '2015-01-31'\"", 2, "--where can't contain dates"},
       {"zolt load x --on-server --where \"day - n > '2015-01-31'\"", 2, "--where can't contain dates"},
       {"zolt load x --on-server --where 'year(day) = 2015'", 2, "functions of dates"},
       {"zolt load " + file + " s; zolt delete-rows s", 2, "--all"},
-      {"zolt crosstab t a b --mean n", 2, "crosstab has no option --mean. Did you mean --cells price:mean?"},
-      {"zolt fit t a = b --csv --table effects", 2, "fit has no option --table. Did you mean --show?"},
+      {"zolt crosstab t a b --values n", 2, "crosstab has no option --values. Did you mean --cells?"},
+      {"zolt fit t a = b --csv --table effects", 2, "fit has no option --table. See 'zolt help fit'.\n"},
+      // With all words in their order.
+      {"zolt --by 'unit price' count t --where 'n > 1'", 2,
+       "Write: zolt count t --where 'n > 1' --by 'unit price'\n"},
+      {"zolt count --table t --by n", 2, "Unexpected option: --table. Write: zolt count t --by n\n"},
+      {"zolt count t by n", 2, "Unexpected word: \"by\". Write: zolt count t --by n\n"},
+      {"zolt count t —by n", 2, "count has no option —by. Did you mean --by?\n"},
+      // Nothing that deletes or stops is proposed by similarity.
+      {"zolt dorp t", 2, "There is no command dorp. See 'zolt help'.\n"},
+      {"zolt stpo", 2, "There is no command stpo. See 'zolt help'.\n"},
+      {"zolt delete-row t --where 'n = 1'", 2, "There is no command delete-row. See 'zolt help'.\n"},
+      {"zolt columns t --dorp n", 2, "columns has no option --dorp. See 'zolt help columns'.\n"},
       {"zolt count t --by", 2, "--by requires a value."},
-      {"zolt derive t", 2, "Missing argument: program. Write: zolt derive sales"},
-      {"zolt update t n = 3", 2, "Unexpected word: \"=\". Write: zolt update sales 'price = "},
+      {"zolt derive t", 2, "Missing argument: program. See 'zolt help derive'.\n"},
+      {"zolt update t n = 3", 2, "Unexpected word: \"=\". See 'zolt help update'.\n"},
       {"zolt cluster t n -k 2", 2, "cluster has no option -k. Did you mean --clusters?"},
       {"zolt mean t n", 2, "There is no command mean. Did you mean summary?"},
       {"zolt count t --group-by n", 2, "count has no option --group-by. Did you mean --by?"},
       {"zolt rows t --order-by n", 2, "rows has no option --order-by. Did you mean --order?"},
-      {"zolt aggregate t n --order-by n", 2, "Did you mean --along for first and last, or the command top?"},
-      {"zolt drop t --order-by n", 2, "drop has no option --order-by.\n"},
-      {"zolt join t s --on n --into u", 2, "join has no option --on. Did you mean --with products:item?"},
-      {"zolt load x --into y", 2, "load has no option --into. Did you mean load FILE TABLE?"},
-      {"zolt fit s n", 2, "Missing predictors of n. Write: zolt fit s n = größe\n"},
+      {"zolt drop t --order-by n", 2, "drop has no option --order-by. See 'zolt help drop'.\n"},
+      {"zolt join t --on s:n --into u", 2, "join has no option --on. Did you mean --with?"},
+      {"zolt fit s n", 2, "Missing predictors of n. Write: n = größe\n"},
       {"zolt fit s 'n = größe *'", 2, "Invalid model"},
       {"zolt fit s 'n = n*größe - n:größe'", 2, "no effect n:größe to leave out. Write: - n*größe\n"},
       {"zolt fit s net n = größe", 2, "in quotes: 'net n'\n"},
       {"zolt fit s n+m = größe", 2, "in quotes: \"'n+m'\"\n"},
-      {"zolt scatter s n", 2,
-       "n requires a column for the horizontal axis. Write: zolt scatter s n = größe\n"},
+      {"zolt scatter s n", 2, "n requires a column for the horizontal axis. Write: n = größe\n"},
       {"zolt aggregate s n --into u", 2, "--by or --time"},
       {"zolt append s " + file + " --where 'n > 1'", 2, "--where"},
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
@@ -2183,12 +2190,17 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt join t --with s:x --into u", 1, "There is no column x in t."},
       {"zolt recommender dorp r", 2, "There is no command recommender dorp. Use one of create, "},
       {"zolt append t x --from s", 2, "file can't be combined with --from."},
+      {"zolt count 't '", 1, "There is no table t . Did you mean t?\n"},
+      {"zolt rows n from t -n 1", 1, "There is no table n. Write: zolt rows t n -n 1\n"},
+      {"zolt rows n t -n 1", 1, "There is no table n. Write: zolt rows t n -n 1\n"},
+      {"zolt rows t order n", 1, "There is no column order. Write: zolt rows t --order n\n"},
       {"zolt append t --from nothing", 1, "There is no table nothing.\n"},
       {"zolt columns t --drop nothing", 1, "There is no column nothing.\n"},
       {"zolt rows t --where 'n >'", 1, "--where: Line 1, column 4: expected a value"},
       {"zolt aggregate t n --time n:5 --where 'n > 9'", 1, "No row has a value in the --time column.\n"},
       {"zolt boxplot t größe", 1, "Column \"größe\" of table \"t\" is not numeric.\n"},
-      {"zolt fit t n = größe --link log", 2, "--link requires --distribution"},
+      {"zolt fit t n = größe --link log", 2, "--link requires --distribution. See 'zolt help fit'.\n"},
+      {"zolt fit t n = größe --link logit", 2, "such as --distribution binary.\n"},
       {"zolt delete-rows t --all --where 'n = 1'", 2, "--where can't be combined with --all."},
       {"zolt transform t n --at 5", 2, "--at: expected 2 values, not 1\n"},
       {"zolt transform t n --at 0.07,0.95", 2, "--at: expected percentages. Write: --at 7,95\n"},
@@ -2196,7 +2208,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
        "--at: expected percentages. Write: --at 25,50. For percentiles"},
       {"zolt tables --keys /nowhere", 2, "There are no access keys at /nowhere"},
       {"zolt help recommender build", 0, "Usage: zolt recommender build [OPTIONS] name [method]"},
-      {"zolt recommender drop", 2, "Missing argument: name.\n"},
+      {"zolt recommender drop", 2, "Missing argument: name. See 'zolt help recommender drop'.\n"},
       {"zolt aggregate t größe", 1, "größe has no numbers to sum. Write größe:n, for example.\n"},
       {"zolt aggregate t n --by n größe", 1, "To group by it, write: --by n,größe\n"},
       {"zolt aggregate t n größe:median", 1, "größe has no numbers. Write größe:n, for example.\n"},
@@ -2209,7 +2221,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt forecast t m --time n --by größe", 1, "There is no column m.\n"},
       {"zolt aggregate t n --time m:hour", 1, "There is no column m.\n"},
       {"zolt tree t größe = n --class m", 1, "There is no column m.\n"},
-      {"zolt copy t --into a+b; zolt rows a+c", 1, "Did you mean a+b?\n"},
+      {"zolt copy t --into a+b; zolt rows a-b", 1, "Did you mean a+b?\n"},
       {"zolt count t --by n größe", 2, "Names in a list are separated by commas: --by n,größe\n"},
       {"zolt fit t n = größe --by a 'b c' d", 2, "separated by commas: --by 'a,b c,d'\n"},
       {"zolt count t --by a , \"'b, c'\"", 2, "separated by commas: --by \"a,'b, c'\"\n"},
@@ -2217,8 +2229,8 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt fit t n größe --by a b", 1, "There is no column b.\n"},
       {"zolt derive t --keep n größe 'm = n'", 2, "separated by commas: --keep n,größe\n"},
       // Words after a list that don't belong to it.
-      {"zolt derive t --keep n 'm = n' größe", 2, "Unexpected word: \"größe\". Write: zolt derive "},
-      {"zolt count --by n t größe", 2, "Unexpected word: \"größe\". Write: zolt count "},
+      {"zolt derive t --keep n 'm = n' größe", 2, "Unexpected word: \"größe\". See 'zolt help derive'"},
+      {"zolt count --by n t größe", 2, "Unexpected word: \"größe\". See 'zolt help count'"},
       {"zolt fit t n = größe --by a b*c", 1, "There is no column b.\n"},
       {"zolt fit t n = größe '*' --by a b", 1, "There is no column b.\n"},
       {"zolt network t n = größe --hidden 5 b", 1, "There is no column b.\n"},
@@ -2355,7 +2367,7 @@ TEST_F(ClientProgram, SaysHowToReadNumbersBesideTexts) {
 }
 
 // With names that the shell, lists and models would divide.
-TEST_F(ClientProgram, SuggestsCommandsThatWork) {
+TEST_F(ClientProgram, SuggestsModelsThatWork) {
   std::string lines = "n,net units,\"it's, here\",a+b,day,\"p, q\"\n";
   for (int i = 0; i < 60; ++i) {
     const std::string number = std::to_string(i);
@@ -2364,25 +2376,18 @@ TEST_F(ClientProgram, SuggestsCommandsThatWork) {
   }
   std::ofstream(file) << lines;
   ASSERT_EQ(Run("zolt load " + file + " 'my $t'").exitCode, 0);
-  const std::string commands[] = {
-      "fit @ n",
-      "fit @ 'net units'",
-      "scatter @ 'net units'",
-      "scatter @ \"'it''s, here'n\"",
-      "smooth @ \"'a+b'n\"",
-      "assess @ \"n = 'it''s, here'n\"",
-      "cluster @ \"'it''s, here'\"",
-      "count @ --by 'a+b'",
-      "count @ --by \"'p, q'\"",
-  };
-  for (std::string command : commands) {
-    command.replace(command.find('@'), 1, "'my $t'");
-    const std::string text = Run("zolt " + command + " 2>&1 > /dev/null").text;
-    const std::size_t begin = text.find("rite: zolt ");
-    EXPECT_NE(begin, text.npos) << command << '\n' << text;
-    if (begin == text.npos) continue;
-    const Answer answer = Run(text.substr(begin + 6));
-    EXPECT_EQ(answer.exitCode, 0) << command << '\n' << text << answer.text;
+  const std::pair<std::string, std::string> commands[] = {{"fit", "n"},
+                                                          {"fit", "'net units'"},
+                                                          {"scatter", "'net units'"},
+                                                          {"scatter", "\"'it''s, here'n\""},
+                                                          {"smooth", "\"'a+b'n\""}};
+  for (const auto& [command, model] : commands) {
+    const std::string start = "zolt " + command + " 'my $t' ", text = Run(start + model).text;
+    constexpr std::string_view kWrite = "Write: ";
+    const std::size_t begin = text.find(kWrite);
+    ASSERT_NE(begin, text.npos) << start << model << '\n' << text;
+    const Answer answer = Run(start + text.substr(begin + kWrite.size()));
+    EXPECT_EQ(answer.exitCode, 0) << start << model << '\n' << text << answer.text;
   }
 }
 
