@@ -246,12 +246,9 @@ void CheckIsQuoted(std::span<const char* const> words) {
 }
 
 void RefuseSingleValue(const std::string& clause) {
-  const bool isPair = clause.find(':') != clause.npos;  // region:East
-  throw InvalidCommand("The condition is only \"" + WithoutControls(clause) + "\", without a comparison. " +
-                       (isPair
-                            ? "See 'zolt help clauses'."
-                            : "Put all of it in quotes, because the shell takes < and > for itself: --where "
-                              "'units < 2'"));
+  throw InvalidCommand("The condition is only \"" + WithoutControls(clause) +
+                       "\", without a comparison. Put all of it in quotes, because the shell takes < and > "
+                       "for itself: --where 'units < 2'");
 }
 
 std::vector<std::string> WordsOf(const CLI::App& command, const char* option) {

@@ -112,6 +112,20 @@ void CheckTime(const AnalyzedText& text, const Compared& its) {
                       text.With({begin, begin + its.constant.size(), InQuotes(time)})};
 }
 
+// delivered < '2024-07-01' beside 03/07/2024, which `load` didn't read as a date because day and month are
+// unclear
+void CheckUnreadDate(const AnalyzedText& text, const Compared& its) {
+  const KnownColumn* const column = text.ColumnOf(text.SourceOf(its.value));
+  const Text value = column && IsWholeDate(WithoutQuotes(its.constant)) ? text.InClauses(its.value) : Text();
+  if (value.empty() || !text.HasRows(U"length(" + value + U") > 5 and substr(" + value + U", length(" +
+                                     value + U") - 4, 1) in ('/' '.' '-')"))
+    return;
+  const Text option = U"--date " + (IsQuoted(value.substr(1)) ? U"COLUMN" : column->name);
+  throw LikelyMistake{U'"' + column->name +
+                      U"\" contains texts with the year last, not dates. To compare dates, " +
+                      U"load the table with " + option + U":dmy or " + option + U":mdy."};
+}
+
 // substr(start, 1, 2) >= '9', where '10' is less than '9'
 void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
   const bool isOrder = !its.isList && its.operation != Opcode::IsEqual && its.operation != Opcode::IsUnequal;
@@ -154,6 +168,7 @@ void Check(const AnalyzedText& text, const Compared& its) {
   if (constant.kind == Kind::Range && isEquality && (!its.value.isText || IsQuoted(constant.from)))
     return CheckRange(text, its, constant);
   if (text.HasDates(its.value) || !its.value.isText) return;
+  CheckUnreadDate(text, its);
   if (constant.kind != Kind::Text) return;
   if (isEquality) CheckPattern(text, its);
   CheckTime(text, its);

@@ -247,13 +247,15 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"region >= '9:00'", "The times in region are written as 09:00. Write: region >= '09:00'"},
       {U"'5:30 pm' > region", "Write: '17:30' > region"},
       {U"region >= '09:00' and region = '9' and product = '%'", ""},
+      {U"product < '2024-07-01'", "load the table with --date product:dmy or --date product:mdy."},
+      {U"region < '2024-07-01' or product = '01/07/2024'", ""},
       {U"region =~ '^Ea'", "Write: index(region, 'Ea') = 1"},
   };
   for (const auto& [clause, explanation] : kCases) {
     SourceText written = Written(clause, Purpose::Clause);
     written.hasRows = [](const Text& rows) {
       return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
-             rows.find(U"= ':'") != Text::npos;
+             rows.find(U"= ':'") != Text::npos || rows.starts_with(U"length((product)) > 5");
     };
     const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
     EXPECT_EQ(sentence.empty(), explanation.empty()) << ToUtf8(clause) << ": " << sentence;
