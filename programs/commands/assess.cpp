@@ -69,9 +69,8 @@ void CheckAreChances(const ServerAddress& server, const std::string& table, cons
     const std::string name = Encode(prediction);
     if (isText(prediction)) {
       TableRows{table, {}}.CheckAnyHas(server, {prediction});
-      throw InvalidCommand(
-          name + " contains classes, not probabilities. To compare them, use 'zolt crosstab' with " +
-          NameForModel(target) + " and " + NameForModel(prediction) + ".");
+      throw InvalidCommand(name +
+                           " contains classes, not probabilities. To compare them, use 'zolt crosstab'.");
     }
     if (hasEvents || !isText(target)) continue;
     const bool isNamed = IsSameName(prediction.substr(0, kChanceOf.size()), kChanceOf);

@@ -7,7 +7,6 @@
 
 #include "client/columns.h"
 #include "host/api/formats.h"
-#include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
@@ -166,16 +165,6 @@ void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<
                              " requires numbers. To count its values, use 'zolt count' with --by " +
                              ForShell(ForList(name)) + ".");
   }
-}
-
-std::string ColumnsAfter(const Text& name, const std::vector<ColumnInfo>& columns, std::size_t count) {
-  const ColumnInfo* const found = FindColumn(columns, name);
-  const std::size_t place = found ? static_cast<std::size_t>(found - columns.data()) : columns.size();
-  std::string others;
-  for (std::size_t i = 1; i <= std::min(count, columns.size() - 1); ++i) {
-    others += ' ' + NameForModel(Text(FieldText(columns[(place + i) % columns.size()].record.name)));
-  }
-  return others;
 }
 
 void AddRows(CLI::App& command, TableRows& rows) {

@@ -102,8 +102,6 @@ struct TableRows {
                         const char* command) const;
 };
 void AddRows(CLI::App& command, TableRows& rows);
-// Names of the columns after this one, to complete an example in an error message.
-std::string ColumnsAfter(const Text& name, const std::vector<ColumnInfo>& columns, std::size_t count);
 void AddWhere(CLI::App& command, std::string& where);
 
 // Adds the option --password. It names a file, as other users can see command lines.

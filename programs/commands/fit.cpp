@@ -127,8 +127,7 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
   LeaveOutIntercept(model, columns);
   if (!model.hasEquals && model.effects.empty()) {
-    throw InvalidCommand("Missing predictors of " + Encode(model.target) + ". Write: " +
-                         NameForModel(model.target) + " =" + ColumnsAfter(model.target, columns, 2));
+    throw InvalidCommand("Missing predictors of " + Encode(model.target) + ". See 'zolt help fit'.");
   }
   const ColumnInfo* const response = FindColumn(columns, model.target);
   request.response = response ? Text(FieldText(response->record.name)) : model.target;

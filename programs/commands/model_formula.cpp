@@ -63,7 +63,7 @@ void CheckIsOneName(const std::string& model, const std::vector<std::string>& wo
   const bool areNames = std::all_of(words.begin(), end, [](const auto& word) { return word[0] == '\''; });
   if (end == words.end() || end - words.begin() < 2 || !areNames) return;
   const std::string name = Trimmed(model.substr(0, model.find_first_of("=~")));
-  throw InvalidCommand("Write a name with blanks or operators in quotes: " + NameForModel(Decode(name)));
+  throw InvalidCommand("Write a name with blanks or operators in quotes: " + ForShell(ForList(name)));
 }
 
 // Adds the main effects and all interactions of the factors.
@@ -136,7 +136,5 @@ bool TakesModel(std::string_view command) {
   constexpr std::string_view kModels[] = {"assess", "fit", "forest", "network", "scatter", "smooth", "tree"};
   return std::ranges::find(kModels, command) != std::end(kModels);
 }
-
-std::string NameForModel(const Text& name) { return ForShell(ForList(Encode(name))); }
 
 }  // namespace zolt

@@ -30,7 +30,4 @@ ModelFormula ParseModel(const std::vector<std::string>& words);
 // Whether the argument `columns` of a command is a model formula.
 bool TakesModel(std::string_view command);
 
-// A column name as a word of a suggested command, within a model or a list.
-std::string NameForModel(const Text& name);
-
 }  // namespace zolt

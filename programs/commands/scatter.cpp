@@ -275,9 +275,8 @@ void AddScatter(CLI::App& command, const ServerAddress& server) {
     const ModelFormula model = ParseModel(arguments->columns);
     std::vector<Text> columns = model.Inputs("scatter");
     if (columns.size() != 1) {
-      throw InvalidCommand(Encode(model.target) + " requires a column for the horizontal axis. Write: " +
-                           NameForModel(model.target) + " =" +
-                           ColumnsAfter(model.target, AskColumnInfo(server, arguments->table), 1));
+      throw InvalidCommand(Encode(model.target) +
+                           " requires a column for the horizontal axis. See 'zolt help scatter'.");
     }
     columns.insert(columns.begin(), model.target);
     if (TextTable::IsForPeople()) return Plot(server, *arguments, columns).Print();

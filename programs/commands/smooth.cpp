@@ -31,9 +31,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     const ModelFormula model = ParseModel(options->model);
     SmoothingRequest request{.columns = model.Inputs("smooth"), .onlyFirst = true};
     if (request.columns.empty()) {
-      throw InvalidCommand(Encode(model.target) +
-                           " requires a predictor. Write: " + NameForModel(model.target) + " =" +
-                           ColumnsAfter(model.target, AskColumnInfo(server, options->table), 1));
+      throw InvalidCommand(Encode(model.target) + " requires a predictor. See 'zolt help smooth'.");
     }
     request.columns.insert(request.columns.begin(), model.target);
     request.parameters.points = options->points;

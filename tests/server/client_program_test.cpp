@@ -192,8 +192,7 @@ TEST_F(ClientProgram, ReportsTheErrorOfNumericPredictions) {
               testing::StartsWith("Prediction,\"Depth, %\",Lowest prediction,Rows,Predicted,"));
   EXPECT_THAT(Run("zolt assess t kind = p --event a --csv 2> /dev/null").text,
               testing::StartsWith("Prediction,Event,Cut-off,True positives,"));
-  EXPECT_THAT(Run("zolt assess t kind = kind_predicted").text,
-              testing::HasSubstr("use 'zolt crosstab' with kind and kind_predicted."));
+  EXPECT_THAT(Run("zolt assess t kind = kind_predicted").text, testing::HasSubstr("use 'zolt crosstab'."));
   EXPECT_THAT(Run("zolt assess t kind = p").text, testing::HasSubstr("Name it with --event."));
 }
 
@@ -2164,12 +2163,12 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt rows t --order-by n", 2, "rows has no option --order-by. Did you mean --order?"},
       {"zolt drop t --order-by n", 2, "drop has no option --order-by. See 'zolt help drop'.\n"},
       {"zolt join t --on s:n --into u", 2, "join has no option --on. Did you mean --with?"},
-      {"zolt fit s n", 2, "Missing predictors of n. Write: n = größe\n"},
+      {"zolt fit s n", 2, "Missing predictors of n. See 'zolt help fit'.\n"},
       {"zolt fit s 'n = größe *'", 2, "Invalid model"},
       {"zolt fit s 'n = n*größe - n:größe'", 2, "no effect n:größe to leave out. Write: - n*größe\n"},
       {"zolt fit s net n = größe", 2, "in quotes: 'net n'\n"},
       {"zolt fit s n+m = größe", 2, "in quotes: \"'n+m'\"\n"},
-      {"zolt scatter s n", 2, "n requires a column for the horizontal axis. Write: n = größe\n"},
+      {"zolt scatter s n", 2, "n requires a column for the horizontal axis. See 'zolt help scatter'.\n"},
       {"zolt aggregate s n --into u", 2, "--by or --time"},
       {"zolt append s " + file + " --where 'n > 1'", 2, "--where"},
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
@@ -2364,31 +2363,6 @@ TEST_F(ClientProgram, SaysHowToReadNumbersBesideTexts) {
                                                    reason + ", but that of the table numbers. " + advice +
                                                    "--number 'free beds'.\n");
   EXPECT_EQ(Run("zolt append t " + file + ' ' + option).text, "t: 11 rows added.\n" + lost);
-}
-
-// With names that the shell, lists and models would divide.
-TEST_F(ClientProgram, SuggestsModelsThatWork) {
-  std::string lines = "n,net units,\"it's, here\",a+b,day,\"p, q\"\n";
-  for (int i = 0; i < 60; ++i) {
-    const std::string number = std::to_string(i);
-    lines += number + ',' + std::to_string(i * i % 7) + ",x" + number + ',' + number + ".5,2024-01-" +
-             std::to_string(10 + i % 20) + ',' + number + '\n';
-  }
-  std::ofstream(file) << lines;
-  ASSERT_EQ(Run("zolt load " + file + " 'my $t'").exitCode, 0);
-  const std::pair<std::string, std::string> commands[] = {{"fit", "n"},
-                                                          {"fit", "'net units'"},
-                                                          {"scatter", "'net units'"},
-                                                          {"scatter", "\"'it''s, here'n\""},
-                                                          {"smooth", "\"'a+b'n\""}};
-  for (const auto& [command, model] : commands) {
-    const std::string start = "zolt " + command + " 'my $t' ", text = Run(start + model).text;
-    constexpr std::string_view kWrite = "Write: ";
-    const std::size_t begin = text.find(kWrite);
-    ASSERT_NE(begin, text.npos) << start << model << '\n' << text;
-    const Answer answer = Run(start + text.substr(begin + kWrite.size()));
-    EXPECT_EQ(answer.exitCode, 0) << start << model << '\n' << text << answer.text;
-  }
 }
 
 using HelpSlow = ClientProgram;
