@@ -28,14 +28,27 @@ bool IsNumber(const AnalyzedText& text, const Node& node, const std::string& val
   throw LikelyMistake{U"For a missing text, write: " + text.With(text.Replace(missing, U"''"))};
 }
 
-// region = 5, or `ordered` > 5, where '10' is less than '5'
+// region = 5, or `ordered` > 5, where '10' is less than '5'. In bonus < 5, texts without a number would be
+// less, too.
 [[noreturn]] void RefuseNumber(const AnalyzedText& text, const KnownColumn& column,
-                               const Node* ordered = nullptr) {
+                               const Node* ordered = nullptr, const Node* comparison = nullptr) {
   CheckHasValues(text, column);
   const Text sentence = U'"' + column.name + U"\" contains text, but is compared with a number. ";
   if (!ordered || ValuesOf(text, column).areWords) throw LikelyMistake{sentence + U"Put text in quotes."};
-  throw LikelyMistake{sentence + U"To compare numbers, write: " +
-                      text.With(text.Replace(*ordered, Text(text.Spelling(*ordered)) + U" + 0"))};
+  const Text number = Text(text.Spelling(*ordered)) + U" + 0", name = NameLiteral(column);
+  Correction correction = text.Replace(*ordered, number);
+  const auto is = [&](Opcode onLeft, Opcode onRight) {
+    return comparison && comparison->opcode == (comparison->arguments[0] == ordered ? onLeft : onRight);
+  };
+  const bool isLess = !ordered->isShared && (is(Opcode::IsLess, Opcode::IsGreater) ||
+                                             is(Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual));
+  if (isLess && text.HasRows(U"not missing(" + name + U") and missing(" + name + U" + 0)")) {
+    const std::size_t end = text.RangeOf(*comparison).end;
+    correction.text += text.Written().substr(correction.end, end - correction.end);
+    correction.text += U" and not missing(" + number + U')';
+    correction.end = end;
+  }
+  throw LikelyMistake{sentence + U"To compare numbers, write: " + text.With(correction)};
 }
 
 // price > 'x'
@@ -62,7 +75,7 @@ void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, cons
              isQuotable = ofNumber.kind == Node::Number && !isOrder;
   if (const KnownColumn* const texts = text.ColumnOf(text.SourceOf(ofText))) {
     if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
-    RefuseNumber(text, *texts, isQuotable ? nullptr : &ofText);
+    RefuseNumber(text, *texts, isQuotable ? nullptr : &ofText, &comparison);
   }
   const Node* const literal = text.TextLiteral(ofText);
   if (!literal) return;

@@ -247,6 +247,12 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"region >= '9:00'", "The times in region are written as 09:00. Write: region >= '09:00'"},
       {U"'5:30 pm' > region", "Write: '17:30' > region"},
       {U"region >= '09:00' and region = '9' and product = '%'", ""},
+      // texts that aren't numbers
+      {U"units = 1 or region < 5", "write: units = 1 or region + 0 < 5 and not missing(region + 0)"},
+      {U"5 >= region", "write: 5 >= region + 0 and not missing(region + 0)"},
+      {U"1 < region < 5", "write: 1 < region + 0 < 5"},
+      {U"region > 5", "write: region + 0 > 5"},
+      // dates that remained texts
       {U"product < '2024-07-01'", "load the table with --date product:dmy or --date product:mdy."},
       {U"region < '2024-07-01' or product = '01/07/2024'", ""},
       {U"region =~ '^Ea'", "Write: index(region, 'Ea') = 1"},
@@ -255,7 +261,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
     SourceText written = Written(clause, Purpose::Clause);
     written.hasRows = [](const Text& rows) {
       return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
-             rows.find(U"= ':'") != Text::npos || rows.starts_with(U"length((product)) > 5");
+             rows.find(U"= ':'") != Text::npos || rows.starts_with(U"length((product)) > 5") ||
+             rows.ends_with(U"missing('region'n + 0)");
     };
     const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
     EXPECT_EQ(sentence.empty(), explanation.empty()) << ToUtf8(clause) << ": " << sentence;
