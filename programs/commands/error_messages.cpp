@@ -219,10 +219,13 @@ std::string Write(const std::vector<std::string>& words) {
 
 // The words of the command line with the name of the command first, and options before it at the end.
 std::vector<std::string> FromCommand(const CLI::App& command, std::span<const char* const> words) {
-  std::vector<std::string> ordered(words.begin() + 1, words.end());
-  const auto name =
-      std::ranges::find_if(ordered, [&](const std::string& word) { return command.check_name(word); });
-  std::rotate(ordered.begin(), name == ordered.end() ? ordered.begin() : name, ordered.end());
+  if (!command.get_parent()) return {words.begin() + 1, words.end()};
+  std::vector<std::string> ordered = FromCommand(*command.get_parent(), words);
+  auto begin = ordered.begin();
+  for (const CLI::App* each = command.get_parent(); each->get_parent(); each = each->get_parent()) ++begin;
+  const auto isName = [&](const std::string& word) { return command.check_name(word); };
+  if (const auto name = std::find_if(begin, ordered.end(), isName); name != ordered.end())
+    std::rotate(begin, name, ordered.end());
   return ordered;
 }
 
@@ -231,9 +234,9 @@ std::vector<std::string> FromCommand(const CLI::App& command, std::span<const ch
 std::string InOrder(const CLI::App& command, std::span<const char* const> words, const std::string& option) {
   std::vector<std::string> ordered = FromCommand(command, words);
   if (command.get_option_no_throw(option.substr(0, option.find('=')))) return Write(ordered);
-  const bool isArgument = ordered.size() > 1 && ordered[1] == option && option.starts_with("--") &&
-                          command.get_option_no_throw(option.substr(2));
-  if (!isArgument) return "";
+  const auto arguments = command.get_options([](const CLI::Option* each) { return each->get_positional(); });
+  const bool isFirst = !arguments.empty() && option == "--" + arguments.front()->get_name();
+  if (!isFirst || ordered.size() < 2 || ordered[1] != option) return "";
   ordered.erase(ordered.begin() + 1);
   return Write(ordered);
 }

@@ -2146,6 +2146,8 @@ TEST_F(ClientProgram, ExplainsErrors) {
       // With all words in their order.
       {"zolt --by 'unit price' count t --where 'n > 1'", 2,
        "Write: zolt count t --where 'n > 1' --by 'unit price'\n"},
+      {"zolt recommender --of items add films t", 2, "Write: zolt recommender add films t --of items\n"},
+      {"zolt save --file t.csv t", 2, "save has no option --file. See 'zolt help save'.\n"},
       {"zolt count --table t --by n", 2, "Unexpected option: --table. Write: zolt count t --by n\n"},
       {"zolt count t by n", 2, "Unexpected word: \"by\". Write: zolt count t --by n\n"},
       {"zolt count t —by n", 2, "count has no option —by. Did you mean --by?\n"},
