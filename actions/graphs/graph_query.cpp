@@ -74,7 +74,9 @@ Status ReadGraphQuery(RequestContext& ccx, const GraphFlags& flags, const GraphN
                           .keepsOwn = flags.commPrecedence != 0,
                           .countsEdges = IsOurClient(ccx) && numbers.commalg == CommunityOptions::Modularity};
   graphQuery.keepsUnconnected = IsOurClient(ccx);
-  graphQuery.numbersAllCommunities = IsOurClient(ccx) && !graphQuery.communityStructure;
+  graphQuery.numbersAllCommunities = IsOurClient(ccx) &&
+                                     numbers.flags & GraphNumbers::kNumberAllCommunities &&
+                                     !graphQuery.communityStructure;
   if (graphQuery.communities && (numbers.commalg < 0 || numbers.commalg > CommunityOptions::Modularity)) {
     return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{numbers.commalg}, "commalg"});
   }

@@ -26,6 +26,8 @@ struct GraphNumbers {
   enum RowTable : std::int32_t { kNever = 0, kAlways = 1, kForSeveral = 2 };
   enum Flag : std::int32_t {
     kWide = 0x1,  // names are in UTF-32, and the result doesn't contain the number of tables
+    // Number communities over all components, instead of from 0 on in each. Only our own client sets it.
+    kNumberAllCommunities = 0x2,
   };
 
   std::int32_t niters = 1000;

@@ -165,6 +165,7 @@ GraphReply Ask(const ServerAddress& server, const GraphArguments& arguments, boo
   wanted.options.community = 1;
   wanted.options.centrality = isCentral;
   wanted.options.noCoord = !isKept;
+  wanted.numbers.flags = GraphNumbers::kNumberAllCommunities;
   wanted.numbers.createTempLast = isKept ? GraphNumbers::kAlways : GraphNumbers::kNever;
   return AskHypergraph(server, arguments.Selected(arguments.by), wanted);
 }

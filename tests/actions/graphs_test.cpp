@@ -297,6 +297,22 @@ TEST_P(Graphs, ReturnCommunitiesAndColors) {
   EXPECT_EQ(StatusOfRequest([&] { Links("T", query); }), ZOLT_E_BAD_PARM_VALUE);
 }
 
+// Previous clients count the communities of a component by their highest number.
+TEST_P(Graphs, NumberCommunitiesOfAllComponentsOnRequest) {
+  AddEdges("T", {{"a", "b"}, {"x", "y"}});
+  HypergraphRequest query;
+  query.options = {.noCoord = 1, .community = 1};
+  const auto numbers = [&] {
+    std::multiset<double> found;
+    for (const auto& [name, values] : Vertices(AskHypergraph(address, {"T"}, query), {U"_Community_"}))
+      found.insert(values[0]);
+    return found;
+  };
+  EXPECT_THAT(numbers(), ElementsAre(0, 0, 0, 0));
+  query.numbers.flags = GraphNumbers::kNumberAllCommunities;
+  EXPECT_THAT(numbers(), ElementsAre(0, 0, 1, 1));
+}
+
 // Everybody writes to everybody, but more often to the own team.
 TEST_P(Graphs, CountRepeatedEdgesForCommunities) {
   constexpr int kPeople = 24, kTeam = 8;
