@@ -381,20 +381,21 @@ namespace {
 // Returns the best penalty of any magnitude if it is clearly better than `found`. Differences of the
 // criterion shrink with the number of rows, so that a search may end where it only seems flat.
 Trial BestOfAll(const std::function<double(double)>& criterion, Trial found, double largest, double rows) {
-  constexpr double kLeast = 1e-4, kMost = 1e10, kClear = 1, kClose = 1.01;
+  constexpr double kLeast = 1e-4, kMost = 1e10, kClear = 1, kHardly = 0.01, kRounding = 1e-6, kClose = 1.01;
   Trial best = found;
-  const auto attempt = [&](double x) {
+  const auto attempt = [&](double x, double leastGain) {
     CheckInterruption();
-    if (const double f = criterion(x); f < best.f) best = {x, f};
+    if (const double f = criterion(x); rows * (best.f - f) > leastGain) best = {x, f};
   };
+  // The largest penalties of a nearly straight line differ by rounding errors only.
   double factor = 10;
-  for (double x = kLeast * largest; x < kMost * largest; x *= factor) attempt(x);
+  for (double x = kLeast * largest; x < kMost * largest; x *= factor) attempt(x, kHardly);
   if (!(rows * (found.f - best.f) > kClear)) return found;
   while (factor > kClose) {
     factor = std::sqrt(factor);
     const double middle = best.x;
-    attempt(middle * factor);
-    attempt(middle / factor);
+    attempt(middle * factor, kRounding);
+    attempt(middle / factor, kRounding);
   }
   return best;
 }

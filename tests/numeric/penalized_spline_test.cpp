@@ -126,5 +126,23 @@ TEST(PenalizedSplineTest, SmoothsManyNoisyPoints) {
   EXPECT_NEAR(curve.residual, 1 / 3.0, 0.01);
 }
 
+// Several processes add up the points in another order.
+TEST(PenalizedSplineTest, SmoothsNearlyStraightLinesDespiteRoundingErrors) {
+  for (int slope = 1; slope <= 20; ++slope) {
+    const auto smooth = [&](bool isReversed) {
+      Points points;
+      for (int i = 0; i < 500; ++i) {
+        points.x.push_back(i / 50.0);
+        points.y.push_back(slope * points.x.back() + 4 * (104'729 * i % 1009 / 1009.0));
+      }
+      if (isReversed) std::ranges::reverse(points.x), std::ranges::reverse(points.y);
+      return FindCurve(AddUp(points, 100, 3), {.differences = 2, .leastPenalty = 1e-4, .triesAll = true});
+    };
+    const SmoothCurve one = smooth(false), other = smooth(true);
+    EXPECT_LT(one.df, 3);
+    EXPECT_NEAR(one.penalty / other.penalty, 1, 1e-9) << slope;
+  }
+}
+
 }  // namespace
 }  // namespace zolt
