@@ -6,6 +6,7 @@
 #include <numeric>
 #include <stdexcept>
 
+#include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "runtime/text/literals.h"
 
@@ -103,6 +104,7 @@ CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
 
 std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark) const {
   constexpr std::uint32_t kMany = 10;
+  if (MayBeDecimals()) return std::min(places[Code], places[Text]);
   CsvColumnStatistics numbers = *this;
   numbers.KeepNumbers();
   const char mark = DecimalMarks({&numbers, 1}, separator, wantedMark).Of(numbers).mark;
@@ -133,7 +135,9 @@ void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place)
   std::string memory;
   const std::string_view text = WithPlainMinus(field.text, memory);
   if (!hasDates && (AddAmount(text, place) || AddNumber(text, place))) return;
-  if (!AddDate(text, place)) Note(hasTexts, Text, place);
+  if (AddDate(text, place)) return;
+  hasLongDecimals |= text.find('.') != text.npos && TextToNumber(text);
+  Note(hasTexts, Text, place);
 }
 
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
@@ -337,6 +341,8 @@ std::optional<double> CsvColumn::ReadPlain(std::string_view text) const {
   if (!value) value = ReadMarkedNumber(text, decimalMark);
   // The column may have both marks if the caller wants numbers.
   if (!value && fields.needsComma) value = ReadMarkedNumber(text, ',');
+  // So do they accept that the last digits of long numbers are lost.
+  if (!value && fields.mustBeNumbers) value = TextToNumber(text);
   return value;
 }
 

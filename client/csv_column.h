@@ -42,10 +42,11 @@ struct CsvFindings {
   bool hasMissingWord = false;              // unquoted NA
   bool hasMissingPoint = false;             // unquoted point, or .A
   bool hasQuotes = false;
-  bool hasOthers = false;       // unquoted texts other than NA, TRUE and FALSE
-  bool hasLongNumbers = false;  // more digits than the default format shows
-  bool hasPairs = false;        // other texts of two characters, such as country codes
-  bool mustBeNumbers = false;   // as the caller wants: other texts are missing values
+  bool hasOthers = false;        // unquoted texts other than NA, TRUE and FALSE
+  bool hasLongNumbers = false;   // more digits than the default format shows
+  bool hasLongDecimals = false;  // the first text is a number whose last digits would be lost
+  bool hasPairs = false;         // other texts of two characters, such as country codes
+  bool mustBeNumbers = false;    // as the caller wants: other texts are missing values
 
   // Merges all members, which therefore must be of this type.
   void Merge(const CsvFindings& other) {
@@ -138,6 +139,10 @@ struct CsvColumnStatistics : CsvFindings {
     return hasQuantities || (hasOtherMarks && (needsPoint || needsComma) && !hasLongGroups);
   }
   bool AreCodes() const { return hasCodes || (hasOtherMarks && !HaveQuantities()); }
+  // Whether codes such as 01.11 and 1523456789.1612345678 may also be numbers, such as 007.50 and averages.
+  bool MayBeDecimals() const {
+    return hasLongDecimals || (AreNumbers() && hasCodes && (needsPoint || needsComma));
+  }
   // Whether numbers such as 5 100 or 5,12,104 may also be several values: none has decimals.
   bool MayBeLists() const {
     return hasIndianGroups ? !hasQuantities : hasOtherMarks && !needsPoint && !needsComma;

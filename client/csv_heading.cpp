@@ -48,8 +48,10 @@ bool FollowsBlank(std::string_view field) { return field.data()[field.data()[-1]
 // without quotes in the middle of fields.
 struct LineShape {
   std::size_t fields = 1, lines = 0, faults = 0;
+  bool isComplete = false;  // there are names for all fields
 
   bool IsBetterThan(const LineShape& other) const {
+    if (isComplete != other.isComplete) return isComplete;
     return lines > other.lines || (lines == other.lines && faults < other.faults);
   }
 };
@@ -103,6 +105,14 @@ CsvSeparator FindSpaces(std::string_view text) {
 
 bool IsYear(std::string_view text) { return text.size() == 4 && text >= "1900" && text < "2100"; }
 
+// Whether most of the fields that a column has in these lines are years.
+bool HasYears(std::span<const CsvLine> lines, std::size_t column) {
+  const auto isYear = [&](const CsvLine& line) {
+    return column < line.fields.size() && IsYear(TrimBlanks(line.fields[column]));
+  };
+  return 2 * static_cast<std::size_t>(std::ranges::count_if(lines, isYear)) > lines.size();
+}
+
 bool IsEmptyField(std::string_view field) { return TrimBlanks(field).empty(); }
 
 // Whether the first line names the columns of the following ones: it has names for all numbers and dates.
@@ -118,7 +128,8 @@ bool NamesColumns(std::span<const CsvLine> lines) {
     if (columns[i].UsualKind() >= CsvColumnStatistics::Code) continue;
     const std::string_view name = TrimBlanks(names[i]);
     if (name.empty() || IsMissingNumber(name)) return false;
-    if (CsvColumnStatistics::KindOf(name) <= CsvColumnStatistics::Amount && !IsYear(name)) return false;
+    const bool isNumber = CsvColumnStatistics::KindOf(name) <= CsvColumnStatistics::Amount;
+    if (isNumber && (!IsYear(name) || HasYears(lines.subspan(1), i))) return false;
     hasNames = true;
   }
   return hasNames && !AreValues(names, columns);
@@ -152,6 +163,15 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
   return hasTitle && !NamesColumns(lines.subspan(*found)) ? 0 : *found;
 }
 
+// Whether most lines are alike, and none below the names has more fields than these. Rows may begin with
+// their own names.
+bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::size_t names) {
+  const std::size_t count = lines[names].fields.size(), most = std::max(count, usual.fields);
+  return 2 * usual.lines > lines.size() && count + (count > 1) >= usual.fields &&
+         std::ranges::all_of(lines.subspan(names),
+                             [&](const CsvLine& line) { return line.isValid && line.fields.size() <= most; });
+}
+
 }  // namespace
 
 CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
@@ -161,7 +181,8 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
   char separator = 0;
   for (const char each : declared != 0 ? std::string_view(&declared, 1) : kSeparators) {
     std::vector<CsvLine> its = DivideLines(text, isCut, {each, true});
-    const LineShape shape = UsualShape(its);
+    LineShape shape = UsualShape(its);
+    shape.isComplete = shape.lines > 0 && IsComplete(its, shape, FindNames(its, shape));
     if (!shape.IsBetterThan(usual)) continue;
     separator = each;
     usual = shape;
@@ -179,7 +200,11 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
     heading.separator = {separator, !others.empty() && std::ranges::all_of(others, FollowsBlank)};
   }
   for (const CsvLine& line : std::span(lines).first(names)) {
-    if (!heading.title.empty() || line.fields[0].starts_with('#')) continue;
+    // Names may begin with a number sign, too, but rarely with a blank behind it.
+    const std::string_view first = line.fields[0];
+    const bool isComment =
+        first.starts_with("# ") || (first.starts_with('#') && line.fields.size() < usual.fields);
+    if (!heading.title.empty() || isComment) continue;
     for (const std::string_view field : line.fields) {
       if (!IsEmptyField(field)) heading.title += (heading.title.empty() ? "" : " ") + std::string(field);
     }

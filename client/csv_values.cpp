@@ -292,6 +292,8 @@ bool LosesDecimals(std::string_view text, double value) {
   const std::size_t point = text.find('.');
   if (point == text.npos || point < kLongWhole || text.find_first_not_of("0123456789.") != text.npos)
     return false;
+  text = text.substr(0, std::max(text.find_last_not_of('0'), point) + 1);
+  if (text.size() == point + 1) return false;
   std::array<char, 64> digits;
   const auto [end, error] =
       std::to_chars(digits.data(), digits.data() + digits.size(), std::abs(value), std::chars_format::fixed,
@@ -391,7 +393,7 @@ std::optional<Amount> SplitAmount(std::string_view text) {
   takeMinus();
   const bool isNumber = text.size() <= kLongest && text.find_first_of("0123456789") != text.npos &&
                         text.find_first_not_of("0123456789.,' \u00A0\u202F\u2009’") == text.npos;
-  if (!isNumber || IsCode(text)) return {};
+  if (!isNumber || (IsCode(text) && std::ranges::all_of(text, IsDigit))) return {};
   // A number with more digits would lose the cents.
   constexpr std::ptrdiff_t kMostDigits = 15;
   const std::size_t mark = text.find_last_of(".,");

@@ -114,7 +114,8 @@ class CsvReader {
         loaded.unclearDates.emplace_back(column.name, orders);
       }
       if (!column.oddText.empty() && !column.isNumeric && !column.isTypeKnown)
-        loaded.oddTexts.push_back({column.name, column.oddText, column.fields.AreMostlyNumbers()});
+        loaded.oddTexts.push_back(
+            {column.name, column.oddText, column.fields.AreMostlyNumbers() || column.fields.MayBeDecimals()});
       const bool isNumber = column.isNumeric && column.dates == DateKind::None;
       if (column.isMarkAssumed && isNumber) loaded.unclearMarks[column.decimalMark].push_back(column.name);
       if (column.isMarkAssumed && !isNumber && !column.isTypeKnown) loaded.commaTexts.push_back(column.name);

@@ -125,6 +125,9 @@ TEST_F(LoadTest, FindsTheNames) {
       {"\"a; b\",c\nd; e,5\nf; g,6\n", "a; b|c|"},
       {"\"full\nname\",\u00A0size \nLee,5\n", "full name|size|"},
       {"name,,\nLee,5,6\nAnn,n/a,7\n", "name|column2|column3|"},
+      {"#name,born\nLee,1990\nAnn,1985\n", "#name|born|"},
+      {"id,text\n1,\"a;b\nc;d\"\n2,\"e;f\ng;h\"\n", "id|text|"},
+      {"id;name;note\n1;Lee, Ann\n2;Ho, Bob\n3;Li, Eve\n4;Li, Ed;old\n", "id|name|note|"},
   };
   for (const auto& [text, names, title] : cases) {
     std::string found;
@@ -162,6 +165,8 @@ TEST_F(LoadTest, KeepsValuesAsTheyAre) {
       {"01.11|12.10", "01.11|12.10|"},
       {"1523456789.1612345678|1523456789.1612345679", "1523456789.1612345678|1523456789.1612345679|"},
       {"37.6666666666666667|1523456789.5000000000", "37.666666666666664|1523456789.5|"},
+      {"1523456789.1200000000|0.5000000000", "1523456789.12|0.5|"},
+      {"05,30 €|12,25 €", "5.3|12.25|"},
       {"\u22123|\u221212,5", "-3|-12.5|"},
       {"81,365 \u00A0|\u202F45,123|7.5", "81365|45123|7.5|"},
       {"1.250E+03|0,5", "1250|0.5|"},
@@ -597,6 +602,22 @@ TEST_F(LoadTest, ReportsOddTexts) {
       const std::string text = '"' + std::string(odd) + "\" in line " + std::to_string(place);
       EXPECT_THAT(found[0], testing::FieldsAre("y", text, !std::string_view(usual).starts_with("2024-")));
     }
+  }
+}
+
+TEST_F(LoadTest, ReportsCodesThatMayBeNumbers) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"007.50", "012.25", "7.5|12.25|"},
+      {"1234567890.3333333333", "987654321.25", "1234567890.3333333|987654321.25|"}};
+  for (const auto& [first, second, numbers] : cases) {
+    const std::string text = "v\n" + std::string(first) + '\n' + second + '\n';
+    std::ofstream(path) << text;
+    const auto found = LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts;
+    ASSERT_EQ(found.size(), 1) << first;
+    EXPECT_THAT(found[0], testing::FieldsAre("v", '"' + std::string(first) + "\" in line 2", true));
+    std::string rows;
+    for (const std::string& row : RowTexts(*Load(text, {.numbers = {"v"}}))) rows += row;
+    EXPECT_EQ(rows, numbers);
   }
 }
 
