@@ -163,8 +163,8 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
   return hasTitle && !NamesColumns(lines.subspan(*found)) ? 0 : *found;
 }
 
-// Whether most lines are alike, and none below the names has more fields than these. Rows may begin with
-// their own names.
+// Whether most lines are alike, and none below the names has more fields than these. Rows may have one more,
+// as they begin with their own names or end with a separator.
 bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::size_t names) {
   const std::size_t count = lines[names].fields.size(), most = std::max(count, usual.fields);
   return 2 * usual.lines > lines.size() && count + (count > 1) >= usual.fields &&
@@ -182,7 +182,11 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
   for (const char each : declared != 0 ? std::string_view(&declared, 1) : kSeparators) {
     std::vector<CsvLine> its = DivideLines(text, isCut, {each, true});
     LineShape shape = UsualShape(its);
-    shape.isComplete = shape.lines > 0 && IsComplete(its, shape, FindNames(its, shape));
+    if (shape.lines > 0) {
+      const std::size_t names = FindNames(its, shape);
+      shape.isComplete = IsComplete(its, shape, names);
+      shape.lines += shape.isComplete && its[names].fields.size() < shape.fields;  // the names are alike, too
+    }
     if (!shape.IsBetterThan(usual)) continue;
     separator = each;
     usual = shape;

@@ -125,6 +125,7 @@ TEST_F(LoadTest, FindsTheNames) {
       {"\"a; b\",c\nd; e,5\nf; g,6\n", "a; b|c|"},
       {"\"full\nname\",\u00A0size \nLee,5\n", "full name|size|"},
       {"name,,\nLee,5,6\nAnn,n/a,7\n", "name|column2|column3|"},
+      {"Name, Vorname;Umsatz\nLee;5,5;\nHo;4,5;\n", "Name, Vorname|Umsatz|column3|"},
       {"#name,born\nLee,1990\nAnn,1985\n", "#name|born|"},
       {"id,text\n1,\"a;b\nc;d\"\n2,\"e;f\ng;h\"\n", "id|text|"},
       {"id;name;note\n1;Lee, Ann\n2;Ho, Bob\n3;Li, Eve\n4;Li, Ed;old\n", "id|name|note|"},
