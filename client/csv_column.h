@@ -118,7 +118,7 @@ struct CsvColumnStatistics : CsvFindings {
   void KeepNumbers();
   // The offset of the first of a few other fields among many numbers or dates, which are probably typing
   // errors or markers of missing values. Numbers such as 4,70 belong to the others if the column would be
-  // numeric without its texts.
+  // numeric without its texts. If the column has codes that may be decimals, the first of these.
   std::optional<std::uint64_t> FindOddField(char separator, char wantedMark) const;
 
   static Kind KindOf(std::string_view text);

@@ -29,7 +29,7 @@ struct LoadedFile {
   bool hasValuesAsNames = false;         // the file may not have a header line
   std::string title{};                   // a line above the names, which was skipped
   bool hasOneName = false;               // of several columns, which may be a title, too
-  // Columns read as text because of a few texts among numbers or dates.
+  // Columns read as text because of a few texts among numbers or dates, or codes that may be numbers.
   struct OddText {
     std::string column, text;  // the first text, with its line
     bool isAmongNumbers;
