@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <functional>
+#include <ranges>
 #include <stdexcept>
 #include <utility>
 
@@ -201,6 +202,7 @@ void CheckComputed(const ServerAddress& server, const std::string& table, std::v
 void CheckJoinedTexts(const ServerAddress& server, const std::string& table,
                       const std::function<void(const std::string& copy)>& append) {
   const std::vector<Text> running = ColumnsOfOtherRows(server, table);
+  if (running.empty()) return;
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
   const auto isText = [&](const Text& name) {
     return FindColumn(columns, name)->record.type != QJPLIM_COLINFO::kNumeric;
@@ -215,10 +217,16 @@ void CheckJoinedTexts(const ServerAddress& server, const std::string& table,
     if (column.record.offset >= 0) stored.emplace_back(FieldText(column.record.name));
   }
   const ScopedTable copy(server, AskPartition(server, rows, stored));
+  const std::vector<TableFormula> formulas = AskFormulas(server, table);
+  const auto addColumns = [&] {
+    for (const auto& [name, program] : formulas) AskAddColumn(server, copy.Name(), name, program);
+  };
+  addColumns();  // the condition may use them
   append(copy.Name());
-  for (const auto& [name, program] : AskFormulas(server, table)) {
-    AskAddColumn(server, copy.Name(), name, program);
+  for (const TableFormula& formula : formulas | std::views::reverse) {
+    AskRemoveColumn(server, copy.Name(), formula.column);
   }
+  addColumns();  // fails if a text is too long now
 }
 
 struct LongestText {
@@ -271,10 +279,9 @@ void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::v
         server, rows.table, CheckColumns(server, rows.table, added), added.where,
         [&](const std::string& copy) { (void)AskAppendTables(server, {copy}, std::span(&source, 1), 0); });
   }
-  if (rows.where.empty()) {  // which may be about computed columns
-    CheckJoinedTexts(server, rows.table,
-                     [&](const std::string& copy) { (void)AskAppendTables(server, {copy}, sources, 0); });
-  }
+  CheckJoinedTexts(server, rows.table, [&](const std::string& copy) {
+    (void)AskAppendTables(server, {copy, added.where}, sources, 0);
+  });
   // Rows that only some users can read limit the access to the whole table.
   const auto askAccess = [&] { return PermissionsToCopy(server, rows.table, getegid()); };
   const mode_t access = askAccess();

@@ -22,6 +22,7 @@
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_steps.h"
 #include "programs/option_checks.h"
+#include "request/flags.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/column_name.h"
@@ -408,7 +409,10 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
   ForecastRequest wanted = WantedBy(arguments);
   wanted.flags = ForecastParms::kInformation;
   if (arguments.made.empty()) wanted.flags |= ForecastParms::kAheadOnly;
-  const std::vector<std::string> tables = AskForecastTables(server, {groups.Name()}, wanted).tables;
+  Selection series{groups.Name()};
+  // In a saved table, years are numbers.
+  if (!arguments.made.empty()) series.by.flags2 = flag2::withoutPartitions;
+  const std::vector<std::string> tables = AskForecastTables(server, series, wanted).tables;
   const std::string made = tables.at(1);
   const ScopedTable information(server, tables.front());
   const QJTable gaps =

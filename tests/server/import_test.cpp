@@ -113,6 +113,35 @@ TEST_F(Imports, AppendNoOtherValuesToComputedColumns) {
             "n,city,twice\n1,Rome,2\n2,,4\n");
 }
 
+// A column that joins texts from row to row grows with the table. It isn't cut where it would get too long.
+TEST_F(Imports, AppendNoTextsThatMakeJoinedOnesTooLong) {
+  const std::string name = std::string(100, 'a') + '\n';
+  Write("t.csv", "name\n" + name + name + name + name + name + name + name + name + name);
+  Write("long.csv", "name\n" + name + name);
+  Write("short.csv", "name\nc\n");
+  const std::string load =
+      "zolt load t.csv --replace; zolt load long.csv --replace; zolt load short.csv --replace; zolt columns "
+      "t "
+      "'retain list; list = list || name' --only list; ";
+  const std::pair<std::string, int> kCases[] = {
+      {"long.csv", 900},
+      {"short.csv", 901},
+      {"--from long", 900},
+      {"--from short", 901},
+      {"--from short,long", 900},
+      {"--from short,long --where \"name = 'c' and list <> ''\"", 901},
+      {"--from long --where \"name <> 'c'\"", 900},
+  };
+  for (const auto& [added, length] : kCases) {
+    const std::string answer = RunInFolder(load + "zolt append t " + added).text;
+    EXPECT_EQ(answer.find("A value doesn't fit into \"list\"") != answer.npos, length == 900)
+        << added << answer;
+    EXPECT_EQ(RunInFolder("zolt derive t 'n = length(list)' --csv | tail -1").text,
+              std::to_string(length) + '\n')
+        << added;
+  }
+}
+
 // Tables that commands have made can be used like others.
 TEST_F(Imports, ResultsBecomeInputs) {
   Write("t.csv",
