@@ -233,16 +233,17 @@ struct LongestText {
   std::string column;
   std::int64_t bytes = 0;
 };
-LongestText FindLongestText(const ServerAddress& server, const std::string& table) {
+LongestText FindLongestText(const std::vector<ColumnInfo>& columns) {
   LongestText longest;
-  for (const auto& [column, label] : AskColumnInfo(server, table)) {
+  for (const auto& [column, label] : columns) {
     const bool isLonger = column.type != QJPLIM_COLINFO::kNumeric && column.length > longest.bytes;
     if (isLonger) longest = {Encode(FieldText(column.name)), column.length};
   }
   return longest;
 }
 
-// Appends rows, and tells if the table has been compressed because of a long text.
+// Appends rows, and tells if the table has been compressed because of a long text. `append` gets whether the
+// table has computed columns, which need further checks.
 template <typename Append>
 void AppendTo(const ServerAddress& server, const std::string& table, Append append) {
   constexpr std::int64_t kLongText = 1000;  // bytes
@@ -250,18 +251,19 @@ void AppendTo(const ServerAddress& server, const std::string& table, Append appe
   const auto isCompressed = [&](const LongestText& longest) {
     return longest.bytes >= kLongText && AskCompressedSize(server, table).plainBytes > 0;
   };
-  const bool wasCompressed = isCompressed(FindLongestText(server, table));
-  append();
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const bool wasCompressed = isCompressed(FindLongestText(columns));
+  append(std::ranges::any_of(columns, [](const ColumnInfo& column) { return column.record.offset < 0; }));
   DescribeIfKept([&] {
-    const LongestText longest = FindLongestText(server, table);
+    const LongestText longest = FindLongestText(AskColumnInfo(server, table));
     if (!wasCompressed && isCompressed(longest)) PrintLongText(longest.column, longest.bytes, true);
   });
 }
 
 void AppendFile(const ServerAddress& server, const std::string& table, const std::string& file,
-                const FileFormat& format) {
+                const FileFormat& format, bool hasComputed) {
   const auto append = [&](const std::string& copy) { AppendCsv(server, file, copy, format.Options()); };
-  CheckJoinedTexts(server, table, append);
+  if (hasComputed) CheckJoinedTexts(server, table, append);
   const auto check = [&](const std::vector<Text>& computed) {
     CheckComputed(server, table, computed, {}, append);
   };
@@ -271,7 +273,7 @@ void AppendFile(const ServerAddress& server, const std::string& table, const std
 }
 
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
-                std::int32_t options) {
+                std::int32_t options, bool hasComputed) {
   Selection added = rows.Selected();
   for (const std::string& source : sources) {
     added.table = source;
@@ -279,9 +281,11 @@ void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::v
         server, rows.table, CheckColumns(server, rows.table, added), added.where,
         [&](const std::string& copy) { (void)AskAppendTables(server, {copy}, std::span(&source, 1), 0); });
   }
-  CheckJoinedTexts(server, rows.table, [&](const std::string& copy) {
-    (void)AskAppendTables(server, {copy, added.where}, sources, 0);
-  });
+  if (hasComputed) {
+    CheckJoinedTexts(server, rows.table, [&](const std::string& copy) {
+      (void)AskAppendTables(server, {copy, added.where}, sources, 0);
+    });
+  }
   // Rows that only some users can read limit the access to the whole table.
   const auto askAccess = [&] { return PermissionsToCopy(server, rows.table, getegid()); };
   const mode_t access = askAccess();
@@ -318,9 +322,9 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
     const auto& [rows, file, format, sources, moves] = *arguments;
     if (sources.empty() && !rows.where.empty())
       throw InvalidCommand("--where requires --from: it can't select rows of a file.");
-    AppendTo(server, rows.table, [&] {
-      if (sources.empty()) return AppendFile(server, rows.table, file, format);
-      AppendFrom(server, rows, sources, moves ? append::dropSources : 0);
+    AppendTo(server, rows.table, [&](bool hasComputed) {
+      if (sources.empty()) return AppendFile(server, rows.table, file, format, hasComputed);
+      AppendFrom(server, rows, sources, moves ? append::dropSources : 0, hasComputed);
     });
   });
 }
