@@ -150,7 +150,12 @@ void CheckComputed(const ServerAddress& server, const std::string& table, std::v
   if (computed.empty()) return;
   // Running totals, for example, also depend on the rows that the table has.
   const std::vector<Text> others = ColumnsOfOtherRows(server, table);
-  std::erase_if(computed, [&](const Text& name) { return contains(others, name); });
+  std::erase_if(computed, [&](const Text& name) {
+    if (!contains(others, name)) return false;
+    PrintInfo("Not appended: values of " + WithoutControls(Encode(name)) + ", which " +
+              WithoutControls(table) + " computes from row to row.");
+    return true;
+  });
   if (computed.empty()) return;
   const ScopedTable copy(server, AskPartition(server, {table, U"0"}));  // it stores all columns
   append(copy.Name());

@@ -120,9 +120,8 @@ TEST_F(Imports, AppendNoTextsThatMakeJoinedOnesTooLong) {
   Write("long.csv", "name\n" + name + name);
   Write("short.csv", "name\nc\n");
   const std::string load =
-      "zolt load t.csv --replace; zolt load long.csv --replace; zolt load short.csv --replace; zolt columns "
-      "t "
-      "'retain list; list = list || name' --only list; ";
+      "zolt load t.csv --replace; zolt load long.csv --replace; zolt load short.csv --replace; "
+      "zolt columns t 'retain list; list = list || name' --only list; ";
   const std::pair<std::string, int> kCases[] = {
       {"long.csv", 900},
       {"short.csv", 901},
@@ -182,6 +181,11 @@ TEST_F(Imports, ResultsBecomeInputs) {
       {"load prices.csv r > /dev/null 2>&1; zolt append t --from r 2>&1 | cut -d. -f1",
        "\"day\" contains dates in t, but numbers such as 12 in r\n"},
       {"copy t --by day:year --into r 2>&1 | tail -1", "Then use --by day_year\n"},
+      {"columns t 'total + x' --only total 2> /dev/null; zolt rows t --csv > r.csv; "
+       "zolt append t r.csv 2>&1 | head -1",
+       "Not appended: values of total, which t computes from row to row.\n"},
+      {"forecast t x --time day:year --by code --into r 2> /dev/null; zolt count r --where '_Date_ = 2024'",
+       "3\n"},
   };
   for (const auto& [commands, result] : kCases) {
     RunInFolder(
