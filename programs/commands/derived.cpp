@@ -279,7 +279,7 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
         PrintInfo("Ignored: " + CountText(joined[i].ignored, "row") + " of " + WithoutControls(table) +
                   ", because earlier rows have the same " + its + '.');
       }
-      if (!joined[i].isMatched) {
+      if (!joined[i].isMatched && AskNumRows(server, {arguments->name}) > 0) {
         PrintInfo("No row has a match in " + WithoutControls(table) + ": " + its + " there and " +
                   WithoutControls(Encode(factKey)) + " here have no value in common.");
       }
