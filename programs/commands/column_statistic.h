@@ -30,7 +30,8 @@ const KnownColumn* FindTexts(const DateColumns& dates, const std::string& column
 void CheckHasNumbers(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates, const std::string& why = " has no numbers.",
                      const std::string& advice = "");
-// Says so if texts of a column are sorted as such although most are numbers, which --order, min and max may not show.
+// Says so if texts of a column are sorted as such although most are numbers, which --order, min and max may
+// not show.
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates);
 

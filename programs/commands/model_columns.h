@@ -7,8 +7,8 @@
 
 namespace zolt {
 
-// Default inputs: all columns but the target and those that name or number the rows, which are reported. Empty
-// if no column is excluded, as this is the server's default.
+// Default inputs: all columns but the target and those that name or number the rows, which are reported.
+// Empty if no column is excluded, as this is the server's default.
 std::vector<Text> ChooseInputs(const ServerAddress& server, const TableRows& rows, const Text& target);
 
 // The values of a target.

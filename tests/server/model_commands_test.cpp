@@ -79,8 +79,8 @@ TEST_F(ModelCommands, DistinguishClassesOfLongNumbers) {
 TEST_F(ModelCommands, OmitNamesAndNumbersOfRows) {
   std::string lines = ",y,x,name\n";  // other programs number the rows in a first column without a name
   for (int i = 0; i < 300; ++i) {
-    lines += std::to_string(i + 1) + ',' + std::string(i % 7 < 3 ? "no" : "yes") + ',' + std::to_string(i % 7) + ",name " +
-             std::to_string(i) + '\n';
+    lines += std::to_string(i + 1) + ',' + std::string(i % 7 < 3 ? "no" : "yes") + ',' +
+             std::to_string(i % 7) + ",name " + std::to_string(i) + '\n';
   }
   Load(lines);
   const std::string note = "Not used as inputs, because they name or number the rows: column1, name.";
