@@ -197,6 +197,11 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
   }
   EXPECT_EQ(Mistake(U"half = price", Purpose::Program), U"");
   EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
+  // The column would lose its values.
+  EXPECT_EQ(Mistake(U"other = price; price = half; half = other", Purpose::Update),
+            U"There is no column half.");
+  EXPECT_EQ(Mistake(U"half = price; price = units; units = half", Purpose::Update), U"");
+  EXPECT_EQ(Mistake(U"do i = 1 to 3; if i > 1 then price = half; half = i; end", Purpose::Update), U"");
   EXPECT_EQ(Mistake(U"_objfnc_ = sum(-(price - m)**2)", Purpose::Objective), U"");
 }
 
