@@ -57,7 +57,7 @@ inline bool IsBlankLine(const char* at, const char* end) {
 }
 
 // Whether a text seems to begin or end with a blank that isn't ASCII, such as those that web pages contain.
-// Like numbers, it is read beyond its ends.
+// Like numbers, it is read beyond its end.
 inline bool MayHaveWideBlanks(std::string_view text) {
   if (text.empty() || static_cast<signed char>(text.front() | text.back()) >= 0) return false;
   const auto isBlank = [](const char* at) {
@@ -65,7 +65,7 @@ inline bool MayHaveWideBlanks(std::string_view text) {
            ((at[0] == '\xE2' || at[0] == '\xE3') && at[1] == '\x80') || (at[0] == '\xEF' && at[1] == '\xBB');
   };
   const char* const end = text.data() + text.size();
-  return isBlank(text.data()) || isBlank(end - 2) || isBlank(end - 3);
+  return isBlank(text.data()) || (text.size() > 2 && (isBlank(end - 2) || isBlank(end - 3)));
 }
 
 // Reads the next field and returns whether another one follows in the line. Sets `at` to the position after
