@@ -51,6 +51,7 @@ struct SourceText {
   std::function<TextValues(const KnownColumn&)> describe{};
   // Whether the table has rows that a clause selects. Called only for values that are probably wrong.
   std::function<bool(const Text& clause)> hasRows{};
+  bool hasHidden = false;    // whether the clause also selects rows that hasRows can't see
   bool isStored = false;     // a formula that the table stores, where missing numbers become the text "."
   bool isGenerated = false;  // in part, as programs of models are
 };

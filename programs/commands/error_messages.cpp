@@ -42,7 +42,7 @@ constexpr std::pair<std::string_view, std::string_view> kOtherWords[] = {
     {"percentiles", "quantiles quantile"},
     {"predict", "score"},
     {"recommender", "recommend"},
-    {"rows", "select show view cat display fetch"},
+    {"rows", "select show view cat display fetch table"},
     {"rows --order", "sort"},
     {"rows --where", "filter query"},
     {"rules", "apriori"},
@@ -103,7 +103,10 @@ std::string SuggestWord(const CLI::App& command, const std::string& word, std::v
   constexpr TextView kHarmful[] = {U"delete-rows", U"drop",   U"purge-rows", U"stop",
                                    U"--all",       U"--drop", U"--replace"};
   const auto has = [&](const std::string& own) {
-    return !own.starts_with('-') || std::ranges::count(names, Decode(own)) > 0;
+    if (!own.starts_with('-')) return true;
+    const CLI::Option* const option = command.get_option_no_throw(own);
+    const bool isGiven = option && option->count() > 0;  // so another one was meant
+    return !isGiven && std::ranges::count(names, Decode(own)) > 0;
   };
   const std::string known = EquivalentOf(word, has);
   if (!known.empty()) return " Did you mean " + known + "?";

@@ -291,14 +291,14 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
       if (mayBeDeleted) texts.areWords = texts.areMissing = false;  // deleted rows may contain numbers
       return texts;
     };
-    const ParsedText written({.text = text,
-                              .purpose = Purpose::Clause,
-                              .columns = types,
-                              .encoding = EncodingFor(server, table.front(), text),
-                              .describe = describe,
-                              .hasRows = mayBeDeleted || !sources.empty()
-                                             ? std::function<bool(const Text&)>()
-                                             : HasRowsIn(server, table.front())});
+    const ParsedText written(
+        {.text = text,
+         .purpose = Purpose::Clause,
+         .columns = types,
+         .encoding = EncodingFor(server, table.front(), text),
+         .describe = describe,
+         .hasRows = sources.empty() ? HasRowsIn(server, table.front()) : std::function<bool(const Text&)>(),
+         .hasHidden = mayBeDeleted});
     const Text read = CheckInput(written);
     CheckIsCondition(server, table.front(), text);
     for (const std::string& source : sources) CheckIsCondition(server, source, text);

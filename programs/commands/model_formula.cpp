@@ -63,7 +63,9 @@ void CheckIsOneName(const std::string& model, const std::vector<std::string>& wo
   const bool areNames = std::all_of(words.begin(), end, [](const auto& word) { return word[0] == '\''; });
   if (end == words.end() || end - words.begin() < 2 || !areNames) return;
   const std::string name = Trimmed(model.substr(0, model.find_first_of("=~")));
-  throw InvalidCommand("Write a name with blanks or operators in quotes: " + ForShell(ForList(name)));
+  throw InvalidCommand(
+      "There are several names before the equals sign. If they are one, write it in quotes: " +
+      ForShell(ForList(name)));
 }
 
 // Adds the main effects and all interactions of the factors.

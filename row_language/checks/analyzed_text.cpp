@@ -138,7 +138,7 @@ Text AnalyzedText::InClauses(const Node& value) const {
 }
 
 bool AnalyzedText::LacksText(const Node& value, TextView literal) const {
-  const Text written = source.hasRows ? InClauses(value) : Text();
+  const Text written = source.hasRows && !source.hasHidden ? InClauses(value) : Text();
   return !written.empty() && !HasRows(written + U" = " + Text(literal));
 }
 

@@ -134,9 +134,16 @@ class PhraseMatch {
   }
 
   explicit operator bool() const { return fits; }
+  // like 'E%t' or 'E_st', but not 'unit_%', whose underscore is probably meant as such
+  bool HasInnerWildcard(const ForeignPhrase& phrase) const {
+    const Text& pattern = values.back();
+    if (!IsPattern(phrase) || (pattern.front() != U'\'' && pattern.front() != U'"')) return false;
+    if (pattern.find(U'%') == pattern.npos) return pattern.find(U'_') != pattern.npos;
+    constexpr TextView kOutside = U"'\"%";
+    return pattern.find(U'%', pattern.find_first_not_of(kOutside)) < pattern.find_last_not_of(kOutside);
+  }
   Correction Written(const ForeignPhrase& phrase) const {
-    const bool isPattern = phrase.instead.empty() || phrase.instead == U"not";
-    if (isPattern) return {begin, end, MatchPattern(values[0], values[1], !phrase.instead.empty())};
+    if (IsPattern(phrase)) return {begin, end, MatchPattern(values[0], values[1], !phrase.instead.empty())};
     Text instead(phrase.instead);
     for (std::size_t i = 0; i < values.size(); ++i) {
       const Text mark{U'#', static_cast<QJChar>(U'0' + i)};
@@ -148,6 +155,9 @@ class PhraseMatch {
   }
 
  private:
+  static bool IsPattern(const ForeignPhrase& phrase) {
+    return phrase.instead.empty() || phrase.instead == U"not";
+  }
   Text Spelling(const Token& token) const {
     return Text(text.substr(token.position, token.end - token.position));
   }
@@ -201,6 +211,9 @@ std::optional<Text> ExplainPhrase(TextView text, std::size_t begin, const Lexer&
     const bool isCall = !phrase.name.empty();
     if (isCall && !last.Current().Is(phrase.name)) continue;
     const PhraseMatch match(text, isCall ? last.Current().position : begin, last, phrase);
+    if (match && match.HasInnerWildcard(phrase))
+      return U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, "
+             U"'York') > 0";
     if (match) return Text(phrase.explanation) + ApplyCorrections(text, begin, {match.Written(phrase)});
   }
   return {};
@@ -228,7 +241,7 @@ class ValueBegin {
   bool isJoined = false;               // whether the next token continues a calculation
 };
 
-std::optional<Text> ExplainSign(TextView text, const Token& before, const Token& sign) {
+std::optional<Text> ExplainSign(TextView text, const Token& before, const Token& sign, bool hasStatements) {
   const auto with = [&](TextView explanation, TextView instead) {
     return Text(explanation) +
            ApplyCorrections(text, sign.position, {Replace(text, sign.position, sign.end, instead)});
@@ -256,7 +269,7 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
     return U"Use parentheses for lists: " + ApplyCorrections(text, sign.position, corrections);
   }
   const bool isElement = before.kind == Token::Name && !before.Is("then") && !before.Is("else");
-  if (isElement) return {};  // of an array
+  if (isElement || !hasStatements) return {};  // an element of an array, or [region] = 'East'
   return U"Enclose a block of statements in \"do;\" and \"end;\".";
 }
 
@@ -341,7 +354,7 @@ std::optional<ForeignOperators> FindForeignOperators(TextView text) {
                           Corrected(text, corrections)};
 }
 
-std::optional<Text> ExplainForeignSyntax(TextView text) {
+std::optional<Text> ExplainForeignSyntax(TextView text, bool hasStatements) {
   Token before;
   ValueBegin values;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
@@ -349,7 +362,7 @@ std::optional<Text> ExplainForeignSyntax(TextView text) {
     const std::size_t begin = values.Pass(token);
     const bool isEnd = token.kind != Token::Symbol || token.Is(")") || token.Is("]") || token.Is("}");
     const std::optional<Text> found =
-        isEnd ? ExplainPhrase(text, begin, lexer) : ExplainSign(text, before, token);
+        isEnd ? ExplainPhrase(text, begin, lexer) : ExplainSign(text, before, token, hasStatements);
     if (found) return found;
   }
   return {};

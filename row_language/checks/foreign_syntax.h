@@ -28,7 +28,9 @@ Text MatchPattern(TextView value, TextView pattern, bool isNegated);
 Text LastCharacters(TextView value, std::size_t count);
 
 // The quotes of text editors, which are parts of names here.
-inline bool IsTypographicQuote(QJChar each) { return 0x2018 <= each && each <= 0x201F; }
+inline bool IsTypographicQuote(QJChar each) {
+  return (0x2018 <= each && each <= 0x201F) || each == U'´' || each == U'«' || each == U'»';
+}
 
 // Explains the first unknown operator, if there is one, and replaces all of them.
 struct ForeignOperators {
@@ -36,7 +38,7 @@ struct ForeignOperators {
 };
 std::optional<ForeignOperators> FindForeignOperators(TextView text);
 // Explains the first unknown operator or phrase in a text that doesn't compile, if there is one.
-std::optional<Text> ExplainForeignSyntax(TextView text);
+std::optional<Text> ExplainForeignSyntax(TextView text, bool hasStatements);
 
 // The equivalent of another language's function or unquoted value: `length` for `len`, a dot for `null`.
 // Empty if unknown.

@@ -74,7 +74,9 @@ void ExplainFailure(const AnalyzedText& text) {
   }
   CheckThousands(text);
   CheckDatePatterns(text);
-  if (const std::optional<Text> foreign = ExplainForeignSyntax(text.Written())) throw LikelyMistake{*foreign};
+  const bool hasStatements = text.Source().purpose != Purpose::Clause;
+  if (const std::optional<Text> foreign = ExplainForeignSyntax(text.Written(), hasStatements))
+    throw LikelyMistake{*foreign};
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME)
     RefuseFunction(Lexer(text.Written().substr(failure->position)).Spelling());
@@ -113,7 +115,7 @@ bool LooksLikeDate(double number) {
 
 bool IsSingleValue(TextView clause) {
   const bool hasComment = clause.find(U"/*") != clause.npos,
-             isOneWord = !hasComment && clause.find_first_of(U" \n()<>=~&|'\"") == clause.npos;
+             isOneWord = !hasComment && clause.find_first_of(U" \n()[:<>=~&|'\"") == clause.npos;
   if (isOneWord) return !clause.empty();
   try {
     const Lexer lexer(clause);

@@ -36,8 +36,9 @@ bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
 
 Text PutInQuotes(const AnalyzedText& text, const Symbol& word) {
   const std::size_t end = word.position + word.name.size();
-  Text value = word.name;
-  std::erase_if(value, IsTypographicQuote);
+  Text value = word.name;  // may have an apostrophe, as in O’Neill
+  while (!value.empty() && IsTypographicQuote(value.front())) value.erase(0, 1);
+  while (!value.empty() && IsTypographicQuote(value.back())) value.pop_back();
   return U" Put text in quotes: " + text.With({word.position, end, U'"' + value + U'"'});
 }
 
@@ -84,7 +85,8 @@ bool AddsOrSubtracts(const Node& node) {
 }
 // total - 2022, but not born - 2022
 bool HasNoYears(const AnalyzedText& text, const Node& value) {
-  const Text written = text.Source().hasRows ? text.InClauses(value) : Text();
+  const SourceText& source = text.Source();
+  const Text written = source.hasRows && !source.hasHidden ? text.InClauses(value) : Text();
   return !written.empty() && !text.HasRows(U"1900 <= " + written + U" <= 2100");
 }
 

@@ -80,6 +80,9 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"prcie > 3", U"There is no column prcie. Did you mean price?"},
       {U"region = unit", U"There is no column unit. Put text in quotes: region = \"unit\""},
       {U"produc = region", U"There is no column produc. Did you mean product?"},
+      {U"region = ´East´", U"There is no column ´East´. Put text in quotes: region = \"East\""},
+      {U"region = “O’Neill”", U"There is no column “O’Neill”. Put text in quotes: region = \"O’Neill\""},
+      {U"[region = 'East']", U""},
       {U"region = TRUE", U"There is no column TRUE. Put text in quotes: region = \"TRUE\""},
       {U"units => 3 and price =< 5", U"Use \">=\": units >= 3 and price <= 5"},
       {U"region = 'East' and units between -3 and 5",
@@ -101,6 +104,13 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"region = NA",
        U"To test for missing values, write: missing(region). Put text in quotes: region = \"NA\""},
       {U"region in {'East', 'West'}", U"Use parentheses for lists: region in ('East', 'West')"},
+      {U"region not like 'E%t'",
+       U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, 'York') > "
+       U"0"},
+      {U"region like 'E_st'",
+       U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, 'York') > "
+       U"0"},
+      {U"region like 'unit_%'", U"To search in a text, write: index(region, 'unit_') = 1"},
       {U"!missing(price)", U"Use \"not\": not missing(price)"},
       {U"len(region) > 3", U"There is no function len. Did you mean length?"},
       {U"sqr(units) > 3", U"There is no function sqr. Did you mean sqrt?"},
@@ -259,7 +269,9 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"region > 5", "write: region + 0 > 5"},
       // dates that remained texts
       {U"product < '2024-07-01'", "load the table with --date product:dmy or --date product:mdy."},
-      {U"region < '2024-07-01' or product = '01/07/2024'", ""},
+      {U"product < '01.07.2024'", "load the table with --date product:dmy or --date product:mdy."},
+      {U"product >= '2024-07'", "load the table with --date product:dmy or --date product:mdy."},
+      {U"region < '2024-07-01' or product = '01/07/2024' or product > 'k.A.'", ""},
       {U"region =~ '^Ea'", "Write: index(region, 'Ea') = 1"},
   };
   for (const auto& [clause, explanation] : kCases) {
