@@ -28,8 +28,20 @@ bool IsNumber(const AnalyzedText& text, const Node& node, const std::string& val
   throw LikelyMistake{U"For a missing text, write: " + text.With(text.Replace(missing, U"''"))};
 }
 
-// region = 5, or `ordered` > 5, where '10' is less than '5'. In bonus < 5, texts without a number would be
-// less, too.
+// Whether rows are selected that don't meet a part of the condition, as in not (price < 5).
+bool IsNegated(const AnalyzedText& text, const Node& part) {
+  const Node* inner = &part;
+  bool isNegated = false;
+  for (const Node& node : text.Parsed().tree.nodes) {  // from the inner to the outer ones
+    if (std::ranges::find(node.arguments, inner) == node.arguments.end()) continue;
+    isNegated ^= node.kind == Node::Not;
+    inner = &node;
+  }
+  return isNegated;
+}
+
+// region = 5, or `ordered` > 5, where '10' is less than '5'. In bonus < 5 and not (bonus > 5), texts without
+// a number would be selected, too.
 [[noreturn]] void RefuseNumber(const AnalyzedText& text, const KnownColumn& column,
                                const Node* ordered = nullptr, const Node* comparison = nullptr) {
   CheckHasValues(text, column);
@@ -38,15 +50,22 @@ bool IsNumber(const AnalyzedText& text, const Node& node, const std::string& val
   const Text number = Text(text.Spelling(*ordered)) + U" + 0", name = NameLiteral(column);
   Correction correction = text.Replace(*ordered, number);
   const auto is = [&](Opcode onLeft, Opcode onRight) {
-    return comparison && comparison->opcode == (comparison->arguments[0] == ordered ? onLeft : onRight);
+    return comparison->opcode == (comparison->arguments[0] == ordered ? onLeft : onRight);
   };
-  const bool isLess = !ordered->isShared && (is(Opcode::IsLess, Opcode::IsGreater) ||
-                                             is(Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual));
-  if (isLess && text.HasRows(U"not missing(" + name + U") and missing(" + name + U" + 0)")) {
-    const std::size_t end = text.RangeOf(*comparison).end;
-    correction.text += text.Written().substr(correction.end, end - correction.end);
-    correction.text += U" and not missing(" + number + U')';
-    correction.end = end;
+  const bool isOrder = comparison && !ordered->isShared && comparison->opcode != Opcode::IsEqual &&
+                       comparison->opcode != Opcode::IsUnequal,
+             isNegated = isOrder && IsNegated(text, *comparison),
+             isLess = isOrder && (is(Opcode::IsLess, Opcode::IsGreater) ||
+                                  is(Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual));
+  if (isOrder && isLess != isNegated &&
+      text.HasRows(U"not missing(" + name + U") and missing(" + name + U" + 0)")) {
+    const auto [begin, end] = text.RangeOf(*comparison);
+    const TextView written = text.Written();
+    const Text whole = Text(written.substr(begin, correction.begin - begin)) + correction.text +
+                       Text(written.substr(correction.end, end - correction.end)),
+               isMissing = U"missing(" + number + U')';
+    correction = {begin, end,
+                  isNegated ? U'(' + whole + U" or " + isMissing + U')' : whole + U" and not " + isMissing};
   }
   throw LikelyMistake{sentence + U"To compare numbers, write: " + text.With(correction)};
 }

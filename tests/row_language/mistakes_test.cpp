@@ -265,6 +265,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       // texts that aren't numbers
       {U"units = 1 or region < 5", "write: units = 1 or region + 0 < 5 and not missing(region + 0)"},
       {U"5 >= region", "write: 5 >= region + 0 and not missing(region + 0)"},
+      {U"not (region < 5)", "write: not (region + 0 < 5)"},
+      {U"not 5 <= region", "write: not (5 <= region + 0 or missing(region + 0))"},
       {U"1 < region < 5", "write: 1 < region + 0 < 5"},
       {U"region > 5", "write: region + 0 > 5"},
       // dates that remained texts

@@ -1891,6 +1891,11 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
                 "To purge only them, write: --where '(n < 5) and (missing(n))'\n");
   EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and not missing(n)'").text, "t: 1 row purged.\n");
   EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and (missing(n))'").text, "t: 1 row purged.\n");
+  Run("printf 'sent,fee\\n03/07/2024,none\\n04/07/2024,3\\n' > " + file + "; zolt load " + file + " texts");
+  EXPECT_THAT(Run("zolt purge-rows texts --where \"sent < '2024-01-01'\"").text,
+              testing::EndsWith("load the table with --date sent:dmy or --date sent:mdy.\n"));
+  EXPECT_THAT(Run("zolt purge-rows texts --where 'fee < 5'").text,
+              testing::EndsWith("write: fee + 0 < 5 and not missing(fee + 0)\n"));
   Run("printf 'a,b\\n1,2\\n,2\\n1,\\n' > " + file + "; zolt load " + file + " two");
   EXPECT_THAT(Run("zolt purge-rows two --where 'a < 5 and b < 5'").text,
               testing::EndsWith("--where '(a < 5 and b < 5) and not missing(a) and not missing(b)'\n"
