@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <functional>
-#include <ranges>
 #include <stdexcept>
 #include <utility>
 
@@ -228,8 +227,8 @@ void CheckJoinedTexts(const ServerAddress& server, const std::string& table,
   };
   addColumns();  // the condition may use them
   append(copy.Name());
-  for (const TableFormula& formula : formulas | std::views::reverse) {
-    AskRemoveColumn(server, copy.Name(), formula.column);
+  for (auto formula = formulas.rbegin(); formula != formulas.rend(); ++formula) {
+    AskRemoveColumn(server, copy.Name(), formula->column);
   }
   addColumns();  // fails if a text is too long now
 }

@@ -69,8 +69,9 @@ bool AreDate(const std::vector<TextView>& numbers) {
 
 // An existing date that is written with the year first, as 2024-03-05. Empty for other texts.
 Text WholeDate(TextView text) {
-  const auto [numbers, signs, hasBlanks, isConstant] = Split(text);
-  if (!isConstant || numbers.size() != 3 || !AreDate(numbers) || !IsYear(numbers[0])) return {};
+  const Parts parts = Split(text);
+  const std::vector<TextView>& numbers = parts.values;
+  if (!parts.isConstant || numbers.size() != 3 || !AreDate(numbers) || !IsYear(numbers[0])) return {};
   const auto number = [&](std::size_t i) { return static_cast<std::int32_t>(NumberIn(numbers[i])); };
   if (number(1) < 1 || number(1) > 12 || number(2) < 1 || number(2) > DaysInMonth(number(0), number(1)))
     return {};

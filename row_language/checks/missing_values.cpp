@@ -2,7 +2,6 @@
 // Only the values tell that, so the program itself is run with additional statements that mark these rows.
 #include <algorithm>
 #include <optional>
-#include <ranges>
 #include <set>
 #include <unordered_set>
 #include <utility>
@@ -141,7 +140,8 @@ class RowNoteWriter {
     std::vector<const Node*> parts;
     for (; node->kind == kind; node = node->arguments[0]) parts.push_back(node->arguments[1]);
     Text all = U'(' + Confirm(*node, sense);
-    for (const Node* const part : parts | std::views::reverse)
+    std::ranges::reverse(parts);
+    for (const Node* const part : parts)
       all.append(areAllNeeded ? U" and " : U" or ").append(Confirm(*part, sense));
     return all + U')';
   }
