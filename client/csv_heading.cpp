@@ -27,7 +27,7 @@ std::vector<CsvLine> DivideLines(std::string_view text, bool isCut, CsvSeparator
       at = std::find(at, end, '\n') + 1;
       continue;
     }
-    CsvLine& line = lines.emplace_back(static_cast<std::size_t>(at - text.data()));
+    CsvLine& line = lines.emplace_back(CsvLine{static_cast<std::size_t>(at - text.data())});
     for (bool another = true; another;) {
       CsvField field;
       another = NextField(at, end, separator, field);
