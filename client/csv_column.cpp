@@ -177,7 +177,8 @@ bool CsvColumnStatistics::TakeMark(std::string_view number) {
   needsComma |= !withPoint;
   hasUnclearPoints |= isUnclear && hasPoint;
   hasCommas |= hasComma;
-  hasShortGroups |= number.substr(number.find_first_of("0123456789")).find_first_of(".,") < 3;
+  const std::size_t digits = std::min(number.find_first_of("0123456789"), number.size());  // none in ","
+  hasShortGroups |= number.substr(digits).find_first_of(".,") < 3;
   hasLongGroups |= !isUnclear && !(withPoint ? hasPoint : hasComma);
   if (isPlain) return true;
   number = TrimBlanks(number);
