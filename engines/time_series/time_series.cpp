@@ -59,15 +59,14 @@ Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, st
     return ccx.Grid().Sum(static_cast<std::int64_t>(std::min(count, kEnough)));
   };
   if (groupBy.IsTooMany(static_cast<std::size_t>(sum(groups)))) return ZOLT_W_GROUP_LIMIT;
-  const std::int64_t shown = sum(groups - hidden);
+  const std::int64_t shown = sum(groups - hidden), steps = groupBy.keys.back().axis->Last() + 1;
   // A single value such as 9999-12-31 would add millions of steps without rows to the result.
-  const bool areEmpty = IsOurClient(ccx) && shown >= kMany && shown / kMuch > ccx.visible.file->liveRows;
+  const bool areEmpty = IsOurClient(ccx) && steps >= kMany && shown / kMuch > ccx.visible.file->liveRows;
   const bool areAllowed = shown <= most && !areEmpty;
   return Agreed(ccx, [&] {
     const double bytes = groups * (static_cast<double>(bytesPerGroup) + kOfKey);
     const auto hasMemory = [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes).Ok(); };
     if (areAllowed && groups <= kMostNumbers && hasMemory()) return Status();
-    const std::int64_t steps = groupBy.keys.back().axis->Last() + 1;
     if (steps >= kMany) {
       ReportManySteps(ccx, steps, groupBy.columns.back().column->name);
     } else if (!areAllowed) {
