@@ -112,17 +112,20 @@ void CheckTime(const AnalyzedText& text, const Compared& its) {
                       text.With({begin, begin + its.constant.size(), InQuotes(time)})};
 }
 
-// delivered < '2024-07-01' or delivered < '01.07.2024' beside 03/07/2024, which `load` didn't read as a date
-// because day and month are unclear
+// delivered < '2024-07-01', delivered < '2024' or delivered < '01.07.2024' beside 03/07/2024, which `load`
+// didn't read as a date because day and month are unclear
 void CheckUnreadDate(const AnalyzedText& text, const Compared& its) {
   const KnownColumn* const column = text.ColumnOf(text.SourceOf(its.value));
   const TextView date = WithoutQuotes(its.constant);
   const bool isOrder = !its.isList && its.operation != Opcode::IsEqual && its.operation != Opcode::IsUnequal,
              hasSigns = date.find_first_of(U"/.-") != date.npos && IsAsciiDigit(date.front()),
+             isYear = isOrder && LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)),
              isDate = IsWholeDate(date) || (isOrder && hasSigns && ReadConstant(date).kind == Kind::Date);
-  const Text value = column && isDate ? text.InClauses(its.value) : Text();
-  if (value.empty() || !text.HasRows(U"length(" + value + U") > 5 and substr(" + value + U", length(" +
-                                     value + U") - 4, 1) in ('/' '.' '-')"))
+  const Text value = column && (isDate || isYear) ? text.InClauses(its.value) : Text();
+  // Codes such as 2024-0117 begin with the year.
+  if (value.empty() ||
+      !text.HasRows(U"length(" + value + U") > 5 and substr(" + value + U", length(" + value +
+                    U") - 4, 1) in ('/' '.' '-') and substr(" + value + U", 5, 1) not in ('/' '.' '-')"))
     return;
   const Text option = U"--date " + (IsQuoted(value.substr(1)) ? U"COLUMN" : column->name);
   throw LikelyMistake{U'"' + column->name +

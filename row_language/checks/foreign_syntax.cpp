@@ -38,6 +38,7 @@ constexpr ForeignPhrase kPhrases[] = {
     {"not between ? and ?", U"not (#1 <= #0 <= #2)", kRange},
     {"in ( ? : ? )", U"#1 <= #0 <= #2", kRange},
     {"not in ( ? : ? )", U"not (#1 <= #0 <= #2)", kRange},
+    {"% in % c ...", U"#0 in #1", U"Use \"in\": "},
     {"is null", U"missing(#0)", kGap},
     {"is missing", U"missing(#0)", kGap},
     {"is not null", U"not missing(#0)", kGap},

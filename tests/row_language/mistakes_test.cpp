@@ -104,6 +104,8 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"region = NA",
        U"To test for missing values, write: missing(region). Put text in quotes: region = \"NA\""},
       {U"region in {'East', 'West'}", U"Use parentheses for lists: region in ('East', 'West')"},
+      {U"region %in% c('East', 'West') and units > 3",
+       U"Use \"in\": region in ('East', 'West') and units > 3"},
       {U"region not like 'E%t'",
        U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, 'York') > "
        U"0"},
@@ -273,7 +275,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"product < '2024-07-01'", "load the table with --date product:dmy or --date product:mdy."},
       {U"product < '01.07.2024'", "load the table with --date product:dmy or --date product:mdy."},
       {U"product >= '2024-07'", "load the table with --date product:dmy or --date product:mdy."},
-      {U"region < '2024-07-01' or product = '01/07/2024' or product > 'k.A.'", ""},
+      {U"product > '2024'", "load the table with --date product:dmy or --date product:mdy."},
+      {U"region < '2024-07-01' or product = '01/07/2024' or product = '2024' or product > 'k.A.'", ""},
       {U"region =~ '^Ea'", "Write: index(region, 'Ea') = 1"},
   };
   for (const auto& [clause, explanation] : kCases) {
