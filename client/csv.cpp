@@ -131,7 +131,9 @@ CsvColumn& CsvFile::Find(const std::string& name) {
 // Calls visit(column, field) for each field and endRow(fields, last) for each row. Returns the number of
 // rows. Throws if a row has more fields than there are columns.
 template <typename Visit, typename EndRow>
-std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow endRow) const {
+std::size_t CsvFile::ReadRows(const Chunk& chunk, const TextFile::Part& lines, Visit visit,
+                              EndRow endRow) const {
+  const CsvSeparator separator{fieldSeparator.separator, fieldSeparator.hasBlanks, chunk.hasWideBlanks};
   const std::size_t columnCount = columns.size();
   const char* at = lines.text.data();
   const char* const end = at + lines.text.size();
@@ -149,7 +151,7 @@ std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow e
     std::size_t column = 0;
     bool another = true;
     while (another) {
-      another = NextField(at, end, fieldSeparator, field);
+      another = NextField(at, end, separator, field);
       if (column == columnCount) {
         throw std::runtime_error(file.LineOf(lines, field.text.data()) + " has more fields than columns: \"" +
                                  std::string(field.text.substr(0, 40)) + "\" is one too many.");
@@ -366,7 +368,7 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
     std::vector<Occurrences> shortOnes(chunks.size());
     RunAll(threads, chunks.size(), [&](std::size_t i) {
       const TextFile::Part lines = file.Read(chunks[i].begin, chunks[i].length);
-      file.CheckIsUtf8(lines);
+      chunks[i].hasWideBlanks = file.CheckIsUtf8(lines);
       std::vector<CsvColumnStatistics>& found = findings[i];
       const bool isFirst = lines.begin == firstRow;
       const auto placeOf = [&](const CsvField& field) { return lines.OffsetOf(field.text.data()); };
@@ -374,7 +376,7 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
         found[column].Add(field, placeOf(field));
         if (isFirst || found[column].mustBeNumbers) found[column].Count(field, placeOf(field));
       };
-      chunks[i].rows = ReadRows(lines, add, [&](std::size_t fields, const CsvField& last) {
+      chunks[i].rows = ReadRows(chunks[i], lines, add, [&](std::size_t fields, const CsvField& last) {
         if (fields < columns.size()) shortOnes[i].Merge({1, placeOf(last)});
       });
     });
@@ -407,7 +409,7 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const bool quotesTexts = all[i].hasQuotes || (areNamesQuoted && !all[i].hasOthers);
     const bool isCode = all[i].hasPairs && all[i].width <= CsvColumn::kLongestCode;
-    columns[i].isWordMissing = quotesTexts || !isCode;
+    columns[i].isWordMissing = all[i].hasMissingWord && (quotesTexts || !isCode);
   }
   rowCount = 0;
   for (const Chunk& chunk : chunks) rowCount += static_cast<std::int64_t>(chunk.rows);
@@ -448,7 +450,8 @@ std::vector<Occurrences> CsvFile::Fill(const Chunk& chunk, std::span<const std::
       std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
       if (!value) {
         value = its.ReadValue(field.text);
-        if (!its.fields.mustBeNumbers && (value || !OrdersOfDate(field.text).isMissing)) {
+        if (!its.fields.mustBeNumbers &&
+            (value ? its.fields.hasCodes : !OrdersOfDate(field.text).isMissing)) {
           CheckNumber(lines, its, field, value.has_value());
         } else if (!value) {
           lostTexts[column].Merge({1, lines.OffsetOf(field.text.data())});
@@ -469,7 +472,7 @@ std::vector<Occurrences> CsvFile::Fill(const Chunk& chunk, std::span<const std::
     for (; column < columns.size(); ++column) write(column, {});
     rows += rowLength;
   };
-  ReadRows(lines, write, endRow);
+  ReadRows(chunk, lines, write, endRow);
   CheckIsTheSame(rows == end);
   return lostTexts;
 }

@@ -40,6 +40,7 @@ class CsvFile {
   struct Chunk {
     std::size_t begin, length;  // in the file
     std::size_t rows = 0;
+    bool hasWideBlanks = true;  // see CsvSeparator
   };
 
   // Reads the whole file to determine the column types. Errors are thrown as std::runtime_error.
@@ -84,7 +85,7 @@ class CsvFile {
   void CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
                    bool isRead) const;
   template <typename Visit, typename EndRow>
-  std::size_t ReadRows(const TextFile::Part& lines, Visit visit, EndRow endRow) const;
+  std::size_t ReadRows(const Chunk& chunk, const TextFile::Part& lines, Visit visit, EndRow endRow) const;
 
   TextFile file;
   CsvSeparator fieldSeparator;

@@ -59,8 +59,8 @@ CsvColumnStatistics::Kind CsvColumnStatistics::KindOf(std::string_view text) {
 }
 
 void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
-  std::string memory;
-  const std::string_view text = WithPlainMinus(TrimBlanks(field.text), memory);
+  const std::string_view text = TrimBlanks(field.text);
+  if (text.starts_with(kRealMinus)) return Count({WithPlainMinus(text)}, place);
   if (text.empty() || IsMissingNumber(text)) return;
   const Kind kind = KindOf(text);
   ++counts[kind];
@@ -126,14 +126,14 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, c
 }
 
 void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place) {
+  const std::string_view text = field.text;
+  if (text.starts_with(kRealMinus)) return AddUnusual({WithPlainMinus(text)}, place);
   // A quoted "." is text; unquoted it is a missing number.
-  if (field.isQuoted && field.text == ".") return Note(hasTexts, Text, place);
-  if (IsMissingNumber(field.text)) {
-    hasMissingPoint |= TrimBlanks(field.text).starts_with('.');
+  if (field.isQuoted && text == ".") return Note(hasTexts, Text, place);
+  if (IsMissingNumber(text)) {
+    hasMissingPoint |= TrimBlanks(text).starts_with('.');
     return;
   }
-  std::string memory;
-  const std::string_view text = WithPlainMinus(field.text, memory);
   if (!hasDates && (AddAmount(text, place) || AddNumber(text, place))) return;
   if (AddDate(text, place)) return;
   hasLongDecimals |= text.find('.') != text.npos && TextToNumber(text);
@@ -142,7 +142,7 @@ void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place)
 
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
   if (!TakeMark(text)) return false;
-  if (IsCode(TrimBlanks(text))) Note(hasCodes, Code, place);
+  if (IsCode(text.substr(std::min(text.find_first_not_of(' '), text.size())))) Note(hasCodes, Code, place);
   AddPeriod(text);
   Note(hasNumbers, Number, place);
   if (needsComma || hasOtherMarks) places[MarkedNumber] = std::min(places[MarkedNumber], place);
@@ -350,8 +350,7 @@ std::optional<double> CsvColumn::ReadPlain(std::string_view text) const {
 std::optional<double> CsvColumn::ReadValue(std::string_view text) const {
   std::optional<double> value;
   if (text.empty()) return kMissing;
-  std::string memory;
-  text = WithPlainMinus(text, memory);
+  if (text.starts_with(kRealMinus)) return ReadValue(WithPlainMinus(text));
   if (dates != DateKind::None) {
     const auto order = dateOrder.value_or(static_cast<DateOrder>(fields.dateOrders & -fields.dateOrders));
     value = ReadDate(text, order, dates == DateKind::DateTimes, dateOrder.has_value());

@@ -39,7 +39,8 @@ struct CsvField {
 // Separator of a file.
 struct CsvSeparator {
   char separator = ',';
-  bool hasBlanks = false;  // spaces after separators are ignored; several spaces are one separator
+  bool hasBlanks = false;     // spaces after separators are ignored; several spaces are one separator
+  bool hasWideBlanks = true;  // there may be blanks around fields that aren't ASCII
 };
 
 inline const char* FindFieldEnd(const char* at, const char* end, char separator) {
@@ -56,21 +57,8 @@ inline bool IsBlankLine(const char* at, const char* end) {
   return at < end && (*at == '\n' || (*at == '\r' && at + 1 < end && at[1] == '\n'));
 }
 
-// Whether a text seems to begin or end with a blank that isn't ASCII, such as those that web pages contain.
-// Like numbers, it is read beyond its end.
-inline bool MayHaveWideBlanks(std::string_view text) {
-  if (text.empty() || static_cast<signed char>(text.front() | text.back()) >= 0) return false;
-  const auto isBlank = [](const char* at) {
-    return (at[0] == '\xC2' && at[1] == '\xA0') ||
-           ((at[0] == '\xE2' || at[0] == '\xE3') && at[1] == '\x80') || (at[0] == '\xEF' && at[1] == '\xBB');
-  };
-  const char* const end = text.data() + text.size();
-  return isBlank(text.data()) || (text.size() > 2 && (isBlank(end - 2) || isBlank(end - 3)));
-}
-
-// Reads the next field and returns whether another one follows in the line. Sets `at` to the position after
-// the separator or line break.
-inline bool NextField(const char*& at, const char* end, CsvSeparator division, CsvField& field) {
+// The same as NextField, but without removing wide blanks.
+inline bool NextWholeField(const char*& at, const char* end, CsvSeparator division, CsvField& field) {
   const char separator = division.separator;
   while (division.hasBlanks && at < end && *at == ' ') ++at;
   const char* begin = at;
@@ -96,7 +84,6 @@ inline bool NextField(const char*& at, const char* end, CsvSeparator division, C
     if (last > begin && last[-1] == '\r' && (at == end || *at == '\n')) --last;
   }
   field.text = {begin, static_cast<std::size_t>(last - begin)};
-  if (MayHaveWideBlanks(field.text)) field.text = TrimAllBlanks(field.text);
   if (division.hasBlanks && separator == ' ') {
     // Spaces at the end of a line separate nothing.
     const char* const next = std::find_if(at, end, [](char character) { return character != ' '; });
@@ -104,6 +91,14 @@ inline bool NextField(const char*& at, const char* end, CsvSeparator division, C
   }
   const bool another = at < end && *at == separator;
   if (at < end) ++at;
+  return another;
+}
+
+// Reads the next field and returns whether another one follows in the line. Sets `at` to the position after
+// the separator or line break.
+inline bool NextField(const char*& at, const char* end, CsvSeparator division, CsvField& field) {
+  const bool another = NextWholeField(at, end, division, field);
+  if (division.hasWideBlanks) field.text = TrimWideBlanks(field.text);
   return another;
 }
 

@@ -33,7 +33,6 @@ struct Digits {
 // Between thousands, before currencies, and around texts that were copied from web pages.
 constexpr std::string_view kBlanks[] = {" ",      "\t",     "\u00A0", "\u202F",
                                         "\u2009", "\u2007", "\u3000", "\uFEFF"};
-constexpr std::string_view kRealMinus = "\u2212";
 
 // Replaces the blanks and apostrophes between thousands by those of ASCII.
 std::string UnifyMarks(std::string_view number) {
@@ -314,11 +313,20 @@ std::string_view TrimAllBlanks(std::string_view text) {
   return text;
 }
 
-std::string_view WithPlainMinus(std::string_view text, std::string& memory) {
-  if (!text.starts_with(kRealMinus)) return text;
-  constexpr std::size_t kAround = sizeof(Word);
-  memory.assign(kAround, ' ').append("-").append(text.substr(kRealMinus.size())).append(kAround, ' ');
-  return std::string_view(memory).substr(kAround, memory.size() - 2 * kAround);
+std::string_view TrimWideBlanks(std::string_view text) {
+  if (text.empty() || static_cast<signed char>(text.front() | text.back()) >= 0) return text;
+  const auto isThere = [&](std::string_view blank) {
+    return text.starts_with(blank) || text.ends_with(blank);
+  };
+  return std::ranges::any_of(std::span(kBlanks).subspan(2), isThere) ? TrimAllBlanks(text) : text;
+}
+
+WithPlainMinus::WithPlainMinus(std::string_view text) : padded(sizeof(Word), ' ') {
+  padded.append("-").append(text.substr(kRealMinus.size())).append(sizeof(Word), ' ');
+}
+
+WithPlainMinus::operator std::string_view() const {
+  return std::string_view(padded).substr(sizeof(Word), padded.size() - 2 * sizeof(Word));
 }
 
 std::optional<double> ReadLongNumber(std::string_view text) {

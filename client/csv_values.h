@@ -92,8 +92,19 @@ std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark, 
 
 // Removes blanks of all kinds on both sides.
 std::string_view TrimAllBlanks(std::string_view text);
-// Replaces a minus sign in front, as it is printed in books, by that of ASCII. The result may be in `memory`.
-std::string_view WithPlainMinus(std::string_view text, std::string& memory);
+// The same if one of them isn't ASCII, such as those that web pages contain.
+std::string_view TrimWideBlanks(std::string_view text);
+
+inline constexpr std::string_view kRealMinus = "\u2212";  // as it is printed in books
+// A text that begins with a real minus sign, with that of ASCII instead.
+class WithPlainMinus {
+ public:
+  explicit WithPlainMinus(std::string_view text);
+  operator std::string_view() const;
+
+ private:
+  std::string padded;
+};
 
 inline constexpr std::string_view kPercent = "%";
 struct AmountSymbol {
@@ -133,13 +144,14 @@ bool IsMissingNumber(std::string_view text);
 // With a sign, -0012 is a number.
 inline bool IsCode(std::string_view text) {
   constexpr std::size_t kPhone = 11;  // shorter ones may be differences
-  if (text.size() < 2 || !IsDigit(text[1])) return false;
-  return text[0] == '0' || (text[0] == '+' && text[1] != '0' && text.size() >= kPhone &&
-                            text.find_first_not_of("0123456789", 1) == text.npos);
+  if (text.size() < 2 || (text[0] != '0' && text[0] != '+') || !IsDigit(text[1])) return false;
+  return text[0] == '0' ||
+         (text[1] != '0' && text.size() >= kPhone && text.find_first_not_of("0123456789 ", 1) == text.npos);
 }
 
 // Months and quarters of the years until 2039, such as 11.2025, which may also be numbers.
 inline bool IsPeriod(std::string_view text) {
+  if (text.size() > 7) return false;
   const std::size_t point = text.find('.');
   return point <= 2 && text.size() == point + 5 && text.substr(point, 3) == ".20" && text[point + 3] < '4';
 }

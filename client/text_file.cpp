@@ -19,8 +19,10 @@
 namespace zolt {
 namespace {
 
-// Returns the first byte that isn't valid UTF-8, or null.
-const char* FindInvalidByte(std::string_view text) {
+// Returns the first byte that isn't valid UTF-8, or null. Sets `hasSymbols` if there are other characters
+// than ASCII and letters, such as blanks of web pages.
+const char* FindInvalidByte(std::string_view text, bool& hasSymbols) {
+  constexpr UChar32 kFirstLetter = 0xC0, kLastLetter = 0x1FFF;  // of Latin, Greek, Cyrillic, Arabic, …
   const char* at = text.data();
   for (std::size_t left = text.size(); left > 0;) {
     if (left >= sizeof(Word) && !(ReadWord(at) & Repeat('\x80'))) {
@@ -32,6 +34,7 @@ const char* FindInvalidByte(std::string_view text) {
     UChar32 character;
     U8_NEXT(at, length, static_cast<int>(std::min<std::size_t>(left, U8_MAX_LENGTH)), character);
     if (character < 0) return at;
+    hasSymbols |= character >= 0x80 && (character < kFirstLetter || character > kLastLetter);
     at += length;
     left -= static_cast<std::size_t>(length);
   }
@@ -108,9 +111,7 @@ std::string SuggestEncodings(std::string_view text) {
 
 }  // namespace
 
-void CheckIsTheSame(bool isTheSame) {
-  if (!isTheSame) throw std::runtime_error("The file changed while it was being read.");
-}
+void RefuseChangedFile() { throw std::runtime_error("The file changed while it was being read."); }
 
 void TextFile::Open(const std::string& path) {
   file = OpenFile(path);
@@ -153,11 +154,12 @@ std::string TextFile::LineOf(const Part& part, const char* place) const {
   return "Line " + std::to_string(number);
 }
 
-void TextFile::CheckIsUtf8(const Part& part) const {
-  const char* invalid = FindInvalidByte(part.text);
+bool TextFile::CheckIsUtf8(const Part& part) const {
+  bool hasSymbols = false;
+  const char* invalid = FindInvalidByte(part.text, hasSymbols);
   const std::size_t nul = part.text.find('\0');
   const bool hasNul = nul != part.text.npos;
-  if (!invalid && !hasNul) return;
+  if (!invalid && !hasNul) return hasSymbols;
   if (!invalid) invalid = &part.text[nul];
   std::string beginning(std::min(size, std::size_t{2}), '\0');
   ReadAt(0, beginning);

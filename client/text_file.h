@@ -33,7 +33,8 @@ class TextFile {
   Part Read(std::size_t begin, std::size_t length) const;  // valid until the next call in this thread
   // "Line 12", for messages.
   std::string LineOf(const Part& part, const char* place) const;
-  void CheckIsUtf8(const Part& part) const;  // and without NUL bytes
+  // Throws if a part has another encoding or NUL bytes. Returns whether it may have blanks that aren't ASCII.
+  bool CheckIsUtf8(const Part& part) const;
 
  private:
   // The file isn't memory-mapped, since truncating it would cause a crash.
@@ -44,7 +45,10 @@ class TextFile {
   std::size_t size = 0;
 };
 
+[[noreturn]] void RefuseChangedFile();
 // Throws if a property of the file has changed since it was first read.
-void CheckIsTheSame(bool isTheSame);
+inline void CheckIsTheSame(bool isTheSame) {
+  if (!isTheSame) RefuseChangedFile();
+}
 
 }  // namespace zolt
