@@ -115,19 +115,20 @@ bool HasYears(std::span<const CsvLine> lines, std::size_t column) {
 
 bool IsEmptyField(std::string_view field) { return TrimBlanks(field).empty(); }
 
-// Whether the first line names the columns of the following ones: it has names for all numbers and dates.
-bool NamesColumns(std::span<const CsvLine> lines) {
+// Whether the first line names the columns of the following ones: it has names for all numbers and dates. If
+// there are only texts, `ofTexts` decides.
+bool NamesColumns(std::span<const CsvLine> lines, bool ofTexts = false) {
   const std::vector<std::string> names(lines[0].fields.begin(), lines[0].fields.end());
   std::vector<CsvColumnStatistics> columns(names.size());
   for (const CsvLine& line : lines.subspan(1)) {
     const std::size_t count = std::min(columns.size(), line.fields.size());
     for (std::size_t i = 0; i < count; ++i) columns[i].Count({line.fields[i]}, 0);
   }
-  bool hasNames = false;
+  bool hasNames = ofTexts;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     if (columns[i].UsualKind() >= CsvColumnStatistics::Code) continue;
     const std::string_view name = TrimBlanks(names[i]);
-    if (name.empty() || IsMissingNumber(name)) return false;
+    if (name.find_first_not_of('-') == name.npos || IsMissingNumber(name)) return false;
     const bool isNumber = CsvColumnStatistics::KindOf(name) <= CsvColumnStatistics::Amount;
     if (isNumber && (!IsYear(name) || HasYears(lines.subspan(1), i))) return false;
     hasNames = true;
@@ -158,9 +159,11 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
   const auto isTitle = [](const CsvLine& line) {
     return !line.fields[0].starts_with('#') && !std::ranges::all_of(line.fields, IsEmptyField);
   };
-  // Above values, a shorter line is no title: it has the names, and the rows have too many fields.
+  // Above values, a shorter line is no title: it has the names, and the rows have too many fields. Among
+  // texts, only a single field is a title: with two columns, it may be the name of texts that have commas.
   const bool hasTitle = std::ranges::any_of(lines.first(*found), isTitle);
-  return hasTitle && !NamesColumns(lines.subspan(*found)) ? 0 : *found;
+  const bool isSingle = usual.fields > 2 && lines[0].fields.size() == 1;
+  return hasTitle && !NamesColumns(lines.subspan(*found), isSingle) ? 0 : *found;
 }
 
 // Whether most lines are alike, and none below the names has more fields than these. Rows may have one more,

@@ -81,7 +81,8 @@ std::string TypicalWords(std::string_view text) {
   return words;
 }
 
-// Converts a text to UTF-8. Returns nothing if it isn't in this encoding.
+// Converts a text to UTF-8. Returns nothing if it isn't in this encoding: some have control characters where
+// others have letters.
 std::optional<std::string> ConvertFrom(const char* encoding, std::string text) {
   const iconv_t converter = iconv_open("UTF-8", encoding);
   if (converter == reinterpret_cast<iconv_t>(-1)) return {};
@@ -91,7 +92,9 @@ std::optional<std::string> ConvertFrom(const char* encoding, std::string text) {
   const bool isConverted = iconv(converter, &from, &left, &to, &room) != static_cast<std::size_t>(-1);
   iconv_close(converter);
   converted.resize(converted.size() - room);
-  return isConverted ? std::optional(converted) : std::nullopt;
+  const auto isControl = [](char first, char second) { return first == '\xC2' && second < '\xA0'; };
+  const bool hasControls = std::ranges::adjacent_find(converted, isControl) != converted.end();
+  return isConverted && !hasControls ? std::optional(converted) : std::nullopt;
 }
 
 // Commands that convert a file to UTF-8, each with the words that its encoding gives.
@@ -100,7 +103,7 @@ std::string SuggestEncodings(std::string_view text) {
   std::vector<std::string> found;
   std::string commands;
   for (const char* const encoding : {"WINDOWS-1252", "WINDOWS-1250", "WINDOWS-1251", "WINDOWS-1253",
-                                     "WINDOWS-1254", "SHIFT_JIS", "GB18030"}) {
+                                     "WINDOWS-1254", "ISO-8859-2", "SHIFT_JIS", "GB18030"}) {
     const auto converted = ConvertFrom(encoding, words);
     if (!converted || std::ranges::find(found, *converted) != found.end()) continue;
     found.push_back(*converted);

@@ -127,6 +127,8 @@ TEST_F(LoadTest, FindsTheNames) {
       {"name,,\nLee,5,6\nAnn,n/a,7\n", "name|column2|column3|"},
       {"Name, Vorname;Umsatz\nLee;5,5;\nHo;4,5;\n", "Name, Vorname|Umsatz|column3|"},
       {"#name,born\nLee,1990\nAnn,1985\n", "#name|born|"},
+      {"#station,temp\nA,-\nB,12.5\nC,13.5\n", "#station|temp|"},
+      {"Staff 2024\nname,city,team\nLee,Bonn,a\nAnn,Ulm,b\n", "name|city|team|", "Staff 2024"},
       {"id,text\n1,\"a;b\nc;d\"\n2,\"e;f\ng;h\"\n", "id|text|"},
       {"id;name;note\n1;Lee, Ann\n2;Ho, Bob\n3;Li, Eve\n4;Li, Ed;old\n", "id|name|note|"},
   };
@@ -967,6 +969,7 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
       {"a,b\n1,2,3\n1,2\n", "Line 2 has more fields"},
       {"569,30,benign\n1.5,2,3,4,0\n1.7,3,4,5,1\n", "Line 2 has more fields"},
       {"price\n1,5\n2,5\n", "Line 2 has more fields"},
+      {"name\nLee, Ann\nHo, Bob\n", "Line 2 has more fields"},
       {"year  jan  feb\n2019  1.5  2.5\n2020       2.6\n", "missing in line 3"},
       {"PK\x03\x04...", "is compressed"},
       {"a,b\n1,\"x\n2,y\n", "Line 2 has a quoted field without a closing quote"},
@@ -975,6 +978,7 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
        "e\n",
        "-f WINDOWS-1252 -t UTF-8 FILE > NEW  # größe"},
       {"a,b\n1,\xC6\xF3\xEA\n", "-f WINDOWS-1251 -t UTF-8 FILE > NEW  # Жук"},
+      {"a,b\n1,\xB1\xB6\xBF\n", "-f ISO-8859-2 -t UTF-8 FILE > NEW  # ąśż"},
       {"a,b\n1,größe\n1,gr\xC3\n", "Line 3 has a damaged character"},
       {"\xFF\xFE"
        "a,b\n",
