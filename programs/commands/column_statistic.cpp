@@ -100,4 +100,11 @@ void NoteSortedTexts(const ServerAddress& server, const std::string& table, cons
   PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." + HowToLoadNumbers(column));
 }
 
+void NoteSortedTexts(const ServerAddress& server, const std::string& table,
+                     std::span<const Grouping::Order> order) {
+  if (order.empty()) return;
+  const DateColumns dates(server, table);
+  for (const Grouping::Order& each : order) NoteSortedTexts(server, table, Encode(each.column), dates);
+}
+
 }  // namespace zolt

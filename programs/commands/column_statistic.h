@@ -34,5 +34,7 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
 // not show.
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates);
+void NoteSortedTexts(const ServerAddress& server, const std::string& table,
+                     std::span<const Grouping::Order> order);
 
 }  // namespace zolt

@@ -9,6 +9,7 @@
 #include "client/columns.h"
 #include "client/files.h"
 #include "client/tables.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/input_checks.h"
@@ -131,6 +132,7 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
     // The copy stores these columns, even if they are computed in the source.
     std::vector<Text> stored = rows.by.columns;
     TakeMinus(server, arguments->table, arguments->order);
+    NoteSortedTexts(server, arguments->table, arguments->order);
     rows.by.order = arguments->order;
     for (const Grouping::Order& order : arguments->order) stored.push_back(order.column);
     std::vector<Text> columns = Decode(arguments->columns);

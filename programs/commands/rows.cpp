@@ -51,11 +51,7 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   names->output.AddTo(command);
   command.callback([&server, names] {
     TakeMinus(server, names->table, names->order);
-    if (!names->order.empty()) {
-      const DateColumns columns(server, names->table);
-      for (const Grouping::Order& order : names->order)
-        NoteSortedTexts(server, names->table, Encode(order.column), columns);
-    }
+    NoteSortedTexts(server, names->table, names->order);
     const RowRequest request{.rows = names->Selected(),
                              .columns = Decode(names->columns),
                              .first = names->skipped,

@@ -2365,6 +2365,10 @@ TEST_F(ClientProgram, SaysHowToReadNumbersBesideTexts) {
   const std::string lost = each(": 1 text became a missing value, ");
   EXPECT_EQ(Run("zolt load " + file + " t").text,
             "t: 11 rows, 3 columns.\n" + each(" was read as text because of ") + advice + option + ".\n");
+  for (const char* const command : {"rows t --order staff", "copy t --by town --order staff --into sorted"}) {
+    EXPECT_THAT(Run(std::string("zolt ") + command).text, testing::HasSubstr("so 10 comes before 9."))
+        << command;
+  }
   EXPECT_EQ(Run("zolt load " + file + " t --replace " + option).text, "t: 11 rows, 3 columns.\n" + lost);
   EXPECT_EQ(Run("zolt append t " + file).text, "Column \"free beds\" of the file contains texts such as " +
                                                    reason + ", but that of the table numbers. " + advice +
