@@ -18,7 +18,8 @@ struct Compared {
   SourceRange all;  // of the comparison or list
   Opcode operation;
   bool isNegated, isList;
-  bool isOnly = true;  // in the list
+  bool isReversed = false;  // the constant stands first
+  bool isOnly = true;       // in the list
 };
 
 bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
@@ -45,7 +46,7 @@ void CheckRange(const AnalyzedText& text, const Compared& its, const WrittenCons
 }
 
 // date >= 2024-03
-void CheckMonth(const AnalyzedText& text, const Compared& its, bool isReversed) {
+void CheckMonth(const AnalyzedText& text, const Compared& its) {
   const auto [first, last] = ReadMonth(WithoutQuotes(its.constant));
   if (first.empty() || !text.HasDates(its.value)) return;
   const Text date(text.Whole(its.value));
@@ -55,7 +56,7 @@ void CheckMonth(const AnalyzedText& text, const Compared& its, bool isReversed) 
   if (text.DatesOf(its.value) == DateKind::DateTimes) return;  // the last day has many times
   Text corrected = first + U" <= " + date + U" <= " + last;
   if (isLess || isMore) {
-    const bool isBefore = isLess != isReversed;
+    const bool isBefore = isLess != its.isReversed;
     corrected = date + (isBefore ? (isStrict ? U" < " + first : U" <= " + last)
                                  : (isStrict ? U" > " + last : U" >= " + first));
   } else if (its.isNegated) {
@@ -81,35 +82,79 @@ void CheckPattern(const AnalyzedText& text, const Compared& its) {
       (its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.')};
 }
 
-// A time of day such as 9:00, 9am or 5:30 PM as 09:00. Empty for other texts.
+// A time of day such as 9:00, 9am or 5:30 PM as 09:00:00. Empty for other texts.
 Text TimeOfDay(TextView text) {
   const std::size_t hourEnd = std::min(text.find_first_not_of(U"0123456789"), text.size()),
                     end = std::min(text.find_first_not_of(U"0123456789:"), text.size());
   const Text suffix = FoldCase(text.substr(std::min(text.find_first_not_of(U' ', end), text.size())));
   const bool isAfternoon = suffix == U"pm", hasSuffix = isAfternoon || suffix == U"am";
-  const TextView minutes = end > hourEnd ? text.substr(hourEnd, end - hourEnd) : TextView(U":00");
+  Text minutes(text.substr(hourEnd, end - hourEnd));
+  constexpr TextView kFullHour = U":00:00";
   constexpr std::size_t kMinutes = 3;
-  const bool isTime = 0 < hourEnd && hourEnd <= 2 && minutes.size() >= kMinutes &&
-                      (hasSuffix || (suffix.empty() && (end > hourEnd || text.size() == 1)));
-  if (!isTime) return {};
+  if (minutes.empty() || minutes.size() == kMinutes) minutes += kFullHour.substr(minutes.size());
+  const bool isTime = 0 < hourEnd && hourEnd <= 2 && minutes.size() == kFullHour.size();
+  if (!isTime || (!suffix.empty() && !hasSuffix)) return {};
   int hour = static_cast<int>(TextToNumber(ToUtf8(text.substr(0, hourEnd))).value_or(0));
   if (hasSuffix) hour = hour % 12 + (isAfternoon ? 12 : 0);
   const std::string digits = std::to_string(hour);
-  return FromAscii(digits.size() < 2 ? "0" + digits : digits) + Text(minutes.substr(0, kMinutes));
+  return FromAscii(digits.size() < 2 ? "0" + digits : digits) + minutes;
 }
 
-// start >= '9:00' beside 09:00, which is less than all times
+// How the texts of a value are written that are times of the day.
+struct TimesInTable {
+  bool haveTwoDigits, haveOneDigit;  // 10:05, 9:05
+  bool haveSeconds;
+
+  explicit TimesInTable(const AnalyzedText& text, const Text& value) {
+    const auto haveLength = [&](TextView length) {
+      return text.HasRows(U"length(" + value + U") = " + Text(length) + U" and substr(" + value + U", " +
+                          Text(length) + U" - 2, 1) = ':'");
+    };
+    const bool haveLong = haveLength(U"8"), haveShort = haveLength(U"7");  // 10:05:00, 9:05:00
+    haveTwoDigits = haveLong || haveLength(U"5"), haveOneDigit = haveShort || haveLength(U"4");
+    haveSeconds = haveLong || haveShort;
+  }
+
+  // Whether texts aren't in the order of their times, because 9:05 follows 10:00. Expects a time such as
+  // 09:00:00, as does Write().
+  bool AreUnorderedBeside(const Text& time) const {
+    return haveOneDigit && (haveTwoDigits || !time.starts_with(U'0'));
+  }
+  Text Write(Text time) const {
+    constexpr TextView kNoSeconds = U":00";
+    if (!haveSeconds && time.ends_with(kNoSeconds)) time.resize(time.size() - kNoSeconds.size());
+    return haveOneDigit && time.starts_with(U'0') ? time.substr(1) : time;
+  }
+};
+
+// start >= '9:00' beside 09:00, start <= '09:00' beside 09:00:00, and any order of 9:05 and 10:00
 void CheckTime(const AnalyzedText& text, const Compared& its) {
+  const TextView written = WithoutQuotes(its.constant);
   const bool isOrder = !its.isList && its.operation != Opcode::IsEqual && its.operation != Opcode::IsUnequal;
-  const Text time = TimeOfDay(WithoutQuotes(its.constant));
-  if (its.constant.size() == 3 && !isOrder) return;  // '9' may be anything
-  if (time.empty() || time == WithoutQuotes(its.constant)) return;
-  const Text value = text.InClauses(its.value);
-  if (value.empty() || !text.HasRows(U"length(" + value + U") = 5 and substr(" + value + U", 3, 1) = ':'"))
-    return;
-  const std::size_t begin = text.Written().find(its.constant, its.all.begin);
-  throw LikelyMistake{U"The times in " + Text(text.Whole(its.value)) + U" are written as 09:00. Write: " +
-                      text.With({begin, begin + its.constant.size(), InQuotes(time)})};
+  const Text time = TimeOfDay(written), value = time.empty() ? Text() : text.InClauses(its.value);
+  if (value.empty() || (written.size() <= 2 && !isOrder)) return;  // '9' may be anything
+  const TimesInTable times(text, value);
+  if (!times.haveTwoDigits && !times.haveOneDigit) return;
+  const Text name(text.Whole(its.value));
+  if (isOrder && times.AreUnorderedBeside(time)) {
+    const auto [begin, end] = text.RangeOf(its.value);
+    const TextView length = times.haveSeconds ? U") - 6)" : U") - 3)";
+    throw LikelyMistake{
+        U"Texts are ordered by their characters, so 10:00 is less than 9:05. Write: " +
+        text.With({begin, end, U"substr('0' || " + name + U", length(" + name + Text(length)})};
+  }
+
+  // The constant is also right if all rows give the same result, as start < '09:00' beside 09:00:00.
+  const Text inTable = InQuotes(times.Write(time)), asWritten = InQuotes(written);
+  const bool isAtMost = its.operation == Opcode::IsLessOrEqual || its.operation == Opcode::IsGreater;
+  const Text is = value + (isAtMost != its.isReversed ? U" <= " : U" < ");
+  const bool isRight =
+      isOrder ? !text.HasRows(U'(' + is + asWritten + U") ~= (" + is + inTable + U')')
+              : text.HasRows(value + U" = " + asWritten) || !text.HasRows(value + U" = " + inTable);
+  if (isRight) return;
+  const auto begin = static_cast<std::size_t>(its.constant.data() - text.Written().data());
+  throw LikelyMistake{U"The times in " + name + U" are written as " + times.Write(time) + U". Write: " +
+                      text.With({begin, begin + its.constant.size(), inTable})};
 }
 
 // delivered < '2024-07-01', delivered < '2024' or delivered < '01.07.2024' beside 03/07/2024, which `load`
@@ -194,7 +239,7 @@ void CheckElements(const AnalyzedText& text, const Node& node) {
     if (const WrittenConstant constant = ReadConstant(element);
         (constant.isCalculated && constant.kind == Kind::Number) || (constant.kind == Kind::Range && !isOnly))
       throw LikelyMistake{U"A list can't contain a calculation such as " + Text(element) + U'.'};
-    Check(text, {value, element, all, node.opcode, Lexer(between).Current().Is("not"), true, isOnly});
+    Check(text, {value, element, all, node.opcode, Lexer(between).Current().Is("not"), true, false, isOnly});
   }
 }
 
@@ -211,8 +256,9 @@ void CheckConstantsIn(const AnalyzedText& text, const Node& node) {
     const Node &value = *node.arguments[isReversed ? 1 : 0], &constant = *node.arguments[isReversed ? 0 : 1];
     if (!text.IsConstant(constant) || text.IsConstant(value)) continue;
     const Compared its{value,       text.Whole(text.SourceOf(constant)), text.RangeOf(node),
-                       node.opcode, node.opcode == Opcode::IsUnequal,    false};
-    if (text.IsNew()) CheckMonth(text, its, isReversed);
+                       node.opcode, node.opcode == Opcode::IsUnequal,    false,
+                       isReversed};
+    if (text.IsNew()) CheckMonth(text, its);
     Check(text, its);
   }
 }

@@ -3,7 +3,10 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cmath>
+
+#include "row_language/where.h"
 
 namespace zolt {
 namespace {
@@ -261,9 +264,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       // texts
       {U"region = 'Ea%'", "No text is 'Ea%'. To search in a text, write: index(region, 'Ea') = 1"},
       {U"region not in ('*st')", "write: substr(region, max(length(region) - 1, 1)) ~= 'st'"},
-      {U"region >= '9:00'", "The times in region are written as 09:00. Write: region >= '09:00'"},
-      {U"'5:30 pm' > region", "Write: '17:30' > region"},
-      {U"region >= '09:00' and region = '9' and product = '%'", ""},
+      {U"region = '9' and product = '%'", ""},
       // texts that aren't numbers
       {U"units = 1 or region < 5", "write: units = 1 or region + 0 < 5 and not missing(region + 0)"},
       {U"5 >= region", "write: 5 >= region + 0 and not missing(region + 0)"},
@@ -283,8 +284,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
     SourceText written = Written(clause, Purpose::Clause);
     written.hasRows = [](const Text& rows) {
       return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
-             rows.find(U"= ':'") != Text::npos || rows.starts_with(U"length((product)) > 5") ||
-             rows.ends_with(U"missing('region'n + 0)");
+             rows.starts_with(U"length((product)) > 5") || rows.ends_with(U"missing('region'n + 0)");
     };
     const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
     EXPECT_EQ(sentence.empty(), explanation.empty()) << ToUtf8(clause) << ": " << sentence;
@@ -303,6 +303,61 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
   for (const auto& [program, sentence] : kPrograms) {
     EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
   }
+}
+
+// Whether a clause selects any of these texts of region.
+bool SelectsAny(const Text& clause, const std::vector<std::string>& texts) {
+  constexpr std::size_t kLength = 8;
+  const auto resolve = [](TextView) {
+    return std::optional<ValueLocation>({.isText = true, .offset = 0, .length = kLength});
+  };
+  std::shared_ptr<const WhereClause> compiled;
+  EXPECT_TRUE(CompileWhere({{clause, resolve}}, {.encoding = CreateTranscoder(kUtf8)}, compiled).Ok())
+      << ToUtf8(clause);
+  return std::ranges::any_of(texts, [&](std::string text) {
+    text.resize(kLength, ' ');
+    return compiled && compiled->CreateProgram()->Evaluate(text.data(), nullptr);
+  });
+}
+
+TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
+  const std::vector<std::string> full{"07:30:00", "09:00:00", "24:10:00"}, minutes{"07:30", "09:00", "17:45"},
+      spreadsheet{"7:30", "9:00", "17:45"}, mornings{"7:30:00", "9:00:00"}, others{"A:1", "12", "9"};
+  const struct {
+    const std::vector<std::string>& texts;
+    TextView clause;
+    std::string explanation;
+  } kCases[] = {
+      {full, U"region < '9:00:00'", "are written as 09:00:00. Write: region < '09:00:00'"},
+      {full, U"region > '9'", "Write: region > '09:00:00'"},
+      {full, U"'07:00' <= region <= '09:00'", "Write: '07:00' <= region <= '09:00:00'"},
+      {full, U"'09:00' < region", "Write: '09:00:00' < region"},
+      {full, U"region in ('7:30 am' '10:00')", "Write: region in ('07:30:00' '10:00')"},
+      {full, U"region < '09:00' or region >= '09:00' or '09:00' > region or '24:00:00' < region", ""},
+      {full, U"region ~= '09:00:00' or region = '9'", ""},
+      {minutes, U"region >= '9:00'", "The times in region are written as 09:00. Write: region >= '09:00'"},
+      {minutes, U"'5:30 pm' > region", "Write: '17:30' > region"},
+      {minutes, U"region < '09:00:00'", "Write: region < '09:00'"},
+      {minutes, U"region >= '09:00' or region <= '09:00:30' or region = '17:45'", ""},
+      {spreadsheet, U"region >= '09:00'", "Write: substr('0' || region, length(region) - 3) >= '09:00'"},
+      {spreadsheet, U"substr('0' || region, length(region) - 3) >= '9:00'", "length(region) - 3) >= '09:00'"},
+      {spreadsheet, U"region = '09:00'", "Write: region = '9:00'"},
+      {spreadsheet, U"region = '9:00' or region in ('17:45')", ""},
+      {mornings, U"region < '12:00'", "Write: substr('0' || region, length(region) - 6) < '12:00'"},
+      {mornings, U"region < '8:00:00'", ""},
+      {others, U"region > '9:00' or region = '12'", ""},
+  };
+  for (const auto& each : kCases) {
+    SourceText written = Written(each.clause, Purpose::Clause);
+    written.hasRows = [&](const Text& rows) { return SelectsAny(rows, each.texts); };
+    const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
+    EXPECT_EQ(sentence.empty(), each.explanation.empty()) << ToUtf8(each.clause) << ": " << sentence;
+    EXPECT_THAT(sentence, testing::EndsWith(each.explanation)) << ToUtf8(each.clause);
+  }
+  SourceText written = Written(U"limit = '9:00'; late = region > limit", Purpose::Program);
+  written.hasRows = [&](const Text& rows) { return SelectsAny(rows, minutes); };
+  EXPECT_EQ(ToUtf8(ParsedText(written).FindMistake().value_or(Text())),
+            "The times in region are written as 09:00. Write: limit = '09:00'");
 }
 
 TEST(Mistakes, NumbersMayBeNamesOfColumns) {
