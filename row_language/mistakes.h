@@ -69,14 +69,17 @@ struct RowNotes {
     Kind kind;
     Text value;   // as written
     Text rows{};  // a clause for these rows, or for programs a variable that is 1 in them
+    // In clauses: those of these rows in which the value is a calculation whose operands aren't missing. May
+    // be empty.
+    Text failed{};
 
     bool operator==(const Note& other) const { return kind == other.kind && value == other.value; }
   };
 
-  // A column that the source assigns. It may lose its value in rows that `causes` selects, where a
-  // calculation on which the new value depends has no result.
+  // A column that the source assigns. It may lose its value in rows in which the variable `failed` is 1,
+  // because a calculation on which the new value depends has no result.
   struct Change {
-    Text column, newValue, causes;
+    Text column, newValue, failed;
   };
 
   std::vector<Note> notes;

@@ -303,10 +303,13 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     CheckIsCondition(server, table.front(), text);
     for (const std::string& source : sources) CheckIsCondition(server, source, text);
     Replace(*command.get_option("--where"), {Encode(read)});
-    if (name == "purge-rows") CheckPurgesNoMissing(server, {table.front(), read}, written);
     // These commands select deleted rows, or rows of other tables.
     const bool isOfOthers = name == "restore-rows" || name == "append";
-    if (!isOfOthers) PrintNotes(server, {table.front(), read}, written);
+    const bool isChange = name == "delete-rows" || name == "update";
+    const UseOfRows use = name == "purge-rows" ? UseOfRows::Purge
+                          : isChange           ? UseOfRows::Change
+                                               : UseOfRows::Read;
+    if (!isOfOthers) PrintNotes(server, {table.front(), read}, written, use);
   }
   if (hasFormats) {
     for (std::string& group : by) group = WithFormat(group, known);

@@ -19,6 +19,9 @@
 namespace zolt {
 namespace {
 
+// Adds the condition of the selected rows to another one.
+Text And(const Text& where) { return where.empty() ? U"" : U" and (" + where + U')'; }
+
 // Notes with the number of rows to which they apply.
 class CountedNotes {
  public:
@@ -30,10 +33,8 @@ class CountedNotes {
     found = ParsedText(std::move(source)).FindRowNotes();
     if (found.notes.empty()) return;
     if (found.program.empty()) {
-      for (const RowNotes::Note& note : found.notes) {
-        const Text all = rows.where.empty() ? U"" : U" and (" + rows.where + U')';
-        counts.push_back(AskNumRows(server, {rows.table, note.rows + all}));
-      }
+      for (const RowNotes::Note& note : found.notes)
+        counts.push_back(AskNumRows(server, {rows.table, note.rows + And(rows.where)}));
     } else {
       rows.program = found.program;
       for (const RowNotes::Note& note : found.notes) rows.columns.push_back(note.rows);
@@ -54,11 +55,11 @@ class CountedNotes {
   std::vector<Text> FindLosses() const {
     std::vector<Text> columns;
     const bool isAny = std::ranges::any_of(counts, [](std::int64_t count) { return count > 0; });
-    for (const auto& [column, newValue, causes] : found.changes) {
+    for (const auto& [column, newValue, failed] : found.changes) {
       Selection lost = rows;
-      lost.columns.push_back(newValue);
-      lost.where = (lost.where.empty() ? U"" : U"(" + lost.where + U") and ") + U"(" + causes +
-                   U") and missing(" + newValue + U") and not missing(" + GenerateNLiteral(column) + U')';
+      lost.columns = {newValue, failed};
+      lost.where = failed + U" and missing(" + newValue + U") and not missing(" + GenerateNLiteral(column) +
+                   U')' + And(rows.where);
       if (isAny && AskNumRows(server, lost) > 0) columns.push_back(column);
     }
     return columns;
@@ -67,8 +68,8 @@ class CountedNotes {
   // Whether the condition is only about columns, and leaves out the rows without a result.
   bool CanSelectBy(const Text& condition) const {
     try {
-      const Text all = rows.where.empty() ? U"" : U" and (" + rows.where + U')';
-      return AskNumRows(server, {rows.table, condition + all}) < AskNumRows(server, {rows.table, rows.where});
+      return AskNumRows(server, {rows.table, condition + And(rows.where)}) <
+             AskNumRows(server, {rows.table, rows.where});
     } catch (const RequestFailed&) {
       return false;
     }
@@ -164,25 +165,33 @@ void RefuseLosses(const CountedNotes& notes, Purpose purpose) {
   throw std::runtime_error(found);
 }
 
-}  // namespace
-
-void CheckPurgesNoMissing(const ServerAddress& server, const Selection& rows, const ParsedText& written) {
+// Refuses a change of rows that are only selected because a calculation has no result, or to purge rows that
+// are selected because any value is missing: they can't be restored.
+void RefuseUndecided(const ServerAddress& server, const Selection& rows, const CountedNotes& notes,
+                     const ParsedText& written, UseOfRows use) {
+  bool isRefused = false;
   std::string found;
   Text none, any;
-  CountedNotes(server, rows, written).ForEach([&](const RowNotes::Note& note, std::int64_t count) {
+  notes.ForEach([&](const RowNotes::Note& note, std::int64_t count) {
+    isRefused |=
+        use == UseOfRows::Purge ||
+        (!note.failed.empty() && AskNumRows(server, {rows.table, note.failed + And(rows.where)}) > 0);
     found += Describe(note, count) + '\n';
     const Text isMissing = U"missing(" + note.value + U')';
     none += U" and not " + isMissing;
     any += (any.empty() ? U"" : U" or ") + isMissing;
   });
-  if (found.empty()) return;
+  if (!isRefused) return;
   const Text clause = U'(' + written.Source().text + U')';
   throw std::runtime_error(found + "Nothing was changed. To keep such rows, write: --where " +
-                           ForShell(Encode(clause + none)) + "\nTo purge only them, write: --where " +
+                           ForShell(Encode(clause + none)) + "\nTo select only them, write: --where " +
                            ForShell(Encode(clause + U" and (" + any + U')')));
 }
 
-void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written) {
+}  // namespace
+
+void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
+                UseOfRows use) {
   if (written.Source().isGenerated) return;
   std::set<Text> told;
   for (const auto& [sentence, where] : written.FindNotes()) {
@@ -195,9 +204,11 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   }
   try {
     const CountedNotes notes(server, rows, written);
+    if (use != UseOfRows::Read) RefuseUndecided(server, rows, notes, written, use);
     RefuseLosses(notes, written.Source().purpose);
     notes.ForEach([](const RowNotes::Note& note, std::int64_t count) { PrintInfo(Describe(note, count)); });
   } catch (const RequestFailed&) {
+    if (use == UseOfRows::Purge) throw;
   }
 }
 

@@ -138,7 +138,7 @@ Text AnalyzedText::InClauses(const Node& value) const {
 }
 
 bool AnalyzedText::LacksText(const Node& value, TextView literal) const {
-  const Text written = source.hasRows && !source.hasHidden ? InClauses(value) : Text();
+  const Text written = KnowsRows() ? InClauses(value) : Text();
   return !written.empty() && !HasRows(written + U" = " + Text(literal));
 }
 
@@ -230,6 +230,11 @@ bool IsComparison(const Node& node) {
     case Opcode::IsGreaterOrEqual: return node.kind == Node::Operation;
     default: return false;
   }
+}
+
+bool IsTruth(const Node& node) {
+  const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
+  return isTest || IsJoined(node) || node.kind == Node::Not;
 }
 
 bool KeepsMissing(Opcode operation) {

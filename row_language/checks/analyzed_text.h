@@ -2,6 +2,8 @@
 // references to the columns of a table and to the source.
 #pragma once
 
+#include <algorithm>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <string_view>
@@ -63,6 +65,7 @@ class AnalyzedText {
   bool HasOtherNumbers(const Node& node) const;
   // Whether the table has rows that a clause selects. False if that isn't known.
   bool HasRows(const Text& condition) const;
+  bool KnowsRows() const { return source.hasRows && !source.hasHidden; }  // also that there are none
   // Whether no row has this text, a literal, as a value.
   bool LacksText(const Node& value, TextView literal) const;
   // The value in parentheses for such clauses. Empty if it doesn't only depend on columns.
@@ -109,9 +112,24 @@ DateUses FindDateUses(const AnalyzedText& text);
 std::vector<std::size_t> PlacesOfLabels(const Program& program);
 
 bool IsComparison(const Node& node);
+inline bool IsOrder(const Node& comparison) {
+  return comparison.opcode != Opcode::IsEqual && comparison.opcode != Opcode::IsUnequal;
+}
+inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
+bool IsTruth(const Node& node);  // whether the result is true or false
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
 bool KeepsMissing(Opcode operation);
 const Node& FirstLeaf(const Node& node);
+// Calls `visit` for a value, then for its operands and theirs while it returns true.
+template <typename Visit>
+void VisitOperands(const Node& value, Visit visit) {
+  for (std::vector<const Node*> left{&value}; !left.empty();) {
+    const Node& each = *left.back();
+    left.pop_back();
+    if (!visit(each)) continue;
+    std::ranges::copy_if(each.arguments, std::back_inserter(left), [](const Node* node) { return node; });
+  }
+}
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
 // Whether a number that meets times may mean days, unlike one of more than a year.
 inline bool MayBeDays(const Node& node) {

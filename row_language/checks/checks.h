@@ -52,10 +52,9 @@ bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::s
 void CheckUnits(const AnalyzedText& text);
 void CheckDate(const AnalyzedText& text, const std::string& value);
 [[noreturn]] void RefuseDate(TextView written);
-void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value);
+void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value);
 void CheckCalculatedDate(const AnalyzedText& text, const Node& node);
 void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other);
-void CheckDatesInList(const AnalyzedText& text, const Node& list);
 void CheckDatesAsTexts(const AnalyzedText& text, const Node& node);
 void CheckKey(const AnalyzedText& text, const Node& node);
 void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node& value);

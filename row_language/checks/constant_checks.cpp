@@ -20,6 +20,8 @@ struct Compared {
   bool isNegated, isList;
   bool isReversed = false;  // the constant stands first
   bool isOnly = true;       // in the list
+
+  bool IsOrder() const { return !isList && operation != Opcode::IsEqual && operation != Opcode::IsUnequal; }
 };
 
 bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
@@ -130,7 +132,7 @@ struct TimesInTable {
 // start >= '9:00' beside 09:00, start <= '09:00' beside 09:00:00, and any order of 9:05 and 10:00
 void CheckTime(const AnalyzedText& text, const Compared& its) {
   const TextView written = WithoutQuotes(its.constant);
-  const bool isOrder = !its.isList && its.operation != Opcode::IsEqual && its.operation != Opcode::IsUnequal;
+  const bool isOrder = its.IsOrder();
   const Text time = TimeOfDay(written), value = time.empty() ? Text() : text.InClauses(its.value);
   if (value.empty() || (written.size() <= 2 && !isOrder)) return;  // '9' may be anything
   const TimesInTable times(text, value);
@@ -162,10 +164,10 @@ void CheckTime(const AnalyzedText& text, const Compared& its) {
 void CheckUnreadDate(const AnalyzedText& text, const Compared& its) {
   const KnownColumn* const column = text.ColumnOf(text.SourceOf(its.value));
   const TextView date = WithoutQuotes(its.constant);
-  const bool isOrder = !its.isList && its.operation != Opcode::IsEqual && its.operation != Opcode::IsUnequal,
-             hasSigns = date.find_first_of(U"/.-") != date.npos && IsAsciiDigit(date.front()),
-             isYear = isOrder && LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)),
-             isDate = IsWholeDate(date) || (isOrder && hasSigns && ReadConstant(date).kind == Kind::Date);
+  const bool hasSigns = date.find_first_of(U"/.-") != date.npos && IsAsciiDigit(date.front()),
+             isYear = its.IsOrder() && LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)),
+             isDate =
+                 IsWholeDate(date) || (its.IsOrder() && hasSigns && ReadConstant(date).kind == Kind::Date);
   const Text value = column && (isDate || isYear) ? text.InClauses(its.value) : Text();
   // Codes such as 2024-0117 begin with the year.
   if (value.empty() ||
@@ -180,11 +182,11 @@ void CheckUnreadDate(const AnalyzedText& text, const Compared& its) {
 
 // substr(start, 1, 2) >= '9', where '10' is less than '9'
 void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
-  const bool isOrder = !its.isList && its.operation != Opcode::IsEqual && its.operation != Opcode::IsUnequal;
   const TextView number = WithoutQuotes(its.constant);
-  const Text value = isOrder && !number.empty() && !HasLeadingZeros(number) && TextToNumber(ToUtf8(number))
-                         ? text.InClauses(its.value)
-                         : Text();
+  const Text value =
+      its.IsOrder() && !number.empty() && !HasLeadingZeros(number) && TextToNumber(ToUtf8(number))
+          ? text.InClauses(its.value)
+          : Text();
   if (value.empty()) return;
   // The order is the same if all texts have as many digits.
   const std::size_t point = number.find(U'.');
@@ -215,14 +217,13 @@ void Check(const AnalyzedText& text, const Compared& its) {
                        (its.value.opcode == Opcode::Month || HasLeadingZeros(its.constant));
   if (isMonth && !its.value.isText && text.IsNew())
     throw LikelyMistake{Text(its.constant) + U" is compared with a number, but isn't one."};
-  const bool isEquality =
-      its.isList || its.operation == Opcode::IsEqual || its.operation == Opcode::IsUnequal;
-  if (constant.kind == Kind::Range && isEquality && (!its.value.isText || IsQuoted(constant.from)))
+  if (constant.kind == Kind::Range && !its.IsOrder() && (!its.value.isText || IsQuoted(constant.from)))
     return CheckRange(text, its, constant);
+  if (text.HasDates(its.value) && its.isList && constant.kind == Kind::Date) RefuseDate(its.constant);
   if (text.HasDates(its.value) || !its.value.isText) return;
   CheckUnreadDate(text, its);
   if (constant.kind != Kind::Text) return;
-  if (isEquality) CheckPattern(text, its);
+  if (!its.IsOrder()) CheckPattern(text, its);
   CheckTime(text, its);
   CheckOrderOfNumbers(text, its);
 }

@@ -17,6 +17,29 @@ namespace {
                       (text.IsWritten(value) ? whole : U'(' + whole + U')') + U" / 86400)"};
 }
 
+// Whether a number means a day many years before or after those in the table: 12, or 45000, which is a day in
+// 2023 only for spreadsheets.
+bool IsFarFrom(const AnalyzedText& text, const Node& date, const Node& number) {
+  const KnownColumn* const column = text.ColumnOf(date);
+  const Text dates = column ? NameLiteral(*column) : text.InClauses(date),
+             days = text.DatesOf(date) == DateKind::DateTimes ? U") / 86400" : U")";
+  return text.KnowsRows() && !dates.empty() &&
+         !text.HasRows(U"0 <= abs(" + dates + U" - " + Text(text.Whole(number)) + days + U" < 20 * 365");
+}
+
+// Refuses constants that were written as dates but aren't read as such: 2005, which means a day in 1965,
+// 1/31/2005, 31-1-2005 + 7
+void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value) {
+  if (!text.HasDates(date) || text.HasDates(value)) return;
+  const TextView whole = text.Whole(text.SourceOf(value));
+  const bool isQuoted = whole.starts_with(U'\'') || whole.starts_with(U'"');
+  for (const TextView written : {whole, isQuoted ? TextView() : whole.substr(0, whole.find(U' '))}) {
+    const WrittenConstant constant = ReadConstant(written);
+    const bool isDate = constant.kind == WrittenConstant::Date || constant.kind == WrittenConstant::Range;
+    if (isDate && (text.IsNew() || !constant.isCalculated)) RefuseDate(written);
+  }
+}
+
 }  // namespace
 
 void RefuseDate(TextView written) {
@@ -47,21 +70,16 @@ void CheckDate(const AnalyzedText& text, const std::string& value) {
   if (!IsDate(text, value)) RefuseDate(text.Source().encoding.Decode(value));
 }
 
-// when > 2005, which means a day in 1965, when > 1/31/2005, 31-1-2005 + 7 < when
-void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value) {
+// when > 2005, when = 45000, when = when - at
+void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value) {
   if (!text.HasDates(date) || text.HasDates(value)) return;
-  constexpr int kHours = 24;
+  CheckWrittenDate(text, date, value);
   const Node& source = text.SourceOf(value);
-  if (text.DatesOf(date) == DateKind::DateTimes && source.kind == Node::Number && 0 < source.number &&
-      source.number <= kHours)
-    RefuseDate(text.Whole(source));  // ordered < 12
-  const TextView whole = text.Whole(source);
-  const bool isQuoted = whole.starts_with(U'\'') || whole.starts_with(U'"');
-  for (const TextView written : {whole, isQuoted ? TextView() : whole.substr(0, whole.find(U' '))}) {
-    const WrittenConstant constant = ReadConstant(written);
-    const bool isDate = constant.kind == WrittenConstant::Date || constant.kind == WrittenConstant::Range;
-    if (isDate && (text.IsNew() || !constant.isCalculated)) RefuseDate(written);
-  }
+  if (!text.IsNew()) return;  // models compare dates with numbers
+  if (source.opcode == Opcode::Subtract && text.HasDates(*source.arguments[0]))
+    throw LikelyMistake{Text(text.Whole(source)) + U" is a difference of dates, not a date."};
+  if (source.kind == Node::Number && source.number > 0 && IsFarFrom(text, date, source))
+    RefuseDate(text.Whole(source));
 }
 
 // max(when, 2024-03), 2025 - when
@@ -69,8 +87,9 @@ void CheckCalculatedDate(const AnalyzedText& text, const Node& node) {
   const bool isChoice = node.opcode == Opcode::Minimum || node.opcode == Opcode::Maximum;
   if (node.kind != Node::Operation || !(isChoice || node.opcode == Opcode::Subtract)) return;
   const Node &first = *node.arguments[0], &second = *node.arguments[1];
-  CheckWrittenDate(text, second, first);
-  if (isChoice || text.DatesOf(first) == DateKind::Dates) CheckWrittenDate(text, first, second);
+  const auto check = isChoice ? CheckIsDate : CheckWrittenDate;
+  check(text, second, first);
+  if (isChoice || text.DatesOf(first) == DateKind::Dates) check(text, first, second);
 }
 
 // shipped > note
@@ -78,16 +97,6 @@ void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& o
   if (const Node* const literal = text.TextLiteral(other)) return CheckDate(text, literal->text);
   if (const KnownColumn* const column = text.ColumnOf(other)) CheckHasValues(text, *column);
   RefuseAsText(text, date);
-}
-
-// when in (2005), but 2005-01-31 is a date
-void CheckDatesInList(const AnalyzedText& text, const Node& list) {
-  for (const TextView written : ReadList(text.Spelling(list))) {
-    if (ReadConstant(written).kind == WrittenConstant::Date) RefuseDate(written);
-  }
-  for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(list.constant)]) {
-    if (const auto* const each = std::get_if<std::string>(&constant)) CheckDate(text, *each);
-  }
 }
 
 // index(shipped, '2024'), but `put` and || may write numbers

@@ -21,9 +21,9 @@ constexpr ForeignSign kSigns[] = {
     {"=", "<", U"<=", U"Use \"<=\": "},
 };
 
-// A phrase of other languages that follows a value. In `words`, a question mark stands for a value, a quote
-// for a text literal and three dots for the rest of the statement. In `instead`, #0 is the value before the
-// phrase, and #1 and #2 are those in it.
+// A phrase of other languages that follows a value, also with a `not` in it. In `words`, a question mark
+// stands for a value, a quote for a text literal and three dots for the rest of the statement. In `instead`,
+// #0 is the value before the phrase, and #1 and #2 are those in it.
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
@@ -35,19 +35,13 @@ constexpr TextView kRange = U"To select a range, write: ", kGap = U"To test for 
 constexpr ForeignPhrase kPhrases[] = {
     {"between ( ? , ? )", U"#1 <= #0 <= #2", kRange},
     {"between ? and ?", U"#1 <= #0 <= #2", kRange},
-    {"not between ? and ?", U"not (#1 <= #0 <= #2)", kRange},
     {"in ( ? : ? )", U"#1 <= #0 <= #2", kRange},
-    {"not in ( ? : ? )", U"not (#1 <= #0 <= #2)", kRange},
     {"% in % c ...", U"#0 in #1", U"Use \"in\": "},
     {"is null", U"missing(#0)", kGap},
     {"is missing", U"missing(#0)", kGap},
-    {"is not null", U"not missing(#0)", kGap},
-    {"is not missing", U"not missing(#0)", kGap},
     {"like ?", U"", kPart},  // see MatchPattern
-    {"not like ?", U"not", kPart},
     {". str . contains ( ? )", U"index(#0, #1) > 0", kPart},
     {"contains ?", U"index(#0, #1) > 0", kPart},
-    {"not contains ?", U"index(#0, #1) = 0", kPart},
     {"+ = ...", U"#0 = #0 + #1", kChange},
     {"- = ...", U"#0 = #0 - (#1)", kChange},
     {"* = ...", U"#0 = #0 * (#1)", kChange},
@@ -62,52 +56,30 @@ constexpr ForeignPhrase kPhrases[] = {
 constexpr TextView kByChance = U"mod(price * 100, 10) < 7, which selects rows by the last digit of a number",
                    kAsNumber = U"+ 0, which converts text to a number";
 
-constexpr std::pair<std::string_view, TextView> kWords[] = {
-    {"rand", kByChance},
-    {"random", kByChance},
-    {"ranuni", kByChance},
-    {"runif", kByChance},
-    {"uniform", kByChance},
-    {"cast", kAsNumber},
-    {"float", kAsNumber},
-    {"input", kAsNumber},
-    {"to_number", kAsNumber},
-    {"len", U"length"},
-    {"strlen", U"length"},
-    {"nchar", U"length"},
-    {"ucase", U"upper"},
-    {"toupper", U"upper"},
-    {"uppercase", U"upper"},
-    {"lcase", U"lower"},
-    {"tolower", U"lower"},
-    {"lowercase", U"lower"},
-    {"strip", U"left(trim(text))"},
-    {"ltrim", U"left"},
-    {"median", U"the result of 'zolt aggregate TABLE COLUMN:median'"},
-    {"std", U"the result of 'zolt aggregate TABLE COLUMN:std'"},
-    {"var", U"the result of 'zolt aggregate TABLE COLUMN:var'"},
-    {"avg", U"mean"},
-    {"average", U"mean"},
-    {"ceiling", U"ceil"},
-    {"ln", U"log"},
-    {"trunc", U"int"},
-    {"truncate", U"int"},
-    {"substring", U"substr"},
-    {"mid", U"substr"},
-    {"find", U"index(text, part)"},
-    {"instr", U"index"},
-    {"strpos", U"index"},
-    {"asin", U"arsin"},
-    {"isnull", U"missing"},
-    {"is_null", U"missing"},
-    {"isna", U"missing"},
-    {"isnan", U"missing"},
-    {"null", U"."},
-    {"na", U"."},
-    {"nan", U"."},
-    {"none", U"."},
-    {"true", U"1"},
-    {"false", U"0"},
+// Equivalents of functions and unquoted values.
+constexpr std::pair<TextView, TextView> kWords[] = {
+    {kByChance, U"rand random ranuni runif uniform"},
+    {kAsNumber, U"cast float input to_number"},
+    {U"length", U"len strlen nchar"},
+    {U"upper", U"ucase toupper uppercase"},
+    {U"lower", U"lcase tolower lowercase"},
+    {U"left", U"ltrim"},
+    {U"left(trim(text))", U"strip"},
+    {U"substr", U"substring mid"},
+    {U"index", U"instr strpos"},
+    {U"index(text, part)", U"find"},
+    {U"missing", U"isnull is_null isna isnan"},
+    {U"mean", U"avg average"},
+    {U"int", U"trunc truncate"},
+    {U"ceil", U"ceiling"},
+    {U"log", U"ln"},
+    {U"arsin", U"asin"},
+    {U"the result of 'zolt aggregate TABLE COLUMN:median'", U"median"},
+    {U"the result of 'zolt aggregate TABLE COLUMN:std'", U"std"},
+    {U"the result of 'zolt aggregate TABLE COLUMN:var'", U"var"},
+    {U".", U"null na nan none"},
+    {U"1", U"true"},
+    {U"0", U"false"},
 };
 
 constexpr std::string_view kJoining[] = {"+", "-", "*", "/", "**", "||"};
@@ -138,14 +110,15 @@ class PhraseMatch {
   // like 'E%t' or 'E_st', but not 'unit_%', whose underscore is probably meant as such
   bool HasInnerWildcard(const ForeignPhrase& phrase) const {
     const Text& pattern = values.back();
-    if (!IsPattern(phrase) || (pattern.front() != U'\'' && pattern.front() != U'"')) return false;
+    if (!phrase.instead.empty() || (pattern.front() != U'\'' && pattern.front() != U'"')) return false;
     if (pattern.find(U'%') == pattern.npos) return pattern.find(U'_') != pattern.npos;
     constexpr TextView kOutside = U"'\"%";
     return pattern.find(U'%', pattern.find_first_not_of(kOutside)) < pattern.find_last_not_of(kOutside);
   }
   Correction Written(const ForeignPhrase& phrase) const {
-    if (IsPattern(phrase)) return {begin, end, MatchPattern(values[0], values[1], !phrase.instead.empty())};
+    if (phrase.instead.empty()) return {begin, end, MatchPattern(values[0], values[1], isNegated)};
     Text instead(phrase.instead);
+    if (isNegated) instead = instead.ends_with(U')') ? U"not " + instead : U"not (" + instead + U')';
     for (std::size_t i = 0; i < values.size(); ++i) {
       const Text mark{U'#', static_cast<QJChar>(U'0' + i)};
       for (std::size_t at = 0; (at = instead.find(mark, at)) != instead.npos; at += values[i].size()) {
@@ -156,9 +129,6 @@ class PhraseMatch {
   }
 
  private:
-  static bool IsPattern(const ForeignPhrase& phrase) {
-    return phrase.instead.empty() || phrase.instead == U"not";
-  }
   Text Spelling(const Token& token) const {
     return Text(text.substr(token.position, token.end - token.position));
   }
@@ -167,6 +137,7 @@ class PhraseMatch {
     lexer.Next();
   }
   void TakeWord(std::string_view word) {
+    if (lexer.Current().Is("not")) isNegated = true, Advance();
     fits = lexer.Current().Is(word) || (word == "." && lexer.Spelling() == U".");
     if (fits) Advance();
   }
@@ -202,6 +173,7 @@ class PhraseMatch {
   std::vector<Text> values;
   const std::size_t begin;
   std::size_t end;
+  bool isNegated = false;
   bool fits = values.front().find(U'\n') == Text::npos;  // only the last line is shown
 };
 
@@ -370,10 +342,12 @@ std::optional<Text> ExplainForeignSyntax(TextView text, bool hasStatements) {
 }
 
 TextView EquivalentName(TextView foreign) {
-  const Text folded = FoldCase(foreign);
-  const auto isIt = [&](const auto& word) { return FromAscii(word.first) == folded; };
-  const auto* const found = std::ranges::find_if(kWords, isIt);
-  return found == std::end(kWords) ? TextView() : found->second;
+  const Text word = U' ' + FoldCase(foreign) + U' ';
+  const auto has = [&](const auto& words) {
+    return (U' ' + Text(words.second) + U' ').find(word) != Text::npos;
+  };
+  const auto* const found = std::ranges::find_if(kWords, has);
+  return found == std::end(kWords) ? TextView() : found->first;
 }
 
 }  // namespace zolt::programs

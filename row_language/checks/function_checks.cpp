@@ -5,8 +5,6 @@
 
 namespace zolt::programs {
 
-using namespace std::string_view_literals;
-
 // price > mean(price), the mean of a single value. Objectives are summed over all rows anyway.
 void CheckStatistic(const AnalyzedText& text, const Node& node) {
   // The parser adds a missing value to a single argument.
@@ -66,16 +64,12 @@ void CheckPosition(const AnalyzedText& text, const Node& node) {
   const Node& number = isNegative ? *from.arguments[0] : from;
   const bool isLiteral = number.kind == Node::Number && number.number <= kLongestText;
   if (!isLiteral || !(isNegative ? number.number >= 1 : number.number == 0)) return;
-  const TextView written = text.Written();
-  const std::size_t open = written.find(U'(', node.position) + 1,
-                    comma = written.rfind(U',', number.position);
-  const Text value(written.substr(open, comma - open)),
-      call = LastCharacters(value, static_cast<std::size_t>(number.number)),
-      last = call.substr(U"substr(, "sv.size() + value.size(),
-                         call.size() - value.size() - U"substr(, )"sv.size());
-  Correction correction = text.Replace(number, isNegative ? last : U"1");
-  if (isNegative) correction.begin = written.rfind(U'-', number.position);
-  throw LikelyMistake{U"Positions begin at 1. Write: " + text.With(correction)};
+  const Text value(text.Whole(*node.arguments[0]));
+  Text call = isNegative ? LastCharacters(value, static_cast<std::size_t>(number.number))
+                         : U"substr(" + value + U", 1)";
+  const Node& length = *node.arguments[2];
+  if (text.IsWritten(length)) call.insert(call.size() - 1, U", " + Text(text.Whole(length)));
+  throw LikelyMistake{U"Positions begin at 1. Write: " + text.With(text.Replace(node, call))};
 }
 
 }  // namespace zolt::programs

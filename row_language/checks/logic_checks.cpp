@@ -1,19 +1,17 @@
 // Finds operands of `and`, `or` and `not` that aren't conditions, such as 'West' in region = 'East' or
 // 'West', and comparisons with the result of these operators: age = (15 or 30).
 #include <algorithm>
+#include <array>
+#include <functional>
 #include <optional>
 
+#include "host/api/missing.h"
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {
 namespace {
 
-bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
 bool IsJoin(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Join; }
-bool IsTruth(const Node& node) {
-  const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
-  return isTest || IsJoined(node) || node.kind == Node::Not;
-}
 
 Text Part(const AnalyzedText& text, std::size_t begin, std::size_t end) {
   return Text(text.Written().substr(begin, end - begin));
@@ -56,11 +54,11 @@ struct Incomplete {
   bool IsSecond() const { return node->arguments[1] == operand; }
 };
 
-// Replaces the `or` of this node.
-Correction UseAnd(const AnalyzedText& text, const Node& node) {
+// Replaces the `or` of this node by `and`, or the reverse.
+Correction UseOther(const AnalyzedText& text, const Node& node) {
   const std::size_t end = text.RangeOf(*node.arguments[0]).end;
   const Token word = Lexer(text.Written().substr(end)).Current();
-  return Replace(text.Written(), end + word.position, end + word.end, U"and");
+  return Replace(text.Written(), end + word.position, end + word.end, node.kind == Node::Or ? U"and" : U"or");
 }
 
 // The parts of the other comparison that the operand lacks. Nobody means region <> 'East' or region <>
@@ -72,7 +70,7 @@ std::vector<Correction> Complete(const AnalyzedText& text, const Incomplete& its
                     constant = text.RangeOf(*comparison->arguments[1]), operand = text.RangeOf(*its.operand);
   std::vector<Correction> corrections;
   if (comparison->opcode == Opcode::IsUnequal && its.node->kind == Node::Or)
-    corrections.push_back(UseAnd(text, *its.node));
+    corrections.push_back(UseOther(text, *its.node));
   text.IsConstant(*its.operand)
       ? corrections.push_back({operand.begin, operand.begin, Part(text, value.begin, constant.begin)})
       : corrections.push_back(
@@ -148,32 +146,94 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
                       text.With({all.begin, all.end, corrected})};
 }
 
-// Whether a value is always unequal to one of two constants: region <> 'East' or not region = 'West'
-bool IsAlwaysTrue(const AnalyzedText& text, const Node& node) {
-  if (node.kind != Node::Or) return false;
-  const auto findInequality = [&](const Node& operand) -> const Node* {
-    const bool isNegated = operand.kind == Node::Not;
-    const Node& comparison = isNegated ? *operand.arguments[0] : operand;
-    const bool isIt = IsComparison(comparison) && text.IsConstant(*comparison.arguments[1]) &&
-                      comparison.opcode == (isNegated ? Opcode::IsEqual : Opcode::IsUnequal);
-    return isIt ? &comparison : nullptr;
-  };
-  const Node& left = *node.arguments[0];
-  const Node *const first = findInequality(left.kind == Node::Or ? *left.arguments[1] : left),
-                    *const second = findInequality(*node.arguments[1]);
-  const auto haveSame = [&](std::size_t operand) {
-    return text.Whole(*first->arguments[operand]) == text.Whole(*second->arguments[operand]);
-  };
-  return first && second && haveSame(0) && !haveSame(1);
-}
-void CheckInequalities(const AnalyzedText& text) {
-  std::vector<Correction> corrections;
-  for (const Node& node : text.Parsed().tree.nodes) {
-    if (IsAlwaysTrue(text, node)) corrections.push_back(UseAnd(text, node));
+// A condition such as age > 18, or not 18 >= age.
+struct Limit {
+  const Node *value = nullptr, *constant = nullptr;  // null for other conditions
+  std::array<bool, 3> meets{};  // whether values below, at and above the constant meet the condition
+};
+Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
+  if (condition.kind == Node::Not) {
+    Limit limit = ReadLimit(text, *condition.arguments[0]);
+    std::ranges::transform(limit.meets, limit.meets.begin(), std::logical_not());
+    return limit;
   }
-  if (corrections.empty()) return;
-  std::ranges::sort(corrections, {}, &Correction::begin);
-  throw LikelyMistake{U"With \"or\", this is true for all values. Write: " +
+  const auto& [first, second, third] = condition.arguments;
+  if (!IsComparison(condition) || text.IsConstant(*first) == text.IsConstant(*second)) return {};
+  const Opcode is = condition.opcode;
+  const bool isUnequal = is == Opcode::IsUnequal;
+  Limit limit{first,
+              second,
+              {isUnequal || is == Opcode::IsLess || is == Opcode::IsLessOrEqual,
+               is == Opcode::IsEqual || is == Opcode::IsLessOrEqual || is == Opcode::IsGreaterOrEqual,
+               isUnequal || is == Opcode::IsGreater || is == Opcode::IsGreaterOrEqual}};
+  if (!text.IsConstant(*first)) return limit;
+  std::swap(limit.value, limit.constant);
+  std::swap(limit.meets.front(), limit.meets.back());
+  return limit;
+}
+
+// The order of the constants of two limits for the same value. Nothing if it isn't known.
+std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
+  const Node &a = text.SourceOf(*first.constant), &b = text.SourceOf(*second.constant);
+  const auto numberOf = [](const Node& node) {
+    const bool isNegative = node.kind == Node::Operation && node.opcode == Opcode::Negate;
+    const Node& number = isNegative ? *node.arguments[0] : node;
+    return number.kind != Node::Number ? kMissing : isNegative ? -number.number : number.number;
+  };
+  const double x = numberOf(a), y = numberOf(b);
+  if (!IsMissing(x) && !IsMissing(y)) return (x > y) - (x < y);
+  // Numbers and dates have the order of their texts if these are equally long.
+  const bool areTexts = a.kind == Node::Text && b.kind == Node::Text;
+  if (areTexts && (first.value->isText || a.text.size() == b.text.size())) return a.text.compare(b.text);
+  const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
+  if (isOrder(first) || isOrder(second)) return {};
+  return text.Whole(a).compare(text.Whole(b));  // any order will do
+}
+
+// Whether two conditions on the same value, such as region <> 'East' or region <> 'West', age > 18 or age <
+// 65 and region = 'East' and region = 'West', are always or never true, unlike with the other operator.
+bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
+  if (!IsJoined(node)) return false;
+  const Node& left = *node.arguments[0];
+  const Limit a = ReadLimit(text, left.kind == node.kind ? *left.arguments[1] : left),
+              b = ReadLimit(text, *node.arguments[1]);
+  const bool haveSame =
+      a.value && b.value && !b.value->isShared && text.Whole(*a.value) == text.Whole(*b.value);
+  const std::optional<int> order = haveSame ? Order(text, a, b) : std::nullopt;
+  if (!order) return false;
+  bool isAlways = true, isNever = true;
+  for (int value = 0; value <= 4; ++value) {  // below, between and above the constants
+    const auto meets = [&](const Limit& limit, int constant) {
+      return limit.meets[static_cast<std::size_t>(1 + (value > constant) - (value < constant))];
+    };
+    const bool meetsA = meets(a, *order > 0 ? 3 : 1), meetsB = meets(b, *order < 0 ? 3 : 1);
+    isAlways &= meetsA || meetsB;
+    isNever &= !(meetsA && meetsB);
+  }
+  return isAlways != isNever && (node.kind == Node::Or ? isAlways : isNever);
+}
+void CheckOperators(const AnalyzedText& text) {
+  std::vector<Correction> corrections;
+  const Node *first = nullptr, *last = nullptr;
+  std::ptrdiff_t joined = 0;
+  for (const Node& node : text.Parsed().tree.nodes) {
+    joined += IsJoined(node);
+    if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
+    if (!first) first = &node;
+    last = &node;
+    corrections.push_back(UseOther(text, node));
+  }
+  if (!first) return;
+  const bool isOr = first->kind == Node::Or;
+  if (!isOr && joined > std::ssize(corrections)) {  // `and` has a higher precedence
+    const Node& left = *first->arguments[0];
+    const std::size_t begin = text.RangeOf(left.kind == Node::And ? *left.arguments[1] : left).begin,
+                      end = text.RangeOf(*last).end;
+    corrections.insert(corrections.begin(), Correction{begin, begin, U"("});
+    corrections.push_back({end, end, U")"});
+  }
+  throw LikelyMistake{U"With \"" + Text(isOr ? U"or" : U"and") + U"\", this is true for " +
+                      (isOr ? U"all values" : U"no value") + U". Write: " +
                       ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
 }
 
@@ -193,7 +253,7 @@ void CheckLogic(const AnalyzedText& text) {
     if (text.IsNew() && IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
       CheckComparedTruth(text, node);
   }
-  if (text.IsNew()) CheckInequalities(text);
+  if (text.IsNew()) CheckOperators(text);
   for (const Statement& statement : text.Parsed().statements) {  // x = a or 0
     const Node* const value = statement.kind == Statement::Assign ? statement.value : nullptr;
     if (!value || value->kind != Node::Or || value->arguments[1]->kind != Node::Number ||

@@ -41,11 +41,6 @@ TextView OperatorOf(const Node& comparison) {
   }
 }
 
-bool IsJoined(const Node& node) {
-  return node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
-}
-bool IsCondition(const Node& node) { return IsJoined(node) || IsComparison(node) || IsList(node); }
-
 class RowNoteWriter {
  public:
   explicit RowNoteWriter(const AnalyzedText& itsText) : text(itsText) {
@@ -152,7 +147,8 @@ class RowNoteWriter {
       const Node &value = *part.arguments[i], *const other = part.arguments[1 - i];
       const bool isConverted = value.isText && other && !other->isText;
       const Text written = isConverted ? Write(value) + U" + 0" : Text(text.Whole(value));
-      if (std::ranges::count(deciding, written) == 0) deciding.push_back(written);
+      if (std::ranges::find(deciding, written, &Deciding::first) == deciding.end())
+        deciding.emplace_back(written, text.Clause() ? FailureOf(value, isConverted, true) : Text());
       all += U" and not missing(" + written + U')';
     }
     return all + U')';
@@ -161,57 +157,59 @@ class RowNoteWriter {
   // Adds notes about rows that give a condition this truth, or any, because a value is missing.
   void AddDoubts(const Node& condition, std::optional<bool> sense) {
     deciding.clear();
-    mayBeOther = !sense && IsJoined(condition);
+    mayBeOther = !sense && (IsJoined(condition) || condition.kind == Node::Not);
     Text doubt;
     for (const bool each : {true, false}) {
       if (sense.value_or(each) == each) doubt += U" and not " + Confirm(condition, each);
     }
     if (!mayBeOther) doubt.clear();
-    for (const Text& value : std::exchange(deciding, {}))
-      Add({RowNotes::Decides, value}, U"missing(" + value + U')' + doubt);
+    for (const auto& [value, failure] : std::exchange(deciding, {}))
+      Add({RowNotes::Decides, value, {}, failure.empty() ? Text() : failure + doubt},
+          U"missing(" + value + U')' + doubt);
   }
 
-  // Adds a note about rows in which an assigned calculation has no result, but all its operands have values.
-  void AddFailure(const Node& target, const Node& value) {
-    if (tested.contains(Write(target)) || IsBlank(value)) return;
+  // A condition for rows in which a calculation has no result, but all its operands have values. Empty if
+  // there can't be any. In `mayBeTexts`, texts that aren't numbers count as such operands.
+  Text FailureOf(const Node& value, bool isConverted, bool mayBeTexts) const {
+    bool mayFail = isConverted;
+    std::set<Text> operands;
+    VisitOperands(value, [&](const Node& each) {
+      const bool isMean = each.opcode == Opcode::Divide && text.IsWritten(each),
+                 isCalculation = each.kind == Node::Operation && KeepsMissing(each.opcode) && !isMean;
+      if (!isCalculation && mayBeMissing.contains(&each)) operands.insert(U"missing(" + Write(each) + U')');
+      const auto isText = [&](const Node* operand) { return operand && operand->isText && !each.isText; };
+      mayFail |=
+          isCalculation && (MayFail(each) || (mayBeTexts && std::ranges::any_of(each.arguments, isText)));
+      return isCalculation;
+    });
+    if (!mayFail) return {};
+    Text condition = U"missing(" + Write(value) + (isConverted ? U" + 0)" : U")");
+    for (const Text& operand : operands) condition += U" and not " + operand;
+    return condition;
+  }
+  // Adds a note about rows in which an assigned calculation fails. Returns the variable that is 1 there.
+  Text AddFailure(const Node& target, const Node& value) {
+    if (tested.contains(Write(target)) || IsBlank(value)) return {};
     // The server refuses to update columns with texts that aren't numbers.
     const bool mayBeTexts = text.Source().purpose != Purpose::Update || !text.ColumnOf(target),
                isConverted = mayBeTexts && value.isText && !target.isText;
-    bool mayFail = isConverted;
-    std::set<Text> operands;
-    for (std::vector<const Node*> left{&value}; !left.empty();) {
-      const Node& each = *left.back();
-      left.pop_back();
-      const bool isMean = each.opcode == Opcode::Divide && text.IsWritten(each);
-      if (each.kind != Node::Operation || !KeepsMissing(each.opcode) || isMean) {
-        if (mayBeMissing.contains(&each)) operands.insert(U"missing(" + Write(each) + U')');
-        continue;
-      }
-      mayFail |= MayFail(each);
-      for (const Node* const operand : each.arguments) {
-        if (!operand) continue;
-        mayFail |= mayBeTexts && operand->isText && !each.isText;
-        left.push_back(operand);
-      }
-    }
-    if (!mayFail) return;
-    const Text written = Write(value);
-    Text condition = U"missing(" + written + (isConverted ? U" + 0)" : U")");
-    for (const Text& operand : operands) condition += U" and not " + operand;
-    const Text note =
-        Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
-    failures[target.symbol].insert(note);
+    const Text condition = FailureOf(value, isConverted, mayBeTexts);
+    if (condition.empty()) return {};
+    return Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
   }
-  // Adds the notes about the variables in a value.
-  void PassFailures(const Node& value, std::set<Text>& notes) {
-    for (std::vector<const Node*> left{&value}; !left.empty();) {
-      const Node& each = *left.back();
-      left.pop_back();
-      if (each.symbol && failures.contains(each.symbol)) notes.merge(std::set(failures.at(each.symbol)));
-      for (const Node* const operand : each.arguments) {
-        if (operand) left.push_back(operand);
-      }
-    }
+  // Lets the program note whether the value that it assigns depends on a calculation without a result. Only
+  // the program knows which branch a row takes.
+  void PassFailure(const Symbol* target, const Node& value, Text causes) {
+    if (!target || text.Source().purpose != Purpose::Update) return;
+    const auto add = [&](const Text& cause) { causes += (causes.empty() ? U"" : U" or ") + cause; };
+    VisitOperands(value, [&](const Node& each) {
+      if (each.symbol && failures.contains(each.symbol)) add(failures.at(each.symbol));
+      return true;
+    });
+    if (causes.empty() && !failures.contains(target)) return;
+    const auto [variable, isNew] = failures.try_emplace(target);
+    if (isNew) variable->second = U"__failure_" + FromAscii(std::to_string(failures.size()));
+    made.program += variable->second + U" = " + (causes.empty() ? U"0" : causes) + U"; ";
   }
 
   // Adds notes about values that are shortened when they are converted or stored.
@@ -258,9 +256,8 @@ class RowNoteWriter {
     switch (place.kind) {
       case SourcePlace::Assignment:
         AddConditionsIn(*place.value);
-        AddFailure(*place.target, *place.value);
         AddLosses(*place.target, *place.value);
-        PassFailures(*place.value, failures[place.target->symbol]);
+        PassFailure(place.target->symbol, *place.value, AddFailure(*place.target, *place.value));
         break;
       case SourcePlace::Branch:
         made.program += U"do; ";
@@ -294,17 +291,10 @@ class RowNoteWriter {
   }
   // Comparisons whose truth is stored or calculated with.
   void AddConditionsIn(const Node& value) {
-    for (std::vector<const Node*> left{&value}; !left.empty();) {
-      const Node& each = *left.back();
-      left.pop_back();
-      if (IsCondition(each)) {
-        AddDoubts(each, {});
-        continue;
-      }
-      for (const Node* const operand : each.arguments) {
-        if (operand) left.push_back(operand);
-      }
-    }
+    VisitOperands(value, [&](const Node& each) {
+      if (IsTruth(each)) AddDoubts(each, {});
+      return !IsTruth(each);
+    });
   }
 
   void CopyUntil(std::size_t end) {
@@ -322,9 +312,7 @@ class RowNoteWriter {
       if (!symbol || !symbol->isAssigned) continue;
       const Text variable = U"__new_" + FromAscii(std::to_string(names.size()));
       names.emplace(FoldCase(column.name), variable);
-      Text causes;
-      for (const Text& note : failures[symbol]) causes += (causes.empty() ? U"" : U" or ") + note;
-      if (!causes.empty()) made.changes.push_back({column.name, variable, causes});
+      if (failures.contains(symbol)) made.changes.push_back({column.name, variable, failures.at(symbol)});
       if (column.isText)
         before += U"length " + variable + U" $" + FromAscii(std::to_string(column.length)) + U"; ";
       before += variable + U" = " + NameLiteral(column) + U"; ";
@@ -355,6 +343,8 @@ class RowNoteWriter {
     made.program = declarations + before + after + made.program.substr(done);
   }
 
+  using Deciding = std::pair<Text, Text>;  // a value, and a condition for rows in which its calculation fails
+
   static constexpr std::size_t kMostNotes = 40;   // programs can compute up to 50 columns efficiently
   static constexpr std::size_t kMostBefore = 50;  // conditions of a `select` that each statement repeats
 
@@ -362,15 +352,15 @@ class RowNoteWriter {
   std::unordered_set<const Node*> mayBeMissing;
   std::set<Text> tested;  // values that the text compares with missing ones
   RowNotes made;
-  // Variables of the notes about calculations without a result on which the value of each symbol depends.
-  std::map<const Symbol*, std::set<Text>> failures;
+  // Variables that are 1 while the value of a symbol depends on a calculation without a result.
+  std::map<const Symbol*, Text> failures;
   Text declarations;                              // at the beginning of the program
   std::size_t copied = 0;                         // end of the source that is in the program
   std::vector<std::vector<const Node*>> selects;  // conditions of the statements that aren't complete
   // For the condition that is being confirmed.
-  bool isAfterElse = false;    // where nobody expects that x = 3 was true
-  std::vector<Text> deciding;  // values that decide by being missing
-  bool mayBeOther = false;     // whether they may be missing without deciding
+  bool isAfterElse = false;        // where nobody expects that x = 3 was true
+  std::vector<Deciding> deciding;  // values that decide by being missing
+  bool mayBeOther = false;         // whether they may be missing without deciding
 };
 
 }  // namespace

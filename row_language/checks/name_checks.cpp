@@ -61,10 +61,6 @@ void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
                       text.With({symbol.position, end, own})};
 }
 
-bool IsTruth(const Node& node) {
-  const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
-  return isTest || node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
-}
 // The column whose name is written at the place of a number, such as 2022 or 2022-23.
 const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
   if (number >= text.Written().size()) return nullptr;
@@ -85,8 +81,7 @@ bool AddsOrSubtracts(const Node& node) {
 }
 // total - 2022, but not born - 2022
 bool HasNoYears(const AnalyzedText& text, const Node& value) {
-  const SourceText& source = text.Source();
-  const Text written = source.hasRows && !source.hasHidden ? text.InClauses(value) : Text();
+  const Text written = text.KnowsRows() ? text.InClauses(value) : Text();
   return !written.empty() && !text.HasRows(U"1900 <= " + written + U" <= 2100");
 }
 

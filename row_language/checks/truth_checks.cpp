@@ -212,13 +212,12 @@ void CheckTruths(const AnalyzedText& text) {
       text.Source().purpose == Purpose::Update ||
       std::ranges::any_of(nodes, [&](const Node& node) { return FindsMissing(text, node); });
   for (const Node& node : nodes) {
-    if (node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not) {
+    if (IsJoined(node) || node.kind == Node::Not) {
       CheckCondition(text, *node.arguments[0]);
       if (node.arguments[1]) CheckCondition(text, *node.arguments[1]);
     } else if (IsComparison(node)) {
-      const bool isOrder = node.opcode != Opcode::IsEqual && node.opcode != Opcode::IsUnequal;
-      CheckTruth(text, *node.arguments[0], *node.arguments[1], isOrder);
-      CheckTruth(text, *node.arguments[1], *node.arguments[0], isOrder);
+      CheckTruth(text, *node.arguments[0], *node.arguments[1], IsOrder(node));
+      CheckTruth(text, *node.arguments[1], *node.arguments[0], IsOrder(node));
     } else if (IsList(node)) {
       CheckTruths(text, node);
     } else if (node.kind == Node::Operation && TextVariant(node.opcode) == node.opcode &&

@@ -52,8 +52,7 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
   const auto is = [&](Opcode onLeft, Opcode onRight) {
     return comparison->opcode == (comparison->arguments[0] == ordered ? onLeft : onRight);
   };
-  const bool isOrder = comparison && !ordered->isShared && comparison->opcode != Opcode::IsEqual &&
-                       comparison->opcode != Opcode::IsUnequal,
+  const bool isOrder = comparison && !ordered->isShared && IsOrder(*comparison),
              isNegated = isOrder && IsNegated(text, *comparison),
              isLess = isOrder && (is(Opcode::IsLess, Opcode::IsGreater) ||
                                   is(Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual));
@@ -90,8 +89,7 @@ void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, cons
   if (text.HasDates(ofNumber)) return CheckDateWithText(text, ofNumber, ofText);
   if (IsLiteral(ofText) && IsLiteral(ofNumber))
     throw LikelyMistake{U"There is no column " + text.Source().encoding.Decode(ofText.text) + U"."};
-  const bool isOrder = comparison.opcode != Opcode::IsEqual && comparison.opcode != Opcode::IsUnequal,
-             isQuotable = ofNumber.kind == Node::Number && !isOrder;
+  const bool isQuotable = ofNumber.kind == Node::Number && !IsOrder(comparison);
   if (const KnownColumn* const texts = text.ColumnOf(text.SourceOf(ofText))) {
     if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
     RefuseNumber(text, *texts, isQuotable ? nullptr : &ofText, &comparison);
@@ -123,6 +121,19 @@ void CheckLength(const AnalyzedText& text, const KnownColumn& column, const std:
   throw LikelyMistake{U"\"" + text.Source().encoding.Decode(value) + U"\" doesn't fit into \"" + column.name +
                       U"\", which holds " + FromAscii(std::to_string(column.length)) +
                       (column.length == 1 ? U" byte." : U" bytes.")};
+}
+
+// code = code + 1 beside 0104
+void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const Node& value) {
+  const Text name = NameLiteral(column);
+  if (value.isText || IsMissingLiteral(value) || !text.HasRows(U"'00' <= " + name + U" < '0:'")) return;
+  const auto [begin, end] = text.RangeOf(value);
+  const Text whole(text.Whole(value)), zeros(static_cast<std::size_t>(column.length), U'0'),
+      width = FromAscii(std::to_string(column.length + 1)),
+      written = U"substr(put(1" + zeros + U" + (" + whole + U"), " + width + U".), 2)";
+  throw LikelyMistake{U'"' + column.name +
+                      U"\" contains leading zeros, which numbers lose. Write for example: " +
+                      text.With({begin, end, text.IsConstant(value) ? InQuotes(whole) : written})};
 }
 
 }  // namespace
@@ -161,8 +172,8 @@ void CheckArithmetic(const AnalyzedText& text, const Node& node) {
 void CheckComparison(const AnalyzedText& text, const Node& node) {
   if (!IsComparison(node)) return;
   const Node &first = *node.arguments[0], &second = *node.arguments[1];
-  CheckWrittenDate(text, first, second);
-  CheckWrittenDate(text, second, first);
+  CheckIsDate(text, first, second);
+  CheckIsDate(text, second, first);
   if (first.isText == second.isText && !(IsLiteral(first) && IsLiteral(second))) return;
   for (const Node* const side : {&first, &second}) {
     if (side->kind == Node::Text) CheckNameInQuotes(text, *side);
@@ -176,25 +187,27 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
   if (!IsList(node)) return;
   const Node& value = *node.arguments[0];
   if (value.kind == Node::Text) return CheckNameInQuotes(text, value);
-  if (text.HasDates(value)) return CheckDatesInList(text, node);
   const KnownColumn* const column = text.ColumnOf(value);
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
     const auto* const each = std::get_if<std::string>(&constant);
     if (column && column->isText && !each) RefuseNumber(text, *column);
     if (value.isText || !each) continue;
-    column ? CheckNumberWithText(text, *column, *each) : CheckIsNumber(text, *each);
+    text.HasDates(value) ? CheckDate(text, *each)
+    : column             ? CheckNumberWithText(text, *column, *each)
+                         : CheckIsNumber(text, *each);
   }
 }
 
 void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   if (statement.kind != Statement::Assign) return;
   const Node &target = *statement.target, &value = *statement.value;
-  CheckWrittenDate(text, target, value);
+  CheckIsDate(text, target, value);
   CheckWrittenText(text, value);
   if (text.Source().isStored && target.isText && IsMissingLiteral(value)) RefuseMissingNumber(text, value);
   CheckAssignedDate(text, target, value);
   const KnownColumn* const column = text.ColumnOf(target);
   if (!column) return CheckTextForNumber(text, target, value);
+  if (column->isText && text.Source().purpose == Purpose::Update) CheckKeepsZeros(text, *column, value);
   const Node* const literal = text.TextLiteral(value);
   if (!literal) return;
   if (column->isText) return CheckLength(text, *column, literal->text);

@@ -1888,7 +1888,7 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text,
             note +
                 "Nothing was changed. To keep such rows, write: --where '(n < 5) and not missing(n)'\n"
-                "To purge only them, write: --where '(n < 5) and (missing(n))'\n");
+                "To select only them, write: --where '(n < 5) and (missing(n))'\n");
   EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and not missing(n)'").text, "t: 1 row purged.\n");
   EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and (missing(n))'").text, "t: 1 row purged.\n");
   Run("printf 'sent,fee\\n03/07/2024,none\\n04/07/2024,3\\n' > " + file + "; zolt load " + file + " texts");
@@ -1899,7 +1899,7 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   Run("printf 'a,b\\n1,2\\n,2\\n1,\\n' > " + file + "; zolt load " + file + " two");
   EXPECT_THAT(Run("zolt purge-rows two --where 'a < 5 and b < 5'").text,
               testing::EndsWith("--where '(a < 5 and b < 5) and not missing(a) and not missing(b)'\n"
-                                "To purge only them, write: --where '(a < 5 and b < 5) and (missing(a) or "
+                                "To select only them, write: --where '(a < 5 and b < 5) and (missing(a) or "
                                 "missing(b))'\n"));
   EXPECT_EQ(Run("zolt purge-rows two --where '(a < 5 and b < 5) and (missing(a) or missing(b))'").text,
             "two: 2 rows purged.\n");

@@ -164,5 +164,31 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
   EXPECT_EQ(Run("zolt update t \"units = 8 / units\" --where 'missing(units)'").text, "t: 1 row updated.\n");
 }
 
+// `update` may only lose values in the branch that a row takes.
+TEST_F(RowNotes, UpdatesMayClearValuesInOtherBranches) {
+  EXPECT_THAT(Run("zolt update t 'part = id / units; if units = 1 then id = .; else id = part'").text,
+              testing::HasSubstr("\"id\" would lose its value there."));
+  EXPECT_EQ(Run("zolt update t 'part = id / units; if units = 0 then id = .; else id = part'").text,
+            "\"id / units\" has no result in 1 of the selected rows.\nt: 5 rows updated.\n");
+}
+
+TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
+  const std::string clause = "--where 'rank + 0 <= 2'";
+  for (const std::string command : {"delete-rows t ", "purge-rows t ", "update t 'id = 9' "}) {
+    const Answer answer = Run("zolt " + command + clause);
+    EXPECT_EQ(
+        answer.text,
+        "2 of the selected rows have no value in \"rank + 0\": missing values are less than all others.\n"
+        "Nothing was changed. To keep such rows, write: --where '(rank + 0 <= 2) and not missing(rank + "
+        "0)'\nTo select only them, write: --where '(rank + 0 <= 2) and (missing(rank + 0))'\n")
+        << command;
+    EXPECT_EQ(answer.exitCode, 1);
+  }
+  EXPECT_EQ(Run("zolt delete-rows t --where '(rank + 0 <= 2) and not missing(rank + 0)'").text,
+            "t: 2 rows deleted.\n");
+  EXPECT_THAT(Run("zolt delete-rows t --where 'abs(price - 5) < 4'").text,
+              testing::EndsWith("t: 3 rows deleted.\n"));  // only tells that a price is missing
+}
+
 }  // namespace
 }  // namespace zolt
