@@ -82,7 +82,9 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
   }
   const auto isOther = [&](const KnownColumn& column) { return !IsSameName(column.name, name); };
   const auto old = std::ranges::stable_partition(columns, isOther).begin();
-  SourceText formula{program, Purpose::Program, {columns.begin(), old}, AskEncoding(server, table)};
+  const Transcoder& encoding =  // ASCII texts are identical in all
+      IsAscii(Encode(program)) ? *CreateTranscoder(kUtf8) : AskEncoding(server, table);
+  SourceText formula{program, Purpose::Program, {columns.begin(), old}, encoding};
   const OldValues use = old == columns.end() ? OldValues::Unused : FindUseOfOldValues(formula, *old);
   SourceText checked = formula;
   if (use != OldValues::Unused) checked.columns = columns;
