@@ -135,6 +135,7 @@ void CheckTime(const AnalyzedText& text, const Compared& its) {
   const bool isOrder = its.IsOrder();
   const Text time = TimeOfDay(written), value = time.empty() ? Text() : text.InClauses(its.value);
   if (value.empty() || (written.size() <= 2 && !isOrder)) return;  // '9' may be anything
+  if (!text.HasRows(U"index(" + value + U", ':') > 0")) return;
   const TimesInTable times(text, value);
   if (!times.haveTwoDigits && !times.haveOneDigit) return;
   const Text name(text.Whole(its.value));
