@@ -47,7 +47,8 @@ std::string SideText(const std::string& label, const CrossTabResult::Side& side,
   const std::size_t comma = text.find(',');
   const Text name = Decode(GroupColumn(column).name);
   const auto show = [&](const std::string& edge) {
-    return dates.Has(name) ? dates.Show(name, std::floor(std::stod(edge))) : Trimmed(edge);
+    constexpr double kRounding = 1e-6;
+    return dates.Has(name) ? dates.Show(name, std::ceil(std::stod(edge) - kRounding)) : Trimmed(edge);
   };
   return show(text.substr(1, comma - 1)) + " to " + show(text.substr(comma + 1, text.size() - comma - 2));
 }
@@ -244,11 +245,8 @@ void DivideRange(const ServerAddress& server, const CountArguments& arguments, c
                  CrossTabRequest::Side& side) {
   const auto found = AskSummary(server, arguments.Selected(), std::vector{side.column});
   if (found.empty() || !(found[0].min < found[0].max)) return;  // texts have no range
-  const EqualIntervals chosen =
+  std::tie(side.lowest, side.highest) =
       CoverRange(found[0].min, found[0].max, arguments.bins, dates.KindOf(side.column));
-  side.bins = chosen.count;
-  side.lowest = chosen.from;
-  side.highest = chosen.to;
 }
 
 // Reports which columns are shown in intervals. With groups, not every table has all intervals.
@@ -261,12 +259,14 @@ void PrintIntervalCounts(const ServerAddress& server, const CountArguments& argu
       std::ranges::copy_if(side.labels, std::inserter(intervals, intervals.end()),
                            [&](const std::string& label) { return IsInterval(label, side); });
     }
-    if (intervals.empty()) return;
+    const auto count = static_cast<std::int64_t>(intervals.size());
+    if (count == 0 || count == arguments.bins) return;
     const auto found = AskDistinct(server, arguments.Selected(), std::vector{column});
     PrintInfo(WithoutControls(Encode(column)) + " has " +
-              CountText(found.at(0).columns.at(0).distinct, "value") + ": " +
-              CountText(static_cast<std::int64_t>(intervals.size()), "interval") +
-              ". Use --bins to change the number.");
+              CountText(found.at(0).columns.at(0).distinct, "value") + ": " + CountText(count, "interval") +
+              (arguments.bins == 0      ? ". Use --bins to change the number."
+               : count < arguments.bins ? ". The others have no rows."
+                                        : "."));
   };
   tell(sides.rows.column, &CrossTabResult::rows);
   tell(sides.columns.column, &CrossTabResult::columns);
@@ -326,7 +326,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   AddBy(command, arguments->by, "Make a table for each group of these columns");
   command
       .add_option("--bins", arguments->bins,
-                  "Approximate number of intervals for numeric columns and dates with more values")
+                  "Number of intervals for numeric columns and dates with more values")
       ->check(Between(1, 1000));
   command.add_flag("--shares", arguments->asShares, "Show percentages of each row instead of counts");
   command.add_flag("--details", arguments->withTests,

@@ -1,6 +1,7 @@
 // Interval limits at round numbers, or at the beginning of months and years.
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "runtime/time/date_formats.h"
@@ -12,11 +13,7 @@ std::vector<double> ChooseLimits(double low, double high, int about, DateKind ki
 // Limits of exactly `count` intervals of equal width, unless there are fewer days or seconds.
 std::vector<double> DivideRange(double low, double high, int count, DateKind kind = DateKind::None);
 
-// Approximately `about` intervals of equal width that cover a range, from a round number or the first day on.
-struct EqualIntervals {
-  double from, to;
-  int count;
-};
-EqualIntervals CoverRange(double low, double high, int about, DateKind kind = DateKind::None);
+// The range that exactly `count` intervals of equal width cover, from a round number or the first day on.
+std::pair<double, double> CoverRange(double low, double high, int count, DateKind kind = DateKind::None);
 
 }  // namespace zolt

@@ -78,7 +78,8 @@ void CheckHasOptimum(const ModelResult& answer) {
 }
 
 // The objective may not depend on parameters far from their best values, so that the search ends there.
-void NoteFlatEnd(const ModelResult& answer, const OptimizeRequest& request) {
+// Returns the estimates of such a search, or null.
+const QJTable* FindFlatEnd(const ModelResult& answer, const OptimizeRequest& request) {
   for (const auto& [key, tables] : answer.groups) {
     if (tables.empty()) continue;
     const QJTable& estimates = TableNamed(tables, U"ParameterEstimates");
@@ -90,11 +91,22 @@ void NoteFlatEnd(const ModelResult& answer, const OptimizeRequest& request) {
              });
     };
     const auto all = std::views::iota(std::size_t{0}, estimates.Rows());
-    if (std::ranges::none_of(all, isFlat)) continue;
-    return PrintInfo(
-        "Some parameters have no standard error, since the objective may not depend on them near these "
-        "estimates. Others may be better: name likely values with --start.");
+    if (std::ranges::any_of(all, isFlat)) return &estimates;
   }
+  return nullptr;
+}
+
+// Without starting values, the search begins at 1. If it ends where the objective is flat, it begins again at
+// the best combination of a few values: even 0.01 is large for the rate of an exponential function.
+ModelResult FindOptimum(const ServerAddress& server, const Selection& rows, OptimizeRequest request) {
+  constexpr std::size_t kMostParameters = 6;
+  ModelResult answer = AskOptimum(server, rows, request);
+  const QJTable* const end = request.parameters.empty() ? FindFlatEnd(answer, request) : nullptr;
+  if (!end || end->Rows() > kMostParameters) return answer;
+  const QJTabColumn& names = ColumnNamed(*end, U"Parameter", CellType::Character);
+  for (std::size_t i = 0; i < end->Rows(); ++i)
+    request.parameters.push_back({FromUtf8(TrimBlanks(names.TextAt(i))), {0, 0.01, 1}});
+  return AskOptimum(server, rows, request);
 }
 
 void AddOptimize(CLI::App& command, const ServerAddress& server) {
@@ -133,10 +145,14 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
     for (const auto& [name, values] : ReadSettings(options->upper, "--max")) {
       request.bounds.push_back({name, BoundSpec::kAtMost, values.front()});
     }
-    const ModelResult answer = AskOptimum(server, options->Selected(options->by), request);
+    const ModelResult answer = FindOptimum(server, options->Selected(options->by), request);
     Print(answer, options->withDetails);
     CheckHasOptimum(answer);
-    if (options->starts.empty()) NoteFlatEnd(answer, request);
+    if (options->starts.empty() && FindFlatEnd(answer, request)) {
+      PrintInfo(
+          "Some parameters have no standard error, since the objective may not depend on them near these "
+          "estimates. Others may be better: name likely values with --start.");
+    }
   });
 }
 const Command kOptimize("optimize", "Maximize an objective function, summed over all rows", AddOptimize,

@@ -886,6 +886,8 @@ TEST_F(ClientProgram, TestsTheIntervalsThatItShows) {
   EXPECT_THAT(Run("zolt crosstab t g g --by x --csv").text, testing::HasSubstr("\n59,1,0,10\n"));
   for (const std::string shown : {"x g --by g", "x:8. g"})
     EXPECT_THAT(Run("zolt crosstab t " + shown + " 2>&1").text, testing::HasSubstr("values: 4 intervals"));
+  // Without advice that was followed.
+  EXPECT_EQ(Run("zolt crosstab t x g --bins 3 2>&1 > /dev/null").text, "");
   // The test uses the rows, whatever statistic the cells show.
   const std::string test = "zolt crosstab t x g --details --csv --show measures 2> /dev/null";
   EXPECT_EQ(Run(test + " --cells x:sum").text, Run(test).text);
@@ -1165,7 +1167,12 @@ TEST_F(ClientProgram, AnswersQuestionsAboutUnevenData) {
       {"g,x\\na,\\nb,2\\nc,1", "top t g --rank x:mean --smallest", "Rank,g,x:mean\n1,c,1\n2,b,2\n3,a,\n"},
       {"g,x\\na,\\nb,2\\nc,1", "top t g --rank x:mean --smallest -n 1", "Rank,g,x:mean\n1,c,1\n"},
       {"x,day\\n1,2024-01-01\\n3,2024-01-02\\n4,2024-01-05\\n6,2024-01-06", "crosstab t day x --bins 2",
-       "day,0 to 5,5 to 10\n2024-01-01 to 2024-01-04,2,0\n2024-01-04 to 2024-01-07,1,1\n"},
+       "day,1 to 3.5,3.5 to 6\n2024-01-01 to 2024-01-04,2,0\n2024-01-04 to 2024-01-07,0,2\n"},
+      // Intervals of one and two days.
+      {"x,day\n1,2024-01-01\n1,2024-01-02\n1,2024-01-03\n1,2024-01-04\n1,2024-01-05",
+       "crosstab t day x --bins 3",
+       "day,1\n2024-01-01 to 2024-01-03,2\n2024-01-03 to 2024-01-05,2\n2024-01-05 to 2024-01-06,1\n"},
+      {"x,y\n0,1\n21,1\n55,1\n100,1", "crosstab t x y --bins 3", "x,1\n0 to 34,2\n34 to 68,1\n68 to 102,1\n"},
       {"x,y\\n1000000000.01,1\\n1000000000.02,1\\n1000000000.03,2", "crosstab t x y --bins 2",
        "x,1,2\n1000000000.01 to 1000000000.02,1,0\n1000000000.02 to 1000000000.03,1,1\n"},
       // Empty bins tell nothing about the target.

@@ -622,6 +622,13 @@ TEST_F(ModelCommands, AcceptNamesWithSpacesAndPowers) {
               HasSubstr("--start requires all parameters"));
 }
 
+// exp(1 + 60) is so far from the counts that a search from there ends at once.
+TEST_F(ModelCommands, FindBetterStartingValues) {
+  Load("x,n\n20,3\n30,5\n40,7\n50,12\n60,20\n");
+  const std::string answer = TextOf("zolt optimize t 'm = exp(a + b*x); _objfnc_ = n*log(m) - m' --csv 2>&1");
+  EXPECT_THAT(answer, AllOf(HasSubstr("\nb,0.04778"), Not(HasSubstr("--start"))));
+}
+
 TEST_F(ModelCommands, ShowTheStartingValuesOfAnOptimization) {
   Load("x\n1\n3\n");
   const std::string ask = "zolt optimize t '_objfnc_ = -(x - m)**2;' --start m=2,5";
