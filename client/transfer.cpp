@@ -201,8 +201,9 @@ class ExportReader final : public TableStream {
     position += std::ssize(bytes);
     if (expectedSum) sum = CheckSum(bytes, sum);
     for (Connection& target : targets) {
-      if (target.HasAnswer()) target.Expect();  // the server has sent an error
-      target.Write(bytes);
+      // A process that refuses the data replies early, and may not read the rest. Its message can depend on
+      // the other processes, so the caller reads the reply.
+      if (!target.HasAnswer()) target.Write(bytes);
     }
   }
 

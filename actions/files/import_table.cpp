@@ -1,5 +1,7 @@
 // Creates a table from the stream that ExportTable sends. Each process reads the rows that it will store from
 // its own connection.
+#include <algorithm>
+#include <array>
 #include <vector>
 
 #include "actions/files/wire.h"
@@ -101,6 +103,16 @@ Status Define(RequestContext& ccx, ReceivedTable& read, ServerTable& table, std:
   return PartitionKey(table).Check(ccx.journal.get());
 }
 
+// Clients send a whole block before they read its status, even if it is refused.
+Status SkipBlock(ClientLink& client, std::int64_t bytes) {
+  std::array<std::byte, std::size_t{64} << 10> ignored;
+  for (std::int64_t length; bytes > 0; bytes -= length) {
+    length = std::min(bytes, std::ssize(ignored));
+    RETURN_IF_FAILED(client.Read(std::span(ignored).first(static_cast<std::size_t>(length))));
+  }
+  return {};
+}
+
 // Replies to each block with its status.
 Status ReceiveRows(RequestContext& ccx, TableFile& file) {
   const ClientLink::LocalReads localReads(ccx.client);
@@ -109,14 +121,18 @@ Status ReceiveRows(RequestContext& ccx, TableFile& file) {
     RETURN_IF_FAILED(ccx.client.Read(bytes));
     if (bytes == 0) return {};
     if (bytes < 0) return ZOLT_E_STOPPED_BY_CLIENT;
+    std::int64_t refused = 0;  // bytes
     const Status status = Attempt([&]() -> Status {
       const bool isWhole = bytes % static_cast<std::int64_t>(file.RowLength()) == 0;
       if (!isWhole || bytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
+      refused = bytes;
       RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes)));
       RowMemory rows(static_cast<std::size_t>(bytes));
+      refused = 0;
       RETURN_IF_FAILED(ccx.client.Read(std::span(rows.data(), rows.size())));
       return file.AddBlockToFile(std::move(rows), static_cast<std::size_t>(bytes));
     });
+    RETURN_IF_FAILED(SkipBlock(ccx.client, refused));
     ccx.client.Write(status.Code());
     if (status.Failed()) (void)ccx.client.Flush();  // the client has to end the rows of the other processes
     RETURN_IF_FAILED(status);

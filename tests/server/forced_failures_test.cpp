@@ -423,22 +423,28 @@ TEST_F(ForcedFailures, EndASearchForClusters) {
 // Any process may fail, during or after a scan.
 TEST_F(ForcedFailures, EndRequestsWhenOneProcessLacksMemory) {
   constexpr int kMany = 300'000;
+  const std::string exported = file + ".zolt";
   TableUpload upload(address, "MANY", *layout.Columns(), {.recordLength = 8});
   RowWriter rows(layout);
   for (int row = 0; row < kMany; ++row) rows.Add(row + 0.0);
   upload.Send(rows.Take());
   upload.Finish();
+  ExportTable(address, "MANY", {}, exported);
   const Selection byValue{.table = "MANY", .by = {{U"x"}}};
+  const auto restore = [&] { ImportTable(address, exported, "AGAIN"); };
   const auto list = [&] { AskGroups(address, byValue, {.ranking = {.by = Ranking::Rows}}); };
   const auto keep = [&] { AskDrop(address, AskGroupTable(address, byValue, {})); };
   for (std::size_t full = 0; full <= kWorkers; ++full) {
     Process(full).memoryPercent = 1e-6;
     EXPECT_TRUE(Fails(list, ZOLT_E_MEMORY_LIMIT));
     EXPECT_TRUE(Fails(keep, ZOLT_E_MEMORY_LIMIT));
+    EXPECT_EQ(Fails(restore, ZOLT_E_MEMORY_LIMIT), full < kWorkers);  // the coordinator stores no rows
+    if (full == kWorkers) AskDrop(address, "AGAIN");
     EXPECT_EQ(AskSummary(address, {"MANY"}, std::array{Text(U"x")}).at(0).n, kMany);
     Process(full).memoryPercent = 100;
   }
   EXPECT_FALSE(Fails(list, ZOLT_E_MEMORY_LIMIT));
+  std::remove(exported.c_str());
 }
 
 }  // namespace
