@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "engines/new_tables/copy.h"
@@ -67,6 +68,84 @@ class RowsInPlace final : public ViewRows {
   const std::size_t computedLength;  // of the computed values that are needed
 };
 
+// Copies of very long rows without their padding, which would take many times as much memory as their values.
+// Their references are pointers to the copies.
+class UnpaddedRows final : public ViewRows {
+ public:
+  static constexpr std::size_t kWorthwhile = 4096;  // minimum length of a row
+  static constexpr std::size_t kReferenceLength = sizeof(std::byte*);
+
+  explicit UnpaddedRows(std::size_t itsRowLength) : rowLength(itsRowLength) {}
+
+  // Copies the rows, and writes a reference to each. Thread-safe.
+  Status Add(std::span<const std::byte> rows, const MemoryLimit& limit, std::byte* references) {
+    std::vector<std::byte> packed;
+    std::vector<std::size_t> begins;
+    for (; !rows.empty(); rows = rows.subspan(rowLength)) {
+      begins.push_back(packed.size());
+      Pack(rows.first(rowLength), packed);
+    }
+    RowMemory copy;
+    RETURN_IF_FAILED(limit.Take(packed.size(), copy));
+    std::ranges::copy(packed, copy.data());
+    for (const std::size_t begin : begins) {
+      const std::byte* const row = copy.data() + begin;
+      std::memcpy(references, &row, sizeof row);
+      references += sizeof row;
+    }
+    const std::lock_guard guard(adding);
+    copies.push_back(std::move(copy));
+    return {};
+  }
+
+  void Fill(const FileBlock& block, std::byte* rows) const override {
+    for (std::int64_t i = 0; i < block.rows; ++i) {
+      const std::byte* packed;
+      std::memcpy(&packed, block.stored.data() + i * std::ptrdiff_t{kReferenceLength}, sizeof packed);
+      for (const std::byte* const end = rows + rowLength; rows < end;) {
+        Part part;
+        std::memcpy(&part, packed, sizeof part);
+        rows = std::copy_n(packed + sizeof part, part.values, rows);
+        rows = std::fill_n(rows, part.blanks, std::byte{' '});
+        packed += sizeof part + part.values;
+      }
+    }
+  }
+
+ private:
+  // A row consists of parts: values and the blanks that follow them.
+  struct Part {
+    std::uint32_t values, blanks;  // bytes
+  };
+
+  static void Pack(std::span<const std::byte> row, std::vector<std::byte>& packed) {
+    constexpr std::size_t kFewest = 64, kAtOnce = 4096;  // blanks
+    static const std::string blanks(kAtOnce, ' ');
+    const char* const end = reinterpret_cast<const char*>(row.data()) + row.size();
+    for (const char* begin = end - row.size(); begin < end;) {
+      const auto left = static_cast<std::size_t>(end - begin);
+      const void* const found = memmem(begin, left, blanks.data(), kFewest);
+      const char* const first = found ? static_cast<const char*>(found) : end;
+      const char* last = first;
+      for (const std::size_t step : {kAtOnce, kFewest, std::size_t{1}}) {
+        while (static_cast<std::size_t>(end - last) >= step && std::memcmp(last, blanks.data(), step) == 0) {
+          last += step;
+        }
+      }
+      const Part part{static_cast<std::uint32_t>(first - begin), static_cast<std::uint32_t>(last - first)};
+      const std::span head = std::as_bytes(std::span(&part, 1)),
+                      values = std::as_bytes(std::span(begin, first));
+      packed.insert(packed.end(), head.begin(), head.end());
+      packed.insert(packed.end(), values.begin(), values.end());
+      begin = last;
+    }
+  }
+
+  const std::size_t rowLength;
+  std::mutex adding;
+  std::vector<RowMemory> copies;
+};
+
 // Skips rows with missing keys. With a view only references are created.
 class RowsWithKeys final : public RowMaker {
  public:
@@ -97,6 +176,32 @@ class RowsWithKeys final : public RowMaker {
   const RowsInPlace* const view;
   const std::size_t length;
   std::vector<KeyColumn> keys;
+};
+
+// Makes references to copies of the rows without their padding.
+class UnpaddedRowMaker final : public RowMaker {
+ public:
+  UnpaddedRowMaker(std::unique_ptr<RowMaker> itsRows, const TableFile& file, UnpaddedRows& itsView)
+      : rows(std::move(itsRows)),
+        rowLength(file.RowLength()),
+        limit(file.Limit()),
+        plain(file),
+        view(itsView) {}
+
+  Status Make(const SelectedRows& source, NewRows& made) override {
+    plain.Clear();
+    RETURN_IF_FAILED(rows->Make(source, plain));
+    std::byte* references;
+    RETURN_IF_FAILED(made.Add(plain.Bytes().size() / rowLength, references));
+    return view.Add(plain.Bytes(), limit, references);
+  }
+
+ private:
+  const std::unique_ptr<RowMaker> rows;
+  const std::size_t rowLength;
+  const MemoryLimit limit;
+  NewRows plain;
+  UnpaddedRows& view;
 };
 
 Status AddOrder(RequestContext& ccx, const VisibleTable& visible, const OrderBy& wanted,
@@ -132,17 +237,21 @@ Status MakeCopyPlan(RequestContext& ccx, const VisibleTable& visible, const Repa
   return keys.empty() ? Status() : AddOrder(ccx, visible, plan.order, copyPlan.copied, copyPlan.orderBy);
 }
 
+// Whether references to the rows can be sorted instead of the rows: unless these go to other processes, or
+// are ordered by texts.
+bool CanRefer(RequestContext& ccx, const CopyPlan& copyPlan, const ServerTable& table) {
+  return !copyPlan.partitionBy.empty() && ccx.Grid().Size() == 1 &&
+         RowOrder(*table.columns, copyPlan.orderBy, nullptr).HasCompleteKey();
+}
+
 // Returns a view that lets rows stay in place while references to them are sorted. Returns null if rows must
-// be copied first: because they go to other processes, are in files or compressed blocks, or are ordered by
-// texts.
-std::shared_ptr<const RowsInPlace> LeaveInPlace(RequestContext& ccx, const VisibleTable& visible,
-                                                const CopyPlan& copyPlan, const ServerTable& table) {
+// be copied first, because they are in files or compressed blocks.
+std::shared_ptr<const RowsInPlace> LeaveInPlace(const VisibleTable& visible, const CopyPlan& copyPlan,
+                                                const ServerTable& table) {
   const auto stays = [](const TableFile::Place& place) {
     return !place.block->compressed && !place.block->stored.IsMapped();
   };
-  const bool isOrderKnown = RowOrder(*table.columns, copyPlan.orderBy, nullptr).HasCompleteKey();
-  if (ccx.Grid().Size() > 1 || !isOrderKnown || !std::ranges::all_of(visible.file->Blocks(), stays))
-    return nullptr;
+  if (!std::ranges::all_of(visible.file->Blocks(), stays)) return nullptr;
   std::size_t computed = 0;
   for (const RowMap::Move& move : copyPlan.copied.Moves()) {
     if (move.isComputed) computed = std::max(computed, static_cast<std::size_t>(move.from) + move.length);
@@ -151,17 +260,18 @@ std::shared_ptr<const RowsInPlace> LeaveInPlace(RequestContext& ccx, const Visib
   return 2 * view->ReferenceLength() <= table.file->RowLength() ? std::move(view) : nullptr;
 }
 
-Status ReferToRows(RequestContext& ccx, const VisibleTable& visible, const std::vector<KeyColumn>& keys,
-                   const RowMap& map, const std::shared_ptr<const RowsInPlace>& view, ServerTable& table) {
+// `newMaker` makes references for the view.
+Status ReferToRows(RequestContext& ccx, const VisibleTable& visible, std::size_t referenceLength,
+                   const std::shared_ptr<const ViewRows>& view,
+                   const std::function<std::unique_ptr<RowMaker>(PoolThread&)>& newMaker,
+                   ServerTable& table) {
   ServerTable references = table;
-  references.file = std::make_shared<TableFile>(view->ReferenceLength(), table.file->Limit());
-  RETURN_IF_FAILED(MakeRows(ccx, visible, references, [&](PoolThread&) {
-    return std::make_unique<RowsWithKeys>(keys, map, view.get());
-  }));
+  references.file = std::make_shared<TableFile>(referenceLength, table.file->Limit());
+  RETURN_IF_FAILED(MakeRows(ccx, visible, references, newMaker));
   return Agreed(ccx, [&] {
     for (const TableFile::Place& place : references.file->Blocks()) {
       const FileBlock& some = *place.block;
-      const std::size_t bytes = static_cast<std::size_t>(some.rows) * map.RowLength();
+      const std::size_t bytes = static_cast<std::size_t>(some.rows) * table.file->RowLength();
       table.file->ShareBlock(
           std::make_shared<const FileBlock>(FileBlock{some.stored, some.rows, bytes, true, view}));
     }
@@ -218,15 +328,23 @@ Status RepartitionRows(RequestContext& ccx, const VisibleTable& visible, const R
   RETURN_IF_FAILED(AddTempTable(ccx, copyPlan.copied.Layout(), made, keepsBlocks ? rows : Rows::Plain));
   begin();
   ServerTable& table = *made.table;
-  const auto inPlace = keys.empty() ? nullptr : LeaveInPlace(ccx, visible, copyPlan, table);
+  const bool canRefer = CanRefer(ccx, copyPlan, table);
+  const auto inPlace = canRefer ? LeaveInPlace(visible, copyPlan, table) : nullptr;
+  const auto rowsWithKeys = [&](PoolThread&) {
+    return std::make_unique<RowsWithKeys>(keys, map, inPlace.get());
+  };
   if (inPlace) {
-    RETURN_IF_FAILED(ReferToRows(ccx, visible, keys, map, inPlace, table));
+    RETURN_IF_FAILED(ReferToRows(ccx, visible, inPlace->ReferenceLength(), inPlace, rowsWithKeys, table));
+  } else if (canRefer && rows == Rows::Compressed && map.RowLength() >= UnpaddedRows::kWorthwhile) {
+    const auto copies = std::make_shared<UnpaddedRows>(map.RowLength());
+    const auto newMaker = [&](PoolThread& thread) {
+      return std::make_unique<UnpaddedRowMaker>(rowsWithKeys(thread), *table.file, *copies);
+    };
+    RETURN_IF_FAILED(ReferToRows(ccx, visible, copies->kReferenceLength, copies, newMaker, table));
   } else if (std::ranges::all_of(keys, &KeyColumn::keepsMissing)) {
     RETURN_IF_FAILED(CopyRows(ccx, visible, table, map));
   } else {
-    RETURN_IF_FAILED(MakeRows(ccx, visible, table, [&](PoolThread&) {
-      return std::make_unique<RowsWithKeys>(keys, map, nullptr);
-    }));
+    RETURN_IF_FAILED(MakeRows(ccx, visible, table, rowsWithKeys));
   }
   table.partitionBy = copyPlan.partitionBy;
   table.orderBy = copyPlan.orderBy;

@@ -151,6 +151,11 @@ TEST_P(Derived, ResultsWithALongTextStayCompressed) {
     EXPECT_TRUE(Rows(table, columns) == all);
     EXPECT_EQ(AskNumRows(address, {table, U"length(text) = 9001"}), 1);
   }
+  std::vector<std::string> parts = Rows(AskPartition(address, {.table = packed, .by = {{U"text"}}}), columns),
+                           sorted = all;
+  std::ranges::sort(parts);
+  std::ranges::sort(sorted);
+  EXPECT_TRUE(parts == sorted);
 }
 
 TEST_P(Derived, TablesDerivedFromPartitionsKeepTheirOrder) {
