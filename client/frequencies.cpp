@@ -27,6 +27,12 @@ std::vector<std::vector<double>> ReadStatistics(Connection& connection, std::siz
 CrossTabResult::Side ReadSide(Connection& connection, std::int32_t type, std::int32_t count,
                               std::int32_t valueWidth, std::int32_t labelWidth) {
   CrossTabResult::Side side;
+  if (labelWidth == 0) {
+    for (const std::int32_t length : connection.Read<std::vector<std::int32_t>>(count)) {
+      side.labels.push_back(connection.InUtf8(connection.Read<std::string>(length)));
+    }
+    return side;
+  }
   CheckReply(count == 0 || type != 1 || valueWidth == sizeof(double));
   const auto values = connection.Read<std::string>(std::int64_t{count} * valueWidth);
   const auto labels = connection.Read<std::string>(std::int64_t{count} * labelWidth);
@@ -137,7 +143,7 @@ Connection AskForTables(const ServerAddress& server, const Selection& rows, cons
   parameters.colMin = query.columns.lowest;
   parameters.colMax = query.columns.highest;
   parameters.aggregatorFlags = query.statistics;
-  parameters.marginFlags = query.margins;
+  parameters.marginFlags = query.margins | parameters.kPackTexts;
   Connection connection(server);
   Ask(connection, action::crossTab, rows);
   connection.Write(parameters);

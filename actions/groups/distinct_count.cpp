@@ -55,8 +55,7 @@ QJPLIM_DISTINCT_COUNT MakeRecord(const qjVar& column, const ValueCounts& found, 
 ValueCounts CountTexts(const CountedLevels& texts, bool withMissing) {
   ValueCounts counts;
   for (std::size_t i = 0; i < texts.rows.size(); ++i) {
-    const std::size_t width = texts.values.size() / texts.rows.size();
-    const bool isMissing = TrimRight(std::string_view(texts.values).substr(i * width, width)).empty();
+    const bool isMissing = texts.Trimmed(i).empty();
     if (isMissing) counts.missing += texts.rows[i];
     if (!isMissing || withMissing) ++counts.distinct;
   }

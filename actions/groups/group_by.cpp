@@ -155,10 +155,12 @@ Status Compute(RequestContext& ccx, Parameters<GroupByQuery>& query, GroupByResu
   const auto read = [&]() -> Status {
     RETURN_IF_FAILED(ReadRule(ccx, query, result));
     RETURN_IF_FAILED(ReadKeys(ccx, query, result));
-    // Unformatted texts needn't be padded to the width of their column, unless they are stored in a table.
+    // Unformatted texts needn't be padded to the width of their column. Tables pad them, which takes longer
+    // than copying short ones.
     for (KeyColumn& key : result.groupBy.keys) {
       if (!WantsTable(ccx) && key.place.isText) key.byValue = key.ShowsRaw();
     }
+    result.groupBy.DropTrailingBlanks();
     if (query.limit < 0) {
       return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{query.limit}, "Limit"});
     }

@@ -48,6 +48,11 @@ Values Reversed(const Values& values, std::size_t count) {
 
 CountedLevels Reversed(const CountedLevels& levels) {
   const std::size_t count = levels.rows.size();
+  if (!levels.ends.empty()) {
+    CountedLevels turned;
+    for (std::size_t i = count; i-- > 0;) turned.AddLong(levels.rows[i], levels.Trimmed(i));
+    return turned;
+  }
   return {Reversed(levels.rows, count), Reversed(levels.values, count), Reversed(levels.Texts(), count)};
 }
 

@@ -89,12 +89,20 @@ void WriteLevels(ClientLink& client, const FormattedColumn& column, const Counte
   info.nameLength = FillField(info.name, variable->name);
   info.type = variable->type == qjVar::kNumeric;
   info.valueWidth = static_cast<std::int32_t>(variable->length);
-  info.textWidth = count > 0 ? static_cast<std::int32_t>(levels.Texts().size() / count) : format.width;
+  const bool areLong = !levels.ends.empty();  // and unformatted
+  info.textWidth = areLong     ? info.valueWidth
+                   : count > 0 ? static_cast<std::int32_t>(levels.Texts().size() / count)
+                               : format.width;
   info.levels = static_cast<std::int32_t>(count);
   client.Write(info);
   client.Write(std::as_bytes(std::span(levels.rows)));
-  client.WriteBytes(levels.values);
-  client.WriteBytes(levels.Texts());
+  if (!areLong) {
+    client.WriteBytes(levels.values);
+    return client.WriteBytes(levels.Texts());
+  }
+  for (std::size_t i = 0; i < 2 * count && !client.IsBroken(); ++i) {  // values, then texts
+    client.WriteBytes(levels.Value(i % count, static_cast<std::size_t>(variable->length)));
+  }
 }
 
 }  // namespace zolt

@@ -82,6 +82,11 @@ class TableMaker {
       const std::uint32_t level = keys.Level(cell->group.number, key);
       const std::string_view label = keys.Column(key).Text(level);
       side.ranks.push_back(rankOf(cell));
+      if (groupBy.keys[key].KeepsLengths()) {
+        side.values += label;
+        side.lengths.push_back(static_cast<std::int32_t>(label.size()));
+        continue;
+      }
       side.labels += label;
       side.labelWidth = label.size();
       if (bins && !IsMissing(keys.Column(key).Number(level))) {

@@ -65,6 +65,7 @@ struct TableSide {
   std::string values;         // concatenated, like the labels
   std::string labels;
   std::size_t labelWidth = 0;
+  std::vector<std::int32_t> lengths{};  // of the values if they aren't padded; then there are no labels
 };
 
 // The cross table of one group.

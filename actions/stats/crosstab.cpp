@@ -98,10 +98,12 @@ Status MakePlan(RequestContext& ccx, const CrossTabRequest& query, Plan& plan) {
 }
 
 // Adds the columns of the table as keys behind the group-by columns.
-Status AddSides(RequestContext& ccx, Plan& plan) {
+Status AddSides(RequestContext& ccx, std::int32_t margins, Plan& plan) {
   plan.groupColumns = plan.groupBy.columns.size();
   for (const Side* const side : plan.Sides())
     RETURN_IF_FAILED(plan.groupBy.Add(ccx, ccx.visible, side->column));
+  const bool packsTexts = IsOurClient(ccx) && margins & QJPLIM_CROSSTAB_PARMS::kPackTexts;
+  if (packsTexts && !WantsTable(ccx)) plan.groupBy.DropTrailingBlanks();
   return {};
 }
 
@@ -175,7 +177,7 @@ Status Compute(RequestContext& ccx, Parameters<CrossTabRequest>& query, Plan& pl
   RETURN_IF_FAILED(query.Read());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, query, plan); }));
   RETURN_IF_FAILED(SetupGroupBy(ccx, plan.groupBy));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddSides(ccx, plan); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddSides(ccx, query.marginFlags, plan); }));
   bool hasValues = true;
   RETURN_IF_FAILED(DivideSides(ccx, plan, hasValues));
   if (!hasValues) return {};
@@ -235,6 +237,7 @@ void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, con
   client.Write(std::as_bytes(std::span(table.cellRows)));
   client.Write(std::as_bytes(std::span(table.cellColumns)));
   for (const TableSide* const side : {&table.rows, &table.columns}) {
+    client.Write(std::as_bytes(std::span(side->lengths)));
     client.WriteBytes(side->values);
     client.WriteBytes(side->labels);
   }

@@ -134,8 +134,8 @@ void AddLevels(const RequestContext& ccx, const CountedLevels& levels, const Gro
     const double rows = areCounted ? levels.rows[i] : 0;
     if (rows == 0 && Flags(ccx) & flag::withoutEmpty) continue;
     const std::uint32_t level =
-        counter.Find(levels.Texts().substr(i * column.Width(), column.IdentityLength()) +
-                     levels.values.substr(i * column.RawLength(), column.RawLength()));
+        counter.Find(levels.Text(i, column.Width()).substr(0, column.IdentityLength()) +
+                     levels.Value(i, column.RawLength()));
     if (groupBy.keys.front().keepsMissing || !column.IsMissingLevel(level)) counter.Add(level, rows);
   }
 }

@@ -42,6 +42,7 @@ struct QJPLIM_CROSSTAB_PARMS {
   static constexpr std::int32_t kOfRows = 1;  // for marginFlags: statistics of each row of the table
   static constexpr std::int32_t kOfColumns = 2;
   static constexpr std::int32_t kOfAll = 4;
+  static constexpr std::int32_t kPackTexts = 8;  // for our client: send very wide texts without padding
 
   QJChar rowVar[36];
   QJChar colVar[36];
@@ -70,8 +71,8 @@ struct QJPLIM_CROSSTAB {
   std::int32_t colNameLength;
   std::int32_t rowType;  // 1: numeric, 2: character, 0: table without rows
   std::int32_t colType;
-  std::int32_t rowRawWidth;  // bytes
-  std::int32_t rowLabelWidth;
+  std::int32_t rowRawWidth;    // bytes
+  std::int32_t rowLabelWidth;  // 0: lengths and unpadded texts replace values and labels
   std::int32_t colRawWidth;
   std::int32_t colLabelWidth;
   std::int32_t sparse;

@@ -18,6 +18,7 @@ Status CountLevels(RequestContext& ccx, const VisibleTable& visible, const qjVar
   const FormattedColumn asItIs = FormatColumns({&column}, {}, true).front();
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, visible, asItIs); }));
   groupBy.keys.front().keepsMissing = true;
+  groupBy.DropTrailingBlanks();
   RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, StatePerGroup<RowCount>(), found, GroupsAt::General));
   return Agreed(ccx, [&] {
     const auto counted = std::make_shared<CountedLevels>();
@@ -37,11 +38,31 @@ std::shared_ptr<const CountedLevels> FindStored(const VisibleTable& visible, con
 
 }  // namespace
 
+std::string CountedLevels::Pad(const std::string& all, std::size_t level, std::size_t width) const {
+  if (ends.empty()) return all.substr(level * width, width);
+  std::string text(Trimmed(level));
+  text.resize(width, ' ');
+  return text;
+}
+
+std::string_view CountedLevels::Trimmed(std::size_t level) const {
+  const std::size_t width = values.size() / rows.size();
+  if (ends.empty()) return TrimRight(std::string_view(values).substr(level * width, width));
+  const std::size_t begin = level == 0 ? 0 : ends[level - 1];
+  return std::string_view(values).substr(begin, ends[level] - begin);
+}
+
 Status CollectLevels(const Groups<StatePerGroup<RowCount>>& found, const LevelOrder& order,
                      const MemoryLimit& limit, CountedLevels& levels) {
   const std::size_t count = found.Size();
   if (count == 0) return {};
   const Levels& any = found.partitions.front().keys.Column(0);
+  if (any.Key().KeepsLengths()) {
+    for (const GroupPlace group : OrderGroups(found, {{order}})) {
+      levels.AddLong(found[group].rows, found.Text(group, 0));
+    }
+    return {};
+  }
   RETURN_IF_FAILED(limit.CheckTemporaryMemory(
       static_cast<double>(count * (sizeof(double) + any.RawLength() + any.Width()))));
   levels.rows.reserve(count);
@@ -131,12 +152,9 @@ Status ListClassLevels(RequestContext& ccx, const VisibleTable& visible, const F
   std::vector<std::byte> saved;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const Levels none(key);
-    const auto add = [&](const std::string& from, std::size_t level, std::size_t stride, std::size_t length) {
-      Append(saved, std::string_view(from).substr(level * stride, length));
-    };
     for (const std::size_t i : NumberLevels(*column.column, *counted)) {
-      add(counted->Texts(), i, none.Width(), none.IdentityLength());
-      add(counted->values, i, none.RawLength(), none.RawLength());
+      Append(saved, std::string_view(counted->Text(i, none.Width())).substr(0, none.IdentityLength()));
+      Append(saved, counted->Value(i, none.RawLength()));
     }
     return Status();
   }));

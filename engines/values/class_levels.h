@@ -17,13 +17,28 @@ struct CountedLevels {
   std::vector<double> rows;
   // Concatenated stored values and displayed texts. `texts` is empty if both are the same; use Texts().
   std::string values, texts;
+  // The ends of the values in very wide columns, where they have no trailing blanks. Otherwise empty.
+  std::vector<std::size_t> ends{};
 
   const std::string& Texts() const { return texts.empty() ? values : texts; }
+  // The value or text of a level, padded to the width of its column.
+  std::string Value(std::size_t level, std::size_t width) const { return Pad(values, level, width); }
+  std::string Text(std::size_t level, std::size_t width) const { return Pad(Texts(), level, width); }
+  // The value of a text column without trailing blanks.
+  std::string_view Trimmed(std::size_t level) const;
   void Add(double count, std::string_view value, std::string_view text) {
     rows.push_back(count);
     values += value;
     texts += text;
   }
+  void AddLong(double count, std::string_view value) {
+    rows.push_back(count);
+    values += value;
+    ends.push_back(values.size());
+  }
+
+ private:
+  std::string Pad(const std::string& all, std::size_t level, std::size_t width) const;
 };
 
 // Sorts the levels of rows grouped by a single column.

@@ -8,6 +8,7 @@
 #include "client/columns.h"
 #include "client/files.h"
 #include "client/frequencies.h"
+#include "client/groups.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
@@ -110,6 +111,40 @@ TEST_P(ClassLevelsTest, AreSortedInEitherDirection) {
   EXPECT_EQ(connection.Read<QJPLIM_CLASSINFO>().levels, 2);
   EXPECT_THAT(connection.Read<std::vector<double>>(2), ElementsAre(2, 1));
   EXPECT_EQ(connection.Read<std::string>(24), "Rome  Oslo  Rome  Oslo  ");
+}
+
+// Very wide levels are stored without their padding, which all clients get.
+TEST_P(ClassLevelsTest, MayHaveOneVeryLongText) {
+  constexpr std::size_t kWidth = 3000;
+  const std::string longest(kWidth, 'Z');
+  const auto padded = [](std::string text) { return text.resize(kWidth, ' '), text; };
+  RowLayout layout;
+  layout.AddChrVar(U"town", kWidth);
+  TableUpload upload(address, "HOMES", *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength()), .withLevels = true});
+  RowWriter writer(layout);
+  for (const std::string_view town : {std::string_view("Rome"), std::string_view(longest), std::string_view(),
+                                      std::string_view("Oslo"), std::string_view("Rome")}) {
+    writer.Add(town);
+  }
+  upload.Send(writer.Take());
+  upload.Finish();
+  const auto expected =
+      ElementsAre(padded("") + ":1", padded("Oslo") + ":1", padded("Rome") + ":2", longest + ":1");
+  EXPECT_THAT(Ask("HOMES", U"town"), expected);
+  const Selection rows{.table = "HOMES", .by = {.withMissing = true}};
+  EXPECT_THAT(Describe(AskFrequencies(address, rows, std::array{Text(U"town")}, {}).at(0)), expected);
+  EXPECT_EQ(AskDistinct(address, {"HOMES"}, std::array{Text(U"town")}).at(0).columns.at(0).distinct, 3);
+  QJPLIM_ACTION header = MakeHeader(action::classLevels, "HOMES");
+  header.flags |= flag::levelsDescending;
+  Connection connection = ServiceTest::Ask(header);
+  connection.Authenticate();
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
+  EXPECT_EQ(connection.Read<QJPLIM_CLASSINFO>().textWidth, static_cast<std::int32_t>(kWidth));
+  EXPECT_THAT(connection.Read<std::vector<double>>(4), ElementsAre(1, 2, 1, 1));
+  const std::string all = longest + padded("Rome") + padded("Oslo") + padded("");
+  EXPECT_EQ(connection.Read<std::string>(8 * kWidth), all + all);
 }
 
 TEST_P(ClassLevelsTest, AreStoredOnDemandOnly) {

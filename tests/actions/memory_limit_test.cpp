@@ -3,6 +3,7 @@
 
 #include "client/aggregates.h"
 #include "client/clusters.h"
+#include "client/columns.h"
 #include "client/derived.h"
 #include "client/distributions.h"
 #include "client/forecasts.h"
@@ -13,6 +14,7 @@
 #include "client/pairs.h"
 #include "client/rules.h"
 #include "client/statistics.h"
+#include "client/tables.h"
 #include "runtime/process/memory_cache.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/failure.h"
@@ -212,6 +214,26 @@ TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
       EXPECT_EQ(tables[1].Columns()[3].TextAt(i), keyOf(i));
       EXPECT_EQ(tables[0].Columns()[3].Numbers()[i], expectNext(tables[0].Columns()[1].TextAt(i)));
     }
+  });
+  expectLittle([&] {
+    const CrossTabResult table = AskCrossTab(address, {"T"}, {.rows = {.column = U"key"}}).at(0);
+    for (const std::string& key : table.rows.labels) expectNext(key);
+  });
+
+  // Tables derived from compressed ones.
+  for (std::size_t i = 0; i < kGroups; ++i) writer.Add(keyOf(i)).Add(static_cast<double>(i % 3));
+  Publish("C", layout, {writer.Take()}, true);
+  expectLittle([&] {
+    const std::string groups = AskGroupTable(address, {.table = "C", .by = {{U"key"}}}, {});
+    next = static_cast<std::size_t>(AskNumRows(address, {groups, U"key = key_f"}));
+    EXPECT_EQ(AskNumRows(address, {groups, U"length(key) = 30000"}), 1);
+    AskDrop(address, groups);
+  });
+  expectLittle([&] {
+    const std::string parts = AskPartition(address, {.table = "C", .by = {{U"x"}}});
+    next = static_cast<std::size_t>(AskNumRows(address, {parts, U"mod(substr(key, 1, 5) - 10000, 3) = x"}));
+    EXPECT_EQ(AskNumRows(address, {parts, U"length(key) = 30000 and x = 1"}), 1);
+    AskDrop(address, parts);
   });
 }
 
