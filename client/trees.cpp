@@ -105,12 +105,12 @@ std::vector<ReceivedNode> ReadNodes(Connection& connection) {
     node.shares = connection.Read<std::vector<double>>(record.targetLevels);
     node.lower = connection.Read<std::vector<double>>(record.branchValues);
     node.upper = connection.Read<std::vector<double>>(record.branchValues);
-    node.texts = Cut(connection.Read<std::string>(std::int64_t{record.branchValues} * record.textWidth),
-                     record.textWidth);
-    CheckReply(node.texts.size() <= lengths.size());
-    for (std::size_t i = 0; i < node.texts.size(); ++i) {
-      node.texts[i].resize(static_cast<std::size_t>(lengths[i]));
-      node.texts[i] = connection.InUtf8(std::move(node.texts[i]));
+    for (const std::int32_t length : lengths) {
+      const std::int32_t width = record.textWidth == 0 ? length : record.textWidth;
+      std::string text = connection.Read<std::string>(width);
+      CheckReply(length >= 0 && length <= width);
+      text.resize(static_cast<std::size_t>(length));
+      node.texts.push_back(connection.InUtf8(std::move(text)));
     }
     node.predicted = connection.InUtf8(connection.Read<std::string>(record.predictedTextLength));
     node.targets = Cut(connection.Read<std::string>(record.targetTextsLength), record.targetTextWidth);

@@ -187,7 +187,7 @@ void WriteResult(RequestContext& ccx, const TreeQuery& query, const TreeResult& 
     SendOneTempTable(ccx, result.model);
     SendOneTempTable(ccx, result.scored);
   } else {
-    SendDTreeNodes(ccx, result.forest.First());
+    SendDTreeNodes(ccx, result.forest.First(), IsOurClient(ccx) && query.Has(query.kPackTexts));
     ccx.client.Write(std::int32_t{0});
   }
   if (query.Has(query.kTables) || query.Has(query.kScoreCode)) SendQJTabs(ccx, result.tables);

@@ -41,14 +41,18 @@ struct NodeLists {
   }
 };
 
-// Creates the texts of a branch, padded to `width`. For intervals, the placeholder "N".
-std::string SlotsOf(const TreeNode& node, std::size_t width, std::vector<std::int32_t>& lengths) {
-  std::string slots(node.levels.size() * width, '\0');
+// Creates the texts of a branch, padded to `width` unless they are packed. For intervals, the placeholder
+// "N".
+std::string SlotsOf(const TreeNode& node, std::size_t width, bool packsTexts,
+                    std::vector<std::int32_t>& lengths) {
+  std::string slots;
   for (std::size_t i = 0; i < node.levels.size(); ++i) {
     const std::string_view text =
         i < node.texts.size() ? std::string_view(node.texts[i]).substr(0, width) : "N";
-    text.copy(&slots[i * width], text.size());
     lengths.push_back(std::max(Length(text), 1));
+    const std::size_t end =
+        packsTexts ? slots.size() + static_cast<std::size_t>(lengths.back()) : (i + 1) * width;
+    slots.append(text).resize(end);
   }
   return slots;
 }
@@ -125,7 +129,7 @@ Status ReadNode(RequestContext& ccx, std::int32_t number, std::int32_t count, Tr
 
 }  // namespace
 
-void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree) {
+void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree, bool packsTexts) {
   ccx.client.Write(Length(tree.nodes));
   for (std::size_t i = 0; i < tree.nodes.size(); ++i) {
     const TreeNode& node = tree.nodes[i];
@@ -139,7 +143,7 @@ void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree) {
                     .targetUpper = node.target->upper};
     lists.lower.resize(node.levels.size());
     lists.upper.resize(node.levels.size());
-    lists.texts = SlotsOf(node, tree.textWidth, lists.textLengths);
+    lists.texts = SlotsOf(node, tree.textWidth, packsTexts, lists.textLengths);
     for (const std::string& text : node.target->texts) lists.targetTexts += text;
 
     QJPLIM_DTREE_SUMMARY record{};
@@ -169,7 +173,7 @@ void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree) {
     record.deviation = node.deviation;
     record.predictedLow = node.low;
     record.predictedHigh = node.high;
-    record.textWidth = static_cast<std::int32_t>(tree.textWidth);
+    record.textWidth = packsTexts ? 0 : static_cast<std::int32_t>(tree.textWidth);
     record.targetTextWidth = static_cast<std::int32_t>(node.target->width);
     record.targetTextsLength = Length(lists.targetTexts);
     record.targetBins = Length(node.target->lower);

@@ -6,7 +6,8 @@
 
 namespace zolt {
 
-void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree);
+// `packsTexts`: without padding.
+void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree, bool packsTexts);
 
 // Reads `count` nodes from the client. AssembleTree validates them. Collective.
 Status ReadDTreeNodes(RequestContext& ccx, std::int32_t count, TreeModel& tree);

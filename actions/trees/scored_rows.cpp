@@ -22,6 +22,7 @@ Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
     for (const TreeColumn& column : design.columns) {
       GroupBy groupBy;
       RETURN_IF_FAILED(groupBy.AddTexts(ccx, ccx.visible, column.source));
+      groupBy.DropTrailingBlanks();
       keys.push_back(groupBy.keys.front());
       keys.back().keepsMissing = true;
     }

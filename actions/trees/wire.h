@@ -27,6 +27,7 @@ struct QJPLIM_DTREE_PARMS {
     kProbabilities = 0x1000,  // return probabilities of all levels, each in a separate row
     kRegression = 0x2000,
     kKeepSmall = 0x4000,  // keep small branches after pruning; no split creates them
+    kPackTexts = 0x8000,  // for our client: return the texts of branches without padding
   };
 
   Slot varNames;
@@ -137,7 +138,7 @@ struct QJPLIM_DTREE_SUMMARY {
   double deviation;
   double predictedLow;
   double predictedHigh;
-  std::int32_t textWidth;
+  std::int32_t textWidth;  // of the texts of the branch; 0: they aren't padded
   std::int32_t targetTextWidth;
   std::int32_t targetTextsLength;
   std::int32_t reserved5;

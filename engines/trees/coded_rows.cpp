@@ -6,6 +6,7 @@
 #include <numeric>
 #include <optional>
 
+#include "groups/serialization.h"
 #include "numeric/precision.h"
 #include "numeric/statistics/interval_lookup.h"
 #include "request/tables.h"
@@ -29,8 +30,16 @@ class CodeFinder {
       if (!column.isNominal) continue;
       levels.emplace(column.key);
       // The levels that all processes share come first, in their order.
-      std::string raw(column.key.RawLength(), '\0');
-      for (const std::string& text : column.texts) (void)levels->Add(text.data(), raw.data());
+      const std::string raw(column.key.KeepsLengths() ? 0 : column.key.RawLength(), '\0');
+      std::vector<std::byte> saved;
+      for (const std::string& text : column.texts) {
+        saved.clear();
+        if (column.key.KeepsLengths()) Append(saved, std::uint64_t{text.size()});
+        Append(saved, text);
+        Append(saved, raw);
+        std::span<const std::byte> bytes = saved;
+        (void)levels->Load(bytes);
+      }
     }
   }
 

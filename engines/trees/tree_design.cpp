@@ -30,10 +30,11 @@ struct LevelNumbers {
 };
 
 // Separately for each column, because each is grouped like any other request.
-Status FindTexts(RequestContext& ccx, const VisibleTable& rows, TreeColumn& column) {
+Status FindTexts(RequestContext& ccx, const VisibleTable& rows, bool isTarget, TreeColumn& column) {
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, rows, column.source); }));
   groupBy.keys.front().keepsMissing = true;
+  if (IsOurClient(ccx) && !isTarget) groupBy.DropTrailingBlanks();
   column.key = groupBy.keys.front();
   const std::vector<ValueLocation> places{column.key.place};
   using Numbers = ColumnsPerGroup<LevelNumbers>;
@@ -41,11 +42,14 @@ Status FindTexts(RequestContext& ccx, const VisibleTable& rows, TreeColumn& colu
   RETURN_IF_FAILED(ScanGroups(ccx, rows, groupBy, Numbers(places), found, GroupsAt::General));
 
   std::string texts;
+  std::vector<std::size_t> lengths;
   std::vector<double>&means = column.means, &squares = column.squares;
-  const std::size_t width = Levels(column.key).Width();
+  const std::size_t width = column.key.KeepsLengths() ? 0 : Levels(column.key).Width();
   const auto list = [&] {
     for (const GroupPlace place : OrderGroups(found, groupBy.orders)) {
-      texts.append(found.Text(place, 0)).resize((means.size() + 1) * width, ' ');
+      const std::string_view text = found.Text(place, 0);
+      lengths.push_back(std::max(text.size(), width));
+      texts.append(text).append(lengths.back() - text.size(), ' ');
       const LevelNumbers& numbers = found[place].front();
       means.push_back(numbers.count > 0 ? numbers.sum / numbers.count : kMissing);
       squares.push_back(numbers.count > 0 ? numbers.squares / numbers.count : kMissing);
@@ -55,9 +59,14 @@ Status FindTexts(RequestContext& ccx, const VisibleTable& rows, TreeColumn& colu
   RETURN_IF_FAILED(Agreed(ccx, list));
   const int coordinator = ccx.Grid().Size() - 1;
   BroadcastWhole(ccx.Grid(), coordinator, texts);
+  BroadcastWhole(ccx.Grid(), coordinator, lengths);
   BroadcastWhole(ccx.Grid(), coordinator, means);
   BroadcastWhole(ccx.Grid(), coordinator, squares);
-  for (std::size_t i = 0; i < texts.size(); i += width) column.texts.push_back(texts.substr(i, width));
+  std::size_t begin = 0;
+  for (const std::size_t length : lengths) {
+    column.texts.push_back(texts.substr(begin, length));
+    begin += length;
+  }
   return {};
 }
 
@@ -89,7 +98,7 @@ Status FindLevels(RequestContext& ccx, TreeDesign& design) {
   std::vector<const qjVar*> numbers;
   for (TreeColumn& column : design.columns) {
     if (column.isNominal) {
-      RETURN_IF_FAILED(FindTexts(ccx, design.rows, column));
+      RETURN_IF_FAILED(FindTexts(ccx, design.rows, &column == &design.Target(), column));
     } else {
       numbers.push_back(column.source.column);
     }

@@ -42,7 +42,9 @@ struct TreeColumn {
   KeyColumn key{};  // of a nominal column
   bool isNominal = false;
 
-  std::vector<std::string> texts{};  // of the levels of a nominal column, padded to the width of their format
+  // Of the levels of a nominal column, padded to the width of their format unless the key keeps their
+  // lengths.
+  std::vector<std::string> texts{};
   std::vector<double> means{}, squares{};  // of the numbers that have each text
   std::shared_ptr<const BinEdges> bins{};  // of other columns
 

@@ -262,7 +262,7 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
     using Tree = QJPLIM_DTREE_PARMS;
     TreeRequest request = options->Request(server);
     request.parameters.pruneTree = 1;
-    request.parameters.treeFlag |= Tree::kGrow;
+    request.parameters.treeFlag |= Tree::kGrow | Tree::kPackTexts;
     const Selection known = options->With({request.target});
     const std::vector<ReceivedNode> nodes = AskTree(server, known, request).nodes;
     if (options->output.IsWanted()) options->CheckAnyHas(server, {request.target});

@@ -110,6 +110,41 @@ TEST_P(TreesTest, SplitsWeatherByOutlook) {
   EXPECT_NEAR(other.record.gain, 0.26184, 1e-5);
 }
 
+// Other clients get the texts of branches in the width of their column.
+TEST_P(TreesTest, PackVeryLongLevelsForOurClient) {
+  constexpr std::size_t kWidth = 5000;
+  const std::vector<std::string> levels{"a", "b", "c", std::string(kWidth, 'z')};
+  std::vector<std::string> texts;
+  std::vector<double> numbers;
+  for (std::size_t i = 0; i < 400; ++i) {
+    texts.push_back(levels[i % 4]);
+    numbers.push_back(static_cast<double>(i % 4 * 100 + i % 7));
+  }
+  AddTable("T", {{U"level", {}, texts}, {U"y", numbers}});
+  const auto branchesOf = [](const TreeReply& tree) {
+    std::vector<std::string> found;
+    for (const ReceivedNode& node : tree.nodes) {
+      if (node.record.parentID == 0) found.insert(found.end(), node.texts.begin(), node.texts.end());
+    }
+    std::ranges::sort(found);
+    return found;
+  };
+  TreeRequest request = Growing(U"y", Parms::kRegression);
+  const std::vector<std::string> padded = branchesOf(AskTree(address, {"T"}, request));
+  EXPECT_THAT(padded, testing::Each(SizeIs(kWidth)));
+  EXPECT_THAT(padded, SizeIs(4));
+  EXPECT_EQ(branchesOf(zolt::AskTree(address, {"T"}, request)), levels);
+  request.parameters.treeFlag |= Parms::kPackTexts;
+  EXPECT_EQ(branchesOf(zolt::AskTree(address, {"T"}, request)), levels);
+  EXPECT_EQ(branchesOf(AskTree(address, {"T"}, request)), padded);
+
+  // The leaves of scored rows.
+  request.parameters.treeFlag |= Parms::kAsTable;
+  const std::string scored = zolt::AskTree(address, {"T"}, request).scored;
+  EXPECT_EQ(AskNumRows(address, {scored}), 400);
+  AskDrop(address, scored);
+}
+
 // Returns the best split of levels by their means, found by exhaustive search.
 double BestBetween(const std::map<std::string, std::vector<double>>& levels, std::size_t most) {
   std::vector<const std::vector<double>*> values;
