@@ -1,6 +1,8 @@
 #include "client/changes.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 
 #include "request/action_codes.h"
 #include "request/table_info.h"
@@ -18,9 +20,10 @@ void WriteFormat(Connection& connection, const RowFormat& format, std::uint32_t 
   parameters.offsetCount = static_cast<std::int32_t>(format.offsets.size());
   parameters.rowLength = format.rowLength;
   parameters.commitInterval = commitInterval;
-  parameters.options = options | (format.lengths.empty() ? 0 : QJPLIM_APPEND_PARMS::kLengths) |
-                       (format.formats.empty() ? 0 : QJPLIM_APPEND_PARMS::kFormats) |
-                       (format.isPadded ? QJPLIM_APPEND_PARMS::kPadded : 0);
+  parameters.options =
+      options | (format.lengths.empty() ? 0 : QJPLIM_APPEND_PARMS::kLengths) |
+      (format.formats.empty() ? 0 : QJPLIM_APPEND_PARMS::kFormats) |
+      (format.isPadded ? QJPLIM_APPEND_PARMS::kPadded | QJPLIM_APPEND_PARMS::kCanCompress : 0);
   connection.Write(parameters);
   connection.WriteText(names);
   connection.Write(std::as_bytes(std::span(format.offsets)));
@@ -86,6 +89,19 @@ void TableAppend::Send(std::span<const std::byte> rows) {
     connection.Write(chunk);
     connection.Expect();
     rows = rows.subspan(chunk.size());
+  }
+}
+
+void TableAppend::SendCompressed(std::span<const std::byte> blocks) {
+  while (!blocks.empty()) {
+    std::array<std::int64_t, 2> sizes;  // of the stream and of its rows
+    std::memcpy(sizes.data(), blocks.data(), sizeof sizes);
+    const std::span stream = blocks.subspan(sizeof sizes, static_cast<std::size_t>(sizes[0]));
+    connection.Write(static_cast<std::int32_t>(sizes[1] / static_cast<std::int64_t>(rowLength)));
+    connection.Write(sizes[0]);
+    connection.Write(stream);
+    connection.Expect();
+    blocks = blocks.subspan(sizeof sizes + stream.size());
   }
 }
 

@@ -44,9 +44,14 @@ class TableAppend {
               std::int32_t commitInterval = 0);
 
   // Whether the column has no values yet, so that the new ones must have the type of the other format.
-  bool IsUntyped(std::size_t column) const { return areUntyped[column] != 0; }
+  bool IsUntyped(std::size_t column) const { return (areUntyped[column] & 1) != 0; }
   void Send(std::span<const std::byte> rows);
-  void Finish();  // commits the rows
+  // Whether the server wants padded rows to be compressed. Previous servers don't.
+  bool TakesStreams() const {
+    return !areUntyped.empty() && (areUntyped.front() & QJPLIM_APPEND_PARMS::kTakesStreams) != 0;
+  }
+  void SendCompressed(std::span<const std::byte> blocks);  // made by CompressRows
+  void Finish();                                           // commits the rows
 
  private:
   Connection connection;

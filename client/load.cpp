@@ -455,8 +455,11 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
     if (!rows.format.otherFormats[next].empty() && !target.IsUntyped(next)) ReadAs(columns[i], fields[i]);
     ++next;
   }
-  const auto send = [&](std::span<const std::byte> some) { target.Send(some); };
-  reader.Send(rows.offsets, static_cast<std::size_t>(rows.format.rowLength), send);
+  const bool compresses = target.TakesStreams();
+  const auto send = [&](std::span<const std::byte> some) {
+    compresses ? target.SendCompressed(some) : target.Send(some);
+  };
+  reader.Send(rows.offsets, static_cast<std::size_t>(rows.format.rowLength), send, {}, compresses);
   target.Finish();
   LoadedFile appended = reader.Describe();
   appended.absentColumns = columns.MissingInFile();

@@ -8,6 +8,7 @@
 #include "engines/new_tables/change.h"
 #include "engines/new_tables/receiver.h"
 #include "engines/new_tables/widen.h"
+#include "host/api/compression.h"
 #include "request/access.h"
 #include "request/tables.h"
 #include "tables/append.h"
@@ -50,9 +51,12 @@ class RowConversation {
         misplaced(FindMisplacedPartitions(ccx.Grid(), layout)),
         map(std::move(itsMap)),
         clientLength(rows.rowLength),
+        takesStreams(rows.isOurClient && rows.options & rows.kCanCompress && !rows.areUntyped.empty()),
         commits(rows) {
     client.Write(std::int32_t{0});  // the server is ready
-    client.Write(std::as_bytes(std::span(rows.areUntyped)));
+    for (const char isUntyped : rows.areUntyped) {
+      client.Write(static_cast<char>(isUntyped | (takesStreams ? rows.kTakesStreams : 0)));
+    }
     client.BeginConversation();
   }
   ~RowConversation() { client.EndConversation(); }
@@ -87,10 +91,10 @@ class RowConversation {
  private:
   Status TakeRows(RowReceiver& receiver, std::int64_t count) {
     const auto length = static_cast<std::int64_t>(map.RowLength());
-    if (map.CopiesWholeRows(clientLength)) {
+    if (!takesStreams && map.CopiesWholeRows(clientLength)) {
       return receiver.Add(count * length, [&](std::span<std::byte> rows) { return client.Read(rows); });
     }
-    RETURN_IF_FAILED(client.Read(input, count * static_cast<std::int64_t>(clientLength)));
+    RETURN_IF_FAILED(ReadInput(count * static_cast<std::int64_t>(clientLength)));
     const char* next = input.data();
     return receiver.Add(count * length, [&](std::span<std::byte> rows) {
       for (std::size_t at = 0; at < rows.size(); at += map.RowLength(), next += clientLength) {
@@ -100,11 +104,25 @@ class RowConversation {
     });
   }
 
+  Status ReadInput(std::int64_t bytes) {
+    if (!takesStreams) return client.Read(input, bytes);
+    std::int64_t length;
+    RETURN_IF_FAILED(client.Read(length));
+    std::vector<std::byte> stream;
+    RETURN_IF_FAILED(client.Read(stream, length));
+    if (bytes > client.kLargestInput) return ZOLT_E_INVALID_OPTION;
+    if (std::cmp_less(input.size(), bytes))
+      RETURN_IF_FAILED(client.ReserveMemory(static_cast<std::size_t>(bytes)));
+    input.resize(static_cast<std::size_t>(bytes));
+    return Uncompress(stream, std::as_writable_bytes(std::span(input))) ? Status() : ZOLT_E_INVALID_OPTION;
+  }
+
   RequestContext& ccx;
   ClientLink& client;
   const MisplacedPartitions misplaced;
   const RowMap map;
   const std::size_t clientLength;
+  const bool takesStreams;  // instead of plain rows
   CommitTimes commits;
   std::vector<char> input;
   bool owesReply = false;

@@ -46,6 +46,11 @@ struct QJPLIM_APPEND_PARMS {
   // byte for each column: whether it has no values yet, so that the client must send those of the other type.
   static constexpr std::uint32_t kFormats = 0x20;
   static constexpr std::uint32_t kPadded = 0x40;  // from our own client: the rows consist mostly of padding
+  // From our own client, with kFormats: it can compress the rows. If the server accepts that, it adds
+  // kTakesStreams to each byte of its reply. Each number of rows is then followed by the length of a zlib
+  // stream of these rows, and by the stream.
+  static constexpr std::uint32_t kCanCompress = 0x80;
+  static constexpr char kTakesStreams = 2;
 
   Slot reserved1;
   std::int32_t nameCount;

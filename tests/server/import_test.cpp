@@ -336,11 +336,13 @@ TEST_F(Imports, CompressTablesThatALongTextMakesLarge) {
   for (int n = 1; n <= 2300; ++n) many += std::to_string(n) + ",a\n";
   Write("few.csv", "n,word\n0," + std::string(60'000, 'x') + '\n');
   Write("many.csv", many);
+  Write("both.csv", many + "0," + std::string(60'000, 'x') + '\n');
   const std::string onGrid = "export ZOLT_PORT=" + std::to_string(grid.Address().port) + "; ";
   for (const std::string& server : {std::string(), onGrid}) {
     for (const std::string way :
          {"load many.csv t --replace; zolt append t few.csv",
           "load few.csv t --replace; zolt append t many.csv",
+          "load many.csv t --replace; zolt append t both.csv",
           "load many.csv t --replace; zolt load few.csv more --replace; zolt append t --from more",
           "load many.csv t --replace; zolt copy t --by word --into t --replace; zolt append t few.csv"}) {
       EXPECT_THAT(
