@@ -229,6 +229,8 @@ Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphTables& r
     RETURN_IF_FAILED(ChooseColumns(ccx, query, columns));
     for (FormattedColumn& vertex : FormatColumns(columns.vertices, {}, true)) {
       KeyColumn key{.place = PlaceOf(*vertex.column), .width = columns.valueWidth};
+      // Further blanks don't change the text of a number, but other columns can have very long texts.
+      if (!key.place.isText) key.width = static_cast<std::size_t>(key.ExactWidth());
       // Other numbers are identified without a format.
       if (DatesOfFormat(vertex.format.name) != DateKind::None) {
         key.width = static_cast<std::size_t>(vertex.format.width);
