@@ -54,6 +54,7 @@ Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, st
   constexpr double kEnough = 0x1p40;  // beyond any limit, but small enough to be summed over processes
   constexpr double kMostNumbers = std::numeric_limits<std::int32_t>::max();
   constexpr std::int64_t kMany = 1'000'000;  // steps; tables hardly ever have rows in so many
+  constexpr std::int64_t kFar = 50'000;      // steps from the first to the last value: 137 years of days
   constexpr std::int64_t kMuch = 100;        // steps for each row
   const auto sum = [&](double count) {
     return ccx.Grid().Sum(static_cast<std::int64_t>(std::min(count, kEnough)));
@@ -61,13 +62,14 @@ Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, st
   if (groupBy.IsTooMany(static_cast<std::size_t>(sum(groups)))) return ZOLT_W_GROUP_LIMIT;
   const std::int64_t shown = sum(groups - hidden), steps = groupBy.keys.back().axis->Last() + 1;
   // A single value such as 9999-12-31 would add millions of steps without rows to the result.
-  const bool areEmpty = IsOurClient(ccx) && steps >= kMany && shown / kMuch > ccx.visible.file->liveRows;
+  const bool areEmpty =
+      IsOurClient(ccx) && shown >= kMany && steps >= kFar && shown / kMuch > ccx.visible.file->liveRows;
   const bool areAllowed = shown <= most && !areEmpty;
   return Agreed(ccx, [&] {
     const double bytes = groups * (static_cast<double>(bytesPerGroup) + kOfKey);
     const auto hasMemory = [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes).Ok(); };
     if (areAllowed && groups <= kMostNumbers && hasMemory()) return Status();
-    if (steps >= kMany) {
+    if (areEmpty || steps >= kMany) {
       ReportManySteps(ccx, steps, groupBy.columns.back().column->name);
     } else if (!areAllowed) {
       ccx.journal->Message(
