@@ -63,7 +63,15 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   if (text.starts_with(kRealMinus)) return Count({WithPlainMinus(text)}, place);
   if (text.empty() || IsMissingNumber(text)) return;
   const Kind kind = KindOf(text);
+  const std::string_view accounted = kind == Text ? FindAccountedNumber(text) : std::string_view();
+  if (!accounted.empty() && KindOf(accounted) <= MarkedNumber) {
+    hasAccounts = true;
+    return Count({accounted}, place);
+  }
   ++counts[kind];
+  constexpr std::size_t kCompactDate = 8;
+  if (kind == Number && text.size() == kCompactDate && "1913" <= text && text < "21")
+    compactDates += ReadCompactDate(text, false).has_value();
   // Times such as " 9:05" are sorted.
   const TimeForm form = kind == Number ? TimeForm::Number
                         : kind == Text ? FormOfTime(field.text)
@@ -344,7 +352,10 @@ std::optional<double> CsvColumn::ReadPlain(std::string_view text) const {
   if (!value && fields.needsComma) value = ReadMarkedNumber(text, ',');
   // So do they accept that the last digits of long numbers are lost.
   if (!value && fields.mustBeNumbers) value = TextToNumber(text);
-  return value;
+  const std::string_view accounted =
+      !value && fields.hasAccounts ? FindAccountedNumber(text) : std::string_view();
+  if (!accounted.empty()) value = ReadPlain(accounted);
+  return value && !accounted.empty() ? -*value : value;
 }
 
 std::optional<double> CsvColumn::ReadValue(std::string_view text) const {

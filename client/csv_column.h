@@ -43,6 +43,7 @@ struct CsvFindings {
   bool hasMissingPoint = false;             // unquoted point, or .A
   bool hasQuotes = false;
   bool hasOthers = false;        // unquoted texts other than NA, TRUE and FALSE
+  bool hasAccounts = false;      // negative numbers such as (1,250) and 12.50-, which are texts, too
   bool hasLongNumbers = false;   // more digits than the default format shows
   bool hasLongDecimals = false;  // the first text is a number whose last digits would be lost
   bool hasPairs = false;         // other texts of two characters, such as country codes
@@ -72,6 +73,7 @@ struct CsvColumnStatistics : CsvFindings {
                                            kNowhere, kNowhere, kNowhere};
   std::array<std::uint32_t, kKinds> counts{};  // in the first chunk, or of all fields that must be numbers
   std::array<std::uint32_t, static_cast<std::size_t>(TimeForm::Count)> times{};  // the same by TimeForm
+  std::uint32_t compactDates = 0;  // numbers such as 20240131, in the first chunk
   // Of the first chunk: decimals of the number with the fewest, and of the longest one that ends with a zero.
   std::uint8_t fewestDecimals = 0xFF, paddedDecimals = 0, mostDecimals = 0;
 
@@ -108,6 +110,7 @@ struct CsvColumnStatistics : CsvFindings {
       counts[kind] += other.counts[kind];
     }
     for (std::size_t form = 0; form < times.size(); ++form) times[form] += other.times[form];
+    compactDates += other.compactDates;
     fewestDecimals = std::min(fewestDecimals, other.fewestDecimals);
     paddedDecimals = std::max(paddedDecimals, other.paddedDecimals);
     mostDecimals = std::max(mostDecimals, other.mostDecimals);
@@ -154,6 +157,8 @@ struct CsvColumnStatistics : CsvFindings {
   // Whether 3.10 and 3.1 are equal numbers, although they may be chapters. Computed numbers have more
   // decimals.
   bool LoseZeros() const { return paddedDecimals > fewestDecimals && mostDecimals <= 3; }
+  // Whether all numbers may be dates such as 20240131.
+  bool MayBeDates() const { return !mustBeNumbers && compactDates > 0 && compactDates == counts[Number]; }
   // Whether they can show which decimal mark the file has.
   bool ShowMark() const {
     return AreNumbers() && !hasCodes && !MayBeLists() && (hasOtherNumbers || !hasPeriods);

@@ -329,6 +329,15 @@ WithPlainMinus::operator std::string_view() const {
   return std::string_view(padded).substr(sizeof(Word), padded.size() - 2 * sizeof(Word));
 }
 
+std::string_view FindAccountedNumber(std::string_view text) {
+  text = TrimBlanks(text);
+  const bool isEnclosed = text.size() > 2 && text.front() == '(' && text.back() == ')',
+             hasMinus = text.ends_with('-') && text.find_first_of(".,") != text.npos;
+  if (!isEnclosed && !hasMinus) return {};
+  text = text.substr(isEnclosed, text.size() - 1 - isEnclosed);
+  return IsDigit(text.front()) && IsDigit(text.back()) ? text : std::string_view();
+}
+
 std::optional<double> ReadLongNumber(std::string_view text) {
   constexpr double kLargestWhole = 9007199254740992;  // 2^53
   const std::optional<double> value = TextToNumber(text);
@@ -378,14 +387,13 @@ std::optional<Amount> SplitAmount(std::string_view text) {
   constexpr std::size_t kLongest = 30;
   text = TrimBlanks(text);
   Amount amount;
-  amount.isNegative = text.size() > 2 && text.front() == '(' && text.back() == ')';
-  if (amount.isNegative) text = text.substr(1, text.size() - 2);
-  bool hasMinus = amount.isNegative;  // or a plus, on either side of the currency
+  bool hasMinus = false;  // or a plus or parentheses, on either side of the currency
   const auto takeMinus = [&] {
-    if (hasMinus || (!text.starts_with('-') && !text.starts_with('+'))) return;
+    const bool isEnclosed = text.size() > 2 && text.front() == '(' && text.back() == ')';
+    if (hasMinus || (!isEnclosed && !text.starts_with('-') && !text.starts_with('+'))) return;
     hasMinus = true;
-    amount.isNegative = text.front() == '-';
-    text.remove_prefix(1);
+    amount.isNegative = text.front() != '+';
+    text = text.substr(1, text.size() - 1 - isEnclosed);
   };
   takeMinus();
   if (text.empty() || (IsDigit(text.front()) && IsDigit(text.back()))) return {};
@@ -474,6 +482,13 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds) {
   constexpr std::size_t kYear = 4, kMonth = 2;
   std::string date(TrimBlanks(text));
+  const std::size_t mark = date.find_first_of("/.-");
+  if (mark != date.npos) {  // also a month such as 2024/1 or 01/2024
+    std::string year = date.substr(0, mark), month = date.substr(mark + 1);
+    if (month.size() == kYear) std::swap(year, month);
+    if (year.size() != kYear || month.empty()) return {};
+    date = year + (month.size() < kMonth ? "0" : "") + month;
+  }
   const bool hasCentury = date >= "1913" && date < "21";  // 190131 is rather a day in 2019
   if (date.size() == kYear + kMonth && hasCentury && !asSeconds) date += "01";
   if (date.size() != kYear + 2 * kMonth || date.find_first_not_of("0123456789") != date.npos) return {};

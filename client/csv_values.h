@@ -106,6 +106,10 @@ class WithPlainMinus {
   std::string padded;
 };
 
+// The number in a negative one as accounts have it, such as (1,250) or 12.50-. Empty for other texts, such as
+// the grade 2-.
+std::string_view FindAccountedNumber(std::string_view text);
+
 inline constexpr std::string_view kPercent = "%";
 struct AmountSymbol {
   std::string_view text;
@@ -124,7 +128,7 @@ inline constexpr AmountSymbol kAmountSymbols[] = {
     {"NZD"},       {"MXN"},       {"SEK", true}, {"NOK", true}, {"DKK", true}, {"PLN", true}, {"CZK", true},
     {"HUF", true}, {"RON", true}, {"BRL", true}, {"ZAR", true}};
 
-// An amount or a percentage, such as $1,234.50, -$5, ($5), 20 € or 5%.
+// An amount or a percentage, such as $1,234.50, -$5, ($5), $ (5), 20 € or 5%.
 struct Amount {
   std::string_view number{};
   bool isNegative = false;
@@ -179,7 +183,8 @@ DateOrders OrdersOfDate(std::string_view text);
 std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds,
                                bool hasShortYears = false);
 
-// The same for dates such as 20150131, and for the first day of months such as 201501, but not for 150131.
+// The same for dates such as 20150131, and for the first day of months such as 201501 and 01/2015, but not
+// for 150131.
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds);
 
 // Times of day and durations, also with decimals, such as 9:05, 10:00, 1:02:33 and 10:02:33; 59.40 may be

@@ -94,6 +94,7 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
   for (const auto& [symbol, columns] : symbols) {
     tell(columns, "The sign " + symbol + " was left out in", symbol == "%" ? ": 5% is 0.05" : "");
   }
+  tell(loaded.accounts, "Numbers such as (12.50) or 12.50- were read as negative in");
   tell(loaded.missingWords, "Unquoted NA was read as a missing value in");
   tell(loaded.textWords, "NA was read as text in");
   tell(loaded.absentColumns,
@@ -125,6 +126,10 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
   if (!loaded.lostZeros.empty()) {
     std::fprintf(stderr, "Numbers such as 3.10 and 3.1 became equal. If they are codes, use --text %s.\n",
                  WithoutControls(ForShell(JoinList(loaded.lostZeros))).c_str());
+  }
+  if (!loaded.compactDates.empty()) {
+    std::fprintf(stderr, "Numbers such as 20240131 may be dates. To read them, use --date %s.\n",
+                 WithoutControls(ForShell(JoinList(loaded.compactDates))).c_str());
   }
   for (const auto& [column, orders] : loaded.unclearDates) {
     const std::string name = WithoutControls(column);

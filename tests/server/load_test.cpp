@@ -187,13 +187,16 @@ TEST_F(LoadTest, KeepsValuesAsTheyAre) {
 TEST_F(LoadTest, ReportsWhatValuesLose) {
   const struct {
     const char* fields;
-    std::size_t zeros, signs, unsorted, mixed;
+    std::size_t zeros, signs, unsorted, mixed, dates = 0;
   } cases[] = {
-      {"3.1|3.10|4.2", 1, 0, 0, 0},       {"3.10|4.25|5.50", 0, 0, 0, 0}, {"2.0|2.25", 0, 0, 0, 0},
-      {"101|\"101,102\"", 0, 1, 0, 0},    {"101|\"1,250\"", 0, 0, 0, 0},  {"9:58|10:32|DNF", 0, 0, 1, 0},
-      {"59.40|1:00.32|58.1", 0, 0, 0, 1}, {"59:10|1:02:33", 0, 0, 0, 1},  {"9:58|8:32|DNF", 0, 0, 0, 0},
+      {"3.1|3.10|4.2", 1, 0, 0, 0},       {"3.10|4.25|5.50", 0, 0, 0, 0},
+      {"2.0|2.25", 0, 0, 0, 0},           {"101|\"101,102\"", 0, 1, 0, 0},
+      {"101|\"1,250\"", 0, 0, 0, 0},      {"9:58|10:32|DNF", 0, 0, 1, 0},
+      {"59.40|1:00.32|58.1", 0, 0, 0, 1}, {"59:10|1:02:33", 0, 0, 0, 1},
+      {"9:58|8:32|DNF", 0, 0, 0, 0},      {"20240131||19991231", 0, 0, 0, 0, 1},
+      {"20240131|20240132", 0, 0, 0, 0},  {"20240131|5", 0, 0, 0, 0},
   };
-  for (const auto& [fields, zeros, signs, unsorted, mixed] : cases) {
+  for (const auto& [fields, zeros, signs, unsorted, mixed, dates] : cases) {
     std::string text = "v,x\n" + std::string(fields) + ",a\n";
     for (std::size_t at; (at = text.find('|')) != text.npos;) text.replace(at, 1, ",a\n");
     std::ofstream(path) << text;
@@ -202,6 +205,7 @@ TEST_F(LoadTest, ReportsWhatValuesLose) {
     EXPECT_EQ(loaded.symbols.size(), signs) << fields;
     EXPECT_EQ(loaded.unsortedTimes.size(), unsorted) << fields;
     EXPECT_EQ(loaded.mixedTimes.size(), mixed) << fields;
+    EXPECT_EQ(loaded.compactDates.size(), dates) << fields;
   }
 }
 
@@ -224,7 +228,8 @@ TEST_F(LoadTest, ReadsDatesOfSeveralFormats) {
   EXPECT_EQ(days("d\n11/12/10\n12/31/1950 12:30\n", "d:mdy"), seconds);
   EXPECT_THROW(days("d\n10-11-12\n", "d"), std::runtime_error);
   EXPECT_EQ(days("d\n202401\n20240229\n", "d:ymd"), days("d\n2024-01-01\n2024-02-29\n", "d"));
-  for (const std::string day : {"240101", "190101"})
+  EXPECT_EQ(days("d\n01/2024\n2.2024\n2024/11\n", "d"), days("d\n2024-01\n2024-02\n2024-11\n", "d"));
+  for (const std::string day : {"240101", "190101", "13/2024", "1/24"})
     EXPECT_THROW(days("d\n" + day + "\n", "d"), std::runtime_error) << day;
 }
 
@@ -257,6 +262,8 @@ TEST_F(LoadTest, ReadsAmountsAsNumbers) {
     const char *fields, *rows;
   } cases[] = {
       {"$1,234.50|-$5|($5)|$-5|+$0.5|NA||$ 7", "1234.5|-5|-5|-5|0.5|.|.|7|"},
+      {"$ 1,478.20|$ (1,478.20)|(12) €", "$ 1,478.20  |$ (1,478.20)|(12) €    |"},
+      {"$ 1,478.20|$ (1,478.20)|($3)", "1478.2|-1478.2|-3|"},
       {"20 €|-7.5€|€3|20\u00A0€|20\u202F€", "20|-7.5|3|20|20|"},
       {"1.234,50 €|.|0,5 €", "1234.5|.|0.5|"},
       {"12.34%|5 %|-100%|(7%)|0%", "0.1234|0.05|-1|-0.07|0|"},
@@ -318,6 +325,10 @@ TEST_F(LoadTest, ReadsNumbersBesideTexts) {
       // 7 may be 7%, and 5% an error.
       {"5%|7|8 %", "0.05|.|0.08|", "\"7\" in line 3"},
       {"5%|7|8", ".|7|8|", "\"5%\" in line 2"},
+      // Negative numbers as accounts have them, but not grades.
+      {"(478.20)|1,250.00| (1,250) |(2) a", "-478.2|1250|-1250|.|", "\"(2) a\" in line 5"},
+      {"478,20-|1.250,00|1.250,5-|2-|1,-", "-478.2|1250|-1250.5|.|.|", "\"2-\" in line 5", 2},
+      {"$365.50|(1,487.67)|$ (5)|x", "365.5|-1487.67|-5|.|", "\"x\" in line 5"},
       {"-|2024-01-31", ".|.|", "\"-\" in line 2", 2},
   };
   for (const auto& [fields, rows, first, count] : cases) {
