@@ -45,6 +45,7 @@ struct SourcePlace {
   const Node* value = nullptr;
   bool sense = true;
   const Node* target = nullptr;
+  bool isSum = false;  // `value` is added to `target` unless it is missing
 };
 
 // A parsed program: its statements, with their expressions and symbols.

@@ -262,7 +262,8 @@ void StatementParser::ParseAssignment() {
   if (!isSum && !lexer.Current().Is("=")) expressions.Fail("expected \"=\"");
   lexer.Next();
   Node* value = expressions.ParseAssigned();
-  if (program.findsPlaces) program.places.push_back({SourcePlace::Assignment, position, value, true, target});
+  if (program.findsPlaces)
+    program.places.push_back({SourcePlace::Assignment, position, value, true, target, isSum});
   if (isSum) {
     // A sum statement (total + x) starts at 0 and skips missing values.
     const auto sum = [](Symbol& symbol) {

@@ -195,12 +195,13 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
   if (point == number.npos && !text.HasRows(value + U" ~= '' and (length(" + value + U") ~= " + count +
                                             U" or index(" + value + U", '.') > 0)"))
     return;
-  // Codes are ordered by their characters, as in zip < '1' for 01067, unless some are numbers of this size.
+  // Codes are ordered by their characters, as in zip < '1' for 01067 or account >= '44' for 445100, unless
+  // some are numbers of this size. Numbers are only texts if they are codes, or if there are others.
   const Text isNumber = U"not missing(" + value + U" + 0) and ",
              limit = U'1' + Text(std::min(point, number.size()), U'0');
-  if (text.HasRows(value + U" >= '00' and " + value + U" < '0:'") &&
-      !text.HasRows(isNumber + value + U" + 0 < " + limit))
-    return;
+  const bool areCodes = text.HasRows(value + U" >= '00' and " + value + U" < '0:'") ||
+                        !text.HasRows(value + U" ~= '' and missing(" + value + U" + 0)");
+  if (areCodes && !text.HasRows(isNumber + value + U" + 0 < " + limit)) return;
   if (!text.HasRows(isNumber + U'(' + value + U" < " + Text(its.constant) + U") ~= (" + value + U" + 0 < " +
                     Text(number) + U')'))
     return;
@@ -261,11 +262,29 @@ void CheckConstantsIn(const AnalyzedText& text, const Node& node) {
                        node.opcode, node.opcode == Opcode::IsUnequal,    false,
                        isReversed};
     if (text.IsNew()) CheckMonth(text, its);
+    if (!value.isText && !text.HasDates(value)) CheckPoint(text, text.InClauses(value), constant);
     Check(text, its);
   }
 }
 
 }  // namespace
+
+// amount > 10.000, if some values are as large as if the point separated thousands
+void CheckPoint(const AnalyzedText& text, const Text& values, const Node& constant) {
+  constexpr std::size_t kGroup = 3;
+  const TextView written =
+      text.IsNew() && text.IsConstant(constant) ? text.Whole(text.SourceOf(constant)) : TextView();
+  const std::size_t point = written.find(U'.');
+  const bool isGroup = 0 < point && point <= kGroup && written.size() == point + 1 + kGroup,
+             areDigits = written.find_first_not_of(U"0123456789.") == written.npos;
+  // Nobody writes the last zero of 2.5.
+  if (values.empty() || !isGroup || !areDigits || written.front() == U'0' || written.back() != U'0') return;
+  const Text whole = Text(written.substr(0, point)) + Text(written.substr(point + 1));
+  const std::size_t last = written.find_last_not_of(U'0');
+  const Text decimal(written.substr(0, last == point ? point : last + 1));
+  if (!text.HasRows(values + U" >= " + whole)) return;
+  throw LikelyMistake{Text(written) + U" may mean " + decimal + U" or " + whole + U". Write one of these."};
+}
 
 // code = 0104, phone = 555-1234
 void CheckWrittenText(const AnalyzedText& text, const Node& value) {

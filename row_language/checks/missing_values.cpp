@@ -169,8 +169,9 @@ class RowNoteWriter {
   }
 
   // A condition for rows in which a calculation has no result, but all its operands have values. Empty if
-  // there can't be any. In `mayBeTexts`, texts that aren't numbers count as such operands.
-  Text FailureOf(const Node& value, bool isConverted, bool mayBeTexts) const {
+  // there can't be any. In `mayBeTexts`, texts that aren't numbers count as such operands. For a sum, one
+  // operand is enough: it leaves out the whole value then.
+  Text FailureOf(const Node& value, bool isConverted, bool mayBeTexts, bool isSum = false) const {
     bool mayFail = isConverted;
     std::set<Text> operands;
     VisitOperands(value, [&](const Node& each) {
@@ -182,18 +183,21 @@ class RowNoteWriter {
           isCalculation && (MayFail(each) || (mayBeTexts && std::ranges::any_of(each.arguments, isText)));
       return isCalculation;
     });
-    if (!mayFail) return {};
-    Text condition = U"missing(" + Write(value) + (isConverted ? U" + 0)" : U")");
-    for (const Text& operand : operands) condition += U" and not " + operand;
-    return condition;
+    const bool maySkip = isSum && operands.size() > 1;
+    if (!mayFail && !maySkip) return {};
+    Text absent;
+    for (const Text& operand : operands)
+      absent += (absent.empty() ? U"" : maySkip ? U" and " : U" or ") + operand;
+    return U"missing(" + Write(value) + (isConverted ? U" + 0)" : U")") +
+           (absent.empty() ? U"" : U" and not (" + absent + U')');
   }
   // Adds a note about rows in which an assigned calculation fails. Returns the variable that is 1 there.
-  Text AddFailure(const Node& target, const Node& value) {
+  Text AddFailure(const Node& target, const Node& value, bool isSum) {
     if (tested.contains(Write(target)) || IsBlank(value)) return {};
     // The server refuses to update columns with texts that aren't numbers.
     const bool mayBeTexts = text.Source().purpose != Purpose::Update || !text.ColumnOf(target),
                isConverted = mayBeTexts && value.isText && !target.isText;
-    const Text condition = FailureOf(value, isConverted, mayBeTexts);
+    const Text condition = FailureOf(value, isConverted, mayBeTexts, isSum);
     if (condition.empty()) return {};
     return Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
   }
@@ -257,7 +261,7 @@ class RowNoteWriter {
       case SourcePlace::Assignment:
         AddConditionsIn(*place.value);
         AddLosses(*place.target, *place.value);
-        PassFailure(place.target->symbol, *place.value, AddFailure(*place.target, *place.value));
+        PassFailure(place.target->symbol, *place.value, AddFailure(*place.target, *place.value, place.isSum));
         break;
       case SourcePlace::Branch:
         made.program += U"do; ";

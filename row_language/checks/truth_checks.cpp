@@ -120,14 +120,15 @@ std::vector<Correction> JoinTexts(const AnalyzedText& text, const Node& part) {
   return corrections;
 }
 
-// name = title & last, but not ok = member & paid, which are `yes` or blank
+// name = title & last and key = account & shop, but not ok = member & paid, which are `yes` or blank
 void CheckAmpersands(const AnalyzedText& text, const Node& value) {
   bool areMarks = true, areWords = false;
   const auto isText = [&](const Node& part) {
     const TextValues values = TextsIn(text, part);
-    areMarks &= values.areMarks;
-    areWords |= values.areWords || part.kind != Node::Variable;
-    return part.isText;
+    const bool isNumber = text.HasOtherNumbers(part) && !text.HasDates(part);
+    areMarks &= values.areMarks && !isNumber;
+    areWords |= values.areWords || part.kind != Node::Variable || isNumber;
+    return part.isText || isNumber;
   };
   const Node* first = &value;
   while (first->kind == Node::And && isText(*first->arguments[1])) first = first->arguments[0];

@@ -1801,6 +1801,31 @@ TEST_F(ClientProgram, TellsThatTextsOfNumbersAreSortedAsTexts) {
   EXPECT_THAT(Run("zolt rows t --order id").text, testing::Not(testing::HasSubstr("--number")));
 }
 
+TEST_F(ClientProgram, AsksForTheMeaningOfNumbers) {
+  Run("printf 'account,shop,sales\\n8400,12,950\\n8300,14,12000\\n' > " + file + "; zolt load " + file +
+      " t");
+  const std::pair<std::string, std::string> kCases[] = {
+      {"count t --where 'sales > 10.000'", "10.000 may mean 10 or 10000. Write one of these.\n"},
+      {"count t --where '2.500 >= sales'", "2.500 may mean 2.5 or 2500. Write one of these.\n"},
+      {"update t 'sales = 1.250'", "1.250 may mean 1.25 or 1250. Write one of these.\n"},
+      {"count t --where 'shop > 10.000 and sales > 10.00 and sales > 0.500 and sales > 10.125'", "2\n"},
+      {"derive t 'key = account & shop'",
+       "\"&\" means \"and\". To concatenate texts, write: key = account || shop\n"},
+      {"derive t 'both = account and shop' --csv", "both\n1\n1\n"},
+  };
+  for (const auto& [command, answer] : kCases) EXPECT_EQ(Run("zolt " + command).text, answer) << command;
+}
+
+// The first digits of an account are its class.
+TEST_F(ClientProgram, ComparesCodesByTheirFirstDigits) {
+  Run("printf 'account,salary\\n411000,950\\n445100,1200\\n445710,none\\n707000,2000\\n' > " + file +
+      "; zolt load " + file + " t --text account");
+  EXPECT_EQ(Run("zolt count t --where \"account >= '445' and account < '446'\"").text, "2\n");
+  EXPECT_EQ(Run("zolt count t --where \"'5' > account\"").text, "3\n");
+  for (const std::string clause : {"account < '5000000'", "salary >= '500'"})
+    EXPECT_THAT(Run("zolt count t --where \"" + clause + '"').text, testing::HasSubstr("To compare numbers"));
+}
+
 // The rows to be predicted may lack the column of the response.
 TEST_F(ClientProgram, PredictsWithSavedModels) {
   Run("(echo id,x,kind,bought,price,large; for i in $(seq 40); do echo $i,$((i % 10)),k$((i % 3)),$([ $((i % "

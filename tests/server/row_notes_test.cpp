@@ -98,6 +98,8 @@ TEST_F(RowNotes, TellCalculationsWithoutResults) {
       {"x = log(units); if missing(x) then x = 0", ""},
       {"x = price / 365.25 + mean(price, units) - max(units, 1)", ""},
       {"length n 8; n = region; x = upper(n)", "4 region"},
+      {"x + (price - units)", "2 \"price - units\""},
+      {"x + units; y = price - units", ""},
       {"x = lookup('t', 'price', 'units', id)", ""},
   };
   for (const auto& [program, values] : cases)
