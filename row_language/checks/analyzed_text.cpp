@@ -137,9 +137,14 @@ Text AnalyzedText::InClauses(const Node& value) const {
   return isNew && fixed.contains(&known) ? U'(' + Text(Whole(known)) + U')' : Text();
 }
 
+bool AnalyzedText::LacksRows(const Text& value, const Text& condition) const {
+  const bool isKnown = source.hasRows && !source.hasHidden && !value.empty();
+  return isKnown && !HasRows(condition) && HasRows(U"not missing(" + value + U')');
+}
+
 bool AnalyzedText::LacksText(const Node& value, TextView literal) const {
-  const Text written = KnowsRows() ? InClauses(value) : Text();
-  return !written.empty() && !HasRows(written + U" = " + Text(literal));
+  const Text written = InClauses(value);
+  return LacksRows(written, written + U" = " + Text(literal));
 }
 
 bool AnalyzedText::HasOtherNumbers(const Node& node) const {

@@ -65,8 +65,9 @@ class AnalyzedText {
   bool HasOtherNumbers(const Node& node) const;
   // Whether the table has rows that a clause selects. False if that isn't known.
   bool HasRows(const Text& condition) const;
-  bool KnowsRows() const { return source.hasRows && !source.hasHidden; }  // also that there are none
-  // Whether no row has this text, a literal, as a value.
+  // Whether a value, as written in clauses, exists in some rows, but in none that this clause selects.
+  bool LacksRows(const Text& value, const Text& condition) const;
+  // Whether no row has this text, a literal, as a value, but some have others.
   bool LacksText(const Node& value, TextView literal) const;
   // The value in parentheses for such clauses. Empty if it doesn't only depend on columns.
   Text InClauses(const Node& value) const;

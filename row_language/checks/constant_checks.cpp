@@ -77,7 +77,10 @@ void CheckPattern(const AnalyzedText& text, const Compared& its) {
   if (!isPattern || !text.LacksText(its.value, its.constant)) return;
   const bool isNumber =
       pattern.find_first_not_of(U"0123456789.,% ") == pattern.npos;  // 5% is a value beside 10%
-  if (isNumber && text.HasRows(U"index(" + text.InClauses(its.value) + U", '%') > 0")) return;
+  const Text value = text.InClauses(its.value);
+  if (isNumber && (text.HasRows(U"index(" + value + U", '%') > 0") ||
+                   !text.HasRows(MatchPattern(value, its.constant, false))))
+    return;
   const Text instead = MatchPattern(text.Whole(its.value), its.constant, its.isNegated);
   throw LikelyMistake{
       U"No text is " + Text(its.constant) + U". To search in a text, write" +

@@ -23,8 +23,8 @@ bool IsFarFrom(const AnalyzedText& text, const Node& date, const Node& number) {
   const KnownColumn* const column = text.ColumnOf(date);
   const Text dates = column ? NameLiteral(*column) : text.InClauses(date),
              days = text.DatesOf(date) == DateKind::DateTimes ? U") / 86400" : U")";
-  return text.KnowsRows() && !dates.empty() &&
-         !text.HasRows(U"0 <= abs(" + dates + U" - " + Text(text.Whole(number)) + days + U" < 20 * 365");
+  return text.LacksRows(dates,
+                        U"0 <= abs(" + dates + U" - " + Text(text.Whole(number)) + days + U" < 20 * 365");
 }
 
 // Refuses constants that were written as dates but aren't read as such: 2005, which means a day in 1965,

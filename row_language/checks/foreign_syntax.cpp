@@ -22,8 +22,8 @@ constexpr ForeignSign kSigns[] = {
 };
 
 // A phrase of other languages that follows a value, also with a `not` in it. In `words`, a question mark
-// stands for a value, a quote for a text literal and three dots for the rest of the statement. In `instead`,
-// #0 is the value before the phrase, and #1 and #2 are those in it.
+// stands for a value, a quote for a text literal, () for a list and three dots for the rest of the statement.
+// In `instead`, #0 is the value before the phrase, and #1 and #2 are those in it.
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
@@ -36,7 +36,7 @@ constexpr ForeignPhrase kPhrases[] = {
     {"between ( ? , ? )", U"#1 <= #0 <= #2", kRange},
     {"between ? and ?", U"#1 <= #0 <= #2", kRange},
     {"in ( ? : ? )", U"#1 <= #0 <= #2", kRange},
-    {"% in % c ...", U"#0 in #1", U"Use \"in\": "},
+    {"% in % c ()", U"#0 in #1", U"Use \"in\": "},
     {"is null", U"missing(#0)", kGap},
     {"is missing", U"missing(#0)", kGap},
     {"like ?", U"", kPart},  // see MatchPattern
@@ -88,6 +88,35 @@ bool IsAmong(const Token& token, const std::string_view (&words)[kSize]) {
   return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
 }
 
+// Explains why elements can't be in a list as they are written.
+std::optional<Text> ExplainElements(TextView list) {
+  if (list.find(U'/') != list.npos)
+    return U"Write lists in parentheses, and numbers such as 0.02 instead of 2/100.";
+  if (std::ranges::any_of(list, IsTypographicQuote))
+    return U"Write lists in parentheses, and texts in straight quotes.";
+  // {East West} or {Los Angeles}
+  if (TrimRight(list).find(U' ') != list.npos && list.find_first_of(U",'\"0123456789") == list.npos)
+    return U"Write lists in parentheses, and texts in quotes.";
+  return {};
+}
+
+// Puts texts of a list in quotes that have none: East, Los Angeles
+Text QuoteNames(TextView list) {
+  Text quoted;
+  std::size_t done = 0;
+  bool isOpen = false;
+  for (Lexer lexer(list); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& token = lexer.Current();
+    if (token.kind != Token::Name) continue;
+    const bool isNext = lexer.Peek().kind == Token::Name;
+    quoted.append(list.substr(done, token.position - done)).append(isOpen ? U"" : U"'");
+    quoted.append(token.text).append(isNext ? U"" : U"'");
+    isOpen = isNext;
+    done = token.end;
+  }
+  return quoted.append(list.substr(done));
+}
+
 // Compares a phrase with the tokens after a value, and fills in its replacement.
 class PhraseMatch {
  public:
@@ -102,7 +131,11 @@ class PhraseMatch {
     for (std::string_view rest = phrase.words; fits && !rest.empty();) {
       const std::string_view word = rest.substr(0, rest.find(' '));
       rest.remove_prefix(std::min(word.size() + 1, rest.size()));
-      word == "..." ? TakeRest() : word == "?" ? TakeValue() : word == "'" ? TakeText() : TakeWord(word);
+      word == "..."  ? TakeRest()
+      : word == "()" ? TakeList()
+      : word == "?"  ? TakeValue()
+      : word == "'"  ? TakeText()
+                     : TakeWord(word);
     }
   }
 
@@ -115,6 +148,7 @@ class PhraseMatch {
     constexpr TextView kOutside = U"'\"%";
     return pattern.find(U'%', pattern.find_first_not_of(kOutside)) < pattern.find_last_not_of(kOutside);
   }
+  TextView List() const { return list; }  // in its parentheses, or empty
   Correction Written(const ForeignPhrase& phrase) const {
     if (phrase.instead.empty()) return {begin, end, MatchPattern(values[0], values[1], isNegated)};
     Text instead(phrase.instead);
@@ -161,6 +195,16 @@ class PhraseMatch {
     fits = lexer.Current().kind == Token::TextLiteral;
     if (fits) values.push_back(Spelling(lexer.Current())), Advance();
   }
+  void TakeList() {
+    const std::size_t from = lexer.Current().position;
+    fits = lexer.Current().Is("(");
+    while (fits && !lexer.Current().Is(")") && lexer.Current().kind != Token::End) Advance();
+    fits = lexer.Current().Is(")");
+    Advance();
+    if (!fits) return;
+    list = text.substr(from, end - from);
+    values.push_back(QuoteNames(list));
+  }
   void TakeRest() {
     const std::size_t from = lexer.Current().position;
     end = std::min(text.find_first_of(U";\n", from), text.size());
@@ -171,6 +215,7 @@ class PhraseMatch {
   const TextView text;
   Lexer lexer;
   std::vector<Text> values;
+  TextView list;
   const std::size_t begin;
   std::size_t end;
   bool isNegated = false;
@@ -187,6 +232,8 @@ std::optional<Text> ExplainPhrase(TextView text, std::size_t begin, const Lexer&
     if (match && match.HasInnerWildcard(phrase))
       return U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, "
              U"'York') > 0";
+    const std::optional<Text> mistake = match ? ExplainElements(match.List()) : std::nullopt;
+    if (mistake) return mistake;
     if (match) return Text(phrase.explanation) + ApplyCorrections(text, begin, {match.Written(phrase)});
   }
   return {};
@@ -226,20 +273,9 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
   if (before.Is("in")) {
     const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);
     const TextView inner = text.substr(sign.end, end - sign.end);
-    if (inner.find(U'/') != inner.npos)
-      return U"Write lists in parentheses, and numbers such as 0.02 instead of 2/100.";
-    if (std::ranges::any_of(inner, IsTypographicQuote))
-      return U"Write lists in parentheses, and texts in straight quotes.";
-    std::vector<Correction> corrections{{sign.position, sign.end, U"("}};
-    for (Lexer lexer(text.substr(0, end)); lexer.Current().kind != Token::End; lexer.Next()) {
-      const auto& [kind, afterBreak, begin, wordEnd, word, number] = lexer.Current();
-      if (kind == Token::Name && begin > sign.position && lexer.Peek().kind == Token::Name)  // Los Angeles
-        return U"Write lists in parentheses, and texts in quotes.";
-      if (kind == Token::Name && begin > sign.position)
-        corrections.push_back({begin, wordEnd, U'\'' + word + U'\''});
-    }
-    corrections.push_back({end, end + 1, U")"});
-    return U"Use parentheses for lists: " + ApplyCorrections(text, sign.position, corrections);
+    if (const std::optional<Text> mistake = ExplainElements(inner)) return mistake;
+    return U"Use parentheses for lists: " +
+           ApplyCorrections(text, sign.position, {{sign.position, end + 1, U'(' + QuoteNames(inner) + U')'}});
   }
   const bool isElement = before.kind == Token::Name && !before.Is("then") && !before.Is("else");
   if (isElement || !hasStatements) return {};  // an element of an array, or [region] = 'East'

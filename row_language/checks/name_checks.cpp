@@ -81,8 +81,8 @@ bool AddsOrSubtracts(const Node& node) {
 }
 // total - 2022, but not born - 2022
 bool HasNoYears(const AnalyzedText& text, const Node& value) {
-  const Text written = text.KnowsRows() ? text.InClauses(value) : Text();
-  return !written.empty() && !text.HasRows(U"1900 <= " + written + U" <= 2100");
+  const Text written = text.InClauses(value);
+  return text.LacksRows(written, U"1900 <= " + written + U" <= 2100");
 }
 
 }  // namespace

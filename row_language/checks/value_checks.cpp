@@ -123,17 +123,21 @@ void CheckLength(const AnalyzedText& text, const KnownColumn& column, const std:
                       (column.length == 1 ? U" byte." : U" bytes.")};
 }
 
-// code = code + 1 beside 0104
+// code = code + 1 beside 0104, and code = 104 unless other codes have three characters
 void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const Node& value) {
   const Text name = NameLiteral(column);
   if (value.isText || IsMissingLiteral(value) || !text.HasRows(U"'00' <= " + name + U" < '0:'")) return;
   const auto [begin, end] = text.RangeOf(value);
-  const Text whole(text.Whole(value)), zeros(static_cast<std::size_t>(column.length), U'0'),
+  const Text whole(text.Whole(value));
+  const bool isConstant = text.IsConstant(value);
+  if (isConstant && text.HasRows(U"length(" + name + U") = " + FromAscii(std::to_string(whole.size()))))
+    return;
+  const Text zeros(static_cast<std::size_t>(column.length), U'0'),
       width = FromAscii(std::to_string(column.length + 1)),
       written = U"substr(put(1" + zeros + U" + (" + whole + U"), " + width + U".), 2)";
   throw LikelyMistake{U'"' + column.name +
                       U"\" contains leading zeros, which numbers lose. Write for example: " +
-                      text.With({begin, end, text.IsConstant(value) ? InQuotes(whole) : written})};
+                      text.With({begin, end, isConstant ? InQuotes(whole) : written})};
 }
 
 }  // namespace

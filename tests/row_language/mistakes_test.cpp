@@ -107,6 +107,11 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"region = NA",
        U"To test for missing values, write: missing(region). Put text in quotes: region = \"NA\""},
       {U"region in {'East', 'West'}", U"Use parentheses for lists: region in ('East', 'West')"},
+      {U"region in {East, Los Angeles}", U"Use parentheses for lists: region in ('East', 'Los Angeles')"},
+      {U"region in {Los Angeles}", U"Write lists in parentheses, and texts in quotes."},
+      {U"region %in% c(East, \"West\") or units > units",
+       U"Use \"in\": region in ('East', \"West\") or units > units"},
+      {U"units %in% c(2/100, 3)", U"Write lists in parentheses, and numbers such as 0.02 instead of 2/100."},
       {U"region %in% c('East', 'West') and units > 3",
        U"Use \"in\": region in ('East', 'West') and units > 3"},
       {U"region not like 'E%t'",
@@ -295,7 +300,9 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
     SourceText written = Written(clause, Purpose::Clause);
     written.hasRows = [](const Text& rows) {
       return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
-             rows.starts_with(U"length((product)) > 5") || rows.ends_with(U"missing('region'n + 0)");
+             rows.starts_with(U"length((product)) > 5") ||
+             (rows.starts_with(U"not missing(") && rows.find(U" and ") == Text::npos) ||
+             rows.ends_with(U"missing('region'n + 0)");
     };
     const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
     EXPECT_EQ(sentence.empty(), explanation.empty()) << ToUtf8(clause) << ": " << sentence;
@@ -369,6 +376,36 @@ TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
   written.hasRows = [&](const Text& rows) { return SelectsAny(rows, minutes); };
   EXPECT_EQ(ToUtf8(ParsedText(written).FindMistake().value_or(Text())),
             "The times in region are written as 09:00. Write: limit = '09:00'");
+}
+
+// Only the texts in the table tell what is wrong with a constant.
+TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
+  const std::vector<std::string> none{""}, cities{"Berlin", ""}, codes{"0104", "1104", ""},
+      mixed{"0104", "7"};
+  const struct {
+    const std::vector<std::string>& texts;
+    Purpose purpose;
+    TextView text;
+    std::string explanation;
+  } kCases[] = {
+      {cities, Purpose::Clause, U"region = 'Be%'", "write: index(region, 'Be') = 1"},
+      {cities, Purpose::Clause, U"region = '10%'", ""},
+      {codes, Purpose::Clause, U"region = '01%'", "write: index(region, '01') = 1"},
+      {none, Purpose::Clause, U"region = 'Be%' or region = '10%'", ""},
+      {codes, Purpose::Update, U"region = region + 1",
+       "Write for example: region = substr(put(100000 + (region + 1), 6.), 2)"},
+      {codes, Purpose::Update, U"region = 104", "Write for example: region = '104'"},
+      {codes, Purpose::Update, U"region = 1105", ""},
+      {mixed, Purpose::Update, U"region = 8", ""},
+      {cities, Purpose::Update, U"region = units + 1", ""},
+  };
+  for (const auto& each : kCases) {
+    SourceText written = Written(each.text, each.purpose);
+    written.hasRows = [&](const Text& rows) { return SelectsAny(rows, each.texts); };
+    const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
+    EXPECT_EQ(sentence.empty(), each.explanation.empty()) << ToUtf8(each.text) << ": " << sentence;
+    EXPECT_THAT(sentence, testing::EndsWith(each.explanation)) << ToUtf8(each.text);
+  }
 }
 
 TEST(Mistakes, NumbersMayBeNamesOfColumns) {

@@ -71,15 +71,15 @@ TEST_F(Dates, HaveTheSamePeriodsInAllCommands) {
 }
 
 // Each value is compared with those below it: less, equal or greater. Minus signs are combinations that are
-// refused. A date counts as its midnight, and numbers are allowed if they don't look like dates.
+// refused. A date counts as its midnight, and numbers are allowed if they are near the dates in the table.
 TEST_F(Dates, AreComparedWithAllKindsOfValues) {
   constexpr std::pair<std::string_view, std::string_view> kValues[] = {
       {"day", "<>-=<-=<=<-=-"},
-      {"time", ">->=-><>=->-"},
+      {"time", ">->=-><>=---"},
       {"n", "-<<--<--=<<"},
       {"t", "--=>->>>--"},
       {"d", "<-=<=<-=-"},
-      {"s", "-><>=->-"},
+      {"s", "-><>=---"},
       {"w", ">->>>--"},
       {"c", "<=<<--"},
       {"day + 1", ">>->-"},
