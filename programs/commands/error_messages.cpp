@@ -28,9 +28,7 @@ constexpr std::pair<std::string_view, std::string_view> kOtherWords[] = {
     {"columns", "schema fields variables"},
     {"copy", "cp clone duplicate partition"},
     {"correlation", "corr cor"},
-    {"count", "nrow len frequency freq value_counts"},
-    {"crosstab", "cross"},
-    {"delete-rows --where", "delete"},
+    {"count", "nrow len freq value_counts"},
     {"distinct", "unique nunique uniq"},
     {"fit", "regression regress lm glm ols"},
     {"forecast", "arima ets"},
@@ -38,11 +36,11 @@ constexpr std::pair<std::string_view, std::string_view> kOtherWords[] = {
     {"histogram", "hist"},
     {"join", "merge lookup"},
     {"load", "import read open read_csv"},
-    {"network", "nn neural"},
+    {"network", "neural"},
     {"percentiles", "quantiles quantile"},
     {"predict", "score"},
     {"recommender", "recommend"},
-    {"rows", "select show view cat display fetch table"},
+    {"rows", "select show view cat display"},
     {"rows --order", "sort"},
     {"rows --where", "filter query"},
     {"rules", "apriori"},
@@ -56,9 +54,9 @@ constexpr std::pair<std::string_view, std::string_view> kOtherWords[] = {
     {"--ahead", "--periods --horizon"},
     {"--at", "--percentiles --quantiles"},
     {"--bins", "--breaks --nbins"},
-    {"--by", "--group --group-by --groupby --per -g -b"},
+    {"--by", "--group --group-by --groupby -g"},
     {"--cells", "--values"},
-    {"--clusters", "-k --k --centers --n-clusters"},
+    {"--clusters", "-k --centers --n-clusters"},
     {"--depth", "--max-depth --levels"},
     {"--function", "--method"},
     {"--hidden", "--layers --units"},
@@ -67,7 +65,7 @@ constexpr std::pair<std::string_view, std::string_view> kOtherWords[] = {
     {"--keep", "--select --columns --cols --include"},
     {"--order", "--sort --order-by --orderby --sort-by"},
     {"--rank", "--order --sort"},
-    {"--where", "--filter --query --if --when -w"},
+    {"--where", "--filter --query --if -w"},
     {"--with", "--on --using"},
     {"-n", "--limit --head --top --n --first --count"},
     {":mean", ":avg :average"},
@@ -103,10 +101,9 @@ std::string SuggestWord(const CLI::App& command, const std::string& word, std::v
   constexpr TextView kHarmful[] = {U"delete-rows", U"drop",   U"purge-rows", U"stop",
                                    U"--all",       U"--drop", U"--replace"};
   const auto has = [&](const std::string& own) {
-    if (!own.starts_with('-')) return true;
-    const CLI::Option* const option = command.get_option_no_throw(own);
+    const CLI::Option* const option = own.starts_with('-') ? command.get_option_no_throw(own) : nullptr;
     const bool isGiven = option && option->count() > 0;  // so another one was meant
-    return !isGiven && std::ranges::count(names, Decode(own)) > 0;
+    return !isGiven && std::ranges::count(names, Decode(own.substr(0, own.find(' ')))) > 0;
   };
   const std::string known = EquivalentOf(word, has);
   if (!known.empty()) return " Did you mean " + known + "?";
@@ -439,6 +436,7 @@ std::string SuggestStatistic(const std::string& column, const std::string& stati
 std::string NoCommand(const CLI::App& app, const std::string& word) {
   std::vector<Text> names;
   for (const CLI::App* const command : app.get_subcommands({})) names.push_back(Decode(command->get_name()));
+  if (app.remaining().size() > 1) std::erase(names, U"tables");  // it takes no arguments
   return "There is no command " + word + "." + SuggestWord(app, word, names);
 }
 
@@ -494,15 +492,16 @@ struct BrokenList {
   std::string value{};
   std::vector<std::string> others{};
 
-  // Suggests the list with the first words that follow it. Empty if it contains operators, as in
-  // `--by region price*size`.
+  // Suggests the list with the first words that follow it. Empty if it contains operators or a keyword, as in
+  // `--by region price*size` and `--by region from sales`.
   std::string WithCommas(std::size_t count) const {
     std::string name = value, list = value;
     for (const std::string& word : std::span(others).first(std::min(count, others.size()))) {
       name += ' ' + word;
       list += ',' + word;
     }
-    if (name.find_first_of("=~*+") != name.npos) return "";
+    const bool hasKeyword = std::ranges::count(others, "from") > 0;
+    if (hasKeyword || name.find_first_of("=~*+") != name.npos) return "";
     const std::vector<std::string> names = SplitList(list);
     if (names.size() == SplitList(value).size()) return "";
     const std::string begin = option->get_name() + ' ';

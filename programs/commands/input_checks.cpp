@@ -125,15 +125,20 @@ void Replace(CLI::Option& option, const std::vector<std::string>& words) {
   option.run_callback();
 }
 
-// Model formulas separate names by spaces. If a single argument with spaces is the name of a column, quotes
-// it.
-void QuoteOnlyName(const ServerAddress& server, CLI::App& command, const std::string& table) {
+// Model formulas separate names by spaces. Quotes a single argument with spaces that is the name of a column,
+// and tells how to write a target with spaces.
+void QuoteNamesInModel(const ServerAddress& server, CLI::App& command, const std::string& table) {
   if (!TakesModel(command.get_name())) return;
   CLI::Option& option = *command.get_option("columns");
-  if (option.count() != 1 || option.results().front().find(' ') == std::string::npos) return;
-  const std::string name = option.results().front();
-  if (FindColumn(AskColumnInfo(server, table), Decode(name)))
-    Replace(option, {Encode(GenerateNLiteral(Decode(name)))});
+  const std::vector<std::string> words = option.results();
+  const std::string target = NamesOfTarget(words);
+  const bool mayBeName = words.size() == 1 && words.front().find(' ') != std::string::npos;
+  if (!mayBeName && target.empty()) return;
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  if (mayBeName && FindColumn(columns, Decode(words.front())))
+    return Replace(option, {Encode(GenerateNLiteral(Decode(words.front())))});
+  if (FindColumn(columns, Decode(target)))
+    throw InvalidCommand("Write the name before the equals sign in quotes: " + ForShell(ForList(target)));
 }
 
 // Quotes arguments that are names with commas, such as 'weight, net':mean without its quotes: these commands
@@ -272,7 +277,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   std::ranges::copy(names("--class"), std::back_inserter(columns));
   const bool isNew = command.get_name() == "load";  // the condition is about the file
   if (table.empty() || isNew) return;
-  QuoteOnlyName(server, command, table.front());
+  QuoteNamesInModel(server, command, table.front());
   QuoteNamesWithCommas(server, command, table.front());
   const bool hasFormats =
       std::ranges::any_of(by, [](const std::string& group) { return group.find(':') != group.npos; });

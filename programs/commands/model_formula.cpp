@@ -57,17 +57,6 @@ bool AreSame(const Effect& a, const Effect& b) {
                              [](const Text& one, const Text& other) { return IsSameName(one, other); });
 }
 
-// Life Exp = Income has two names before the equals sign: suggests quotes.
-void CheckIsOneName(const std::string& model, const std::vector<std::string>& words) {
-  const auto end = std::ranges::find(words, "=");
-  const bool areNames = std::all_of(words.begin(), end, [](const auto& word) { return word[0] == '\''; });
-  if (end == words.end() || end - words.begin() < 2 || !areNames) return;
-  const std::string name = Trimmed(model.substr(0, model.find_first_of("=~")));
-  throw InvalidCommand(
-      "There are several names before the equals sign. If they are one, write it in quotes: " +
-      ForShell(ForList(name)));
-}
-
 // Adds the main effects and all interactions of the factors.
 void AddProducts(const Effect& factors, std::vector<Effect>& effects) {
   constexpr std::size_t kMost = 8;
@@ -109,10 +98,18 @@ std::vector<Text> ModelFormula::Inputs(const char* command) const {
   return inputs;
 }
 
+std::string NamesOfTarget(const std::vector<std::string>& given) {
+  const std::string model = Join(given);
+  const std::vector<std::string> words = Split(model);
+  const auto end = std::ranges::find(words, "=");
+  const bool areNames = std::all_of(words.begin(), end, [](const auto& word) { return word[0] == '\''; });
+  if (end == words.end() || end - words.begin() < 2 || !areNames) return "";
+  return Trimmed(model.substr(0, model.find_first_of("=~")));
+}
+
 ModelFormula ParseModel(const std::vector<std::string>& given) {
   const std::string model = Join(given);
   const std::vector<std::string> words = Split(model);
-  CheckIsOneName(model, words);
   const auto name = [&](std::size_t i) {
     if (i >= words.size() || words[i][0] != '\'') Refuse();
     return Decode(std::string_view(words[i]).substr(1));

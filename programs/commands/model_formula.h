@@ -27,6 +27,9 @@ struct ModelFormula {
 // Throws an error with an example if the model is invalid.
 ModelFormula ParseModel(const std::vector<std::string>& words);
 
+// The words before the equals sign if they are several names, as in Life Exp = Income. Otherwise empty.
+std::string NamesOfTarget(const std::vector<std::string>& words);
+
 // Whether the argument `columns` of a command is a model formula.
 bool TakesModel(std::string_view command);
 

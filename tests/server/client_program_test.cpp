@@ -2210,8 +2210,8 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt fit s n", 2, "Missing predictors of n. See 'zolt help fit'.\n"},
       {"zolt fit s 'n = größe *'", 2, "Invalid model"},
       {"zolt fit s 'n = n*größe - n:größe'", 2, "no effect n:größe to leave out. Write: - n*größe\n"},
-      {"zolt fit s net n = größe", 2, "in quotes: 'net n'\n"},
-      {"zolt fit s n+m = größe", 2, "in quotes: \"'n+m'\"\n"},
+      {"zolt fit s net n = größe", 2, "Invalid model"},
+      {"zolt fit table s n = größe", 1, "There is no table table. Write: zolt fit s n '=' größe\n"},
       {"zolt scatter s n", 2, "n requires a column for the horizontal axis. See 'zolt help scatter'.\n"},
       {"zolt aggregate s n --into u", 2, "--by or --time"},
       {"zolt append s " + file + " --where 'n > 1'", 2, "--where"},
@@ -2273,6 +2273,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt derive t --keep n größe 'm = n'", 2, "separated by commas: --keep n,größe\n"},
       // Words after a list that don't belong to it.
       {"zolt derive t --keep n 'm = n' größe", 2, "Unexpected word: \"größe\". See 'zolt help derive'"},
+      {"zolt derive t 'm = n' --keep n from t", 2, "Unexpected word: \"from\". See 'zolt help derive'"},
       {"zolt count --by n t größe", 2, "Unexpected word: \"größe\". See 'zolt help count'"},
       {"zolt fit t n = größe --by a b*c", 1, "There is no column b.\n"},
       {"zolt fit t n = größe '*' --by a b", 1, "There is no column b.\n"},
@@ -2290,6 +2291,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"printf 'a b,c\n1,x\n' > " + file + "; zolt load " + file +
            " s --replace; zolt aggregate s c --by 'a b'",
        1, "write: --by 'a b,c'\n"},
+      {"zolt fit s a b = c", 2, "in quotes: 'a b'\n"},
       // Columns without values aren't texts.
       {"printf 'k,none\n1,\n' > " + file + "; zolt load " + file +
            " s --replace; zolt aggregate s k none:mean --csv",
