@@ -61,6 +61,9 @@ struct LoadedFile {
   std::vector<std::string> commaTexts{};  // columns read as text that may contain decimal commas
 };
 
+// Tells whether a CSV file has rows that a clause selects. The file is read at the first question.
+std::function<bool(const Text& clause)> HasRowsInCsv(const std::string& path, const LoadOptions& options);
+
 using ShowProgress = std::function<void(double fraction)>;  // from 0 to 1
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,

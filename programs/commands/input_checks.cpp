@@ -87,11 +87,13 @@ const Transcoder& EncodingFor(const ServerAddress& server, const std::string& ta
 }
 
 // Gives columns without values the types that they get when rows of these tables are appended. The server
-// refuses other differences, except numbers for dates.
-void TakeTypes(const ServerAddress& server, const std::vector<std::string>& sources,
+// refuses other differences, except numbers for dates. Returns whether a table lacks one of the columns.
+bool TakeTypes(const ServerAddress& server, const std::vector<std::string>& sources,
                std::vector<KnownColumn>& columns) {
+  bool isAnyMissing = false;
   for (const std::string& source : sources) {
     const DateColumns known(server, source);
+    isAnyMissing |= known.All().size() < columns.size();
     for (const KnownColumn& added : known.All()) {
       const auto isIt = [&](const KnownColumn& column) { return IsSameName(column.name, added.name); };
       const auto column = std::ranges::find_if(columns, isIt);
@@ -102,20 +104,7 @@ void TakeTypes(const ServerAddress& server, const std::vector<std::string>& sour
       if (AskNumRows(server, {source, hasValue}) > 0) *column = added;
     }
   }
-}
-
-// In `--where units*price > 30`, the shell takes `> 30` for itself. The rest is only a condition if its
-// columns mark rows by 1.
-template <typename MarksRows>
-void CheckIsCondition(const Text& clause, MarksRows marksRows) {
-  using programs::Token;
-  if (!IsSingleValue(clause)) return;
-  for (programs::Lexer lexer(clause); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token& word = lexer.Current();
-    const bool isName = word.kind == Token::Name || word.kind == Token::QuotedName,
-               isOther = word.kind == Token::Number && word.number != 0 && word.number != 1;
-    if (isOther || (isName && !marksRows(word.text))) RefuseSingleValue(Encode(clause));
-  }
+  return isAnyMissing;
 }
 
 // Replaces the value of an option.
@@ -197,7 +186,7 @@ ParsedText ReadInput(const ServerAddress& server, const std::string& table, cons
                                   .encoding = EncodingFor(server, table, decoded),
                                   .linked = DescribeLinked(server, lookups),
                                   .describe = TextsInTables(server, {table}),
-                                  .hasRows = HasRowsIn(server, table)});
+                                  .hasRows = HasRowsIn(server, {table})});
   CheckPartitions(server, table, written);
   return written;
 }
@@ -224,16 +213,17 @@ Text CheckInput(const ParsedText& written) {
   return DateColumns::WithNumbers(written);
 }
 
-void CheckIsCondition(const ServerAddress& server, const std::string& table, const Text& clause) {
-  CheckIsCondition(clause, [&](const Text& column) {
-    if (!FindColumn(AskColumnInfo(server, table), column)) return true;  // only the target has it
-    const Text name = GenerateNLiteral(column);
-    return AskNumRows(server, {table, U"not missing(" + name + U") and not (" + name + U" in (0 1))"}) == 0;
-  });
-}
-
-void CheckIsCondition(const std::string& file, const Text& clause) {
-  CheckIsCondition(clause, [&](const Text& column) { return AreTruthsInFile(file, column); });
+void CheckIsCondition(const Text& clause, const HasRows& hasRows) {
+  using programs::Token;
+  if (!IsSingleValue(clause)) return;
+  for (programs::Lexer lexer(clause); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& word = lexer.Current();
+    const bool isNumber = word.kind == Token::Number && word.number != 0 && word.number != 1,
+               isName = word.kind == Token::Name || word.kind == Token::QuotedName;
+    const Text name = isName ? GenerateNLiteral(word.text) : Text();
+    if (isNumber || (isName && hasRows(U"not missing(" + name + U") and not (" + name + U" in (0 1))")))
+      RefuseSingleValue(Encode(clause));
+  }
 }
 
 void CheckIsQuoted(std::span<const char* const> words) {
@@ -286,35 +276,34 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   if (!clause.empty()) {
     const Text text = MarkLineBreaks(Decode(clause.front()));
     std::vector<KnownColumn> types = known.All();
+    // The rows of `append` are in other tables. Only the first one has what it computes for them.
     const std::vector<std::string> sources = names("--from");
-    TakeTypes(server, sources, types);
+    std::vector<std::string> described = sources;
+    if (TakeTypes(server, sources, types) || sources.empty()) described.push_back(table.front());
     const std::string name = command.get_name();
     const bool mayBeDeleted = name == "restore-rows" || name == "purge-rows";
     const auto describe = [&](const KnownColumn& column) {
-      TextValues texts =
-          TextsInTables(server, sources.empty() ? std::vector{table.front()} : sources)(column);
+      TextValues texts = TextsInTables(server, described)(column);
       if (mayBeDeleted) texts.areWords = texts.areMissing = false;  // deleted rows may contain numbers
       return texts;
     };
-    const ParsedText written(
-        {.text = text,
-         .purpose = Purpose::Clause,
-         .columns = types,
-         .encoding = EncodingFor(server, table.front(), text),
-         .describe = describe,
-         .hasRows = sources.empty() ? HasRowsIn(server, table.front()) : std::function<bool(const Text&)>(),
-         .hasHidden = mayBeDeleted});
+    const HasRows hasRows = HasRowsIn(server, described);
+    const ParsedText written({.text = text,
+                              .purpose = Purpose::Clause,
+                              .columns = types,
+                              .encoding = EncodingFor(server, table.front(), text),
+                              .describe = describe,
+                              .hasRows = hasRows,
+                              .hasHidden = mayBeDeleted});
     const Text read = CheckInput(written);
-    CheckIsCondition(server, table.front(), text);
-    for (const std::string& source : sources) CheckIsCondition(server, source, text);
+    CheckIsCondition(text, hasRows);
     Replace(*command.get_option("--where"), {Encode(read)});
-    // These commands select deleted rows, or rows of other tables.
-    const bool isOfOthers = name == "restore-rows" || name == "append";
-    const bool isChange = name == "delete-rows" || name == "update";
+    const bool isChange = name == "delete-rows" || name == "update", areDeleted = name == "restore-rows";
     const UseOfRows use = name == "purge-rows" ? UseOfRows::Purge
                           : isChange           ? UseOfRows::Change
                                                : UseOfRows::Read;
-    if (!isOfOthers) PrintNotes(server, {table.front(), read}, written, use);
+    for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
+    if (sources.empty() && !areDeleted) PrintNotes(server, {table.front(), read}, written, use);
   }
   if (hasFormats) {
     for (std::string& group : by) group = WithFormat(group, known);

@@ -8,6 +8,7 @@
 
 #include "client/connection.h"
 #include "client/selection.h"
+#include "programs/commands/text_values.h"
 #include "row_language/mistakes.h"
 
 namespace zolt {
@@ -31,9 +32,9 @@ void CheckPartitions(const ServerAddress& server, const std::string& table, cons
 // Returns a condition or program with dates replaced by numbers. Throws for likely mistakes that the server
 // would accept, but that would select all or no rows, or compute missing values.
 Text CheckInput(const ParsedText& written);
-// Refuses columns without a comparison as a condition on a table or CSV file, unless they mark rows by 1.
-void CheckIsCondition(const ServerAddress& server, const std::string& table, const Text& clause);
-void CheckIsCondition(const std::string& file, const Text& clause);
+// Refuses columns without a comparison as a condition, unless they mark rows by 1. In
+// `--where units*price > 30`, the shell takes `> 30` for itself.
+void CheckIsCondition(const Text& clause, const HasRows& hasRows);
 // Fails for a condition without quotes: `--where region = East` is the condition `region` and two more words.
 void CheckIsQuoted(std::span<const char* const> words);
 // Refuses a condition without a comparison, part of which the shell has probably taken for itself.

@@ -34,21 +34,23 @@ void AddFileFormat(CLI::App& command, FileFormat& format) {
 
 LoadOptions LoadArguments::Options(const std::string& csvFile) const {
   LoadOptions options = FileFormat::Options();
+  options.texts = texts;
+  const HasRows hasRows = csvFile.empty() ? HasRows() : HasRowsInCsv(csvFile, options);
   options.where = Decode(where);
-  options.readWhere = [written = options.where, csvFile](const qjVarList& columns) {
-    const Text read =
-        CheckInput(ParsedText({.text = written,
-                               .purpose = Purpose::Clause,
-                               .columns = DateColumns::OfFile(columns),
-                               .encoding = *CreateTranscoder(kUtf8),
-                               .describe = csvFile.empty() ? TextsOfColumn() : TextsInFile(csvFile)}));
-    if (!csvFile.empty()) CheckIsCondition(csvFile, written);
+  options.readWhere = [written = options.where, hasRows](const qjVarList& columns) {
+    SourceText source{.text = written,
+                      .purpose = Purpose::Clause,
+                      .columns = DateColumns::OfFile(columns),
+                      .encoding = *CreateTranscoder(kUtf8),
+                      .hasRows = hasRows};
+    if (hasRows) source.describe = [&](const KnownColumn& column) { return DescribeTexts(column, hasRows); };
+    const Text read = CheckInput(ParsedText(std::move(source)));
+    if (hasRows) CheckIsCondition(written, hasRows);
     return read;
   };
   options.withLevels = withLevels;
   options.compress = compress;
   options.label = Decode(label);
-  options.texts = texts;
   options.mayReplace = NewTableNames::mayReplace;
   return options;
 }

@@ -1,4 +1,4 @@
-// Describes the texts of columns, for checks of conditions and programs (SourceText::describe).
+// Describes the values of columns, for checks of conditions and programs (SourceText::describe and hasRows).
 #pragma once
 
 #include <functional>
@@ -10,13 +10,12 @@
 
 namespace zolt {
 
+using HasRows = std::function<bool(const Text& clause)>;
 using TextsOfColumn = std::function<TextValues(const KnownColumn&)>;
 
+// Tells whether one of these tables has rows that a clause selects. Some may lack columns of the clause.
+HasRows HasRowsIn(const ServerAddress& server, const std::vector<std::string>& tables);
+TextValues DescribeTexts(const KnownColumn& column, const HasRows& hasRows);
 TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string> tables);
-// Whether a table has rows that a clause selects (SourceText::hasRows).
-std::function<bool(const Text& clause)> HasRowsIn(const ServerAddress& server, const std::string& table);
-TextsOfColumn TextsInFile(const std::string& path);  // a CSV file
-// Whether a column of a CSV file has no other values than 0 and 1.
-bool AreTruthsInFile(const std::string& path, TextView column);
 
 }  // namespace zolt

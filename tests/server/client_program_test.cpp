@@ -1929,10 +1929,21 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and not missing(n)'").text, "t: 1 row purged.\n");
   EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and (missing(n))'").text, "t: 1 row purged.\n");
   Run("printf 'sent,fee\\n03/07/2024,none\\n04/07/2024,3\\n' > " + file + "; zolt load " + file + " texts");
-  EXPECT_THAT(Run("zolt purge-rows texts --where \"sent < '2024-01-01'\"").text,
-              testing::EndsWith("load the table with --date sent:dmy or --date sent:mdy.\n"));
-  EXPECT_THAT(Run("zolt purge-rows texts --where 'fee < 5'").text,
-              testing::EndsWith("write: fee + 0 < 5 and not missing(fee + 0)\n"));
+  Run("zolt copy texts --into all; zolt columns all 'day = substr(sent, 1, 2)'");
+  for (const std::string& command :
+       {std::string("purge-rows texts"), std::string("append all --from texts"), "load " + file + " new"}) {
+    const std::string where = "zolt " + command + " --where ";
+    EXPECT_THAT(Run(where + "\"sent < '2024-01-01'\"").text,
+                testing::EndsWith("load the table with --date sent:dmy or --date sent:mdy.\n"));
+    EXPECT_THAT(Run(where + "'fee < 5'").text,
+                testing::EndsWith("write: fee + 0 < 5 and not missing(fee + 0)\n"));
+  }
+  EXPECT_THAT(Run("zolt load " + file + " new --where \"fee = 'no%'\"").text,
+              testing::EndsWith("write: index(fee, 'no') = 1\n"));
+  // Only the table has this column, which it computes for new rows.
+  EXPECT_THAT(Run("zolt append all --from texts --where 'day < 4'").text,
+              testing::EndsWith("write: day + 0 < 4\n"));
+  EXPECT_EQ(Run("zolt append all --from texts --where \"day = '03'\"").text, "all: 3 rows, 3 columns.\n");
   Run("printf 'a,b\\n1,2\\n,2\\n1,\\n' > " + file + "; zolt load " + file + " two");
   EXPECT_THAT(Run("zolt purge-rows two --where 'a < 5 and b < 5'").text,
               testing::EndsWith("--where '(a < 5 and b < 5) and not missing(a) and not missing(b)'\n"
