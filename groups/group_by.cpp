@@ -135,7 +135,8 @@ Status GroupByPartition(RequestContext& ccx, const VisibleTable& visible, GroupB
   const std::vector<const qjVar*> columns = PartitionColumns(*visible.table);
   for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, visible, *column));
   groupBy.options = {.keepsMissing = true};  // keeps rows without a partition key
-  return groupBy.AddAll(ccx, visible, columns, {});
+  // Our own client repeats the formats that it has chosen for the partitions.
+  return groupBy.AddAll(ccx, visible, columns, IsOurClient(ccx) ? TextView(ccx.body.secondList) : TextView());
 }
 
 Status ReadGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy) {

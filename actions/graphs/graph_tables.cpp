@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <optional>
 
 #include "engines/new_tables/known_rows.h"
 #include "engines/new_tables/repartition.h"
 #include "engines/new_tables/scored_table.h"
-#include "groups/period_start.h"
 #include "host/api/missing.h"
 #include "request/table_info.h"
 #include "results/groups/result_table.h"
@@ -88,27 +88,29 @@ std::vector<EndMeasure> EndMeasures(const GraphInput& graph) {
 // Values of the group columns, with which tables begin.
 class GroupValues {
  public:
-  explicit GroupValues(const GraphInput& graph) {
+  GroupValues(const RequestContext& ccx, const GraphInput& graph) {
     const GroupBy& groupBy = graph.groupBy;
     AddKeyColumns(groupBy, layout);
+    columns = FinishKeyColumns(ccx, groupBy, layout.Columns());
     if (groupBy.keys.empty()) return;
-    const GroupKeys& groups = *graph.rows.columns.groups;
-    RowWriter row(layout);
-    for (std::uint32_t group = 0; group < groups.Size(); ++group) {
-      for (std::size_t i = 0; i < groupBy.keys.size(); ++i) AddKey(groupBy, groups, group, i, row);
-    }
-    values = row.Take();
-    for (std::size_t i = 0; i < groupBy.keys.size() && graph.hasPeriodStarts; ++i) {
-      const qjVar& column = (*layout.Columns())[2 * i];
-      PeriodStart(groupBy.keys[i], groupBy.columns[i], false)
-          .Replace(values.data() + column.offset, layout.RowLength(), groups.Size());
-    }
+    const GroupKeys* const groups = &*graph.rows.columns.groups;
+    const std::vector<std::optional<Levels>> noOthers(groupBy.keys.size());
+    GroupKeyWriter keys(groupBy.keys, {&groups, 1}, noOthers, layout);
+    keys.StoreFor(ccx, groupBy);
+    std::vector<RowOfGroup> rows;
+    for (std::uint32_t group = 0; group < groups->Size(); ++group)
+      rows.push_back({{0, group}, kMissing, nullptr});
+    values.resize(rows.size() * layout.RowLength());
+    keys.Write(rows, values.data());
   }
 
-  // Adds them to a table of rows, which has columns of the same names, as `year_s` and `year_f`.
   void AddColumns(RowLayout& table) const {
-    for (std::size_t i = 0; i < layout.Columns()->size(); ++i) {
-      const qjVar& column = (*layout.Columns())[i];
+    for (const qjVar& column : *columns) table.AddVar(column);
+  }
+  // Adds them to a table of rows, which has columns of the same names, as `year_s` and `year_f`.
+  void AddBesideRows(RowLayout& table) const {
+    for (std::size_t i = 0; i < columns->size(); ++i) {
+      const qjVar& column = (*columns)[i];
       table.AddVar(column, i % 2 == 0 ? WithSuffix(column.name, U"_s") : ColumnName(column.name));
     }
   }
@@ -123,13 +125,14 @@ class GroupValues {
 
  private:
   RowLayout layout;
+  std::shared_ptr<const qjVarList> columns;  // of finished tables
   std::vector<std::byte> values;
 };
 
 // Adds the columns with which tables of rows begin.
-GroupValues BeginRows(const GraphInput& graph, ScoredTable& table) {
-  GroupValues groups(graph);
-  groups.AddColumns(table.layout);
+GroupValues BeginRows(const RequestContext& ccx, const GraphInput& graph, ScoredTable& table) {
+  GroupValues groups(ccx, graph);
+  groups.AddBesideRows(table.layout);
   for (const FormattedColumn& column : graph.groupBy.columns) table.Carry(*column.column);
   qjVar hypergroups = NumericColumn(graph.hypergroupColumn);
   if (hypergroups.name != kHypergroups) hypergroups.label = kHypergroups;
@@ -293,7 +296,7 @@ Status MakeEdgeTable(RequestContext& ccx, const GraphInput& graph, const std::ve
 Status MakeRowTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& vertices,
                     const std::vector<const qjVar*>& carriedColumns, TemporaryTable& newTable) {
   ScoredTable table(ccx);
-  const GroupValues groups = BeginRows(graph, table);
+  const GroupValues groups = BeginRows(ccx, graph, table);
   for (const auto* const columns : {&vertices, &carriedColumns}) {
     for (const qjVar* const column : *columns) table.Carry(*column);
   }
@@ -303,7 +306,7 @@ Status MakeRowTable(RequestContext& ccx, const GraphInput& graph, const std::vec
 Status MakePairTable(RequestContext& ccx, const GraphInput& graph,
                      const std::vector<const qjVar*>& carriedColumns, TemporaryTable& newTable) {
   ScoredTable table(ccx);
-  const GroupValues groups = BeginRows(graph, table);
+  const GroupValues groups = BeginRows(ccx, graph, table);
   table.layout.AddChrVar(U"_Source_", WidthOf(graph));
   table.layout.AddChrVar(U"_Target_", WidthOf(graph));
   if (graph.hasSpaces) {
@@ -331,8 +334,9 @@ void AddPlace(const Point& place, bool isFlat, RowWriter& row) {
 }  // namespace
 
 Status MakeVertexTable(RequestContext& ccx, const GraphInput& graph, TemporaryTable& newTable) {
+  const GroupValues groups(ccx, graph);
   RowLayout layout;
-  AddKeyColumns(graph.groupBy, layout);
+  groups.AddColumns(layout);
   layout.AddChrVar(U"_Value_", WidthOf(graph));
   if (graph.hasSpaces) layout.AddNumVar(U"_Namespace_");
   const std::vector<Measure> measures = FoundMeasures(graph);
@@ -345,7 +349,6 @@ Status MakeVertexTable(RequestContext& ccx, const GraphInput& graph, TemporaryTa
     const std::uint32_t vertex = graph.rows.FirstKnown() + i;
     if (!IsMissing(HypergroupOf(graph, vertex))) vertices.push_back(vertex);
   }
-  const GroupValues groups(graph);
   const auto write = [&](std::size_t i, RowWriter& row) {
     const std::uint32_t vertex = vertices[i];
     groups.Write(graph.rows.GroupOf(vertex), row);
@@ -358,12 +361,12 @@ Status MakeVertexTable(RequestContext& ccx, const GraphInput& graph, TemporaryTa
 
 Status MakeStructureTables(RequestContext& ccx, const GraphInput& graph, const GraphStructure& structure,
                            bool isFlat, TemporaryTable& nodes, TemporaryTable& edges) {
-  const GroupValues groups(graph);
+  const GroupValues groups(ccx, graph);
   RowLayout ofNodes, ofEdges;
   const auto add = [](RowLayout& layout, std::initializer_list<TextView> names) {
     for (const TextView name : names) layout.AddNumVar(name);
   };
-  AddKeyColumns(graph.groupBy, ofNodes);
+  groups.AddColumns(ofNodes);
   add(ofNodes, {U"_Value_", graph.hypergroupColumn, U"_XCoord_", U"_YCoord_"});
   if (!isFlat) add(ofNodes, {U"_ZCoord_"});
   add(ofNodes, {U"_Vertices_", U"_Edges_"});
@@ -376,7 +379,7 @@ Status MakeStructureTables(RequestContext& ccx, const GraphInput& graph, const G
   RETURN_IF_FAILED(MakeKnownRows(ccx, ofNodes, structure.nodes.size(), writeNode, nodes));
   if (structure.edges.empty()) return {};
 
-  AddKeyColumns(graph.groupBy, ofEdges);
+  groups.AddColumns(ofEdges);
   add(ofEdges, {U"_Source_", U"_Target_", graph.hypergroupColumn, U"_SourceX_", U"_SourceY_"});
   if (!isFlat) add(ofEdges, {U"_SourceZ_"});
   add(ofEdges, {U"_TargetX_", U"_TargetY_"});

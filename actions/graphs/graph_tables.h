@@ -22,7 +22,6 @@ struct GraphInput {
   std::size_t valueWidth;  // maximum width of a vertex's value
   bool hasSpaces = false;
   Text hypergroupColumn{kHypergroups};
-  bool hasPeriodStarts = false;  // dates of groups are the first ones of their periods
 };
 
 // Returns the default name, or one with a number if a column has that name already.

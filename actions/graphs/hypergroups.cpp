@@ -255,13 +255,8 @@ Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphTables& r
   std::vector<const qjVar*> known = columns.vertices;
   std::ranges::copy(columns.carriedColumns, std::back_inserter(known));
   for (const FormattedColumn& key : groupBy.columns) known.push_back(key.column);
-  const GraphInput all{rows,
-                       found,
-                       groupBy,
-                       columns.valueWidth,
-                       !query.spaces.empty(),
-                       NameHypergroups(known),
-                       IsOurClient(ccx)};
+  const GraphInput all{
+      rows, found, groupBy, columns.valueWidth, !query.spaces.empty(), NameHypergroups(known)};
   const std::int32_t wanted = query.numbers.createTempLast;
   const bool areSeveral = std::ranges::max(found.hypergroups) > 1;
   if (wanted == GraphNumbers::kAlways || (wanted == GraphNumbers::kForSeveral && areSeveral)) {

@@ -410,8 +410,10 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
   wanted.flags = ForecastParms::kInformation;
   if (arguments.made.empty()) wanted.flags |= ForecastParms::kAheadOnly;
   Selection series{groups.Name()};
-  // In a saved table, years are numbers.
-  if (!arguments.made.empty()) series.by.flags2 = flag2::withoutPartitions;
+  const Grouping by = arguments.Selected(arguments.by).by;
+  series.by.columns = by.columns;
+  series.by.formats = by.formats;
+  if (!arguments.made.empty()) series.by.flags2 = by.flags2;
   const std::vector<std::string> tables = AskForecastTables(server, series, wanted).tables;
   const std::string made = tables.at(1);
   const ScopedTable information(server, tables.front());

@@ -62,8 +62,9 @@ GroupKeyWriter::GroupKeyWriter(std::span<const KeyColumn> itsKeys,
   }
 }
 
-void GroupKeyWriter::StoreForOurClient(const GroupBy& groupBy, bool hasPlainKeys) {
-  arePlain = hasPlainKeys;
+void GroupKeyWriter::StoreFor(const RequestContext& ccx, const GroupBy& groupBy) {
+  if (!IsOurClient(ccx)) return;
+  arePlain = HasPlainKeys(ccx);
   for (std::size_t i = 0; i < keys.size(); ++i) {
     starts[i] = PeriodStart(keys[i], groupBy.columns[i], arePlain);
   }

@@ -35,8 +35,8 @@ class GroupKeyWriter {
   GroupKeyWriter(std::span<const KeyColumn> itsKeys, std::span<const GroupKeys* const> itsPartitions,
                  std::span<const std::optional<Levels>> itsSmaller, const RowLayout& layout);
 
-  // From now on keys are stored for our own client.
-  void StoreForOurClient(const GroupBy& groupBy, bool hasPlainKeys);
+  // From now on keys are stored as this client wants them: see PeriodStart.
+  void StoreFor(const RequestContext& ccx, const GroupBy& groupBy);
 
   // Writes column by column, so that cache misses on the levels of many rows overlap.
   void Write(std::span<const RowOfGroup> groups, std::byte* rows) const;

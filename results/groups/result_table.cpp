@@ -277,7 +277,7 @@ Status WriteBlocks(RequestContext& ccx, const GroupBy& groupBy, std::span<const 
     smallest[i] = hidden.ofGroups.Take(*partitions[all[i].partition], all[i].number);
   }
   GroupKeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
-  if (IsOurClient(ccx)) keys.StoreForOurClient(groupBy, HasPlainKeys(ccx));
+  keys.StoreFor(ccx, groupBy);
   const std::size_t groupsPerChunk =
       (RowsOfBlock(order.Size() * rowsOfGroup, layout.RowLength()) + rowsOfGroup - 1) / rowsOfGroup;
   const std::size_t atOnce = (kAtOnce + rowsOfGroup - 1) / rowsOfGroup;
@@ -310,25 +310,6 @@ Status WriteBlocks(RequestContext& ccx, const GroupBy& groupBy, std::span<const 
   RETURN_IF_FAILED(RunJobs(pool, blocks.size(), blocks.size(), writeChunk));
   std::erase(blocks, nullptr);
   return {};
-}
-
-// The key columns have the formats of their texts until then.
-void SetFormatsOfValues(const GroupBy& groupBy, ServerTable& table) {
-  const auto columns = std::make_shared<qjVarList>(qjVarList::Namesakes::Keep);
-  for (std::size_t i = 0; i < table.columns->size(); ++i) {
-    qjVar column = (*table.columns)[i];
-    const bool isKey = i % 2 == 0 && i / 2 < groupBy.keys.size();
-    const PeriodStart start =
-        isKey ? PeriodStart(groupBy.keys[i / 2], groupBy.columns[i / 2], true) : PeriodStart();
-    if (const FormatRecord& format = start.Format(); !format.name.empty()) {
-      column.format = format.name;
-      column.formatWidth = format.width;
-      column.formatW = format.w;
-      column.formatD = format.d;
-    }
-    columns->AddVar(std::move(column));
-  }
-  table.columns = columns;
 }
 
 // With too many groups, partitioning is useless: a partition needs several times the memory of the single row
@@ -375,6 +356,26 @@ std::vector<std::string> AddNameColumn(const RequestContext& ccx, const std::vec
   return names;
 }
 
+std::shared_ptr<const qjVarList> FinishKeyColumns(const RequestContext& ccx, const GroupBy& groupBy,
+                                                  std::shared_ptr<const qjVarList> columns) {
+  if (!HasPlainKeys(ccx)) return columns;
+  const auto finished = std::make_shared<qjVarList>(qjVarList::Namesakes::Keep);
+  for (std::size_t i = 0; i < columns->size(); ++i) {
+    qjVar column = (*columns)[i];
+    const bool isKey = i % 2 == 0 && i / 2 < groupBy.keys.size();
+    const PeriodStart start =
+        isKey ? PeriodStart(groupBy.keys[i / 2], groupBy.columns[i / 2], true) : PeriodStart();
+    if (const FormatRecord& format = start.Format(); !format.name.empty()) {
+      column.format = format.name;
+      column.formatWidth = format.width;
+      column.formatW = format.w;
+      column.formatD = format.d;
+    }
+    finished->AddVar(std::move(column));
+  }
+  return finished;
+}
+
 void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, std::size_t column,
             RowWriter& row) {
   const Levels& levels = keys.Column(column);
@@ -406,7 +407,7 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
   HiddenValues hidden;
   RETURN_IF_FAILED(hidden.Find(ccx, groupBy, partitions, values));
   ServerTable& table = *made.table;
-  if (HasPlainKeys(ccx)) SetFormatsOfValues(groupBy, table);
+  table.columns = FinishKeyColumns(ccx, groupBy, table.columns);
   // Partitioned tables are sorted by partition.
   const bool mustMerge =
       ccx.Grid().Size() > 2 && !isPartitioned && !groupBy.keys.empty() && groupBy.sorted != Sorted::AsWanted;

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -36,6 +37,11 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
 // values: the column names in the encoding of the table.
 std::vector<std::string> AddNameColumn(const RequestContext& ccx, const std::vector<const qjVar*>& columns,
                                        RowLayout& layout);
+
+// Returns the columns of a finished table. Until then, the keys have the formats of their texts, but plain
+// keys (see PeriodStart) have others.
+std::shared_ptr<const qjVarList> FinishKeyColumns(const RequestContext& ccx, const GroupBy& groupBy,
+                                                  std::shared_ptr<const qjVarList> columns);
 
 // Collects the rows of one group after the other.
 class GroupRows {

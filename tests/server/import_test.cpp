@@ -188,6 +188,13 @@ TEST_F(Imports, ResultsBecomeInputs) {
        "Not appended: values of total, which t computes from row to row.\n"},
       {"forecast t x --time day:year --by code --into r 2> /dev/null; zolt count r --where '_Date_ = 2024'",
        "3\n"},
+      {"forecast t x --time id --by day:year,day:month --into r 2> /dev/null; zolt count r --by day,day2 "
+       "--csv | cut -d, -f1,2 | head -3",
+       "day,day2\n2023,2023-03-01\n2023,2023-04-01\n"},
+      {"graph t code id --by day:year --into r 2> /dev/null; zolt count r_vertices --where 'day = 2024'; "
+       "zolt count r --where \"day_s = 2024 and day_f = '2024'\"",
+       "4\n2\n"},
+      {"graph t code id --by x --into r --replace 2> /dev/null; zolt count r --where \"x_f = '2'\"", "1\n"},
   };
   for (const auto& [commands, result] : kCases) {
     RunInFolder(
