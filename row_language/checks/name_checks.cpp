@@ -114,11 +114,11 @@ void CheckNewName(const AnalyzedText& text, const CompileError& failure) {
   RefuseWithoutQuotes({Text(text.Written().substr(first.position, end - first.position)), false, 0});
 }
 
-// Whether an update reads a name before it assigns a value: h = note; note = unit; unit = h, where the column
-// is called units. The other column would lose its values.
+// Whether a program reads a name before it assigns a value: x = x * 2 without a column x, or, in an update,
+// h = note; note = unit; unit = h, where the column is called units. The results would be missing.
 bool IsReadFirst(const AnalyzedText& text, const Symbol& symbol) {
   const auto& [nodes, statements] = std::tie(text.Parsed().tree.nodes, text.Parsed().statements);
-  if (text.Source().purpose != Purpose::Update || symbol.isDeclared) return false;
+  if (symbol.isDeclared) return false;
   const std::vector<std::size_t> places = PlacesOfLabels(text.Parsed());
   for (std::size_t i = 0; i < statements.size(); ++i) {
     const bool isJump = statements[i].kind == Statement::Jump || statements[i].kind == Statement::JumpIf;

@@ -189,6 +189,7 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
       {U"array a{2} price units; a{2} *= 2", U"Write the assignment as: a{2} = a{2} * (2)"},
       {U"if price > 3 { half = 1 }", U"Enclose a block of statements in \"do;\" and \"end;\"."},
       {U"half = price / 2; more = haf + 1", U"There is no column haf. Did you mean half?"},
+      {U"half = half / 2", U"There is no column half."},
       {U"array sums{2} one two; sums{1} = = 1", U""},
       {U"half = price; if half > 1 then lead time = units - 1", U"Write a name with spaces as 'lead time'n."},
       {U"lead-time = units - 1", U"Write this name as 'lead-time'n."},

@@ -608,9 +608,10 @@ TEST_F(ClientProgram, ReplacesComputedColumns) {
   EXPECT_EQ(refused.exitCode, 1);
   EXPECT_THAT(refused.text, testing::HasSubstr("turns numbers into texts"));
   EXPECT_EQ(Run("zolt rows t f --csv").text, "f\n1\n20\n");
-  // Without an old formula, the old values are missing.
-  Run("zolt columns t 'g = g + 1' --replace; zolt columns t 'was = h; h = was + 1' --only \"'h'n\"");
-  EXPECT_EQ(Run("zolt rows t g h --csv").text, "g,h\n,\n,\n");
+  // Another client may have dropped the old formula.
+  EXPECT_EQ(Run("zolt columns t 'g = g + 1' --replace").text, "There is no column g.\n");
+  Run("zolt columns t 'if n > 1 then h = n; h = h + 1' --only h --replace");
+  EXPECT_EQ(Run("zolt rows t h --csv").text, "h\n\"\"\n21\n");
   // The program begins with the formula of f.
   Run("zolt fit t n = f --code > " + file);
   EXPECT_THAT(Run("zolt columns t \"$(cat " + file + ")\" --replace").text,
