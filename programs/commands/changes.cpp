@@ -201,6 +201,22 @@ void CheckComputed(const ServerAddress& server, const std::string& table, std::v
   }
 }
 
+// If a computed column of so many bytes is too short for its texts, returns the message with a command that
+// enlarges it.
+std::string AdviseLongerFormula(const std::string& table, const TableFormula& formula, std::int64_t bytes,
+                                const RequestFailed& failure) {
+  constexpr std::int64_t kLonger = 5;  // times
+  const std::string message = failure.what();
+  const std::size_t ofPrograms = message.find(" To enlarge it, begin the program");
+  if (ofPrograms == message.npos) return message;
+  const std::string name = Encode(GenerateNLiteral(formula.column));
+  return message.substr(0, ofPrograms) + " Nothing was appended. To enlarge it, write: zolt columns " +
+         ForShell(table) + ' ' +
+         ForShell("length " + name + " $" + std::to_string(kLonger * bytes) + "; " +
+                  Encode(formula.program)) +
+         " --only " + ForShell(ForList(Encode(formula.column))) + " --replace";
+}
+
 // Fails if a computed column joins texts from row to row, and the new rows make them too long. The server
 // would cut them. `append` adds the rows to a copy of the table.
 void CheckJoinedTexts(const ServerAddress& server, const std::string& table,
@@ -223,7 +239,14 @@ void CheckJoinedTexts(const ServerAddress& server, const std::string& table,
   const ScopedTable copy(server, AskPartition(server, rows, stored));
   const std::vector<TableFormula> formulas = AskFormulas(server, table);
   const auto addColumns = [&] {
-    for (const auto& [name, program] : formulas) AskAddColumn(server, copy.Name(), name, program);
+    for (const TableFormula& formula : formulas) {
+      try {
+        AskAddColumn(server, copy.Name(), formula.column, formula.program);
+      } catch (const RequestFailed& failure) {
+        throw std::runtime_error(
+            AdviseLongerFormula(table, formula, FindColumn(columns, formula.column)->record.length, failure));
+      }
+    }
   };
   addColumns();  // the condition may use them
   append(copy.Name());

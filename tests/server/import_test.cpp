@@ -133,11 +133,17 @@ TEST_F(Imports, AppendNoTextsThatMakeJoinedOnesTooLong) {
   };
   for (const auto& [added, length] : kCases) {
     const std::string answer = RunInFolder(load + "zolt append t " + added).text;
-    EXPECT_EQ(answer.find("A value doesn't fit into \"list\"") != answer.npos, length == 900)
-        << added << answer;
+    const std::string refusal =
+        "A value doesn't fit into \"list\", which holds 1024 bytes. Nothing was appended. To enlarge it, "
+        "write: ";
+    const std::size_t advice = answer.find(refusal);
+    EXPECT_EQ(advice != answer.npos, length == 900) << added << answer;
     EXPECT_EQ(RunInFolder("zolt derive t 'n = length(list)' --csv | tail -1").text,
               std::to_string(length) + '\n')
         << added;
+    if (advice == answer.npos) continue;
+    RunInFolder(answer.substr(advice + refusal.size()) + "zolt append t " + added);
+    EXPECT_EQ(RunInFolder("zolt derive t 'n = length(list) > 1024' --csv | tail -1").text, "1\n") << added;
   }
 }
 
