@@ -94,14 +94,29 @@ Text NumberOf(TextView date, const DatePosition& place) {
   return LooksLikeDate(number) ? U'+' + written : written;
 }
 
+std::string HowToLoadDates(const std::string& column) {
+  return " To read them as dates, load it with --date " + ForShell(ForList(column)) + '.';
+}
+
 }  // namespace
 
 void RefuseNumbers(const std::string& column, double number, const std::string& why) {
   constexpr double kLastYear = 9999;
-  const std::string option = ForShell(ForList(column));
-  throw std::runtime_error(
-      WithoutControls(column) + " contains numbers such as " + ReadableNumber(number) + why + '.' +
-      (number > kLastYear ? " To read them as dates, load it with --date " + option + '.' : ""));
+  throw std::runtime_error(WithoutControls(column) + " contains numbers such as " + ReadableNumber(number) +
+                           why + '.' + (number > kLastYear ? HowToLoadDates(column) : ""));
+}
+
+void RefuseTexts(const ServerAddress& server, const std::string& table, const Text& column) {
+  const QJTable known = AskRows(
+      server,
+      {.rows = {table, U"not missing(" + GenerateNLiteral(column) + U')'}, .columns = {column}, .count = 1});
+  const std::string name = Encode(column);
+  if (known.Rows() == 0) throw std::runtime_error(WithoutControls(name) + " has no values.");
+  const std::string text(known.Columns()[0].TextAt(0));
+  const bool isDate = OrdersOfDate(text).withShortYears != 0;
+  throw std::runtime_error(WithoutControls(name) + " contains texts such as \"" + WithoutControls(text) +
+                           "\"." +
+                           (isDate ? HowToLoadDates(name) : " Write them as dates, such as 2015-01-31."));
 }
 
 // Missing dates are empty for programs.

@@ -21,6 +21,9 @@ namespace zolt {
 // number.
 [[noreturn]] void RefuseNumbers(const std::string& column, double number, const std::string& why = "");
 
+// Refuses a column of texts, and tells how to get dates from them, or what to write instead.
+[[noreturn]] void RefuseTexts(const ServerAddress& server, const std::string& table, const Text& column);
+
 class DateColumns {
  public:
   DateColumns() = default;

@@ -34,6 +34,7 @@ struct ForecastArguments : TableRows {
   std::vector<std::string> columns, by;
   std::string condition;           // `where` as the user has written it, with dates instead of numbers
   std::string time, format, made;  // `format` defines the periods; by default the format of the time column
+  std::string step;                // name of the format, such as month; may be empty
   DateKind kind = DateKind::None;  // of the time column
   std::int32_t ahead = 6;
   double limits = 95;
@@ -151,6 +152,15 @@ void PrintFutures(const std::vector<ColumnStatistic>& measured, const std::vecto
   table.Print();
 }
 
+// Arguments that save the periods as a table.
+std::string Aggregation(const ForecastArguments& arguments, const std::string& columns,
+                        const std::string& step, const std::string& made) {
+  const std::string by = arguments.by.empty() ? "" : " --by " + ForShell(JoinList(arguments.by)) + " --gaps";
+  const std::string where = arguments.condition.empty() ? "" : " --where " + ForShell(arguments.condition);
+  return "aggregate " + ForShell(arguments.table) + ' ' + columns + " --time " +
+         ForShell(ForList(arguments.time + ':' + step)) + by + where + " --into " + made;
+}
+
 // Explains that a sum is missing in periods without values, and how to forecast with 0 instead. `interval` is
 // the server's name of the periods.
 void ExplainGaps(const ForecastArguments& arguments, const std::string& column, std::string_view interval) {
@@ -160,16 +170,13 @@ void ExplainGaps(const ForecastArguments& arguments, const std::string& column, 
                                                                  : "";
   const std::string step = isNamed ? TimeStepOf(interval) : unit + "WIDTH";
   const std::string by = arguments.by.empty() ? "" : " --by " + ForShell(JoinList(arguments.by));
-  const std::string where = arguments.condition.empty() ? "" : " --where " + ForShell(arguments.condition);
   const Text sum = Decode(column + "_sum").substr(0, ColumnName::kLongest);
   const std::string literal = Encode(GenerateNLiteral(sum));
   PrintInfo(column + " has no values in some periods, so its sum is missing there, not 0. For 0, write" +
             (isNamed ? "" : ", with the distance between periods as WIDTH") + ':');
   // Without line breaks, so that they can be pasted.
   const std::string commands[] = {
-      "aggregate " + ForShell(arguments.table) + ' ' + ForShell(ForList(column + ":sum")) + " --time " +
-          ForShell(ForList(arguments.time + ':' + step)) + by + (by.empty() ? "" : " --gaps") + where +
-          " --into filled",
+      Aggregation(arguments, ForShell(ForList(column + ":sum")), step, "filled"),
       "update filled " + ForShell(literal + " = 0") + " --where " + ForShell(literal + " = ."),
       "forecast filled " + ForShell(ForList(Encode(sum))) + " --time " + ForShell(ForList(arguments.time)) +
           by};
@@ -257,10 +264,19 @@ void OmitUnfinishedPeriod(const ServerAddress& server, const DateColumns& column
   const std::size_t exceptions = rests.size() / 40;
   const double low = rests[exceptions], high = rests[rests.size() - 1 - exceptions];
   if (end - last <= high + std::max((high - low) / 2, kLittle * (end - begin))) return;
+  std::string advice;
+  if (!arguments.step.empty()) {
+    std::string measured;
+    for (const ColumnStatistic& each : arguments.measured)
+      measured += (measured.empty() ? "" : " ") + ForShell(ForList(each.Word()));
+    advice = " If it is complete, forecast this table: zolt " +
+             Aggregation(arguments, measured, arguments.step, "complete");
+  }
   DateColumns periodNames = columns;
   periodNames.Use(time, arguments.format);
   PrintInfo("Omitted: " + PeriodText(arguments, periodNames, begin) +
-            ", which seems unfinished: its rows end with " + columns.Show(time, last).InSentence() + '.');
+            ", which seems unfinished: its rows end with " + columns.Show(time, last).InSentence() + '.' +
+            advice);
   arguments.where = Before(LiteralOf(begin, DateKind::None), arguments.where, arguments.time);
   arguments.condition = Before(LiteralOf(begin, arguments.kind), arguments.condition, arguments.time);
 }
@@ -489,6 +505,9 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
       ->needs(by);
   command.callback([&server, arguments] {
     const DateColumns dates(server, arguments->table);
+    const SuffixedColumn written(arguments->time, dates);
+    if (FindTexts(dates, written.name)) RefuseTexts(server, arguments->table, Decode(written.name));
+    arguments->step = written.how;
     const GroupColumn time(WithFormat(arguments->time, dates));
     arguments->time = time.name;
     arguments->format = time.format;

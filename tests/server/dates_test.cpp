@@ -265,16 +265,18 @@ TEST_F(Dates, AreForecastByPeriod) {
 
 // An export in the middle of a week would be a bad week, and make the next ones bad, too.
 TEST_F(Dates, UnfinishedPeriodsArentForecastFrom) {
+  const std::string toKeep = "zolt aggregate sold n:sum --time day:week --into complete",
+                    advice = " If it is complete, forecast this table: " + toKeep + '\n';
   const struct {
     int days, perWeek;  // from Monday, 1 January 2024
     std::string step, answer;
   } kCases[] = {
       {59, 7, "week",
-       "Omitted: 2024-W09, which seems unfinished: its rows end with 2024-02-28.\n2024-W09,,7\n"},
+       "Omitted: 2024-W09, which seems unfinished: its rows end with 2024-02-28." + advice + "2024-W09,,7\n"},
       {63, 7, "week", "2024-W10,,7\n"},
       {61, 5, "week", "2024-W10,,5\n"},
       {60, 5, "week",
-       "Omitted: 2024-W09, which seems unfinished: its rows end with 2024-02-29.\n2024-W09,,5\n"},
+       "Omitted: 2024-W09, which seems unfinished: its rows end with 2024-02-29." + advice + "2024-W09,,5\n"},
       {63, 1, "week", "2024-W10,,1\n"},
       {63, 7, "day", "2024-03-04,,1\n"},
   };
@@ -289,6 +291,24 @@ TEST_F(Dates, UnfinishedPeriodsArentForecastFrom) {
     Run("zolt load " + file + " sold --replace");
     const std::string ahead = "zolt forecast sold n:sum --ahead 1 --csv --time day:" + step;
     EXPECT_EQ(Run(ahead + " | tail -1 | cut -d, -f 1-3").text, answer);
+    if (answer.find(advice) == answer.npos) continue;
+    const std::string ofWeeks = "; zolt forecast complete n_sum --time day --ahead 1 --csv";
+    EXPECT_EQ(Run(toKeep + " --replace 2> /dev/null" + ofWeeks + " | tail -1 | cut -d, -f 1").text,
+              "2024-03-04\n");
+  }
+}
+
+TEST_F(Dates, ForecastsTellWhatToWriteInsteadOfTexts) {
+  const std::pair<std::string, std::string> kCases[] = {
+      {"2024-W05", "Write them as dates, such as 2015-01-31."},
+      {"2024Q1", "Write them as dates, such as 2015-01-31."},
+      {"3/5/2024 7:15 AM", "To read them as dates, load it with --date at."}};
+  for (const auto& [text, advice] : kCases) {
+    Run("printf 'at,n\n" + text + ",1\n' > " + file + "; zolt load " + file + " sold --replace");
+    for (const std::string step : {"", ":minute"}) {
+      EXPECT_EQ(Run("zolt forecast sold n --time at" + step).text,
+                "at contains texts such as \"" + text + "\". " + advice + '\n');
+    }
   }
 }
 
