@@ -35,18 +35,25 @@ ZOLT_CLONES void Advance(double* states, std::size_t place, std::size_t width, d
   }
 }
 
-// Adds the products of all pairs of columns, in the lower triangle.
+// Adds the products of all pairs of columns, in the lower triangle. Four rows at once don't wait for each
+// other's sums.
 ZOLT_CLONES void AddProducts(const double* errors, std::size_t steps, std::size_t columns, double* products) {
   const std::size_t width = Padded(columns);
-  for (std::size_t k = 0; k < columns; ++k) {
+  for (std::size_t k = 0; k < width; k += 4) {
     for (std::size_t j = 0; j <= k; j += 4) {
-      Vector4& sum = *reinterpret_cast<Vector4*>(products + k * width + j);
-      Vector4 added = sum;
+      const auto sumOf = [&](std::size_t row) -> Vector4& {
+        return *reinterpret_cast<Vector4*>(products + (k + row) * width + j);
+      };
+      Vector4 a = sumOf(0), b = sumOf(1), c = sumOf(2), d = sumOf(3);
       for (std::size_t step = 0; step < steps; ++step) {
         const double* const error = errors + step * width;
-        added += error[k] * *reinterpret_cast<const Vector4*>(error + j);
+        const Vector4 others = *reinterpret_cast<const Vector4*>(error + j);
+        a += error[k] * others;
+        b += error[k + 1] * others;
+        c += error[k + 2] * others;
+        d += error[k + 3] * others;
       }
-      sum = added;
+      sumOf(0) = a, sumOf(1) = b, sumOf(2) = c, sumOf(3) = d;
     }
   }
 }
@@ -85,7 +92,7 @@ void Smoothing::FindStart(std::size_t begin, std::size_t end) {
   const std::size_t season = shape.season, width = Padded(columns);
   states.assign((2 + season) * width, 0);
   errors.resize(std::min(series.values.size() + kSteps, MostSearched()) * width);
-  products.assign(columns * width, 0);
+  products.assign(width * width, 0);
   double* const trends = &states[width];
   double* const itsSeasons = trends + width;
   std::size_t column = 1;
