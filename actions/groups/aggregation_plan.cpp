@@ -281,7 +281,8 @@ class SharedColumns {
                             .lowestText = Encode(item.texts[0]),
                             .highestText = Encode(item.texts[1]),
                             .keepsMissing = KeepsMissing(ccx),
-                            .hasAnyMode = hasAnyMode};
+                            .hasAnyMode = hasAnyMode,
+                            .hasExactSums = IsOurClient(ccx)};
       made.column.keepsMissing = true;  // needed for counting
       shared = std::make_shared<const AggregatedColumn>(std::move(made));
     }

@@ -29,6 +29,7 @@ struct AggregatedColumn {
   std::string lowestText{}, highestText{};
   bool keepsMissing = false;  // missing values count as distinct ones
   bool hasAnyMode = false;    // a value that occurs once is a mode, too, if none occurs more often
+  bool hasExactSums = false;  // equal amounts have equal sums in any order, at least up to millions of them
 
   bool HasBounds() const {
     return isText ? !lowestText.empty() || !highestText.empty() : !IsMissing(lowest) || !IsMissing(highest);

@@ -11,9 +11,10 @@
 namespace zolt {
 namespace {
 
-// A mean is computed from the upper and the lower halves of the digits, which are summed separately. Each sum
-// has spare digits for millions of them, so nothing is lost for similar values: the mean of equal values is
-// that value. The upper half is scaled down by a power of two, which is exact and prevents overflow.
+// A mean or exact sum is computed from the upper and the lower halves of the digits, which are summed
+// separately. Each sum has spare digits for millions of them, so nothing is lost for similar values: the mean
+// of equal values is that value. The upper half is scaled down by a power of two, which is exact and prevents
+// overflow.
 constexpr std::int64_t kLowerDigits = (std::int64_t{1} << 26) - 1;
 constexpr double kUpperScale = 0x1p-26;
 
@@ -31,8 +32,9 @@ struct TotalsLayout {
     };
     for (const TotalsOfColumn& each : wanted) {
       if (rows == kNone) rows = placeFor(each, aggregator::n | aggregator::sum | aggregator::mean, 1);
-      columns.push_back(
-          {ValueCodes(each.column), placeFor(each, aggregator::sum, 1), placeFor(each, aggregator::mean, 2)});
+      const bool isExact = each.column->hasExactSums;
+      columns.push_back({ValueCodes(each.column), placeFor(each, isExact ? 0 : aggregator::sum, 1),
+                         placeFor(each, aggregator::mean | (isExact ? aggregator::sum : 0), 2)});
     }
     sums = width;
     for (std::size_t i = 0; i < wanted.size(); ++i) {
@@ -82,9 +84,8 @@ ZOLT_CLONES void AddHalves(double* first, std::span<const std::size_t> slots, co
 }
 
 // long double has enough digits for both sums.
-double Mean(const double* halves, double n) {
-  return n > 0 ? static_cast<double>((static_cast<long double>(halves[0]) / kUpperScale + halves[1]) / n)
-               : kMissing;
+long double Sum(const double* halves) {
+  return static_cast<long double>(halves[0]) / kUpperScale + halves[1];
 }
 
 // The totals of all columns for each group.
@@ -187,9 +188,15 @@ class Totals final : public Accumulator {
     switch (wanted) {
       case aggregator::n: return findEach([](const double*, double n) { return n; });
       case aggregator::sum:
-        return findEach([&](const double* its, double n) { return n > 0 ? its[column.sum] : kMissing; });
+        return findEach([&](const double* its, double n) {
+          return n == 0                              ? kMissing
+                 : column.sum != TotalsLayout::kNone ? its[column.sum]
+                                                     : static_cast<double>(Sum(its + column.halves));
+        });
       case aggregator::mean:
-        return findEach([&](const double* its, double n) { return Mean(its + column.halves, n); });
+        return findEach([&](const double* its, double n) {
+          return n > 0 ? static_cast<double>(Sum(its + column.halves) / n) : kMissing;
+        });
       // Adding to 0 turns -0 into 0, so that the result doesn't depend on the order of rows.
       case aggregator::min: return findEach([&](const double* its, double) { return 0 + its[column.min]; });
       default: return findEach([&](const double* its, double) { return 0 - its[column.max]; });

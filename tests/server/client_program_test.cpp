@@ -1802,6 +1802,15 @@ TEST_F(ClientProgram, TellsThatTextsOfNumbersAreSortedAsTexts) {
   EXPECT_THAT(Run("zolt rows t --order id").text, testing::Not(testing::HasSubstr("--number")));
 }
 
+// Accounts balance if the same amounts are in both columns.
+TEST_F(ClientProgram, SumsOfAmountsDontDependOnTheirOrder) {
+  Run("printf 'account,debit,credit\\n1,0.1,0.3\\n1,0.2,0.2\\n1,0.3,0.1\\n2,1e9,0.01\\n2,0.01,1e9\\n' > " +
+      file + "; zolt load " + file + " t; zolt aggregate t debit credit --by account --into sums");
+  EXPECT_EQ(Run("zolt rows sums debit_sum credit_sum --csv").text,
+            "debit_sum,credit_sum\n0.6,0.6\n1000000000.01,1000000000.01\n");
+  EXPECT_EQ(Run("zolt count sums --where 'debit_sum ~= credit_sum'").text, "0\n");
+}
+
 TEST_F(ClientProgram, AsksForTheMeaningOfNumbers) {
   Run("printf 'account,shop,sales\\n8400,12,950\\n8300,14,12000\\n' > " + file + "; zolt load " + file +
       " t");
