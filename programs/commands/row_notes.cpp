@@ -78,14 +78,15 @@ class CountedNotes {
  private:
   // Without the numbers and conversions of dates, such as `day` instead of day * 86400.
   void TakeNames(const std::vector<RowNotes::Note>& shown) {
+    const bool areInOrder = shown.size() == found.notes.size();
     for (std::size_t i = 0; i < found.notes.size(); ++i) {
       RowNotes::Note& note = found.notes[i];
-      const auto isIt = [&](const RowNotes::Note& each) {
-        return each.kind == note.kind && note.value.starts_with(each.value);
-      };
-      const auto same = shown.size() == found.notes.size() ? shown.begin() + static_cast<std::ptrdiff_t>(i)
-                                                           : std::ranges::find_if(shown, isIt);
-      if (same != shown.end()) note.value = same->value;
+      const RowNotes::Note* same = areInOrder ? &shown[i] : nullptr;
+      for (const RowNotes::Note& each : shown) {
+        const bool isIt = !areInOrder && each.kind == note.kind && note.value.starts_with(each.value);
+        if (isIt && (!same || each.value.size() > same->value.size())) same = &each;  // not `day` for day - 7
+      }
+      if (same) note.value = same->value;
     }
   }
 

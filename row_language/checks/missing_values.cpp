@@ -192,7 +192,8 @@ class RowNoteWriter {
            (absent.empty() ? U"" : U" and not (" + absent + U')');
   }
   // Adds a note about rows in which an assigned calculation fails. Returns the variable that is 1 there.
-  Text AddFailure(const Node& target, const Node& value, bool isSum) {
+  Text AddFailure(const Node& target, const Node& assigned, bool isSum) {
+    const Node& value = isSum ? text.SourceOf(assigned) : assigned;
     if (tested.contains(Write(target)) || IsBlank(value)) return {};
     // The server refuses to update columns with texts that aren't numbers.
     const bool mayBeTexts = text.Source().purpose != Purpose::Update || !text.ColumnOf(target),

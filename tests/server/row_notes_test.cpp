@@ -81,6 +81,8 @@ TEST_F(RowNotes, TellMissingValuesThatDecideInPrograms) {
       {"if price = . then size = 0; else if price < 3 then size = 1; else size = 2", ""},
       {"if not missing(price) then cheap = price < 3", ""},
       {"weeks = (day - '2024-01-01') / 7; if weeks < 1 then kind = 'new'", "1 weeks"},
+      {"last = 2024-01-15; if day < day then x = 1; else if day - units < last then x = 2; else x = 3",
+       "1 day; 2 \"day - units\""},
       {"array a{2} price units; do i = 1 to 2; if a{i} < 3 then few = i; end", "2 \"a{i}\""},
       {"if id < 9 then if price < 3 then output; else delete", "1 price"},
       {"if lookup('t', 'price', 'units', id) < 3 then x = 1", "4 \"lookup('t', 'price', 'units', id)\""},
@@ -99,6 +101,7 @@ TEST_F(RowNotes, TellCalculationsWithoutResults) {
       {"x = price / 365.25 + mean(price, units) - max(units, 1)", ""},
       {"length n 8; n = region; x = upper(n)", "4 region"},
       {"x + (price - units)", "2 \"price - units\""},
+      {"gain = price - units; x + gain", "2 \"price - units\""},
       {"x + units; y = price - units", ""},
       {"x = lookup('t', 'price', 'units', id)", ""},
   };
