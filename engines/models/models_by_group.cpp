@@ -93,6 +93,7 @@ void AppendShifted(std::vector<std::byte>& bytes, const LinearFit& fit) {
   if (!fit.shifted) return;
   Append(bytes, std::uint64_t{fit.shifted->terms.size()});
   for (const auto& terms : fit.shifted->terms) Append(bytes, terms);
+  Append(bytes, fit.shifted->ofResponse);
   Append(bytes, fit.shifted->matrix);
   Append(bytes, fit.shifted->isAlongLevels);
 }
@@ -105,7 +106,8 @@ bool TakeShifted(std::span<const std::byte>& bytes, LinearFit& fit) {
   if (!TakeValue(bytes, count) || count > bytes.size()) return false;
   shifted.terms.resize(count);
   const auto take = [&](auto& values) { return TakeValue(bytes, values); };
-  if (!std::ranges::all_of(shifted.terms, take) || !take(shifted.matrix) || !take(shifted.isAlongLevels))
+  if (!std::ranges::all_of(shifted.terms, take) || !take(shifted.ofResponse) || !take(shifted.matrix) ||
+      !take(shifted.isAlongLevels))
     return false;
   fit.shifted = std::make_shared<ShiftedFit>(std::move(shifted));
   return true;

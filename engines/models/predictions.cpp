@@ -49,6 +49,29 @@ struct SharedModels {
   }
 };
 
+// A row's values in the shifted columns. Columns that vary little around a large mean, such as times within
+// minutes, cancel to nothing in the fit of the design, but not in that of the shifted columns.
+void FindShiftedWeights(const ShiftedFit& shifted, std::span<const std::int32_t> columns,
+                        std::span<const double> weights, std::vector<double>& aboutShifts) {
+  aboutShifts.assign(shifted.terms.size(), 0);
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    for (const auto& [column, factor] : shifted.terms[static_cast<std::size_t>(columns[i])])
+      aboutShifts[static_cast<std::size_t>(column)] += weights[i] * factor;
+  }
+}
+
+double PredictAboutShifts(const LinearFit& fit, std::span<const std::int32_t> columns,
+                          std::span<const double> weights, std::span<const double> aboutShifts) {
+  double sum = 0;
+  for (std::size_t i = 0; i < columns.size(); ++i)
+    sum += weights[i] * fit.shifted->ofResponse[static_cast<std::size_t>(columns[i])];
+  for (std::size_t i = 0; i < aboutShifts.size(); ++i) {
+    if (aboutShifts[i] != 0)
+      sum += aboutShifts[i] * fit.shape.Get(fit.shifted->matrix, fit.columns, static_cast<std::int64_t>(i));
+  }
+  return sum;
+}
+
 }  // namespace
 
 Status ShareModels(RequestContext& ccx, FittedModels& fitted) {
@@ -68,10 +91,18 @@ void Predictions::Read(const SelectedRows& some) {
     if (models[row] >= fitted.models.size()) models[row] = kNoGroup;
     values[row] = kMissing;
     if (models[row] == kNoGroup || !fitted.models[models[row]].isFound || !FindColumns(row)) continue;
-    const std::span<const double> estimates = fitted.models[models[row]].fit.Estimates();
-    double sum = IsMissing(rows.values.offset[row]) ? 0 : rows.values.offset[row];
+    const LinearFit& fit = fitted.models[models[row]].fit;
+    const std::span<const double> estimates = fit.Estimates();
+    const double offset = IsMissing(rows.values.offset[row]) ? 0 : rows.values.offset[row];
+    double sum = offset, terms = 0;
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      sum += weights[i] * estimates[static_cast<std::size_t>(columns[i])];
+      const double term = weights[i] * estimates[static_cast<std::size_t>(columns[i])];
+      sum += term;
+      terms += std::abs(term);
+    }
+    if (fit.shifted && design.IsLinear() && std::abs(sum) < kLittleLeft * terms) {
+      FindShiftedWeights(*fit.shifted, columns, weights, aboutShifts);
+      sum = offset + PredictAboutShifts(fit, columns, weights, aboutShifts);
     }
     values[row] = std::isfinite(sum) ? sum : kMissing;
   }
@@ -115,14 +146,8 @@ double Predictions::Leverage(std::size_t row) {
   return fit.shifted && sum < kLittleLeft * terms ? LeverageAboutShifts(*fit.shifted, fit.shape) : sum;
 }
 
-// Columns that vary little around a large mean, such as times within minutes, cancel to nothing in the fit of
-// the design, but not in that of the shifted columns.
 double Predictions::LeverageAboutShifts(const ShiftedFit& shifted, const PackedShape& shape) {
-  aboutShifts.assign(shifted.terms.size(), 0);
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    for (const auto& [column, factor] : shifted.terms[static_cast<std::size_t>(columns[i])])
-      aboutShifts[static_cast<std::size_t>(column)] += weights[i] * factor;
-  }
+  FindShiftedWeights(shifted, columns, weights, aboutShifts);
   double sum = 0;
   for (std::size_t i = 0; i < aboutShifts.size(); ++i) {
     if (aboutShifts[i] == 0) continue;

@@ -122,8 +122,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   for (std::int32_t i = 0; i < n; ++i) {
     if (fit.isEstimated[static_cast<std::size_t>(i)] == '0') Clear(fit, i);
   }
-  Unshift(fit, problem.shifts);
-  if (fit.rank > 0 && problem.responseShift != 0) fit.Element(n, 0) += problem.responseShift;
+  Unshift(fit, problem.shifts, fit.rank > 0 ? problem.responseShift : 0);
   // Infinite sums make the results unknown.
   const auto check = [](double& value) { value = std::isfinite(value) ? value : kMissing; };
   std::for_each(fit.matrix.begin() + fit.shape.Row(n), fit.matrix.end(), check);

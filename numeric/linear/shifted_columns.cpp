@@ -166,15 +166,16 @@ class Unshifter {
   Unshifter(LinearFit& itsFit, const std::vector<ColumnShift>& itsShifts)
       : fit(itsFit),
         shifts(itsShifts),
-        shifted{.terms = std::vector<std::vector<Term>>(Place(fit.columns)), .matrix = {}} {}
+        shifted{.terms = std::vector<std::vector<Term>>(Place(fit.columns)), .ofResponse = {}, .matrix = {}} {
+  }
 
-  void Run() {
+  void Run(double responseShift) {
     FindTerms();
     ChooseDependent();
     for (const DependentColumn& each : fit.dependentColumns) DistributeEstimate(each);
     CheckCapacity(shifted.matrix, fit.matrix.size());
     shifted.matrix = fit.matrix;
-    MoveEstimates();
+    MoveEstimates(responseShift);
     MoveInverse();
   }
   ShiftedFit Take() { return std::move(shifted); }
@@ -276,15 +277,17 @@ class Unshifter {
     }
   }
 
-  // Removes the response from the terms.
-  void MoveEstimates() {
+  // Removes the response from the terms. It may also be shifted by the intercept.
+  void MoveEstimates(double responseShift) {
     const auto isResponse = [this](const Term& term) { return term.column == fit.columns; };
     for (std::int32_t i = 0; i < fit.columns; ++i) {
+      double& ofResponse = shifted.ofResponse.emplace_back(i == 0 ? responseShift : 0);
       double sum = 0;
       for (const Term& term : shifted.terms[Place(i)]) {
         sum += term.factor * (isResponse(term) ? -1 : Shifted(fit.columns, term.column));
+        if (isResponse(term)) ofResponse -= term.factor;
       }
-      fit.Element(fit.columns, i) = sum;
+      fit.Element(fit.columns, i) = i == 0 ? sum + responseShift : sum;
       std::erase_if(shifted.terms[Place(i)], isResponse);
     }
   }
@@ -326,10 +329,13 @@ std::vector<double> VariationOf(const LeastSquaresProblem& problem) {
   return all;
 }
 
-void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts) {
-  if (shifts.empty()) return;
+void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts, double responseShift) {
+  if (shifts.empty()) {
+    if (responseShift != 0) fit.Element(fit.columns, 0) += responseShift;
+    return;
+  }
   Unshifter unshifter(fit, shifts);
-  unshifter.Run();
+  unshifter.Run(responseShift);
   const auto isAlongLevel = [](const ColumnShift& shift) { return shift.base != 0; };
   ShiftedFit shifted = unshifter.Take();
   shifted.isAlongLevels = std::ranges::any_of(shifts, isAlongLevel);

@@ -20,11 +20,13 @@ struct ShiftedFit {
     double factor;
   };
   std::vector<std::vector<Term>> terms;  // each estimate in terms of the estimates of shifted columns
+  std::vector<double> ofResponse;        // what the shifts of the response add to each estimate
   std::vector<double> matrix;            // see LinearFit; has the same shape
   bool isAlongLevels = false;            // whether columns were shifted by others than the intercept
 };
 
-// Converts the fit of shifted columns to that of the original columns. Shifted columns must not be apart.
-void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts);
+// Converts the fit of shifted columns to that of the original columns. Shifted columns must not be apart. The
+// response may also have been shifted by a constant, if there is an intercept.
+void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts, double responseShift = 0);
 
 }  // namespace zolt

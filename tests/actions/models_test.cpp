@@ -352,6 +352,20 @@ TEST_P(ModelsTest, FindsInfluenceInAnyUnits) {
   }
 }
 
+// With as many parameters as rows, predictions are the responses. Parameters of values near 1e9 are so large
+// that their products lose most digits.
+TEST_P(ModelsTest, PredictsFromInputsFarFromZero) {
+  AddTable("FAR", {{U"y", {61.5, 10.2, 55.1}},
+                   {U"x", {1e9 + 0.012, 1e9 + 0.013, 1e9 + 0.031}},
+                   {U"z", {1e9 + 0.005, 1e9 + 0.002, 1e9 + 0.003}}});
+  ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"z"}}};
+  query.parameters.scoreVarFlags = 0x3;
+  const ModelResult answer = Fit(query, {.table = "FAR"});
+  const std::vector<double> errors = ReadNumbers(address, answer.temporaryTables.at(0))[U"_RESID_"];
+  ASSERT_EQ(errors.size(), 3u);
+  for (const double error : errors) EXPECT_NEAR(error, 0, 1e-7);
+}
+
 TEST_P(ModelsTest, ScoresRowsWithTheModelOfTheirGroup) {
   AddMeasures();
   ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
