@@ -240,14 +240,20 @@ class Grouping {
   PointList known;                           // leaders, or all points so far
 };
 
-constexpr double kNothing = 1e-12;  // distances below it count as 0
+// Whether a distance is 0 except for rounding errors. Cosine and Tanimoto distances are differences from 1,
+// and have such errors whatever the unit of the coordinates is. Others are exactly 0 for equal points.
+bool IsNoDistance(double distance, Distance kind) {
+  constexpr double kNearly0 = 1e-12;
+  return distance <= (kind == Distance::Cosine || kind == Distance::Tanimoto ? kNearly0 : 0);
+}
 
 // Splits the neighbours of one of its points off a group until the group is small enough. Identical points
 // stay together.
 void Divide(const LocalPoints& points, const GroupRules& rules, std::vector<std::uint32_t> group,
             double radius, std::vector<std::vector<std::uint32_t>>& divided) {
   const auto isSame = [&](std::uint32_t point) {
-    return ComputeDist(points.dimension, points[point], points[group[0]], rules.distance) <= kNothing;
+    const double distance = ComputeDist(points.dimension, points[point], points[group[0]], rules.distance);
+    return IsNoDistance(distance, rules.distance);
   };
   while (rules.mostRows > 0 && group.size() > rules.mostRows && !std::ranges::all_of(group, isSame)) {
     CheckInterruption();
@@ -327,7 +333,7 @@ Status ReadPoints(RequestContext& ccx, const VisibleTable& visible, const PointC
 
 Status FormGroups(ThreadPool& pool, const LocalPoints& points, const GroupRules& rules, RowGroups& groups) {
   groups.begins = groups.representativeBegins = {0};
-  if (rules.radius <= kNothing) {
+  if (IsNoDistance(rules.radius, rules.distance)) {
     if (rules.leastRows > 1) return {};
     CheckInterruption(points.Size() * 2 * (sizeof groups.members[0] + sizeof groups.begins[0]));
     groups.members.resize(points.Size());

@@ -1,7 +1,9 @@
 #include "engines/values/curves.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "numeric/precision.h"
 #include "numeric/statistics/summary_stats.h"
 #include "request/columns.h"
 #include "request/tables.h"
@@ -51,12 +53,18 @@ struct PairPass {
   Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(results)); }
 };
 
-// Scales values to a range around 0, for numerically stable fits.
-ValueScale ScaleOf(const SummaryStats& column) {
-  if (column.n == 0) return {};
-  const double middle = column.sum / column.n;
-  const double scale = std::max(column.max - middle, middle - column.min);
-  return {middle, scale > 0 ? scale : 1};
+// Scales values to a range around 0, for numerically stable fits. Values that only differ by rounding errors
+// remain close together.
+ValueScale ScaleOf(const SummaryStats& column, const CurveRows::Range& range) {
+  constexpr double kMuch = 1e3, kFewRoundings = 8 * kRounding;
+  const double low = std::max(column.min, range.lowest), high = std::min(column.max, range.highest);
+  if (column.n == 0 || low > high) return {};
+  double middle = column.sum / column.n, scale = std::max(column.max - middle, middle - column.min);
+  if (scale > kMuch * (high - low)) {  // a giant outside the range would cost the others their digits
+    middle = low + (high - low) / 2;
+    scale = high - middle;
+  }
+  return {middle, scale > kFewRoundings * std::max(std::abs(low), std::abs(high)) ? scale : 1};
 }
 
 }  // namespace
@@ -81,7 +89,9 @@ Status FitCurves(RequestContext& ccx, const VisibleTable& visible, const std::ve
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
   RETURN_IF_FAILED(RowScan(ccx, visible).Run(stats));
   std::vector<ValueScale> scales;
-  for (const SummaryStats& column : stats.results) scales.push_back(ScaleOf(column));
+  constexpr CurveRows::Range kAll{-kLargest, kLargest};
+  for (std::size_t i = 0; i < places.size(); ++i)
+    scales.push_back(ScaleOf(stats.results[i], rows.ranges.empty() ? kAll : rows.ranges[i]));
 
   PairPass pass{places, scales, pairs, &rows, std::vector(pairs.size(), PolynomialSums(order))};
   RETURN_IF_FAILED(RowScan(ccx, visible).Run(pass));

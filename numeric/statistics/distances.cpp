@@ -9,8 +9,6 @@
 namespace zolt {
 namespace {
 
-constexpr double kNoLength = 1e-12;
-
 // Distances between a point and `kPoints` others, whose coordinates are `stride` apart.
 template <std::size_t kPoints>
 [[gnu::always_inline]] inline void Find(std::size_t dimension, const double* x, const double* points,
@@ -50,13 +48,13 @@ template <std::size_t kPoints>
     case Distance::Cosine:
       fromProducts([](double xy, double xx, double yy) {
         const double lengths = std::sqrt(xx * yy);
-        return lengths > kNoLength ? 1 - xy / lengths : 0;
+        return lengths > 0 ? 1 - xy / lengths : 0;
       });
       break;
     case Distance::Tanimoto:
       fromProducts([](double xy, double xx, double yy) {
         const double all = xx + yy - xy;
-        return all > kNoLength ? 1 - xy / all : 0;
+        return all > 0 ? 1 - xy / all : 0;
       });
       break;
     case Distance::Mismatches:
@@ -80,13 +78,13 @@ ZOLT_CLONES void PointBlock::FindDistances(std::size_t dimension, const double* 
 }
 
 Similarity ComputeSimilarity(std::size_t dimension, const double* x, const double* y, Distance kind) {
+  constexpr double kMost = std::numeric_limits<double>::max();
   const double distance = ComputeDist(dimension, x, y, kind);
   switch (kind) {
     case Distance::Euclidean:
     case Distance::Squared:
     case Distance::CityBlock:
-    case Distance::Chebyshev:
-      return {distance > kNoLength ? 1 / distance : std::numeric_limits<double>::max(), distance};
+    case Distance::Chebyshev: return {distance > 0 ? std::min(1 / distance, kMost) : kMost, distance};
     case Distance::Cosine:
     case Distance::Tanimoto: return {1 - distance, distance};
     case Distance::Mismatches: return {static_cast<double>(dimension) - distance, distance};

@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// Relative variation below which a variable is constant except for rounding errors.
+// Variation of a scaled variable below which it is constant except for rounding errors.
 constexpr double kNoSpread = 1.110223024625157e-12;
 constexpr double kNoPivot = 1.110223024625157e-11;
 
@@ -133,7 +133,7 @@ PolynomialFit FitPolynomial(const PolynomialSums& sums, const ValueScale& x, con
   result.order = selection ? SelectOrder(*selection, n, highest, residuals, fit) : highest;
   result.total = residuals[0] * y.scale * y.scale;
   result.residual = fit.Residual() * y.scale * y.scale;
-  result.rSquare = RSquare(result.total, result.residual);
+  result.rSquare = RSquare(residuals[0], fit.Residual());
   Expand(fit, result.order, x, y, result);
   if (result.order == 1 && result.stdX > 0 && !IsMissing(result.rSquare)) {
     result.correlation = std::copysign(std::sqrt(result.rSquare), result.coefficients[1]);

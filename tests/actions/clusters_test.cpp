@@ -323,6 +323,22 @@ TEST_P(ClustersTest, MakesGroupsOfNearRows) {
   EXPECT_THAT(AskClusters(address, {"T"}, request).clusters, IsEmpty());
 }
 
+// For squared distances of currents around 1e-7 A, the radius is tiny.
+TEST_P(ClustersTest, MakesTheSameGroupsInAnyUnit) {
+  for (const double unit : {1e-9, 1.0, 1e9}) {
+    std::vector<double> x;
+    for (int i = 0; i < 30; ++i) x.push_back((i % 3 * 100 + i % 5) * unit);
+    const std::string table = unit < 1 ? "SMALL" : unit > 1 ? "LARGE" : "T";
+    AddTable(table, {{U"x", x}});
+    ClusterRequest request{.columns = {U"x"}};
+    request.parameters.method = Parms::kGroups;
+    request.parameters.distance = static_cast<std::int32_t>(Distance::Squared);
+    request.parameters.groupMaxDistance = 25 * unit * unit;
+    const std::size_t found = AskClusters(address, {table}, request).clusters.size();
+    EXPECT_TRUE(found >= 3 && found <= 3u * std::max(GetParam() - 1, 1)) << unit << ' ' << found;
+  }
+}
+
 // Groups that are too large are split, unless their rows are equal.
 TEST_P(ClustersTest, DividesLargeGroups) {
   std::vector<double> x(200, 7);

@@ -43,6 +43,15 @@ TEST_P(ColumnPairsTest, FitTheCertifiedLine) {
   EXPECT_NEAR(std::sqrt(line.residual / 34), 0.884796396144373, 1e-10);
   const QJPLIM_REGRESSION other = AskRegression(address, {"NORRIS"}, U"x", U"y");
   EXPECT_NEAR(other.slope, line.rSquare / line.slope, 1e-12);
+  for (const double unit : {1e-10, 1e10}) {
+    std::vector<double> y = kNorrisY;
+    for (double& value : y) value *= unit;
+    const std::string table = unit < 1 ? "SMALL" : "LARGE";
+    AddTable(table, {{U"y", y}, {U"x", kNorrisX}});
+    const QJPLIM_REGRESSION same = AskRegression(address, {table}, U"y", U"x");
+    EXPECT_NEAR(same.slope / unit, line.slope, 1e-13);
+    EXPECT_NEAR(same.rSquare, line.rSquare, 1e-14);
+  }
 }
 
 TEST_P(ColumnPairsTest, FitTheCertifiedCurve) {
@@ -198,6 +207,12 @@ TEST_P(ColumnPairsTest, AreBinnedInScatterPlots) {
   part.x.lowest = 100;
   part.x.highest = 199;
   EXPECT_EQ(RowsOf(AskScatter(address, {"T"}, part).at(0)), 86);
+  AddTable("GIANT", {{U"x", {1, 2, 3, 4, 1e12}}, {U"y", {2, 4, 6, 9, 0}}});
+  part.x.lowest = 1;
+  part.x.highest = 4;
+  const ScatterResult small = AskScatter(address, {"GIANT"}, part).at(0);
+  EXPECT_NEAR(small.line.at(0).slope, 2.3, 1e-14);
+  EXPECT_NEAR(small.line.at(0).rSquare, 26.45 / 26.75, 1e-14);
   ScatterRequest weighted = query;
   weighted.weight = U"w";
   weighted.aggregator = 0x8;
