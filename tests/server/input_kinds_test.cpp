@@ -42,8 +42,9 @@ TEST_F(InputKinds, YearsArentAppendedToDates) {
       {"day = 20240110 + n", "dates", "\"day\" contains dates in dates, but numbers such as 20240113 in"},
       {"at = 2021 + n", "dates", "\"at\" contains dates in dates, but numbers such as 2024 in added."},
       {days, "dates", "\n1965-07-17\n2024-01-12\n2024-01-12\n"},
-      {days, "dates --where 'day < 9999'", "\"day\" contains dates in dates, but numbers such as 2024 in"},
-      {days, "dates --where 'day > 9999'", "\n2024-01-13\n2024-01-12\n2024-01-12\n"},
+      {days, "dates --where \"day < '1987-05-18'\"",
+       "\"day\" contains dates in dates, but numbers such as 2024 in"},
+      {days, "dates --where \"day > '1987-05-18'\"", "\n2024-01-13\n2024-01-12\n2024-01-12\n"},
       {"day = n / 0", "dates", "\n\"\"\n\"\"\n\"\"\n"},
       {"day = 2021 + n", "empty", "day\n2022\n2023\n2024\n"},  // takes the type of the numbers
   };
