@@ -150,9 +150,11 @@ bool AnalyzedText::LacksText(const Node& value, TextView literal) const {
 bool AnalyzedText::HasOtherNumbers(const Node& node) const {
   const Node& value = SourceOf(node);
   const KnownColumn* const column = ColumnOf(value);
-  if (!isNew || !column || column->isText || value.symbol->isAssigned) return false;
-  const Text name = NameLiteral(*column);
-  return HasRows(U"not missing(" + name + U") and not (" + name + U" in (0 1))");
+  return column && !value.symbol->isAssigned && HasOtherNumbers(*column);
+}
+bool AnalyzedText::HasOtherNumbers(const KnownColumn& column) const {
+  const Text name = NameLiteral(column);
+  return isNew && !column.isText && HasRows(U"not missing(" + name + U") and not (" + name + U" in (0 1))");
 }
 
 WrittenConstant AnalyzedText::ConstantOf(const Node& node) const {

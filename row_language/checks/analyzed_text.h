@@ -63,6 +63,7 @@ class AnalyzedText {
   bool IsConstant(const Node& node) const { return constant.contains(&SourceOf(node)); }
   // Whether it is a column that has other numbers than 0 and 1, so that it isn't a condition.
   bool HasOtherNumbers(const Node& node) const;
+  bool HasOtherNumbers(const KnownColumn& column) const;
   // Whether the table has rows that a clause selects. False if that isn't known.
   bool HasRows(const Text& condition) const;
   // Whether a value, as written in clauses, exists in some rows, but in none that this clause selects.

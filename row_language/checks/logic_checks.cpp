@@ -237,6 +237,53 @@ void CheckOperators(const AnalyzedText& text) {
                       ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
 }
 
+// price = 5 and units = 3, and price = units = 0, which set the price to 0 or 1.
+void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) {
+  const auto isAssignment = [&](const Node& part) {
+    return part.kind == Node::Operation && part.opcode == Opcode::IsEqual &&
+           text.ColumnOf(*part.arguments[0]);
+  };
+  const Node &target = *statement.target, *first = statement.value;
+  const KnownColumn* const column = text.ColumnOf(target);
+  if (!column || !text.IsNew()) return;
+  const auto holdsNumbers = [&] {
+    return text.Source().purpose == Purpose::Update && text.HasOtherNumbers(*column);
+  };
+  Text others;
+  for (; first->kind == Node::And && isAssignment(*first->arguments[1]); first = first->arguments[0])
+    others = U"; " + Text(text.Whole(*first->arguments[1])) + others;
+  if (others.empty() && isAssignment(*first) && text.IsConstant(*first->arguments[1]) && holdsNumbers()) {
+    others = U"; " + Text(text.Whole(*first));
+    first = first->arguments[1];
+  }
+  if (others.empty() || IsTruth(*first) || !(text.IsConstant(*first) || holdsNumbers())) return;
+  const Text all = Text(text.Spelling(target)) + U" = " + Text(text.Whole(*first)) + others;
+  const auto& statements = text.Parsed().statements;
+  const bool hasBranches =
+      std::ranges::find(statements, Statement::JumpIf, &Statement::kind) != statements.end();
+  const std::size_t end = text.Written().find_first_of(U";\n", text.RangeOf(*statement.value).end);
+  throw LikelyMistake{U"To change several columns, write: " +
+                      text.With({target.position, std::min(end, text.Written().size()),
+                                 hasBranches ? U"do; " + all + U"; end" : all})};
+}
+
+// rent = persons > 3, but price = price > 3 may be intended
+void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
+  const KnownColumn* const column = text.ColumnOf(*statement.target);
+  const Node& value = *statement.value;
+  if (!column || !IsTruth(value) || text.Source().purpose != Purpose::Update) return;
+  bool readsColumn = false;
+  VisitOperands(value, [&](const Node& part) {
+    readsColumn |= text.ColumnOf(part) == column;
+    return true;
+  });
+  if (readsColumn || !text.HasOtherNumbers(*column)) return;
+  const SourceRange range = text.RangeOf(value);
+  throw LikelyMistake{U'"' + column->name +
+                      U"\" has other numbers than 0 and 1. To replace them by these, write: " +
+                      text.With({range.begin, range.end, U'(' + Text(text.Whole(value)) + U") + 0"})};
+}
+
 // 'East' || 'West', which is unlikely to mean 'EastWest'.
 bool JoinsConstants(const AnalyzedText& text, const Node& node) {
   const Node* first = &node;
@@ -249,6 +296,12 @@ bool JoinsConstants(const AnalyzedText& text, const Node& node) {
 void CheckLogic(const AnalyzedText& text) {
   const Node* const clause = text.Clause();
   if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause});
+  const auto checkAssignments = [&](auto check) {
+    for (const Statement& statement : text.Parsed().statements) {
+      if (statement.kind == Statement::Assign) check(text, statement);
+    }
+  };
+  checkAssignments(CheckSeveralAssigned);
   for (const Node& node : text.Parsed().tree.nodes) {
     if (text.IsNew() && IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
       CheckComparedTruth(text, node);
@@ -278,6 +331,7 @@ void CheckLogic(const AnalyzedText& text) {
     if (node.kind == Node::Not && node.arguments[0]->kind == Node::Text)
       Refuse(text, {&node, node.arguments[0]});
   }
+  checkAssignments(CheckAssignedTruth);
 }
 
 // In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than

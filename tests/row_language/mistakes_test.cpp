@@ -324,6 +324,33 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
   }
 }
 
+// `price` has other numbers than 0 and 1, `Units` doesn't.
+TEST(Mistakes, TruthValuesDoNotReplaceOtherNumbers) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"price = 5 and units = 1", U"To change several columns, write: price = 5; units = 1"},
+      {U"units = 1 and price = 5 & region = 'East'",
+       U"To change several columns, write: units = 1; price = 5; region = 'East'"},
+      {U"region = 'East' and price = 5", U"To change several columns, write: region = 'East'; price = 5"},
+      {U"price = price * 1.1 and units = 1",
+       U"To change several columns, write: price = price * 1.1; units = 1"},
+      {U"if units then price = (5 and units = 1); else price = 3",
+       U"To change several columns, write: if units then do; price = 5; units = 1; end"},
+      {U"price = units = 0", U"To change several columns, write: price = 0; units = 0"},
+      {U"price = region = 'East' or units",
+       U"\"price\" has other numbers than 0 and 1. To replace them by these, write: price = (region = 'East' "
+       U"or units) + 0"},
+      {U"price = (region = 'East' or units) + 0", U""},
+      {U"price = price > 3; units = price = 5; units = price > 3 and region = 'East'; units = units and "
+       U"region = 'East'",
+       U""},
+  };
+  for (const auto& [program, sentence] : kCases) {
+    SourceText written = Written(program, Purpose::Update);
+    written.hasRows = [](const Text& rows) { return rows.starts_with(U"not missing('price'n) and not"); };
+    EXPECT_EQ(ParsedText(written).FindMistake().value_or(Text()), sentence) << ToUtf8(program);
+  }
+}
+
 // Whether a clause selects any of these texts of region.
 bool SelectsAny(const Text& clause, const std::vector<std::string>& texts) {
   constexpr std::size_t kLength = 8;
