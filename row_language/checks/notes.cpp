@@ -51,16 +51,31 @@ void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<N
   }
 }
 
-bool MayBeDays(const AnalyzedText& text, const Node& number) {
-  return MayBeDays(number) && text.IsWritten(number);
+// A week, month or year. Other numbers may be minutes or hours.
+bool IsPeriod(const Node& node) {
+  const double days = node.kind == Node::Number ? node.number : 0;
+  return days == 7 || (28 <= days && days <= 31) || (365 <= days && days <= 366);
+}
+// 5 or 65 * 365.25, but not 7 * 24 * 3600
+bool MayBeDays(const AnalyzedText& text, const Node& value) {
+  if (value.kind != Node::Operation) return MayBeDays(value) && text.IsWritten(value);
+  if (value.opcode != Opcode::Multiply) return false;
+  bool hasPeriod = false, hasOther = false;
+  VisitOperands(value, [&](const Node& part) {
+    hasPeriod |= IsPeriod(part);
+    hasOther |= part.kind == Node::Number && (part.number == 24 || part.number == 60 || part.number > 366);
+    return true;
+  });
+  return hasPeriod && !hasOther;
 }
 
-// shipped - ordered > 5
+// shipped - ordered > 5, (shipped - ordered) / 7
 void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  if (!IsComparison(node)) return;
+  const bool isQuotient = node.kind == Node::Operation && node.opcode == Opcode::Divide;
+  if (!IsComparison(node) && !isQuotient) return;
   for (const auto& [difference, limit] : BothOrders(node)) {
-    if (!MayBeDays(text, *limit) || difference->opcode != Opcode::Subtract || text.HasDates(*difference))
-      continue;
+    if (isQuotient ? !IsPeriod(*limit) : !MayBeDays(text, *limit)) continue;
+    if (difference->opcode != Opcode::Subtract || text.HasDates(*difference)) continue;
     const Node &from = *difference->arguments[0], &to = *difference->arguments[1];
     const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
     if (!text.IsWritten(from) || !text.IsWritten(to) || !haveTimes) continue;
@@ -81,8 +96,9 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
     const bool isSum = node.opcode == Opcode::Add || node.opcode == Opcode::Subtract;
     if (node.kind != Node::Operation || !isSum) continue;
     for (const auto& [time, number] : BothOrders(node)) {
-      if (isTime(*time) && MayBeDays(text, *number))
-        days.push_back(text.Replace(*number, Text(text.Spelling(*number)) + U" * 86400"));
+      if (!isTime(*time) || !MayBeDays(text, *number)) continue;
+      const std::size_t end = text.RangeOf(*number).end;
+      days.push_back({end, end, U" * 86400"});
     }
   }
   if (days.empty()) return;

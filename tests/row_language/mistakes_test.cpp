@@ -745,6 +745,12 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"other = region ~= 'units' or region || 'US Gross' = 'East'", U""},
       {U"label = 'Day ' || when",
        U"\"||\" writes dates as numbers. To convert them, write: put(when, E8601DA10.)"},
+      {U"age = int((at - when) / 365.25)", seconds + U"(at - when) / 86400"},
+      {U"old = at - when >= 65 * 365.25", seconds + U"(at - when) / 86400"},
+      {U"hours = (at - when) / 60; weeks = (at - when) / 86400 / 7; old = at - when > 7 * 24 * 3600; years = "
+       U"(when - '2005-01-31') / 365.25",
+       U""},
+      {U"old = at - 65 * 365.25 > when", added + U"old = at - 65 * 365.25 * 86400 > when"},
       {U"label = region || (when + 7) * 1 || '.'", U""},
       {U"label = region || max((when + 7), (when - 2)) || '.'",
        U"\"||\" writes dates as numbers. To convert them, write: put(max((when + 7), (when - 2)), "
