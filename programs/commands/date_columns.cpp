@@ -1,6 +1,7 @@
 #include "programs/commands/date_columns.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "client/columns.h"
@@ -85,8 +86,9 @@ Text NumberOf(TextView date, const DatePosition& place) {
   const bool isTimeOfDay = place.isCompared && !place.hasTimes;
   const double number = isTimeOfDay ? read(true) / kSecondsOfDay : read(place.hasTimes);
   const Text written = Decode(NumberToText(number, kExact));
-  // The server doesn't format a difference from int(7), but one from a negative number.
-  if (place.isSubtracted) return number < 0 ? U"int(0) - " + written : U"int(" + written + U')';
+  // The server doesn't format a difference from int(7), but one from a negative number or a fraction.
+  if (place.isSubtracted)
+    return number < 0 || number != std::floor(number) ? U"int(0) - " + written : U"int(" + written + U')';
   // It formats sums with a date, such as this 0.
   if (!place.column.empty() && (number < 0 || place.isAlone))
     return U"(min(max(" + GenerateNLiteral(place.column) + U", 0), 0) + " + written + U')';

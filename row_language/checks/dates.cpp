@@ -75,13 +75,23 @@ class DateFinder {
     } else if (node.opcode == Opcode::AddNumberToKey) {
       Meet(static_cast<DateKind>(node.constant), *second, {.isCompared = true});
     } else if (IsComparison(node) || node.opcode == Opcode::IsPast) {
-      Meet(first, *second, {.isCompared = true});
+      Meet(first, LimitOf(*second), {.isCompared = true});
     } else if (node.opcode == Opcode::Subtract) {
       Meet(first, *second, {.isSubtracted = true});
     } else if (node.opcode == Opcode::Add || node.opcode == Opcode::AddSkipping ||
                node.opcode == Opcode::Minimum || node.opcode == Opcode::Maximum) {
       Meet(first, *second);
     }
+  }
+
+  // The limit of a loop as it was written. The parser keeps it in a variable without a name.
+  const Node& LimitOf(const Node& value) const {
+    if (value.kind != Node::Variable || !value.symbol->name.empty()) return value;
+    const auto& statements = analysis.Parsed().statements;
+    const auto keeps = [&](const Statement& statement) {
+      return statement.kind == Statement::Assign && statement.target->symbol == value.symbol;
+    };
+    return *std::ranges::find_if(statements, keeps)->value;
   }
 
   // The kind of dates that day(when) or put(when, E8601DA10.) requires.
@@ -222,8 +232,7 @@ class DateFinder {
   }
   void Refuse() {
     const auto isDate = [&](const Node& node) {
-      return node.kind == Node::Variable && node.position < text.size() &&
-             analysis.DatesOf(node) == DateKind::Dates;
+      return analysis.ColumnOf(node) && analysis.IsWritten(node) && analysis.DatesOf(node) == DateKind::Dates;
     };
     const auto& nodes = analysis.Parsed().tree.nodes;
     const auto date = std::ranges::find_if(nodes, isDate);

@@ -190,6 +190,10 @@ TEST_F(Dates, AreKnownInVariables) {
       {"t = day; if n = 1 then output; t = at; if n = 2 then output", "t",
        "2015-01-01T00:00:00 2015-01-05T10:00:00"},
       {"gap = mean(day, day, at) - at", "gap", "-196800 552000"},
+      {"gap = at - '2015-01-04 09:59:59.75'", "gap", "0.25 86400.25"},
+      {"do t = at to day + 5 by 86400; last = t; end", "last", "2015-01-05T10:00:00 2015-01-19T10:00:00"},
+      {"e = '2015-01-18'; do t = day to e; last = t; end", "last", "2015-01-18 2015-01-18"},
+      {"lim = day; if n = 1 then lim = '2015-01-01'; else lim = '2015-01-10'; gap = day - lim", "gap", "0 5"},
   };
   for (const auto& [program, variable, values] : kCases) {
     std::string shown = Show("derive r \"" + program + "\" --only " + variable);
