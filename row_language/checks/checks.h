@@ -21,6 +21,7 @@ void CheckNumbers(const AnalyzedText& text);
 void CheckNamesInFunctions(const AnalyzedText& text, const Node& node);
 Text InQuotes(TextView text);                 // 'it''s'
 Text NameLiteral(const KnownColumn& column);  // 'unit price'n
+bool IsPlainName(TextView name);              // whether it needs no quotes
 
 // logic_checks.cpp: operands of `and`, `or` and `not` that aren't conditions, and || for `or`
 void CheckLogic(const AnalyzedText& text);
@@ -35,9 +36,9 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value);             
 // truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE
 // counts as true
 void CheckTruths(const AnalyzedText& text);
-// A date that a text variable contains in some rows. If it always contains the same, the date is known.
-const Node* DateIn(const AnalyzedText& text, const Node& variable);
-void RefuseDateInText(const AnalyzedText& text, const Node& variable);  // if there is one
+// Refuses a text variable that contains a date in some rows. If it always contains the same, the date is
+// known.
+void RefuseDateInText(const AnalyzedText& text, const Node& variable);
 
 // value_checks.cpp: texts that meet numbers in comparisons, lists, calculations and assignments
 void CheckArithmetic(const AnalyzedText& text, const Node& node);

@@ -125,7 +125,10 @@ void CheckKey(const AnalyzedText& text, const Node& node) {
 // day = ordered
 void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node& value) {
   const DateKind unit = text.DatesOf(value);
-  if (target.isText && unit != DateKind::None) RefuseAsText(text, value);
+  if (target.isText && unit != DateKind::None) {
+    RefuseDateInText(text, target);
+    RefuseAsText(text, value);
+  }
   if (!target.isText && value.isText) RefuseDateInText(text, value);
   const KnownColumn* const column = text.ColumnOf(target);
   const bool isDay = column && column->isDate && !column->hasTimes;

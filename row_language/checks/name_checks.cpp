@@ -11,13 +11,6 @@
 namespace zolt::programs {
 namespace {
 
-bool IsPlainName(TextView name) {
-  const auto isPart = [](QJChar each) {
-    return IsAsciiLetter(each) || IsAsciiDigit(each) || each == U'_' || each >= 0x80;
-  };
-  return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
-}
-
 [[noreturn]] void RefuseWithoutQuotes(const KnownColumn& column) {
   const bool hasSpaces = column.name.find(U' ') != Text::npos;
   throw LikelyMistake{(hasSpaces ? U"Write a name with spaces as " : U"Write this name as ") +
@@ -92,6 +85,13 @@ Text InQuotes(TextView text) {
   for (const QJChar each : text) literal.append(each == U'\'' ? 2 : 1, each);
   return literal + U'\'';
 }
+bool IsPlainName(TextView name) {
+  const auto isPart = [](QJChar each) {
+    return IsAsciiLetter(each) || IsAsciiDigit(each) || each == U'_' || each >= 0x80;
+  };
+  return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
+}
+
 Text NameLiteral(const KnownColumn& column) { return InQuotes(column.name) + U'n'; }
 
 // us gross > 3

@@ -1,6 +1,7 @@
 // Finds texts that are used as conditions or numbers, although they aren't numbers and FALSE counts as true.
 #include <algorithm>
 #include <optional>
+#include <tuple>
 
 #include "host/api/formats.h"
 #include "host/api/missing.h"
@@ -178,24 +179,34 @@ void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMi
 
 }  // namespace
 
-const Node* DateIn(const AnalyzedText& text, const Node& variable) {
-  if (variable.kind != Node::Variable || text.TextLiteral(variable)) return nullptr;
-  for (const Statement& statement : text.Parsed().statements) {
-    const bool isIt = statement.kind == Statement::Assign && statement.target->symbol == variable.symbol &&
-                      statement.value->kind == Node::Text;
-    if (!isIt || TextToNumber(statement.value->text)) continue;
-    const Text value = text.Source().encoding.Decode(statement.value->text);
-    const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
-    if (std::ranges::any_of(text.Source().columns, hasIt)) return statement.value;
-  }
-  return nullptr;
-}
-
 void RefuseDateInText(const AnalyzedText& text, const Node& variable) {
-  const Node* const date = DateIn(text, variable);
-  if (!date) return;
-  throw LikelyMistake{U'"' + Text(text.Spelling(variable)) + U"\" contains text. Write the date itself: " +
-                      text.With(text.Replace(variable, Text(text.Spelling(*date))))};
+  if (variable.kind != Node::Variable || text.TextLiteral(variable) || text.ColumnOf(variable)) return;
+  const std::vector<KnownColumn>& columns = text.Source().columns;
+  bool hasDate = false, hasTimes = false;
+  for (const Statement& statement : text.Parsed().statements) {
+    if (statement.kind != Statement::Assign || statement.target->symbol != variable.symbol) continue;
+    const Node& value = *statement.value;
+    if (variable.symbol->name.empty()) return RefuseDateInText(text, value);  // the limit of a loop
+    hasTimes |= text.DatesOf(value) == DateKind::DateTimes;
+    const Node* const literal = text.TextLiteral(value);
+    if (!literal || TextToNumber(literal->text)) continue;
+    const Text date = text.Source().encoding.Decode(literal->text);
+    hasTimes |= date.find(U':') != date.npos;
+    hasDate |= std::ranges::any_of(
+        columns, [&](const KnownColumn& column) { return column.isDate && column.isDate(date); });
+  }
+  if (!hasDate) return;
+  // If possible, a column with the same unit that the program reads.
+  const auto rank = [&](const KnownColumn& column) {
+    const Symbol* const symbol = text.Parsed().symbols.Find(column.name);
+    return std::tuple(column.isDate != nullptr, column.hasTimes == hasTimes, symbol && symbol->isRead);
+  };
+  const KnownColumn& column = *std::ranges::max_element(columns, {}, rank);
+  const Text name(Lexer(text.Written().substr(variable.symbol->position)).Spelling());
+  const bool isCounter = !text.IsWritten(variable);
+  throw LikelyMistake{U'"' + name + U"\" contains text. To make it a date, begin with: " + name + U" = " +
+                      (IsPlainName(column.name) ? column.name : NameLiteral(column)) + U';' +
+                      (isCounter && column.hasTimes ? U" To count days, add: by 86400" : U"")};
 }
 
 void CheckTruths(const AnalyzedText& text) {

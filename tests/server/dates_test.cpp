@@ -203,7 +203,7 @@ TEST_F(Dates, AreKnownInVariables) {
   EXPECT_THAT(Show("derive r 'd = day; if missing(d) then d = at; y = year(d)'"),
               testing::HasSubstr("day * 86400"));
   EXPECT_THAT(Show("derive r \"if n = 1 then lim = '2015-01-01'; else lim = '2015-01-10'; gap = day - lim\""),
-              testing::HasSubstr("gap = day - '2015-01-01'"));
+              testing::HasSubstr("begin with: lim = day;"));
 }
 
 TEST_F(Dates, CanBeLookedUp) {
