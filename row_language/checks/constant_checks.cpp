@@ -2,6 +2,7 @@
 // and 2024-03, or as a text that no row has, such as 'Ea%' and '9:00'.
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "host/api/formats.h"
 #include "row_language/checks/checks.h"
@@ -303,6 +304,25 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
                       text.With({text.RangeOf(value).begin, text.RangeOf(value).end, InQuotes(written)})};
 }
 
+// Refuses 1,02 and 1.2 * 12,50, but not lists, and 1,022 if that is a factor, since it may also mean 1022.
+void CheckDecimalComma(const AnalyzedText& text, const Token& number, const Token& decimals, bool isFactor) {
+  constexpr std::size_t kDigits = 3;
+  const TextView written = text.Written().substr(number.position, decimals.end - number.position),
+                 whole = written.substr(0, number.end - number.position),
+                 rest = written.substr(whole.size() + 1);
+  const bool isWhole = written.find(U'.') == written.npos && rest != U"000" &&
+                       !text.Written().substr(decimals.end).starts_with(U','),
+             isGroup = rest.size() == kDigits && whole != U"0";
+  if (!isWhole || whole.size() + rest.size() + 1 != written.size() || (isGroup && !isFactor)) return;
+  const Correction point{number.position, decimals.end, Text(whole) + U'.' + Text(rest)};
+  SourceText corrected = text.Source();
+  corrected.text = Corrected(text.Written(), {point});
+  if (!AnalyzedText(corrected).Compiles()) return;
+  throw LikelyMistake{isGroup ? Text(written) + U" may mean " + point.text + U" or " + Text(whole) +
+                                    Text(rest) + U". Write one of these."
+                              : U"Write decimals with a point: " + text.With(point)};
+}
+
 // Finds numbers with separators. In lists, 1,250 may also be two numbers, unless there are blanks elsewhere:
 // min(amount, 1,000), amount in (999.5, 1,250)
 void CheckThousands(const AnalyzedText& text) {
@@ -323,6 +343,7 @@ void CheckThousands(const AnalyzedText& text) {
     bool haveBlanks = false;            // between values
   };
   std::vector<Parentheses> open(1);
+  bool isFactor = false;
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token &token = lexer.Current(), next = lexer.Peek();
     const bool isApart = next.position > token.end;
@@ -334,10 +355,13 @@ void CheckThousands(const AnalyzedText& text) {
     } else {
       open.back().haveBlanks |= isApart && !next.Is(")");
     }
+    const bool isNext = std::exchange(isFactor, token.Is("*") || token.Is("/"));
     if (token.kind != Token::Number) continue;
     if (next.kind == Token::Name && next.text.starts_with(U'_') && !isApart) refuse(token.position);  // 1_250
     const Token group = next.Is(",") ? lexer.Peek(next) : Token();
     const TextView digits = text.Written().substr(group.position, group.end - group.position);
+    if (group.kind == Token::Number && group.position == token.end + 1 && open.size() == 1)
+      CheckDecimalComma(text, token, group, isNext);
     constexpr std::size_t kDigits = 3;
     const bool isGroup =
         group.position == token.end + 1 && digits.substr(0, digits.find(U'.')).size() == kDigits;

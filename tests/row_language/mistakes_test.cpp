@@ -318,6 +318,11 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"d = when; if missing(d) then d = 2021-03-04", U""},
       {U"length n 20; n = region", U"Write the length of a text with a dollar sign: length n $20"},
       {U"length n 20; n = units", U""},
+      {U"price = price * 1,022", U"1,022 may mean 1.022 or 1022. Write one of these."},
+      {U"price = price * 0,98", U"Write decimals with a point: price = price * 0.98"},
+      {U"price = 12,50", U"Write decimals with a point: price = 12.50"},
+      {U"price = price / 1,000", U"Write numbers without separators: price = price / 1000"},
+      {U"price = price * 1,000,000", U"Write numbers without separators: price = price * 1000000"},
   };
   for (const auto& [program, sentence] : kPrograms) {
     EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
