@@ -84,6 +84,37 @@ void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Not
   }
 }
 
+// rooms + 0 > 2, which is false for '2 1/2'. Where missing values meet the condition, their rows are counted.
+void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
+  const bool isTested = std::ranges::find(text.Parsed().tree.nodes, Opcode::IsMissingNumber, &Node::opcode) !=
+                        text.Parsed().tree.nodes.end();
+  if (isTested || !(IsComparison(node) || IsList(node))) return;
+  for (const auto& [value, other] : BothOrders(node)) {
+    const bool isFirst = value == node.arguments[0],
+               isLess = node.opcode == Opcode::IsLess || node.opcode == Opcode::IsLessOrEqual,
+               isGreater = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsGreaterOrEqual;
+    if (!value || node.opcode == Opcode::IsUnequal || (isFirst ? isLess : isGreater)) continue;
+    if (other && IsMissingLiteral(*other)) continue;
+    VisitOperands(*value, [&](const Node& each) {
+      if (each.kind != Node::Operation || !KeepsMissing(each.opcode)) return false;
+      for (std::size_t i = 0; i < each.arguments.size(); ++i) {
+        const Node* const operand = each.arguments[i];
+        const KnownColumn* const column = operand ? text.ColumnOf(*operand) : nullptr;
+        const bool isNumber = SignatureOf(each.opcode).operands[i] == OperandKind::Number;
+        if (!column || !column->isText || !isNumber || operand->symbol->isAssigned) continue;
+        const Text name = IsPlainName(column->name) ? column->name : NameLiteral(*column),
+                   others = U"not missing(" + name + U") and missing(" + name + U" + 0)";
+        notes.push_back({U'"' + column->name +
+                             U"\" has texts that aren't numbers, which don't meet the condition. To select "
+                             U"them, write: " +
+                             others,
+                         others});
+      }
+      return true;
+    });
+  }
+}
+
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30
 void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
   const auto isTime = [&](const Node& value) {
@@ -134,7 +165,8 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
 
 std::vector<Note> ParsedText::FindNotes() const {
   using Find = void (*)(const AnalyzedText&, const Node&, std::vector<Note>&);
-  constexpr Find kAll[] = {NoteLeadingSpaces, NoteNamesInQuotes, NoteDifferences, NoteConverted};
+  constexpr Find kAll[] = {NoteLeadingSpaces, NoteNamesInQuotes, NoteDifferences, NoteConverted,
+                           NoteTextsAmongNumbers};
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);

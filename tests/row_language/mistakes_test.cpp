@@ -769,6 +769,12 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
        U"\"||\" writes dates as numbers. To convert them, write: put(when, E8601DA10.)"},
       {U"label = region || (when + 7) * 1 || '.'", U""},
       {U"label = region || max((when + 7), (when - 2)) || '.'",
+      {U"more = 2 < region * 1",
+       U"\"region\" has texts that aren't numbers, which don't meet the condition. To select them, write: "
+       U"not "
+       U"missing(region) and missing(region + 0)"},
+      {U"more = region + 0 < 2 or region + 0 ~= 3 or price + 0 > 2; half = region / 2", U""},
+      {U"more = region + 0 > 2 or missing(region + 0)", U""},
        U"\"||\" writes dates as numbers. To convert them, write: put(max((when + 7), (when - 2)), "
        U"E8601DA10.)"},
       {U"label = region || ((when - 1) + (price + 2)) || '.'",
