@@ -46,7 +46,10 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
                                const Node* ordered = nullptr, const Node* comparison = nullptr) {
   CheckHasValues(text, column);
   const Text sentence = U'"' + column.name + U"\" contains text, but is compared with a number. ";
-  if (!ordered || ValuesOf(text, column).areWords) throw LikelyMistake{sentence + U"Put text in quotes."};
+  if (!ordered || ValuesOf(text, column).areWords) {
+    const Text advice = AdviseDecimals(text, column);
+    throw LikelyMistake{sentence + (advice.empty() ? U"Put text in quotes." : advice)};
+  }
   const Text number = Text(text.Spelling(*ordered)) + U" + 0", name = NameLiteral(column);
   Correction correction = text.Replace(*ordered, number);
   const auto is = [&](Opcode onLeft, Opcode onRight) {
@@ -141,6 +144,15 @@ void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const 
 }
 
 }  // namespace
+
+Text AdviseDecimals(const AnalyzedText& text, const KnownColumn& column) {
+  const Text name = NameLiteral(column), comma = U"index(" + name + U", ',')";
+  if (!text.HasRows(comma + U" > 1 and not missing(substr(" + name + U", 1, max(" + comma +
+                    U" - 1, 1)) + 0) and not missing(substr(" + name + U", " + comma + U" + 1) + 0)"))
+    return {};
+  return U"To read numbers with decimal commas, load the table with --number " +
+         (IsPlainName(column.name) ? column.name : U"COLUMN") + U'.';
+}
 
 bool IsMissingLiteral(const Node& node) { return node.kind == Node::Number && IsMissing(node.number); }
 

@@ -439,6 +439,15 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
     EXPECT_EQ(sentence.empty(), each.explanation.empty()) << ToUtf8(each.text) << ": " << sentence;
     EXPECT_THAT(sentence, testing::EndsWith(each.explanation)) << ToUtf8(each.text);
   }
+  const std::vector<std::string> decimals{"12,5", "<0,1"};
+  for (const auto* const texts : {&decimals, &cities}) {
+    SourceText written = Written(U"region > 5", Purpose::Clause);
+    written.hasRows = [&](const Text& rows) { return SelectsAny(rows, *texts); };
+    written.describe = [](const KnownColumn&) { return TextValues{.areWords = true}; };
+    EXPECT_THAT(ToUtf8(ParsedText(written).FindMistake().value_or(Text())),
+                testing::EndsWith(texts == &decimals ? "load the table with --number region."
+                                                     : "Put text in quotes."));
+  }
 }
 
 TEST(Mistakes, NumbersMayBeNamesOfColumns) {
@@ -760,6 +769,12 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"at = 7 + '2005-01-31 10:00'", added + U"at = 7 * 86400 + '2005-01-31 10:00'"},
       {U"late = at - 3600 > '2005-01-31' or at - 2005-01-31 > 367 or at > when + 7", U""},
       {U"late = at - at > 5 or region = 'East", U""},
+      {U"more = 2 < region * 1",
+       U"\"region\" has texts that aren't numbers, which don't meet the condition. To select them, write: "
+       U"not "
+       U"missing(region) and missing(region + 0)"},
+      {U"more = region + 0 < 2 or region + 0 ~= 3 or price + 0 > 2; half = region / 2", U""},
+      {U"more = region + 0 > 2 or missing(region + 0)", U""},
       {U"other = region ~= 'Old Kind'",
        U"'Old Kind' was read as a text. For the column, write: other = region ~= 'old kind'n"},
       {U"other = region ~= 'us gross' or 'old kind'n = 'old kind'; kind = region; own = kind = 'old kind'",
@@ -769,12 +784,6 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
        U"\"||\" writes dates as numbers. To convert them, write: put(when, E8601DA10.)"},
       {U"label = region || (when + 7) * 1 || '.'", U""},
       {U"label = region || max((when + 7), (when - 2)) || '.'",
-      {U"more = 2 < region * 1",
-       U"\"region\" has texts that aren't numbers, which don't meet the condition. To select them, write: "
-       U"not "
-       U"missing(region) and missing(region + 0)"},
-      {U"more = region + 0 < 2 or region + 0 ~= 3 or price + 0 > 2; half = region / 2", U""},
-      {U"more = region + 0 > 2 or missing(region + 0)", U""},
        U"\"||\" writes dates as numbers. To convert them, write: put(max((when + 7), (when - 2)), "
        U"E8601DA10.)"},
       {U"label = region || ((when - 1) + (price + 2)) || '.'",
