@@ -178,6 +178,13 @@ std::string AdviseNumbers(const ServerAddress& server, const std::string& facts,
   Text factKey = dimension.factKey, key = dimension.key.empty() ? factKey : dimension.key;
   Text& texts = areFactsTexts ? factKey : key;
   if (TextsInTables(server, {table})({.name = texts, .isText = true, .length = 1}).areWords) return "";
+  const Text column = GenerateNLiteral(texts),
+             last = U"substr(" + column + U", max(length(" + column + U") - ";
+  // 1.1 and 1.10 would become equal, unlike 7 and 007 or 7 and 7.0.
+  if (HasRowsIn(server, {table})(U"index(" + column + U", '.') > 0 and " + last + U"0, 1), 1) = '0' and " +
+                                 last + U"1, 1), 1) ~= '.'"))
+    return " To match them, load " + ForShell(areFactsTexts ? dimension.table : facts) + " with --text " +
+           ForShell(ForList(Encode(areFactsTexts ? key : factKey))) + '.';
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
   const Text number =
       UniqueName(U"number", [&](TextView name) { return FindColumn(columns, name) != nullptr; });

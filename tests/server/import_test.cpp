@@ -443,8 +443,10 @@ TEST_F(Imports, RefuseFilesThatWouldLoseData) {
   Write("bytes.csv", std::string("n\n1\0\n", 5));
   Write("times.csv", "at\n2024-05-01T10:00:00\n");
   Write("days.csv", "at,k\n2024-05-01,1\n");
+  Write("codes.csv", "code,old\n1.10,007\n1.1,7.0\n");
   RunInFolder(
-      "zolt load t.csv; zolt load times.csv; zolt load days.csv; zolt copy t --compress --into packed; "
+      "zolt load t.csv; zolt load times.csv; zolt load days.csv; zolt load codes.csv --text code,old; zolt "
+      "copy t --compress --into packed; "
       "zolt column t 'twice = n * 2'; zolt save t whole.zolt");
   std::filesystem::create_symlink("t.csv", folder + "/link.csv");
   const std::string before = RunInFolder("zolt rows t --csv").text;
@@ -458,6 +460,8 @@ TEST_F(Imports, RefuseFilesThatWouldLoseData) {
       {"load whole --on-server --text word", "--text can only be used with CSV files"},
       {"save t t.arrow 2> /dev/null; zolt load t.arrow t --replace", "NUL bytes"},
       {"join times --with days:at --into t --replace", "To match them, compute the date"},
+      {"join codes --with days:code=k --into t --replace", "To match them, load days with --text k."},
+      {"join codes --with days:old=k --into t --replace", "convert the texts: zolt columns codes"},
       {"join packed --with t:n --into both", "zolt copy packed --no-compress --into NEW"},
       {"join t --with packed:n --into both", "zolt copy packed --no-compress --into NEW"},
       {"update t 'n = 1' --where \"$NOTHING\"", "The condition of --where is empty"},
