@@ -136,33 +136,53 @@ bool NamesColumns(std::span<const CsvLine> lines, bool ofTexts = false) {
   return hasNames && !AreValues(names, columns);
 }
 
-// Whether a line is a title or comment if a later one names the columns.
-bool MayBeTitle(const CsvLine& line, std::size_t fields) {
-  return line.fields.size() < fields || line.fields[0].starts_with('#') ||
-         (fields > 1 && std::ranges::all_of(line.fields.begin() + 1, line.fields.end(), IsEmptyField));
+bool IsComment(const CsvLine& line) { return line.fields[0].starts_with('#'); }
+
+// The number of fields without the empty ones at the end, with which spreadsheets pad the lines.
+std::size_t FilledLength(const CsvLine& line) {
+  const auto last = std::find_if_not(line.fields.rbegin(), line.fields.rend(), IsEmptyField);
+  return static_cast<std::size_t>(line.fields.rend() - last);
+}
+
+// Whether the lines above this one may be titles: they are comments, or shorter than this line and than most
+// of the rows below it, which have no more fields than this one.
+bool MayFollowTitles(std::span<const CsvLine> lines, std::size_t names, std::size_t usual) {
+  std::size_t title = 0;
+  for (const CsvLine& line : lines.first(names)) {
+    if (!IsComment(line)) title = std::max(title, FilledLength(line));
+  }
+  const std::size_t length = FilledLength(lines[names]);
+  const auto isRow = [&](const CsvLine& line) {
+    const std::size_t its = FilledLength(line);
+    return its > title && its <= length;
+  };
+  const std::span<const CsvLine> rows = lines.subspan(names + 1);
+  return title < std::min(length, usual) &&
+         2 * static_cast<std::size_t>(std::ranges::count_if(rows, isRow)) > rows.size();
+}
+
+// Whether most lines from the names on are alike. Those above don't count.
+bool AreAlike(std::span<const CsvLine> lines, const LineShape& usual, std::size_t names) {
+  return 2 * usual.lines > lines.size() - names;
 }
 
 // Returns the line with the names: the first one that has as many fields as most lines, or one less, if the
-// rows begin with their names.
+// rows begin with their names. A later one wins if it names the columns and has only titles above it.
 std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
   std::optional<std::size_t> found;
   for (std::size_t i = 0; i < lines.size(); ++i) {
-    const CsvLine& line = lines[i];
-    const bool isLong = line.fields.size() + (line.fields.size() > 1) >= usual.fields;
-    if (!isLong || (usual.fields > 1 && std::ranges::all_of(line.fields, IsEmptyField))) continue;
-    if (found && NamesColumns(lines.subspan(i))) return i;
+    const std::size_t fields = lines[i].fields.size();
+    const bool isLong = fields + (fields > 1) >= usual.fields;
+    if (!isLong || (usual.fields > 1 && FilledLength(lines[i]) == 0)) continue;
+    if (found && MayFollowTitles(lines, i, usual.fields) && NamesColumns(lines.subspan(i))) return i;
     if (!found) found = i;
-    if (!MayBeTitle(line, usual.fields)) break;
   }
-  const bool isClear = found && (2 * usual.lines > lines.size() || usual.fields == 1);
-  if (!isClear) return 0;
-  const auto isTitle = [](const CsvLine& line) {
-    return !line.fields[0].starts_with('#') && !std::ranges::all_of(line.fields, IsEmptyField);
-  };
+  if (!found || (usual.fields > 1 && !AreAlike(lines, usual, *found))) return 0;
+  const auto isTitle = [](const CsvLine& line) { return !IsComment(line) && FilledLength(line) > 0; };
   // Above values, a shorter line is no title: it has the names, and the rows have too many fields. Among
   // texts, only a single field is a title: with two columns, it may be the name of texts that have commas.
   const bool hasTitle = std::ranges::any_of(lines.first(*found), isTitle);
-  const bool isSingle = usual.fields > 2 && lines[0].fields.size() == 1;
+  const bool isSingle = usual.fields > 2 && lines[0].fields.size() == 1 && AreAlike(lines, usual, 0);
   return hasTitle && !NamesColumns(lines.subspan(*found), isSingle) ? 0 : *found;
 }
 
@@ -170,7 +190,7 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
 // as they begin with their own names or end with a separator.
 bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::size_t names) {
   const std::size_t count = lines[names].fields.size(), most = std::max(count, usual.fields);
-  return 2 * usual.lines > lines.size() && count + (count > 1) >= usual.fields &&
+  return AreAlike(lines, usual, names) && count + (count > 1) >= usual.fields &&
          std::ranges::all_of(lines.subspan(names),
                              [&](const CsvLine& line) { return line.isValid && line.fields.size() <= most; });
 }

@@ -131,9 +131,24 @@ TEST_F(LoadTest, FindsTheNames) {
       {"Staff 2024\nname,city,team\nLee,Bonn,a\nAnn,Ulm,b\n", "name|city|team|", "Staff 2024"},
       {"id,text\n1,\"a;b\nc;d\"\n2,\"e;f\ng;h\"\n", "id|text|"},
       {"id;name;note\n1;Lee, Ann\n2;Ho, Bob\n3;Li, Eve\n4;Li, Ed;old\n", "id|name|note|"},
+      // Titles may have values of their own, and spreadsheets pad them.
+      {"Method;ICP;;\nDate;05.01.2024;;\n;;;\nid;Conc;Unit;Time\nx;1,5;mg/L;08:00\ny;2,5;mg/L;\n",
+       "id|Conc|Unit|Time|", "Method ICP"},
+      {"Method,ICP\nDate,2024-01-05\nid,Conc,Time\nx,1.5,08:00\ny,2.5,09:00\n", "id|Conc|Time|",
+       "Method ICP"},
+      {"Report\nby AB\n\nid;RSD;Abs\na;1,5;2,5\n", "id|RSD|Abs|", "Report"},
+      {"# -\n# Traffic\n# Shop\n# 2024\nChannel,Users,New\nDirect,800,950\nPaid,310,400\n",
+       "Channel|Users|New|"},
+      // Remarks without a name, and a column of texts with commas.
+      {"id;value;\nA;5;\nB;6;\nC;n.d.;check\nD;7;\n", "id|value|column3|"},
+      {"note\nfine\ngood\nold, but clean, quiet\n", ""},
   };
   for (const auto& [text, names, title] : cases) {
     std::string found;
+    if (!*names) {
+      EXPECT_THROW(Load(text), std::runtime_error) << text;
+      continue;
+    }
     for (const std::string& name : Names(*Load(text))) found += name + '|';
     EXPECT_EQ(found, names) << text;
     EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).title, title) << text;
