@@ -58,6 +58,13 @@ CsvColumnStatistics::Kind CsvColumnStatistics::KindOf(std::string_view text) {
   return OrdersOfDate(text).withShortYears != 0 ? Date : Text;
 }
 
+void DecimalCounts::Add(std::string_view decimals) {
+  const auto count = static_cast<std::uint8_t>(std::min(decimals.size(), std::size_t{0xFE}));
+  fewest = std::min(fewest, count);
+  most = std::max(most, count);
+  if (decimals.ends_with('0')) padded = std::max(padded, count);
+}
+
 void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   const std::string_view text = TrimBlanks(field.text);
   if (text.starts_with(kRealMinus)) return Count({WithPlainMinus(text)}, place);
@@ -77,21 +84,18 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
                         : kind == Text ? FormOfTime(field.text)
                                        : TimeForm::None;
   ++times[static_cast<std::size_t>(form)];
-  const std::size_t point = kind == Number ? text.find('.') : text.npos;
-  if (point < text.size() - 1) {
-    const auto decimals = static_cast<std::uint8_t>(std::min(text.size() - point - 1, std::size_t{0xFE}));
-    fewestDecimals = std::min(fewestDecimals, decimals);
-    mostDecimals = std::max(mostDecimals, decimals);
-    if (text.ends_with('0')) paddedDecimals = std::max(paddedDecimals, decimals);
-  }
+  const std::size_t mark = kind == Number         ? text.find('.')
+                           : kind == MarkedNumber ? text.rfind(',')
+                                                  : text.npos;
+  if (mark < text.size() - 1) (kind == Number ? behindPoints : behindCommas).Add(text.substr(mark + 1));
   if (hasTexts && kind <= Amount && !AddAmount(text, place)) AddNumber(text, place);
 }
 
 void CsvColumnStatistics::KeepNumbers() {
   hasTexts = hasDates = false;
-  if (!hasNumbers || symbol == 0 || IsMoney(symbol)) return;
-  // Beside 5%, 7 may be 7%, so only the more frequent ones are read.
-  counts[Amount] > counts[Number] + counts[MarkedNumber] ? void(hasNumbers = false) : void(symbol = 0);
+  if (!hasNonZeros || symbol == 0 || IsMoney(symbol)) return;
+  // Beside 5%, 7 may be 7%, so only the more frequent ones are read, and 0.
+  counts[Amount] > counts[Number] + counts[MarkedNumber] ? void(hasNonZeros = false) : void(symbol = 0);
 }
 
 TimeOrder CsvColumnStatistics::OrderOfTimes() const {
@@ -113,6 +117,7 @@ CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
 std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark) const {
   constexpr std::uint32_t kMany = 10;
   if (MayBeDecimals()) return std::min(places[Code], places[Text]);
+  if (AreExponents()) return places[Number];
   CsvColumnStatistics numbers = *this;
   numbers.KeepNumbers();
   const char mark = DecimalMarks({&numbers, 1}, separator, wantedMark).Of(numbers).mark;
@@ -150,8 +155,10 @@ void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place)
 
 bool CsvColumnStatistics::AddNumber(std::string_view text, std::uint64_t place) {
   if (!TakeMark(text)) return false;
-  if (IsCode(text.substr(std::min(text.find_first_not_of(' '), text.size())))) Note(hasCodes, Code, place);
-  AddPeriod(text);
+  const std::string_view trimmed = TrimBlanks(text);
+  if (IsCode(trimmed)) Note(hasCodes, Code, place);
+  MayBeExponentCode(trimmed) ? void(hasExponents = true) : AddPeriod(text);
+  hasNonZeros |= text.find_first_of("123456789") != text.npos;
   Note(hasNumbers, Number, place);
   if (needsComma || hasOtherMarks) places[MarkedNumber] = std::min(places[MarkedNumber], place);
   return true;
@@ -278,7 +285,8 @@ void CsvColumn::SetType(const CsvColumnStatistics& found, DecimalMark mark) {
   fields = found;
   width = found.width;
   decimalMark = mark.mark;
-  const bool areNumbers = found.mustBeNumbers || (found.AreNumbers() && !found.AreCodes());
+  const bool areNumbers =
+      found.mustBeNumbers || (found.AreNumbers() && !found.AreCodes() && !found.AreExponents());
   isMarkAssumed = mark.isAssumed && areNumbers && (found.hasUnclearPoints || found.hasCommas);
   const bool areDates = found.AreDates() && found.HaveClearOrder() && !found.hasDateCodes;
   dates = !areDates ? DateKind::None : found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
@@ -369,7 +377,10 @@ std::optional<double> CsvColumn::ReadValue(std::string_view text) const {
     if (!value && dates == DateKind::Dates) value = ReadMonth(text);
   } else {
     if (fields.symbol != 0) value = ReadAmount(text, fields.symbol, decimalMark);
-    if (!value && (fields.symbol == 0 || fields.hasNumbers)) value = ReadPlain(text);
+    if (!value) {
+      const std::optional<double> plain = ReadPlain(text);
+      if (plain && (*plain == 0 || fields.symbol == 0 || fields.hasNonZeros)) value = plain;
+    }
   }
   if (!value && IsMissingNumber(text)) value = kMissing;
   return value;

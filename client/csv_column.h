@@ -22,8 +22,10 @@ enum class TimeOrder { Sorted, LacksZeros, Mixed };
 struct CsvFindings {
   bool hasTexts = false;
   bool hasNumbers = false;
+  bool hasNonZeros = false;                     // numbers without a symbol other than 0
   bool hasSymbolsBehind = false;                // amounts such as 5 $
   bool hasCodes = false;                        // texts that a number would change, such as 01234
+  bool hasExponents = false;                    // numbers such as 2E10, which may be codes if all are
   bool hasPeriods = false;                      // months such as 11.2025, which may be numbers, too,
   bool hasOtherNumbers = false;                 // if there are others such as 17.5
   bool needsPoint = false, needsComma = false;  // some numbers require this decimal mark
@@ -58,6 +60,19 @@ struct CsvFindings {
   }
 };
 
+// Numbers of decimals behind one of the marks.
+struct DecimalCounts {
+  // Of the number with the fewest, and of the longest one that ends with a zero.
+  std::uint8_t fewest = 0xFF, padded = 0, most = 0;
+
+  void Add(std::string_view decimals);
+  void Merge(const DecimalCounts& other) {
+    fewest = std::min(fewest, other.fewest);
+    padded = std::max(padded, other.padded);
+    most = std::max(most, other.most);
+  }
+};
+
 // Properties of the fields of a column.
 struct CsvColumnStatistics : CsvFindings {
   // Of a field: marked numbers are such as 4,70 or 501 234 567, dates have a day, and codes are such as
@@ -73,9 +88,8 @@ struct CsvColumnStatistics : CsvFindings {
                                            kNowhere, kNowhere, kNowhere};
   std::array<std::uint32_t, kKinds> counts{};  // in the first chunk, or of all fields that must be numbers
   std::array<std::uint32_t, static_cast<std::size_t>(TimeForm::Count)> times{};  // the same by TimeForm
-  std::uint32_t compactDates = 0;  // numbers such as 20240131, in the first chunk
-  // Of the first chunk: decimals of the number with the fewest, and of the longest one that ends with a zero.
-  std::uint8_t fewestDecimals = 0xFF, paddedDecimals = 0, mostDecimals = 0;
+  std::uint32_t compactDates = 0;                // numbers such as 20240131, in the first chunk
+  DecimalCounts behindPoints{}, behindCommas{};  // in the first chunk
 
   // `place`: offset of the field in the file.
   void Add(const CsvField& field, std::uint64_t place) {
@@ -88,6 +102,7 @@ struct CsvColumnStatistics : CsvFindings {
     const auto number = ReadShortNumber(digits);
     if (!number) return AddUnusual(field, place);
     Note(hasNumbers, Number, place);
+    hasNonZeros = hasNonZeros || number->digits != Repeat('0');
     if (IsCode(field.text)) Note(hasCodes, Code, place);
     number->decimals == 4 ? AddPeriod(field.text) : void(hasOtherNumbers = true);
     if (number->decimals > 0 && !needsPoint) {
@@ -111,9 +126,8 @@ struct CsvColumnStatistics : CsvFindings {
     }
     for (std::size_t form = 0; form < times.size(); ++form) times[form] += other.times[form];
     compactDates += other.compactDates;
-    fewestDecimals = std::min(fewestDecimals, other.fewestDecimals);
-    paddedDecimals = std::max(paddedDecimals, other.paddedDecimals);
-    mostDecimals = std::max(mostDecimals, other.mostDecimals);
+    behindPoints.Merge(other.behindPoints);
+    behindCommas.Merge(other.behindCommas);
   }
   // Also examines the numbers behind a text. Call it after Add.
   void Count(const CsvField& field, std::uint64_t place);
@@ -129,9 +143,9 @@ struct CsvColumnStatistics : CsvFindings {
   // Whether most fields are numbers or amounts.
   bool AreMostlyNumbers() const { return UsualKind() <= Amount; }
   bool IsEmpty() const { return !hasTexts && !hasNumbers && !hasDates && symbol == 0; }
-  // Amounts are numbers, too, but only if all have the same symbol.
+  // Amounts are numbers, too, but only if all have the same symbol. 0 needs none.
   bool AreNumbers() const {
-    return hasNumbers != (symbol != 0) && !hasTexts && !hasDates && !(needsPoint && needsComma);
+    return (symbol != 0 ? !hasNonZeros : hasNumbers) && !hasTexts && !hasDates && !(needsPoint && needsComma);
   }
   // The same with this decimal mark.
   bool AreNumbers(char decimalMark) const {
@@ -142,6 +156,10 @@ struct CsvColumnStatistics : CsvFindings {
     return hasQuantities || (hasOtherMarks && (needsPoint || needsComma) && !hasLongGroups);
   }
   bool AreCodes() const { return hasCodes || (hasOtherMarks && !HaveQuantities()); }
+  // Whether all numbers are such as 2E10.
+  bool AreExponents() const {
+    return hasExponents && AreNumbers() && !hasOtherNumbers && !hasPeriods && symbol == 0;
+  }
   // Whether codes such as 01.11 and 1523456789.1612345678 may also be numbers, such as 007.50 and averages.
   bool MayBeDecimals() const {
     return hasLongDecimals || (AreNumbers() && hasCodes && (needsPoint || needsComma));
@@ -156,7 +174,10 @@ struct CsvColumnStatistics : CsvFindings {
   }
   // Whether 3.10 and 3.1 are equal numbers, although they may be chapters. Computed numbers have more
   // decimals.
-  bool LoseZeros() const { return paddedDecimals > fewestDecimals && mostDecimals <= 3; }
+  bool LoseZeros(char decimalMark) const {
+    const DecimalCounts& its = decimalMark == ',' ? behindCommas : behindPoints;
+    return its.padded > its.fewest && its.most <= 3;
+  }
   // Whether all numbers may be dates such as 20240131.
   bool MayBeDates() const { return !mustBeNumbers && compactDates > 0 && compactDates == counts[Number]; }
   // Whether they can show which decimal mark the file has.

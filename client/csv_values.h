@@ -153,6 +153,16 @@ inline bool IsCode(std::string_view text) {
          (text[1] != '0' && text.size() >= kPhone && text.find_first_not_of("0123456789 ", 1) == text.npos);
 }
 
+// Whether a text such as 2E10 is a number, but also a usual code: programs write 2e+10 or 2.0E10, and leave
+// out the plus only before larger exponents.
+inline bool MayBeExponentCode(std::string_view text) {
+  const std::size_t mark = text.find_first_not_of("0123456789");
+  if (mark == 0 || mark >= text.size() || (text[mark] != 'e' && text[mark] != 'E')) return false;
+  const std::string_view exponent = text.substr(mark + 1);
+  return exponent.size() == 1 ? IsDigit(exponent[0])
+                              : exponent.size() == 2 && exponent < "16" && IsDigit(exponent[1]);
+}
+
 // Months and quarters of the years until 2039, such as 11.2025, which may also be numbers.
 inline bool IsPeriod(std::string_view text) {
   if (text.size() > 7) return false;

@@ -128,7 +128,7 @@ class CsvReader {
       }
       if (isNumber && fields.hasAccounts) loaded.accounts.push_back(column.name);
       if (isNumber && !column.isTypeKnown && fields.MayBeDates()) loaded.compactDates.push_back(column.name);
-      if (isNumber && fields.LoseZeros()) loaded.lostZeros.push_back(column.name);
+      if (isNumber && fields.LoseZeros(column.decimalMark)) loaded.lostZeros.push_back(column.name);
       const auto bytes = static_cast<std::size_t>(loaded.rows) * column.width;
       if (!column.isNumeric && column.width >= kLongTextLength && bytes >= kLargeColumn &&
           column.width > loaded.longTextLength) {

@@ -189,6 +189,13 @@ TEST_F(LoadTest, KeepsValuesAsTheyAre) {
       {"81,365 \u00A0|\u202F45,123|7.5", "81365|45123|7.5|"},
       {"1.250E+03|0,5", "1250|0.5|"},
       {"1960-01-02|9999-12-31", "1|2936547|"},
+      // 1E1 is the first plant in a row, unless there are other numbers. Programs write 1e+01.
+      {"1E1|2E10||0E1", "1E1 |2E10|    |0E1 |"},
+      {"1E1|2E10|5", "10|20000000000|5|"},
+      {"1E1|2.5E3", "10|2500|"},
+      {"1e+05|1E+06", "100000|1000000|"},
+      {"1.0E5|2.0E5", "100000|200000|"},
+      {"1e16|2e17", "10000000000000000|200000000000000000|"},
   };
   for (const auto& [fields, rows] : cases) {
     std::string text = "id\tv\n1\t" + std::string(fields) + '\n', found;
@@ -222,6 +229,14 @@ TEST_F(LoadTest, ReportsWhatValuesLose) {
     EXPECT_EQ(loaded.mixedTimes.size(), mixed) << fields;
     EXPECT_EQ(loaded.compactDates.size(), dates) << fields;
   }
+}
+
+// Decimal commas may lose zeros, too, but not marks between thousands.
+TEST_F(LoadTest, ReportsEqualNumbersWithCommas) {
+  std::ofstream(path) << "plot;sum;y\n1,1;1,250;5\n1,10;2,300;6,5\n";
+  EXPECT_THAT(LoadCsv(address, path, "t", {}, {}).lostZeros, ElementsAre("plot"));
+  std::ofstream(path) << "plot\tsum\n1.5\t1,250\n2.5\t12,300\n";
+  EXPECT_THAT(LoadCsv(address, path, "u", {}, {}).lostZeros, ElementsAre());
 }
 
 // An unambiguous date is read correctly whatever order the other ones have.
@@ -287,7 +302,10 @@ TEST_F(LoadTest, ReadsAmountsAsNumbers) {
       {"$1,234,567,890,123,456.78|$5", "$1,234,567,890,123,456.78|$5                       |"},
       {"$5|€5", "$5  |€5|"},
       {"$5|7", "$5|7 |"},
-      {"5%|0", "5%|0 |"},
+      {"5%|0|0.0|12.5%", "0.05|0|0|0.125|"},
+      {"0|$9.99|0.00", "0|9.99|0|"},
+      {"0|5,50 €|0,00", "0|5.5|0|"},
+      {"0|5%|7", "0 |5%|7 |"},
       {"$5|2015-01-31", "$5        |2015-01-31|"},
       {"$0123|$4567", "$0123|$4567|"},
       {"(5)|(7)", "(5)|(7)|"},
@@ -340,6 +358,8 @@ TEST_F(LoadTest, ReadsNumbersBesideTexts) {
       // 7 may be 7%, and 5% an error.
       {"5%|7|8 %", "0.05|.|0.08|", "\"7\" in line 3"},
       {"5%|7|8", ".|7|8|", "\"5%\" in line 2"},
+      {"5%|0|0|0|x", "0.05|0|0|0|.|", "\"x\" in line 6"},
+      {"5%|0|7|8%|9%|6%", "0.05|0|.|0.08|0.09|0.06|", "\"7\" in line 4"},
       // Negative numbers as accounts have them, but not grades.
       {"(478.20)|1,250.00| (1,250) |(2) a", "-478.2|1250|-1250|.|", "\"(2) a\" in line 5"},
       {"478,20-|1.250,00|1.250,5-|2-|1,-", "-478.2|1250|-1250.5|.|.|", "\"2-\" in line 5", 2},
