@@ -450,8 +450,7 @@ std::vector<Occurrences> CsvFile::Fill(const Chunk& chunk, std::span<const std::
       std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
       if (!value) {
         value = its.ReadValue(field.text);
-        if (!its.fields.mustBeNumbers &&
-            (value ? its.fields.hasCodes : !OrdersOfDate(field.text).isMissing)) {
+        if (value ? its.fields.hasCodes && !its.fields.mustBeNumbers : !its.IsOmitted(field.text)) {
           CheckNumber(lines, its, field, value.has_value());
         } else if (!value) {
           lostTexts[column].Merge({1, lines.OffsetOf(field.text.data())});

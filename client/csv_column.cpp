@@ -89,6 +89,7 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
                                                   : text.npos;
   if (mark < text.size() - 1) (kind == Number ? behindPoints : behindCommas).Add(text.substr(mark + 1));
   if (hasTexts && kind <= Amount && !AddAmount(text, place)) AddNumber(text, place);
+  if (hasTexts && (kind == Date || kind == Month)) AddDate(text, place);
 }
 
 void CsvColumnStatistics::KeepNumbers() {
@@ -333,10 +334,17 @@ bool CsvColumn::NeedsOrder() const {
 void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
   mustBeDates = true;
   if (dates != DateKind::None && !order) return;
-  if (!order && NeedsOrder()) RefuseOrder(*this, "");
+  const bool isUnclear = fields.hasTexts && fields.dateOrders != 0 && !fields.HaveClearOrder();
+  if (!order && (isUnclear || NeedsOrder())) RefuseOrder(*this, "");
   dateOrder = order;
   isNumeric = true;
   if (dates == DateKind::None) dates = fields.hasTimes ? DateKind::DateTimes : DateKind::Dates;
+}
+
+bool CsvColumn::IsOmitted(std::string_view text) const {
+  if (fields.mustBeNumbers) return true;
+  const DateOrders orders = OrdersOfDate(text);
+  return orders.isMissing || (mustBeDates && fields.hasDates && orders.withShortYears == 0);
 }
 
 void CsvColumn::Encode(const CsvField& field, std::span<char> target) const {

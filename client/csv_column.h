@@ -301,6 +301,10 @@ struct CsvColumn {
   // Converts a text to the encoding of the table. Throws if it can't be represented or is too long.
   void Encode(const CsvField& field, std::span<char> target) const;
 
+  // Whether a text that can't be converted becomes a missing value: it stands for no date, or the caller
+  // wants numbers, or dates and the column has some. Dates in another order aren't omitted.
+  bool IsOmitted(std::string_view text) const;
+
   // Converts a field; empty if it isn't a number or date, as the column requires.
   std::optional<double> ReadValue(std::string_view text) const;
 

@@ -766,6 +766,18 @@ TEST_F(LoadTest, ReadsDatesWithoutAValue) {
   }
 }
 
+// Texts beside dates become missing values if the caller wants dates, but not dates in another order.
+TEST_F(LoadTest, ReadsDatesBesideTexts) {
+  const std::string open = "day\n2/1/1960\nopen\n31.02.2024\n13/1/1960\n";
+  EXPECT_THAT(RowTexts(*Load(open, {.dates = {"day:dmy"}})), ElementsAre("1|", ".|", ".|", "12|"));
+  EXPECT_THAT(RowTexts(*Load(open, {.dates = {"day"}})), ElementsAre("1|", ".|", ".|", "12|"));
+  EXPECT_THAT(LoadCsv(address, path, "t", {}, {.dates = {"day"}}).lostTexts,
+              ElementsAre(testing::FieldsAre("day", 2, "\"open\" in line 3")));
+  EXPECT_THROW(Load(open, {.dates = {"day:mdy"}}), std::runtime_error);
+  EXPECT_THROW(Load("day\nopen\n2/1/1960\n", {.dates = {"day"}}), std::runtime_error);  // in which order?
+  EXPECT_THROW(Load("day\nopen\nLee\n", {.dates = {"day"}}), std::runtime_error);
+}
+
 TEST_F(LoadTest, NamesAllFields) {
   const SharedTable table = Load("\"a\"\t\"b\"\n\"1\"\t5\tx\n\"2\"\t6\ty\n");
   EXPECT_THAT(Names(*table), ElementsAre("row", "a", "b"));
