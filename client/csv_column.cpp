@@ -305,11 +305,10 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
   if (itsDates == DateKind::None && asNumbers && haveTexts) {
     const std::string texts = oddText.empty() ? "texts" : "texts such as " + oddText;
-    const bool haveNumbers = fields.hasNumbers || fields.symbol != 0 || fields.MayBeDecimals();
     refuse(areDates ? "dates" : texts, "numbers",
            fields.AreNumbers() ? " To read decimal commas, use --decimal ','."
-           : haveNumbers       ? ' ' + SuggestNumbers(ForList(name))
-                               : "");
+           : areDates          ? ""
+                               : ' ' + SuggestNumbers(ForList(name)));
   }
   if (fields.mustBeNumbers && !asNumbers) refuse("numbers", "texts");
   if (fields.mustBeNumbers && itsDates != DateKind::None) refuse("numbers", "dates");

@@ -361,7 +361,8 @@ class TableColumns {
 DateKind DatesOf(const QJPLIM_COLINFO& column) { return DatesOfFormat(FieldText(column.formatName)); }
 
 // If the file doesn't determine a decimal mark, the values of the table tell whether 12,5 and 1,250 or 1.250
-// have decimals. With three digits, most must have three.
+// have decimals. With three digits, most must have three. If fewer have, but small values with more than two
+// decimals are more frequent than large values, these are measurements, and the mark stays that of the file.
 void FindDecimalMarks(const ServerAddress& server, const std::string& table, const TableColumns& columns,
                       std::span<CsvColumn> fields) {
   const bool hasPoints = std::ranges::any_of(fields, &CsvColumnStatistics::RequirePoints, &CsvColumn::fields);
@@ -383,6 +384,14 @@ void FindDecimalMarks(const ServerAddress& server, const std::string& table, con
     const Text haveThree =
         name + U" ne round(" + name + U", 0.01) and " + name + U" eq round(" + name + U", 0.001)";
     const bool isDecimal = isClear || (hasDecimals && 2 * count(haveThree) > rows);
+    const Text isLarge = U"abs(" + name + U") >= 1000";
+    const bool areMeasured =
+        !isDecimal && hasDecimals &&
+        count(name + U" ne round(" + name + U", 0.01) and not (" + isLarge + U")") > count(isLarge);
+    if (areMeasured) {
+      fields[i].SetType(its, {fields[i].decimalMark, true});
+      continue;
+    }
     fields[i].SetType(its, {isDecimal == its.hasCommas ? ',' : '.', !isClear});
   }
 }

@@ -466,6 +466,25 @@ TEST_F(LoadTest, AppendsToNumbers) {
   }
 }
 
+// Four significant digits of measurements have three decimals below 10, so the mark is that of the file,
+// unless the table rather has thousands.
+TEST_F(LoadTest, AppendsMeasurements) {
+  const std::pair<const char*, const char*> cases[] = {{"1,5;2,25;0,1234;31,25", "1.234|"},
+                                                       {"1,5;2,25;12,50;31,25", "1234|"},
+                                                       {"1,5;2345;0,1234;1250", "1234|"}};
+  for (const auto& [first, last] : cases) {
+    std::string text = "v;c\na;" + std::string(first) + '\n';
+    for (std::size_t at = 6; (at = text.find(';', at + 1)) != text.npos;)
+      text.replace(at, 1, "\na;"), at += 2;
+    const SharedTable table = Load(text);
+    std::ofstream(path) << "v;c\na;1,234\n";
+    EXPECT_THAT(AppendCsv(address, path, table->name).unclearMarks, testing::SizeIs(1)) << first;
+    SharedTable now;
+    ASSERT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
+    EXPECT_EQ(RowTexts(*now).back(), "a|" + std::string(last)) << first;
+  }
+}
+
 // If no number of the file determines the mark, those of each column of the table do.
 TEST_F(LoadTest, AppendsToColumnsWithDifferentMarks) {
   const SharedTable table = Load("a;b;c\n1;4,067;4.754\n2;4,123;5.200\n");
