@@ -233,6 +233,7 @@ const Command kCount("count", "Count rows, or the rows of each group", AddCount,
 std::int32_t IntervalsOf(const ServerAddress& server, const CountArguments& arguments,
                          const CrossTabRequest::Side& side, const DateColumns& dates) {
   constexpr std::int32_t kIntervals = 6;
+  if (FindTexts(dates, Encode(side.column))) return 0;
   const bool isWanted = arguments.bins > 0, isDate = dates.Has(side.column);
   if (isWanted ? isDate && !side.format.empty() : isDate || !side.format.empty()) return 0;
   const std::int32_t many = isWanted ? arguments.bins + 1 : kManyValues;
@@ -244,7 +245,7 @@ std::int32_t IntervalsOf(const ServerAddress& server, const CountArguments& argu
 void DivideRange(const ServerAddress& server, const CountArguments& arguments, const DateColumns& dates,
                  CrossTabRequest::Side& side) {
   const auto found = AskSummary(server, arguments.Selected(), std::vector{side.column});
-  if (found.empty() || !(found[0].min < found[0].max)) return;  // texts have no range
+  if (found.empty() || !(found[0].min < found[0].max)) return;
   std::tie(side.lowest, side.highest) =
       CoverRange(found[0].min, found[0].max, arguments.bins, dates.KindOf(side.column));
 }

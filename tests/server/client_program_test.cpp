@@ -1179,6 +1179,7 @@ TEST_F(ClientProgram, AnswersQuestionsAboutUnevenData) {
        "crosstab t day x --bins 3",
        "day,1\n2024-01-01 to 2024-01-03,2\n2024-01-03 to 2024-01-05,2\n2024-01-05 to 2024-01-06,1\n"},
       {"x,y\n0,1\n21,1\n55,1\n100,1", "crosstab t x y --bins 3", "x,1\n0 to 34,2\n34 to 68,1\n68 to 102,1\n"},
+      {"x,y\\n1,a\\n2,b\\n3,c\\n4,a", "crosstab t x y --bins 2", "x,a,b,c\n1 to 2.5,1,1,0\n2.5 to 4,1,0,1\n"},
       {"x,y\\n1000000000.01,1\\n1000000000.02,1\\n1000000000.03,2", "crosstab t x y --bins 2",
        "x,1,2\n1000000000.01 to 1000000000.02,1,0\n1000000000.02 to 1000000000.03,1,1\n"},
       // Empty bins tell nothing about the target.
