@@ -6,6 +6,7 @@
 #include "actions/models/wire.h"
 #include "engines/values/curves.h"
 #include "engines/values/min_max.h"
+#include "numeric/linear/constant_columns.h"
 #include "numeric/splines/penalized_spline.h"
 #include "request/flags_of.h"
 #include "request/parameters.h"
@@ -104,12 +105,13 @@ void SetRange(const CurveRequest& query, std::span<const SummaryStats> ranges, s
     return place < given.size() && !IsMissing(given[place]) ? given[place] : own;
   };
   pair.basis = {x.min, x.max, query.splines, query.order};
-  const double range = x.max - x.min;
+  const double range = x.max - x.min, largest = std::max(std::abs(x.min), std::abs(x.max));
   pair.low = bound(query.lowest, x.min);
   pair.high = bound(query.highest, x.max);
   const double mean = y.sum / y.n;
   pair.isExcluded =
-      !(range > 0 && std::isfinite(range) && std::abs(pair.high - pair.low) > 0) || !std::isfinite(mean);
+      !(std::isfinite(range) && !IsRoundingError(range, largest) && std::abs(pair.high - pair.low) > 0) ||
+      !std::isfinite(mean);
   if (!pair.isExcluded) pair.first.assign(static_cast<std::size_t>(pair.basis.Size()), mean);
 }
 

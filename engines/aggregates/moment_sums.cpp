@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "numeric/precision.h"
+#include "numeric/linear/constant_columns.h"
 
 namespace zolt {
 
@@ -60,9 +60,8 @@ MomentSums MomentSums::Centred() const {
 }
 
 bool MomentSums::AreSpread() const {
-  constexpr double kTolerance = 8 * kRounding;  // a few units in the last place of the values
   const double deviation = std::sqrt(second / (n - 1));
-  return std::isfinite(fourth) && deviation > 0 && deviation >= std::abs(shift * scale) * kTolerance;
+  return std::isfinite(fourth) && deviation > 0 && !IsRoundingError(deviation, shift * scale);
 }
 
 double MomentSums::Skewness() const {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "host/api/missing.h"
+#include "numeric/linear/constant_columns.h"
 
 namespace zolt {
 
@@ -45,7 +46,6 @@ void DesignRows::Read(const SelectedRows& rows) {
 }
 
 void DesignRows::Shift() {
-  constexpr double kRounding = 4 * std::numeric_limits<double>::epsilon();
   for (const auto& [variable, along, origins] : columns.Origins()) {
     Numbers& its = NumbersOf(variable);
     const bool areLevels = design.effects.Effects()[columns.Effects()[along].number]->contVars.empty();
@@ -58,7 +58,7 @@ void DesignRows::Shift() {
       }
       // Rounding errors of a multiple of the base must not count as a separate column.
       const double left = std::fma(-share, classes[along][row], its[row]);
-      its[row] = (std::abs(left) < kRounding * std::abs(its[row]) ? 0 : left) - flat;
+      its[row] = (IsRoundingError(left, its[row]) ? 0 : left) - flat;
     }
   }
 }

@@ -6,6 +6,7 @@
 
 #include "engines/models/precise_models.h"
 #include "host/api/missing.h"
+#include "numeric/linear/constant_columns.h"
 #include "numeric/linear/selection.h"
 #include "numeric/linear/shifted_columns.h"
 #include "numeric/linear/solvers.h"
@@ -35,6 +36,7 @@ void GroupSearch::Begin(const ModelSums::Group& sums, const ClassColumns& classe
            .products = ProductsOf(sums, from, ofColumns),
            .hasIntercept = design.hasIntercept,
            .shape = ofColumns};
+  ClearRoundingErrors(start, columns.shifts);
   FindStart();
   if (!MayBeIllConditioned(classes, Count())) return;
   LinearFit ofDesign = startFit;

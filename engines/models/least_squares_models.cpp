@@ -8,6 +8,7 @@
 #include "engines/models/fit_design.h"
 #include "engines/models/models_by_group.h"
 #include "engines/models/precise_models.h"
+#include "numeric/linear/constant_columns.h"
 
 namespace zolt {
 namespace {
@@ -40,6 +41,7 @@ class ModelFitter {
                                 .responseShift = its.plain[0],
                                 .threads = threads,
                                 .shape = shape};
+    ClearRoundingErrors(problem, problem.shifts);
     const double observations = model.counts.observationsUsed;
     if (options.stayLevel && observations > 0) {
       model.isIllConditioned =

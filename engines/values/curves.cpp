@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "numeric/precision.h"
+#include "numeric/linear/constant_columns.h"
 #include "numeric/statistics/summary_stats.h"
 #include "request/columns.h"
 #include "request/tables.h"
@@ -56,7 +56,7 @@ struct PairPass {
 // Scales values to a range around 0, for numerically stable fits. Values that only differ by rounding errors
 // remain close together.
 ValueScale ScaleOf(const SummaryStats& column, const CurveRows::Range& range) {
-  constexpr double kMuch = 1e3, kFewRoundings = 8 * kRounding;
+  constexpr double kMuch = 1e3;
   const double low = std::max(column.min, range.lowest), high = std::min(column.max, range.highest);
   if (column.n == 0 || low > high) return {};
   double middle = column.sum / column.n, scale = std::max(column.max - middle, middle - column.min);
@@ -64,7 +64,7 @@ ValueScale ScaleOf(const SummaryStats& column, const CurveRows::Range& range) {
     middle = low + (high - low) / 2;
     scale = high - middle;
   }
-  return {middle, scale > kFewRoundings * std::max(std::abs(low), std::abs(high)) ? scale : 1};
+  return {middle, IsRoundingError(scale, std::max(std::abs(low), std::abs(high))) ? 1 : scale};
 }
 
 }  // namespace

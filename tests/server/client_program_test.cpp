@@ -1168,6 +1168,20 @@ TEST_F(ClientProgram, FindsIntervalsOfRoundedDifferences) {
   }
 }
 
+// 3 * 0.1 and 0.3 only differ in their last bit.
+TEST_F(ClientProgram, ColumnsThatOnlyDifferByRoundingErrorsAreConstant) {
+  Run("printf 'step,rate,y\\n3,0.1,5\\n1,0.3,6\\n3,0.1,5.5\\n1,0.3,6.1\\n3,0.1,4\\n1,0.3,7\\n' > " + file +
+      "; zolt load " + file + " t; zolt columns t 'x = step * rate'");
+  const std::pair<const char*, const char*> cases[] = {
+      {"fit t y = x", "x has no estimate"},
+      {"fit t y = x --distribution gamma", "x has no estimate"},
+      {"fit t x = y", "The response has the same value in all rows"},
+      {"smooth t y = x", "x has no curve"},
+  };
+  for (const auto& [command, text] : cases)
+    EXPECT_THAT(Run("zolt " + std::string(command)).text, testing::HasSubstr(text)) << command;
+}
+
 TEST_F(ClientProgram, AnswersQuestionsAboutUnevenData) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"g,x\\na,\\nb,2\\nc,1", "top t g --rank x:mean --smallest", "Rank,g,x:mean\n1,c,1\n2,b,2\n3,a,\n"},
