@@ -221,10 +221,11 @@ std::string LiteralOf(double time, DateKind kind) {
   return '\'' + std::string(&date[0], end) + '\'';
 }
 
-// Restricts a condition to rows before this time, which is written as `literal`.
-std::string Before(const std::string& literal, const std::string& condition, const std::string& time) {
-  const std::string before = Encode(GenerateNLiteral(Decode(time))) + " < " + literal;
-  return condition.empty() ? before : '(' + condition + ") and " + before;
+// Restricts a condition to rows before or from this time, which is written as `literal`.
+std::string AlsoWhere(const std::string& condition, const std::string& time, const char* comparison,
+                      const std::string& literal) {
+  const std::string its = Encode(GenerateNLiteral(Decode(time))) + comparison + literal;
+  return condition.empty() ? its : '(' + condition + ") and " + its;
 }
 
 // Explains how to leave out the last period of all rows, which may not be over yet, given its beginning.
@@ -233,37 +234,50 @@ void ExplainUnfinishedPeriod(const ForecastArguments& arguments, const DateColum
   PrintInfo("If " + PeriodText(arguments, dates, begin) + " isn't over yet, leave it out:");
   // Without line breaks, so that it can be pasted.
   std::fprintf(stderr, "--where %s\n",
-               ForShell(Before(literal, arguments.condition, arguments.time)).c_str());
+               ForShell(AlsoWhere(arguments.condition, arguments.time, " < ", literal)).c_str());
 }
 
 // Leaves out the last period if its rows end much earlier than those of previous periods: an export in the
-// middle of a week doesn't contain all of its sales.
-void OmitUnfinishedPeriod(const ServerAddress& server, const DateColumns& columns,
-                          ForecastArguments& arguments) {
+// middle of a week doesn't contain all of its sales. The first period of sums and counts is left out likewise
+// if its rows begin much later than those of the next periods.
+void OmitPartialPeriod(const ServerAddress& server, const DateColumns& columns, bool isLast,
+                       ForecastArguments& arguments) {
   constexpr int kCompared = 60;
   constexpr std::size_t kFewest = 4;
   constexpr double kLittle = 0.05;  // of a period
   const auto interval = IntervalShownBy(arguments.format, arguments.kind);
   if (!interval) return;
   const Text time = Decode(arguments.time);
-  const double last = AskSummary(server, arguments.Selected(), std::span(&time, 1)).at(0).max;
-  const double begin = StepIntervals(last, 0, *interval), end = StepIntervals(last, 1, *interval);
-  const double first = StepIntervals(last, -kCompared, *interval);
-  if (IsMissing(first) || IsMissing(end)) return;
+  const QJPLIM_VARINFO all = AskSummary(server, arguments.Selected(), std::span(&time, 1)).at(0);
+  const double outermost = isLast ? all.max : all.min;
+  const double begin = StepIntervals(outermost, 0, *interval), end = StepIntervals(outermost, 1, *interval);
+  const double farthest = StepIntervals(outermost, isLast ? -kCompared : kCompared + 1, *interval);
+  if (IsMissing(farthest) || IsMissing(end)) return;
+  // The time without rows at the outer end of a period.
+  const auto restOf = [&](const QJPLIM_VARINFO& its) {
+    return isLast ? StepIntervals(its.max, 1, *interval) - its.max
+                  : its.min - StepIntervals(its.min, 0, *interval);
+  };
   Selection periods = arguments.Selected({arguments.time + ':' + arguments.format});
-  if (!periods.where.empty()) periods.where = U'(' + periods.where + U") and ";
-  periods.where += GenerateNLiteral(time) + U" >= " + Decode(LiteralOf(first, DateKind::None));
-  std::vector<double> rests;  // of previous periods, after their last rows
+  periods.where = Decode(AlsoWhere(Encode(periods.where), arguments.time, isLast ? " >= " : " < ",
+                                   LiteralOf(farthest, DateKind::None)));
+  std::vector<double> rests, counts;  // of the other periods
+  double rows = 0;
   AskGroupSummary(server, periods, std::span(&time, 1), [&](const GroupStatistics& period) {
-    const double its = period.columns.at(0).max;
-    if (its < begin) rests.push_back(StepIntervals(its, 1, *interval) - its);
+    const QJPLIM_VARINFO& its = period.columns.at(0);
+    if (its.min < end && its.max >= begin) return void(rows = its.n);
+    rests.push_back(restOf(its));
+    counts.push_back(its.n);
   });
   if (rests.size() < kFewest) return;
   std::ranges::sort(rests);
+  std::ranges::sort(counts);
+  // A single row, such as the first monthly payment, may stand for the whole period.
+  if (!isLast && rows >= counts[counts.size() / 2]) return;
   // A week without rows may be an exception, but not the end of the only other December.
   const std::size_t exceptions = rests.size() / 40;
   const double low = rests[exceptions], high = rests[rests.size() - 1 - exceptions];
-  if (end - last <= high + std::max((high - low) / 2, kLittle * (end - begin))) return;
+  if (restOf(all) <= high + std::max((high - low) / 2, kLittle * (end - begin))) return;
   std::string advice;
   if (!arguments.step.empty()) {
     std::string measured;
@@ -274,11 +288,14 @@ void OmitUnfinishedPeriod(const ServerAddress& server, const DateColumns& column
   }
   DateColumns periodNames = columns;
   periodNames.Use(time, arguments.format);
-  PrintInfo("Omitted: " + PeriodText(arguments, periodNames, begin) +
-            ", which seems unfinished: its rows end with " + columns.Show(time, last).InSentence() + '.' +
-            advice);
-  arguments.where = Before(LiteralOf(begin, DateKind::None), arguments.where, arguments.time);
-  arguments.condition = Before(LiteralOf(begin, arguments.kind), arguments.condition, arguments.time);
+  PrintInfo("Omitted: " + PeriodText(arguments, periodNames, begin) + ", which seems " +
+            (isLast ? "unfinished: its rows end with " : "incomplete: its rows begin with ") +
+            columns.Show(time, outermost).InSentence() + '.' + advice);
+  const char* const comparison = isLast ? " < " : " >= ";
+  const double limit = isLast ? begin : end;
+  arguments.where = AlsoWhere(arguments.where, arguments.time, comparison, LiteralOf(limit, DateKind::None));
+  arguments.condition =
+      AlsoWhere(arguments.condition, arguments.time, comparison, LiteralOf(limit, arguments.kind));
 }
 
 // Tells which times the server has left out, if any.
@@ -517,7 +534,11 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
       column = arguments->measured.back().name;
     }
     CheckAreNoDates(server, *arguments, dates);
-    OmitUnfinishedPeriod(server, dates, *arguments);
+    OmitPartialPeriod(server, dates, true, *arguments);
+    const auto addsUp = [](const ColumnStatistic& each) {
+      return each.statistic == statistic::sum || each.statistic == statistic::n;
+    };
+    if (std::ranges::any_of(arguments->measured, addsUp)) OmitPartialPeriod(server, dates, false, *arguments);
     arguments->by.empty() ? ShowAll(server, *arguments) : ForecastGroups(server, *arguments);
   });
 }

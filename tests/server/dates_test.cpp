@@ -330,6 +330,27 @@ TEST_F(Dates, ForecastsKeepMonthsThatEndWithHolidays) {
   EXPECT_EQ(Run(ahead + " | tail -1 | cut -d, -f 1-3").text, "2024-01,,1\n");
 }
 
+TEST_F(Dates, SumsArentForecastFromPartialFirstPeriods) {
+  std::ofstream rows(file);
+  rows << "day,n\n";
+  for (int day = DayOf({2021, 1, 20}); day < DayOf({2023, 1, 1}); ++day) {
+    const CalendarDate date = CalendarDateOf(day);
+    rows << date.year << '-' << date.month << '-' << date.day << ",1\n";
+  }
+  rows.close();
+  Run("zolt load " + file + " begun");
+  const std::string command = " --time day:month --ahead 1 --csv",
+                    begin = " 2> /dev/null | sed -n 2p | cut -d, -f 1";
+  EXPECT_THAT(
+      Run("zolt forecast begun n:sum" + command).text,
+      testing::HasSubstr("Omitted: 2021-01, which seems incomplete: its rows begin with 2021-01-20."));
+  EXPECT_EQ(Run("zolt forecast begun n:sum" + command + begin).text, "2021-02\n");
+  EXPECT_EQ(Run("zolt forecast begun n:mean" + command + begin).text, "2021-01\n");
+  // One payment in the middle of the first month is as much as those at the beginning of the others.
+  const std::string payments = " --where \"day(day) = 1 or day = '2021-01-20'\"";
+  EXPECT_EQ(Run("zolt forecast begun n:sum" + command + payments + begin).text, "2021-01\n");
+}
+
 TEST_F(Dates, UnusualValuesOfForecastsAreTold) {
   std::ofstream rows(file);
   rows << "day,n\n";
