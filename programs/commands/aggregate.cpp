@@ -338,8 +338,8 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
                 "With --by and --time, show time steps or intervals without rows, too")
       ->needs(time);
   AddColumn(command, "--along", arguments->along,
-            "Column that orders the rows for the statistics first and last; by default that of --time. Rows "
-            "with the same value there have the order of the table");
+            "Column that orders the rows for the statistics first and last, which skip missing values; by "
+            "default that of --time. Rows with the same value there have the order of the table");
   AddInto(command, arguments->made);
   command.callback([&server, arguments] {
     if (!arguments->made.empty() && arguments->by.empty() && arguments->time.empty()) {

@@ -367,6 +367,7 @@ std::string AdviseLongerColumn(const ServerAddress& server, const std::string& t
   const std::size_t refusal = message.rfind(kRefusal), end = message.rfind(kLength);
   if (refusal == message.npos || end == message.npos) return "";
   const std::size_t begin = refusal + kRefusal.size();
+  const auto refused = static_cast<std::int64_t>(refusal);  // the message begins with the text
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
   const ColumnInfo* const column = FindColumn(columns, Decode(message.substr(begin, end - begin)));
   if (!column) return "";
@@ -377,8 +378,9 @@ std::string AdviseLongerColumn(const ServerAddress& server, const std::string& t
   std::string longer = "longer";
   while (FindColumn(columns, Decode(longer))) longer += '2';
   const std::string program =
-      "length " + longer + " $" + std::to_string(std::max(std::int64_t{2} * column->record.length, kUsual)) +
-      "; " + longer + " = " + Encode(GenerateNLiteral(FieldText(column->record.name)));
+      "length " + longer + " $" +
+      std::to_string(std::max({std::int64_t{2} * column->record.length, kUsual, refused})) + "; " + longer +
+      " = " + Encode(GenerateNLiteral(FieldText(column->record.name)));
   return " To store longer texts, copy the table: zolt derive " + ForShell(table) + ' ' + ForShell(program) +
          (others.empty() ? "" : " --keep " + ForShell(JoinList(others))) + " --into " + ForShell(table + "2");
 }

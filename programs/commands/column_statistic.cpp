@@ -68,7 +68,13 @@ void ColumnStatistic::Check(const ServerAddress& server, const std::string& tabl
     throw std::runtime_error("Unknown statistic \"" + suffix + "\"." + (known.empty() ? others : known));
   }
   if (statistic == statistic::sum) CheckHasSum(name, dates);
-  CheckHasNumbers(server, table, name, dates);
+  std::string advice;
+  const auto counted = std::ranges::find_if_not(dates.All(), &KnownColumn::isText);
+  if (statistic == statistic::n && counted != dates.All().end()) {
+    advice = " To count rows, use a column with numbers or dates: " +
+             WithoutControls(ForShell(ForList(Encode(counted->name) + ":n")));
+  }
+  CheckHasNumbers(server, table, name, dates, " has no numbers.", advice);
 }
 
 NumberCell ColumnStatistic::Show(double value, const DateColumns& dates) const {

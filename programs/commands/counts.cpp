@@ -396,6 +396,11 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       print({answer});
     }
     if (!omitted.empty()) PrintMessage(omitted);
+    if (arguments->withTests && (sides.statistics & statistic::sum) && !hasFrequency) {
+      const std::string column = WithoutControls(ForShell(Encode(sides.weight)));
+      PrintInfo("The measures are those of the numbers of rows. If " + column +
+                " counts observations, use --frequency " + column + '.');
+    }
   });
 }
 const Command kCrossTab("crosstab", "Cross-tabulate two columns", AddCrossTab, Topic::Statistics,

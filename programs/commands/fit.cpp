@@ -22,6 +22,7 @@
 #include "request/flags.h"
 #include "request/records.h"
 #include "results/model_tables.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -369,6 +370,21 @@ void WarnOfManyEffects(const ServerAddress& server, const FitArguments& argument
             " and may take long. Name fewer columns, or use 'zolt forest', which selects them.");
 }
 
+// Reports rows with impossible numbers of successes, which the server leaves out.
+void NoteImpossibleCounts(const ServerAddress& server, const FitArguments& arguments,
+                          const ModelRequest& request) {
+  if (request.trials.empty()) return;
+  const Text successes = GenerateNLiteral(request.response), trials = GenerateNLiteral(request.trials);
+  Selection rows = arguments.Selected();
+  if (!rows.where.empty()) rows.where = U'(' + rows.where + U") and ";
+  rows.where += trials + U" > 0 and not missing(" + successes + U") and (" + successes + U" < 0 or " +
+                successes + U" > " + trials + U')';
+  const std::int64_t omitted = AskNumRows(server, rows);
+  if (omitted == 0) return;
+  PrintInfo("Omitted: " + CountText(omitted, "row") + " where " + WithoutControls(Encode(request.response)) +
+            " isn't from 0 to " + WithoutControls(Encode(request.trials)) + '.');
+}
+
 void Run(const ServerAddress& server, const FitArguments& arguments) {
   const ModelRequest request = MakeRequest(server, arguments);
   WarnOfManyEffects(server, arguments, request);
@@ -395,6 +411,7 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
   } else {
     SaveResult(server, made);
   }
+  NoteImpossibleCounts(server, arguments, request);
   printer.PrintProblems();
   if (arguments.wantsProgram) {
     std::fwrite(program.data(), 1, program.size(), stdout);

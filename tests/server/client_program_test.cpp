@@ -1182,6 +1182,22 @@ TEST_F(ClientProgram, ColumnsThatOnlyDifferByRoundingErrorsAreConstant) {
     EXPECT_THAT(Run("zolt " + std::string(command)).text, testing::HasSubstr(text)) << command;
 }
 
+TEST_F(ClientProgram, TellsWhatResultsLeaveOutAndWhatToWriteInstead) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"v,bought,visitors\\nA,0,4821\\nA,1,179\\nB,0,4760\\nB,1,240",
+       "crosstab t v bought --cells visitors --details", "use --frequency visitors."},
+      {"n,germ,x\\n50,10,1\\n50,52,2\\n50,25,3\\n50,-1,4\\n50,,5\\n50,40,6\\n50,30,7",
+       "fit t germ = x --trials n", "Omitted: 2 rows where germ isn't from 0 to n."},
+      {"case,day\\n0001,2024-01-05\\n0002,2024-02-07", "forecast t case:n --time day:month",
+       "To count rows, use a column with numbers or dates: day:n"},
+      {"r\\nok", "update t \"r = 'diluted 1:10, see protocol 24-0113/2'\"", "length longer $39;"},
+  };
+  for (const auto& [rows, command, text] : cases) {
+    Run("printf '" + std::string(rows) + "\\n' > " + file + "; zolt load " + file + " t --replace");
+    EXPECT_THAT(Run("zolt " + std::string(command)).text, testing::HasSubstr(text)) << command;
+  }
+}
+
 TEST_F(ClientProgram, AnswersQuestionsAboutUnevenData) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"g,x\\na,\\nb,2\\nc,1", "top t g --rank x:mean --smallest", "Rank,g,x:mean\n1,c,1\n2,b,2\n3,a,\n"},
@@ -2291,7 +2307,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt aggregate t größe", 1, "größe has no numbers to sum. Write größe:n, for example.\n"},
       {"zolt aggregate t n --by n größe", 1, "To group by it, write: --by n,größe\n"},
       {"zolt aggregate t n größe:median", 1, "größe has no numbers. Write größe:n, for example.\n"},
-      {"zolt top t n --rank größe:n", 1, "größe has no numbers.\n"},
+      {"zolt top t n --rank größe:n", 1, "größe has no numbers. To count rows, use a column with numbers"},
       {"zolt fit t 'n = m'", 1, "There is no column m.\n"},
       // Also in conditions and temporary copies of the command.
       {"zolt scatter t n = m", 1, "There is no column m.\n"},
