@@ -1,6 +1,7 @@
 // Finds rows in which a condition is met because a value is missing, or in which a calculation has no result.
 // Only the values tell that, so the program itself is run with additional statements that mark these rows.
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <set>
 #include <unordered_set>
@@ -168,21 +169,39 @@ class RowNoteWriter {
           U"missing(" + value + U')' + doubt);
   }
 
+  bool IsCalculation(const Node& node) const {
+    const bool isMean = node.opcode == Opcode::Divide && text.IsWritten(node);
+    return node.kind == Node::Operation && KeepsMissing(node.opcode) && !isMean;
+  }
+  // Conditions for rows in which an operand of a calculation is missing. Those of `isSum` are also the
+  // operands of what variables contain.
+  std::set<Text> MissingOperands(const Node& value, bool isSum) const {
+    std::set<Text> all;
+    VisitOperands(value, [&](const Node& each) {
+      if (IsCalculation(each)) return true;
+      const auto known = isSum ? operandsBehind.find(each.symbol) : operandsBehind.end();
+      if (known != operandsBehind.end())
+        all.insert(known->second.begin(), known->second.end());
+      else if (mayBeMissing.contains(&each))
+        all.insert(U"missing(" + Write(each) + U')');
+      return false;
+    });
+    return all;
+  }
+
   // A condition for rows in which a calculation has no result, but all its operands have values. Empty if
   // there can't be any. In `mayBeTexts`, texts that aren't numbers count as such operands. For a sum, one
   // operand is enough: it leaves out the whole value then.
   Text FailureOf(const Node& value, bool isConverted, bool mayBeTexts, bool isSum = false) const {
     bool mayFail = isConverted;
-    std::set<Text> operands;
     VisitOperands(value, [&](const Node& each) {
-      const bool isMean = each.opcode == Opcode::Divide && text.IsWritten(each),
-                 isCalculation = each.kind == Node::Operation && KeepsMissing(each.opcode) && !isMean;
-      if (!isCalculation && mayBeMissing.contains(&each)) operands.insert(U"missing(" + Write(each) + U')');
       const auto isText = [&](const Node* operand) { return operand && operand->isText && !each.isText; };
+      const bool isCalculation = IsCalculation(each);
       mayFail |=
           isCalculation && (MayFail(each) || (mayBeTexts && std::ranges::any_of(each.arguments, isText)));
       return isCalculation;
     });
+    const std::set<Text> operands = MissingOperands(value, isSum);
     const bool maySkip = isSum && operands.size() > 1;
     if (!mayFail && !maySkip) return {};
     Text absent;
@@ -263,6 +282,8 @@ class RowNoteWriter {
         AddConditionsIn(*place.value);
         AddLosses(*place.target, *place.value);
         PassFailure(place.target->symbol, *place.value, AddFailure(*place.target, *place.value, place.isSum));
+        if (!place.isSum && place.target->symbol)
+          operandsBehind[place.target->symbol].merge(MissingOperands(*place.value, true));
         break;
       case SourcePlace::Branch:
         made.program += U"do; ";
@@ -355,7 +376,8 @@ class RowNoteWriter {
 
   const AnalyzedText& text;
   std::unordered_set<const Node*> mayBeMissing;
-  std::set<Text> tested;  // values that the text compares with missing ones
+  std::map<const Symbol*, std::set<Text>> operandsBehind;  // of assigned variables
+  std::set<Text> tested;                                   // values that the text compares with missing ones
   RowNotes made;
   // Variables that are 1 while the value of a symbol depends on a calculation without a result.
   std::map<const Symbol*, Text> failures;
