@@ -30,8 +30,8 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node);
 // constant_checks.cpp: constants that the parser reads as something else, such as 18-64
 void CheckConstants(const AnalyzedText& text);
 void CheckThousands(const AnalyzedText& text);
-void CheckPoint(const AnalyzedText& text, const Text& values, const Node& constant);  // amount > 10.000
-void CheckWrittenText(const AnalyzedText& text, const Node& value);                   // code = 0104
+void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constant);  // amount > 10.000
+void CheckWrittenText(const AnalyzedText& text, const Node& value);                  // code = 0104
 
 // truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE
 // counts as true

@@ -69,6 +69,43 @@ void CheckMonth(const AnalyzedText& text, const Compared& its) {
                       text.With({its.all.begin, its.all.end, corrected})};
 }
 
+// The columns and results, as written in clauses, whose unit a number has that is compared with this value or
+// added to it: also both operands of actual - planned.
+std::vector<Text> AmountsIn(const AnalyzedText& text, const Node& value) {
+  constexpr Opcode kSameUnit[] = {Opcode::Add, Opcode::Subtract, Opcode::Negate, Opcode::Absolute};
+  std::vector<Text> amounts;
+  for (std::vector<const Node*> left{&value}; !left.empty();) {
+    const Node& each = text.SourceOf(*left.back());
+    left.pop_back();
+    const KnownColumn* const column = text.ColumnOf(each);
+    if (each.isText || text.HasDates(each) || (column && column->isDate) || text.IsConstant(each)) continue;
+    if (each.kind == Node::Operation && std::ranges::find(kSameUnit, each.opcode) != std::end(kSameUnit)) {
+      std::ranges::copy_if(each.arguments, std::back_inserter(left), [](const Node* node) { return node; });
+    } else if (Text amount = column ? NameLiteral(*column) : text.InClauses(each); !amount.empty()) {
+      amounts.push_back(std::move(amount));
+    }
+  }
+  return amounts;
+}
+// amount > 10.000, if the column has amounts from 1000 on, which people write with separators
+void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView written) {
+  constexpr std::size_t kGroup = 3;
+  written = WithoutQuotes(written);
+  const TextView number = written.substr(std::min(written.find_first_not_of(U"- "), written.size()));
+  const std::size_t point = number.find(U'.');
+  const bool isGroup = 0 < point && point <= kGroup && number.size() == point + 1 + kGroup,
+             areDigits = number.find_first_not_of(U"0123456789.") == number.npos;
+  // Nobody writes the last zero of 2.5.
+  if (!isGroup || !areDigits || number.front() == U'0' || number.back() != U'0') return;
+  const auto isLarge = [&](const Text& amount) { return text.HasRows(U"abs(" + amount + U") >= 1000"); };
+  if (std::ranges::none_of(AmountsIn(text, value), isLarge)) return;
+  const Text sign(written.starts_with(U'-') ? U"-" : U""),
+      whole = sign + Text(number.substr(0, point)) + Text(number.substr(point + 1));
+  const std::size_t last = number.find_last_not_of(U'0');
+  const Text decimal = sign + Text(number.substr(0, last == point ? point : last + 1));
+  throw LikelyMistake{Text(written) + U" may mean " + decimal + U" or " + whole + U". Write one of these."};
+}
+
 // region = 'Ea%', region in ('*ast')
 void CheckPattern(const AnalyzedText& text, const Compared& its) {
   constexpr TextView kAny = U"%*";
@@ -246,12 +283,25 @@ void CheckElements(const AnalyzedText& text, const Node& node) {
     if (const WrittenConstant constant = ReadConstant(element);
         (constant.isCalculated && constant.kind == Kind::Number) || (constant.kind == Kind::Range && !isOnly))
       throw LikelyMistake{U"A list can't contain a calculation such as " + Text(element) + U'.'};
+    if (text.IsNew()) CheckWrittenPoint(text, value, element);
     Check(text, {value, element, all, node.opcode, Lexer(between).Current().Is("not"), true, false, isOnly});
   }
 }
 
+// cost + 5.000, cost / 1.000
+void CheckPointIn(const AnalyzedText& text, const Node& calculation) {
+  const auto& [first, second, third] = calculation.arguments;
+  const bool isSum = calculation.opcode == Opcode::Add || calculation.opcode == Opcode::Subtract,
+             isProduct = calculation.opcode == Opcode::Multiply || calculation.opcode == Opcode::Divide;
+  if (calculation.kind != Node::Operation || !(isSum || isProduct)) return;
+  const auto isOne = [&](const Node& constant) { return text.SourceOf(constant).number == 1; };
+  if (isSum || isOne(*second)) CheckPoint(text, *first, *second);
+  if (isSum || isOne(*first)) CheckPoint(text, *second, *first);
+}
+
 void CheckConstantsIn(const AnalyzedText& text, const Node& node) {
   if (IsList(node)) return CheckElements(text, node);
+  CheckPointIn(text, node);
   if (!IsComparison(node)) return;
   const Node &first = *node.arguments[0], &second = *node.arguments[1];
   if (first.isShared && text.IsConstant(first) && text.IsConstant(second) &&
@@ -266,28 +316,16 @@ void CheckConstantsIn(const AnalyzedText& text, const Node& node) {
                        node.opcode, node.opcode == Opcode::IsUnequal,    false,
                        isReversed};
     if (text.IsNew()) CheckMonth(text, its);
-    if (!value.isText && !text.HasDates(value)) CheckPoint(text, text.InClauses(value), constant);
+    CheckPoint(text, value, constant);
     Check(text, its);
   }
 }
 
 }  // namespace
 
-// amount > 10.000, if some values are as large as if the point separated thousands
-void CheckPoint(const AnalyzedText& text, const Text& values, const Node& constant) {
-  constexpr std::size_t kGroup = 3;
-  const TextView written =
-      text.IsNew() && text.IsConstant(constant) ? text.Whole(text.SourceOf(constant)) : TextView();
-  const std::size_t point = written.find(U'.');
-  const bool isGroup = 0 < point && point <= kGroup && written.size() == point + 1 + kGroup,
-             areDigits = written.find_first_not_of(U"0123456789.") == written.npos;
-  // Nobody writes the last zero of 2.5.
-  if (values.empty() || !isGroup || !areDigits || written.front() == U'0' || written.back() != U'0') return;
-  const Text whole = Text(written.substr(0, point)) + Text(written.substr(point + 1));
-  const std::size_t last = written.find_last_not_of(U'0');
-  const Text decimal(written.substr(0, last == point ? point : last + 1));
-  if (!text.HasRows(values + U" >= " + whole)) return;
-  throw LikelyMistake{Text(written) + U" may mean " + decimal + U" or " + whole + U". Write one of these."};
+void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constant) {
+  if (text.IsNew() && text.IsConstant(constant))
+    CheckWrittenPoint(text, value, text.Whole(text.SourceOf(constant)));
 }
 
 // code = 0104, phone = 555-1234

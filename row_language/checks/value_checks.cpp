@@ -224,7 +224,7 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   const KnownColumn* const column = text.ColumnOf(target);
   if (!column) return CheckTextForNumber(text, target, value);
   if (column->isText && text.Source().purpose == Purpose::Update) CheckKeepsZeros(text, *column, value);
-  if (!column->isText && !column->isDate) CheckPoint(text, NameLiteral(*column), value);
+  CheckPoint(text, target, value);
   const Node* const literal = text.TextLiteral(value);
   if (!literal) return;
   if (column->isText) return CheckLength(text, *column, literal->text);

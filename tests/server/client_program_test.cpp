@@ -1843,12 +1843,20 @@ TEST_F(ClientProgram, SumsOfAmountsDontDependOnTheirOrder) {
 }
 
 TEST_F(ClientProgram, AsksForTheMeaningOfNumbers) {
-  Run("printf 'account,shop,sales\\n8400,12,950\\n8300,14,12000\\n' > " + file + "; zolt load " + file +
-      " t");
+  Run("printf 'account,shop,sales,plan\\n8400,12,950,900\\n8300,14,12000,-9200\\n' > " + file +
+      "; zolt load " + file + " t");
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where 'sales > 10.000'", "10.000 may mean 10 or 10000. Write one of these.\n"},
       {"count t --where '2.500 >= sales'", "2.500 may mean 2.5 or 2500. Write one of these.\n"},
       {"update t 'sales = 1.250'", "1.250 may mean 1.25 or 1250. Write one of these.\n"},
+      {"update t 'sales = -1.240'", "-1.240 may mean -1.24 or -1240. Write one of these.\n"},
+      {"count t --where 'plan < -1.000'", "-1.000 may mean -1 or -1000. Write one of these.\n"},
+      {"count t --where 'sales > 100.000'", "100.000 may mean 100 or 100000. Write one of these.\n"},
+      {"count t --where \"plan in (1 '1.200')\"", "1.200 may mean 1.2 or 1200. Write one of these.\n"},
+      {"count t --where 'abs(shop - plan) > 20.000'", "20.000 may mean 20 or 20000. Write one of these.\n"},
+      {"update t 'sales = sales + 5.000'", "5.000 may mean 5 or 5000. Write one of these.\n"},
+      {"columns t 'thousands = sales / 1.000'", "1.000 may mean 1 or 1000. Write one of these.\n"},
+      {"count t --where 'sales * 1.100 > 987.654 and shop - 1.000 > 2.500'", "2\n"},
       {"count t --where 'shop > 10.000 and sales > 10.00 and sales > 0.500 and sales > 10.125'", "2\n"},
       {"derive t 'key = account & shop'",
        "\"&\" means \"and\". To concatenate texts, write: key = account || shop\n"},
