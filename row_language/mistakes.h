@@ -59,11 +59,12 @@ struct SourceText {
 // Notes about rows in which a condition or program may not do what was intended.
 struct RowNotes {
   enum Kind : std::uint8_t {
-    Decides,      // a missing value, by which the condition is met, or not
-    HasNoResult,  // a calculation, although its operands have values
-    IsText,       // a value that is used as a number, but isn't one
-    LosesDigits,  // a number that becomes a text in a computed column
-    IsTooLong,    // a value for the length that the program declares for this variable
+    Decides,       // a missing value, by which the condition is met, or not
+    HasNoResult,   // a calculation, although its operands have values
+    IsText,        // a value that is used as a number, but isn't one
+    LosesDigits,   // a number that becomes a text in a computed column
+    IsTooLong,     // a value for the length that the program declares for this variable
+    FindsNothing,  // a lookup, in all rows: `rows` is 0 in them, and `value` is a sentence
   };
   struct Note {
     Kind kind;
@@ -86,6 +87,9 @@ struct RowNotes {
   Text program{};  // computes the variables, also those of new values, without changing a column
   std::vector<Change> changes{};
 };
+
+// Tells that no row has a match in another table. `key` is the value that its key column should have.
+Text DescribeNoMatch(TextView table, TextView itsKey, TextView key);
 
 // A sentence about something that may be intended, but often isn't.
 struct Note {

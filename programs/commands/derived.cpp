@@ -283,14 +283,13 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
                arguments->name);
     for (std::size_t i = 0; i < joined.size(); ++i) {
       const auto& [table, factKey, key, columns, prefix] = dimensions[i];
-      const std::string its = WithoutControls(Encode(key.empty() ? factKey : key));
+      const Text& its = key.empty() ? factKey : key;
       if (joined[i].ignored > 0) {
         PrintInfo("Ignored: " + CountText(joined[i].ignored, "row") + " of " + WithoutControls(table) +
-                  ", because earlier rows have the same " + its + '.');
+                  ", because earlier rows have the same " + WithoutControls(Encode(its)) + '.');
       }
       if (!joined[i].isMatched && AskNumRows(server, {arguments->name}) > 0) {
-        PrintInfo("No row has a match in " + WithoutControls(table) + ": " + its + " there and " +
-                  WithoutControls(Encode(factKey)) + " here have no value in common.");
+        PrintInfo(WithoutControls(Encode(DescribeNoMatch(Decode(table), its, factKey))));
       }
     }
   });

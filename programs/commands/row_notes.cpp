@@ -102,8 +102,11 @@ class CountedNotes {
       const ScopedTable made(server, AskScoredTable(server, {all, rows.program, {}, variables}));
       sums = AskSummary(server, {made.Name()}, variables);
     }
-    for (const QJPLIM_VARINFO& column : sums)
-      counts.push_back(column.n > 0 ? static_cast<std::int64_t>(column.sum) : 0);
+    for (std::size_t i = 0; i < sums.size(); ++i) {
+      const double n = static_cast<double>(sums[i].n), sum = n > 0 ? sums[i].sum : 0;
+      const bool isOfAll = found.notes[i].kind == RowNotes::FindsNothing;
+      counts.push_back(static_cast<std::int64_t>(isOfAll ? (sum == 0 ? n : 0) : sum));
+    }
   }
 
   const ServerAddress& server;
@@ -138,6 +141,7 @@ std::string Describe(const RowNotes::Note& note, std::int64_t count) {
     case RowNotes::IsTooLong:
       return "Values of " + value + " are too long for the length that the program declares, in " + some +
              ". Declare a larger one, or shorten them with substr().";
+    case RowNotes::FindsNothing: return WithoutControls(Encode(note.value));
   }
   return "";
 }

@@ -84,7 +84,7 @@ void AnalyzedText::FindConstants() {
   }
 }
 
-// Finds out whether a node is a constant or fixed, after its arguments.
+// Finds out whether a node is a constant or fixed, after its arguments. Clauses can't look up other tables.
 void AnalyzedText::Classify(const Node& node) {
   const auto all = [&](const std::unordered_set<const Node*>& known) {
     return std::ranges::all_of(node.arguments,
@@ -92,7 +92,7 @@ void AnalyzedText::Classify(const Node& node) {
   };
   const bool isOperation = node.kind == Node::Operation,
              isCalculation = isOperation && node.opcode >= Opcode::Add && node.opcode <= Opcode::Negate,
-             isLookup = isOperation && node.opcode == Opcode::AddTextToKey,
+             isLookup = isOperation && IsLookup(node),
              isValue = node.kind == Node::Variable ? ColumnOf(node) && !node.symbol->isAssigned
                                                    : node.kind != Node::Element && !isLookup && all(fixed);
   if (IsLiteral(node) || (isCalculation && all(constant))) constant.insert(&node);

@@ -137,6 +137,9 @@ inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node
 inline bool MayBeDays(const Node& node) {
   return node.kind == Node::Number && 0 < node.number && node.number <= 366;
 }
+inline bool IsLookup(const Node& node) {
+  return node.opcode == Opcode::LookUp || node.opcode == Opcode::LookUpText;
+}
 inline bool IsList(const Node& node) {
   return node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers;
 }

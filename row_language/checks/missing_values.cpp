@@ -55,6 +55,9 @@ class RowNoteWriter {
     if (text.Clause()) {
       AddDoubts(*text.Clause(), true);
     } else {
+      for (const Node& node : text.Parsed().tree.nodes) {
+        if (node.kind == Node::Operation && IsLookup(node)) AddLookup(node);
+      }
       for (const SourcePlace& place : text.Parsed().places) {
         CopyUntil(place.position);
         Add(place);
@@ -263,6 +266,42 @@ class RowNoteWriter {
     }
   }
 
+  // Adds a note about a lookup that finds no row of its table, at the beginning of the program. Its key must
+  // be known there.
+  void AddLookup(const Node& lookup) {
+    std::vector<Text> values;
+    for (const Node* key = lookup.arguments[0]; key->kind == Node::Operation; key = key->arguments[0])
+      values.push_back(text.InClauses(*key->arguments[1]));
+    const auto names = NamesInLookup(text.Spelling(lookup));  // table, column, keys
+    if (std::ranges::count(values, Text()) > 0 || made.notes.size() == kMostNotes) return;
+    std::ranges::reverse(values);
+    Text found = U"lookup(" + InQuotes(names[0]) + U", " + InQuotes(names[2]), there, here;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      const TextView key = names[i + 2];
+      found += U", " + InQuotes(key) + U", " + values[i];
+      there.append(i > 0 ? U", " : U"").append(key);
+      here.append(i > 0 ? U", " : U"").append(WithoutParentheses(values[i]));
+    }
+    RowNotes::Note note{RowNotes::FindsNothing, DescribeNoMatch(names[0], there, here)};
+    if (std::ranges::find(made.notes, note) != made.notes.end()) return;
+    note.rows = U"__note_" + FromAscii(std::to_string(made.notes.size()));
+    made.program += note.rows + U" = not missing(" + found + U")); ";
+    made.notes.push_back(std::move(note));
+  }
+  // The texts in quotes of a call that aren't part of a key's value.
+  static std::vector<Text> NamesInLookup(TextView call) {
+    std::vector<Text> names;
+    int depth = 0, argument = 0;
+    for (Lexer lexer(call); lexer.Current().kind != Token::End; lexer.Next()) {
+      const Token& token = lexer.Current();
+      depth += token.Is("(") - token.Is(")");
+      argument += depth == 1 && token.Is(",");
+      const bool isName = argument < 2 || argument % 2 == 0;
+      if (isName && depth == 1 && token.kind == Token::TextLiteral) names.push_back(token.text);
+    }
+    return names;
+  }
+
   // Returns the variable that is 1 in these rows.
   Text Add(RowNotes::Note note, const Text& condition) {
     const auto known = std::ranges::find(made.notes, note);
@@ -391,6 +430,11 @@ class RowNoteWriter {
 };
 
 }  // namespace
+
+Text DescribeNoMatch(TextView table, TextView itsKey, TextView key) {
+  return U"No row has a match in " + Text(table) + U": " + Text(itsKey) + U" there and " + Text(key) +
+         U" here have no value in common.";
+}
 
 RowNotes ParsedText::FindRowNotes() const {
   return analysis->Compiles() ? RowNoteWriter(*analysis).Run() : RowNotes();
