@@ -124,8 +124,13 @@ CsvColumn& CsvFile::Find(const std::string& name) {
   auto column = std::ranges::find(columns, name, &CsvColumn::name);
   const auto isIt = [&](const CsvColumn& each) { return IsSameName(FromUtf8(each.name), FromUtf8(name)); };
   if (column == columns.end()) column = std::ranges::find_if(columns, isIt);
-  if (column == columns.end()) throw std::runtime_error("The file has no column \"" + name + "\".");
-  return *column;
+  if (column != columns.end()) return *column;
+  const auto isWhole = [&](const CsvColumn& each) { return each.name.starts_with(name + ','); };
+  const auto whole = std::ranges::find_if(columns, isWhole);
+  throw std::runtime_error("The file has no column \"" + name + "\"." +
+                           (whole == columns.end()
+                                ? ""
+                                : " Write names with commas in quotes: " + ForShell(ForList(whole->name))));
 }
 
 // Calls visit(column, field) for each field and endRow(fields, last) for each row. Returns the number of

@@ -47,6 +47,8 @@ void Command::AddAll(CLI::App& app, const ServerAddress& server, std::span<const
   }
 }
 
+constexpr const char* kListOfNames = "A,B";  // type of options with a list of names
+
 CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std::string>& list,
                      const std::string& help) {
   const auto take = [&list](const std::vector<std::string>& words) {
@@ -54,7 +56,12 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std
     for (const std::string& word : words) std::ranges::copy(SplitList(word), std::back_inserter(list));
   };
   CLI::Option* const option = command.add_option_function<std::vector<std::string>>(name, take, help);
-  return name.starts_with('-') ? option->allow_extra_args(false)->type_name("A,B") : option->type_name("");
+  return name.starts_with('-') ? option->allow_extra_args(false)->type_name(kListOfNames) : option->type_name("");
+}
+
+bool TakesNames(const CLI::Option& option) {
+  const std::string type = option.get_type_name();
+  return type == kListOfNames || (type.empty() && option.get_positional());
 }
 
 CLI::Option* AddOrder(CLI::App& command, std::vector<Grouping::Order>& order, const std::string& help) {
@@ -71,7 +78,7 @@ CLI::Option* AddOrder(CLI::App& command, std::vector<Grouping::Order>& order, co
   };
   return command.add_option_function<std::vector<std::string>>("--order", take, help)
       ->allow_extra_args(false)
-      ->type_name("A,B");
+      ->type_name(kListOfNames);
 }
 
 void TakeMinus(const ServerAddress& server, const std::string& table, std::vector<Grouping::Order>& order) {

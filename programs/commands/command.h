@@ -55,10 +55,11 @@ class Command {
   const std::string_view otherName;  // may be empty
 };
 
-// Adds an option or argument with a list of names: `a,b`, and for arguments also `a b`. A name with a comma
-// is written in quotes.
+// Adds an option or argument with a list of names: `a,b`, and for arguments also `a b`. In longer lists, a
+// name with a comma is written in quotes.
 CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std::string>& list,
                      const std::string& help);
+bool TakesNames(const CLI::Option& option);  // whether it has such a list
 template <typename Number>
 CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<Number>& list,
                      const std::string& help) {

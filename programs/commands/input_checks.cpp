@@ -1,7 +1,9 @@
 #include "programs/commands/input_checks.h"
 
 #include <algorithm>
+#include <optional>
 #include <stdexcept>
+#include <utility>
 
 #include "client/columns.h"
 #include "client/files.h"
@@ -114,38 +116,57 @@ void Replace(CLI::Option& option, const std::vector<std::string>& words) {
   option.run_callback();
 }
 
+// The columns of a table, which are only requested if they are needed.
+class TableColumns {
+ public:
+  TableColumns(const ServerAddress& itsServer, std::string itsTable)
+      : server(itsServer), table(std::move(itsTable)) {}
+
+  const std::vector<ColumnInfo>& All() {
+    if (!columns) columns = AskColumnInfo(server, table);
+    return *columns;
+  }
+  bool Has(const std::string& name) { return FindColumn(All(), Decode(name)) != nullptr; }
+
+ private:
+  const ServerAddress& server;
+  const std::string table;
+  std::optional<std::vector<ColumnInfo>> columns;
+};
+
 // Model formulas separate names by spaces. Quotes a single argument with spaces that is the name of a column,
 // and tells how to write a target with spaces.
-void QuoteNamesInModel(const ServerAddress& server, CLI::App& command, const std::string& table) {
+void QuoteNamesInModel(CLI::App& command, TableColumns& columns) {
   if (!TakesModel(command.get_name())) return;
   CLI::Option& option = *command.get_option("columns");
   const std::vector<std::string> words = option.results();
   const std::string target = NamesOfTarget(words);
   const bool mayBeName = words.size() == 1 && words.front().find(' ') != std::string::npos;
   if (!mayBeName && target.empty()) return;
-  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
-  if (mayBeName && FindColumn(columns, Decode(words.front())))
+  if (mayBeName && columns.Has(words.front()))
     return Replace(option, {Encode(GenerateNLiteral(Decode(words.front())))});
-  if (FindColumn(columns, Decode(target)))
+  if (columns.Has(target))
     throw InvalidCommand("Write the name before the equals sign in quotes: " + ForShell(ForList(target)));
 }
 
-// Quotes arguments that are names with commas, such as 'weight, net':mean without its quotes: these commands
-// accepted them before they accepted lists.
-void QuoteNamesWithCommas(const ServerAddress& server, CLI::App& command, const std::string& table) {
-  const bool isAggregate = command.get_name() == "aggregate";
-  if (!isAggregate && command.get_name() != "crosstab") return;
-  CLI::Option& option = *command.get_option(isAggregate ? "statistics" : "columns");
-  std::vector<std::string> words = option.results();
+// In lists of names, an argument that is itself the name of a column is this column, also if the name has a
+// comma, and with a minus in front or a colon behind it: 'weight, net':mean without its quotes.
+void QuoteNamesWithCommas(CLI::App& command, TableColumns& columns) {
   const auto hasComma = [](const std::string& word) { return word.find(',') != word.npos; };
-  if (std::ranges::none_of(words, hasComma)) return;
-  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
-  for (std::string& word : words) {
-    const std::string name = word.substr(0, word.rfind(':'));
-    if (hasComma(name) && (FindColumn(columns, Decode(name)) || FindColumn(columns, Decode(word))))
-      word = ForList(word);
+  for (CLI::Option* const option : command.get_options()) {
+    std::vector<std::string> words = option->results();
+    if (!TakesNames(*option) || std::ranges::none_of(words, hasComma)) continue;
+    for (std::string& word : words) {
+      const std::string name = word.substr(0, word.rfind(':'));
+      if (!hasComma(name)) continue;
+      if (columns.Has(name) || columns.Has(word)) {
+        word = ForList(word);
+      } else if (word.starts_with('-') && columns.Has(word.substr(1))) {
+        word = '-' + ForList(word.substr(1));
+      }
+    }
+    Replace(*option, words);
   }
-  Replace(option, words);
 }
 
 }  // namespace
@@ -261,14 +282,15 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     return all;
   };
   std::vector<std::string> table = words("table");
-  if (table.empty()) table = words("ratings");  // of a new recommender
+  if (table.empty()) table = words("ratings");      // of a new recommender
+  const bool isNew = command.get_name() == "load";  // the condition is about the file
+  if (table.empty() || isNew) return;
+  TableColumns there(server, table.front());
+  QuoteNamesInModel(command, there);
+  QuoteNamesWithCommas(command, there);
   const std::vector<std::string> clause = words("--where");
   std::vector<std::string> by = names("--by"), columns = names("--keep");
   std::ranges::copy(names("--class"), std::back_inserter(columns));
-  const bool isNew = command.get_name() == "load";  // the condition is about the file
-  if (table.empty() || isNew) return;
-  QuoteNamesInModel(server, command, table.front());
-  QuoteNamesWithCommas(server, command, table.front());
   const bool hasFormats =
       std::ranges::any_of(by, [](const std::string& group) { return group.find(':') != group.npos; });
   const DateColumns known =
@@ -309,14 +331,8 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     for (std::string& group : by) group = WithFormat(group, known);
     Replace(*command.get_option("--by"), {JoinList(by)});
   }
-  if (columns.empty()) return;
-  const std::vector<ColumnInfo> there = AskColumnInfo(server, table.front());
   for (const std::string& name : columns) {
-    const auto isIt = [wanted = Decode(name)](const ColumnInfo& each) {
-      return IsSameName(FieldText(each.record.name), wanted);
-    };
-    if (std::ranges::any_of(there, isIt)) continue;
-    throw std::runtime_error(NoColumn(name, there));
+    if (!there.Has(name)) throw std::runtime_error(NoColumn(name, there.All()));
   }
 }
 

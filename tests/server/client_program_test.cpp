@@ -1825,6 +1825,26 @@ TEST_F(ClientProgram, SuggestsNamesThatCanBeCopied) {
   }
 }
 
+// In lists of names, an argument that is the name of a column is this column.
+TEST_F(ClientProgram, TakesNamesWithCommasInLists) {
+  std::ofstream(file) << "id,\"Matrix, The\",Heat\n1,4,5\n2,3,3\n3,5,4\n";
+  ASSERT_EQ(Run("zolt load " + file + " t").exitCode, 0);
+  EXPECT_EQ(Run("zolt rows t id --order \"-Matrix, The\" --csv").text, "id\n3\n1\n2\n");
+  const std::string name = "\"Matrix, The\"";
+  const std::vector<std::string> commands = {"rows t " + name,
+                                             "rows t id,Heat --order Heat,-id",
+                                             "correlation t Heat " + name,
+                                             "summary t " + name,
+                                             "percentiles t " + name,
+                                             "count t --by " + name,
+                                             "aggregate t \"Matrix, The:mean\" --by " + name,
+                                             "copy t --into u --replace --keep " + name,
+                                             "load " + file + " t --replace --text \"'Matrix, The'\""};
+  for (const std::string& command : commands) EXPECT_EQ(Run("zolt " + command).exitCode, 0) << command;
+  EXPECT_EQ(Run("zolt load " + file + " t --replace --text " + name).text,
+            "The file has no column \"Matrix\". Write names with commas in quotes: \"'Matrix, The'\"\n");
+}
+
 TEST_F(ClientProgram, TellsThatTextsOfNumbersAreSortedAsTexts) {
   Run("printf 'size,id\\n7,1\\n12,2\\nk.A.,3\\n10,4\\n' > " + file + "; zolt load " + file + " t");
   for (const std::string command : {"rows t --order -size", "aggregate t size:max", "aggregate t size:min"}) {
