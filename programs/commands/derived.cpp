@@ -195,11 +195,47 @@ std::string AdviseNumbers(const ServerAddress& server, const std::string& facts,
          ForShell(dimension.table + ':' + Encode(GenerateNLiteral(factKey) + U'=' + GenerateNLiteral(key)));
 }
 
+// Explains how to match several columns: population:town,year, or population:town and population:year.
+void CheckHaveOneKey(const ServerAddress& server, const std::string& table,
+                     const std::vector<StarDimension>& dimensions, const std::vector<ColumnInfo>& facts) {
+  for (const StarDimension& dimension : dimensions) {
+    std::vector<Text> names, itsNames;
+    bool isRepeated = false;
+    for (const auto& [other, factKey, key, columns, prefix] : dimensions) {
+      if (other != dimension.table) continue;
+      for (const Text& name : Decode(SplitList(Encode(factKey)))) names.push_back(name);
+      for (const Text& name : Decode(SplitList(Encode(key.empty() ? factKey : key)))) {
+        isRepeated |= Contains(itsNames, name);
+        itsNames.push_back(name);
+      }
+    }
+    const auto isColumn = [&](const Text& name) { return FindColumn(facts, name) != nullptr; };
+    if (names.size() < 2 || names.size() != itsNames.size() || isRepeated || dimension.prefix.empty() ||
+        !std::ranges::all_of(names, isColumn))
+      continue;
+    const std::vector<ColumnInfo> its = AskColumnInfo(server, dimension.table);
+    const auto isIts = [&](const Text& name) { return FindColumn(its, name) != nullptr; };
+    if (!std::ranges::all_of(itsNames, isIts)) continue;
+    const Text key =
+        UniqueName(U"key", [&](TextView name) { return FindColumn(facts, name) || FindColumn(its, name); });
+    const auto combine = [&](const std::string& of, const std::vector<Text>& columns) {
+      Text program;
+      for (const Text& column : columns)
+        program.append(program.empty() ? key + U" = " : U" || ' ' || ").append(GenerateNLiteral(column));
+      return "zolt columns " + ForShell(of) + ' ' + ForShell(Encode(program)) + '\n';
+    };
+    throw std::runtime_error("Tables are joined by one column. To match several, combine them in both:\n" +
+                             combine(table, names) + combine(dimension.table, itsNames) + "Then use --with " +
+                             ForShell(dimension.table + ':' + Encode(key)));
+  }
+}
+
 // Rejects joins of numbers with texts and of dates with date-times, which never match, and reports computed
 // columns, which the server doesn't join.
 void CheckJoin(const ServerAddress& server, const std::string& table,
                const std::vector<StarDimension>& dimensions) {
   const std::vector<ColumnInfo> facts = AskColumnInfo(server, table);
+  CheckHaveOneKey(server, table, dimensions, facts);
   std::string left;
   const auto addComputed = [&](const std::string& of, const std::vector<ColumnInfo>& columns) {
     for (const auto& [record, label] : columns) {

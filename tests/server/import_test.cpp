@@ -172,6 +172,12 @@ TEST_F(Imports, ResultsBecomeInputs) {
        "names_of_all_the_codes_name\nseven\n\"\"\n\"\"\n\"\"\n"},
       {"join t --with names_of_all_the_codes:x=number --into r 2>&1 | tail -1",
        "No row has a match in names_of_all_the_codes: number there and x here have no value in common.\n"},
+      {"derive t \"name = lookup('names_of_all_the_codes', 'name', 'number', x)\" --only name --csv "
+       "--lookup names_of_all_the_codes 2>&1 | head -1",
+       "No row has a match in names_of_all_the_codes: number there and x here have no value in common.\n"},
+      {"join t --with names_of_all_the_codes:x,y=number,name --into r 2>&1 | tail -2",
+       "zolt columns names_of_all_the_codes \"key = number || ' ' || name\"\n"
+       "Then use --with names_of_all_the_codes:key\n"},
       {"join t --with names_of_all_the_codes:x=number --where 'x > 9' --into r 2>&1",
        "r: 0 rows, 8 columns.\n"},
       {"join t --with names_of_all_the_codes:x=number --into v --view; zolt copy v --by x --into r; zolt "
