@@ -45,6 +45,7 @@ void CheckArithmetic(const AnalyzedText& text, const Node& node);
 void CheckComparison(const AnalyzedText& text, const Node& node);
 void CheckMembership(const AnalyzedText& text, const Node& node);
 void CheckAssignment(const AnalyzedText& text, const Statement& statement);
+void CheckSwap(const AnalyzedText& text);
 void CheckHasValues(const AnalyzedText& text, const KnownColumn& column);
 // How to get numbers from texts such as 12,5. Empty if there are none.
 Text AdviseDecimals(const AnalyzedText& text, const KnownColumn& column);
@@ -57,6 +58,7 @@ void CheckUnits(const AnalyzedText& text);
 void CheckDate(const AnalyzedText& text, const std::string& value);
 [[noreturn]] void RefuseDate(TextView written);
 void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value);
+void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared);
 void CheckCalculatedDate(const AnalyzedText& text, const Node& node);
 void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other);
 void CheckDatesAsTexts(const AnalyzedText& text, const Node& node);

@@ -27,6 +27,15 @@ bool IsFarFrom(const AnalyzedText& text, const Node& date, const Node& number) {
                         U"0 <= abs(" + dates + U" - " + Text(text.Whole(number)) + days + U" < 20 * 365");
 }
 
+// Whether all values of a number are years.
+bool AreYears(const AnalyzedText& text, const Node& value) {
+  const Text written =
+      value.isText || text.HasDates(value) || text.IsConstant(value) ? Text() : text.InClauses(value);
+  const Text isYear = U"1582 < " + written + U" <= 2100";
+  return !written.empty() && text.HasRows(isYear) &&
+         !text.HasRows(U"not missing(" + written + U") and not (" + isYear + U')');
+}
+
 // Refuses constants that were written as dates but aren't read as such: 2005, which means a day in 1965,
 // 1/31/2005, 31-1-2005 + 7
 void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value) {
@@ -80,6 +89,15 @@ void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value) 
     throw LikelyMistake{Text(text.Whole(source)) + U" is a difference of dates, not a date."};
   if (source.kind == Node::Number && source.number > 0 && IsFarFrom(text, date, source))
     RefuseDate(text.Whole(source));
+  if (AreYears(text, value)) throw LikelyMistake{Text(text.Whole(value)) + U" contains years, not dates."};
+}
+
+// when > founded, where founded has years
+void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared) {
+  if (!text.HasDates(date) || !AreYears(text, compared)) return;
+  const auto [begin, end] = text.RangeOf(date);
+  throw LikelyMistake{Text(text.Whole(compared)) + U" contains years. Write: " +
+                      text.With({begin, end, U"year(" + Text(text.Whole(date)) + U')'})};
 }
 
 // max(when, 2024-03), 2025 - when

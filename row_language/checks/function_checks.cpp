@@ -5,6 +5,31 @@
 
 namespace zolt::programs {
 
+namespace {
+
+// Columns from one to another, as sales2019-sales2021, jan--dec and '2019'n-'2021'n mean in other languages.
+std::vector<Text> ReadColumnRange(const AnalyzedText& text, const Node& value) {
+  if (value.kind != Node::Operation || value.opcode != Opcode::Subtract) return {};
+  const bool isDouble = value.arguments[1]->opcode == Opcode::Negate;  // whatever the names are
+  const KnownColumn *const first = text.ColumnOf(*value.arguments[0]),
+                           *const last = text.ColumnOf(isDouble ? *value.arguments[1]->arguments[0]
+                                                                : *value.arguments[1]);
+  if (!first || !last || last <= first) return {};
+  const auto stemOf = [](const KnownColumn& column) {
+    return column.name.substr(0, column.name.find_last_not_of(U"0123456789") + 1);
+  };
+  const Text stem = stemOf(*first);
+  if (!isDouble && (stem != stemOf(*last) || stem == first->name || stem == last->name)) return {};
+  std::vector<Text> names;
+  for (const KnownColumn* column = first; column <= last; ++column) {
+    if (column->isText || (!isDouble && stemOf(*column) != stem)) continue;
+    names.push_back(IsPlainName(column->name) ? column->name : NameLiteral(*column));
+  }
+  return names;
+}
+
+}  // namespace
+
 // price > mean(price), the mean of a single value. Objectives are summed over all rows anyway.
 void CheckStatistic(const AnalyzedText& text, const Node& node) {
   // The parser adds a missing value to a single argument.
@@ -14,6 +39,14 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
   const Node& combined = node.opcode == Opcode::Divide ? *node.arguments[0] : node;  // mean() divides
   if (node.position == Text::npos || std::ranges::none_of(combined.arguments, isAdded)) return;
   if (text.Source().purpose == Purpose::Objective) return;
+  const Node& value = *combined.arguments[isAdded(combined.arguments[0]) ? 1 : 0];
+  if (const std::vector<Text> columns = ReadColumnRange(text, value); !columns.empty()) {
+    const auto [begin, end] = text.RangeOf(value);
+    Text list;
+    for (const Text& column : columns) list += (list.empty() ? U"" : U", ") + column;
+    throw LikelyMistake{Text(text.Whole(value)) + U" is a difference. For these columns, write: " +
+                        text.With({begin, end, list})};
+  }
   throw LikelyMistake{Text(text.Spelling(node)) +
                       U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:" +
                       FoldCase(Lexer(text.Spelling(node)).Spelling()) + U"'."};

@@ -35,6 +35,7 @@ void CheckAll(const AnalyzedText& text) {
     for (const NodeCheck check : kOfAll) check(text, node);
   }
   for (const Statement& statement : text.Parsed().statements) CheckAssignment(text, statement);
+  if (text.IsNew()) CheckSwap(text);
   if (text.IsNew()) CheckNumbers(text);
 }
 

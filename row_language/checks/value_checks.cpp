@@ -1,5 +1,6 @@
 // Finds texts that meet numbers in comparisons, lists, calculations and assignments.
 #include <algorithm>
+#include <utility>
 
 #include "host/api/formats.h"
 #include "host/api/missing.h"
@@ -188,6 +189,8 @@ void CheckArithmetic(const AnalyzedText& text, const Node& node) {
 void CheckComparison(const AnalyzedText& text, const Node& node) {
   if (!IsComparison(node)) return;
   const Node &first = *node.arguments[0], &second = *node.arguments[1];
+  CheckYears(text, first, second);
+  CheckYears(text, second, first);
   CheckIsDate(text, first, second);
   CheckIsDate(text, second, first);
   if (first.isText == second.isText && !(IsLiteral(first) && IsLiteral(second))) return;
@@ -232,6 +235,27 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   if (column->isDate) CheckDate(text, literal->text);
   throw LikelyMistake{U"\"" + column->name + U"\" contains numbers, but \"" +
                       text.Source().encoding.Decode(literal->text) + U"\" isn't a number."};
+}
+
+// start = end; end = start
+void CheckSwap(const AnalyzedText& text) {
+  const auto isCopy = [](const Statement& each) {
+    return each.kind == Statement::Assign && each.target->kind == Node::Variable &&
+           each.value->kind == Node::Variable;
+  };
+  const Statement* previous = nullptr;
+  for (const Statement& each : text.Parsed().statements) {
+    const Statement* const before = std::exchange(previous, isCopy(each) ? &each : nullptr);
+    if (!before || !previous || before->target->symbol != each.value->symbol ||
+        before->value->symbol != each.target->symbol || each.target->isText != each.value->isText)
+      continue;
+    const Text first(text.Spelling(*each.value)), second(text.Spelling(*each.target));
+    Text old = U"old";
+    while (text.Parsed().symbols.Find(old)) old += U'_';
+    throw LikelyMistake{first + U" already has the value of " + second + U" there. To swap them, write: " +
+                        old + U" = " + first + U"; " + first + U" = " + second + U"; " + second + U" = " +
+                        old};
+  }
 }
 
 }  // namespace zolt::programs

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "row_language/where.h"
 
@@ -326,6 +327,39 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
   };
   for (const auto& [program, sentence] : kPrograms) {
     EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
+  }
+}
+
+// `founded` has years, and the other numbers haven't.
+TEST(Mistakes, OfOtherLanguagesAreFoundByTheirColumns) {
+  const std::tuple<TextView, Purpose, TextView> kCases[] = {
+      {U"when = founded", Purpose::Clause, U"founded contains years. Write: year(when) = founded"},
+      {U"founded + 1 <= at", Purpose::Clause, U"founded + 1 contains years. Write: founded + 1 <= year(at)"},
+      {U"when > units and year(when) = founded", Purpose::Clause, U""},
+      {U"when = founded", Purpose::Update, U"founded contains years, not dates."},
+      {U"x = mean(pay2019-pay2021) + 1", Purpose::Program,
+       U"pay2019-pay2021 is a difference. For these columns, write: x = mean(pay2019, pay2020, pay2021) + 1"},
+      {U"x = sum(pay2020--'1979'n)", Purpose::Program,
+       U"pay2020--'1979'n is a difference. For these columns, write: x = sum(pay2020, pay2021, '1979'n)"},
+      {U"x = max(pay2021 - pay2019)", Purpose::Program,
+       U"max(pay2021 - pay2019) only sees one row. Instead, write the result of 'zolt aggregate TABLE "
+       U"COLUMN:max'."},
+      {U"x = sum(pay2019, pay2020 - pay2021)", Purpose::Program, U""},
+      {U"price = units; units = price", Purpose::Update,
+       U"price already has the value of units there. To swap them, write: old = price; price = units; units "
+       U"= old"},
+      {U"old = price; price = units; units = old", Purpose::Update, U""},
+      {U"if price > 3 then price = units; units = price", Purpose::Update, U""},
+      {U"price = units; units = price + 1; price = units", Purpose::Update, U""},
+  };
+  for (const auto& [text, purpose, explanation] : kCases) {
+    SourceText written = Written(text, purpose);
+    for (const TextView name : {U"founded", U"pay2019", U"pay2020", U"pay2021", U"1979"})
+      written.columns.push_back({Text(name), false, 8});
+    written.hasRows = [](const Text& rows) {
+      return rows.find(U"founded") != Text::npos && !rows.starts_with(U"not missing(");
+    };
+    EXPECT_EQ(ParsedText(written).FindMistake().value_or(Text()), explanation) << ToUtf8(text);
   }
 }
 
