@@ -97,7 +97,7 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
   });
   app.require_subcommand(0, 1);
   app.allow_extras();  // after the commands, which have no extra arguments
-  std::string omitted;
+  std::vector<std::string> omitted;
   app.parse_complete_callback([&] {
     zolt::CheckAreKnown(app, words);
     // Under mpiexec, some machines may have no keys.
@@ -121,7 +121,7 @@ int Run(int argc, char** argv, bool isLast, bool mayRowsChange) {
     }
     const std::string missing = zolt::NamedTables::Missing(app.get_subcommands().front()->get_name());
     if (!missing.empty()) throw zolt::InvalidCommand(missing);
-    zolt::PrintInfo(omitted);
+    for (const std::string& rows : omitted) zolt::PrintInfo(rows);
     if (!IsOutputWhole()) return 1;
     // Commands such as `append` only read the columns.
     const bool hasResult = !snapshot.isOver || !snapshot.temporaries.empty();

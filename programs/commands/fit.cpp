@@ -16,6 +16,7 @@
 #include "programs/commands/group_cells.h"
 #include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/omitted_rows.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/text_table.h"
 #include "programs/option_checks.h"
@@ -375,14 +376,10 @@ void NoteImpossibleCounts(const ServerAddress& server, const FitArguments& argum
                           const ModelRequest& request) {
   if (request.trials.empty()) return;
   const Text successes = GenerateNLiteral(request.response), trials = GenerateNLiteral(request.trials);
-  Selection rows = arguments.Selected();
-  if (!rows.where.empty()) rows.where = U'(' + rows.where + U") and ";
-  rows.where += trials + U" > 0 and not missing(" + successes + U") and (" + successes + U" < 0 or " +
-                successes + U" > " + trials + U')';
-  const std::int64_t omitted = AskNumRows(server, rows);
-  if (omitted == 0) return;
-  PrintInfo("Omitted: " + CountText(omitted, "row") + " where " + WithoutControls(Encode(request.response)) +
-            " isn't from 0 to " + WithoutControls(Encode(request.trials)) + '.');
+  PrintInfo(DescribeOmitted(server, arguments,
+                            trials + U" > 0 and not missing(" + successes + U") and (" + successes +
+                                U" < 0 or " + successes + U" > " + trials + U')',
+                            Encode(request.response) + " isn't from 0 to " + Encode(request.trials)));
 }
 
 void Run(const ServerAddress& server, const FitArguments& arguments) {

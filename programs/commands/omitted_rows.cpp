@@ -7,6 +7,7 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_steps.h"
+#include "runtime/text/literals.h"
 
 namespace zolt {
 namespace {
@@ -29,21 +30,52 @@ std::vector<std::string> RequiredColumns(const CLI::App& command) {
   return names;
 }
 
-}  // namespace
+TableRows RowsOf(const CLI::App& command) {
+  const std::vector<std::string> where = WordsOf(command, "--where");
+  return {WordsOf(command, "table").front(), where.empty() ? "" : where.front()};
+}
 
-std::string DescribeOmitted(const ServerAddress& server, const CLI::App& command) {
+std::string DescribeIncomplete(const ServerAddress& server, const CLI::App& command) {
   const std::vector<std::string> names = RequiredColumns(command);
   if (!TextTable::IsForPeople() || names.empty()) return "";
-  const std::vector<std::string> where = WordsOf(command, "--where");
-  const TableRows rows{WordsOf(command, "table").front(), where.empty() ? "" : where.front()};
+  const TableRows rows = RowsOf(command);
   const DateColumns known(server, rows.table);
   std::vector<Text> columns;
   for (const std::string& name : names) columns.push_back(Decode(SuffixedColumn(name, known).name));
-  try {
-    return rows.DescribeOmitted(server, columns);
-  } catch (const RequestFailed&) {
-    return "";  // the command will report it
+  return rows.DescribeOmitted(server, columns);
+}
+
+// Returned goods are often booked as negative units.
+std::string DescribeNegative(const ServerAddress& server, const CLI::App& command, const char* option) {
+  const std::vector<std::string> words = WordsOf(command, option);
+  if (words.empty()) return "";
+  const std::string& column = words.front();
+  const Text name = GenerateNLiteral(Decode(column));
+  std::string omitted = DescribeOmitted(
+      server, RowsOf(command), name + U" < 0 and not missing(" + name + U')', column + " is negative");
+  if (!omitted.empty() && command.get_name() == "crosstab") {
+    omitted += " To add up all values, use --cells " + WithoutControls(ForShell(column)) + ":sum.";
   }
+  return omitted;
+}
+
+}  // namespace
+
+std::vector<std::string> DescribeOmitted(const ServerAddress& server, const CLI::App& command) {
+  try {
+    return {DescribeIncomplete(server, command), DescribeNegative(server, command, "--weight"),
+            DescribeNegative(server, command, "--frequency")};
+  } catch (const RequestFailed&) {
+    return {};  // the command will report it
+  }
+}
+
+std::string DescribeOmitted(const ServerAddress& server, const TableRows& rows, const Text& condition,
+                            const std::string& reason) {
+  Selection omitted = rows.Selected();
+  omitted.where = omitted.where.empty() ? condition : U'(' + omitted.where + U") and " + condition;
+  const std::int64_t count = AskNumRows(server, omitted);
+  return count == 0 ? "" : "Omitted: " + CountText(count, "row") + " where " + WithoutControls(reason) + '.';
 }
 
 }  // namespace zolt

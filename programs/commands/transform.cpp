@@ -314,6 +314,11 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
                    "Print a program for 'zolt derive' that applies the same transformation to other rows");
   command.callback([&server, options] {
     Selection rows = options->Selected();
+    if (!options->weight.empty()) {  // negative numbers of observations would be subtracted
+      const Text weight = GenerateNLiteral(Decode(options->weight));
+      if (!rows.where.empty()) rows.where = U'(' + rows.where + U") and ";
+      rows.where += U'(' + weight + U" >= 0 or missing(" + weight + U"))";
+    }
     TransformRequest request = options->Request();
     options->AddEvent(server, rows, request);
     const std::int64_t count = AskNumRows(server, rows);
