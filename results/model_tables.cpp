@@ -228,6 +228,14 @@ void ModelTables::NoteLackOfError(const FittedModel& model, QJTable& table) cons
       U"The model has as many parameters as rows, so no rows are left to estimate an error.");
 }
 
+// For our own client, only tests that would take long are left out.
+void ModelTables::NoteUntested(const FittedModel& model, std::size_t effect, QJTable& table) const {
+  const bool isKnown = model.HasErrors() && !model.likelihood.isSeparated && !IsMissing(model.fit.errorSS);
+  if (!isKnown || !IsMissing(model.tests[effect].df) || !IsOurClient(ccx)) return;
+  table.notes.push_back(design.effects.Effects()[effect]->name +
+                        U" has no test, because it would take too long with so many levels.");
+}
+
 void ModelTables::AddValidation(const FittedModel& model, QJTable& table) const {
   if (!design.validation.IsOn()) return;
   const double validated = model.counts.observationsTaken - model.counts.observationsUsed;
@@ -295,6 +303,7 @@ std::optional<QJTable> ModelTables::ModelAnova(const FittedModel& model) const {
       probability = 0;
     }
     table.AddRow(design.effects.Effects()[effect]->name, df, ss, square, f, probability);
+    NoteUntested(model, effect, table);
   }
   return table;
 }
@@ -327,6 +336,7 @@ std::optional<QJTable> ModelTables::Tests3(const FittedModel& model) const {
       probability = errorDF > 0 ? ProbabilityOfF(statistic, df, errorDF) : kMissing;
     }
     table.AddRow(design.effects.Effects()[effect]->name, df, errorDF, statistic, probability);
+    NoteUntested(model, effect, table);
   }
   return table;
 }

@@ -99,6 +99,7 @@ class ModelTables {
   void AddValidation(const FittedModel& model, QJTable& table) const;
   bool LacksError(const FittedModel& model) const;
   void NoteLackOfError(const FittedModel& model, QJTable& table) const;
+  void NoteUntested(const FittedModel& model, std::size_t effect, QJTable& table) const;
   void AddLikelihoodStatistics(const FittedModel& model, QJTable& table) const;
   QJTable OverallAnova(const FittedModel& model) const;
   std::optional<QJTable> ModelAnova(const FittedModel& model) const;

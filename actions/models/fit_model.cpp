@@ -34,11 +34,12 @@ Status RefuseUnknown(RequestContext& ccx, const FitQuery& query, const ModelDesi
   return ZOLT_E_INVALID_OPTION;
 }
 
-FitOptions OptionsOf(const FitQuery& query, const ModelDesign& design) {
+FitOptions OptionsOf(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design) {
   FitOptions options;
   options.testEffects = query.selectTables & (model_table::modelAnova | model_table::tests3);
   options.testIntercept = query.Has(query.kTestIntercept);
   options.testColumnLimit = query.testColumnLimit;
+  options.testsMore = IsOurClient(ccx);
   options.parameterLimit = query.parameterLimit;
   if (query.Has(query.kSelect)) options.stayLevel = query.stayLevel;
   const bool isForAll = query.Has(query.kScore) || query.Has(query.kStore) || query.Has(query.kScoreCode) ||
@@ -62,7 +63,7 @@ LikelihoodOptions LikelihoodOf(const FitQuery& query) {
 }
 
 Status Fit(RequestContext& ccx, const FitQuery& query, ModelDesign& design, FittedModels& fitted) {
-  const FitOptions options = OptionsOf(query, design);
+  const FitOptions options = OptionsOf(ccx, query, design);
   if (design.IsLinear()) return FitLeastSquares(ccx, design, options, fitted);
   if (query.responseLevels) {
     const bool isLastEvent = query.Has(query.kKeepLevelOrder);

@@ -28,6 +28,25 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
   return Agreed(ccx, [&] { return CheckForResults(ccx, bytes); });
 }
 
+// Whether a test takes more than some seconds, because it eliminates so many columns from others.
+bool TakesLong(double columns, double eliminated) {
+  constexpr double kMostProducts = 1e10;
+  return columns * eliminated * eliminated > kMostProducts;
+}
+
+// The test of an effect that takes no longer; empty if there is none.
+std::optional<HypothesisTest> TestQuickly(const LinearFit& fit, std::span<const TestedEffect> effects,
+                                          const ColumnRange& tested) {
+  std::optional<HypothesisTest> found;
+  if (!TakesLong(tested.count, fit.columns - tested.count)) found = TestManyLevels(fit, effects);
+  if (found) return found;
+  double involved = 0;
+  for (const auto& [columns, relation] : effects)
+    involved += relation == EffectRelation::Other ? 0 : columns.count;
+  if (TakesLong(involved, static_cast<double>(fit.dependentColumns.size()) + tested.count)) return {};
+  return TestHypothesis(fit, TypeIIIHypothesis(fit, effects));
+}
+
 }  // namespace
 
 Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
@@ -167,7 +186,8 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
   for (std::size_t i = 0; i < effects.size(); ++i) {
     HypothesisTest& test = model.tests[i];
     if (!model.isIn[i]) continue;
-    if (!model.HasErrors() || model.ranges[i].count > options.testColumnLimit) test.df = kMissing;
+    const bool isLarge = model.ranges[i].count > options.testColumnLimit;
+    if (!model.HasErrors() || (isLarge && !options.testsMore)) test.df = kMissing;
     const bool isWanted = !IsIntercept(design, i) || options.testIntercept;
     if (IsMissing(test.df) || !isWanted) continue;
     if (HasDiverging(design, model, i)) {
@@ -184,7 +204,11 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
     }
     std::optional<HypothesisTest> found;
     if (precise && !raw) found = TestPrecisely(*precise, standings, fit.rank);
-    if (!found && isFirst) found = TestHypothesis(fit, TypeIIIHypothesis(fit, standings));
+    if (!found && isFirst && options.testsMore) {
+      found = TestQuickly(fit, standings, model.ranges[i]).value_or(HypothesisTest{kMissing, kMissing});
+    } else if (!found && isFirst) {
+      found = TestHypothesis(fit, TypeIIIHypothesis(fit, standings));
+    }
     if (found) test = *found;
   }
 }

@@ -14,6 +14,7 @@ struct FitOptions {
   bool testEffects = false;
   bool testIntercept = false;
   std::int32_t testColumnLimit = 300;  // effects with more columns aren't tested
+  bool testsMore = false;              // except for those whose test is fast
   std::int32_t parameterLimit = std::numeric_limits<std::int32_t>::max();
   std::optional<double> stayLevel;  // significance level for backward selection; none: all effects stay
 };

@@ -6,7 +6,9 @@
 #include <utility>
 
 #include "host/api/missing.h"
+#include "numeric/linear/cross_products.h"
 #include "numeric/linear/shifted_columns.h"
+#include "numeric/linear/solvers.h"
 #include "numeric/linear/sums.h"
 #include "numeric/linear/sweep.h"
 #include "numeric/linear/vectors.h"
@@ -110,79 +112,103 @@ class Functions {
   Rows taken;
 };
 
-// Covariances of the estimates of some columns, without the factor of the error variance. The matrix has no
-// elements for pairs of levels that are apart; these covariances result from the columns that overlap with
-// all levels: if C is the covariance matrix of these columns, and A and B are the covariances of two levels
-// with them, the covariance of the levels is A C^-1 B'.
-class Covariances {
+// The errors that estimates of different levels have in common: those of the columns that overlap with all
+// levels. The matrix has no elements for pairs of levels that are apart, but their covariances result from
+// these errors. The variance of all errors is that of the model.
+class CommonErrors {
  public:
-  Covariances(const LinearFit& itsFit, std::span<const double> itsMatrix,
-              const std::vector<std::int32_t>& its)
-      : shape(itsFit.shape), matrix(itsMatrix), columns(its) {
-    const auto isOfLevel = [this](std::int32_t column) { return shape.LevelOf(column) >= 0; };
-    if (std::ranges::count_if(columns, isOfLevel) < 2) return;
-    for (std::int32_t i = 0; i < itsFit.columns; ++i) {
-      if (!isOfLevel(i) && At(i, i) > 0) common.push_back(i);
+  CommonErrors(const LinearFit& fit, std::span<const double> itsMatrix)
+      : shape(fit.shape), matrix(itsMatrix) {
+    for (std::int32_t i = 0; i < fit.columns; ++i) {
+      if (shape.LevelOf(i) < 0 && At(i, i) > 0) columns.push_back(i);
     }
-    for (const std::int32_t i : common) {
-      for (const std::int32_t j : common) {
-        if (j <= i) inverse.push_back(At(i, j));
+    for (const std::int32_t i : columns) {
+      for (const std::int32_t j : columns) {
+        if (j <= i) root.push_back(At(i, j));
       }
     }
-    const auto count = static_cast<std::int32_t>(common.size());
-    if (count > 0) SweepObject({.n = count, .matrix = inverse.data(), .eps = kNoError}).Sweep(0, count);
+    for (std::int32_t i = 0; i < Count(); ++i) {
+      CheckBetweenSteps(Count());
+      zchol(i, root.data(), 0);
+    }
   }
 
-  // The covariances of a linear combination of the estimates with each estimate.
-  Row With(const Row& weights) const {
-    Row found(columns.size()), ofCommon(common.size());
-    std::map<std::int64_t, std::vector<std::size_t>> levels;
-    for (std::size_t k = 0; k < columns.size(); ++k) {
-      if (const std::int64_t level = shape.LevelOf(columns[k]); level >= 0 && !common.empty()) {
-        levels[level].push_back(k);
-        for (std::size_t i = 0; i < common.size(); ++i) ofCommon[i] += weights[k] * At(common[i], columns[k]);
-      } else {
-        for (std::size_t m = 0; m < columns.size(); ++m) found[m] += weights[k] * At(columns[k], columns[m]);
-      }
-    }
-    // First as if all levels were apart, then the additional part for columns of the same level.
-    const Row byCommon = TimesInverse(ofCommon);
-    for (std::size_t m = 0; m < columns.size(); ++m) {
-      if (levels.empty()) break;
-      for (std::size_t i = 0; i < common.size(); ++i) found[m] += byCommon[i] * At(common[i], columns[m]);
-    }
+  std::int32_t Count() const { return static_cast<std::int32_t>(columns.size()); }
+  // The coefficients of independent errors in the estimate of a column.
+  Row Of(std::int32_t column) const {
+    CheckBetweenSteps(Count());
+    Row coefficients;
+    for (const std::int32_t other : columns) coefficients.push_back(At(other, column));
+    zchol2(Count(), root.data(), coefficients.data());
+    return coefficients;
+  }
+  double At(std::int32_t i, std::int32_t j) const { return shape.Get(matrix, i, j); }
+
+ private:
+  const PackedShape shape;
+  const std::span<const double> matrix;
+  std::vector<std::int32_t> columns;  // with an estimate
+  Row root;                           // of their covariance matrix
+};
+
+// Covariances of functions of the estimates, without the factor of the error variance.
+class Covariances {
+ public:
+  Covariances(const LinearFit& fit, std::span<const double> itsMatrix, const Hypothesis& itsFunctions)
+      : shape(fit.shape), matrix(itsMatrix), functions(itsFunctions) {
+    std::map<std::int64_t, std::vector<std::size_t>> levels;  // -1 for other columns
+    for (std::size_t k = 0; k < functions.columns.size(); ++k)
+      levels[shape.LevelOf(functions.columns[k])].push_back(k);
+    hasLevels = levels.rbegin()->first >= 0;
+    if (!hasLevels) return;
+    const CommonErrors errors(fit, matrix);
+    common.assign(functions.rows.size(), Row(static_cast<std::size_t>(errors.Count())));
     for (const auto& [level, places] : levels) {
+      Rows its;
       for (const std::size_t k : places) {
-        Row its;
-        for (const std::int32_t other : common) its.push_back(At(other, columns[k]));
-        const Row coefficients = TimesInverse(its);
-        for (const std::size_t m : places) {
-          double beside = At(columns[k], columns[m]);
-          for (std::size_t i = 0; i < common.size(); ++i)
-            beside -= coefficients[i] * At(common[i], columns[m]);
-          found[m] += weights[k] * beside;
+        const Row& added = its.emplace_back(errors.Of(functions.columns[k]));
+        for (std::size_t i = 0; i < common.size(); ++i) Subtract(common[i], -functions.rows[i][k], added);
+        for (std::size_t m = 0; m < its.size() && level >= 0; ++m) {
+          const double all = errors.At(functions.columns[k], functions.columns[places[m]]);
+          ofLevels.push_back({k, places[m], all - Dot(added, its[m])});
         }
+        if (level < 0) its.clear();
       }
+    }
+  }
+
+  // The covariances of a function with each function up to itself.
+  Row Of(std::size_t function) const {
+    const Row& weights = functions.rows[function];
+    Row with(weights.size()), found;  // first the covariances with each column
+    for (std::size_t k = 0; k < with.size() && !hasLevels; ++k) {
+      for (std::size_t m = 0; m < with.size(); ++m)
+        with[m] += weights[k] * shape.Get(matrix, functions.columns[k], functions.columns[m]);
+    }
+    for (const auto& [k, m, covariance] : ofLevels) {
+      with[m] += weights[k] * covariance;
+      if (m != k) with[k] += weights[m] * covariance;
+    }
+    for (std::size_t i = 0; i <= function; ++i) {
+      found.push_back(Dot(with, functions.rows[i]));
+      if (hasLevels) found.back() += Dot(common[function], common[i]);
     }
     return found;
   }
 
  private:
-  double At(std::int32_t i, std::int32_t j) const { return shape.Get(matrix, i, j); }
-  Row TimesInverse(const Row& row) const {
-    Row product(row.size());
-    for (std::size_t i = 0; i < row.size(); ++i) {
-      for (std::size_t j = 0; j < row.size(); ++j)
-        product[i] += inverse[PackedPlace(std::max(i, j), std::min(i, j))] * row[j];
-    }
-    return product;
-  }
+  // The covariance of two columns of a level, apart from their common errors.
+  struct OfLevel {
+    std::size_t column, other;
+    double covariance;
+  };
 
   const PackedShape shape;
   const std::span<const double> matrix;
-  const std::vector<std::int32_t>& columns;
-  std::vector<std::int32_t> common;  // estimated columns that overlap with all levels
-  Row inverse;                       // of their covariance matrix
+  const Hypothesis& functions;
+  bool hasLevels = false;
+  Rows common;  // coefficients of the common errors, by function
+  std::vector<OfLevel> ofLevels;
 };
 
 // Expresses the hypothesis in terms of the shifted columns, and computes the `values` of its functions. Each
@@ -306,15 +332,12 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
       value += row[k] * fit.Element(fit.columns, hypothesis.columns[k]);
   }
   const bool isShifted = fit.shifted && fit.shifted->isAlongLevels;
-  const auto [columns, rows] = isShifted ? ByShiftedColumns(fit, hypothesis, values) : hypothesis;
-  const Covariances covariances(fit, isShifted ? fit.shifted->matrix : fit.matrix, columns);
+  const Hypothesis functions = isShifted ? ByShiftedColumns(fit, hypothesis, values) : hypothesis;
+  const Covariances covariances(fit, isShifted ? fit.shifted->matrix : fit.matrix, functions);
   Row matrix(static_cast<std::size_t>(PackedRow(count + 1)));  // their covariances, followed by their values
   for (std::int32_t i = 0; i < count; ++i) {
-    CheckBetweenSteps(std::ssize(columns));
-    const Row product = covariances.With(rows[static_cast<std::size_t>(i)]);
-    for (std::int32_t j = 0; j <= i; ++j) {
-      matrix[static_cast<std::size_t>(PackedRow(i) + j)] = Dot(product, rows[static_cast<std::size_t>(j)]);
-    }
+    CheckBetweenSteps(std::ssize(functions.columns));
+    std::ranges::copy(covariances.Of(static_cast<std::size_t>(i)), matrix.begin() + PackedRow(i));
   }
   std::ranges::copy(values, matrix.begin() + PackedRow(count));
 
@@ -334,6 +357,72 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
   const bool isSurelyWrong =
       std::ranges::all_of(values, [](double value) { return std::abs(value) >= kUntestable; });
   return {0, isSurelyWrong ? skMissVal('I') : kMissing};
+}
+
+// Without containing effects, the functions are the estimates of the levels. Their error variances form a
+// diagonal matrix, apart from the common errors, which are eliminated. Columns of other effects that depended
+// on the levels would take their place, so the levels may differ like them.
+std::optional<HypothesisTest> TestManyLevels(const LinearFit& fit, std::span<const TestedEffect> effects) {
+  const auto tested = std::ranges::find(effects, EffectRelation::Tested, &TestedEffect::relation);
+  const ColumnRange levels = tested->columns;
+  const bool isContained = std::ranges::count(effects, EffectRelation::Contains, &TestedEffect::relation) > 0;
+  if (isContained || fit.shape.LevelOf(levels.first) < 0) return {};
+  const auto weight = [](const DependentColumn& of, std::int32_t in) {
+    const auto place = static_cast<std::size_t>(in);
+    return place < of.coefficients.size() ? of.coefficients[place] : 0;
+  };
+  std::vector<const DependentColumn*> replacing;
+  for (const DependentColumn& each : fit.dependentColumns) {
+    bool depends = false;
+    for (std::int32_t i = levels.first; i < levels.End() && !levels.Has(each.column); ++i)
+      depends |= weight(each, i) != 0;
+    if (depends) replacing.push_back(&each);
+  }
+
+  const CommonErrors errors(fit, fit.shifted ? fit.shifted->matrix : fit.matrix);
+  const auto common = static_cast<std::size_t>(errors.Count());
+  const std::size_t size = common + replacing.size() + 1;
+  Row matrix(static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(size))));
+  CrossProducts products(static_cast<std::int32_t>(size), matrix.data());
+  double df = 0;
+  for (std::int32_t level = levels.first; level < levels.End(); ++level) {
+    if (fit.isEstimated[static_cast<std::size_t>(level)] != '1') continue;
+    ++df;
+    Row row(common);
+    double own = 0;  // error variance of this level only
+    const auto add = [&](std::int32_t column, double factor) {
+      const Row its = errors.Of(column);
+      Subtract(row, -factor, its);
+      if (column == level) own = factor * factor * (errors.At(level, level) - Dot(its, its));
+      return column == level || fit.shape.LevelOf(column) < 0;
+    };
+    bool isApart = true;
+    if (fit.shifted) {
+      for (const auto& [column, factor] : fit.shifted->terms[static_cast<std::size_t>(level)])
+        isApart &= add(column, factor);
+    } else {
+      add(level, 1);
+    }
+    if (!isApart || !(own > 0)) return {};
+    for (const DependentColumn* const each : replacing) row.push_back(weight(*each, level));
+    row.push_back(fit.Element(fit.columns, level));
+    products.Add(row.data(), 1 / own);
+  }
+  products.Finish();
+  for (std::size_t i = 0; i < common; ++i) ++matrix[PackedPlace(i, i)];
+  Row scales(size);
+  for (std::size_t i = 0; i < replacing.size(); ++i)
+    scales[common + i] = fit.variation[static_cast<std::size_t>(replacing[i]->column)];
+  std::string flags(size, '0');
+  SweepObject object({.n = static_cast<std::int32_t>(size),
+                      .matrix = matrix.data(),
+                      .eps = kSingular,
+                      .flags = flags.data(),
+                      .epsBase = scales.data()});
+  object.Sweep(0, static_cast<std::int32_t>(size) - 1);
+  df -= static_cast<double>(std::count(flags.begin() + errors.Count(), flags.end(), '1'));
+  const bool isKnown = df > 0 && std::isfinite(matrix.back()) && !IsMissing(fit.errorSS);
+  return HypothesisTest{df, isKnown ? std::max(0.0, matrix.back()) : kMissing};
 }
 
 }  // namespace zolt

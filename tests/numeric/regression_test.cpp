@@ -46,6 +46,20 @@ TEST(Regression, MatchesCertifiedEstimates) {
   }
 }
 
+// Expects the general test of levels that no other effect contains.
+void ExpectSameTest(const LinearFit& found, const LinearFit& expected, std::span<const ColumnRange> effects,
+                    const ColumnRange& levels) {
+  std::vector<TestedEffect> all;
+  for (const ColumnRange& each : effects)
+    all.push_back({each, each.first == levels.first ? EffectRelation::Tested : EffectRelation::Other});
+  const HypothesisTest general = TestHypothesis(expected, TypeIIIHypothesis(expected, all));
+  const std::optional<HypothesisTest> test = TestManyLevels(found, all);
+  ASSERT_TRUE(test);
+  EXPECT_GT(general.df, 1);
+  EXPECT_EQ(test->df, general.df);
+  EXPECT_NEAR(test->ss, general.ss, 1e-7 * general.ss);
+}
+
 // Order of the columns in a design.
 struct Order {
   bool clerksFirst;      // before the stores, of which there are more
@@ -104,7 +118,8 @@ TEST_P(ManyLevels, AreFittedLikeFewLevels) {
     for (std::size_t i = 0; i < found.dependentColumns.size(); ++i) {
       EXPECT_EQ(found.dependentColumns[i].column, expected.dependentColumns[i].column);
       for (std::size_t k = 0; k < found.dependentColumns[i].coefficients.size(); ++k) {
-        EXPECT_NEAR(found.dependentColumns[i].coefficients[k], expected.dependentColumns[i].coefficients[k], 1e-9);
+        EXPECT_NEAR(found.dependentColumns[i].coefficients[k], expected.dependentColumns[i].coefficients[k],
+                    1e-9);
       }
     }
   };
@@ -122,6 +137,7 @@ TEST_P(ManyLevels, AreFittedLikeFewLevels) {
   const LinearFit found = FitLeastSquares(problem, ranges);
   EXPECT_EQ(found.shape.apart.count, kStores);  // no dense matrix of all pairs was needed
   expectSame(found);
+  ExpectSameTest(found, expected, ranges, {firstStore, kStores});
 }
 INSTANTIATE_TEST_SUITE_P(Regression, ManyLevels,
                          testing::Values(Order{false, false}, Order{false, true}, Order{true, false},
@@ -186,15 +202,18 @@ TEST(Regression, SlopesOfManyLevelsAreFittedLikeFew) {
     for (std::size_t i = 0; i < found.dependentColumns.size(); ++i) {
       EXPECT_EQ(found.dependentColumns[i].column, expected.dependentColumns[i].column);
       for (std::size_t k = 0; k < found.dependentColumns[i].coefficients.size(); ++k) {
-        EXPECT_NEAR(found.dependentColumns[i].coefficients[k], expected.dependentColumns[i].coefficients[k], 1e-8)
+        EXPECT_NEAR(found.dependentColumns[i].coefficients[k], expected.dependentColumns[i].coefficients[k],
+                    1e-8)
             << i << ' ' << k;
       }
     }
 
+    ExpectSameTest(found, expected, ranges, {kSlopes + kStores, kStores});
     // A common slope is tested together with those of the levels.
-    const std::vector<TestedEffect> effects{{ranges[0], EffectRelation::Other},    {ranges[3], EffectRelation::Other},
-                                            {ranges[4], EffectRelation::Tested},   {ranges[1], EffectRelation::Other},
-                                            {ranges[5], EffectRelation::Contains}, {ranges[2], EffectRelation::Other}};
+    const std::vector<TestedEffect> effects{
+        {ranges[0], EffectRelation::Other},    {ranges[3], EffectRelation::Other},
+        {ranges[4], EffectRelation::Tested},   {ranges[1], EffectRelation::Other},
+        {ranges[5], EffectRelation::Contains}, {ranges[2], EffectRelation::Other}};
     const auto test = [&](const LinearFit& fit) {
       return TestHypothesis(fit, TypeIIIHypothesis(fit, effects));
     };

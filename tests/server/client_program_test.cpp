@@ -1182,6 +1182,19 @@ TEST_F(ClientProgram, ColumnsThatOnlyDifferByRoundingErrorsAreConstant) {
     EXPECT_THAT(Run("zolt " + std::string(command)).text, testing::HasSubstr(text)) << command;
 }
 
+// Without other inputs, the effect explains the same as the model.
+TEST_F(ClientProgram, TestsEffectsWithManyLevels) {
+  Run("(echo v,y; for i in $(seq 640); do echo v$((i % 320)),$((i * i % 37)); done) > " + file +
+      "; zolt load " + file + " t");
+  const auto testOf = [this](const std::string& table) {
+    return Run("zolt fit t y = v --csv --show " + table +
+               " | awk -F, 'NR == 2 {printf \"%d %.9g %.9g\", $2, $3, $5}'")
+        .text;
+  };
+  EXPECT_THAT(testOf("effects"), testing::StartsWith("319 "));
+  EXPECT_EQ(testOf("effects"), testOf("fit"));
+}
+
 TEST_F(ClientProgram, TellsWhatResultsLeaveOutAndWhatToWriteInstead) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"v,bought,visitors\\nA,0,4821\\nA,1,179\\nB,0,4760\\nB,1,240",
