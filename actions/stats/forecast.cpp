@@ -13,6 +13,7 @@
 #include "request/flags.h"
 #include "request/wire.h"
 #include "results/send.h"
+#include "runtime/time/incomplete_periods.h"
 #include "runtime/time/interval_formats.h"
 
 namespace zolt {
@@ -53,6 +54,7 @@ struct GroupPeriods {
   const ClientSeries* clientSeries = nullptr;
   bool hasOwnCalendar = false;  // `calendar` has only these periods, not those of all groups
   double strayTime = kMissing;  // was left out, since it is far from all others
+  double incompleteTime = kMissing;
 
   std::size_t StepOf(std::uint32_t period) const {
     return static_cast<std::size_t>(groups->keys.StepOf(period));
@@ -92,6 +94,7 @@ class Forecaster {
     const std::size_t periods = series.actual.size();
     series.interval = group.calendar->Interval();
     series.strayTime = group.strayTime;
+    series.incompleteTime = group.incompleteTime;
     series.stamps = group.periods.size();
     series.known = static_cast<std::size_t>(std::ranges::count_if(series.actual, IsNumber));
     series.forecast = MakeForecast({series.actual, group.forecasts->covariates}, OptionsFor(group, column));
@@ -180,6 +183,38 @@ void UseOwnCalendar(const ForecastQuery& query, const std::vector<double>& times
   group.calendar = calendar;
   group.periods = group.periods.subspan(static_cast<std::size_t>(usual.data() - times.data()), usual.size());
   group.strayTime = usual.front() > times.front() ? times.front() : times.back();
+}
+
+// Whether the values of periods depend on their length.
+bool AddUp(const ForecastQuery& query) {
+  const auto addsUp = [](std::int32_t each) { return each == statistic::sum || each == statistic::n; };
+  return std::ranges::any_of(query.aggregators, addsUp);
+}
+
+// Leaves out the first period of a group that begins within it. `time` is the place of the times in the
+// statistics.
+void OmitIncomplete(std::size_t time, GroupPeriods& group) {
+  constexpr std::size_t kCompared = 60;
+  const Calendar& calendar = *group.calendar;
+  if (!calendar.HasInterval() || group.periods.size() < 2) return;
+  const auto timesOf = [&](std::uint32_t period) -> const SummaryStats& {
+    return group.groups->states[period][time];
+  };
+  const auto coverageOf = [&](std::uint32_t period) {
+    const SummaryStats& its = timesOf(period);
+    return PeriodCoverage{its.n, its.min - calendar.BeginOf(its.min)};
+  };
+  const std::span<const std::uint32_t> others = group.periods.subspan(1);
+  std::vector<PeriodCoverage> all;
+  for (const std::uint32_t each : others.first(std::min(others.size(), kCompared)))
+    all.push_back(coverageOf(each));
+  const std::uint32_t first = group.periods.front();
+  const std::int64_t place = calendar.PlaceOf(group.StepOf(first));
+  const double begin = calendar.BeginOf(timesOf(first).min),
+               next = calendar.BeginOf(calendar.TimeAt(place + 1));
+  if (!SeemsIncomplete(OuterPeriod::First, coverageOf(first), all, next - begin)) return;
+  group.periods = others;
+  group.incompleteTime = begin;
 }
 
 // Fails if there are many periods, nearly all without rows, because counts have a value for each. A single
@@ -299,7 +334,9 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
       IsOurClient(ccx) && kind == DateKind::None ? WrittenTimes(periods.times) : WrittenTimes());
   RETURN_IF_FAILED(CheckPeriods(ccx, query, *calendar, periods.times.size()));
   Groups<PeriodStats> found;
-  const std::vector<ValueLocation> places = PlacesOf(query.columns);
+  std::vector<ValueLocation> places = PlacesOf(query.columns);
+  const bool mayOmit = IsOurClient(ccx) && isByPartition && AddUp(query) && !KnownInterval(query).empty();
+  if (mayOmit) places.push_back(PlaceOf(*query.time));
   if (periods.axis) {
     RETURN_IF_FAILED(groupBy.AddSteps(ccx, ccx.visible, stamps, periods.axis));
     const GroupsAt place = result.isStored ? GroupsAt::Owners : GroupsAt::General;
@@ -327,6 +364,9 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
                                 Tail(timeSeriesOfPartitions[partition][i], query.tail),
                                 &forecasts[forecastPlaces[next++]], calendar});
       }
+    }
+    for (GroupPeriods& group : groupPeriods) {
+      if (mayOmit) OmitIncomplete(query.columns.size(), group);
     }
     // The clock of one device may be wrong, or some groups have a row for each month, others for each year.
     if (!query.HasCounts()) {

@@ -70,6 +70,7 @@ struct SeriesForecast {
   std::string_view interval;          // such as HOUR
   double unusualTime = kMissing;      // where the period of the last value begins, if that is unusual
   double strayTime = kMissing;        // was left out, since it is far from all others
+  double incompleteTime = kMissing;   // where the first period began that was left out as incomplete
 };
 // Forecasts of one group.
 struct GroupForecasts {

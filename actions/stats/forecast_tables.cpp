@@ -37,6 +37,7 @@ Information Describe(const RequestContext& ccx, const ForecastQuery& query, cons
     information.numbers.push_back(series.unusualTime);
     information.numbers.push_back(calendar.BeginOf(calendar.TimeAt(calendar.LastPlace())));
     information.numbers.push_back(series.strayTime);
+    information.numbers.push_back(series.incompleteTime);
   }
   return information;
 }
@@ -45,7 +46,8 @@ std::vector<TextView> NumbersOf(const RequestContext& ccx, const ForecastQuery& 
   std::vector<TextView> names{U"Seasonality", U"NStamps", U"NMissT", U"NPeriods", U"NFit", U"NFor"};
   if (query.Has(query.kCovariates)) names.push_back(U"NIndep");
   names.push_back(U"RunCode");
-  if (IsOurClient(ccx)) names.insert(names.end(), {U"UnusualTime", U"LastTime", U"StrayTime"});
+  if (IsOurClient(ccx))
+    names.insert(names.end(), {U"UnusualTime", U"LastTime", U"StrayTime", U"IncompleteTime"});
   return names;
 }
 

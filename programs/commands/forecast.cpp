@@ -25,6 +25,7 @@
 #include "request/flags.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
+#include "runtime/time/incomplete_periods.h"
 #include "tables/columns/column_name.h"
 
 namespace zolt {
@@ -237,14 +238,22 @@ void ExplainUnfinishedPeriod(const ForecastArguments& arguments, const DateColum
                ForShell(AlsoWhere(arguments.condition, arguments.time, " < ", literal)).c_str());
 }
 
+// How to forecast with periods that were left out though they are complete.
+std::string AdviseIfComplete(const ForecastArguments& arguments, const std::string& theyAre) {
+  if (arguments.step.empty()) return "";
+  std::string measured;
+  for (const ColumnStatistic& each : arguments.measured)
+    measured += (measured.empty() ? "" : " ") + ForShell(ForList(each.Word()));
+  return " If " + theyAre + " complete, forecast this table: zolt " +
+         Aggregation(arguments, measured, arguments.step, "complete");
+}
+
 // Leaves out the last period if its rows end much earlier than those of previous periods: an export in the
 // middle of a week doesn't contain all of its sales. The first period of sums and counts is left out likewise
 // if its rows begin much later than those of the next periods.
 void OmitPartialPeriod(const ServerAddress& server, const DateColumns& columns, bool isLast,
                        ForecastArguments& arguments) {
   constexpr int kCompared = 60;
-  constexpr std::size_t kFewest = 4;
-  constexpr double kLittle = 0.05;  // of a period
   const auto interval = IntervalShownBy(arguments.format, arguments.kind);
   if (!interval) return;
   const Text time = Decode(arguments.time);
@@ -261,36 +270,20 @@ void OmitPartialPeriod(const ServerAddress& server, const DateColumns& columns, 
   Selection periods = arguments.Selected({arguments.time + ':' + arguments.format});
   periods.where = Decode(AlsoWhere(Encode(periods.where), arguments.time, isLast ? " >= " : " < ",
                                    LiteralOf(farthest, DateKind::None)));
-  std::vector<double> rests, counts;  // of the other periods
+  std::vector<PeriodCoverage> others;
   double rows = 0;
   AskGroupSummary(server, periods, std::span(&time, 1), [&](const GroupStatistics& period) {
     const QJPLIM_VARINFO& its = period.columns.at(0);
     if (its.min < end && its.max >= begin) return void(rows = its.n);
-    rests.push_back(restOf(its));
-    counts.push_back(its.n);
+    others.push_back({its.n, restOf(its)});
   });
-  if (rests.size() < kFewest) return;
-  std::ranges::sort(rests);
-  std::ranges::sort(counts);
-  // A single row, such as the first monthly payment, may stand for the whole period.
-  if (!isLast && rows >= counts[counts.size() / 2]) return;
-  // A week without rows may be an exception, but not the end of the only other December.
-  const std::size_t exceptions = rests.size() / 40;
-  const double low = rests[exceptions], high = rests[rests.size() - 1 - exceptions];
-  if (restOf(all) <= high + std::max((high - low) / 2, kLittle * (end - begin))) return;
-  std::string advice;
-  if (!arguments.step.empty()) {
-    std::string measured;
-    for (const ColumnStatistic& each : arguments.measured)
-      measured += (measured.empty() ? "" : " ") + ForShell(ForList(each.Word()));
-    advice = " If it is complete, forecast this table: zolt " +
-             Aggregation(arguments, measured, arguments.step, "complete");
-  }
+  const OuterPeriod which = isLast ? OuterPeriod::Last : OuterPeriod::First;
+  if (!SeemsIncomplete(which, {rows, restOf(all)}, others, end - begin)) return;
   DateColumns periodNames = columns;
   periodNames.Use(time, arguments.format);
   PrintInfo("Omitted: " + PeriodText(arguments, periodNames, begin) + ", which seems " +
             (isLast ? "unfinished: its rows end with " : "incomplete: its rows begin with ") +
-            columns.Show(time, outermost).InSentence() + '.' + advice);
+            columns.Show(time, outermost).InSentence() + '.' + AdviseIfComplete(arguments, "it is"));
   const char* const comparison = isLast ? " < " : " >= ";
   const double limit = isLast ? begin : end;
   arguments.where = AlsoWhere(arguments.where, arguments.time, comparison, LiteralOf(limit, DateKind::None));
@@ -364,6 +357,19 @@ void ExplainUnusualGroups(const ServerAddress& server, const ForecastArguments& 
   PrintInfo("The last value is unusual in " + CountText(unusual.groups, "group") +
             " and hardly affects the forecast there.");
   if (unusual.latest[0] == unusual.latest[1]) ExplainUnfinishedPeriod(arguments, dates, unusual.latest[1]);
+}
+
+// The server leaves out the first periods of sums and counts like OmitPartialPeriod.
+void ExplainIncompleteGroups(const ServerAddress& server, const ForecastArguments& arguments,
+                             const std::string& information) {
+  const GroupTimes found = FindGroupTimes(server, arguments, information, {U"_IncompleteTime_"});
+  if (found.groups == 0) return;
+  DateColumns dates(server, arguments.table);
+  dates.Use(Decode(arguments.time), arguments.format);
+  PrintInfo("Omitted in " + CountText(found.groups, "group") + ": the first period, such as " +
+            PeriodText(arguments, dates, found.latest[0]) +
+            ", which seems incomplete: its rows begin later than those of the next ones." +
+            AdviseIfComplete(arguments, "these periods are"));
 }
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
@@ -458,6 +464,7 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
     ExplainGaps(arguments, std::string(gaps.Columns()[0].TextAt(0)), gaps.Columns()[1].TextAt(0));
   }
   ExplainUnusualGroups(server, arguments, information.Name());
+  ExplainIncompleteGroups(server, arguments, information.Name());
   const Text periods = U"_NStamps_", time = Decode(arguments.time);
   const Selection irregular{information.Name(), U"_Interval_ = 'OBS'"};
   const double most = AskSummary(server, irregular, std::span(&periods, 1)).at(0).max;

@@ -346,6 +346,14 @@ TEST_F(Dates, SumsArentForecastFromPartialFirstPeriods) {
       testing::HasSubstr("Omitted: 2021-01, which seems incomplete: its rows begin with 2021-01-20."));
   EXPECT_EQ(Run("zolt forecast begun n:sum" + command + begin).text, "2021-02\n");
   EXPECT_EQ(Run("zolt forecast begun n:mean" + command + begin).text, "2021-01\n");
+  // The same with a group that begins later, beside one that begins with a month.
+  Run("zolt columns begun \"g = 'a'; if day < '2021-12-01' then g = 'b'\"");
+  Run("zolt copy begun --into later --where \"day >= '2021-02-01' and (g = 'b' or day >= '2021-12-17')\"");
+  const std::string groups =
+      Run("zolt forecast later n:sum --by g --ahead 1 --time day:month --into ahead --replace").text;
+  EXPECT_THAT(groups, testing::HasSubstr("Omitted in 1 group: the first period, such as 2021-12"));
+  EXPECT_EQ(Run("zolt aggregate ahead _Date_:min --by g --csv").text,
+            "g,_Date_:min\na,2022-01-01\nb,2021-02-01\n");
   // One payment in the middle of the first month is as much as those at the beginning of the others.
   const std::string payments = " --where \"day(day) = 1 or day = '2021-01-20'\"";
   EXPECT_EQ(Run("zolt forecast begun n:sum" + command + payments + begin).text, "2021-01\n");

@@ -1,0 +1,28 @@
+#include "runtime/time/incomplete_periods.h"
+
+#include <algorithm>
+
+namespace zolt {
+
+bool SeemsIncomplete(OuterPeriod which, const PeriodCoverage& period,
+                     const std::vector<PeriodCoverage>& others, double length) {
+  constexpr std::size_t kFewest = 4;
+  constexpr double kLittle = 0.05;  // of a period
+  if (others.size() < kFewest) return false;
+  const auto sorted = [&](double PeriodCoverage::*number) {
+    std::vector<double> all;
+    for (const PeriodCoverage& each : others) all.push_back(each.*number);
+    std::ranges::sort(all);
+    return all;
+  };
+  // A single row, such as the first monthly payment, may stand for the whole period.
+  if (which == OuterPeriod::First && period.rows >= sorted(&PeriodCoverage::rows)[others.size() / 2])
+    return false;
+  // A week without rows may be an exception, but not the end of the only other December.
+  const std::vector<double> rests = sorted(&PeriodCoverage::rest);
+  const std::size_t exceptions = rests.size() / 40;
+  const double low = rests[exceptions], high = rests[rests.size() - 1 - exceptions];
+  return period.rest > high + std::max((high - low) / 2, kLittle * length);
+}
+
+}  // namespace zolt
