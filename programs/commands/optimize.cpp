@@ -1,15 +1,19 @@
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <ranges>
 #include <stdexcept>
 
+#include "client/columns.h"
 #include "client/models.h"
 #include "client/results.h"
+#include "client/statistics.h"
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "programs/commands/command.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/text_table.h"
+#include "row_language/lexer.h"
 
 namespace zolt {
 namespace {
@@ -96,17 +100,68 @@ const QJTable* FindFlatEnd(const ModelResult& answer, const OptimizeRequest& req
   return nullptr;
 }
 
-// Without starting values, the search begins at 1. If it ends where the objective is flat, it begins again at
-// the best combination of a few values: even 0.01 is large for the rate of an exponential function.
+// Likely values of parameters, the likeliest first: rates are small, and other estimates often have the size
+// of the columns in the program.
+std::vector<double> LikelyValues(const ServerAddress& server, const Selection& rows, const Text& program) {
+  using programs::Token;
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
+  std::vector<Text> used;
+  for (programs::Lexer lexer(program); lexer.Current().kind != Token::End; lexer.Next()) {
+    const ColumnInfo* const column = FindColumn(columns, lexer.Current().text);
+    if (column && column->record.type == QJPLIM_COLINFO::kNumeric)
+      used.emplace_back(FieldText(column->record.name));
+  }
+  std::vector<double> means, likely{0.01, 1}, values;
+  if (!used.empty()) {
+    for (const QJPLIM_VARINFO& column : AskSummary(server, {rows.table, rows.where}, used)) {
+      if (column.n > 0) means.push_back(column.mean);
+    }
+  }
+  if (!means.empty()) likely.insert(likely.end(), {std::ranges::max(means), std::ranges::min(means)});
+  likely.insert(likely.end(), {0.1, 10, 0, 100});
+  for (const double value : likely) {
+    if (std::ranges::count(values, value) == 0) values.push_back(value);
+  }
+  return values;
+}
+
+// Infinite without a value.
+double LossOf(const ModelResult::Group& group) {
+  const auto measures = std::ranges::find(group.tables, U"FitStatistics", &QJTable::Name);
+  if (measures == group.tables.end() || measures->Rows() == 0) return HUGE_VAL;
+  CheckShape(*measures, {.last = "n"});
+  const double loss = measures->Columns().back().Numbers()[0];  // -2 log-likelihood
+  return std::isfinite(loss) ? loss : HUGE_VAL;
+}
+
+// Without starting values, the search begins at 1, and again at the best combination of likely values. The
+// objective may have several maxima, or be flat far from its only one.
 ModelResult FindOptimum(const ServerAddress& server, const Selection& rows, OptimizeRequest request) {
-  constexpr std::size_t kMostParameters = 6;
+  constexpr double kMostCombinations = 1024, kMostRows = 1e8;  // of all combinations
+  constexpr double kFewestValues = 3, kBetter = 1e-6;
   ModelResult answer = AskOptimum(server, rows, request);
-  const QJTable* const end = request.parameters.empty() ? FindFlatEnd(answer, request) : nullptr;
-  if (!end || end->Rows() > kMostParameters) return answer;
-  const QJTabColumn& names = ColumnNamed(*end, U"Parameter", CellType::Character);
-  for (std::size_t i = 0; i < end->Rows(); ++i)
-    request.parameters.push_back({FromUtf8(TrimBlanks(names.TextAt(i))), {0, 0.01, 1}});
-  return AskOptimum(server, rows, request);
+  const QJTable* const estimates = answer.Find(U"ParameterEstimates");
+  if (!request.parameters.empty() || !estimates || estimates->Rows() == 0) return answer;
+  const auto parameters = static_cast<double>(estimates->Rows()),
+             count = static_cast<double>(AskNumRows(server, {rows.table, rows.where}));
+  const double fewest = std::pow(kFewestValues, parameters), few = kMostRows / std::max(count, 1.0);
+  // A flat end is wrong so often that large tables are worth the time, too.
+  const double combinations = FindFlatEnd(answer, request) ? std::max(fewest, few) : few;
+  if (!(std::min(combinations, kMostCombinations) >= fewest)) return answer;
+  const double each = std::pow(std::min(combinations, kMostCombinations), 1 / parameters);
+  std::vector<double> values = LikelyValues(server, rows, request.program);
+  values.resize(std::min(values.size(), static_cast<std::size_t>(each + kBetter)));
+  const QJTabColumn& names = ColumnNamed(*estimates, U"Parameter", CellType::Character);
+  for (std::size_t i = 0; i < estimates->Rows(); ++i)
+    request.parameters.push_back({FromUtf8(TrimBlanks(names.TextAt(i))), values});
+  ModelResult other = AskOptimum(server, rows, request);
+  for (std::size_t i = 0; i < std::min(answer.groups.size(), other.groups.size()); ++i) {
+    const double loss = LossOf(answer.groups[i]), its = LossOf(other.groups[i]);
+    const bool isBetter = its < loss && (loss == HUGE_VAL || loss - its > kBetter * std::abs(loss));
+    if (isBetter && answer.groups[i].key == other.groups[i].key)
+      answer.groups[i] = std::move(other.groups[i]);
+  }
+  return answer;
 }
 
 void AddOptimize(CLI::App& command, const ServerAddress& server) {
@@ -124,8 +179,10 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
                   "such as y*log(m) - m (Poisson) or -((y - a - b*x)/s)**2/2 - log(s) (normal)")
       ->required();
   command
-      .add_option("--start", options->starts,
-                  "Starting values for all parameters, such as a=1,b=2; a=1,10,b=2 tries two for a")
+      .add_option(
+          "--start", options->starts,
+          "Starting values for all parameters, such as a=1,b=2; a=1,10,b=2 tries two for a. By default, "
+          "some likely values are tried")
       ->type_name("A=1,B=2");
   command.add_option("--min", options->lower, "Lower bounds of parameters, such as a=0,b=-1")
       ->type_name("A=1,B=2");

@@ -627,6 +627,31 @@ TEST_F(ModelCommands, FindBetterStartingValues) {
   Load("x,n\n20,3\n30,5\n40,7\n50,12\n60,20\n");
   const std::string answer = TextOf("zolt optimize t 'm = exp(a + b*x); _objfnc_ = n*log(m) - m' --csv 2>&1");
   EXPECT_THAT(answer, AllOf(HasSubstr("\nb,0.04778"), Not(HasSubstr("--start"))));
+
+  // From 1, these searches end at other maxima, or where the objective is flat.
+  struct Curve {
+    const char* formula;
+    double (*at)(double x);
+    std::string parameter;
+    double estimate;
+  } const curves[] = {
+      {"k/(1 + b*exp(-r*x))", [](double x) { return 1000 / (1 + 400 * std::exp(-0.3 * x)); }, "\nk,", 1000},
+      {"v*40*x/(c + 40*x)", [](double x) { return 800 * x / (500 + 40 * x); }, "\nv,", 20},
+      {"h*exp(-((x - m)/w)**2)", [](double x) { return 30 * std::exp(-std::pow((x - 25) / 5, 2)); }, "\nm,",
+       25},
+  };
+  for (const auto& [formula, at, parameter, estimate] : curves) {
+    std::string rows = "x,y\n";
+    for (int x = 0; x < 50; ++x)
+      rows += std::to_string(x) + ',' + std::to_string(at(x) + (x % 2 == 0 ? 0.01 : -0.01)) + '\n';
+    const std::string table(1, parameter[1]);
+    Load(rows, table);
+    const std::string found =
+        TextOf("zolt optimize " + table + " '_objfnc_ = -(y - " + formula + ")**2' --csv");
+    const std::size_t place = found.find(parameter);
+    ASSERT_NE(place, found.npos) << found;
+    EXPECT_NEAR(std::stod(found.substr(place + parameter.size())), estimate, 0.001 * estimate) << formula;
+  }
 }
 
 TEST_F(ModelCommands, ShowTheStartingValuesOfAnOptimization) {
