@@ -323,9 +323,11 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
               TimeStepNames())
           ->type_name("COLUMN:STEP");
   command
-      .add_option("--window", arguments->window,
-                  "With --time, aggregate a moving window that ends with each step: its length, such as "
-                  "quarter, or 30 for a numeric column")
+      .add_option(
+          "--window", arguments->window,
+          "With --time, aggregate a moving window that ends with each step: its length, such as "
+          "quarter, or 30 for a numeric column. Until a group has rows for a whole window, its value is "
+          "missing; with --gaps, steps before its first row count as empty")
       ->needs(time)
       ->type_name("LENGTH");
   command

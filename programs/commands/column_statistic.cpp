@@ -11,7 +11,9 @@
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/column_name.h"
 
 namespace zolt {
 namespace {
@@ -37,12 +39,26 @@ bool AreMostlyNumbers(const ServerAddress& server, const std::string& table, con
   return !found.IsEmpty() && !found.AreCodes() && found.AreMostlyNumbers();
 }
 
-std::string HowToLoadNumbers(const std::string& column) {
+std::string HowToGetNumbers(const ServerAddress& server, const std::string& table,
+                            const std::string& column) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  Text name = Decode(column);
+  const ColumnInfo* const its = FindColumn(columns, name);
+  if (its && its->record.offset < 0)  // computed, so the file doesn't have it
+    return " To convert its texts to numbers, write: " + ConvertTexts(table, columns, name);
   return " To read its texts as numbers, load it with --number " +
          WithoutControls(ForShell(ForList(column))) + '.';
 }
 
 }  // namespace
+
+std::string ConvertTexts(const std::string& table, const std::vector<ColumnInfo>& columns, Text& column) {
+  const Text number =
+      UniqueName(U"number", [&](TextView name) { return FindColumn(columns, name) != nullptr; });
+  const std::string program = Encode(number + U" = " + GenerateNLiteral(column) + U" + 0");
+  column = number;
+  return "zolt columns " + ForShell(table) + ' ' + WithoutControls(ForShell(program));
+}
 
 ColumnStatistic::ColumnStatistic(const std::string& word, const DateColumns& columns, const char* usual)
     : name(word), how(usual) {
@@ -94,16 +110,17 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
                      const DateColumns& dates, const std::string& why, const std::string& advice) {
   const KnownColumn* const texts = FindTexts(dates, column);
   if (!texts) return;
+  const bool areNumbers = advice.empty() && AreMostlyNumbers(server, table, texts->name);
   throw std::runtime_error(WithoutControls(column) + why +
-                           (AreMostlyNumbers(server, table, texts->name) ? HowToLoadNumbers(column) : "") +
-                           advice);
+                           (areNumbers ? HowToGetNumbers(server, table, column) : advice));
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates) {
   const KnownColumn* const texts = FindTexts(dates, column);
   if (!texts || !AreMostlyNumbers(server, table, texts->name)) return;
-  PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." + HowToLoadNumbers(column));
+  PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." +
+            HowToGetNumbers(server, table, column));
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

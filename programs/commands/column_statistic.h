@@ -3,7 +3,9 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
+#include "client/columns.h"
 #include "programs/commands/date_columns.h"
 
 namespace zolt {
@@ -23,10 +25,13 @@ struct ColumnStatistic {
   std::int32_t statistic;  // code in requests
 };
 
+// The command that adds a column with the numbers of texts, whose name replaces theirs in `column`.
+std::string ConvertTexts(const std::string& table, const std::vector<ColumnInfo>& columns, Text& column);
+
 // The column with this name if it contains texts; null otherwise.
 const KnownColumn* FindTexts(const DateColumns& dates, const std::string& column);
-// Throws if a column of a table contains texts. If most are numbers, the message tells how to load them
-// before `advice`.
+// Throws if a column of a table contains texts. The message ends with `advice`, by default how to get numbers
+// if most texts are some.
 void CheckHasNumbers(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates, const std::string& why = " has no numbers.",
                      const std::string& advice = "");

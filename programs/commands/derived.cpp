@@ -185,13 +185,8 @@ std::string AdviseNumbers(const ServerAddress& server, const std::string& facts,
                                  last + U"1, 1), 1) ~= '.'"))
     return " To match them, load " + ForShell(areFactsTexts ? dimension.table : facts) + " with --text " +
            ForShell(ForList(Encode(areFactsTexts ? key : factKey))) + '.';
-  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
-  const Text number =
-      UniqueName(U"number", [&](TextView name) { return FindColumn(columns, name) != nullptr; });
-  const std::string program = Encode(number + U" = " + GenerateNLiteral(texts) + U" + 0");
-  texts = number;
-  return " To match them, convert the texts: zolt columns " + ForShell(table) + ' ' + ForShell(program) +
-         "\nThen use --with " +
+  const std::string conversion = ConvertTexts(table, AskColumnInfo(server, table), texts);
+  return " To match them, convert the texts: " + conversion + "\nThen use --with " +
          ForShell(dimension.table + ':' + Encode(GenerateNLiteral(factKey) + U'=' + GenerateNLiteral(key)));
 }
 

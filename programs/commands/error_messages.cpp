@@ -191,6 +191,7 @@ constexpr std::pair<Status, const char*> kAdvice[] = {
     {ZOLT_E_MODEL_RESPONSE_LEVELS,
      "For more classes, use 'zolt tree' without --number. To fit numbers, use neither --class nor "
      "--distribution binary for them. If they are among texts, load them with --number."},
+    {ZOLT_E_RESPONSE_NOT_A_SHARE, "These don't include 0 and 1."},
     {ZOLT_E_CRYPT_KEY_MISSING, "Use --password FILE."},
     {ZOLT_E_TABLE_NOT_PARTITIONED, "Partition a copy: zolt copy TABLE --by COLUMNS --into NEW"},
     {ZOLT_E_EXTACTION_NOT_PARTITIONED, "Partition a copy: zolt copy TABLE --by COLUMNS --into NEW"},

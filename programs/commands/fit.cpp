@@ -123,6 +123,18 @@ void LeaveOutIntercept(ModelFormula& model, const std::vector<ColumnInfo>& colum
   if (std::erase_if(model.effects, isNone) > 0) model.hasIntercept = false;
 }
 
+// Reports an unknown column. In 'v*N kg/ha', which result tables contain, the name needs quotes.
+std::string NoInput(const std::string& name, const std::vector<ColumnInfo>& columns) {
+  Text product;
+  for (std::size_t begin = 0, end; begin <= name.size(); begin = end + 1) {
+    end = std::min(name.find('*', begin), name.size());
+    const Text factor = Decode(Trimmed(std::string_view(name).substr(begin, end - begin)));
+    if (!FindColumn(columns, factor)) return NoColumn(name, columns);
+    product += (begin == 0 ? U"" : U"*") + GenerateNLiteral(factor);
+  }
+  return "Names with spaces need quotes in products. Write: " + WithoutControls(ForShell(Encode(product)));
+}
+
 ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& arguments) {
   ModelRequest request;
   ModelFormula model = ParseModel(arguments.formula);
@@ -134,7 +146,7 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   const ColumnInfo* const response = FindColumn(columns, model.target);
   request.response = response ? Text(FieldText(response->record.name)) : model.target;
   for (const Text& name : std::views::join(model.effects)) {
-    if (!FindColumn(columns, name)) throw std::runtime_error(NoColumn(Encode(name), columns));
+    if (!FindColumn(columns, name)) throw std::runtime_error(NoInput(Encode(name), columns));
   }
   request.effects = model.effects;
   request.classes = Decode(arguments.classes);

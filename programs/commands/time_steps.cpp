@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "programs/commands/words.h"
+#include "runtime/text/literals.h"
 #include "runtime/time/interval_formats.h"
 #include "runtime/time/interval_types.h"
 
@@ -50,6 +51,16 @@ std::string FormatOf(const TimePart& part, const SuffixedColumn& column, DateKin
   const std::string_view format = kind == DateKind::Dates ? part.ofDates : part.ofDateTimes;
   if (format.empty()) RefuseTimes(column);
   return std::string(format);
+}
+
+// Refuses formats of times of day and durations for dates, which count seconds or days since 1960.
+void CheckShowsDates(const Text& format, const SuffixedColumn& column, DateKind kind) {
+  constexpr TextView kOfTimes[] = {U"HOUR", U"HHMM", U"MMSS", U"TIME"};
+  if (kind == DateKind::None || std::ranges::count(kOfTimes, format) == 0) return;
+  if (kind == DateKind::Dates) RefuseTimes(column);
+  throw std::runtime_error("Column \"" + column.name + "\" contains dates, but " + column.how +
+                           " shows times of day. Add a column for these, and group by time:" + column.how +
+                           "\ntime = mod(" + Encode(GenerateNLiteral(Decode(column.name))) + ", 86400)");
 }
 
 // Converts date formats such as MONYY to date-time formats such as DTMONYY, and vice versa.
@@ -101,7 +112,9 @@ std::string WithFormat(const std::string& word, const DateColumns& dates) {
   }
   const auto format = StripFormat(Decode(GroupColumn(word).format), true);
   if (!format) return word;
-  const Text name = ForKind(format->name, dates.KindOf(Decode(column.name)));
+  const DateKind kind = dates.KindOf(Decode(column.name));
+  CheckShowsDates(format->name, column, kind);
+  const Text name = ForKind(format->name, kind);
   const auto known = Formatter(*CreateTranscoder(kUtf8)).GetFormat(name, format->decimals);
   if (!known || known->UsualWidth() == 0) return word;  // but may be known to the server
   const int width = format->width > 0 ? format->width : known->UsualWidth();

@@ -1207,6 +1207,13 @@ TEST_F(ClientProgram, TellsWhatResultsLeaveOutAndWhatToWriteInstead) {
        "Omitted: 1 row where n is negative."},
       {"case,day\\n0001,2024-01-05\\n0002,2024-02-07", "forecast t case:n --time day:month",
        "To count rows, use a column with numbers or dates: day:n"},
+      {"at,n\\n2024-01-01 08:15,1\\n2024-01-01 09:15,2", "count t --by at:HOUR2.", "time = mod(at, 86400)"},
+      {"v,N kg/ha,y\\nA,0,5\\nA,80,6\\nB,0,5.5\\nB,80,7\\nA,40,5", "fit t y = 'v*N kg/ha'",
+       "Write: \"v*'N kg/ha'n\""},
+      // The file has no column "half".
+      {"cd\\n<0.05\\n0.07\\n0.11\\n0.12",
+       "columns t \"half = cd; if index(cd, '<') then half = substr(cd, 2) / 2\"; zolt aggregate t half:mean",
+       "zolt columns t 'number = half + 0'"},
       {"r\\nok", "update t \"r = 'diluted 1:10, see protocol 24-0113/2'\"", "length longer $39;"},
   };
   for (const auto& [rows, command, text] : cases) {
