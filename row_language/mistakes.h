@@ -129,6 +129,8 @@ class ParsedText {
   // compiler reports the error more precisely.
   std::optional<Text> FindMistake() const;
   std::vector<Note> FindNotes() const;
+  // The truth that the clause has in all rows, as 1 = 1 does. Nothing if it depends on them.
+  std::optional<bool> FindFixedTruth() const;
   // What may not be intended in some rows, such as missing values that are selected by x < 5.
   RowNotes FindRowNotes() const;
   std::vector<DatePosition> FindDates() const;  // in the order of the text

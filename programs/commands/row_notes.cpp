@@ -195,9 +195,14 @@ void RefuseUndecided(const ServerAddress& server, const Selection& rows, const C
 
 }  // namespace
 
+std::string SameForAll(bool truth) {
+  return truth ? "The condition is true for all rows." : "The condition is false for all rows.";
+}
+
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
                 UseOfRows use) {
   if (written.Source().isGenerated) return;
+  if (const std::optional<bool> truth = written.FindFixedTruth()) return PrintInfo(SameForAll(*truth));
   std::set<Text> told;
   for (const auto& [sentence, where] : written.FindNotes()) {
     try {

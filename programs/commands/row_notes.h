@@ -11,6 +11,8 @@ namespace zolt {
 // What a command does with the rows that a condition selects.
 enum class UseOfRows { Read, Change, Purge };
 
+// A sentence about a condition that is true for all rows or for none.
+std::string SameForAll(bool truth);
 // Prints what may not be intended in a condition that has selected these rows, such as missing values for
 // price < 5, or in a program for them. Refuses to change rows that are only selected because a calculation
 // has no result, to purge those that lack any value, and updates after which columns would lack values

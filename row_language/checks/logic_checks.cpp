@@ -7,6 +7,7 @@
 
 #include "host/api/missing.h"
 #include "row_language/checks/checks.h"
+#include "row_language/where.h"
 
 namespace zolt::programs {
 namespace {
@@ -361,3 +362,52 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
 }
 
 }  // namespace zolt::programs
+
+namespace zolt {
+namespace {
+
+using namespace programs;
+
+// The truth of a condition without columns, such as 1 = 1, or that compares a value with itself.
+std::optional<bool> TruthOfPart(const AnalyzedText& text, const Node& part) {
+  const auto& [first, second, third] = part.arguments;
+  const bool isPair = IsComparison(part) && !first->isShared && !second->isShared,
+             isSame = isPair && (first->symbol ? first->symbol == second->symbol
+                                               : text.Whole(*first) == text.Whole(*second));
+  if (isSame) {
+    return part.opcode == Opcode::IsEqual || part.opcode == Opcode::IsLessOrEqual ||
+           part.opcode == Opcode::IsGreaterOrEqual;
+  }
+  std::shared_ptr<const WhereClause> clause;
+  const WhereText alone{text.Whole(part), [](TextView) { return std::optional<ValueLocation>(); }};
+  if (CompileWhere({alone}, {&text.Source().encoding}, clause).Failed()) return {};
+  return clause->CreateProgram()->Evaluate(nullptr);
+}
+
+}  // namespace
+
+std::optional<bool> ParsedText::FindFixedTruth() const {
+  const Node* const clause = analysis->Clause();
+  if (!clause || !analysis->Compiles()) return {};
+  std::map<const Node*, std::optional<bool>> truths;
+  for (const Node& node : analysis->Parsed().tree.nodes) {  // arguments first
+    const auto of = [&](std::size_t i) {
+      const auto [truth, isNew] = truths.try_emplace(node.arguments[i]);
+      if (isNew) truth->second = TruthOfPart(*analysis, *node.arguments[i]);
+      return truth->second;
+    };
+    if (node.kind == Node::Not) {
+      const std::optional<bool> negated = of(0);
+      truths[&node] = negated ? std::optional(!*negated) : negated;
+    } else if (IsJoined(node)) {
+      const std::optional<bool> first = of(0), second = of(1), decisive = node.kind == Node::Or;
+      truths[&node] = first == decisive || second == decisive ? decisive
+                      : first && second                       ? first
+                                                              : std::nullopt;
+    }
+  }
+  const auto known = truths.find(clause);
+  return known == truths.end() ? TruthOfPart(*analysis, *clause) : known->second;
+}
+
+}  // namespace zolt

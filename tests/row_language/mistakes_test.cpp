@@ -528,6 +528,28 @@ TEST(Mistakes, ClausesMayBeSingleValues) {
   for (const auto& [clause, isSingle] : kCases) EXPECT_EQ(IsSingleValue(clause), isSingle) << ToUtf8(clause);
 }
 
+TEST(Mistakes, ClausesMayBeTheSameForAllRows) {
+  const std::pair<TextView, std::optional<bool>> kCases[] = {
+      {U"1", true},
+      {U"0", false},
+      {U"1 + 1", true},
+      {U"2 < 1", false},
+      {U"not (1 = 2)", true},
+      {U"1 in (1 2) and 'a' = 'a'", true},
+      {U"price > 3 or 1 = 1", true},
+      {U"price > 3 and 1 = 1", {}},
+      {U"0 and price > 3", false},
+      {U"price = (PRICE)", true},
+      {U"price * 2 <> price*2", {}},
+      {U"price + 1 > price + 1 or region <> region", false},
+      {U"price - price = 0", {}},
+      {U"1 <= price <= 1", {}},
+      {U"price", {}},
+  };
+  for (const auto& [clause, truth] : kCases)
+    EXPECT_EQ(ParsedText(Written(clause, Purpose::Clause)).FindFixedTruth(), truth) << ToUtf8(clause);
+}
+
 TEST(Mistakes, VariablesMayBeUnassigned) {
   constexpr std::pair<TextView, bool> kCases[] = {
       {U"if price > 3 then size = 1;", true},

@@ -212,5 +212,18 @@ TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
   EXPECT_EQ(Show("zolt tables --csv | cut -d, -f 1"), "Table\nT\n");
 }
 
+TEST_F(InputKinds, ConditionsThatAreTheSameForAllRowsChangeNone) {
+  const std::string always = "The condition is true for all rows.";
+  for (const std::string condition : {"1", "1 = 1", "n = n", "n = 2 or 2 > 1"}) {
+    const std::string where = " --where '" + condition + "'";
+    EXPECT_EQ(Show("zolt count t" + where), always + "\n3\n") << condition;
+    for (const std::string command : {"delete-rows t", "purge-rows t", "update t 'n = 5'"})
+      EXPECT_THAT(Show("zolt " + command + where), testing::StartsWith(always + " Nothing was changed. To "));
+  }
+  EXPECT_EQ(Show("zolt delete-rows t --where 0"),
+            "The condition is false for all rows. Nothing was changed.\n");
+  EXPECT_EQ(Show("zolt rows t n --csv"), "n\n1\n2\n3\n");
+}
+
 }  // namespace
 }  // namespace zolt
