@@ -94,7 +94,8 @@ Text DescribeNoMatch(TextView table, TextView itsKey, TextView key);
 // A sentence about something that may be intended, but often isn't.
 struct Note {
   Text sentence;
-  Text rows{};  // a clause for the table: the note only applies if it selects rows
+  Text rows{};      // a clause for the table: the note only applies if it selects rows
+  Text variable{};  // the note only applies if the command returns this variable
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed

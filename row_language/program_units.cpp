@@ -86,7 +86,7 @@ class UnitFinder {
     written.resize(flow.size());
     for (auto& [symbol, variable] : variables) variable.units = StartOf(*symbol);
     if (!ReadAll()) return GiveUp();
-    if (haveDates) FindMixed();
+    if (haveDates && ConvertMixed() && !ReadAll()) GiveUp();
   }
 
   ProgramUnit Of(const Symbol& symbol) const {
@@ -94,10 +94,10 @@ class UnitFinder {
     return found == variables.end() ? ProgramUnit() : found->second.Unit(found->second.units);
   }
   NodeUnits OfNodes() const {
-    NodeUnits found;
+    NodeUnits found{.mixedVariables = mixed};
     for (const auto& [symbol, variable] : variables) {
-      if (const DateKind kind = KindOf(variable.units); kind != DateKind::None)
-        found.variables.emplace(symbol, kind);
+      const DateKind kind = variable.isInSeconds ? DateKind::DateTimes : KindOf(variable.units);
+      if (kind != DateKind::None) found.variables.emplace(symbol, kind);
     }
     for (const auto& [node, value] : values) {
       const DateKind kind = KindOf(value.units);
@@ -115,6 +115,7 @@ class UnitFinder {
     Units units = 0;                       // of all its values
     std::array<const void*, 3> columns{};  // the first one of each kind
     std::size_t place = kNowhere;          // in `flow`, if its values have different units
+    bool isInSeconds = false;              // in all rows, since clients convert its days
 
     ProgramUnit Unit(Units its) const {
       const DateKind kind = KindOf(its);
@@ -188,29 +189,38 @@ class UnitFinder {
   }
 
   void WriteRow() { std::ranges::transform(flow, written, written.begin(), std::bit_or()); }
-  // Finds variables that are written with days in some rows and with seconds in others. Clients convert the
-  // days where they are assigned, but not if the program reads them: d = day; next = d + 7; d = at.
-  void FindMixed() {
-    std::unordered_set<const Node*> tested;  // only whether they are missing
+  // Variables whose days become those of other variables, as in next = d + 7.
+  std::unordered_set<const Symbol*> FindPassed() const {
+    std::unordered_set<const Symbol*> passed;
+    const auto pass = [&](const Node* value) {
+      if (value && value->kind == Node::Variable && Of(*value).units & kDays) passed.insert(value->symbol);
+    };
     for (const Node& node : program.tree.nodes) {
-      if (node.kind == Node::Element) return;
-      const Node* const second = node.arguments[1];
-      const bool isMissing = second && second->kind == Node::Number && IsMissing(second->number);
-      if (isMissing || node.opcode == Opcode::IsMissingNumber) tested.insert(node.arguments[0]);
-    }
-    std::unordered_set<const Symbol*> read;
-    for (const auto& [node, value] : values) {
-      if (node->kind == Node::Variable && value.units & kDays && !tested.contains(node))
-        read.insert(node->symbol);
+      if ((Of(node).units & kDates) == kDays) std::ranges::for_each(node.arguments, pass);
     }
     for (const Statement& statement : program.statements) {
-      if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) continue;
-      const auto found = variables.find(statement.target->symbol);
-      if (found == variables.end() || found->second.place == kNowhere || read.contains(found->first))
-        continue;
-      if ((written[found->second.place] & ~kZero) == kDates)
-        values.insert_or_assign(statement.target, Value{kSeconds});
+      if (statement.kind == Statement::Assign) pass(statement.value);
     }
+    return passed;
+  }
+  // Finds variables that are written with days in some rows and with seconds in others. Clients convert the
+  // days, unless other variables get them. Returns whether any are converted:
+  // values that may be either are in seconds then.
+  bool ConvertMixed() {
+    if (std::ranges::find(program.tree.nodes, Node::Element, &Node::kind) != program.tree.nodes.end())
+      return false;
+    const std::unordered_set<const Symbol*> passed = FindPassed();
+    bool isAny = false;
+    for (auto& [symbol, variable] : variables) {
+      const bool isMixed = variable.place != kNowhere && (written[variable.place] & ~kZero) == kDates;
+      variable.isInSeconds = isMixed && !passed.contains(symbol);
+      isAny |= variable.isInSeconds;
+      if (isMixed && !variable.isInSeconds) mixed.insert(symbol);
+    }
+    if (!isAny) return false;
+    for (auto& [symbol, variable] : variables) variable.units = StartOf(*symbol);
+    std::ranges::fill(atLabels, 0);
+    return true;
   }
 
   Value Of(const Node& node) const {
@@ -290,7 +300,8 @@ class UnitFinder {
     const auto found = variables.find(&symbol);
     if (found == variables.end()) return {};
     const Variable& variable = found->second;
-    const int units = variable.place == kNowhere ? variable.units : flow[variable.place] & ~kZero;
+    int units = variable.place == kNowhere ? variable.units : flow[variable.place] & ~kZero;
+    if (variable.isInSeconds && (units & kDates) == kDates) units &= ~kDays;
     return {static_cast<Units>(units), variable.Unit(static_cast<Units>(units)).column};
   }
   Value OfElements(const Array& array) {
@@ -335,6 +346,7 @@ class UnitFinder {
   const bool haveDates;
   std::unordered_map<const Node*, Value> values;  // without those that are plain numbers
   std::unordered_map<const Symbol*, Variable> variables;
+  std::unordered_set<const Symbol*> mixed;           // with days in some rows and seconds in others
   std::unordered_map<const Array*, Units> elements;  // of values assigned to unknown elements
   // The units that variables with different ones have at the current place, at each label, and in the rows
   // that are written.

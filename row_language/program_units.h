@@ -17,9 +17,12 @@ void FindUnits(Program& program);
 // The units of all values of a clause or program that has dates in quotes, before these are replaced by their
 // numbers.
 struct NodeUnits {
-  std::unordered_map<const Node*, ProgramUnit> units;
-  std::unordered_map<const Symbol*, DateKind> variables;  // that have the same unit in all rows
-  std::unordered_set<const Node*> mixed;  // values in days in some rows and in seconds in others
+  std::unordered_map<const Node*, ProgramUnit> units{};
+  // Variables that have the same unit in all rows, maybe by conversions. Where one has seconds, but the value
+  // of a node that reads it is in days, the node must be converted, too.
+  std::unordered_map<const Symbol*, DateKind> variables{};
+  std::unordered_set<const Node*> mixed{};             // values in days in some rows and in seconds in others
+  std::unordered_set<const Symbol*> mixedVariables{};  // at the end of the program
 };
 // `literalOf` returns the text literal that a node is or always contains, or null.
 NodeUnits FindNodeUnits(const Program& program, std::function<const Node*(const Node&)> literalOf);

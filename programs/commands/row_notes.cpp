@@ -199,12 +199,14 @@ std::string SameForAll(bool truth) {
   return truth ? "The condition is true for all rows." : "The condition is false for all rows.";
 }
 
-void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
-                UseOfRows use) {
+void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written, UseOfRows use,
+                const std::vector<Text>& results) {
   if (written.Source().isGenerated) return;
   if (const std::optional<bool> truth = written.FindFixedTruth()) return PrintInfo(SameForAll(*truth));
   std::set<Text> told;
-  for (const auto& [sentence, where] : written.FindNotes()) {
+  for (const auto& [sentence, where, variable] : written.FindNotes()) {
+    const auto isIt = [&](const Text& result) { return IsSameName(result, variable); };
+    if (!variable.empty() && !results.empty() && std::ranges::none_of(results, isIt)) continue;
     try {
       if (told.contains(sentence) || AskNumRows(server, {rows.table, where}) == 0) continue;
       PrintInfo(WithoutControls(Encode(sentence)));

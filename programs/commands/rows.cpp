@@ -136,10 +136,10 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
     Derivation derivation{
         .rows = arguments->Selected(), .columns = Decode(arguments->columns), .program = CheckInput(written)};
     derivation.rows.furtherTables = arguments->lookups;
-    PrintNotes(server, derivation.rows, written);
-    const std::string made = arguments->variables.empty()
-                                 ? AskDerive(server, derivation)
-                                 : Derive(server, derivation, Decode(arguments->variables));
+    const std::vector<Text> results = Decode(arguments->variables);
+    PrintNotes(server, derivation.rows, written, UseOfRows::Read, results);
+    const std::string made =
+        results.empty() ? AskDerive(server, derivation) : Derive(server, derivation, results);
     ShowOrKeep(server, made, arguments->made, arguments->output);
   });
 }

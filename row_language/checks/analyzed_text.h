@@ -48,6 +48,7 @@ class AnalyzedText {
   bool HasDates(const Node& node) const { return DatesOf(node) != DateKind::None; }
   // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
+  const std::unordered_set<const Symbol*>& MixedVariables() const { return units.mixedVariables; }
   // The value that a variable always has there, if it is assigned once. Returns other nodes unchanged.
   const Node& SourceOf(const Node& node) const;
   // The text literal that the node is, or that its variable always contains there. Null for other values.

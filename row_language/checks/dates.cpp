@@ -33,7 +33,12 @@ class DateFinder {
       Look();
     }
     for (const Node* const value : inSeconds) {
-      if (analysis.HasDates(*value)) Append(*value, kDay);
+      if (analysis.HasDates(*value) && !IsKeptInSeconds(*value)) Append(*value, kDay);
+    }
+    for (const Node& node : analysis.Parsed().tree.nodes) {
+      if (!IsKeptInSeconds(node) || inSeconds.contains(&node) || !analysis.IsWritten(node)) continue;
+      Insert(node.position, U"(");
+      Insert(EndOf(node), U" / 86400)");
     }
     std::ranges::stable_sort(found.places, {}, PlaceOf);
     // Lists with numbers and texts are two nodes. A factor may be needed twice.
@@ -84,6 +89,11 @@ class DateFinder {
     }
   }
 
+  // Whether the node reads days from a variable that also gets dates with times.
+  bool IsKeptInSeconds(const Node& node) const {
+    return node.kind == Node::Variable && analysis.DatesOf(node) == DateKind::Dates &&
+           analysis.DatesInTarget(node) == DateKind::DateTimes;
+  }
   // The limit of a loop as it was written. The parser keeps it in a variable without a name.
   const Node& LimitOf(const Node& value) const {
     if (value.kind != Node::Variable || !value.symbol->name.empty()) return value;

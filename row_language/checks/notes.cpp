@@ -171,6 +171,13 @@ std::vector<Note> ParsedText::FindNotes() const {
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);
   NoteZones(*analysis, notes);
+  for (const Symbol* const variable : analysis->MixedVariables()) {
+    notes.push_back(
+        {.sentence = U'"' + variable->name +
+                     U"\" has days in some rows and seconds in others, since it gets dates and dates with "
+                     U"times. Use a variable for each.",
+         .variable = variable->name});
+  }
   for (const Node& node : analysis->Parsed().tree.nodes) {
     for (const Find find : kAll) find(*analysis, node, notes);
   }

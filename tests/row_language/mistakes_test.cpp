@@ -657,10 +657,6 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
       {U"days = when - '31.01.2005'", U"\"31.01.2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"last = max(when, '2005-01-31', 'x')", U"\"x\" isn't a date. Write dates as '2005-01-31'."},
       {U"ok = price < when < at", kSeconds},
-      {U"d = when; if missing(d) then d = at; ok = month(d) = 1", kSeconds},
-      {U"d = when; if missing(d) then d = at; ok = d > '2005-01-31'", kSeconds},
-      {U"if price > 1 then goto times; d = when; goto all; times: d = at; all: ok = d < at", kSeconds},
-      {U"retain d; ok = year(d); d = when; if price > 1 then d = at", kSeconds},
       {U"array d{2} when at; do i = 1 to 2; ok = year(d{i}); end",
        U"To use dates together with dates and times, convert them to seconds: day * 86400"},
       {U"d = when; if missing(d) then d = 0; ok = d > 2005", kNoDate},
@@ -854,7 +850,19 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
   }
 }
 
-// The dates that are found are marked with braces.
+// Marks the dates that are found with braces, and inserts conversions.
+Text WithDates(TextView text, Purpose purpose) {
+  const ParsedText parsed(Written(text, purpose));
+  Text found = parsed.Source().text;  // which has quotes around 2005-01-31
+  std::vector<DatePosition> places = parsed.FindDates();
+  for (; !places.empty(); places.pop_back()) {
+    const DatePosition& place = places.back();
+    found.insert(place.end, place.inserted.empty() ? U"}" : Text(place.inserted));
+    if (place.inserted.empty()) found.insert(place.begin, U"{");
+  }
+  return found;
+}
+
 TEST(Mistakes, DatesAreFoundByTheirColumns) {
   constexpr std::pair<TextView, TextView> kCases[] = {
       {U"when not in ('2005-01-31', 7) and price = '2005'",
@@ -892,16 +900,32 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
       {U"at - 86400 * when < 7 and when = floor(at / 86400)",
        U"at - 86400 * when < 7 and when = floor(at / 86400)"},
   };
-  for (const auto& [clause, marked] : kCases) {
-    const ParsedText parsed(Written(clause, Purpose::Clause));
-    Text found = parsed.Source().text;  // which has quotes around 2005-01-31
-    std::vector<DatePosition> places = parsed.FindDates();
-    for (; !places.empty(); places.pop_back()) {
-      const DatePosition& place = places.back();
-      found.insert(place.end, place.inserted.empty() ? U"}" : Text(place.inserted));
-      if (place.inserted.empty()) found.insert(place.begin, U"{");
-    }
-    EXPECT_EQ(found, marked) << ToUtf8(clause);
+  for (const auto& [clause, marked] : kCases)
+    EXPECT_EQ(WithDates(clause, Purpose::Clause), marked) << ToUtf8(clause);
+}
+
+TEST(Mistakes, VariablesWithDatesAndTimesAreInSeconds) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"d = when; if d < at then d = at", U"d = when * 86400; if d < at then d = at"},
+      {U"d = at; if d < when then d = when", U"d = at; if d < when * 86400 then d = when * 86400"},
+      {U"d = when; if missing(d) then d = at; ok = month(d) = 1 and d > '2005-01-31'",
+       U"d = when * 86400; if missing((d / 86400)) then d = at; ok = month(floor(d / 86400)) = 1 and d > "
+       U"{'2005-01-31'}"},
+      {U"if price > 1 then goto times; d = when; goto all; times: d = at; all: ok = d < when",
+       U"if price > 1 then goto times; d = when * 86400; goto all; times: d = at; all: ok = d < when * "
+       U"86400"},
+      {U"retain d; ok = year(d); d = when; if price > 1 then d = at",
+       U"retain d; ok = year(floor(d / 86400)); d = when * 86400; if price > 1 then d = at"},
+      {U"d = when; days = d - when; if price > 1 then d = at",
+       U"d = when * 86400; days = (d / 86400) - when; if price > 1 then d = at"},
+      {U"d = when; next = d + 7; if price > 1 then d = at",
+       U"d = when; next = d + {7}; if price > 1 then d = at"},
+      {U"d = when; next = d; if price > 1 then d = at", U"d = when; next = d; if price > 1 then d = at"},
+      {U"d = when; ok = year(d); d = at", U"d = when; ok = year(d); d = at"},
+  };
+  for (const auto& [program, marked] : kCases) {
+    EXPECT_EQ(Mistake(program, Purpose::Program), U"") << ToUtf8(program);
+    EXPECT_EQ(ToUtf8(WithDates(program, Purpose::Program)), ToUtf8(marked));
   }
 }
 

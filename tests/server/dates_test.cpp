@@ -185,6 +185,8 @@ TEST_F(Dates, AreKnownInVariables) {
       {"t = day; next = t + 7; if n = 2 then t = at", "next", "2015-01-08 2015-01-22"},
       {"due = at; if n = 2 then due = day + 3", "due", "2015-01-04T10:00:00 2015-01-18T00:00:00"},
       {"due = day; if missing(due) or n = 2 then due = at", "due", "2015-01-01T00:00:00 2015-01-05T10:00:00"},
+      {"due = day; if due < at and n = 2 then due = at", "due", "2015-01-01T00:00:00 2015-01-15T00:00:00"},
+      {"d = day; if n = 2 then d = at; y = year(d) + month(d) / 100", "y", "2015.01 2015.01"},
       {"retain last; do i = 1 to 2; last = at; if n = 2 then last = day; end", "last",
        "2015-01-04T10:00:00 2015-01-15T00:00:00"},
       {"t = day; if n = 1 then output; t = at; if n = 2 then output", "t",
@@ -200,8 +202,6 @@ TEST_F(Dates, AreKnownInVariables) {
     std::ranges::replace(shown, '\n', ' ');
     EXPECT_EQ(shown, variable + ' ' + values + ' ') << program;
   }
-  EXPECT_THAT(Show("derive r 'd = day; if missing(d) then d = at; y = year(d)'"),
-              testing::HasSubstr("day * 86400"));
   EXPECT_THAT(Show("derive r \"if n = 1 then lim = '2015-01-01'; else lim = '2015-01-10'; gap = day - lim\""),
               testing::HasSubstr("begin with: lim = day;"));
 }
