@@ -9,6 +9,11 @@
 namespace zolt {
 
 std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::string& table) {
+  TableSnapshot* const snapshot = server.snapshot;
+  if (snapshot && !snapshot->isOver) {
+    const auto known = snapshot->columns.find(table);
+    if (known != snapshot->columns.end()) return *known->second;
+  }
   Connection connection(server);
   Ask(connection, action::columnInfo, {table});
   connection.Expect();
@@ -17,6 +22,10 @@ std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::st
     record = connection.Read<QJPLIM_COLINFO>();
     label = connection.Read<Text>(record.labelLength);
   }
+  // Further requests may change temporary tables.
+  const bool isFixed =
+      snapshot && std::ranges::find(snapshot->temporaries, table) == snapshot->temporaries.end();
+  if (isFixed) snapshot->columns[table] = std::make_shared<const std::vector<ColumnInfo>>(columns);
   return columns;
 }
 

@@ -12,6 +12,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -30,6 +31,7 @@
 namespace zolt {
 
 class LaunchChannel;
+struct ColumnInfo;
 
 // Makes all requests of a command see the same state of the server's tables, until one of them changes a
 // table itself. If another client changes a table that they read, they throw TableChanged. So does a request
@@ -43,7 +45,9 @@ struct TableSnapshot {
   bool mayRowsChange = false;
   bool haveRowsChanged = false;  // set when a request has accepted such changes
   bool isOver = false;           // set when a request changes a table
-  bool canRepeat = true;         // whether all changes have only replaced tables that weren't read
+  // The columns of tables that have been asked for, until then.
+  std::map<std::string, std::shared_ptr<const std::vector<ColumnInfo>>> columns{};
+  bool canRepeat = true;  // whether all changes have only replaced tables that weren't read
 };
 
 // How to reach a server: by host and port, or as a server that this program has launched.

@@ -58,6 +58,14 @@ const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
 void AnalyzedText::FindConstants() {
   const std::vector<std::size_t> places = PlacesOfLabels(program);
   std::map<const Symbol*, int> assignments;
+  for (const Statement& statement : program.statements) {
+    if (statement.kind == Statement::Assign && statement.target->kind == Node::Variable)
+      ++assignments[statement.target->symbol];
+  }
+  for (const Array& array : program.symbols.Arrays()) {
+    if (!array.isAssigned) continue;
+    for (const Symbol* const member : array.members) ++assignments[member];
+  }
   auto node = program.tree.nodes.begin();
   const auto classifyUntil = [&](std::size_t count) {
     for (; node != program.tree.nodes.begin() + static_cast<std::ptrdiff_t>(count); ++node) Classify(*node);
@@ -72,16 +80,13 @@ void AnalyzedText::FindConstants() {
     }
     if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) continue;
     const Symbol* const variable = statement.target->symbol;
-    const bool isOnly = ++assignments[variable] == 1;
     const Node& value = SourceOf(*statement.value);
-    const bool isKnown = isOnly && passed <= i && fixed.contains(&value) && !columns.contains(variable);
-    isKnown ? (void)constants.emplace(variable, &value) : (void)constants.erase(variable);
+    if (assignments[variable] > 1 || passed > i || !fixed.contains(&value) || columns.contains(variable))
+      continue;
+    if (std::optional<Text> written = WithColumns(value))
+      constants.emplace(variable, Constant{&value, std::move(*written)});
   }
   classifyUntil(program.tree.nodes.size());
-  for (const Array& array : program.symbols.Arrays()) {
-    if (!array.isAssigned) continue;
-    for (const Symbol* const member : array.members) constants.erase(member);
-  }
 }
 
 // Finds out whether a node is a constant or fixed, after its arguments. Clauses can't look up other tables.
@@ -93,10 +98,33 @@ void AnalyzedText::Classify(const Node& node) {
   const bool isOperation = node.kind == Node::Operation,
              isCalculation = isOperation && node.opcode >= Opcode::Add && node.opcode <= Opcode::Negate,
              isLookup = isOperation && IsLookup(node),
-             isValue = node.kind == Node::Variable ? ColumnOf(node) && !node.symbol->isAssigned
-                                                   : node.kind != Node::Element && !isLookup && all(fixed);
+             isValue = node.kind == Node::Variable
+                           ? &SourceOf(node) != &node || (ColumnOf(node) && !node.symbol->isAssigned)
+                           : node.kind != Node::Element && !isLookup && all(fixed);
   if (IsLiteral(node) || (isCalculation && all(constant))) constant.insert(&node);
   if (isValue) fixed.insert(&node);
+}
+
+std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
+  constexpr std::size_t kMost = 2000;  // characters, since a variable may contain another one many times
+  const TextView whole = Whole(value);
+  if (whole.empty()) return Text();
+  const auto begin = static_cast<std::size_t>(whole.data() - Written().data());
+  std::map<std::size_t, const Node*> variables;
+  VisitOperands(value, [&](const Node& each) {
+    if (each.kind == Node::Variable && IsWritten(each) && constants.contains(each.symbol))
+      variables.emplace(each.position, &each);
+    return true;
+  });
+  Text written;
+  std::size_t done = 0;
+  for (const auto& [position, variable] : variables) {
+    written.append(whole.substr(done, position - begin - done));
+    written.append(U"(").append(constants.at(variable->symbol).written).append(U")");
+    done = position - begin + Spelling(*variable).size();
+    if (written.size() > kMost) return {};
+  }
+  return written.append(whole.substr(done));
 }
 
 DateKind AnalyzedText::DatesOf(const Node& node) const {
@@ -106,8 +134,8 @@ DateKind AnalyzedText::DatesOf(const Node& node) const {
 
 const Node& AnalyzedText::SourceOf(const Node& node) const {
   const auto found = node.kind == Node::Variable ? constants.find(node.symbol) : constants.end();
-  const bool isKnown = found != constants.end() && RangeOf(*found->second).begin < node.position;
-  return isKnown ? *found->second : node;
+  const bool isKnown = found != constants.end() && RangeOf(*found->second.value).begin < node.position;
+  return isKnown ? *found->second.value : node;
 }
 
 const Node* AnalyzedText::TextLiteral(const Node& node) const {
@@ -134,7 +162,8 @@ bool AnalyzedText::HasRows(const Text& condition) const {
 
 Text AnalyzedText::InClauses(const Node& value) const {
   const Node& known = SourceOf(value);
-  return isNew && fixed.contains(&known) ? U'(' + Text(Whole(known)) + U')' : Text();
+  const std::optional<Text> written = isNew && fixed.contains(&known) ? WithColumns(known) : std::nullopt;
+  return written ? U'(' + *written + U')' : Text();
 }
 
 bool AnalyzedText::LacksRows(const Text& value, const Text& condition) const {

@@ -89,8 +89,15 @@ class AnalyzedText {
   }
 
  private:
+  struct Constant {
+    const Node* value;
+    Text written;  // with columns only
+  };
+
   void FindConstants();
   void Classify(const Node& node);
+  // The source of a value with those of its variables that are assigned once. Nothing if it is too long.
+  std::optional<Text> WithColumns(const Node& value) const;
 
   SourceText source;
   Program program;
@@ -99,8 +106,8 @@ class AnalyzedText {
   const bool isNew;
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
-  std::map<const Symbol*, const Node*> constants;  // values of variables with a single assignment
-  std::unordered_set<const Node*> constant;        // literals and calculations with them
+  std::map<const Symbol*, Constant> constants;  // values of variables with a single assignment
+  std::unordered_set<const Node*> constant;     // literals and calculations with them
   std::unordered_set<const Node*>
       fixed;  // values that only depend on columns that the program doesn't change
   NodeUnits units;

@@ -222,6 +222,21 @@ void CheckUnreadDate(const AnalyzedText& text, const Compared& its) {
                       U"load the table with " + option + U":dmy or " + option + U":mdy."};
 }
 
+// cu > '5', where '12,5' is less than '5'
+void CheckOrderOfDecimals(const AnalyzedText& text, const Compared& its, const Text& value) {
+  const KnownColumn* const column = text.ColumnOf(text.SourceOf(its.value));
+  const TextView number = WithoutQuotes(its.constant);
+  const Text limit(number.substr(0, number.find_first_of(U".,"))),
+      comma = U"index(" + value + U", ',')",
+      whole = U"(substr(" + value + U", 1, max(" + comma + U" - 1, 1)) + 0)";
+  if (!column || !text.HasRows(comma + U" > 1 and not missing(" + whole + U") and " + whole + U" ~= " +
+                               limit + U" and (" + value + U" < " + Text(its.constant) + U") ~= (" + whole +
+                               U" < " + limit + U')'))
+    return;
+  const Text advice = AdviseDecimals(text, *column);
+  if (!advice.empty()) throw LikelyMistake{U"Texts are compared by their characters. " + advice};
+}
+
 // substr(start, 1, 2) >= '9', where '10' is less than '9'
 void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
   const TextView number = WithoutQuotes(its.constant);
@@ -245,7 +260,7 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
   if (areCodes && !text.HasRows(isNumber + value + U" + 0 < " + limit)) return;
   if (!text.HasRows(isNumber + U'(' + value + U" < " + Text(its.constant) + U") ~= (" + value + U" + 0 < " +
                     Text(number) + U')'))
-    return;
+    return CheckOrderOfDecimals(text, its, value);
   const std::size_t end = text.RangeOf(its.value).end;
   throw LikelyMistake{U"Texts are compared by their characters. To compare numbers, write: " +
                       text.With({end, end, U" + 0"})};

@@ -117,14 +117,28 @@ class RowNoteWriter {
     // models compare texts with their formatted values, and test these.
     const bool isOfTexts = value.isText && (!other || other->isText);
     if (isOfTexts && !text.Clause() && (isEquality || !text.TextLiteral(*other))) return false;
+    return (IsList(comparison) || !IsBlank(*other)) && MeetsIfMissing(comparison, operand, sense);
+  }
+  // Whether a comparison can have this truth if the operand is missing.
+  bool MeetsIfMissing(const Node& comparison, std::size_t operand, bool sense) const {
     if (IsList(comparison)) return !sense;
-    if (IsBlank(*other)) return false;
+    const Opcode opcode = comparison.opcode;
     const bool isLess = opcode == Opcode::IsLess || opcode == Opcode::IsLessOrEqual,
                isGreater = opcode == Opcode::IsGreater || opcode == Opcode::IsGreaterOrEqual,
                isStrict =
                    opcode == Opcode::IsLess || opcode == Opcode::IsGreater || opcode == Opcode::IsUnequal,
                isOfLess = opcode == Opcode::IsUnequal || (operand == 0 ? isLess : isGreater);
-    return isOfLess == sense || (mayBeMissing.contains(other) && isStrict != sense);
+    return isOfLess == sense ||
+           (mayBeMissing.contains(comparison.arguments[1 - operand]) && isStrict != sense);
+  }
+  // Whether a comparison can't have this truth if a value is missing, as 2 <= x in 2 <= x < 5.
+  bool Excludes(const Node& comparison, const Text& missing, bool sense) const {
+    if (!IsComparison(comparison) && !IsList(comparison)) return false;
+    const auto isIt = [&](std::size_t i) {
+      const Node* const value = comparison.arguments[i];
+      return value && text.Whole(*value) == missing && !MeetsIfMissing(comparison, i, sense);
+    };
+    return isIt(0) || isIt(1);
   }
 
   // Returns a condition for the rows that certainly give `condition` this truth. Adds the values that decide
@@ -138,10 +152,18 @@ class RowNoteWriter {
     mayBeOther |= !areAllNeeded;
     std::vector<const Node*> parts;
     for (; node->kind == kind; node = node->arguments[0]) parts.push_back(node->arguments[1]);
+    const auto known = static_cast<std::ptrdiff_t>(deciding.size());
     Text all = U'(' + Confirm(*node, sense);
     std::ranges::reverse(parts);
     for (const Node* const part : parts)
       all.append(areAllNeeded ? U" and " : U" or ").append(Confirm(*part, sense));
+    parts.push_back(node);
+    const auto isExcluded = [&](const Deciding& value) {
+      return std::ranges::any_of(parts,
+                                 [&](const Node* part) { return Excludes(*part, value.first, sense); });
+    };
+    if (areAllNeeded)
+      deciding.erase(std::remove_if(deciding.begin() + known, deciding.end(), isExcluded), deciding.end());
     return all + U')';
   }
   Text ConfirmPart(const Node& part, bool sense) {

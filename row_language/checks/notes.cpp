@@ -1,5 +1,6 @@
 // Finds what may be intended in conditions and programs, but often isn't.
 #include <algorithm>
+#include <cmath>
 
 #include "host/api/missing.h"
 #include "row_language/checks/checks.h"
@@ -115,6 +116,26 @@ void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vect
   }
 }
 
+// off = 0.1, which doesn't find 1 - 18 / 20
+void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
+  constexpr TextView kUnit = U", 1e-9)";
+  if (!IsComparison(node) || IsOrder(node)) return;
+  for (const auto& [value, other] : BothOrders(node)) {
+    const Node& constant = text.SourceOf(*other);
+    const Text written = value->isText || value->isShared ? Text() : text.InClauses(*value),
+               number(text.Whole(constant));
+    const bool isDecimal = constant.kind == Node::Number && !IsMissing(constant.number) &&
+                           constant.number != std::floor(constant.number);
+    if (written.empty() || !isDecimal || text.IsConstant(*value)) continue;
+    const SourceRange range = text.RangeOf(*value);
+    notes.push_back(
+        {U"Some values are shown as " + number +
+             U", but differ by rounding errors. To treat them as equal, write: " +
+             text.With({range.begin, range.end, U"round(" + Text(text.Whole(*value)) + Text(kUnit)}),
+         U"round(" + written + Text(kUnit) + U" = " + number + U" and " + written + U" ~= " + number});
+  }
+}
+
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30
 void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
   const auto isTime = [&](const Node& value) {
@@ -165,8 +186,8 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
 
 std::vector<Note> ParsedText::FindNotes() const {
   using Find = void (*)(const AnalyzedText&, const Node&, std::vector<Note>&);
-  constexpr Find kAll[] = {NoteLeadingSpaces, NoteNamesInQuotes, NoteDifferences, NoteConverted,
-                           NoteTextsAmongNumbers};
+  constexpr Find kAll[] = {NoteLeadingSpaces, NoteNamesInQuotes,     NoteDifferences,
+                           NoteConverted,     NoteTextsAmongNumbers, NoteRoundingErrors};
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);

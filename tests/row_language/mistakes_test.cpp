@@ -473,7 +473,15 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
     EXPECT_EQ(sentence.empty(), each.explanation.empty()) << ToUtf8(each.text) << ": " << sentence;
     EXPECT_THAT(sentence, testing::EndsWith(each.explanation)) << ToUtf8(each.text);
   }
-  const std::vector<std::string> decimals{"12,5", "<0,1"};
+  const std::vector<std::string> decimals{"12,5", "<0,1"}, small{"2,5", "7,25"}, lists{"1,a", "3"};
+  for (const auto* const texts : {&decimals, &small, &lists}) {
+    SourceText written = Written(U"region > '5'", Purpose::Clause);
+    written.hasRows = [&](const Text& rows) { return SelectsAny(rows, *texts); };
+    EXPECT_EQ(ToUtf8(ParsedText(written).FindMistake().value_or(Text())),
+              texts != &decimals ? ""
+                                 : "Texts are compared by their characters. To read numbers with decimal "
+                                   "commas, load the table with --number region.");
+  }
   for (const auto* const texts : {&decimals, &cities}) {
     SourceText written = Written(U"region > 5", Purpose::Clause);
     written.hasRows = [&](const Text& rows) { return SelectsAny(rows, *texts); };
@@ -821,6 +829,12 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"at = 7 + '2005-01-31 10:00'", added + U"at = 7 * 86400 + '2005-01-31 10:00'"},
       {U"late = at - 3600 > '2005-01-31' or at - 2005-01-31 > 367 or at > when + 7", U""},
       {U"late = at - at > 5 or region = 'East", U""},
+      {U"v = 1 - price; even = v ~= 0.5 and price > 0.5 or price = 2",
+       U"Some values are shown as 0.5, but differ by rounding errors. To treat them as equal, write: even = "
+       U"round(v, 1e-9) ~= 0.5 and price > 0.5 or price = 2"},
+      {U"d = when; next = d + 7; if price > 1 then d = at",
+       U"\"d\" has days in some rows and seconds in others, since it gets dates and dates with times. Use a "
+       U"variable for each."},
       {U"more = 2 < region * 1",
        U"\"region\" has texts that aren't numbers, which don't meet the condition. To select them, write: "
        U"not "

@@ -102,6 +102,7 @@ TEST_F(RowNotes, TellCalculationsWithoutResults) {
       {"length n 8; n = region; x = upper(n)", "4 region"},
       {"x + (price - units)", "2 \"price - units\""},
       {"gain = price - units; x + gain", "2 \"price - units\""},
+      {"p = price; gain = p - units; x + gain", "2 \"p - units\""},
       {"x + units; y = price - units", ""},
       {"x = lookup('t', 'price', 'units', id)", ""},
   };
