@@ -28,6 +28,12 @@ struct Compared {
 bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
 TextView WithoutQuotes(TextView text) { return IsQuoted(text) ? text.substr(1, text.size() - 2) : text; }
 
+// Whether a constant is a range, also 5-2000 if no date is meant.
+bool IsRange(const AnalyzedText& text, const Node& value, const WrittenConstant& constant) {
+  const bool isNumber = !value.isText && !text.HasDates(value);
+  return constant.kind == Kind::Range || (isNumber && !constant.from.empty());
+}
+
 // age = 18-64, month(when) in (1-3)
 void CheckRange(const AnalyzedText& text, const Compared& its, const WrittenConstant& constant) {
   const bool isDate = text.HasDates(its.value);
@@ -275,7 +281,7 @@ void Check(const AnalyzedText& text, const Compared& its) {
                        (its.value.opcode == Opcode::Month || HasLeadingZeros(its.constant));
   if (isMonth && !its.value.isText && text.IsNew())
     throw LikelyMistake{Text(its.constant) + U" is compared with a number, but isn't one."};
-  if (constant.kind == Kind::Range && !its.IsOrder() && (!its.value.isText || IsQuoted(constant.from)))
+  if (IsRange(text, its.value, constant) && !its.IsOrder() && (!its.value.isText || IsQuoted(constant.from)))
     return CheckRange(text, its, constant);
   if (text.HasDates(its.value) && its.isList && constant.kind == Kind::Date) RefuseDate(its.constant);
   if (text.HasDates(its.value) || !its.value.isText) return;
@@ -296,7 +302,8 @@ void CheckElements(const AnalyzedText& text, const Node& node) {
   for (const TextView element : elements) {
     // Which the parser reads as two elements, such as 250 and -1.
     if (const WrittenConstant constant = ReadConstant(element);
-        (constant.isCalculated && constant.kind == Kind::Number) || (constant.kind == Kind::Range && !isOnly))
+        (constant.isCalculated && constant.kind == Kind::Number) ||
+        (IsRange(text, value, constant) && !isOnly))
       throw LikelyMistake{U"A list can't contain a calculation such as " + Text(element) + U'.'};
     if (text.IsNew()) CheckWrittenPoint(text, value, element);
     Check(text, {value, element, all, node.opcode, Lexer(between).Current().Is("not"), true, false, isOnly});

@@ -101,7 +101,11 @@ bool HasLeadingZeros(TextView text) {
   });
 }
 
-bool HasYear(TextView text) { return std::ranges::any_of(Split(text).values, IsYear); }
+bool HasYear(TextView text) {
+  constexpr double kFirst = 1900;
+  return std::ranges::any_of(Split(text).values,
+                             [](TextView part) { return IsYear(part) && NumberIn(part) >= kFirst; });
+}
 
 bool IsWholeDate(TextView text) { return !WholeDate(text.substr(0, text.find_first_of(U" T"))).empty(); }
 
@@ -132,8 +136,7 @@ WrittenConstant ReadConstant(TextView written) {
     if (HasLeadingZeros(value)) return {WrittenConstant::Code};
     return {LooksLikeDate(NumberIn(value)) ? WrittenConstant::Date : WrittenConstant::Number};
   }
-  const bool isCalculated = !hasBlanks;
-  if (isCalculated && AreDate(values)) return {.kind = WrittenConstant::Date, .isCalculated = true};
+  const bool isCalculated = !hasBlanks, areDate = isCalculated && AreDate(values);
   const std::size_t middle = signs[(count - 1) / 2];  // between two values or dates
   const TextView from = TrimRight(text.substr(0, middle)),
                  to = text.substr(text.find_first_not_of(U" .:/", middle + (text[middle] == U'-')));
@@ -149,8 +152,8 @@ WrittenConstant ReadConstant(TextView written) {
                           !(hasBlanks && quotient(from) == 0);  // 0 - 5 is -5
   const bool isRange =
       count % 2 == 0 && text[middle] != U'/' && (areQuoted || areNumbers || (isDate(from) && isDate(to)));
-  if (!isRange) return {.isCalculated = isCalculated};
-  return {WrittenConstant::Range, Text(from), Text(to), isCalculated};
+  if (!isRange) return {areDate ? WrittenConstant::Date : WrittenConstant::Number, {}, {}, isCalculated};
+  return {areDate ? WrittenConstant::Date : WrittenConstant::Range, Text(from), Text(to), isCalculated};
 }
 
 std::vector<TextView> ReadList(TextView list) {

@@ -17,7 +17,7 @@ struct WrittenConstant {
   };
 
   Kind kind = Number;
-  zolt::Text from{}, to{};    // of a range
+  zolt::Text from{}, to{};    // of a range, also if it may be a date, such as 5-2000
   bool isCalculated = false;  // by the parser, although it has no blanks
 };
 WrittenConstant ReadConstant(TextView written);
@@ -36,7 +36,7 @@ struct Month {
 Month ReadMonth(TextView text);
 // Whether a number in a constant begins with a zero, as in 2024-03 and 0104, but not in 0.5.
 bool HasLeadingZeros(TextView text);
-bool HasYear(TextView text);  // with four digits, unlike 1/24/60
+bool HasYear(TextView text);  // with four digits, unlike 1/24/60 and 1800-50
 // Whether a text is a date with the year first, with or without a time.
 bool IsWholeDate(TextView text);
 

@@ -107,7 +107,9 @@ void CheckCalculatedDate(const AnalyzedText& text, const Node& node) {
   const Node &first = *node.arguments[0], &second = *node.arguments[1];
   const auto check = isChoice ? CheckIsDate : CheckWrittenDate;
   check(text, second, first);
-  if (isChoice || text.DatesOf(first) == DateKind::Dates) check(text, first, second);
+  constexpr double kFirstYear = 1900;  // when - 1826 is five years earlier
+  const bool areDays = second.kind == Node::Number && second.number < kFirstYear;
+  if (isChoice || (text.DatesOf(first) == DateKind::Dates && !areDays)) check(text, first, second);
 }
 
 // shipped > note

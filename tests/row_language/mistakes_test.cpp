@@ -248,6 +248,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"when > 2024-03-01 - 1 and at > 2024-03-05 and year(when) >= 2024-1", ""},
       // ranges
       {U"units = 18-64", "To select a range, write: 18 <= units <= 64"},
+      {U"price = 5-2000", "To select a range, write: 5 <= price <= 2000"},
       {U"price <> -9 - 5", "To select a range, write: not (-9 <= price <= 5)"},
       {U"year(when) = 2023-2024 or units = 1", "write: 2023 <= year(when) <= 2024 or units = 1"},
       {U"units = 1 or month(when) not in (1-3)", "Write: units = 1 or not (1 <= month(when) <= 3)"},
@@ -255,6 +256,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"month(when) in ('Jan' 'Feb')", "\"Jan\" is compared with a number, but isn't one."},
       {U"price >= 18 <= 64", "18 is compared with 64. To select a range, write for example: 18 <= age <= 64"},
       {U"price in (999.5 1,250)", "Write numbers without separators: price in (999.5 1250)"},
+      {U"units in (5-2000, 7)", "A list can't contain a calculation such as 5-2000."},
       {U"price = 10-3 or price = 0 - 5 or price in (1,250) or price in (100,200, 300) or price in (- 9 - 8) "
        U"or price > 7/100",
        ""},
@@ -314,7 +316,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"code = 0104", U"0104 is read as a number. Put text in quotes: code = '0104'"},
       {U"region = 5-12", U"5-12 is read as a number. Put text in quotes: region = '5-12'"},
       {U"first = 2024-3; ok = when > first", U"\"2024-3\" isn't a date. Write: ok = when > '2024-03-31'"},
-      {U"none = 0 - 1; half = 5/10; minute = 1/24/60; last = 2024-1; since = 2024-03-05; ok = when > since",
+      {U"next = when - 1826; rest = 1800-50; none = 0 - 1; half = 5/10; minute = 1/24/60; last = 2024-1; "
+       U"since = 2024-03-05; ok = when > since",
        U""},
       {U"d = when; if missing(d) then d = 2021-03-04", U""},
       {U"length n 20; n = region", U"Write the length of a text with a dollar sign: length n $20"},
@@ -518,10 +521,10 @@ TEST(Mistakes, NumbersMayBeNamesOfColumns) {
 }
 
 TEST(Mistakes, NumbersMayLookLikeDates) {
-  for (const double date : {1900., 2024., 2100., 202412., 20240112., 19991231.})
+  for (const double date : {1583., 1850., 2024., 2100., 202412., 20240112., 19991231.})
     EXPECT_TRUE(LooksLikeDate(date)) << date;
   for (const double number :
-       {0., 20., 1899., 2101., 23387., 202413., 20241301., 20240100., 20240112.5, -2024., 2020730400.})
+       {0., 20., 1582., 2101., 23387., 202413., 20241301., 20240100., 20240112.5, -2024., 2020730400.})
     EXPECT_FALSE(LooksLikeDate(number)) << number;
   EXPECT_FALSE(LooksLikeDate(std::nan("")));
 }
