@@ -103,9 +103,12 @@ TimeOrder CsvColumnStatistics::OrderOfTimes() const {
   const auto count = [&](TimeForm form) { return times[static_cast<std::size_t>(form)]; };
   const auto numbers = count(TimeForm::Number),
              hours = count(TimeForm::ShortHour) + count(TimeForm::LongHour),
-             seconds = count(TimeForm::ShortHourWithSeconds) + count(TimeForm::LongHourWithSeconds);
-  if (hours + seconds == 0 || numbers + hours + seconds <= count(TimeForm::None)) return TimeOrder::Sorted;
-  if ((numbers > 0) + (hours > 0) + (seconds > 0) > 1) return TimeOrder::Mixed;
+             seconds = count(TimeForm::ShortHourWithSeconds) + count(TimeForm::LongHourWithSeconds),
+             hundreds = count(TimeForm::Hundreds), unsorted = count(TimeForm::Unsorted),
+             all = hours + seconds + hundreds + unsorted;
+  if (all == 0 || numbers + all <= count(TimeForm::None)) return TimeOrder::Sorted;
+  if ((numbers > 0) + (hours > 0) + (seconds > 0) + (hundreds > 0) > 1 || unsorted > 0)
+    return TimeOrder::Mixed;
   const auto shortOnes = count(TimeForm::ShortHour) + count(TimeForm::ShortHourWithSeconds);
   return shortOnes > 0 && shortOnes < hours + seconds ? TimeOrder::LacksZeros : TimeOrder::Sorted;
 }

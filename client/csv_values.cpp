@@ -105,7 +105,7 @@ bool TakeZone(std::string_view& text) {
 }
 
 // Parses a time such as 12:30, 12:30:05.5, 12:30:05,5, 12:30+01:00 or 1:30 PM, with the preceding separator.
-// Time zones are ignored: the time is local.
+// Time zones are ignored: the time is local. 24:00 ends the day.
 std::optional<TimeOfDay> ReadTime(std::string_view text) {
   if (text.empty() || std::string_view("T :").find(text[0]) == text.npos) return {};
   text.remove_prefix(1);
@@ -133,8 +133,9 @@ std::optional<TimeOfDay> ReadTime(std::string_view text) {
     const char half = ToLower(text[0]);
     if (half == 'a' || half == 'p') hours = hours % 12 + (half == 'p' ? 12 : 0), text = {};
   }
-  if (!text.empty() || hours > 23) return {};
-  return TimeOfDay{hours * 3600 + minute.number * 60 + seconds, decimals, hasZone};
+  const double second = hours * 3600 + minute.number * 60 + seconds;
+  if (!text.empty() || second > kDayLength) return {};
+  return TimeOfDay{second, decimals, hasZone};
 }
 
 std::optional<DateParts> SplitDate(std::string_view text) {
@@ -459,6 +460,7 @@ DateOrders OrdersOfDate(std::string_view text) {
     orders.possible |= order;
     orders.mayBeCode |= IsFarDay(*day);
   }
+  orders.mayBeCode |= time.seconds == kDayLength;
   // Dates with points have two digits if they begin with the year. Versions have not.
   orders.mayBeCode |= parts->mark == '.' && parts->digits[0] >= 4 && parts->digits[1] + parts->digits[2] < 4;
   if (orders.possible != 0 && HasClearOrder(*parts)) orders.possible = orders.withShortYears = kAnyOrder;
@@ -498,13 +500,22 @@ std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds) {
 }
 
 TimeForm FormOfTime(std::string_view text) {
-  const std::size_t colon = text.find(':');
-  if (colon == 0 || colon > 2 || text.find_first_not_of("0123456789:.") != text.npos) return TimeForm::None;
+  constexpr std::size_t kLongest = 16, kMostDigits = 5;
+  std::size_t colon = text.find(':');
+  if (colon == 0 || colon >= kLongest || text.size() > kLongest) return TimeForm::None;
+  if (ToLower(text.back()) == 'm')
+    return ReadTime(' ' + std::string(text)) ? TimeForm::Unsorted : TimeForm::None;
+  const bool isNegative = text.starts_with('-');
+  text.remove_prefix(isNegative);
+  colon -= isNegative;
+  if (colon == 0 || colon > kMostDigits || text.find_first_not_of("0123456789:.") < text.npos)
+    return TimeForm::None;
   const bool hasSeconds = text.find(':', colon + 1) != text.npos;
-  const char* const before = hasSeconds   ? " "
-                             : colon == 1 ? " 0:0"
-                                          : " 0:";  // 1:00.32 has minutes and seconds
-  if (!ReadTime(before + std::string(text))) return TimeForm::None;
+  // 1:00.32 has minutes and seconds.
+  const std::string rest((hasSeconds ? " 0:" : " 0:00:") + std::string(text.substr(colon + 1)));
+  if (text.find('.') < colon || !ReadTime(rest)) return TimeForm::None;
+  if (isNegative) return TimeForm::Unsorted;
+  if (colon > 2) return TimeForm::Hundreds;
   const auto form = hasSeconds ? TimeForm::ShortHourWithSeconds : TimeForm::ShortHour;
   return static_cast<TimeForm>(static_cast<int>(form) + (colon == 2));
 }

@@ -183,7 +183,8 @@ struct DateOrders {
   bool isMissing = false;     // written instead of no date, such as 0000-00-00 or 1/1/0001
   // The same as `possible` if numeric years may have two digits, too: 10-11-12 may also be a code.
   std::uint8_t withShortYears = 0;
-  // A version such as 2023.2.3, or a number such as 4711-03-14: people alive have no dates in that year.
+  // A version such as 2023.2.3, or a number such as 4711-03-14: people alive have no dates in that year. Also
+  // a date with 24:00, which would be written as 00:00 of the next day.
   bool mayBeCode = false;
 };
 DateOrders OrdersOfDate(std::string_view text);
@@ -198,8 +199,18 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds);
 
 // Times of day and durations, also with decimals, such as 9:05, 10:00, 1:02:33 and 10:02:33; 59.40 may be
-// one, too.
-enum class TimeForm { None, Number, ShortHour, LongHour, ShortHourWithSeconds, LongHourWithSeconds, Count };
+// one, too. Hundreds are such as 101:30. Texts never sort -0:45 and 1:30 PM.
+enum class TimeForm {
+  None,
+  Number,
+  ShortHour,
+  LongHour,
+  ShortHourWithSeconds,
+  LongHourWithSeconds,
+  Hundreds,
+  Unsorted,
+  Count
+};
 TimeForm FormOfTime(std::string_view text);  // doesn't examine numbers
 
 // The first day of a month such as 2015-01 or Jan 2015. 2014-15 isn't a month, but 2011-12 may also be a

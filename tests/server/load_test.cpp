@@ -211,12 +211,23 @@ TEST_F(LoadTest, ReportsWhatValuesLose) {
     const char* fields;
     std::size_t zeros, signs, unsorted, mixed, dates = 0;
   } cases[] = {
-      {"3.1|3.10|4.2", 1, 0, 0, 0},       {"3.10|4.25|5.50", 0, 0, 0, 0},
-      {"2.0|2.25", 0, 0, 0, 0},           {"101|\"101,102\"", 0, 1, 0, 0},
-      {"101|\"1,250\"", 0, 0, 0, 0},      {"9:58|10:32|DNF", 0, 0, 1, 0},
-      {"59.40|1:00.32|58.1", 0, 0, 0, 1}, {"59:10|1:02:33", 0, 0, 0, 1},
-      {"9:58|8:32|DNF", 0, 0, 0, 0},      {"20240131||19991231", 0, 0, 0, 0, 1},
-      {"20240131|20240132", 0, 0, 0, 0},  {"20240131|5", 0, 0, 0, 0},
+      {"3.1|3.10|4.2", 1, 0, 0, 0},
+      {"3.10|4.25|5.50", 0, 0, 0, 0},
+      {"2.0|2.25", 0, 0, 0, 0},
+      {"101|\"101,102\"", 0, 1, 0, 0},
+      {"101|\"1,250\"", 0, 0, 0, 0},
+      {"9:58|10:32|DNF", 0, 0, 1, 0},
+      {"59.40|1:00.32|58.1", 0, 0, 0, 1},
+      {"59:10|1:02:33", 0, 0, 0, 1},
+      {"9:58|8:32|DNF", 0, 0, 0, 0},
+      {"38:15|101:30", 0, 0, 0, 1},
+      {"162:30|101:30", 0, 0, 0, 0},
+      {"8:15 AM|1:45 PM", 0, 0, 0, 1},
+      {"-0:45|4:15", 0, 0, 0, 1},
+      {"18730512|18991231", 0, 0, 0, 0, 1},
+      {"20240131||19991231", 0, 0, 0, 0, 1},
+      {"20240131|20240132", 0, 0, 0, 0},
+      {"20240131|5", 0, 0, 0, 0},
   };
   for (const auto& [fields, zeros, signs, unsorted, mixed, dates] : cases) {
     std::string text = "v,x\n" + std::string(fields) + ",a\n";
@@ -771,6 +782,12 @@ TEST_F(LoadTest, DetectsDates) {
   EXPECT_THAT(RowTexts(*Load("day\n2 Jan 60\n1 Feb 60\n")), ElementsAre("1|", "31|"));
   // Times without a year.
   EXPECT_THAT(RowTexts(*Load("at\n19 Sep 12:10:45\n")), ElementsAre("19 Sep 12:10:45|"));
+  // The end of a day would be written as the beginning of the next one.
+  const std::string ends = "at\n1960-01-01 24:00\n1960-01-02 24:00\n";
+  EXPECT_THAT(RowTexts(*Load(ends)), ElementsAre("1960-01-01 24:00|", "1960-01-02 24:00|"));
+  EXPECT_THAT(LoadCsv(address, path, "t").unclearDates, ElementsAre(testing::Pair("at", 0)));
+  EXPECT_THAT(RowTexts(*Load(ends, {.dates = {"at"}})), ElementsAre("86400|", "172800|"));
+  EXPECT_THAT(RowTexts(*Load("at\n1960-01-01 24:01\n")), ElementsAre("1960-01-01 24:01|"));
 }
 
 // As other programs and databases write them.
