@@ -57,9 +57,15 @@ bool IsPeriod(const Node& node) {
   const double days = node.kind == Node::Number ? node.number : 0;
   return days == 7 || (28 <= days && days <= 31) || (365 <= days && days <= 366);
 }
-// 5 or 65 * 365.25, but not 7 * 24 * 3600
+// 5, 65 * 365.25, 8/24 or minutes / 1440, but not 7 * 24 * 3600
 bool MayBeDays(const AnalyzedText& text, const Node& value) {
   if (value.kind != Node::Operation) return MayBeDays(value) && text.IsWritten(value);
+  if (value.opcode == Opcode::Divide) {
+    const Node &divided = *value.arguments[0], &by = *value.arguments[1];
+    const bool isOfDay =
+        by.kind == Node::Number && (by.number == 24 || by.number == 1440 || by.number == 86400);
+    return isOfDay || (divided.opcode == Opcode::Divide && MayBeDays(text, divided));
+  }
   if (value.opcode != Opcode::Multiply) return false;
   bool hasPeriod = false, hasOther = false;
   VisitOperands(value, [&](const Node& part) {
@@ -70,18 +76,45 @@ bool MayBeDays(const AnalyzedText& text, const Node& value) {
   return hasPeriod && !hasOther;
 }
 
-// shipped - ordered > 5, (shipped - ordered) / 7
+// The number by which a value is multiplied, as 1440 in (end - start) * 24 * 60.
+double FactorOf(const AnalyzedText& text, const Node& value) {
+  const Node* whole = &value;
+  double factor = 1;
+  for (const Node& node : text.Parsed().tree.nodes) {  // from the inner to the outer ones
+    const auto& [first, second, third] = node.arguments;
+    const bool isProduct = node.kind == Node::Operation && node.opcode == Opcode::Multiply,
+               isQuotient = node.kind == Node::Operation && node.opcode == Opcode::Divide;
+    if ((first != whole && !(isProduct && second == whole)) || !(isProduct || isQuotient)) continue;
+    const Node& other = first == whole ? *second : *first;
+    if (other.kind != Node::Number) break;
+    isProduct ? factor *= other.number : factor /= other.number;
+    whole = &node;
+  }
+  return factor;
+}
+
+// shipped - ordered > 5, (shipped - ordered) / 7, (end - start) * 24, as if the difference had days
 void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  const bool isQuotient = node.kind == Node::Operation && node.opcode == Opcode::Divide;
-  if (!IsComparison(node) && !isQuotient) return;
+  const bool isQuotient = node.kind == Node::Operation && node.opcode == Opcode::Divide,
+             isProduct = node.kind == Node::Operation && node.opcode == Opcode::Multiply;
+  if (!IsComparison(node) && !isQuotient && !isProduct) return;
   for (const auto& [difference, limit] : BothOrders(node)) {
-    if (isQuotient ? !IsPeriod(*limit) : !MayBeDays(text, *limit)) continue;
     if (difference->opcode != Opcode::Subtract || text.HasDates(*difference)) continue;
+    const double factor = isProduct ? FactorOf(text, *difference) : 0;
+    const bool areHours = factor == 24, areMinutes = factor == 1440;
+    if (isProduct ? !areHours && !areMinutes : isQuotient ? !IsPeriod(*limit) : !MayBeDays(text, *limit))
+      continue;
     const Node &from = *difference->arguments[0], &to = *difference->arguments[1];
     const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
     if (!text.IsWritten(from) || !text.IsWritten(to) || !haveTimes) continue;
-    notes.push_back({U"Differences of times are in seconds. For days, write: (" + Text(text.Spelling(from)) +
-                     U" - " + Text(text.Spelling(to)) + U") / 86400"});
+    notes.push_back({Text(U"Differences of times are in seconds. For ") +
+                     (areHours     ? U"hours"
+                      : areMinutes ? U"minutes"
+                                   : U"days") +
+                     U", write: (" + Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) + U") / " +
+                     (areHours     ? U"3600"
+                      : areMinutes ? U"60"
+                                   : U"86400")});
   }
 }
 
@@ -159,6 +192,28 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
                    ApplyCorrections(text.Written(), days.front().begin, days)});
 }
 
+// start = day + minutes / 1440: such dates look like others, but aren't equal to them.
+void NotePartsOfDays(const AnalyzedText& text, std::vector<Note>& notes) {
+  for (const Statement& statement : text.Parsed().statements) {
+    if (statement.kind != Statement::Assign) continue;
+    const Text value = text.InClauses(*statement.value);
+    bool hasDate = false, isDivided = false;
+    VisitOperands(*statement.value, [&](const Node& part) {
+      const bool isSum = part.opcode == Opcode::Add || part.opcode == Opcode::Subtract;
+      hasDate |= text.ColumnOf(part) && text.DatesOf(part) == DateKind::Dates;
+      isDivided |=
+          part.kind == Node::Number ? part.number != std::floor(part.number) : part.opcode == Opcode::Divide;
+      return part.kind == Node::Operation && isSum;
+    });
+    if (value.empty() || !hasDate || !isDivided || text.DatesOf(*statement.value) != DateKind::Dates)
+      continue;
+    notes.push_back(
+        {U"Dates have no times, but some results aren't whole days. To leave out the times, write: floor" +
+             value + U". To keep them in seconds, write: round(" + value + U" * 86400)",
+         value + U" ~= floor" + value});
+  }
+}
+
 // at > '2024-01-31T12:00+01:00', which `load` reads as a local time, too
 void NoteZones(const AnalyzedText& text, std::vector<Note>& notes) {
   for (const DatePosition& place : text.Dates().places) {
@@ -191,6 +246,7 @@ std::vector<Note> ParsedText::FindNotes() const {
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);
+  NotePartsOfDays(*analysis, notes);
   NoteZones(*analysis, notes);
   for (const Symbol* const variable : analysis->MixedVariables()) {
     notes.push_back(

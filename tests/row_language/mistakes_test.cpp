@@ -819,6 +819,21 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"late = at - floor(when) > 5", seconds + U"(at - floor(when)) / 86400"},
       {U"if units = 1 and '2005-01-31' - at <= 366 then late = 1", seconds + U"('2005-01-31' - at) / 86400"},
       {U"late = 5 < at - when", seconds + U"(at - when) / 86400"},
+      {U"hours = (at - when) * 24",
+       U"Differences of times are in seconds. For hours, write: (at - when) / 3600"},
+      {U"minutes = 24 * (at - when) * 60",
+       U"Differences of times are in seconds. For minutes, write: (at - when) / 60"},
+      {U"hours = (at - when) * 24 / 86400; costs = (at - when) * price; days = (when - when) * 24", U""},
+      {U"at = at + 8/24", added + U"at = at + 8/24 * 86400"},
+      {U"late = at > at + price / 1440 or at > at + price / 60",
+       added + U"late = at > at + price / 1440 * 86400 or at > at + price / 60"},
+      {U"start = when + price / 1440",
+       U"Dates have no times, but some results aren't whole days. To leave out the times, write: floor(when "
+       U"+ "
+       U"price / 1440). To keep them in seconds, write: round((when + price / 1440) * 86400)"},
+      {U"next = when + 7; days = at / 86400; five = when - 1826; late = when + price / 2 > when; days = "
+       U"(when - when) / 2",
+       U""},
       {U"late = at - at > 367 or at - at > 0 or (at - at) / 86400 > 5 or at - 86400 * when > 5", U""},
       {U"late = when - when > 5 or when - '2005-01-31' > 5 or when + 5 > '2005-01-31' or price - units > 5",
        U""},
