@@ -23,8 +23,9 @@ Text InQuotes(TextView text);                 // 'it''s'
 Text NameLiteral(const KnownColumn& column);  // 'unit price'n
 bool IsPlainName(TextView name);              // whether it needs no quotes
 
-// logic_checks.cpp: operands of `and`, `or` and `not` that aren't conditions, and || for `or`
+// logic_checks.cpp: operands of `and`, `or` and `not` that aren't conditions, `and` for `or`, and || for `or`
 void CheckLogic(const AnalyzedText& text);
+void CheckOperators(const AnalyzedText& text);
 void CheckJoinForOr(const AnalyzedText& text, const Node& node);
 
 // constant_checks.cpp: constants that the parser reads as something else, such as 18-64
@@ -32,6 +33,10 @@ void CheckConstants(const AnalyzedText& text);
 void CheckThousands(const AnalyzedText& text);
 void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constant);  // amount > 10.000
 void CheckWrittenText(const AnalyzedText& text, const Node& value);                  // code = 0104
+
+// time_checks.cpp: times and dates that are compared with texts in another form
+void CheckTimes(const AnalyzedText& text);
+void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView written, bool isOrder);
 
 // truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE
 // counts as true

@@ -1,5 +1,5 @@
 // Finds constants that the parser reads as something else than people mean: as a calculation, such as 18-64
-// and 2024-03, or as a text that no row has, such as 'Ea%' and '9:00'.
+// and 2024-03, or as a text that no row has, such as 'Ea%'.
 #include <algorithm>
 #include <optional>
 #include <utility>
@@ -131,103 +131,6 @@ void CheckPattern(const AnalyzedText& text, const Compared& its) {
       (its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.')};
 }
 
-// A time of day such as 9:00, 9am or 5:30 PM as 09:00:00. Empty for other texts.
-Text TimeOfDay(TextView text) {
-  const std::size_t hourEnd = std::min(text.find_first_not_of(U"0123456789"), text.size()),
-                    end = std::min(text.find_first_not_of(U"0123456789:"), text.size());
-  const Text suffix = FoldCase(text.substr(std::min(text.find_first_not_of(U' ', end), text.size())));
-  const bool isAfternoon = suffix == U"pm", hasSuffix = isAfternoon || suffix == U"am";
-  Text minutes(text.substr(hourEnd, end - hourEnd));
-  constexpr TextView kFullHour = U":00:00";
-  constexpr std::size_t kMinutes = 3;
-  if (minutes.empty() || minutes.size() == kMinutes) minutes += kFullHour.substr(minutes.size());
-  const bool isTime = 0 < hourEnd && hourEnd <= 2 && minutes.size() == kFullHour.size();
-  if (!isTime || (!suffix.empty() && !hasSuffix)) return {};
-  int hour = static_cast<int>(TextToNumber(ToUtf8(text.substr(0, hourEnd))).value_or(0));
-  if (hasSuffix) hour = hour % 12 + (isAfternoon ? 12 : 0);
-  const std::string digits = std::to_string(hour);
-  return FromAscii(digits.size() < 2 ? "0" + digits : digits) + minutes;
-}
-
-// How the texts of a value are written that are times of the day.
-struct TimesInTable {
-  bool haveTwoDigits, haveOneDigit;  // 10:05, 9:05
-  bool haveSeconds;
-
-  explicit TimesInTable(const AnalyzedText& text, const Text& value) {
-    const auto haveLength = [&](TextView length) {
-      return text.HasRows(U"length(" + value + U") = " + Text(length) + U" and substr(" + value + U", " +
-                          Text(length) + U" - 2, 1) = ':'");
-    };
-    const bool haveLong = haveLength(U"8"), haveShort = haveLength(U"7");  // 10:05:00, 9:05:00
-    haveTwoDigits = haveLong || haveLength(U"5"), haveOneDigit = haveShort || haveLength(U"4");
-    haveSeconds = haveLong || haveShort;
-  }
-
-  // Whether texts aren't in the order of their times, because 9:05 follows 10:00. Expects a time such as
-  // 09:00:00, as does Write().
-  bool AreUnorderedBeside(const Text& time) const {
-    return haveOneDigit && (haveTwoDigits || !time.starts_with(U'0'));
-  }
-  Text Write(Text time) const {
-    constexpr TextView kNoSeconds = U":00";
-    if (!haveSeconds && time.ends_with(kNoSeconds)) time.resize(time.size() - kNoSeconds.size());
-    return haveOneDigit && time.starts_with(U'0') ? time.substr(1) : time;
-  }
-};
-
-// start >= '9:00' beside 09:00, start <= '09:00' beside 09:00:00, and any order of 9:05 and 10:00
-void CheckTime(const AnalyzedText& text, const Compared& its) {
-  const TextView written = WithoutQuotes(its.constant);
-  const bool isOrder = its.IsOrder();
-  const Text time = TimeOfDay(written), value = time.empty() ? Text() : text.InClauses(its.value);
-  if (value.empty() || (written.size() <= 2 && !isOrder)) return;  // '9' may be anything
-  if (!text.HasRows(U"index(" + value + U", ':') > 0")) return;
-  const TimesInTable times(text, value);
-  if (!times.haveTwoDigits && !times.haveOneDigit) return;
-  const Text name(text.Whole(its.value));
-  if (isOrder && times.AreUnorderedBeside(time)) {
-    const auto [begin, end] = text.RangeOf(its.value);
-    const TextView length = times.haveSeconds ? U") - 6)" : U") - 3)";
-    throw LikelyMistake{
-        U"Texts are ordered by their characters, so 10:00 is less than 9:05. Write: " +
-        text.With({begin, end, U"substr('0' || " + name + U", length(" + name + Text(length)})};
-  }
-
-  // The constant is also right if all rows give the same result, as start < '09:00' beside 09:00:00.
-  const Text inTable = InQuotes(times.Write(time)), asWritten = InQuotes(written);
-  const bool isAtMost = its.operation == Opcode::IsLessOrEqual || its.operation == Opcode::IsGreater;
-  const Text is = value + (isAtMost != its.isReversed ? U" <= " : U" < ");
-  const bool isRight =
-      isOrder ? !text.HasRows(U'(' + is + asWritten + U") ~= (" + is + inTable + U')')
-              : text.HasRows(value + U" = " + asWritten) || !text.HasRows(value + U" = " + inTable);
-  if (isRight) return;
-  const auto begin = static_cast<std::size_t>(its.constant.data() - text.Written().data());
-  throw LikelyMistake{U"The times in " + name + U" are written as " + times.Write(time) + U". Write: " +
-                      text.With({begin, begin + its.constant.size(), inTable})};
-}
-
-// delivered < '2024-07-01', delivered < '2024' or delivered < '01.07.2024' beside 03/07/2024, which `load`
-// didn't read as a date because day and month are unclear
-void CheckUnreadDate(const AnalyzedText& text, const Compared& its) {
-  const KnownColumn* const column = text.ColumnOf(text.SourceOf(its.value));
-  const TextView date = WithoutQuotes(its.constant);
-  const bool hasSigns = date.find_first_of(U"/.-") != date.npos && IsAsciiDigit(date.front()),
-             isYear = its.IsOrder() && LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)),
-             isDate =
-                 IsWholeDate(date) || (its.IsOrder() && hasSigns && ReadConstant(date).kind == Kind::Date);
-  const Text value = column && (isDate || isYear) ? text.InClauses(its.value) : Text();
-  // Codes such as 2024-0117 begin with the year.
-  if (value.empty() ||
-      !text.HasRows(U"length(" + value + U") > 5 and substr(" + value + U", length(" + value +
-                    U") - 4, 1) in ('/' '.' '-') and substr(" + value + U", 5, 1) not in ('/' '.' '-')"))
-    return;
-  const Text option = U"--date " + (IsQuoted(value.substr(1)) ? U"COLUMN" : column->name);
-  throw LikelyMistake{U'"' + column->name +
-                      U"\" contains texts with the year last, not dates. To compare dates, " +
-                      U"load the table with " + option + U":dmy or " + option + U":mdy."};
-}
-
 // cu > '5', where '12,5' is less than '5'
 void CheckOrderOfDecimals(const AnalyzedText& text, const Compared& its, const Text& value) {
   const KnownColumn* const column = text.ColumnOf(text.SourceOf(its.value));
@@ -285,10 +188,9 @@ void Check(const AnalyzedText& text, const Compared& its) {
     return CheckRange(text, its, constant);
   if (text.HasDates(its.value) && its.isList && constant.kind == Kind::Date) RefuseDate(its.constant);
   if (text.HasDates(its.value) || !its.value.isText) return;
-  CheckUnreadDate(text, its);
+  CheckUnreadDate(text, its.value, its.constant, its.IsOrder());
   if (constant.kind != Kind::Text) return;
   if (!its.IsOrder()) CheckPattern(text, its);
-  CheckTime(text, its);
   CheckOrderOfNumbers(text, its);
 }
 

@@ -1,6 +1,7 @@
 #include "row_language/checks/constants.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "host/api/calendar.h"
@@ -93,6 +94,32 @@ Month ReadMonth(TextView text) {
       DaysInMonth(static_cast<std::int32_t>(NumberIn(year)), static_cast<std::int32_t>(NumberIn(month)));
   return {U'\'' + first + U'\'',
           U'\'' + first.substr(0, first.size() - 2) + FromAscii(std::to_string(days)) + U'\''};
+}
+
+std::optional<WrittenTime> ReadTime(TextView text) {
+  constexpr double kHalf = 12 * 3600;
+  constexpr std::size_t kMostDigits = 5;
+  const bool isNegative = text.starts_with(U'-');
+  text.remove_prefix(isNegative);
+  const std::size_t end = std::min(text.find_first_not_of(U"0123456789:."), text.size());
+  const Text behind = FoldCase(text.substr(std::min(text.find_first_not_of(U' ', end), text.size())));
+  const bool isAfternoon = behind == U"pm" || behind == U"p.m.";
+  WrittenTime time{.hasHalf = isAfternoon || behind == U"am" || behind == U"a.m."};
+  if (!behind.empty() && !time.hasHalf) return {};
+  double unit = 3600;
+  for (std::size_t begin = 0, next; begin <= end; begin = next + 1, unit /= 60) {
+    next = std::min(text.find(U':', begin), end);
+    const TextView part = text.substr(begin, next - begin), whole = part.substr(0, part.find(U'.'));
+    const bool isFirst = begin == 0, isLast = next == end;
+    const bool isPart = isFirst ? whole.size() <= kMostDigits : whole.size() == 2 && NumberIn(whole) < 60;
+    if (!AreDigits(whole) || !isPart || unit < 1 || (part != whole && (isFirst || !isLast))) return {};
+    time.seconds += unit * NumberIn(part);
+    time.colons += !isFirst;
+    if (isFirst && isLast && whole.size() > 2) return {};
+  }
+  if (time.hasHalf) time.seconds = std::fmod(time.seconds, kHalf) + (isAfternoon ? kHalf : 0);
+  if (isNegative) time.seconds = -time.seconds;
+  return time;
 }
 
 bool HasLeadingZeros(TextView text) {

@@ -2,6 +2,8 @@
 // quotient, and 0104 for 104.
 #pragma once
 
+#include <optional>
+
 #include "host/api/text.h"
 
 namespace zolt::programs {
@@ -34,6 +36,15 @@ struct Month {
   Text first, last;
 };
 Month ReadMonth(TextView text);
+
+// A time of the day or a duration: 9:00, 1:05:30, -0:45, 5:30 PM or 9.
+struct WrittenTime {
+  double seconds = 0;  // if the first number has hours
+  int colons = 0;
+  bool hasHalf = false;  // AM or PM
+};
+std::optional<WrittenTime> ReadTime(TextView text);
+
 // Whether a number in a constant begins with a zero, as in 2024-03 and 0104, but not in 0.5.
 bool HasLeadingZeros(TextView text);
 bool HasYear(TextView text);  // with four digits, unlike 1/24/60 and 1800-50

@@ -185,9 +185,16 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
   if (!IsMissing(x) && !IsMissing(y)) return (x > y) - (x < y);
   // Numbers and dates have the order of their texts if these are equally long.
   const bool areTexts = a.kind == Node::Text && b.kind == Node::Text;
-  if (areTexts && (first.value->isText || a.text.size() == b.text.size())) return a.text.compare(b.text);
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
-  if (isOrder(first) || isOrder(second)) return {};
+  const bool areOrders = isOrder(first) || isOrder(second);
+  const auto timeOf = [&](const Node& node) { return ReadTime(text.Source().encoding.Decode(node.text)); };
+  const auto from = areTexts && areOrders ? timeOf(a) : std::nullopt, to = from ? timeOf(b) : std::nullopt;
+  if (to && from->colons + to->colons > 0) {  // '6:00' is less than '10:00'
+    if (from->colons != to->colons) return {};
+    return (from->seconds > to->seconds) - (from->seconds < to->seconds);
+  }
+  if (areTexts && (first.value->isText || a.text.size() == b.text.size())) return a.text.compare(b.text);
+  if (areOrders) return {};
   return text.Whole(a).compare(text.Whole(b));  // any order will do
 }
 
@@ -213,31 +220,6 @@ bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
   }
   return isAlways != isNever && (node.kind == Node::Or ? isAlways : isNever);
 }
-void CheckOperators(const AnalyzedText& text) {
-  std::vector<Correction> corrections;
-  const Node *first = nullptr, *last = nullptr;
-  std::ptrdiff_t joined = 0;
-  for (const Node& node : text.Parsed().tree.nodes) {
-    joined += IsJoined(node);
-    if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
-    if (!first) first = &node;
-    last = &node;
-    corrections.push_back(UseOther(text, node));
-  }
-  if (!first) return;
-  const bool isOr = first->kind == Node::Or;
-  if (!isOr && joined > std::ssize(corrections)) {  // `and` has a higher precedence
-    const Node& left = *first->arguments[0];
-    const std::size_t begin = text.RangeOf(left.kind == Node::And ? *left.arguments[1] : left).begin,
-                      end = text.RangeOf(*last).end;
-    corrections.insert(corrections.begin(), Correction{begin, begin, U"("});
-    corrections.push_back({end, end, U")"});
-  }
-  throw LikelyMistake{U"With \"" + Text(isOr ? U"or" : U"and") + U"\", this is true for " +
-                      (isOr ? U"all values" : U"no value") + U". Write: " +
-                      ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
-}
-
 // price = 5 and units = 3, and price = units = 0, which set the price to 0 or 1.
 void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) {
   const auto isAssignment = [&](const Node& part) {
@@ -307,7 +289,6 @@ void CheckLogic(const AnalyzedText& text) {
     if (text.IsNew() && IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
       CheckComparedTruth(text, node);
   }
-  if (text.IsNew()) CheckOperators(text);
   for (const Statement& statement : text.Parsed().statements) {  // x = a or 0
     const Node* const value = statement.kind == Statement::Assign ? statement.value : nullptr;
     if (!value || value->kind != Node::Or || value->arguments[1]->kind != Node::Number ||
@@ -333,6 +314,32 @@ void CheckLogic(const AnalyzedText& text) {
       Refuse(text, {&node, node.arguments[0]});
   }
   checkAssignments(CheckAssignedTruth);
+}
+
+void CheckOperators(const AnalyzedText& text) {
+  if (!text.IsNew()) return;
+  std::vector<Correction> corrections;
+  const Node *first = nullptr, *last = nullptr;
+  std::ptrdiff_t joined = 0;
+  for (const Node& node : text.Parsed().tree.nodes) {
+    joined += IsJoined(node);
+    if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
+    if (!first) first = &node;
+    last = &node;
+    corrections.push_back(UseOther(text, node));
+  }
+  if (!first) return;
+  const bool isOr = first->kind == Node::Or;
+  if (!isOr && joined > std::ssize(corrections)) {  // `and` has a higher precedence
+    const Node& left = *first->arguments[0];
+    const std::size_t begin = text.RangeOf(left.kind == Node::And ? *left.arguments[1] : left).begin,
+                      end = text.RangeOf(*last).end;
+    corrections.insert(corrections.begin(), Correction{begin, begin, U"("});
+    corrections.push_back({end, end, U")"});
+  }
+  throw LikelyMistake{U"With \"" + Text(isOr ? U"or" : U"and") + U"\", this is true for " +
+                      (isOr ? U"all values" : U"no value") + U". Write: " +
+                      ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
 }
 
 // In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than

@@ -30,6 +30,8 @@ void CheckAll(const AnalyzedText& text) {
   for (const Node& node : nodes) CheckJoinForOr(text, node);
   if (text.IsNew()) CheckLengths(text);
   CheckLogic(text);
+  CheckTimes(text);
+  CheckOperators(text);
   CheckConstants(text);
   for (const Node& node : nodes) {
     for (const NodeCheck check : kOfAll) check(text, node);

@@ -304,7 +304,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
     SourceText written = Written(clause, Purpose::Clause);
     written.hasRows = [](const Text& rows) {
       return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
-             rows.starts_with(U"length((product)) > 5") ||
+             rows.starts_with(U"index((product) || ' ', ' ') > 6") ||
              (rows.starts_with(U"not missing(") && rows.find(U" and ") == Text::npos) ||
              rows.ends_with(U"missing('region'n + 0)");
     };
@@ -395,7 +395,7 @@ TEST(Mistakes, TruthValuesDoNotReplaceOtherNumbers) {
 
 // Whether a clause selects any of these texts of region.
 bool SelectsAny(const Text& clause, const std::vector<std::string>& texts) {
-  constexpr std::size_t kLength = 8;
+  constexpr std::size_t kLength = 24;
   const auto resolve = [](TextView) {
     return std::optional<ValueLocation>({.isText = true, .offset = 0, .length = kLength});
   };
@@ -410,7 +410,10 @@ bool SelectsAny(const Text& clause, const std::vector<std::string>& texts) {
 
 TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
   const std::vector<std::string> full{"07:30:00", "09:00:00", "24:10:00"}, minutes{"07:30", "09:00", "17:45"},
-      spreadsheet{"7:30", "9:00", "17:45"}, mornings{"7:30:00", "9:00:00"}, others{"A:1", "12", "9"};
+      spreadsheet{"7:30", "9:00", "17:45"}, mornings{"7:30:00", "9:00:00"}, others{"A:1", "12", "9"},
+      calls{"01:39", "00:45", "02:10", "k.A."}, hours{"162:30", "38:15", "8:45"},
+      balances{"-12:30", "4:15", "-0:45"}, halves{"8:15 AM", "11:30 AM", "1:45 PM", "12:05 AM"},
+      runs{"59:40", "1:02:33", "9:05"}, digits{"0800", "1430"}, laps{"1:00.32", "1:01.10"};
   const struct {
     const std::vector<std::string>& texts;
     TextView clause;
@@ -431,9 +434,30 @@ TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
       {spreadsheet, U"substr('0' || region, length(region) - 3) >= '9:00'", "length(region) - 3) >= '09:00'"},
       {spreadsheet, U"region = '09:00'", "Write: region = '9:00'"},
       {spreadsheet, U"region = '9:00' or region in ('17:45')", ""},
-      {mornings, U"region < '12:00'", "Write: substr('0' || region, length(region) - 6) < '12:00'"},
+      {mornings, U"region < '12:00'", "Write: substr('0' || region, length(region) - 6) < '12:00:00'"},
       {mornings, U"region < '8:00:00'", ""},
       {others, U"region > '9:00' or region = '12'", ""},
+      // all constants of a value are corrected at once, before `and` is compared with `or`
+      {minutes, U"region > '8:00' and region < '16:00'", "Write: region > '08:00' and region < '16:00'"},
+      {minutes, U"region > '16:00' or region < '8:00'", "Write: region > '16:00' or region < '08:00'"},
+      {minutes, U"region < '9:00' and region > '8:00'", "Write: region < '09:00' and region > '08:00'"},
+      {spreadsheet, U"'8:00' < region <= '10:00'",
+       "Write: '08:00' < substr('0' || region, length(region) - 3) <= '10:00'"},
+      {digits, U"region < '9:00' and region = '14:30'", "Write: region < '0900' and region = '14:30'"},
+      // minutes and seconds
+      {calls, U"region > '00:01:30'", "are written as 01:30. Write: region > '01:30'"},
+      {calls, U"region > '0:01:00'", "'0:01:00' may mean '00:01' or '01:00'. Write one of these."},
+      {calls, U"region > '01:30'", ""},
+      {runs, U"region < '1:10:00'", " + substr(region || ':00', index(region, ':') + 4, 2) < 4200"},
+      {laps, U"region < '1:00.50' and region > '1:00'", ""},
+      // hundreds of hours, negative ones, AM and PM
+      {hours, U"region > '40:00'", "Write: substr('00' || region, length(region) - 3) > '040:00'"},
+      {hours, U"substr('00' || region, length(region) - 3) > '040:00'", ""},
+      {balances, U"region > '-1:00'", " * (1 - 2 * (index(region, '-') = 1)) > -60"},
+      {balances, U"region > '0:00'", ""},
+      {halves, U"region >= '9:00 AM'", " + 720 * (index(upper(region), 'P') > 0) >= 540"},
+      {halves, U"region in ('13:45' '8:15 AM')", "Write: region in ('1:45 PM' '8:15 AM')"},
+      {halves, U"region = '0:05'", "Write: region = '12:05 AM'"},
   };
   for (const auto& each : kCases) {
     SourceText written = Written(each.clause, Purpose::Clause);
@@ -448,10 +472,20 @@ TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
             "The times in region are written as 09:00. Write: limit = '09:00'");
 }
 
+TEST(Mistakes, TimesOfTheDayAreFoundInDates) {
+  EXPECT_EQ(Mistake(U"'08:00' <= at < '9:30' and units = 1"),
+            U"To compare times of the day, write: 28800 <= mod(at, 86400) < 34200 and units = 1");
+  EXPECT_EQ(Mistake(U"late = '10 pm'; night = at > late", Purpose::Program),
+            U"To compare times of the day, write: late = 79200; night = mod(at, 86400) > late");
+  EXPECT_EQ(Mistake(U"when > '08:00'"), U"\"08:00\" isn't a date. Write dates as '2005-01-31'.");
+}
+
 // Only the texts in the table tell what is wrong with a constant.
 TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
   const std::vector<std::string> none{""}, cities{"Berlin", ""}, codes{"0104", "1104", ""},
-      mixed{"0104", "7"};
+      mixed{"0104", "7"}, ends{"20.02.2024 14:30", "k.A."}, days{"Di 05.03.2024", "Mo 20.11.2023", "k.A."},
+      stamps{"03/20/2024, 08:15", "11/02/2023, 17:40"}, months{"Mar-24", "Jul-24"},
+      dates{"2024-02-20", "k.A."};
   const struct {
     const std::vector<std::string>& texts;
     Purpose purpose;
@@ -462,6 +496,16 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
       {cities, Purpose::Clause, U"region = '10%'", ""},
       {codes, Purpose::Clause, U"region = '01%'", "write: index(region, '01') = 1"},
       {none, Purpose::Clause, U"region = 'Be%' or region = '10%'", ""},
+      {ends, Purpose::Clause, U"region >= '2024-03-01'",
+       "load the table with --date region:dmy or --date region:mdy."},
+      {days, Purpose::Clause, U"region >= '2024-03'",
+       "write: substr(region, 10, 4) || '-' || substr(region, 7, 2) || '-' || substr(region, 4, 2) >= "
+       "'2024-03'"},
+      {stamps, Purpose::Clause, U"region > '2024'",
+       "write: substr(region, 7, 4) || '-' || substr(region, 1, 2) || '-' || substr(region, 4, 2) > '2024'"},
+      {months, Purpose::Clause, U"region > '1850-01-01'", "and can't be compared with 1850-01-01."},
+      {months, Purpose::Clause, U"region = '2024-03-01' or region > '2024'", ""},
+      {dates, Purpose::Clause, U"region > '2024-01-01' or region > '2024' or region > '2024-03'", ""},
       {codes, Purpose::Update, U"region = region + 1",
        "Write for example: region = substr(put(100000 + (region + 1), 6.), 2)"},
       {codes, Purpose::Update, U"region = 104", "Write for example: region = '104'"},
