@@ -70,7 +70,9 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   if (text.starts_with(kRealMinus)) return Count({WithPlainMinus(text)}, place);
   if (text.empty() || IsMissingNumber(text)) return;
   const Kind kind = KindOf(text);
-  const std::string_view accounted = kind == Text ? FindAccountedNumber(text) : std::string_view();
+  // 2- may be a grade, unless there are others such as 92-.
+  const std::string_view accounted =
+      kind == Text ? FindAccountedNumber(text, mustBeNumbers && text.size() > 2) : std::string_view();
   if (!accounted.empty() && KindOf(accounted) <= MarkedNumber) {
     hasAccounts = true;
     return Count({accounted}, place);
@@ -371,7 +373,7 @@ std::optional<double> CsvColumn::ReadPlain(std::string_view text) const {
   // So do they accept that the last digits of long numbers are lost.
   if (!value && fields.mustBeNumbers) value = TextToNumber(text);
   const std::string_view accounted =
-      !value && fields.hasAccounts ? FindAccountedNumber(text) : std::string_view();
+      !value && fields.hasAccounts ? FindAccountedNumber(text, fields.mustBeNumbers) : std::string_view();
   if (!accounted.empty()) value = ReadPlain(accounted);
   return value && !accounted.empty() ? -*value : value;
 }

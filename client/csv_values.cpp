@@ -330,10 +330,10 @@ WithPlainMinus::operator std::string_view() const {
   return std::string_view(padded).substr(sizeof(Word), padded.size() - 2 * sizeof(Word));
 }
 
-std::string_view FindAccountedNumber(std::string_view text) {
+std::string_view FindAccountedNumber(std::string_view text, bool mustBeNumber) {
   text = TrimBlanks(text);
   const bool isEnclosed = text.size() > 2 && text.front() == '(' && text.back() == ')',
-             hasMinus = text.ends_with('-') && text.find_first_of(".,") != text.npos;
+             hasMinus = text.ends_with('-') && (mustBeNumber || text.find_first_of(".,") != text.npos);
   if (!isEnclosed && !hasMinus) return {};
   text = text.substr(isEnclosed, text.size() - 1 - isEnclosed);
   return IsDigit(text.front()) && IsDigit(text.back()) ? text : std::string_view();
@@ -390,11 +390,13 @@ std::optional<Amount> SplitAmount(std::string_view text) {
   Amount amount;
   bool hasMinus = false;  // or a plus or parentheses, on either side of the currency
   const auto takeMinus = [&] {
-    const bool isEnclosed = text.size() > 2 && text.front() == '(' && text.back() == ')';
-    if (hasMinus || (!isEnclosed && !text.starts_with('-') && !text.starts_with('+'))) return;
+    const bool isEnclosed = text.size() > 2 && text.front() == '(' && text.back() == ')',
+               isInFront = isEnclosed || text.starts_with('-') || text.starts_with('+'),
+               isBehind = text.size() > 1 && text.back() == '-' && IsDigit(text[text.size() - 2]);
+    if (hasMinus || isInFront == isBehind) return;
     hasMinus = true;
     amount.isNegative = text.front() != '+';
-    text = text.substr(1, text.size() - 1 - isEnclosed);
+    text = text.substr(isInFront, text.size() - 1 - isEnclosed);
   };
   takeMinus();
   if (text.empty() || (IsDigit(text.front()) && IsDigit(text.back()))) return {};

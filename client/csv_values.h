@@ -106,9 +106,9 @@ class WithPlainMinus {
   std::string padded;
 };
 
-// The number in a negative one as accounts have it, such as (1,250) or 12.50-. Empty for other texts, such as
-// the grade 2-.
-std::string_view FindAccountedNumber(std::string_view text);
+// The number in a negative one as accounts have it, such as (1,250) or 12.50-. Empty for other texts. 92- may
+// be a code or a grade, unless the text must be a number.
+std::string_view FindAccountedNumber(std::string_view text, bool mustBeNumber);
 
 inline constexpr std::string_view kPercent = "%";
 struct AmountSymbol {
@@ -128,7 +128,7 @@ inline constexpr AmountSymbol kAmountSymbols[] = {
     {"NZD"},       {"MXN"},       {"SEK", true}, {"NOK", true}, {"DKK", true}, {"PLN", true}, {"CZK", true},
     {"HUF", true}, {"RON", true}, {"BRL", true}, {"ZAR", true}};
 
-// An amount or a percentage, such as $1,234.50, -$5, ($5), $ (5), 20 € or 5%.
+// An amount or a percentage, such as $1,234.50, -$5, ($5), $ (5), 20 €, 20- € or 5%.
 struct Amount {
   std::string_view number{};
   bool isNegative = false;
