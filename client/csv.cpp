@@ -428,13 +428,19 @@ void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, 
              isCode = !isDate && column.fields.hasCodes && IsCode(field.text);
   if (isRead && !isCode) return;
   const FieldPlace place{file.LineOf(lines, field.text.data()), column.name};
-  if (isDate) Refuse(place, field.text, ", which isn't a date such as 2015-01-31.");
+  if (isDate) {
+    const bool isText = !column.mustBeDates && OrdersOfDate(field.text).withShortYears == 0;
+    Refuse(place, field.text,
+           ", which isn't a date such as 2015-01-31." +
+               (isText ? " To read dates, use --date " + ForShell(ForList(column.name)) + ". " +
+                             SuggestTexts("texts", column.name)
+                       : ""));
+  }
   if (isCode) {
     Refuse(place, field.text,
            std::string(", which is numeric in the table, so the leading ") +
-               (field.text[0] == '+' ? "plus" : "zero") +
-               " would be lost. To keep such codes, load the table with --text " +
-               ForShell(ForList(column.name)) + ". " + SuggestNumbers(ForList(column.name)));
+               (field.text[0] == '+' ? "plus" : "zero") + " would be lost. " +
+               SuggestTexts("such codes", column.name) + ' ' + SuggestNumbers(ForList(column.name)));
   }
   CheckIsTheSame(false);
 }

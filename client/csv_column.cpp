@@ -38,6 +38,10 @@ std::string SuggestNumbers(const std::string& columns) {
   return "To read numbers, use --number " + ForShell(columns) + '.';
 }
 
+std::string SuggestTexts(const std::string& kept, const std::string& column) {
+  return "To keep " + kept + ", load the table with --text " + ForShell(ForList(column)) + '.';
+}
+
 // Words that programs don't quote even if they quote texts.
 bool CsvColumnStatistics::IsLogical(std::string_view text) {
   return text.empty() || text == CsvColumn::kMissingWord || text == "TRUE" || text == "FALSE";
@@ -313,7 +317,7 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
     refuse(areDates ? "dates" : texts, "numbers",
            fields.AreNumbers() ? " To read decimal commas, use --decimal ','."
            : areDates          ? ""
-                               : ' ' + SuggestNumbers(ForList(name)));
+                               : ' ' + SuggestNumbers(ForList(name)) + ' ' + SuggestTexts("texts", name));
   }
   if (fields.mustBeNumbers && !asNumbers) refuse("numbers", "texts");
   if (fields.mustBeNumbers && itsDates != DateKind::None) refuse("numbers", "dates");
@@ -348,7 +352,7 @@ void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
 bool CsvColumn::IsOmitted(std::string_view text) const {
   if (fields.mustBeNumbers) return true;
   const DateOrders orders = OrdersOfDate(text);
-  return orders.isMissing || (mustBeDates && fields.hasDates && orders.withShortYears == 0);
+  return orders.isMissing || (mustBeDates && (fields.hasDates || isTypeKnown) && orders.withShortYears == 0);
 }
 
 void CsvColumn::Encode(const CsvField& field, std::span<char> target) const {

@@ -255,6 +255,8 @@ std::string SuggestOrders(const std::string& column, std::uint8_t orders,
 
 // Suggests to read a list of columns as numbers.
 std::string SuggestNumbers(const std::string& columns);
+// Suggests to load a table again with this column as text, to keep such codes or texts.
+std::string SuggestTexts(const std::string& kept, const std::string& column);
 
 // A column of the file, and how its fields are converted.
 struct CsvColumn {

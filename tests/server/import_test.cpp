@@ -49,7 +49,8 @@ TEST_F(Imports, AppendTheSameFilesAsLoad) {
       {"at\n2024-05-01T10:00:00\n", "at\n20240502\n", "added",
        "at\n2024-05-01T10:00:00\n2024-05-02T00:00:00\n"},
       {"day\n2024-05-01\n", "day\n2024-05-02\n19845\n", "Line 3 has \"19845\" in column \"day\"", nullptr},
-      {"day\n2024-05-01\n", "day\n2024-05-02\nsoon\n", "Line 3 has \"soon\" in column \"day\"", nullptr},
+      {"day\n2024-05-01\n", "day\n2024-05-02\nsoon\n",
+       "To read dates, use --date day. To keep texts, load the table with --text day.\n", nullptr},
       {"day\n2024-05-01\n", "day\n01/02/2024\n", "Use --date day:dmy or --date day:mdy.", nullptr},
       {"day\n2024-05-01\n", "day\n10-11-12\n", "Use --date day:ymd, --date day:dmy or --date day:mdy.",
        nullptr},
@@ -62,7 +63,10 @@ TEST_F(Imports, AppendTheSameFilesAsLoad) {
       {"price\n1\n", "price\n12.500 €\n",
        "a comma was assumed in price.\nTo read decimal points, use --decimal '.'.\n", "price\n1\n12500\n"},
       {"day\n2024-05-01\n", "day\n1/15/24\n", "Use --date day:mdy.", nullptr},
-      {"n\n1\n", "n\nx\n", "contains texts, but that of the table numbers", nullptr},
+      {"n\n1\n", "n\nx\n",
+       "but that of the table numbers. To read numbers, use --number n. To keep texts, load the table with "
+       "--text n.\n",
+       nullptr},
       {"word,n\na,1\n", "word,n\nlonger than before,2\n", "added", "word,n\na,1\nlonger than before,2\n"},
       {"a,b\n1,x\n", "a\n2\n",
        "The file doesn't have these columns, whose values are missing in the new rows: b.", "a,b\n1,x\n2,\n"},
@@ -80,6 +84,20 @@ TEST_F(Imports, AppendTheSameFilesAsLoad) {
     const std::string after = RunInFolder("zolt rows t --csv").text;
     EXPECT_EQ(after, rows ? rows : before) << second;
   }
+}
+
+// Files in which no value is known yet are as usual as others.
+TEST_F(Imports, AppendTextsAsMissingDatesIfTheCallerWantsDates) {
+  Write("t.csv", "task,done\n1,2024-01-23\n");
+  for (const char* const done : {"open", "open\n3,2024-02-21"}) {
+    Write("more.csv", "task,done\n2," + std::string(done) + '\n');
+    EXPECT_EQ(RunInFolder("zolt load t.csv --replace 2> /dev/null; zolt append t more.csv --date done 2>&1 | "
+                          "grep done; zolt rows t --csv | sed -n 3p")
+                  .text,
+              "done: 1 text became a missing value, \"open\" in line 2.\n2,\n");
+  }
+  EXPECT_THAT(RunInFolder("zolt load more.csv --replace --date task").text,
+              testing::HasSubstr("isn't a date"));
 }
 
 // The values of a computed column aren't stored, so others than those of its formula would be lost.
