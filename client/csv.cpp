@@ -403,13 +403,8 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   for (CsvColumnStatistics& column : all) {
     if (column.mustBeNumbers) column.KeepNumbers();
   }
-  const DecimalMarks marks(all, fieldSeparator.separator, wantedMark);
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    columns[i].SetType(all[i], marks.Of(all[i]));
-    if (columns[i].isNumeric) continue;
-    const auto odd = all[i].FindOddField(fieldSeparator.separator, wantedMark);
-    if (odd) columns[i].oddText = DescribeText(*odd);
-  }
+  for (std::size_t i = 0; i < columns.size(); ++i) columns[i].fields = all[i];
+  FindTypes();
   // Unquoted NA is text if it occurs among other codes, such as those of countries.
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const bool quotesTexts = all[i].hasQuotes || (areNamesQuoted && !all[i].hasOthers);
@@ -419,6 +414,19 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   rowCount = 0;
   for (const Chunk& chunk : chunks) rowCount += static_cast<std::int64_t>(chunk.rows);
   rowCount = readers.Sum(rowCount);
+}
+
+void CsvFile::FindTypes() {
+  std::vector<CsvColumnStatistics> all;
+  for (const CsvColumn& column : columns) all.push_back(column.fields);
+  const DecimalMarks marks(all, fieldSeparator.separator, wantedMark);
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (columns[i].isTypeKnown) continue;
+    columns[i].SetType(all[i], marks.Of(all[i]));
+    const auto odd =
+        columns[i].isNumeric ? std::nullopt : all[i].FindOddField(fieldSeparator.separator, wantedMark);
+    columns[i].oddText = odd ? DescribeText(*odd) : "";
+  }
 }
 
 // Throws for values that an existing column can't store.

@@ -54,6 +54,9 @@ class CsvFile {
   std::span<CsvColumn> Columns() { return columns; }
   std::span<const CsvColumn> Columns() const { return columns; }
   CsvColumn& Find(const std::string& name);  // throws if there is none
+  // Determines the types from the fields, except those that are known. To be called again if the caller has
+  // decided that some columns are texts, as these don't determine the decimal mark.
+  void FindTypes();
   std::int64_t RowCount() const { return rowCount; }
   std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"

@@ -53,6 +53,13 @@ void CsvColumnStatistics::AddPair(const CsvField& field) {
   hasPairs |= !isMissing;
 }
 
+void CsvColumnStatistics::AddForm(std::string_view number) {
+  const bool isNegative = number.starts_with('-');
+  const std::size_t end = std::min(number.find('.'), number.size()), digits = end - isNegative;
+  if (end == number.size() && number != "0") (digits <= 3 ? hasHundreds : hasThousands) = true;
+  hasMeasures |= isNegative || number.starts_with('0') || digits > 2;
+}
+
 CsvColumnStatistics::Kind CsvColumnStatistics::KindOf(std::string_view text) {
   if (ReadNumber(text)) return IsCode(text) ? Code : Number;
   if (SplitAmount(text)) return Amount;
@@ -82,6 +89,7 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
     return Count({accounted}, place);
   }
   ++counts[kind];
+  if (kind == Number) AddForm(text);
   constexpr std::size_t kCompactDate = 8;
   if (kind == Number && text.size() == kCompactDate && "1583" <= text && text < "21")
     compactDates += ReadCompactDate(text, false).has_value();
@@ -245,6 +253,10 @@ DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char it
   for (const CsvColumnStatistics& column : columns) {
     hasIndianGroups |= column.AreNumbers() && column.hasIndianGroups;
     if (!column.ShowMark()) continue;
+    if (&column == columns.data() && separator != ',' && column.MayBeChapters()) {
+      hasChapters = true;
+      continue;
+    }
     const std::uint8_t needed = column.needsPoint ? kPoint : column.needsComma ? kComma : 0;
     all |= needed;
     if (column.symbol != 0 || !column.hasOtherMarks) required[column.symbol] |= needed;
@@ -270,13 +282,15 @@ DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   if (wantedMark) return {wantedMark};
   const std::uint8_t alike = required[column.symbol];
   if (alike == kComma) return {','};
+  if (!isAmount && column.AreThousands() && !(alike == kPoint && column.hasCommas))
+    return {column.hasCommas ? '.' : ',', true};
   if (alike == kPoint) return {'.', !isAmount && (arePointsAssumed || (hasBothMarks && !column.needsComma))};
   if (IsMoney(column.symbol)) return OfMoney(column);
   // Percentages such as 3.375% have decimals.
   if (usual == kComma && !(isAmount && column.hasUnclearPoints)) return {',', column.hasUnclearPoints};
   if (usual == kPoint) return {'.', isAmount && column.hasCommas};
   const bool areCommas =
-      separator == ';' && usual == 0 && !hasIndianGroups && (hasCommas || column.hasCommas);
+      separator == ';' && usual == 0 && !hasIndianGroups && !hasChapters && (hasCommas || column.hasCommas);
   return {areCommas ? ',' : '.', true};
 }
 
@@ -330,6 +344,7 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
 
 void CsvColumn::ReadAsWritten() {
   ReadAs(false, DateKind::None);
+  fields.mustBeTexts = true;
   isVerbatim = true;
   isWordMissing = false;
 }

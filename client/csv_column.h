@@ -36,6 +36,9 @@ struct CsvFindings {
   bool hasCommas = false;                       // numbers such as 1,250 or 4,70
   bool hasShortGroups = false;                  // numbers such as 1,250, but not 101,102, which may be a list
   bool hasIndianGroups = false;                 // numbers such as 5,12,104
+  bool hasHundreds = false;                     // whole numbers from 1 to 999, in the first chunk
+  bool hasThousands = false;                    // whole numbers such as 1250, in the first chunk
+  bool hasMeasures = false;                     // numbers such as 0.5, -2 and 150.5, in the first chunk
   bool hasDates = false, hasTimes = false, hasZones = false;
   bool hasShortYears = false;               // dates such as 10-11-12, which may also be codes
   bool hasDateCodes = false;                // such as 4711-03-14 and 2023.2.3
@@ -50,6 +53,7 @@ struct CsvFindings {
   bool hasLongDecimals = false;  // the first text is a number whose last digits would be lost
   bool hasPairs = false;         // other texts of two characters, such as country codes
   bool mustBeNumbers = false;    // as the caller wants: other texts are missing values
+  bool mustBeTexts = false;      // as the caller wants, or the table to which rows are appended
 
   // Merges all members, which therefore must be of this type.
   void Merge(const CsvFindings& other) {
@@ -180,9 +184,19 @@ struct CsvColumnStatistics : CsvFindings {
   }
   // Whether all numbers may be dates such as 20240131.
   bool MayBeDates() const { return !mustBeNumbers && compactDates > 0 && compactDates == counts[Number]; }
+  // Whether numbers such as 12.500 have thousands: programs that write zeros behind decimals don't write 980.
+  bool AreThousands() const {
+    return hasHundreds && !hasThousands && !needsPoint && !needsComma && hasUnclearPoints != hasCommas &&
+           (hasCommas ? behindCommas : behindPoints).padded == 3;
+  }
+  // Whether they may be codes of accounts or chapters, such as 1.1 and 12.10.
+  bool MayBeChapters() const {
+    return needsPoint && !needsComma && !hasMeasures && symbol == 0 && behindPoints.fewest == 1 &&
+           behindPoints.most <= 2;
+  }
   // Whether they can show which decimal mark the file has.
   bool ShowMark() const {
-    return AreNumbers() && !hasCodes && !MayBeLists() && (hasOtherNumbers || !hasPeriods);
+    return !mustBeTexts && AreNumbers() && !hasCodes && !MayBeLists() && (hasOtherNumbers || !hasPeriods);
   }
   bool RequirePoints() const { return ShowMark() && needsPoint; }
   TimeOrder OrderOfTimes() const;  // sorted unless most fields are times
@@ -206,6 +220,7 @@ struct CsvColumnStatistics : CsvFindings {
     places[kind] = std::min(places[kind], place);
   }
   void AddPair(const CsvField& field);
+  void AddForm(std::string_view number);
   void AddPeriod(std::string_view number) { (IsPeriod(number) ? hasPeriods : hasOtherNumbers) = true; }
   void AddUnusual(const CsvField& field, std::uint64_t place);
   bool AddNumber(std::string_view text, std::uint64_t place);
@@ -223,7 +238,8 @@ struct DecimalMark {
 // require the other one. Otherwise, numbers have decimal commas if some require them and none a point. If
 // commas are the separator, only columns with numbers such as 1.234,5 have: quoted 1,3 may be two answers.
 // Amounts have the mark that others in the same currency require, or else that of the file if the currency
-// usually has it, too. If not, three digits after a mark are thousands.
+// usually has it, too. If not, three digits after a mark are thousands. Codes such as 1.1 in the first column
+// don't determine the mark.
 class DecimalMarks {
  public:
   DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator, char itsWantedMark);
@@ -242,6 +258,7 @@ class DecimalMarks {
   bool hasIndianGroups = false;   // so commas are rather between thousands
   bool arePointsAssumed = false;  // although only commas are required
   bool hasBothMarks = false;      // in different columns
+  bool hasChapters = false;       // in the first column
 };
 
 // The orders of day, month and year, as they are appended to names of columns.

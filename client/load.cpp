@@ -263,6 +263,7 @@ void SetTypes(CsvFile& file, const LoadOptions& options) {
     throw std::runtime_error("Column \"" + name + "\" can't have another type if it is read as numbers.");
   };
   for (const std::string& name : options.texts) find(name).ReadAsWritten();
+  file.FindTypes();
   for (const std::string& name : options.dates) {
     const auto ends = [&](const auto& order) { return name.ends_with(order.first); };
     const auto order = std::ranges::find_if(kDateOrders, ends);
@@ -450,9 +451,11 @@ struct AppendedRows {
 LoadedFile AppendRows(const ServerAddress& server, const std::string& path, const std::string& table,
                       const LoadOptions& options, const CheckComputedColumns& check) {
   CsvReader reader(path, options);
-  SetTypes(reader.File(), options);
   const std::span<CsvColumn> fields = reader.File().Columns();
   const TableColumns columns(server, table, fields);
+  for (std::size_t i = 0; i < fields.size(); ++i)
+    fields[i].fields.mustBeTexts = columns[i].type != QJPLIM_COLINFO::kNumeric && columns[i].length > 0;
+  SetTypes(reader.File(), options);
   if (options.decimalMark == 0) FindDecimalMarks(server, table, columns, fields);
   AppendedRows rows(columns, fields, AskEncoding(server, table));
   rows.format.isPadded = IsMostlyPadding(reader.File(), static_cast<std::size_t>(rows.format.rowLength));

@@ -499,6 +499,19 @@ TEST_F(LoadTest, AppendsMeasurements) {
   }
 }
 
+// Columns that are text by request or in the table don't determine the mark of others.
+TEST_F(LoadTest, TextsHaveNoDecimalMark) {
+  const char* const text = "k;v\n3.1;12,5\n2019.5;7,25\n";
+  EXPECT_THAT(RowTexts(*Load(text)), ElementsAre("3.1|12,5|", "2019.5|7,25|"));
+  const SharedTable table = Load(text, {.texts = {"k"}});
+  EXPECT_THAT(RowTexts(*table), ElementsAre("3.1   |12.5|", "2019.5|7.25|"));
+  std::ofstream(path) << "k;v\n2020.5;8,5\n";
+  AppendCsv(address, path, table->name);
+  SharedTable now;
+  ASSERT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
+  EXPECT_EQ(RowTexts(*now).back(), "2020.5|8.5|");
+}
+
 // If no number of the file determines the mark, those of each column of the table do.
 TEST_F(LoadTest, AppendsToColumnsWithDifferentMarks) {
   const SharedTable table = Load("a;b;c\n1;4,067;4.754\n2;4,123;5.200\n");
@@ -604,7 +617,19 @@ TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
       {"a,b\n1.125,x\n\"1.234,70\",x\n", "1.125   |x|1.234,70|x|", "a?"},
       {"a,b\n15.971,x\n1.250.000,x\n", "15.971   |x|1.250.000|x|", "a?"},
       {"a,b\n\"$1,250.5\",\"1,250\"\n", "1250.5|1250|"},
-      {"a;b\n12.5;12,50\n", "12.5|12,50|", "b?"},
+      {"a;b\n0.5;12,50\n", "0.5|12,50|", "b?"},
+      // Codes of accounts and chapters in the first column have none, either.
+      {"a;b\n12.5;12,50\n", "12.5|12.5|"},
+      {"a;b;c\n1.7;6,45;1,250\n7;1,25;3,400\n", "1.7|6.45|1.25|7|1.25|3.4|"},
+      {"a;b\n1.1;12.700\n1.2;1.100\n", "1.1|12.7|1.2|1.1|", "b."},
+      {"a;b\n3.4;1,250\n12.1;3,417\n", "3.4|1250|12.1|3417|", "b."},
+      {"a;b\n99.90;1,250\n12.50;3,417\n", "99.9|1250|12.5|3417|"},
+      // Beside 980, the decimals of 12.500 would have no zeros.
+      {"a;b\n1.1;12.500\n1.2;980\n", "1.1|12500|1.2|980|", "b,"},
+      {"a\tb\n0.5\t12.500\n0.7\t980\n", "0.5|12500|0.7|980|", "b,"},
+      {"a;b\n0.5;12.500\n0.7;0\n", "0.5|12.5|0.7|0|"},
+      {"a;b\n0.5;12.500\n0.7;1980\n", "0.5|12.5|0.7|1980|"},
+      {"a;b\n0.5;12.125\n0.7;980\n", "0.5|12.125|0.7|980|"},
       // Texts have no decimal mark.
       {"a,b\n80.491.071,73.855\n", "80.491.071|73.855|", "b."},
       {"a,b\n12.5,x\n\"12,5\",x\n", "12.5|x|12,5|x|"},
