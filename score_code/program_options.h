@@ -32,6 +32,14 @@ struct QJPLIM_CODEGEN_PARMS {
   std::int32_t indentSize;
   std::uint32_t modelID;  // part of the names of arrays, so that several programs can be combined
   std::byte rest[36];
+
+  // Requests a commented program whose numbers have all their digits.
+  static constexpr QJPLIM_CODEGEN_PARMS Exact() {
+    QJPLIM_CODEGEN_PARMS wanted{};
+    wanted.flags = kKeepBlanks | kComments;
+    wanted.formatWidth = 32;
+    return wanted;
+  }
 };
 #pragma GCC diagnostic pop
 static_assert(sizeof(QJPLIM_CODEGEN_PARMS) == 56);

@@ -42,7 +42,7 @@ struct ClusterOptions : TableRows {
     }
     if (wantsCode) {
       request.parameters.clusterFlag = 0;
-      request.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments | QJPLIM_CODEGEN_PARMS::kKeepBlanks;
+      request.scoreCode = QJPLIM_CODEGEN_PARMS::Exact();
     }
     return request;
   }

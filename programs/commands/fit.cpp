@@ -200,7 +200,7 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   // Only this table contains the validation error.
   if (arguments.holdOut > 0) record.selectTables = (record.selectTables & ~overallAnova) | fitStatistics;
   if (arguments.wantsProgram || arguments.output.IsWanted()) {
-    request.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments | QJPLIM_CODEGEN_PARMS::kKeepBlanks;
+    request.scoreCode = QJPLIM_CODEGEN_PARMS::Exact();
     if (!arguments.wantsProgram) request.scoreCode->flags |= QJPLIM_CODEGEN_PARMS::kLookUp;
   }
   return request;

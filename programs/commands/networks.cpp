@@ -234,8 +234,7 @@ NetworkRequest NetworkOptions::Request() const {
   request.parameters.ANNCount = best;
   if (!imputation.empty())
     request.parameters.missing = static_cast<std::int32_t>(kReplacements.at(imputation));
-  using Code = QJPLIM_CODEGEN_PARMS;
-  if (wantsProgram) request.scoreCode.emplace().flags = Code::kComments | Code::kKeepBlanks;
+  if (wantsProgram) request.scoreCode = QJPLIM_CODEGEN_PARMS::Exact();
   return request;
 }
 

@@ -76,6 +76,14 @@ TEST_F(ModelCommands, DistinguishClassesOfLongNumbers) {
   EXPECT_THAT(TextOf("zolt count p --by is_predicted --csv"), HasSubstr("1700000001000,20"));
 }
 
+TEST_F(ModelCommands, KeepTheDigitsOfTinyEstimates) {
+  std::string lines = "x,y\n";  // the intercept and the slope nearly cancel each other
+  for (int i = 1; i <= 30; ++i) lines += std::to_string(1'000'000 + i) + ",-" + std::to_string(i) + "e-11\n";
+  Load(lines);
+  Run("zolt derive t 'z = y/3' --keep x --into thirds; zolt fit thirds z = x --into p --replace");
+  EXPECT_EQ(TextOf("zolt count p --where 'abs(z_predicted/z - 1) < 1e-9'"), "30\n");
+}
+
 TEST_F(ModelCommands, OmitNamesAndNumbersOfRows) {
   std::string lines = ",y,x,name\n";  // other programs number the rows in a first column without a name
   for (int i = 0; i < 300; ++i) {
