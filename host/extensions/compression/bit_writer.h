@@ -1,7 +1,6 @@
 // Writes bits in the order of the deflate format.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -30,7 +29,8 @@ class BitWriter {
   // Aligns to the next byte first.
   void PutBytes(std::span<const std::byte> bytes) {
     Put(0, (8 - held) % 8);
-    at = std::ranges::copy(bytes, at).out;
+    if (!bytes.empty()) std::memcpy(at, bytes.data(), bytes.size());
+    at += bytes.size();
   }
   std::size_t Size() const { return static_cast<std::size_t>(at - begin); }
 

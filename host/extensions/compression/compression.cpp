@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <cstring>
 #include <memory>
@@ -70,11 +71,24 @@ std::size_t PackWords(std::span<const std::byte> source, std::span<std::byte> ta
 constexpr std::uint64_t kRunsHeader = 0x0178, kRunBlock = 0b100;
 constexpr std::uint64_t kCounts = 29 | 0 << 5 | 14 << 10;  // numbers of codes whose lengths follow
 // Code lengths are encoded in two bits: 0, 1, 2, and 18 for repeated zeros.
-constexpr std::uint64_t kLengthsOfLengths[] = {0, 0, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 2};
+constexpr std::uint64_t kLengthsOfLengths = 2ull << 6 | 2ull << 9 | 2ull << 45 | 2ull << 51;
+constexpr int kBitsOfLengths = 18 * 3;
 constexpr std::uint64_t kOfLength1 = 0b10, kOfLength2 = 0b01, kOfManyZeros = 0b11;
 constexpr std::size_t kFewestZeros = 11, kOtherMatches = 28;
 constexpr std::uint64_t kOfByte = 0b01, kOfEnd = 0b11;
+// Most symbols are repeated codes of two bits, which are written and read together.
+constexpr std::uint64_t kRepeated = 0x55'5555'5555'5555;
+constexpr std::size_t kMostRepeated = 28;
 constexpr std::size_t kMatch = 258, kMostPlain = 0xFFFF;
+
+// Adds a run to the Adler-32 checksum: its lower half is the sum of all bytes, the upper half the sum of
+// these sums.
+std::uint32_t AddToSum(std::uint32_t sum, std::uint64_t byte, std::uint64_t length) {
+  constexpr std::uint64_t kPrime = 65521;
+  const std::uint64_t count = length % kPrime, low = sum & 0xFFFF;
+  const std::uint64_t high = (sum >> 16) + count * low + byte * (count * (count + 1) / 2);
+  return static_cast<std::uint32_t>(high % kPrime << 16 | (low + count * byte) % kPrime);
+}
 
 // Compresses data that consists almost only of long runs, at the speed of memory.
 class RunPacker {
@@ -87,9 +101,10 @@ class RunPacker {
       }
       const std::size_t before = runs.empty() ? 0 : runs.back().end;
       std::size_t begin = at, end = at + kLong;
-      while (begin > before && source[begin - 1] == source[at]) --begin;
-      while (end + kLong <= source.size() && IsRun(end - 1, kLong + 1)) end += kLong;
-      while (end < source.size() && source[end] == source[at]) ++end;
+      for (const std::size_t step : {kLong, std::size_t{64}, std::size_t{1}}) {
+        while (begin >= before + step && IsRun(begin - step, step + 1)) begin -= step;
+        while (end + step <= source.size() && IsRun(end - 1, step + 1)) end += step;
+      }
       runs.push_back({begin, end});
       others -= end - begin;
       at = end;
@@ -108,14 +123,20 @@ class RunPacker {
     BitWriter writer(target);
     writer.Put(kRunsHeader, 16);
     std::size_t done = 0;
+    std::uint32_t sum = 1;
+    const auto writePlain = [&](std::size_t end) {
+      const std::span<const std::byte> bytes = source.subspan(done, end - done);
+      sum = libdeflate_adler32(sum, bytes.data(), bytes.size());
+      WritePlain(writer, bytes);
+    };
     for (const Run& run : runs) {
-      WritePlain(writer, source.subspan(done, run.begin - done));
+      writePlain(run.begin);
       WriteRun(writer, run);
+      sum = AddToSum(sum, std::to_integer<std::uint64_t>(source[run.begin]), run.end - run.begin);
       done = run.end;
     }
-    WritePlain(writer, source.subspan(done));
+    writePlain(source.size());
     WriteBlock(writer, true, {});
-    const std::uint32_t sum = libdeflate_adler32(1, source.data(), source.size());
     for (int shift = 24; shift >= 0; shift -= 8) writer.Put(sum >> shift & 0xFF, 8);
     return writer.Size();
   }
@@ -147,7 +168,7 @@ class RunPacker {
     const auto byte = std::to_integer<std::size_t>(source[run.begin]);
     writer.Put(kRunBlock, 3);
     writer.Put(kCounts, 14);
-    for (const std::uint64_t length : kLengthsOfLengths) writer.Put(length, 3);
+    writer.Put(kLengthsOfLengths, kBitsOfLengths);
     WriteUnused(writer, byte);
     writer.Put(kOfLength2, 2);
     WriteUnused(writer, 255 - byte);
@@ -157,7 +178,10 @@ class RunPacker {
     writer.Put(kOfLength1, 2);  // the distance
 
     const std::size_t further = run.end - run.begin - 1;
-    for (std::size_t i = 0; i <= further % kMatch; ++i) writer.Put(kOfByte, 2);
+    for (std::size_t left = further % kMatch + 1, some; left > 0; left -= some) {
+      some = std::min(left, kMostRepeated);
+      writer.Put(kOfByte * kRepeated & ((std::uint64_t{1} << 2 * some) - 1), static_cast<int>(2 * some));
+    }
     writer.PutZeros(2 * (further / kMatch));
     writer.Put(kOfEnd, 2);
   }
@@ -187,7 +211,7 @@ class BitReader {
  public:
   explicit BitReader(std::span<const std::byte> itsSource) : source(itsSource) {}
 
-  std::uint64_t Peek(std::size_t count) const {  // at most 32
+  std::uint64_t Peek(std::size_t count) const {  // at most 57
     std::uint64_t bits = ~std::uint64_t{0};
     if (at / 8 + sizeof bits <= source.size()) {
       std::memcpy(&bits, &source[at / 8], sizeof bits);
@@ -201,6 +225,17 @@ class BitReader {
     return at += count, bits;
   }
   bool TakeIf(std::uint64_t bits, std::size_t count) { return Peek(count) == bits && (at += count, true); }
+  // Takes a code of two bits as often as it is repeated.
+  std::size_t TakeRepeated(std::uint64_t code) {
+    for (std::size_t count = 0;;) {
+      const std::uint64_t others = Peek(2 * kMostRepeated) ^ code * kRepeated;
+      const std::size_t some =
+          std::min(static_cast<std::size_t>(std::countr_zero(others)) / 2, kMostRepeated);
+      at += 2 * some;
+      count += some;
+      if (some < kMostRepeated) return count;
+    }
+  }
   // Starts at the next whole byte; returns fewer bytes at the end of the source.
   std::span<const std::byte> TakeBytes(std::size_t count) {
     const std::span<const std::byte> rest = source.subspan(std::min((at + 7) / 8, source.size()));
@@ -243,34 +278,30 @@ class RunUnpacker {
     const std::size_t size = reader.Take(16);
     if (!reader.TakeIf(size ^ kMostPlain, 16) || size > target.size() - done) return false;
     const std::span<const std::byte> bytes = reader.TakeBytes(size);
-    std::ranges::copy(bytes, target.subspan(done).begin());
+    if (!bytes.empty()) std::memcpy(&target[done], bytes.data(), bytes.size());
     sum = libdeflate_adler32(sum, bytes.data(), bytes.size());
     done += size;
     return true;
   }
 
   bool ReadRun(std::vector<Run>& runs) {
-    const auto takeLength = [&](std::uint64_t length) { return reader.TakeIf(length, 3); };
-    if (!reader.TakeIf(kCounts, 14) || !std::ranges::all_of(kLengthsOfLengths, takeLength)) return false;
+    if (!reader.TakeIf(kCounts, 14) || !reader.TakeIf(kLengthsOfLengths, kBitsOfLengths)) return false;
     const std::size_t byte = ReadUnused();
     const bool isOfRun = reader.TakeIf(kOfLength2, 2) && byte + ReadUnused() == 255 &&
                          reader.TakeIf(kOfLength2, 2) && ReadUnused() == kOtherMatches &&
                          reader.TakeIf(kOfLength1, 2) && reader.TakeIf(kOfLength1, 2);
-    if (!isOfRun || !reader.TakeIf(kOfByte, 2)) return false;
-    std::size_t length = 1;
-    while (reader.TakeIf(kOfByte, 2)) ++length;
-    while (reader.TakeIf(0, 32)) length += 16 * kMatch;
-    while (reader.TakeIf(0, 2)) length += kMatch;
+    const std::size_t bytes = isOfRun ? reader.TakeRepeated(kOfByte) : 0;
+    if (bytes == 0) return false;
+    const std::size_t length = bytes + reader.TakeRepeated(0) * kMatch;
     if (!reader.TakeIf(kOfEnd, 2) || length > target.size() - done) return false;
     Fill(runs.emplace_back(Run{done, done + length, static_cast<std::byte>(byte)}));
-    AddToSum(byte, length);
+    sum = AddToSum(sum, byte, length);
     return true;
   }
   std::size_t ReadUnused() {
     std::size_t codes = 0;
     while (!reader.IsBeyond() && reader.TakeIf(kOfManyZeros, 2)) codes += kFewestZeros + reader.Take(7);
-    while (reader.TakeIf(0, 2)) ++codes;
-    return codes;
+    return codes + reader.TakeRepeated(0);
   }
 
   void Fill(const Run& run) {
@@ -284,13 +315,6 @@ class RunUnpacker {
       if (before.end > run.end) break;
     }
     fillUpTo(run.end);
-  }
-  // Adler-32 checksum: the lower half is the sum of all bytes, the upper half the sum of these sums.
-  void AddToSum(std::uint64_t byte, std::uint64_t length) {
-    constexpr std::uint64_t kPrime = 65521;
-    const std::uint64_t count = length % kPrime, low = sum & 0xFFFF;
-    const std::uint64_t high = (sum >> 16) + count * low + byte * (count * (count + 1) / 2);
-    sum = static_cast<std::uint32_t>(high % kPrime << 16 | (low + count * byte) % kPrime);
   }
 
   BitReader reader;
@@ -332,6 +356,7 @@ bool Uncompress(std::span<const std::byte> source, std::span<std::byte> target) 
 bool Uncompressor::Uncompress(std::span<const std::byte> source, std::span<std::byte> target) {
   const std::vector<Run> before = std::exchange(runs, {});
   std::vector<Run> found;
+  found.reserve(before.size());  // usually about as many
   if (!RunUnpacker(source, target, before).Read(found)) return zolt::Uncompress(source, target);
   runs = std::move(found);
   return true;
