@@ -8,6 +8,7 @@
 #include "host/api/missing.h"
 #include "runtime/util/free_memory.h"
 #include "runtime/util/short_copy.h"
+#include "tables/unpadded_rows.h"
 
 namespace zolt {
 namespace {
@@ -29,15 +30,6 @@ double AsKey(double value) { return IsMissing(value) ? MissingOfRank(MissingRank
 void GatherNumbers(const SelectedRows& rows, const ValueLocation& place, double* values) {
   rows.Gather(place, values);
   for (double& value : std::span(values, rows.Size())) value = AsKey(value);
-}
-
-// Like TrimRight, but faster for wide columns, which mostly consist of blanks.
-std::string_view TrimLong(std::string_view text) {
-  static const std::string blanks(4096, ' ');
-  for (const std::size_t step : {blanks.size(), std::size_t{256}}) {
-    while (text.ends_with(std::string_view(blanks).substr(0, step))) text.remove_suffix(step);
-  }
-  return TrimRight(text);
 }
 
 // The number represented by a text; infinity for a text of asterisks.

@@ -106,8 +106,11 @@ class SchemaMaker {
       CanonicalizeTableName(name, ccx.instance.transcoder.Id());
       if (name != ccx.furtherTables[i].table->name) return ZOLT_E_INVALID_OPTION;
     }
+    // Views refer to the rows of the fact table. Other clients get no compressed tables.
     const auto isCompressed = [](const VisibleTable& visible) { return visible.file->IsCompressed(); };
-    if (isCompressed(ccx.visible) || std::ranges::any_of(ccx.furtherTables, isCompressed)) {
+    const bool mustBePlain = !IsOurClient(ccx);
+    if (((mustBePlain || query.flags & query.kView) && isCompressed(ccx.visible)) ||
+        (mustBePlain && std::ranges::any_of(ccx.furtherTables, isCompressed))) {
       return ccx.journal->Report(ZOLT_E_TABLE_IS_COMPRESSED, {TextView(U"Schema")});
     }
     const auto isView = [](const VisibleTable& visible) { return visible.table->isView; };
@@ -210,7 +213,13 @@ Status Join(RequestContext& ccx, SchemaQuery& query, TemporaryTable& newTable,
             std::vector<std::int64_t>& counts) {
   SchemaMaker schema(ccx, query);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return schema.Prepare(); }); }));
-  RETURN_IF_FAILED(AddTempTable(ccx, schema.layout, newTable));
+  const bool isView = query.flags & query.kView;
+  const auto isCompressed = [&](const VisibleTable& table) {
+    return RowsLike(ccx, table) == Rows::Compressed;
+  };
+  const bool compress =
+      !isView && (isCompressed(ccx.visible) || std::ranges::any_of(ccx.furtherTables, isCompressed));
+  RETURN_IF_FAILED(AddTempTable(ccx, schema.layout, newTable, compress ? Rows::Compressed : Rows::Plain));
   newTable.table->partitionBy = ccx.visible.table->partitionBy;
   newTable.table->orderBy = ccx.visible.table->orderBy;
   for (const VisibleTable& further : ccx.furtherTables) {
@@ -218,7 +227,7 @@ Status Join(RequestContext& ccx, SchemaQuery& query, TemporaryTable& newTable,
     newTable.table->formatCatalogs.insert(newTable.table->formatCatalogs.end(), catalogs.begin(),
                                           catalogs.end());
   }
-  return JoinRows(ccx, ccx.visible, schema.dimensions, query.flags & query.kView, newTable, counts);
+  return JoinRows(ccx, ccx.visible, schema.dimensions, isView, newTable, counts);
 }
 
 }  // namespace

@@ -60,8 +60,10 @@ Status DimensionRows::Find(RequestContext& ccx, const VisibleTable& facts, const
   factKey = PlaceOf(*dimension.factKey);
   matchesMissing = !IsOurClient(ccx);
   const RowMap map = copied.Map();
-  const bool isForAll = IsForAll(ccx, facts, table);
-  RETURN_IF_FAILED(isForAll ? GatherRows(ccx, table, map, rows) : FetchRows(ccx, facts, table, map));
+  const Rows kind =
+      RowsToDistribute(table.file->IsCompressed() ? Rows::Compressed : Rows::Plain, map.RowLength());
+  const bool isForAll = kind == Rows::Compressed || IsForAll(ccx, facts, table);
+  RETURN_IF_FAILED(isForAll ? GatherRows(ccx, table, map, rows, kind) : FetchRows(ccx, facts, table, map));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return Index(); }); }));
   ignored = isForAll ? ccx.Grid().Maximum(ignored) : ccx.Grid().Sum(ignored);
   return {};
@@ -69,6 +71,13 @@ Status DimensionRows::Find(RequestContext& ccx, const VisibleTable& facts, const
 
 void DimensionRows::Find(const SelectedRows& facts,
                          std::array<const char*, SelectedRows::kMost>& values) const {
+  const auto rowOf = [&](std::uint32_t key) { return key == Numbering::kNone ? nullptr : firstRows[key]; };
+  if (longKeys) {
+    for (std::size_t i = 0; i < facts.Size(); ++i) {
+      values[i] = rowOf(longKeys->Find({LongKeyAt(KeyOf(facts, i))}));
+    }
+    return;
+  }
   std::array<std::uint64_t, SelectedRows::kMost> words;
   std::array<Key, SelectedRows::kMost> rooms;
   const auto valueOf = [&](std::size_t i) { return BytesOf(KeyOf(facts, i), rooms[i]); };
@@ -77,8 +86,15 @@ void DimensionRows::Find(const SelectedRows& facts,
     keys.Prefetch(words[i]);
   }
   for (std::size_t i = 0; i < facts.Size(); ++i) {
-    const std::uint32_t row = keys.Find(words[i], valueOf(i));
-    values[i] = row == Numbering::kNone ? nullptr : firstRows[row] + begin;
+    values[i] = rowOf(keys.Find(words[i], valueOf(i)));
+  }
+}
+
+void DimensionRows::Write(const char* values, char* target) const {
+  if (copies) {
+    copies->Restore(reinterpret_cast<const std::byte*>(values), begin, reinterpret_cast<std::byte*>(target));
+  } else {
+    std::memcpy(target, values + begin, length);
   }
 }
 
@@ -94,24 +110,40 @@ Status DimensionRows::LayOut(const Dimension& dimension, CopiedColumns& copied) 
 
 // Whether a row, which begins with its key, has none.
 bool DimensionRows::IsMissingKey(const char* row) const {
-  return factKey.isText ? TrimBlanks({row, KeyLength()}).empty() : IsMissing(KeyAt(row));
+  return factKey.isText ? LongKeyAt(row).empty() : IsMissing(KeyAt(row));
 }
 
 Status DimensionRows::Index() {
   keys = Numbering(KeyLength());
   firstRows.clear();
+  if (rows->IsCompressed()) copies = std::make_shared<UnpaddedRows>(rows->RowLength());
+  if (rows->IsCompressed() && factKey.isText) longKeys.emplace();
+  BlockReader reader;
+  std::vector<std::byte> references;
   for (const TableFile::Place& place : rows->Blocks()) {
-    const char* row = reinterpret_cast<const char*>(place.block->stored.data());
-    for (std::int64_t i = 0; i < place.block->rows; ++i, row += rows->RowLength()) {
+    const FileBlock& block = *place.block;
+    const std::byte* const plain = reader.ResolveView(block, rows->Limit());
+    if (!plain) return ZOLT_E_NO_MEMORY;
+    if (copies) {
+      references.resize(static_cast<std::size_t>(block.rows) * copies->kReferenceLength);
+      RETURN_IF_FAILED(copies->Add({plain, block.bytes}, rows->Limit(), references.data()));
+    }
+    const char* row = reinterpret_cast<const char*>(plain);
+    for (std::int64_t i = 0; i < block.rows; ++i, row += rows->RowLength()) {
       if (!matchesMissing && IsMissingKey(row)) continue;
       Key room;
-      if (keys.FindOrAdd(BytesOf(row, room)) < firstRows.size()) {
+      const std::uint32_t key =
+          longKeys ? longKeys->FindOrAdd({LongKeyAt(row)}) : keys.FindOrAdd(BytesOf(row, room));
+      if (key < firstRows.size()) {
         ignored += !factKey.isText || std::string_view(row, KeyLength()).find_first_not_of(kSubstitute) !=
                                           std::string_view::npos;
         continue;
       }
       CheckCapacity(firstRows, firstRows.size() + 1);
-      firstRows.push_back(row);
+      const std::byte* const copy =
+          copies ? copies->CopyOf(&references[static_cast<std::size_t>(i) * copies->kReferenceLength])
+                 : nullptr;
+      firstRows.push_back(copy ? reinterpret_cast<const char*>(copy) : row);
     }
   }
   return {};

@@ -28,7 +28,7 @@ class Joiner {
     facts.MakeRow(references[0], nullptr, row);
     row += factLength;
     for (const DimensionRows& dimension : dimensions) {
-      if (*++references) std::memcpy(row, *references, dimension.Length());
+      if (*++references) dimension.Write(*references, row);
       row += dimension.Length();
     }
   }

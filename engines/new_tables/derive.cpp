@@ -203,9 +203,11 @@ Status DeriveRows(RequestContext& ccx, DeriveOptions options, TemporaryTable& ma
   }
   DeriveProgram derived;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CompileDerive(ccx, options, derived); }));
-  const bool isPartitionedLater = !ccx.body.groupNames.empty();  // which needs plain rows
+  const bool isPartitionedLater = !ccx.body.groupNames.empty();
+  const Rows rows = RowsLike(ccx, ccx.visible);
   RETURN_IF_FAILED(
-      AddTempTable(ccx, derived.layout, made, isPartitionedLater ? Rows::Plain : RowsLike(ccx, ccx.visible)));
+      AddTempTable(ccx, derived.layout, made,
+                   isPartitionedLater ? RowsToDistribute(rows, derived.layout.RowLength()) : rows));
   begin();
   if (derived.isPartitioned) made.table->partitionBy = ccx.visible.table->partitionBy;
   const RowMap map(*derived.layout.Columns(), derived.layout.RowLength(), derived.copies);

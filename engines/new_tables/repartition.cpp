@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <mutex>
 #include <utility>
 
 #include "engines/new_tables/copy.h"
@@ -13,6 +12,7 @@
 #include "request/compressed_results.h"
 #include "request/copied_columns.h"
 #include "request/order_by.h"
+#include "tables/unpadded_rows.h"
 
 namespace zolt {
 namespace {
@@ -68,84 +68,6 @@ class RowsInPlace final : public ViewRows {
   const std::size_t computedLength;  // of the computed values that are needed
 };
 
-// Copies of very long rows without their padding, which would take many times as much memory as their values.
-// Their references are pointers to the copies.
-class UnpaddedRows final : public ViewRows {
- public:
-  static constexpr std::size_t kWorthwhile = 4096;  // minimum length of a row
-  static constexpr std::size_t kReferenceLength = sizeof(std::byte*);
-
-  explicit UnpaddedRows(std::size_t itsRowLength) : rowLength(itsRowLength) {}
-
-  // Copies the rows, and writes a reference to each. Thread-safe.
-  Status Add(std::span<const std::byte> rows, const MemoryLimit& limit, std::byte* references) {
-    std::vector<std::byte> packed;
-    std::vector<std::size_t> begins;
-    for (; !rows.empty(); rows = rows.subspan(rowLength)) {
-      begins.push_back(packed.size());
-      Pack(rows.first(rowLength), packed);
-    }
-    RowMemory copy;
-    RETURN_IF_FAILED(limit.Take(packed.size(), copy));
-    std::ranges::copy(packed, copy.data());
-    for (const std::size_t begin : begins) {
-      const std::byte* const row = copy.data() + begin;
-      std::memcpy(references, &row, sizeof row);
-      references += sizeof row;
-    }
-    const std::lock_guard guard(adding);
-    copies.push_back(std::move(copy));
-    return {};
-  }
-
-  void Fill(const FileBlock& block, std::byte* rows) const override {
-    for (std::int64_t i = 0; i < block.rows; ++i) {
-      const std::byte* packed;
-      std::memcpy(&packed, block.stored.data() + i * std::ptrdiff_t{kReferenceLength}, sizeof packed);
-      for (const std::byte* const end = rows + rowLength; rows < end;) {
-        Part part;
-        std::memcpy(&part, packed, sizeof part);
-        rows = std::copy_n(packed + sizeof part, part.values, rows);
-        rows = std::fill_n(rows, part.blanks, std::byte{' '});
-        packed += sizeof part + part.values;
-      }
-    }
-  }
-
- private:
-  // A row consists of parts: values and the blanks that follow them.
-  struct Part {
-    std::uint32_t values, blanks;  // bytes
-  };
-
-  static void Pack(std::span<const std::byte> row, std::vector<std::byte>& packed) {
-    constexpr std::size_t kFewest = 64, kAtOnce = 4096;  // blanks
-    static const std::string blanks(kAtOnce, ' ');
-    const char* const end = reinterpret_cast<const char*>(row.data()) + row.size();
-    for (const char* begin = end - row.size(); begin < end;) {
-      const auto left = static_cast<std::size_t>(end - begin);
-      const void* const found = memmem(begin, left, blanks.data(), kFewest);
-      const char* const first = found ? static_cast<const char*>(found) : end;
-      const char* last = first;
-      for (const std::size_t step : {kAtOnce, kFewest, std::size_t{1}}) {
-        while (static_cast<std::size_t>(end - last) >= step && std::memcmp(last, blanks.data(), step) == 0) {
-          last += step;
-        }
-      }
-      const Part part{static_cast<std::uint32_t>(first - begin), static_cast<std::uint32_t>(last - first)};
-      const std::span head = std::as_bytes(std::span(&part, 1)),
-                      values = std::as_bytes(std::span(begin, first));
-      packed.insert(packed.end(), head.begin(), head.end());
-      packed.insert(packed.end(), values.begin(), values.end());
-      begin = last;
-    }
-  }
-
-  const std::size_t rowLength;
-  std::mutex adding;
-  std::vector<RowMemory> copies;
-};
-
 // Skips rows with missing keys. With a view only references are created.
 class RowsWithKeys final : public RowMaker {
  public:
@@ -176,32 +98,6 @@ class RowsWithKeys final : public RowMaker {
   const RowsInPlace* const view;
   const std::size_t length;
   std::vector<KeyColumn> keys;
-};
-
-// Makes references to copies of the rows without their padding.
-class UnpaddedRowMaker final : public RowMaker {
- public:
-  UnpaddedRowMaker(std::unique_ptr<RowMaker> itsRows, const TableFile& file, UnpaddedRows& itsView)
-      : rows(std::move(itsRows)),
-        rowLength(file.RowLength()),
-        limit(file.Limit()),
-        plain(file),
-        view(itsView) {}
-
-  Status Make(const SelectedRows& source, NewRows& made) override {
-    plain.Clear();
-    RETURN_IF_FAILED(rows->Make(source, plain));
-    std::byte* references;
-    RETURN_IF_FAILED(made.Add(plain.Bytes().size() / rowLength, references));
-    return view.Add(plain.Bytes(), limit, references);
-  }
-
- private:
-  const std::unique_ptr<RowMaker> rows;
-  const std::size_t rowLength;
-  const MemoryLimit limit;
-  NewRows plain;
-  UnpaddedRows& view;
 };
 
 Status AddOrder(RequestContext& ccx, const VisibleTable& visible, const OrderBy& wanted,
@@ -321,26 +217,20 @@ Status RepartitionRows(RequestContext& ccx, const VisibleTable& visible, const R
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeCopyPlan(ccx, visible, plan, copyPlan); }));
   const RowMap map = copyPlan.copied.Map();
   const std::vector<KeyColumn>& keys = plan.groupBy.keys;
-  // Rows that stay in their blocks are compressed one block after the other, so there needn't be memory for
-  // all of them uncompressed.
+  // Rows that stay in their blocks, and very long ones, are compressed one block after the other, so there
+  // needn't be memory for all of them uncompressed.
   const bool keepsBlocks =
       keys.empty() && ccx.Grid().Size() < 3 && map.RowLength() <= visible.file->RowLength();
-  RETURN_IF_FAILED(AddTempTable(ccx, copyPlan.copied.Layout(), made, keepsBlocks ? rows : Rows::Plain));
+  const Rows copies = keepsBlocks ? rows : RowsToDistribute(rows, map.RowLength());
+  RETURN_IF_FAILED(AddTempTable(ccx, copyPlan.copied.Layout(), made, copies));
   begin();
   ServerTable& table = *made.table;
-  const bool canRefer = CanRefer(ccx, copyPlan, table);
-  const auto inPlace = canRefer ? LeaveInPlace(visible, copyPlan, table) : nullptr;
+  const auto inPlace = CanRefer(ccx, copyPlan, table) ? LeaveInPlace(visible, copyPlan, table) : nullptr;
   const auto rowsWithKeys = [&](PoolThread&) {
     return std::make_unique<RowsWithKeys>(keys, map, inPlace.get());
   };
   if (inPlace) {
     RETURN_IF_FAILED(ReferToRows(ccx, visible, inPlace->ReferenceLength(), inPlace, rowsWithKeys, table));
-  } else if (canRefer && rows == Rows::Compressed && map.RowLength() >= UnpaddedRows::kWorthwhile) {
-    const auto copies = std::make_shared<UnpaddedRows>(map.RowLength());
-    const auto newMaker = [&](PoolThread& thread) {
-      return std::make_unique<UnpaddedRowMaker>(rowsWithKeys(thread), *table.file, *copies);
-    };
-    RETURN_IF_FAILED(ReferToRows(ccx, visible, copies->kReferenceLength, copies, newMaker, table));
   } else if (std::ranges::all_of(keys, &KeyColumn::keepsMissing)) {
     RETURN_IF_FAILED(CopyRows(ccx, visible, table, map));
   } else {
@@ -354,10 +244,21 @@ Status RepartitionRows(RequestContext& ccx, const VisibleTable& visible, const R
   return isDone ? Status() : Agreed(ccx, [&] { return CompressRows(table.file); });
 }
 
+Rows RowsToDistribute(Rows rows, std::size_t rowLength) {
+  return UnpaddedRows::AreWorthwhile(rowLength) ? rows : Rows::Plain;
+}
+
 Status RepartitionTable(RequestContext& ccx, ServerTable& table, Rows rows) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionKey(table).Check(ccx.journal.get()); }));
+  const bool compress = rows == Rows::Compressed || table.file->IsCompressed();
   RETURN_IF_FAILED(SendToPartitionOwners(ccx, table, table.file));
-  return Agreed(ccx, [&] { return PartitionTable(ccx, table, rows == Rows::Compressed); });
+  return Agreed(ccx, [&] {
+    const auto isStream = [](const TableFile::Place& place) { return place.block->IsStream(); };
+    if (std::ranges::any_of(table.file->Blocks(), isStream)) {
+      RETURN_IF_FAILED(Supervise(ccx, [&] { return Unpad(ccx.Threads(), table.file); }));
+    }
+    return PartitionTable(ccx, table, compress);
+  });
 }
 
 Status MapColumns(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
@@ -396,9 +297,9 @@ Status MapColumns(RequestContext& ccx, const VisibleTable& visible, const Server
 }
 
 Status GatherRows(RequestContext& ccx, const VisibleTable& visible, const RowMap& map,
-                  std::shared_ptr<TableFile>& rows) {
+                  std::shared_ptr<TableFile>& rows, Rows kind) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    rows = std::make_shared<TableFile>(map.RowLength(), TablesOf(ccx).Limit());
+    rows = std::make_shared<TableFile>(map.RowLength(), TablesOf(ccx).Limit(), kind == Rows::Compressed);
     return CollectRows(ccx, visible, map, *rows);
   }));
   return ShareRows(ccx, rows);

@@ -56,7 +56,12 @@ Status RepartitionRows(
     RequestContext& ccx, const VisibleTable& visible, const Repartitioning& plan, Rows rows,
     TemporaryTable& made, const std::function<void()>& begin = [] {});
 
-// Partitions an uncompressed table that has its rows already by the columns that it names. Collective.
+// How to store rows before they are distributed, if the new table shall store them like this: only very long
+// ones are worth compressing twice.
+Rows RowsToDistribute(Rows rows, std::size_t rowLength);
+
+// Partitions a table that has its rows already by the columns that it names. Compressed ones stay so.
+// Collective.
 Status RepartitionTable(RequestContext& ccx, ServerTable& table, Rows rows = Rows::Plain);
 
 // Maps columns of a table to those with the same names in another one.
@@ -69,6 +74,6 @@ Status MapColumns(RequestContext& ccx, const VisibleTable& visible, const Server
 
 // Copies all rows of a table, as far as the request may see them, to each worker process. Collective.
 Status GatherRows(RequestContext& ccx, const VisibleTable& visible, const RowMap& map,
-                  std::shared_ptr<TableFile>& rows);
+                  std::shared_ptr<TableFile>& rows, Rows kind = Rows::Plain);
 
 }  // namespace zolt

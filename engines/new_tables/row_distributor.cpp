@@ -18,18 +18,6 @@ std::uint32_t DefaultOwner(std::string_view key, std::size_t workers) {
   return getHash(key.data(), static_cast<std::int32_t>(key.size()), static_cast<std::uint32_t>(workers));
 }
 
-Status AddReceived(TableFile& file, RowMemory rows, const RowsAnnouncement& announced) {
-  const auto bytes = static_cast<std::size_t>(announced.bytes),
-             plainBytes = static_cast<std::size_t>(announced.plainBytes);
-  if (plainBytes == 0) return file.AddBlockToFile(std::move(rows), bytes, announced.number);
-  return Attempt([&] {
-    const auto count = static_cast<std::int64_t>(plainBytes / file.RowLength());
-    file.ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(rows), count, plainBytes, true}),
-                    nullptr, RowRange::From(announced.number, count));
-    return Status();
-  });
-}
-
 }  // namespace
 
 MisplacedPartitions FindMisplacedPartitions(Communicator& grid, const ServerTable& table) {
@@ -179,10 +167,6 @@ Status ReceiveDistributedRows(Communicator& grid, TableFile& file) {
 
 Status SendToPartitionOwners(RequestContext& ccx, const ServerTable& table,
                              std::shared_ptr<TableFile>& rows) {
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const auto isStream = [](const TableFile::Place& place) { return place.block->IsStream(); };
-    return std::ranges::any_of(rows->Blocks(), isStream) ? ZOLT_E_UNCOMPRESS : Status();
-  }));
   const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
   const MisplacedPartitions misplaced = FindMisplacedPartitions(ccx.Grid(), table);
   const std::size_t rowLength = rows->RowLength();

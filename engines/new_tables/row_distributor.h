@@ -71,7 +71,7 @@ class RowDistributor {
 Status ReceiveDistributedRows(Communicator& grid, TableFile& file);
 
 // Sends new rows of a partitioned table from the processes that have them to those that own their partitions.
-// The rows must be uncompressed. Collective.
+// Collective.
 Status SendToPartitionOwners(RequestContext& ccx, const ServerTable& table, std::shared_ptr<TableFile>& rows);
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 #include <numeric>
 #include <utility>
 
+#include "tables/rows_to_store.h"
 #include "threads/pool.h"
 
 namespace zolt {
@@ -13,12 +14,14 @@ namespace {
 using BlockBatch = std::vector<TableFile::Place>;
 
 std::vector<BlockBatch> MakeBatches(const TableFile& rows) {
-  constexpr std::size_t kBatchSize = std::size_t{16} << 20;  // bytes
+  // Compressed ones become new blocks, which have a maximum size.
+  const std::size_t most = std::size_t{16} << 20, mostPacked = TableFile::kMostPacked;  // bytes
   std::vector<BlockBatch> batches;
   std::size_t bytes = 0;
   for (const TableFile::Place& place : rows.Blocks()) {
     const bool continues = !batches.empty() && batches.back().back().numbers.end == place.numbers.begin;
-    if (!continues || bytes >= kBatchSize) {
+    const bool isFull = rows.IsCompressed() ? bytes + place.block->bytes > mostPacked : bytes >= most;
+    if (!continues || isFull) {
       batches.emplace_back();
       bytes = 0;
     }
@@ -39,11 +42,12 @@ class RowExchange {
         rowLength(rows->RowLength()),
         workers(static_cast<std::size_t>(grid.Size() - 1)),
         me(static_cast<std::size_t>(grid.Rank())),
-        newRows(std::make_shared<TableFile>(rowLength, limit)) {}
+        newRows(std::make_shared<TableFile>(rowLength, limit, rows->IsCompressed())) {}
 
   Status SendChosen(const std::function<ChooseProcesses()>& begin) {
     std::vector<BlockBatch> batches;
-    std::vector<Sorter> sorters(ccx.Threads().Size(), Sorter(workers));
+    std::vector<Sorter> sorters;
+    while (sorters.size() < ccx.Threads().Size()) sorters.emplace_back(workers);
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       batches = MakeBatches(*rows);
       rows.reset();  // memory is freed while the new rows are created
@@ -72,7 +76,11 @@ class RowExchange {
       std::vector<OutgoingRows> out(workers + 1);
       for (std::size_t i = 0; i < workers && turn < mine.size(); ++i) {
         const FileBlock& block = *mine[turn].block;
-        if (i != me) out[i] = {{block.stored.data(), block.bytes}, mine[turn].numbers.begin};
+        if (i == me) continue;
+        const bool isStream = block.IsStream();
+        out[i] = {{block.stored.data(), isStream ? block.stored.size() : block.bytes},
+                  mine[turn].numbers.begin,
+                  isStream ? static_cast<std::int64_t>(block.bytes) : 0};
       }
       RETURN_IF_FAILED(Send(out));
     }
@@ -81,19 +89,21 @@ class RowExchange {
 
  private:
   struct Sorter {
-    explicit Sorter(std::size_t workers) : sorted(workers), numbers(workers) {}
+    explicit Sorter(std::size_t workers) : sorted(workers), toStore(workers), numbers(workers) {}
 
     ChooseProcesses choose;
     RowsByProcess sorted;
+    std::vector<RowsToStore> toStore;   // the same, compressed if the file is
     std::vector<std::int64_t> numbers;  // of the first row for each process
   };
   struct OutgoingRows {
     Communicator::Bytes rows{};
-    std::int64_t number = -1;  // of the first row
+    std::int64_t number = -1;     // of the first row
+    std::int64_t plainBytes = 0;  // of compressed rows
   };
   struct IncomingRows {
     std::size_t sender;
-    std::int64_t number;
+    RowsAnnouncement announced;
     std::shared_ptr<const FileBlock> block;  // of this process
     RowMemory rows;                          // of another process
   };
@@ -110,21 +120,27 @@ class RowExchange {
   // Sorts rows by destination. Batches whose rows all stay here are left as they are.
   Status Sort(BlockBatch& batch, Sorter& sorter) const {
     std::vector<std::span<const std::byte>> chunks;
+    std::vector<BlockReader> readers(batch.size());
     std::vector<std::uint32_t> chosen;
     std::ranges::fill(sorter.numbers, -1);
     for (const TableFile::Place& place : batch) {
+      const std::byte* const some = readers[chunks.size()].ResolveView(*place.block, limit);
+      if (!some) return ZOLT_E_NO_MEMORY;
       const std::size_t done = chosen.size();
       chosen.resize(done + static_cast<std::size_t>(place.block->rows));
       const auto these = std::span(chosen).subspan(done);
-      sorter.choose(place.firstRow, place.block->stored.data(), these);
+      sorter.choose(place.firstRow, some, these);
       for (std::size_t i = 0; i < these.size() && place.numbers.IsKnown(); ++i) {
         std::int64_t& first = sorter.numbers[these[i]];
         if (first < 0) first = place.numbers.begin + static_cast<std::int64_t>(i);
       }
-      chunks.emplace_back(place.block->stored.data(), place.block->bytes);
+      chunks.emplace_back(some, place.block->bytes);
     }
     if (std::ranges::all_of(chosen, [this](std::uint32_t worker) { return worker == me; })) return {};
     RETURN_IF_FAILED(sorter.sorted.Sort(chunks, rowLength, chosen, limit));
+    for (std::size_t worker = 0; worker < workers; ++worker) {
+      sorter.toStore[worker] = Pack(sorter.sorted.Of(worker), *newRows);
+    }
     batch.clear();
     return {};
   }
@@ -134,20 +150,25 @@ class RowExchange {
     for (const TableFile::Place& place : batch) StoreHere(place.block, place.numbers.begin);
     if (!batch.empty()) return;
     for (std::size_t worker = 0; worker < workers; ++worker) {
-      if (worker != me) out[worker] = {sorter.sorted.Of(worker), sorter.numbers[worker]};
+      const RowsToStore& rowsOfWorker = sorter.toStore[worker];
+      const auto plainBytes = static_cast<std::int64_t>(rowsOfWorker.IsStream() ? rowsOfWorker.bytes : 0);
+      if (worker != me) out[worker] = {rowsOfWorker.stored, sorter.numbers[worker], plainBytes};
     }
-    const std::size_t bytes = sorter.sorted.Of(me).size();
-    if (auto block = newRows->MakeBlock(sorter.sorted.Take(me), bytes))
-      StoreHere(std::move(block), sorter.numbers[me]);
+    const RowsToStore& mine = sorter.toStore[me];
+    auto block =
+        mine.IsStream() ? MakeBlock(mine, *newRows) : newRows->MakeBlock(sorter.sorted.Take(me), mine.bytes);
+    if (block) StoreHere(std::move(block), sorter.numbers[me]);
   }
 
   void StoreHere(std::shared_ptr<const FileBlock> block, std::int64_t number) {
-    received.push_back({me, number, std::move(block), {}});
+    received.push_back({me, {0, number}, std::move(block), {}});
   }
 
   Status Send(std::span<const OutgoingRows> outgoing) {
     std::vector<RowsAnnouncement> announced, expected(workers + 1);
-    for (const OutgoingRows& each : outgoing) announced.push_back({std::ssize(each.rows), each.number});
+    for (const auto& [some, number, plainBytes] : outgoing) {
+      announced.push_back({std::ssize(some), number, plainBytes});
+    }
     std::vector<Communicator::Bytes> out;
     std::vector<Communicator::Room> in;
     for (std::size_t i = 0; i <= workers; ++i) {
@@ -167,23 +188,23 @@ class RowExchange {
       RowMemory room;
       RETURN_IF_FAILED(limit.Take(static_cast<std::size_t>(incoming[i].bytes), room));
       in[i] = {room.data(), room.size()};
-      if (room) received.push_back({i, incoming[i].number, nullptr, std::move(room)});
+      if (room) received.push_back({i, incoming[i], nullptr, std::move(room)});
     }
     return {};
   }
 
   Status Finish() {
+    const auto numberOf = [](const IncomingRows& some) { return some.announced.number; };
     const bool isOrderKnown =
-        std::ranges::all_of(received, [](const IncomingRows& each) { return each.number >= 0; });
+        std::ranges::all_of(received, [&](const IncomingRows& each) { return numberOf(each) >= 0; });
     std::ranges::stable_sort(received, {}, &IncomingRows::sender);
-    if (isOrderKnown) std::ranges::stable_sort(received, {}, &IncomingRows::number);
+    if (isOrderKnown) std::ranges::stable_sort(received, {}, numberOf);
     for (IncomingRows& each : received) {
       if (each.block) {
         const std::int64_t count = each.block->rows;
-        newRows->ShareBlock(std::move(each.block), nullptr, RowRange::From(each.number, count));
+        newRows->ShareBlock(std::move(each.block), nullptr, RowRange::From(numberOf(each), count));
       } else {
-        const std::size_t bytes = each.rows.size();
-        RETURN_IF_FAILED(newRows->AddBlockToFile(std::move(each.rows), bytes, each.number));
+        RETURN_IF_FAILED(AddReceived(*newRows, std::move(each.rows), each.announced));
       }
     }
     rows = newRows;
@@ -224,6 +245,18 @@ std::vector<std::int64_t> FindSurplus(const std::vector<std::int64_t>& counts, s
 }
 
 }  // namespace
+
+Status AddReceived(TableFile& file, RowMemory rows, const RowsAnnouncement& announced) {
+  const auto bytes = static_cast<std::size_t>(announced.bytes),
+             plainBytes = static_cast<std::size_t>(announced.plainBytes);
+  if (plainBytes == 0) return file.AddBlockToFile(std::move(rows), bytes, announced.number);
+  return Attempt([&] {
+    const auto count = static_cast<std::int64_t>(plainBytes / file.RowLength());
+    file.ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(rows), count, plainBytes, true}),
+                    nullptr, RowRange::From(announced.number, count));
+    return Status();
+  });
+}
 
 Status RowsByProcess::Sort(std::span<const std::span<const std::byte>> chunks, std::size_t rowLength,
                            std::span<const std::uint32_t> chosen, const MemoryLimit& limit) {

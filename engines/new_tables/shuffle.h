@@ -19,7 +19,7 @@ namespace zolt {
 using ChooseProcesses =
     std::function<void(std::int64_t first, const std::byte* rows, std::span<std::uint32_t> workers)>;
 
-// `rows` must be an uncompressed file without marks that isn't shared. It is replaced with the rows for this
+// `rows` must be a file without marks that isn't shared. It is replaced with the rows for this
 // process, in the order of their numbers or, if these are unknown, of the sending processes. `begin` is
 // called on several threads, and each result is used by one thread. Collective.
 Status ExchangeRows(RequestContext& ccx, const std::function<ChooseProcesses()>& begin,
@@ -37,6 +37,7 @@ struct RowsAnnouncement {
   std::int64_t number;          // of the first row; negative if unknown
   std::int64_t plainBytes = 0;  // of compressed rows
 };
+Status AddReceived(TableFile& file, RowMemory rows, const RowsAnnouncement& announced);
 
 // Rows sorted by destination process. The memory is reused.
 class RowsByProcess {

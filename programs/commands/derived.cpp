@@ -274,6 +274,8 @@ std::string JoinTables(const ServerAddress& server, const Selection& facts,
   } catch (const RequestFailed& failure) {
     if (failure.reply.status != ZOLT_E_TABLE_IS_COMPRESSED) throw;
   }
+  if (asView) throw std::runtime_error("Views can't use compressed tables. To create a table, omit --view.");
+  // Previous servers need uncompressed tables.
   const auto isPlain = [&](const StarDimension& dimension) {
     return AskCompressedSize(server, dimension.table).plainBytes == 0;
   };

@@ -145,14 +145,23 @@ TEST_P(Derived, ResultsWithALongTextStayCompressed) {
       AskDerive(address, {.rows = {packed}, .columns = columns, .program = U"y = 1;"}),
       AskScoredTable(address, {{packed}, U"y = 1;", columns}),
       AskPartition(address, {packed}),
+      AskJoin(address, {packed}, {{"T", U"x"}}),
+      AskJoin(address, {"T"}, {{packed, U"x"}}),
+      AskJoin(address, {packed}, {{packed, U"x"}}),
   };
   for (const std::string& table : made) {
     EXPECT_EQ(AskCompression(address, {table}, CompressionMode::Compress).copy, "");
     EXPECT_TRUE(Rows(table, columns) == all);
     EXPECT_EQ(AskNumRows(address, {table, U"length(text) = 9001"}), 1);
   }
-  std::vector<std::string> parts = Rows(AskPartition(address, {.table = packed, .by = {{U"text"}}}), columns),
-                           sorted = all;
+  for (const std::string& table : std::span(made).last(3)) {
+    EXPECT_EQ(AskNumRows(address, {table, U"Dim1_text = text"}), 3000);
+  }
+  const std::string view = AskJoin(address, {"T"}, {{packed, U"x"}}, true);
+  EXPECT_EQ(AskNumRows(address, {view, U"Dim1_text = text"}), 3000);
+  const std::string partitioned = AskPartition(address, {.table = packed, .by = {{U"text"}}});
+  EXPECT_EQ(AskCompression(address, {partitioned}, CompressionMode::Compress).copy, "");
+  std::vector<std::string> parts = Rows(partitioned, columns), sorted = all;
   std::ranges::sort(parts);
   std::ranges::sort(sorted);
   EXPECT_TRUE(parts == sorted);

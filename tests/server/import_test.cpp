@@ -486,8 +486,7 @@ TEST_F(Imports, RefuseFilesThatWouldLoseData) {
       {"join times --with days:at --into t --replace", "To match them, compute the date"},
       {"join codes --with days:code=k --into t --replace", "To match them, load days with --text k."},
       {"join codes --with days:old=k --into t --replace", "convert the texts: zolt columns codes"},
-      {"join packed --with t:n --into both", "zolt copy packed --no-compress --into NEW"},
-      {"join t --with packed:n --into both", "zolt copy packed --no-compress --into NEW"},
+      {"join packed --with t:n --view --into both", "omit --view"},
       {"update t 'n = 1' --where \"$NOTHING\"", "The condition of --where is empty"},
       {"update t 'n = word'", "A text that isn't a number can't be stored in the numeric column \"n\"."},
       {"update t 'n = upper(word)'",
@@ -510,10 +509,8 @@ TEST_F(Imports, RefuseFilesThatWouldLoseData) {
   EXPECT_THAT(RunInFolder("zolt join t --with days:n=k --into both").text,
               testing::HasSubstr("Computed columns aren't included: twice of t.\n"));
   EXPECT_EQ(
-      RunInFolder("zolt copy packed --no-compress --into plain 2> /dev/null; zolt join plain --with t:n "
-                  "--into more")
-          .exitCode,
-      0);
+      RunInFolder("zolt join packed --with packed:n --into more 2> /dev/null; zolt rows more --csv").text,
+      "n,word,packed_word\n1,a,a\n2,b,b\n");
 }
 TEST_F(Imports, KeepTheOldTableWithoutRoomForBoth) {
   const ServerProgram grid(2);
