@@ -12,6 +12,7 @@
 #include "actions/files/storage.h"
 #include "engines/hadoop/table_part.h"
 #include "host/api/compression.h"
+#include "host/api/fast_compression.h"
 #include "request/columns.h"
 #include "request/grants.h"
 #include "request/tables.h"
@@ -237,10 +238,12 @@ class RowPacker {
   bool SelectsAll(const TableFile::Place& place) const { return !source.where && !place.marks; }
   // Returns whether rows can be written without a copy.
   bool IsPlain(const TableFile::Place& place) const { return SelectsAll(place) && !place.block->compressed; }
-  // Returns whether the block is compressed already and can be copied as it is.
+  // Returns whether the block is compressed already and can be copied as it is. In memory, reading fast may
+  // matter more than the size.
   bool CanWriteUnchanged(const TableFile::Place& place) const {
+    const RowMemory& stored = place.block->stored;
     return compress && place.block->IsStream() && SelectsAll(place) &&
-           place.block->stored.size() + sizeof(ChunkHead) <= writer.Capacity();
+           stored.size() + sizeof(ChunkHead) <= writer.Capacity() && !IsFast({stored.data(), stored.size()});
   }
   Status WriteUnchanged(std::size_t turn, const Chunk& chunk, std::int64_t& rows) {
     const FileBlock& block = *chunk.rows.place->block;

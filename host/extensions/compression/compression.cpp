@@ -80,6 +80,8 @@ constexpr std::uint64_t kOfByte = 0b01, kOfEnd = 0b11;
 constexpr std::uint64_t kRepeated = 0x55'5555'5555'5555;
 constexpr std::size_t kMostRepeated = 28;
 constexpr std::size_t kMatch = 258, kMostPlain = 0xFFFF;
+// Bytes outside of runs aren't compressed, so fewer of them make smaller streams.
+constexpr std::size_t kSmall = 64, kFast = 16;
 
 // Adds a run to the Adler-32 checksum: its lower half is the sum of all bytes, the upper half the sum of
 // these sums.
@@ -117,7 +119,8 @@ class RunPacker {
     for (const Run& run : runs) bound += 128 + (run.end - run.begin) / kMatch / 4;
     return bound;
   }
-  bool IsWorthIt() const { return others < source.size() / 64; }
+  // `share`: how many times as much as other bytes.
+  bool AreMost(std::size_t share) const { return others < source.size() / share; }
 
   std::size_t Write(std::byte* target) const {
     BitWriter writer(target);
@@ -200,10 +203,10 @@ class RunPacker {
   std::size_t others = source.size();  // bytes outside of runs
 };
 
-// Returns 0 unless the data consists almost only of long runs.
-std::size_t PackRuns(std::span<const std::byte> source, std::span<std::byte> target) {
+// Returns 0 unless long runs are so many times as much as other bytes.
+std::size_t PackRuns(std::span<const std::byte> source, std::span<std::byte> target, std::size_t share) {
   const RunPacker packer(source);
-  return packer.IsWorthIt() && packer.Bound() <= target.size() ? packer.Write(target.data()) : 0;
+  return packer.AreMost(share) && packer.Bound() <= target.size() ? packer.Write(target.data()) : 0;
 }
 
 // Reads bits of a deflate stream. After the end it returns ones.
@@ -330,20 +333,26 @@ std::size_t CompressBound(std::size_t bytes) { return libdeflate_zlib_compress_b
 
 std::size_t Compress(std::span<const std::byte> source, std::span<std::byte> target) {
   const bool hasRuns = IsMostlyRuns(source, 1);
-  if (const std::size_t length = hasRuns ? PackRuns(source, target) : 0) return length;
+  if (const std::size_t length = hasRuns ? PackRuns(source, target, kSmall) : 0) return length;
   libdeflate_compressor* const compressor = hasRuns ? Compressor<kLevelOfRuns>() : Compressor<kLevel>();
   return libdeflate_zlib_compress(compressor, source.data(), source.size(), target.data(), target.size());
 }
 
 std::size_t CompressPadding(std::span<const std::byte> source, std::span<std::byte> target) {
   if (!IsMostlyRuns(source, 1)) return 0;
-  const std::size_t length = PackRuns(source, target);
+  const std::size_t length = PackRuns(source, target, kFast);
   return length > 0 ? length : PackWords(source, target);
 }
 
 std::size_t CompressEmptyColumns(std::span<const std::byte> source, std::span<std::byte> target) {
   if (IsMostlyRuns(source, 1) || !IsMostlyRuns(source, sizeof(std::uint64_t))) return 0;
   return PackWords(source, target);
+}
+
+bool IsFast(std::span<const std::byte> stream) {
+  constexpr std::array kBegin{std::byte{0x78}, std::byte{0x01},
+                              std::byte{0}};  // a block that isn't compressed
+  return stream.size() > kBegin.size() && std::ranges::equal(stream.first(kBegin.size()), kBegin);
 }
 
 bool Uncompress(std::span<const std::byte> source, std::span<std::byte> target) {
