@@ -26,8 +26,9 @@ SegmentedSeries::SegmentedSeries(RequestContext& request, const SeriesQuery& its
 Status SegmentedSeries::Scan() {
   constexpr std::size_t kWorthAThread = 4096;  // items
   RETURN_IF_FAILED(ScanSeriesSegments(ccx, query, series));
-  for (const SeriesSegment& segment : series.segments) threads += segment.Items().size();
-  threads /= kWorthAThread;
+  std::size_t items = 0;
+  for (const SeriesSegment& segment : series.segments) items += segment.Items().size();
+  threads = items / kWorthAThread;
   RETURN_IF_FAILED(ShareOutlines());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     stepCounts.resize(series.Count());
@@ -42,7 +43,8 @@ Status SegmentedSeries::Scan() {
     count += stepCounts[i];
     hidden += std::clamp(firstComplete - series.edges[i], 0.0, stepCounts[i]);
   }
-  return CheckSteps(ccx, query.groupBy, count, query.fresh.BytesPerGroup(), query.mostSteps, hidden);
+  return CheckSteps(ccx, query.groupBy, count, static_cast<double>(items), query.fresh.BytesPerGroup(),
+                    query.mostSteps, hidden);
 }
 
 // Omits the total where it would only copy lists of values.

@@ -52,7 +52,8 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
     }
   };
   const double firstComplete = FirstCompleteStep(axis, rule);
-  double count = static_cast<double>(found.Size()), hidden = count;  // at most
+  const auto filled = static_cast<double>(found.Size());
+  double count = filled, hidden = filled;  // at most
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const auto& partition : found.partitions) lines.emplace_back(partition.keys);
     forAll([&](const auto&, std::uint32_t, double begin, double end) {
@@ -62,7 +63,7 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
     return Status();
   }));
   RETURN_IF_FAILED(
-      CheckSteps(ccx, groupBy, count, found.partitions.front().states.BytesPerGroup(), most, hidden));
+      CheckSteps(ccx, groupBy, count, filled, found.partitions.front().states.BytesPerGroup(), most, hidden));
   return Agreed(ccx, [&] {
     Effort effort;
     forAll([&](auto& partition, std::uint32_t group, double begin, double end) {

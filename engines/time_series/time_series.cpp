@@ -48,22 +48,22 @@ void ReportManySteps(RequestContext& ccx, std::int64_t steps, TextView column) {
                 {steps, column}));
 }
 
-Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup,
-                  StepLimit most, double hidden) {
+Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, double filled,
+                  std::size_t bytesPerGroup, StepLimit most, double hidden) {
   constexpr double kOfKey = 64;       // approximate bytes
   constexpr double kEnough = 0x1p40;  // beyond any limit, but small enough to be summed over processes
   constexpr double kMostNumbers = std::numeric_limits<std::int32_t>::max();
   constexpr std::int64_t kMany = 1'000'000;  // steps; tables hardly ever have rows in so many
   constexpr std::int64_t kFar = 50'000;      // steps from the first to the last value: 137 years of days
-  constexpr std::int64_t kMuch = 100;        // steps for each row
+  constexpr std::int64_t kMuch = 100;        // steps for each one with rows
   const auto sum = [&](double count) {
     return ccx.Grid().Sum(static_cast<std::int64_t>(std::min(count, kEnough)));
   };
   if (groupBy.IsTooMany(static_cast<std::size_t>(sum(groups)))) return ZOLT_W_GROUP_LIMIT;
-  const std::int64_t shown = sum(groups - hidden), steps = groupBy.keys.back().axis->Last() + 1;
+  const std::int64_t shown = sum(groups - hidden), withRows = sum(filled);
+  const std::int64_t steps = groupBy.keys.back().axis->Last() + 1;
   // A single value such as 9999-12-31 would add millions of steps without rows to the result.
-  const bool areEmpty =
-      IsOurClient(ccx) && shown >= kMany && steps >= kFar && shown / kMuch > ccx.visible.file->liveRows;
+  const bool areEmpty = IsOurClient(ccx) && shown >= kMany && steps >= kFar && shown / kMuch > withRows;
   const bool areAllowed = shown <= most && !areEmpty;
   return Agreed(ccx, [&] {
     const double bytes = groups * (static_cast<double>(bytesPerGroup) + kOfKey);

@@ -65,10 +65,10 @@ inline constexpr StepLimit kAnySteps = std::numeric_limits<StepLimit>::max();
 // Explains an error: values of a time column that are far apart cause too many steps.
 void ReportManySteps(RequestContext& ccx, std::int64_t steps, TextView column);
 
-// Checks the number of groups against the group limit and the memory limit, and without the `hidden` ones,
-// which the result omits, against `most`. Collective.
-Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup,
-                  StepLimit most = kAnySteps, double hidden = 0);
+// Checks the number of groups, of which `filled` have rows, against the group limit and the memory limit, and
+// without the `hidden` ones, which the result omits, against `most`. Collective.
+Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, double filled,
+                  std::size_t bytesPerGroup, StepLimit most = kAnySteps, double hidden = 0);
 
 template <typename States>
 Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<States>& found,
@@ -81,6 +81,7 @@ Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<States>& fou
     return Status();
   }));
   RETURN_IF_FAILED(CheckSteps(ccx, groupBy, static_cast<double>(count) * (last + 1),
+                              static_cast<double>(found.Size()),
                               found.partitions.front().states.BytesPerGroup(), most));
   const auto fill = [&](std::size_t i) {
     auto& [keys, states] = found.partitions[i];

@@ -111,6 +111,10 @@ TEST_F(ClientProgram, ComputesRunningTotalsForDistantDates) {
   EXPECT_EQ(Run("zolt aggregate t n --time until:year --running --csv | tail -1").text, "9999,35\n");
   EXPECT_THAT(Run("zolt aggregate t n --time until:day --running 2>&1").text,
               testing::StartsWith("There are 2922273 steps"));
+  Run("(echo until,n; seq -f '2020-01-02,%g' 40000; echo 9999-12-31,1) > " + file + "; zolt load " + file +
+      " days");
+  EXPECT_THAT(Run("zolt aggregate days n --time until:day --running 2>&1").text,
+              testing::StartsWith("There are 2914632 steps"));
   // Each group would have the months until then.
   Run("(echo until,n; seq -f '2020-01-02,%g' 20; echo 9999-12-31,1) > " + file + "; zolt load " + file +
       " months");
