@@ -699,7 +699,7 @@ TEST_F(LoadTest, ReportsOddTexts) {
       std::ofstream file(path);
       file << 'x' << separator << "y\n";
       for (int line = 2; line < 30; ++line) {
-        file << line << ".5" << separator;
+        file << -line << ".5" << separator;
         line == place ? file << '"' << odd << "\"\n" : file << usual << '\n';
       }
       file.close();
