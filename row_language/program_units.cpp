@@ -204,8 +204,8 @@ class UnitFinder {
     return passed;
   }
   // Finds variables that are written with days in some rows and with seconds in others. Clients convert the
-  // days, unless other variables get them. Returns whether any are converted:
-  // values that may be either are in seconds then.
+  // days, unless other variables get them. Returns whether any are converted: values that may be either are
+  // in seconds then.
   bool ConvertMixed() {
     if (std::ranges::find(program.tree.nodes, Node::Element, &Node::kind) != program.tree.nodes.end())
       return false;

@@ -385,8 +385,16 @@ std::optional<bool> TruthOfPart(const AnalyzedText& text, const Node& part) {
     return part.opcode == Opcode::IsEqual || part.opcode == Opcode::IsLessOrEqual ||
            part.opcode == Opcode::IsGreaterOrEqual;
   }
+  bool hasColumns = false;
+  VisitOperands(part, [&](const Node& each) {
+    hasColumns |= each.kind == Node::Variable;
+    return !hasColumns;
+  });
+  if (hasColumns) return {};
+  const Text written =
+      IsList(part) ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(part)) : Text(text.Whole(part));
   std::shared_ptr<const WhereClause> clause;
-  const WhereText alone{text.Whole(part), [](TextView) { return std::optional<ValueLocation>(); }};
+  const WhereText alone{written, [](TextView) { return std::optional<ValueLocation>(); }};
   if (CompileWhere({alone}, {&text.Source().encoding}, clause).Failed()) return {};
   return clause->CreateProgram()->Evaluate(nullptr);
 }

@@ -600,6 +600,8 @@ TEST(Mistakes, ClausesMayBeTheSameForAllRows) {
       {U"price - price = 0", {}},
       {U"1 <= price <= 1", {}},
       {U"price", {}},
+      {U"price in (1 2) or region not in ('East') and when not in ('2005-01-31')", {}},
+      {U"3 in (1 2) or 'a' not in ('b')", true},
   };
   for (const auto& [clause, truth] : kCases)
     EXPECT_EQ(ParsedText(Written(clause, Purpose::Clause)).FindFixedTruth(), truth) << ToUtf8(clause);
