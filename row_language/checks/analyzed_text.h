@@ -129,6 +129,12 @@ inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.k
 bool IsTruth(const Node& node);  // whether the result is true or false
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
 bool KeepsMissing(Opcode operation);
+// Whether the value is a sum, minimum or maximum of those operands that aren't missing.
+inline bool LeavesOutMissing(const Node& value) {
+  return value.kind == Node::Operation &&
+         (value.opcode == Opcode::AddSkipping || value.opcode == Opcode::Minimum ||
+          value.opcode == Opcode::Maximum);
+}
 const Node& FirstLeaf(const Node& node);
 // Calls `visit` for a value, then for its operands and theirs while it returns true.
 template <typename Visit>

@@ -118,6 +118,30 @@ void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Not
   }
 }
 
+// Texts of a column that aren't numbers, as a condition. Empty if the operand can't have any.
+Text OtherTexts(const AnalyzedText& text, const Node& operation, std::size_t i) {
+  const Node* const operand = operation.arguments[i];
+  const KnownColumn* const column = operand ? text.ColumnOf(*operand) : nullptr;
+  const bool isNumber = SignatureOf(operation.opcode).operands[i] == OperandKind::Number;
+  if (!column || !column->isText || !isNumber || operand->symbol->isAssigned) return {};
+  const Text name = IsPlainName(column->name) ? column->name : NameLiteral(*column);
+  return U"not missing(" + name + U") and missing(" + name + U" + 0)";
+}
+
+// sum(january, february), where one of them has 1,250.00 or `none`
+void NoteLeftOutTexts(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
+  for (std::size_t i = 0; LeavesOutMissing(node) && i < 2; ++i) {
+    const Text others = OtherTexts(text, node, i);
+    if (others.empty()) continue;
+    const Text& name = text.ColumnOf(*node.arguments[i])->name;
+    notes.push_back({U'"' + name +
+                         U"\" has texts that aren't numbers, which sum(), mean(), min() and max() leave out. "
+                         U"To find them, write: " +
+                         others,
+                     others});
+  }
+}
+
 // rooms + 0 > 2, which is false for '2 1/2'. Where missing values meet the condition, their rows are counted.
 void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   const bool isTested = std::ranges::find(text.Parsed().tree.nodes, Opcode::IsMissingNumber, &Node::opcode) !=
@@ -132,13 +156,9 @@ void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vect
     VisitOperands(*value, [&](const Node& each) {
       if (each.kind != Node::Operation || !KeepsMissing(each.opcode)) return false;
       for (std::size_t i = 0; i < each.arguments.size(); ++i) {
-        const Node* const operand = each.arguments[i];
-        const KnownColumn* const column = operand ? text.ColumnOf(*operand) : nullptr;
-        const bool isNumber = SignatureOf(each.opcode).operands[i] == OperandKind::Number;
-        if (!column || !column->isText || !isNumber || operand->symbol->isAssigned) continue;
-        const Text name = IsPlainName(column->name) ? column->name : NameLiteral(*column),
-                   others = U"not missing(" + name + U") and missing(" + name + U" + 0)";
-        notes.push_back({U'"' + column->name +
+        const Text others = OtherTexts(text, each, i);
+        if (others.empty()) continue;
+        notes.push_back({U'"' + text.ColumnOf(*each.arguments[i])->name +
                              U"\" has texts that aren't numbers, which don't meet the condition. To select "
                              U"them, write: " +
                              others,
@@ -241,8 +261,8 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
 
 std::vector<Note> ParsedText::FindNotes() const {
   using Find = void (*)(const AnalyzedText&, const Node&, std::vector<Note>&);
-  constexpr Find kAll[] = {NoteLeadingSpaces, NoteNamesInQuotes,     NoteDifferences,
-                           NoteConverted,     NoteTextsAmongNumbers, NoteRoundingErrors};
+  constexpr Find kAll[] = {NoteLeadingSpaces,     NoteNamesInQuotes,  NoteDifferences, NoteConverted,
+                           NoteTextsAmongNumbers, NoteRoundingErrors, NoteLeftOutTexts};
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);

@@ -170,10 +170,9 @@ void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMi
       RefuseTruth(text, *operand, values,
                   text.Replace(*operand, U'(' + IsYes(text, *operand, values) + U')'));
     }
-    const bool isChoice = operation.opcode == Opcode::Minimum || operation.opcode == Opcode::Maximum;
-    const auto isOfWords = [&](const Node* each) { return !each || TextsIn(text, *each).areWords; };
-    if (values.areWords && (isChoice ? std::ranges::all_of(operation.arguments, isOfWords)
-                                     : !mayBeMissing && KeepsMissing(operation.opcode)))
+    const bool isOnlyOne = operation.arguments[1] && IsMissingLiteral(*operation.arguments[1]);
+    if (values.areWords &&
+        (LeavesOutMissing(operation) ? !isOnlyOne : !mayBeMissing && KeepsMissing(operation.opcode)))
       RefuseWords(text, operation, *operand);
     RefuseDateInText(text, *operand);
   }
