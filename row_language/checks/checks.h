@@ -53,7 +53,7 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement);
 void CheckSwap(const AnalyzedText& text);
 void CheckHasValues(const AnalyzedText& text, const KnownColumn& column);
 // How to get numbers from texts such as 12,5. Empty if there are none.
-Text AdviseDecimals(const AnalyzedText& text, const KnownColumn& column);
+Text AdviseNumbers(const AnalyzedText& text, const KnownColumn& column);
 bool IsMissingLiteral(const Node& node);
 // Whether a text can be converted to a number of the column.
 bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::string& value);

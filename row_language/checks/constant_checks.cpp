@@ -142,7 +142,7 @@ void CheckOrderOfDecimals(const AnalyzedText& text, const Compared& its, const T
                                limit + U" and (" + value + U" < " + Text(its.constant) + U") ~= (" + whole +
                                U" < " + limit + U')'))
     return;
-  const Text advice = AdviseDecimals(text, *column);
+  const Text advice = AdviseNumbers(text, *column);
   if (!advice.empty()) throw LikelyMistake{U"Texts are compared by their characters. " + advice};
 }
 

@@ -143,8 +143,8 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
 // name + status
 [[noreturn]] void RefuseWords(const AnalyzedText& text, const Node& operation, const Node& operand) {
   Text sentence = U'"' + Text(text.Spelling(operand)) + U"\" contains texts that aren't numbers.";
-  const Text decimals = AdviseDecimals(text, *text.ColumnOf(text.SourceOf(operand)));
-  if (!decimals.empty()) throw LikelyMistake{sentence + U' ' + decimals};
+  const Text advice = AdviseNumbers(text, *text.ColumnOf(text.SourceOf(operand)));
+  if (!advice.empty()) throw LikelyMistake{sentence + U' ' + advice};
   const std::vector<Correction> joins =
       IsSum(operation) ? JoinTexts(text, operation) : std::vector<Correction>();
   if (!joins.empty()) {

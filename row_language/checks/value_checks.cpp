@@ -1,5 +1,6 @@
 // Finds texts that meet numbers in comparisons, lists, calculations and assignments.
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "host/api/formats.h"
@@ -48,7 +49,11 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
   CheckHasValues(text, column);
   const Text sentence = U'"' + column.name + U"\" contains text, but is compared with a number. ";
   if (!ordered || ValuesOf(text, column).areWords) {
-    const Text advice = AdviseDecimals(text, column);
+    const Text advice = AdviseNumbers(text, column), name(ordered ? text.Spelling(*ordered) : U""),
+               number = U"substr(" + name + U", 1, index(" + name + U", ' ')) + 0";  // of 85 km
+    if (ordered && advice.empty() && text.HasRows(U"not missing(" + number + U')'))
+      throw LikelyMistake{sentence + U"To compare its numbers, write: " +
+                          text.With(text.Replace(*ordered, number))};
     throw LikelyMistake{sentence + (advice.empty() ? U"Put text in quotes." : advice)};
   }
   const Text number = Text(text.Spelling(*ordered)) + U" + 0", name = NameLiteral(column);
@@ -71,6 +76,53 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
                   isNegated ? U'(' + whole + U" or " + isMissing + U')' : whole + U" and not " + isMissing};
   }
   throw LikelyMistake{sentence + U"To compare numbers, write: " + text.With(correction)};
+}
+
+// land = 5 and land = '5' beside 05: spreadsheets show such codes without their zeros
+void CheckCode(const AnalyzedText& text, const KnownColumn& column, const Constant& written) {
+  constexpr std::size_t kMostZeros = 10;
+  constexpr double kMost = 1e15;
+  const auto* const quoted = std::get_if<std::string>(&written);
+  const double number = quoted ? 0 : std::get<double>(written);
+  if (!quoted && !(0 <= number && number < kMost && number == std::floor(number))) return;
+  const Text name = NameLiteral(column),
+             digits = quoted ? text.Source().encoding.Decode(*quoted)
+                             : FromAscii(std::to_string(static_cast<std::int64_t>(number)));
+  const auto has = [&](const Text& code) { return text.HasRows(name + U" = " + InQuotes(code)); };
+  const bool isNumber = digits.find_first_not_of(U"0123456789") == digits.npos && !digits.empty();
+  if (!text.IsNew() || !isNumber || has(digits) || !text.HasRows(U"'00' <= " + name + U" < '0:'")) return;
+  const std::size_t longest = std::min(static_cast<std::size_t>(column.length), digits.size() + kMostZeros);
+  for (Text code = U'0' + digits; code.size() <= longest; code.insert(0, 1, U'0')) {
+    if (has(code))
+      throw LikelyMistake{U"Codes in \"" + column.name + U"\" have leading zeros. Write " + InQuotes(code) +
+                          U" instead of " + digits + U'.'};
+  }
+}
+void CheckCode(const AnalyzedText& text, const Node& value, const Node& constant) {
+  const KnownColumn* const column = text.ColumnOf(value);
+  const Node* const literal = text.TextLiteral(constant);
+  if (!column || !column->isText || value.symbol->isAssigned) return;
+  if (literal) return CheckCode(text, *column, literal->text);
+  if (constant.kind == Node::Number) CheckCode(text, *column, constant.number);
+}
+
+// actual > planned, which are only texts because some rows have others than numbers
+void CheckOrderOfColumns(const AnalyzedText& text, const Node& comparison) {
+  const Node &first = *comparison.arguments[0], &second = *comparison.arguments[1];
+  const Text a = text.ColumnOf(first) ? text.InClauses(first) : Text(),
+             b = text.ColumnOf(second) ? text.InClauses(second) : Text();
+  if (a.empty() || b.empty() || !first.isText || !second.isText) return;
+  if (!text.HasRows(U"not missing(" + a + U" + 0) and not missing(" + b + U" + 0) and (" + a + U" < " + b +
+                    U") ~= (" + a + U" + 0 < " + b + U" + 0)"))
+    return;
+  std::vector<Correction> corrections;
+  for (const Node* const each : {&first, &second}) {
+    const std::size_t end = text.RangeOf(*each).end;
+    corrections.push_back({end, end, U" + 0"});
+  }
+  std::ranges::sort(corrections, {}, &Correction::begin);
+  throw LikelyMistake{U"Texts are compared by their characters. To compare numbers, write: " +
+                      ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
 }
 
 // price > 'x'
@@ -146,12 +198,12 @@ void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const 
 
 }  // namespace
 
-Text AdviseDecimals(const AnalyzedText& text, const KnownColumn& column) {
+Text AdviseNumbers(const AnalyzedText& text, const KnownColumn& column) {
   const Text name = NameLiteral(column), comma = U"index(" + name + U", ',')";
   if (!text.HasRows(comma + U" > 1 and not missing(substr(" + name + U", 1, max(" + comma +
                     U" - 1, 1)) + 0) and not missing(substr(" + name + U", " + comma + U" + 1) + 0)"))
     return {};
-  return U"To read numbers with decimal commas, load the table with --number " +
+  return U"To read its texts as numbers, load the table with --number " +
          (IsPlainName(column.name) ? column.name : U"COLUMN") + U'.';
 }
 
@@ -193,6 +245,12 @@ void CheckComparison(const AnalyzedText& text, const Node& node) {
   CheckYears(text, second, first);
   CheckIsDate(text, first, second);
   CheckIsDate(text, second, first);
+  if (IsOrder(node)) {
+    CheckOrderOfColumns(text, node);
+  } else {
+    CheckCode(text, first, second);
+    CheckCode(text, second, first);
+  }
   if (first.isText == second.isText && !(IsLiteral(first) && IsLiteral(second))) return;
   for (const Node* const side : {&first, &second}) {
     if (side->kind == Node::Text) CheckNameInQuotes(text, *side);
@@ -209,6 +267,7 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
   const KnownColumn* const column = text.ColumnOf(value);
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
     const auto* const each = std::get_if<std::string>(&constant);
+    if (column && column->isText && !value.symbol->isAssigned) CheckCode(text, *column, constant);
     if (column && column->isText && !each) RefuseNumber(text, *column);
     if (value.isText || !each) continue;
     text.HasDates(value) ? CheckDate(text, *each)

@@ -480,6 +480,26 @@ TEST(Mistakes, TimesOfTheDayAreFoundInDates) {
   EXPECT_EQ(Mistake(U"when > '08:00'"), U"\"08:00\" isn't a date. Write dates as '2005-01-31'.");
 }
 
+// Texts such as `-` may be the reason why a column isn't numeric.
+TEST(Mistakes, ColumnsOfNumbersAreNotComparedAsTexts) {
+  const std::pair<TextView, std::string> kCases[] = {
+      {U"region > product and units = 1", "write: region + 0 > product + 0 and units = 1"},
+      {U"region = product or region > 'a'", ""},
+      {U"region + 0 > product + 0", ""},
+  };
+  for (const auto& [clause, explanation] : kCases) {
+    SourceText written = Written(clause, Purpose::Clause);
+    written.hasRows = [](const Text& rows) {
+      return rows ==
+             U"not missing((region) + 0) and not missing((product) + 0) and ((region) < (product)) ~= "
+             U"((region) + 0 < (product) + 0)";
+    };
+    const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
+    EXPECT_EQ(sentence.empty(), explanation.empty()) << ToUtf8(clause) << ": " << sentence;
+    EXPECT_THAT(sentence, testing::EndsWith(explanation)) << ToUtf8(clause);
+  }
+}
+
 // Only the texts in the table tell what is wrong with a constant.
 TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
   const std::vector<std::string> none{""}, cities{"Berlin", ""}, codes{"0104", "1104", ""},
@@ -512,6 +532,13 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
       {codes, Purpose::Update, U"region = 1105", ""},
       {mixed, Purpose::Update, U"region = 8", ""},
       {cities, Purpose::Update, U"region = units + 1", ""},
+      {codes, Purpose::Clause, U"region = 104 and units > 1", "Write '0104' instead of 104."},
+      {codes, Purpose::Clause, U"region <> '104'", "Write '0104' instead of 104."},
+      {codes, Purpose::Clause, U"region in ('1104', '104')", "Write '0104' instead of 104."},
+      {codes, Purpose::Clause, U"region in ('1104', '105') or region = '1104' or region = '105'", ""},
+      {codes, Purpose::Clause, U"region = 1104", "Put text in quotes."},
+      {mixed, Purpose::Clause, U"region = '7'", ""},
+      {cities, Purpose::Clause, U"region = '7'", ""},
   };
   for (const auto& each : kCases) {
     SourceText written = Written(each.text, each.purpose);
@@ -526,16 +553,18 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
     written.hasRows = [&](const Text& rows) { return SelectsAny(rows, *texts); };
     EXPECT_EQ(ToUtf8(ParsedText(written).FindMistake().value_or(Text())),
               texts != &decimals ? ""
-                                 : "Texts are compared by their characters. To read numbers with decimal "
-                                   "commas, load the table with --number region.");
+                                 : "Texts are compared by their characters. To read its texts as "
+                                   "numbers, load the table with --number region.");
   }
-  for (const auto* const texts : {&decimals, &cities}) {
+  const std::pair<std::vector<std::string>, std::string> kWords[] = {
+      {{"12,5", "<0,1"}, "load the table with --number region."},
+      {{"85 km", "100 km", "none"}, "write: substr(region, 1, index(region, ' ')) + 0 > 5"},
+      {{"New York", "Rome", ""}, "Put text in quotes."}};
+  for (const auto& [texts, explanation] : kWords) {
     SourceText written = Written(U"region > 5", Purpose::Clause);
-    written.hasRows = [&](const Text& rows) { return SelectsAny(rows, *texts); };
+    written.hasRows = [&texts = texts](const Text& rows) { return SelectsAny(rows, texts); };
     written.describe = [](const KnownColumn&) { return TextValues{.areWords = true}; };
-    EXPECT_THAT(ToUtf8(ParsedText(written).FindMistake().value_or(Text())),
-                testing::EndsWith(texts == &decimals ? "load the table with --number region."
-                                                     : "Put text in quotes."));
+    EXPECT_THAT(ToUtf8(ParsedText(written).FindMistake().value_or(Text())), testing::EndsWith(explanation));
   }
 }
 
