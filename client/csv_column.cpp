@@ -91,7 +91,7 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   ++counts[kind];
   if (kind == Number) AddForm(text);
   constexpr std::size_t kCompactDate = 8;
-  if (kind == Number && text.size() == kCompactDate && "1583" <= text && text < "21")
+  if (kind == Number && text.size() == kCompactDate && IsYear(text.substr(0, 4)))
     compactDates += ReadCompactDate(text, false).has_value();
   // Times such as " 9:05" are sorted.
   const TimeForm form = kind == Number ? TimeForm::Number

@@ -103,8 +103,6 @@ CsvSeparator FindSpaces(std::string_view text) {
   return {};
 }
 
-bool IsYear(std::string_view text) { return text.size() == 4 && text >= "1900" && text < "2100"; }
-
 // Whether most of the fields that a column has in these lines are years.
 bool HasYears(std::span<const CsvLine> lines, std::size_t column) {
   const auto isYear = [&](const CsvLine& line) {
@@ -258,7 +256,8 @@ bool AreValues(std::span<const std::string> names, std::span<const CsvColumnStat
     if (!numbers[i]) continue;
     const bool ascends = (numbers[i - 1] && *numbers[i - 1] < *numbers[i]) ||
                          (numbers[i + 1] && *numbers[i] < *numbers[i + 1]);
-    if (!ascends && !IsYear(TrimBlanks(names[i - 1]))) return true;
+    const std::string_view name = TrimBlanks(names[i - 1]);
+    if (!ascends && !(IsYear(name) && name >= "1900")) return true;  // 1650 alone is rather an amount
   }
   return false;
 }

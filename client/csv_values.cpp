@@ -10,6 +10,7 @@
 #include "host/api/calendar.h"
 #include "host/api/formats.h"
 #include "host/api/language.h"
+#include "row_language/mistakes.h"
 
 namespace zolt {
 namespace {
@@ -483,6 +484,11 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
   return asSeconds ? *day * kDayLength + parts->time.value_or(TimeOfDay{}).seconds : *day;
 }
 
+bool IsYear(std::string_view text) {
+  return text.size() == 4 && std::ranges::all_of(text, IsDigit) &&
+         LooksLikeDate(TextToNumber(text).value_or(0));
+}
+
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds) {
   constexpr std::size_t kYear = 4, kMonth = 2;
   std::string date(TrimBlanks(text));
@@ -493,8 +499,12 @@ std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds) {
     if (year.size() != kYear || month.empty()) return {};
     date = year + (month.size() < kMonth ? "0" : "") + month;
   }
-  const bool hasCentury = date >= "1913" && date < "21";  // 190131 is rather a day in 2019
-  if (date.size() == kYear + kMonth && hasCentury && !asSeconds) date += "01";
+  if (date.size() == kYear + kMonth && IsYear(date.substr(0, kYear)) && !asSeconds) {
+    // 190131 is rather a day in 2019.
+    const std::string second = date.substr(kMonth, kMonth);
+    if (mark == date.npos && date < "2" && "01" <= second && second <= "12") return {};
+    date += "01";
+  }
   if (date.size() != kYear + 2 * kMonth || date.find_first_not_of("0123456789") != date.npos) return {};
   return ReadDate(
       date.substr(0, kYear) + '-' + date.substr(kYear, kMonth) + '-' + date.substr(kYear + kMonth),

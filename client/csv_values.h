@@ -194,6 +194,8 @@ DateOrders OrdersOfDate(std::string_view text);
 std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds,
                                bool hasShortYears = false);
 
+bool IsYear(std::string_view text);  // with four digits
+
 // The same for dates such as 20150131, and for the first day of months such as 201501 and 01/2015, but not
 // for 150131.
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds);

@@ -136,6 +136,11 @@ bool HasYear(TextView text) {
 
 bool IsWholeDate(TextView text) { return !WholeDate(text.substr(0, text.find_first_of(U" T"))).empty(); }
 
+Text WithinYears(const Text& value) {
+  return FromAscii(std::to_string(kEarliestYear)) + U" <= " + value + U" <= " +
+         FromAscii(std::to_string(kLatestYear));
+}
+
 TextView WithoutParentheses(TextView text) {
   for (;;) {
     text = TrimRight(text.substr(std::min(text.find_first_not_of(U' '), text.size())));

@@ -51,6 +51,11 @@ bool HasYear(TextView text);  // with four digits, unlike 1/24/60 and 1800-50
 // Whether a text is a date with the year first, with or without a time.
 bool IsWholeDate(TextView text);
 
+// Numbers from the first to the last year are years where dates are expected. WithinYears writes that as a
+// clause.
+inline constexpr int kEarliestYear = 1583, kLatestYear = 2100;
+Text WithinYears(const Text& value);
+
 // Leaves out blanks and parentheses around the whole text.
 TextView WithoutParentheses(TextView text);
 

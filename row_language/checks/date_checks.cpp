@@ -31,7 +31,7 @@ bool IsFarFrom(const AnalyzedText& text, const Node& date, const Node& number) {
 bool AreYears(const AnalyzedText& text, const Node& value) {
   const Text written =
       value.isText || text.HasDates(value) || text.IsConstant(value) ? Text() : text.InClauses(value);
-  const Text isYear = U"1582 < " + written + U" <= 2100";
+  const Text isYear = WithinYears(written);
   return !written.empty() && text.HasRows(isYear) &&
          !text.HasRows(U"not missing(" + written + U") and not (" + isYear + U')');
 }

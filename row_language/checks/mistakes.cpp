@@ -108,7 +108,7 @@ std::optional<Text> ParsedText::FindMistake() const {
 }
 
 bool LooksLikeDate(double number) {
-  const auto isYear = [](double year) { return year > 1582 && year <= 2100; };
+  const auto isYear = [](double year) { return year >= kEarliestYear && year <= kLatestYear; };
   if (isYear(number)) return true;
   if (number < 1e6) number = 100 * number + 1;  // the first day of a month
   const double year = std::floor(number / 10000), monthAndDay = number - year * 10000;

@@ -75,7 +75,7 @@ bool AddsOrSubtracts(const Node& node) {
 // total - 2022, but not born - 2022
 bool HasNoYears(const AnalyzedText& text, const Node& value) {
   const Text written = text.InClauses(value);
-  return text.LacksRows(written, U"1900 <= " + written + U" <= 2100");
+  return text.LacksRows(written, WithinYears(written));
 }
 
 }  // namespace

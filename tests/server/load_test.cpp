@@ -117,6 +117,7 @@ TEST_F(LoadTest, FindsTheNames) {
   } cases[] = {
       {"Report 2024\n\nname,size\nLee,5\nAnn,6\n", "name|size|", "Report 2024"},
       {"Report 2024;;\n;;\nname;2023;2024\nLee;5;6\nAnn;6;7\n", "name|2023|2024|", "Report 2024"},
+      {"Thousands;;\nname;1816;1831\nLee;5;6\nAnn;6;7\n", "name|1816|1831|", "Thousands"},
       {"# Source: office\n# May 2024, final\nname,size\nLee,5\nAnn,6\n", "name|size|"},
       {"# Weights\nsize\n5\n6\n", "size|"},
       {",\nname,size\nLee,5\n", "name|size|"},
@@ -270,6 +271,7 @@ TEST_F(LoadTest, ReadsDatesOfSeveralFormats) {
   EXPECT_THROW(days("d\n10-11-12\n", "d"), std::runtime_error);
   EXPECT_EQ(days("d\n202401\n20240229\n", "d:ymd"), days("d\n2024-01-01\n2024-02-29\n", "d"));
   EXPECT_EQ(days("d\n01/2024\n2.2024\n2024/11\n", "d"), days("d\n2024-01\n2024-02\n2024-11\n", "d"));
+  EXPECT_EQ(days("d\n187101\n12/1871\n1/1905\n", "d"), days("d\n1871-01\n1871-12\n1905-01\n", "d"));
   for (const std::string day : {"240101", "190101", "13/2024", "1/24"})
     EXPECT_THROW(days("d\n" + day + "\n", "d"), std::runtime_error) << day;
 }
