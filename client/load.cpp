@@ -524,16 +524,33 @@ struct TypedFile {
     return isAny;
   }
 
+  std::vector<std::string> FirstTexts(TextView name, std::size_t count) {
+    const CsvLayout layout(reader.File());
+    const std::size_t length = layout.table.RowLength();
+    const qjVar* const column = layout.table.Columns()->FindName(name);
+    std::vector<std::string> texts;
+    if (!column || column->type != qjVar::kCharacter) return texts;
+    const auto offset = static_cast<std::size_t>(column->offset),
+               width = static_cast<std::size_t>(column->length);
+    reader.Send(layout.offsets, length, [&](std::span<const std::byte> rows) {
+      for (std::size_t at = 0; at < rows.size() && texts.size() < count; at += length)
+        texts.emplace_back(reinterpret_cast<const char*>(&rows[at + offset]), width);
+    });
+    return texts;
+  }
+
   CsvReader reader;
 };
 
 }  // namespace
 
-std::function<bool(const Text& clause)> HasRowsInCsv(const std::string& path, const LoadOptions& options) {
-  return [path, options, file = std::make_shared<std::optional<TypedFile>>()](const Text& clause) {
+CsvQuestions::CsvQuestions(const std::string& path, const LoadOptions& options) {
+  const auto read = [path, options, file = std::make_shared<std::optional<TypedFile>>()]() -> TypedFile& {
     if (!*file) file->emplace(path, options);
-    return (*file)->HasRows(clause);
+    return **file;
   };
+  hasRows = [read](const Text& clause) { return read().HasRows(clause); };
+  firstTexts = [read](const Text& column, std::size_t count) { return read().FirstTexts(column, count); };
 }
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,

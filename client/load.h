@@ -61,8 +61,14 @@ struct LoadedFile {
   std::vector<std::string> commaTexts{};  // columns read as text that may contain decimal commas
 };
 
-// Tells whether a CSV file has rows that a clause selects. The file is read at the first question.
-std::function<bool(const Text& clause)> HasRowsInCsv(const std::string& path, const LoadOptions& options);
+// Answers questions about the rows of a CSV file, which is read at the first one.
+struct CsvQuestions {
+  CsvQuestions() = default;
+  CsvQuestions(const std::string& path, const LoadOptions& options);
+
+  std::function<bool(const Text& clause)> hasRows{};
+  std::function<std::vector<std::string>(const Text& column, std::size_t count)> firstTexts{};
+};
 
 using ShowProgress = std::function<void(double fraction)>;  // from 0 to 1
 

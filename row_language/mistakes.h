@@ -34,6 +34,13 @@ struct TextValues {
   Text yes{}, no{};       // the words for true and false, if the column has no others
   bool areMarks = false;  // all are the same or blank, and none means false: maybe a condition
   bool areMissing = false;
+  // Whether most are numbers, some of which only `load` can read: 12,5 and 5 €, but also 12.700 beside k.A.,
+  // which is `misread` as 12.7 elsewhere.
+  bool mustBeLoaded = false, areMisread = false;
+  Text prefix{}, unit{};  // of all numbers: W in W12, a blank in 96 min, and km in 85km
+  Text other{};           // one of them that isn't a number
+
+  bool HaveUnits() const { return !prefix.empty() || !unit.empty(); }
 };
 
 // Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns

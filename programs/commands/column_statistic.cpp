@@ -4,11 +4,10 @@
 #include <map>
 
 #include "actions/stats/wire.h"
-#include "client/csv_column.h"
-#include "client/rows.h"
 #include "engines/aggregates/aggregators.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/text_values.h"
 #include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"
 #include "runtime/text/literals.h"
@@ -23,21 +22,6 @@ const std::map<std::string, std::int32_t> kStatistics{{"n", statistic::n},
                                                       {"mean", statistic::mean},
                                                       {"min", statistic::min},
                                                       {"max", statistic::max}};
-
-// Whether most of the first texts are numbers, as `load` reads them.
-bool AreMostlyNumbers(const ServerAddress& server, const std::string& table, const Text& column) {
-  constexpr std::int64_t kSome = 1000;
-  const std::string word(sizeof(Word), ' ');  // fields are read in words
-  const QJTable texts = AskRows(server, {.rows = {table}, .columns = {column}, .count = kSome}, {"t"});
-  CsvColumnStatistics found;
-  for (std::size_t row = 0; row < texts.Rows(); ++row) {
-    const std::string text = word + std::string(texts.Columns()[0].TextAt(row)) + word;
-    const CsvField field{TrimBlanks(text)};
-    found.Add(field, row);
-    found.Count(field, row);
-  }
-  return !found.IsEmpty() && !found.AreCodes() && found.AreMostlyNumbers();
-}
 
 std::string HowToGetNumbers(const ServerAddress& server, const std::string& table,
                             const std::string& column) {

@@ -35,17 +35,21 @@ void AddFileFormat(CLI::App& command, FileFormat& format) {
 LoadOptions LoadArguments::Options(const std::string& csvFile) const {
   LoadOptions options = FileFormat::Options();
   options.texts = texts;
-  const HasRows hasRows = csvFile.empty() ? HasRows() : HasRowsInCsv(csvFile, options);
+  const CsvQuestions file = csvFile.empty() ? CsvQuestions() : CsvQuestions(csvFile, options);
   options.where = Decode(where);
-  options.readWhere = [written = options.where, hasRows](const qjVarList& columns) {
+  options.readWhere = [written = options.where, file](const qjVarList& columns) {
     SourceText source{.text = written,
                       .purpose = Purpose::Clause,
                       .columns = DateColumns::OfFile(columns),
                       .encoding = *CreateTranscoder(kUtf8),
-                      .hasRows = hasRows};
-    if (hasRows) source.describe = [&](const KnownColumn& column) { return DescribeTexts(column, hasRows); };
+                      .hasRows = file.hasRows};
+    if (file.hasRows) {
+      source.describe = [&](const KnownColumn& column) {
+        return DescribeTexts(column, file.hasRows, file.firstTexts);
+      };
+    }
     const Text read = CheckInput(ParsedText(std::move(source)));
-    if (hasRows) CheckIsCondition(written, hasRows);
+    if (file.hasRows) CheckIsCondition(written, file.hasRows);
     return read;
   };
   options.withLevels = withLevels;

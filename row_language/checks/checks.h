@@ -52,8 +52,10 @@ void CheckMembership(const AnalyzedText& text, const Node& node);
 void CheckAssignment(const AnalyzedText& text, const Statement& statement);
 void CheckSwap(const AnalyzedText& text);
 void CheckHasValues(const AnalyzedText& text, const KnownColumn& column);
-// How to get numbers from texts such as 12,5. Empty if there are none.
-Text AdviseNumbers(const AnalyzedText& text, const KnownColumn& column);
+// How to get numbers from texts that only `load` reads, such as 12,5. Empty if there are none.
+Text AdviseLoading(const AnalyzedText& text, const KnownColumn& column);
+// Converts a text of a column with these: code + 0 or substr(wave, 2) + 0.
+Text ToNumber(TextView value, const TextValues& its);
 bool IsMissingLiteral(const Node& node);
 // Whether a text can be converted to a number of the column.
 bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::string& value);

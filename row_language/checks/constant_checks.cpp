@@ -131,19 +131,34 @@ void CheckPattern(const AnalyzedText& text, const Compared& its) {
       (its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.')};
 }
 
-// cu > '5', where '12,5' is less than '5'
-void CheckOrderOfDecimals(const AnalyzedText& text, const Compared& its, const Text& value) {
+// dist > '20 km' or dist > '20' beside 100 km, and amount > '2000' beside 12.700 €
+void CheckOrderOfAmounts(const AnalyzedText& text, const Compared& its) {
+  const TextView written = WithoutQuotes(its.constant),
+                 number = written.substr(0, written.find_first_not_of(U"0123456789."));
   const KnownColumn* const column = text.ColumnOf(text.SourceOf(its.value));
-  const TextView number = WithoutQuotes(its.constant);
-  const Text limit(number.substr(0, number.find_first_of(U".,"))),
-      comma = U"index(" + value + U", ',')",
-      whole = U"(substr(" + value + U", 1, max(" + comma + U" - 1, 1)) + 0)";
-  if (!column || !text.HasRows(comma + U" > 1 and not missing(" + whole + U") and " + whole + U" ~= " +
-                               limit + U" and (" + value + U" < " + Text(its.constant) + U") ~= (" + whole +
-                               U" < " + limit + U')'))
+  const bool isNumber = !number.empty() && !HasLeadingZeros(number) && TextToNumber(ToUtf8(number)) &&
+                        written.find_first_of(U"0123456789", number.size()) == written.npos;
+  const Text value = its.IsOrder() && column && isNumber ? text.InClauses(its.value) : Text();
+  if (value.empty()) return;
+  const TextValues& values = text.TextsOf(*column);
+  const Text sentence = U"Texts are compared by their characters. ";
+  // The order is the same if all have as many digits before the mark, as 7,25 and 5.
+  const std::size_t digits = std::min(number.find(U'.'), number.size());
+  const auto isDigit = [&](std::size_t place) {
+    return U"'0' <= substr(" + value + U", " + FromAscii(std::to_string(place)) + U", 1) <= '9'";
+  };
+  if (values.mustBeLoaded &&
+      text.HasRows(value + U" ~= '' and (not (" + isDigit(digits) + U") or " + isDigit(digits + 1) + U')'))
+    throw LikelyMistake{sentence + AdviseLoading(text, *column)};
+  if (!values.HaveUnits() || !text.HasRows(U'(' + value + U" < " + InQuotes(written) + U") ~= (" +
+                                           ToNumber(value, values) + U" < " + Text(number) + U')'))
     return;
-  const Text advice = AdviseNumbers(text, *column);
-  if (!advice.empty()) throw LikelyMistake{U"Texts are compared by their characters. " + advice};
+  const auto begin = static_cast<std::size_t>(its.constant.data() - text.Written().data());
+  std::vector<Correction> corrections{text.Replace(its.value, ToNumber(text.Spelling(its.value), values)),
+                                      {begin, begin + its.constant.size(), Text(number)}};
+  std::ranges::sort(corrections, {}, &Correction::begin);
+  throw LikelyMistake{sentence + U"To compare numbers, write: " +
+                      ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
 }
 
 // substr(start, 1, 2) >= '9', where '10' is less than '9'
@@ -153,13 +168,14 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
       its.IsOrder() && !number.empty() && !HasLeadingZeros(number) && TextToNumber(ToUtf8(number))
           ? text.InClauses(its.value)
           : Text();
-  if (value.empty()) return;
+  if (value.empty()) return CheckOrderOfAmounts(text, its);
   // The order is the same if all texts have as many digits.
   const std::size_t point = number.find(U'.');
   const Text count = FromAscii(std::to_string(number.size()));
   if (point == number.npos && !text.HasRows(value + U" ~= '' and (length(" + value + U") ~= " + count +
                                             U" or index(" + value + U", '.') > 0)"))
     return;
+  CheckOrderOfAmounts(text, its);
   // Codes are ordered by their characters, as in zip < '1' for 01067 or account >= '44' for 445100, unless
   // some are numbers of this size. Numbers are only texts if they are codes, or if there are others.
   const Text isNumber = U"not missing(" + value + U" + 0) and ",
@@ -169,7 +185,7 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
   if (areCodes && !text.HasRows(isNumber + value + U" + 0 < " + limit)) return;
   if (!text.HasRows(isNumber + U'(' + value + U" < " + Text(its.constant) + U") ~= (" + value + U" + 0 < " +
                     Text(number) + U')'))
-    return CheckOrderOfDecimals(text, its, value);
+    return;
   const std::size_t end = text.RangeOf(its.value).end;
   throw LikelyMistake{U"Texts are compared by their characters. To compare numbers, write: " +
                       text.With({end, end, U" + 0"})};

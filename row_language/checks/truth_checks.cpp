@@ -143,12 +143,15 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
 // name + status
 [[noreturn]] void RefuseWords(const AnalyzedText& text, const Node& operation, const Node& operand) {
   Text sentence = U'"' + Text(text.Spelling(operand)) + U"\" contains texts that aren't numbers.";
-  const Text advice = AdviseNumbers(text, *text.ColumnOf(text.SourceOf(operand)));
+  const Text advice = AdviseLoading(text, *text.ColumnOf(text.SourceOf(operand)));
   if (!advice.empty()) throw LikelyMistake{sentence + U' ' + advice};
   const std::vector<Correction> joins =
       IsSum(operation) ? JoinTexts(text, operation) : std::vector<Correction>();
   if (!joins.empty()) {
     sentence += U" To concatenate texts, write: " + ApplyCorrections(text.Written(), operand.position, joins);
+  } else if (const TextValues values = TextsIn(text, operand); values.HaveUnits()) {
+    const Text number = U'(' + ToNumber(text.Spelling(operand), values) + U')';
+    sentence += U" To convert them, write: " + text.With(text.Replace(operand, number));
   }
   throw LikelyMistake{sentence};
 }
@@ -173,6 +176,10 @@ void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMi
     const bool isOnlyOne = operation.arguments[1] && IsMissingLiteral(*operation.arguments[1]);
     if (values.areWords &&
         (LeavesOutMissing(operation) ? !isOnlyOne : !mayBeMissing && KeepsMissing(operation.opcode)))
+      RefuseWords(text, operation, *operand);
+    const bool areLost = values.mustBeLoaded && !mayBeMissing &&
+                         (KeepsMissing(operation.opcode) || LeavesOutMissing(operation));
+    if ((values.areMisread || areLost) && text.IsNew() && !IsTested(text, operation))
       RefuseWords(text, operation, *operand);
     RefuseDateInText(text, *operand);
   }

@@ -42,31 +42,37 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
   return isNegated;
 }
 
-// region = 5, or `ordered` > 5, where '10' is less than '5'. In bonus < 5 and not (bonus > 5), texts without
-// a number would be selected, too.
-[[noreturn]] void RefuseNumber(const AnalyzedText& text, const KnownColumn& column,
-                               const Node* ordered = nullptr, const Node* comparison = nullptr) {
+// region = 5 and region in (5 7) with these numbers, or region > 5, where '10' is less than '5'. In
+// bonus < 5 and not (bonus > 5), texts without a number would be selected, too.
+[[noreturn]] void RefuseNumber(const AnalyzedText& text, const KnownColumn& column, const Node& value,
+                               const std::vector<TextView>& numbers, const Node* comparison = nullptr) {
   CheckHasValues(text, column);
-  const Text sentence = U'"' + column.name + U"\" contains text, but is compared with a number. ";
-  if (!ordered || ValuesOf(text, column).areWords) {
-    const Text advice = AdviseNumbers(text, column), name(ordered ? text.Spelling(*ordered) : U""),
-               number = U"substr(" + name + U", 1, index(" + name + U", ' ')) + 0";  // of 85 km
-    if (ordered && advice.empty() && text.HasRows(U"not missing(" + number + U')'))
-      throw LikelyMistake{sentence + U"To compare its numbers, write: " +
-                          text.With(text.Replace(*ordered, number))};
-    throw LikelyMistake{sentence + (advice.empty() ? U"Put text in quotes." : advice)};
-  }
-  const Text number = Text(text.Spelling(*ordered)) + U" + 0", name = NameLiteral(column);
-  Correction correction = text.Replace(*ordered, number);
-  const auto is = [&](Opcode onLeft, Opcode onRight) {
-    return comparison->opcode == (comparison->arguments[0] == ordered ? onLeft : onRight);
+  const TextValues its = ValuesOf(text, column);
+  // The order of texts such as 1h 5m is never meant.
+  const bool areWords = its.areWords && its.other.find_first_of(U"0123456789") == Text::npos;
+  const Text has = areWords || its.other.empty() ? U"text" : U"texts such as \"" + its.other + U'"',
+             sentence = U'"' + column.name + U"\" contains " + has + U", but is compared with a number.";
+  const auto isThere = [&](TextView number) {
+    return text.HasRows(NameLiteral(column) + U" = " + InQuotes(number));
   };
-  const bool isOrder = comparison && !ordered->isShared && IsOrder(*comparison),
+  Text advice =
+      std::ranges::any_of(numbers, isThere) ? Text(U"Put text in quotes.") : AdviseLoading(text, column);
+  if (advice.empty() && !its.HaveUnits()) {
+    if (!numbers.empty() || areWords) advice = U"Put text in quotes.";
+    if (advice.empty() && its.areWords) throw LikelyMistake{sentence};
+  }
+  if (!advice.empty()) throw LikelyMistake{sentence + U' ' + advice};
+  const Text number = ToNumber(text.Spelling(value), its), name = NameLiteral(column);
+  Correction correction = text.Replace(value, number);
+  const auto is = [&](Opcode onLeft, Opcode onRight) {
+    return comparison->opcode == (comparison->arguments[0] == &value ? onLeft : onRight);
+  };
+  const bool isOrder = comparison && !value.isShared && IsOrder(*comparison),
              isNegated = isOrder && IsNegated(text, *comparison),
              isLess = isOrder && (is(Opcode::IsLess, Opcode::IsGreater) ||
                                   is(Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual));
   if (isOrder && isLess != isNegated &&
-      text.HasRows(U"not missing(" + name + U") and missing(" + name + U" + 0)")) {
+      text.HasRows(U"not missing(" + name + U") and missing(" + ToNumber(name, its) + U')')) {
     const auto [begin, end] = text.RangeOf(*comparison);
     const TextView written = text.Written();
     const Text whole = Text(written.substr(begin, correction.begin - begin)) + correction.text +
@@ -75,7 +81,7 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
     correction = {begin, end,
                   isNegated ? U'(' + whole + U" or " + isMissing + U')' : whole + U" and not " + isMissing};
   }
-  throw LikelyMistake{sentence + U"To compare numbers, write: " + text.With(correction)};
+  throw LikelyMistake{sentence + U" To compare numbers, write: " + text.With(correction)};
 }
 
 // land = 5 and land = '5' beside 05: spreadsheets show such codes without their zeros
@@ -148,7 +154,8 @@ void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, cons
   const bool isQuotable = ofNumber.kind == Node::Number && !IsOrder(comparison);
   if (const KnownColumn* const texts = text.ColumnOf(text.SourceOf(ofText))) {
     if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
-    RefuseNumber(text, *texts, isQuotable ? nullptr : &ofText, &comparison);
+    const std::vector<TextView> numbers(isQuotable ? 1 : 0, text.Whole(ofNumber));
+    RefuseNumber(text, *texts, ofText, numbers, &comparison);
   }
   const Node* const literal = text.TextLiteral(ofText);
   if (!literal) return;
@@ -165,11 +172,15 @@ void CheckTextForNumber(const AnalyzedText& text, const Node& target, const Node
   const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
   if (variable.isText || variable.isDeclared || isOfServer) return;
   CheckHasValues(text, *column);
+  const TextValues its = ValuesOf(text, *column);
+  Text advice = AdviseLoading(text, *column);
+  if (advice.empty()) {
+    advice = its.areWords && !its.HaveUnits()
+                 ? U"Assign it to another variable."
+                 : U"To convert it to numbers, write: " + ToNumber(text.Spelling(value), its);
+  }
   throw LikelyMistake{U"\"" + variable.name + U"\" is assigned a number elsewhere, but \"" + column->name +
-                      U"\" contains text. " +
-                      (ValuesOf(text, *column).areWords
-                           ? U"Assign it to another variable."
-                           : U"To convert it to numbers, write: " + Text(text.Spelling(value)) + U" + 0")};
+                      U"\" contains text. " + advice};
 }
 
 void CheckLength(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
@@ -198,13 +209,19 @@ void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const 
 
 }  // namespace
 
-Text AdviseNumbers(const AnalyzedText& text, const KnownColumn& column) {
-  const Text name = NameLiteral(column), comma = U"index(" + name + U", ',')";
-  if (!text.HasRows(comma + U" > 1 and not missing(substr(" + name + U", 1, max(" + comma +
-                    U" - 1, 1)) + 0) and not missing(substr(" + name + U", " + comma + U" + 1) + 0)"))
-    return {};
-  return U"To read its texts as numbers, load the table with --number " +
+Text AdviseLoading(const AnalyzedText& text, const KnownColumn& column) {
+  if (!ValuesOf(text, column).mustBeLoaded) return {};
+  return U"To read numbers, load the table with --number " +
          (IsPlainName(column.name) ? column.name : U"COLUMN") + U'.';
+}
+
+Text ToNumber(TextView value, const TextValues& its) {
+  const Text written(value), unit = InQuotes(its.unit),
+                             begin = FromAscii(std::to_string(its.prefix.size() + 1));
+  if (!its.HaveUnits()) return written + U" + 0";
+  return U"substr(" + written + U", " + begin +
+         (its.unit.empty() ? U"" : U", index(" + written + U" || " + unit + U", " + unit + U") - " + begin) +
+         U") + 0";
 }
 
 bool IsMissingLiteral(const Node& node) { return node.kind == Node::Number && IsMissing(node.number); }
@@ -268,7 +285,7 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
     const auto* const each = std::get_if<std::string>(&constant);
     if (column && column->isText && !value.symbol->isAssigned) CheckCode(text, *column, constant);
-    if (column && column->isText && !each) RefuseNumber(text, *column);
+    if (column && column->isText && !each) RefuseNumber(text, *column, value, ReadList(text.Spelling(node)));
     if (value.isText || !each) continue;
     text.HasDates(value) ? CheckDate(text, *each)
     : column             ? CheckNumberWithText(text, *column, *each)
@@ -287,6 +304,12 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   if (!column) return CheckTextForNumber(text, target, value);
   if (column->isText && text.Source().purpose == Purpose::Update) CheckKeepsZeros(text, *column, value);
   CheckPoint(text, target, value);
+  const KnownColumn* const texts = column->isText ? nullptr : text.ColumnOf(text.SourceOf(value));
+  if (texts && texts->isText && text.IsNew()) {  // plan = paid
+    const Text advice = AdviseLoading(text, *texts);
+    const Text sentence = U'"' + texts->name + U"\" contains texts that aren't numbers. ";
+    if (!advice.empty()) throw LikelyMistake{sentence + advice};
+  }
   const Node* const literal = text.TextLiteral(value);
   if (!literal) return;
   if (column->isText) return CheckLength(text, *column, literal->text);

@@ -547,24 +547,51 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
     EXPECT_EQ(sentence.empty(), each.explanation.empty()) << ToUtf8(each.text) << ": " << sentence;
     EXPECT_THAT(sentence, testing::EndsWith(each.explanation)) << ToUtf8(each.text);
   }
-  const std::vector<std::string> decimals{"12,5", "<0,1"}, small{"2,5", "7,25"}, lists{"1,a", "3"};
-  for (const auto* const texts : {&decimals, &small, &lists}) {
+  const std::vector<std::string> decimals{"12,5", "<0,1"}, small{"2,5", "7,25"};
+  for (const auto* const texts : {&decimals, &small}) {
     SourceText written = Written(U"region > '5'", Purpose::Clause);
     written.hasRows = [&](const Text& rows) { return SelectsAny(rows, *texts); };
+    written.describe = [](const KnownColumn&) { return TextValues{.areWords = true, .mustBeLoaded = true}; };
     EXPECT_EQ(ToUtf8(ParsedText(written).FindMistake().value_or(Text())),
-              texts != &decimals ? ""
-                                 : "Texts are compared by their characters. To read its texts as "
-                                   "numbers, load the table with --number region.");
+              texts == &small
+                  ? ""
+                  : "Texts are compared by their characters. To read numbers, load the table with "
+                    "--number region.");
   }
-  const std::pair<std::vector<std::string>, std::string> kWords[] = {
-      {{"12,5", "<0,1"}, "load the table with --number region."},
-      {{"85 km", "100 km", "none"}, "write: substr(region, 1, index(region, ' ')) + 0 > 5"},
-      {{"New York", "Rome", ""}, "Put text in quotes."}};
-  for (const auto& [texts, explanation] : kWords) {
-    SourceText written = Written(U"region > 5", Purpose::Clause);
-    written.hasRows = [&texts = texts](const Text& rows) { return SelectsAny(rows, texts); };
-    written.describe = [](const KnownColumn&) { return TextValues{.areWords = true}; };
-    EXPECT_THAT(ToUtf8(ParsedText(written).FindMistake().value_or(Text())), testing::EndsWith(explanation));
+}
+
+TEST(Mistakes, TextsAreConvertedAsTheyAreWritten) {
+  const TextValues words{.areWords = true, .other = U"Rome"}, amounts{.areWords = true, .mustBeLoaded = true},
+      times{.areWords = true, .other = U"1h 5m"}, waves{.areWords = true, .prefix = U"W"},
+      ways{.areWords = true, .unit = U" "}, misread{.mustBeLoaded = true, .areMisread = true, .other = U"-"};
+  const struct {
+    const TextValues& texts;
+    TextView program;
+    std::string explanation;
+  } kCases[] = {
+      {words, U"ok = region > 5",
+       "\"region\" contains text, but is compared with a number. Put text in quotes."},
+      {amounts, U"ok = region > 5", "To read numbers, load the table with --number region."},
+      {amounts, U"ok = region > '5'", "To read numbers, load the table with --number region."},
+      {amounts, U"half = region / 2", "To read numbers, load the table with --number region."},
+      {amounts, U"half = region / 2; if missing(half) then half = 0", ""},
+      {misread, U"half = region / 2; if missing(half) then half = 0", "load the table with --number region."},
+      {misread, U"price = region", "load the table with --number region."},
+      {misread, U"ok = missing(region + 0)", ""},
+      {times, U"ok = region > 5", "texts such as \"1h 5m\", but is compared with a number."},
+      {waves, U"ok = region > 5", "write: ok = substr(region, 2) + 0 > 5"},
+      {ways, U"ok = 5 > region", "write: ok = 5 > substr(region, 1, index(region || ' ', ' ') - 1) + 0"},
+      {ways, U"half = region / 2", "half = (substr(region, 1, index(region || ' ', ' ') - 1) + 0) / 2"},
+      {ways, U"ok = region = '5 km' or region > 'x'", ""},
+  };
+  for (const auto& each : kCases) {
+    SourceText written = Written(each.program, Purpose::Program);
+    written.describe = [&](const KnownColumn&) { return each.texts; };
+    // '10' and 10 have another order.
+    written.hasRows = [](const Text& rows) { return rows.starts_with(U"(region) ~= ''"); };
+    const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
+    EXPECT_EQ(sentence.empty(), each.explanation.empty()) << ToUtf8(each.program) << ": " << sentence;
+    EXPECT_THAT(sentence, testing::EndsWith(each.explanation)) << ToUtf8(each.program);
   }
 }
 

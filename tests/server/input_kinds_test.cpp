@@ -1,5 +1,5 @@
-// Commands tell dates, dates with times and numbers apart where no formula shows what is meant, and recognize
-// conditions that the shell has divided.
+// Commands tell dates, dates with times, numbers and amounts in texts apart where no formula shows what is
+// meant, and recognize conditions that the shell has divided.
 #include "tests/server/client_program.h"
 
 namespace zolt {
@@ -74,6 +74,62 @@ TEST_F(InputKinds, ConditionsOfAppendedRowsAreAboutTheTarget) {
   };
   for (const auto& [sources, result] : kCases)
     EXPECT_THAT(Show("zolt append target --from " + sources), testing::StartsWith(result)) << sources;
+}
+
+// Formulas must not take such numbers for others, and their advice must work.
+TEST_F(InputKinds, AmountsMayHaveStayedTexts) {
+  std::ofstream(file) << "id;plan;paid;euro;way;area;scale;code;weight;lab;room;time\n"
+                         "1;12500;12.700;12.700 €;85 km;85m²;0 - none;05;12.5;1.25;R 9;1h 5m\n"
+                         "2;1100;1.300;1.300 €;100 km;100m²;4;11;1.250;<0.1;R 12;2h\n"
+                         "3;980;-;980 €;8 km;8m²;10 - all;04;k.A.;1.125;R 7;45m\n"
+                         "4;2000;2.100;-;unknown;20m²;5;12;2;7;R 30;1h\n";
+  Show("zolt load " + file + " t --replace --text code,weight");
+  const std::string load = "To read numbers, load the table with --number ",
+                    compare = "Texts are compared by their characters. To compare numbers, write: ",
+                    way = "substr(way, 1, index(way || ' ', ' ') - 1) + 0",
+                    area = "substr(area, 1, index(area || 'm²', 'm²') - 1) + 0",
+                    scale = "substr(scale, 1, index(scale || ' ', ' ') - 1) + 0";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"columns t 'rest = plan - paid'", load + "paid.\n"},
+      {"update t 'plan = paid' --where 'id = 1'", load + "paid.\n"},
+      {"count t --where 'paid > plan'", load + "paid.\n"},
+      {"count t --where 'paid + 0 > plan'", load + "paid.\n"},
+      {"count t --where 'missing(paid + 0)'", "1\n"},
+      {"count t --where 'euro > 2000'", load + "euro.\n"},
+      {"count t --where \"euro > '2000'\"", load + "euro.\n"},
+      {"columns t 'rest = plan - euro'", load + "euro.\n"},
+      {"count t --where 'way > 20'", "write: " + way + " > 20\n"},
+      {"count t --where \"way > '20 km'\"", compare + way + " > 20\n"},
+      {"count t --where \"'20' < way\"", compare + "20 < " + way + '\n'},
+      {"count t --where \"way = '8 km'\"", "1\n"},
+      {"count t --where 'way = 8'", "write: " + way + " = 8\n"},
+      {"count t --where \"" + way + " > 20\"", "2\n"},
+      {"columns t 'half = way / 2'", "To convert them, write: half = (" + way + ") / 2\n"},
+      {"count t --where 'area > 20'", "write: " + area + " > 20\n"},
+      {"count t --where \"" + area + " > 20\"", "2\n"},
+      {"count t --where 'scale <= 5'",
+       "such as \"0 - none\", but is compared with a number. To compare numbers, write: " + scale +
+           " <= 5\n"},
+      {"count t --where \"" + scale + " <= 5\"", "3\n"},
+      {"count t --where 'code = 5'", "Write '05' instead of 5.\n"},
+      {"count t --where 'id < 4 and code in (5 11 7)'", "Write '05' instead of 5.\n"},
+      {"count t --where 'code = 11'", "Put text in quotes.\n"},
+      {"count t --where 'code > 5'", "write: code + 0 > 5\n"},
+      {"count t --where 'room > 10'", "write: substr(room, 3) + 0 > 10\n"},
+      {"count t --where 'substr(room, 3) + 0 > 10'", "2\n"},
+      {"count t --where 'time > 1'", "contains texts such as \"1h\", but is compared with a number.\n"},
+      {"count t --where 'weight + 0 > 1.5'", "2\n"},
+      {"count t --where 'lab + 0 > 1.2'", "2\n"},
+  };
+  for (const auto& [command, result] : kCases)
+    EXPECT_THAT(Run("zolt " + command).text, testing::EndsWith(result)) << command;
+  for (const std::string condition : {"paid > 2000", "euro > 2000", "way > 20", "code = 5"}) {
+    EXPECT_THAT(Run("zolt load " + file + " u --where '" + condition + "'").text,
+                testing::ContainsRegex("--number|write: substr|Write '05' instead"))
+        << condition;
+  }
+  Show("zolt load " + file + " t --replace --decimal , --number paid,euro");
+  EXPECT_EQ(Show("zolt count t --where 'paid > plan'; zolt count t --where 'euro > 2000'"), "3\n1\n");
 }
 
 // A model of days must not take seconds for days. The input has the name of a keyword.
