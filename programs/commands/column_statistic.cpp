@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "actions/stats/wire.h"
+#include "client/results.h"
 #include "engines/aggregates/aggregators.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/text_table.h"
@@ -32,6 +34,22 @@ std::string HowToGetNumbers(const ServerAddress& server, const std::string& tabl
     return " To convert its texts to numbers, write: " + ConvertTexts(table, columns, name);
   return " To read its texts as numbers, load it with --number " +
          WithoutControls(ForShell(ForList(column))) + '.';
+}
+
+// Explains how to load texts as numbers, if most of the first ones are numbers as `load` reads them. Codes
+// such as 1.1 and 1.10 are, but would become equal, so that there is no such advice.
+struct TextsAsNumbers {
+  bool areMostlyNumbers = false;
+  std::string advice{};
+};
+TextsAsNumbers ReadAsNumbers(const ServerAddress& server, const std::string& table,
+                             const std::string& column) {
+  constexpr std::size_t kSome = 1000;
+  const std::vector<std::string> texts = ReadFirstTexts(server, table, Decode(column), kSome);
+  const CsvColumnStatistics found = ReadAsFields({texts.begin(), texts.end()});
+  if (!AreMostlyNumbers(found)) return {};
+  if (found.MayBeChapters() && found.LoseZeros('.')) return {true};
+  return {true, HowToGetNumbers(server, table, column)};
 }
 
 }  // namespace
@@ -90,21 +108,36 @@ const KnownColumn* FindTexts(const DateColumns& dates, const std::string& column
   return found == dates.All().end() ? nullptr : &*found;
 }
 
+std::string AdviseNumbers(const ServerAddress& server, const std::string& table, const std::string& column) {
+  return ReadAsNumbers(server, table, column).advice;
+}
+
+void NoteCategories(const ServerAddress& server, const std::string& table, std::span<const Text> inputs) {
+  const DateColumns dates(server, table);
+  std::set<std::string> told;
+  for (const Text& input : inputs) {
+    const std::string name = Encode(input);
+    if (!FindTexts(dates, name) || !told.insert(name).second) continue;
+    const std::string advice = AdviseNumbers(server, table, name);
+    if (!advice.empty())
+      PrintInfo(WithoutControls(name) + " has texts, so each of its numbers is a category." + advice);
+  }
+}
+
 void CheckHasNumbers(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates, const std::string& why, const std::string& advice) {
   const KnownColumn* const texts = FindTexts(dates, column);
   if (!texts) return;
-  const bool areNumbers = advice.empty() && AreMostlyNumbers(server, table, texts->name);
   throw std::runtime_error(WithoutControls(column) + why +
-                           (areNumbers ? HowToGetNumbers(server, table, column) : advice));
+                           (advice.empty() ? AdviseNumbers(server, table, column) : advice));
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates) {
-  const KnownColumn* const texts = FindTexts(dates, column);
-  if (!texts || !AreMostlyNumbers(server, table, texts->name)) return;
-  PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." +
-            HowToGetNumbers(server, table, column));
+  if (!FindTexts(dates, column)) return;
+  const TextsAsNumbers found = ReadAsNumbers(server, table, column);
+  if (found.areMostlyNumbers)
+    PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." + found.advice);
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

@@ -30,6 +30,10 @@ std::string ConvertTexts(const std::string& table, const std::vector<ColumnInfo>
 
 // The column with this name if it contains texts; null otherwise.
 const KnownColumn* FindTexts(const DateColumns& dates, const std::string& column);
+// Explains how to get numbers from a column of texts if most are some. Otherwise empty.
+std::string AdviseNumbers(const ServerAddress& server, const std::string& table, const std::string& column);
+// Tells which inputs of a model are categories only because of a few texts among numbers.
+void NoteCategories(const ServerAddress& server, const std::string& table, std::span<const Text> inputs);
 // Throws if a column of a table contains texts. The message ends with `advice`, by default how to get numbers
 // if most texts are some.
 void CheckHasNumbers(const ServerAddress& server, const std::string& table, const std::string& column,

@@ -7,6 +7,7 @@
 
 #include "client/columns.h"
 #include "host/api/formats.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
@@ -168,6 +169,9 @@ void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<
     const ColumnInfo* const column = FindColumn(columns, Decode(name));
     if (!column || column->record.type == QJPLIM_COLINFO::kNumeric) continue;
     CheckAnyHas(server, {Decode(name)});
+    const std::string advice = AdviseNumbers(server, table, name);
+    if (!advice.empty())
+      throw std::runtime_error(name + " contains text, but " + command + " requires numbers." + advice);
     throw std::runtime_error(name + " contains text, but " + command +
                              " requires numbers. To count its values, use 'zolt count' with --by " +
                              ForShell(ForList(name)) + ".");

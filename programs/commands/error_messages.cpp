@@ -6,6 +6,7 @@
 #include "client/columns.h"
 #include "client/tables.h"
 #include "host/api/messages.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/model_formula.h"
@@ -347,6 +348,9 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
       const bool isOfFile = failure.what() != GetMessageText(ZOLT_E_CLIENT_IO);
       return isOfFile ? failure.what() : "The server is stopping.";
     }
+    case ZOLT_E_VAR_NOT_NUMERIC.Code():
+      if (names.empty() || own.empty() || !FindColumn(AskColumnInfo(server, own), Decode(typed(0)))) break;
+      return WithTypedNames(command, failure.what()) + AdviseNumbers(server, own, typed(0));
     case ZOLT_E_ID_VAR_EMPTY.Code(): return "No row has a value in the --time column.";
     case ZOLT_E_WHERE_UNKNOWN_VAR.Code(): {
       // Commands add conditions on the columns that they use. Only --where can be about other tables.

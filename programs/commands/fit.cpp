@@ -11,6 +11,7 @@
 #include "client/results.h"
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/group_cells.h"
@@ -149,6 +150,10 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
     if (!FindColumn(columns, name)) throw std::runtime_error(NoInput(Encode(name), columns));
   }
   request.effects = model.effects;
+  std::vector<Text> factors;
+  for (const std::vector<Text>& effect : model.effects)
+    factors.insert(factors.end(), effect.begin(), effect.end());
+  NoteCategories(server, arguments.table, factors);
   request.classes = Decode(arguments.classes);
   // The server would leave out rows in which a class is missing, even if the model doesn't have it.
   std::erase_if(request.classes, [&](const Text& name) {

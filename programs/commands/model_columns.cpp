@@ -4,6 +4,7 @@
 
 #include "client/columns.h"
 #include "client/groups.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 
@@ -38,6 +39,7 @@ std::vector<Text> ChooseInputs(const ServerAddress& server, const TableRows& row
       std::erase_if(inputs, [&](const Text& name) { return IsSameName(name, found.column); });
     }
   }
+  NoteCategories(server, rows.table, inputs);
   if (left.empty()) return {};
   if (inputs.empty()) {
     throw std::runtime_error("There are no usable inputs: all other columns name or number the rows.");

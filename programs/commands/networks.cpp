@@ -12,6 +12,7 @@
 #include "client/tables.h"
 #include "engines/networks/network_model.h"
 #include "host/api/messages.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/model_columns.h"
@@ -84,6 +85,7 @@ std::string ImputationOf(const ServerAddress& server, const std::string& network
 void NetworkOptions::ListInputs(const ServerAddress& server, const std::vector<ColumnInfo>& columns) {
   const ModelFormula formula = ParseModel(model);
   inputs = formula.Inputs("network");
+  NoteCategories(server, table, inputs);
   if (!start.empty() && FindColumn(AskColumnInfo(server, start), U"_NodeType_")) {
     const std::vector<Text> named = std::exchange(inputs, InputsOfNetwork(server, start));
     for (const Text& name : named) {

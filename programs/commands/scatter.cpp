@@ -8,6 +8,7 @@
 #include "client/groups.h"
 #include "client/pairs.h"
 #include "client/statistics.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/model_formula.h"
@@ -279,6 +280,7 @@ void AddScatter(CLI::App& command, const ServerAddress& server) {
                            " requires a column for the horizontal axis. See 'zolt help scatter'.");
     }
     columns.insert(columns.begin(), model.target);
+    NoteCategories(server, arguments->table, columns);
     if (TextTable::IsForPeople()) return Plot(server, *arguments, columns).Print();
     const auto plots = AskScatter(
         server, arguments->Selected(),

@@ -51,10 +51,6 @@ void FindUnit(const std::set<std::string>& texts, TextValues& found) {
   found.unit = Decode(unit);
 }
 
-bool AreMostlyNumbers(const CsvColumnStatistics& fields) {
-  return !fields.IsEmpty() && !fields.AreCodes() && fields.AreMostlyNumbers();
-}
-
 // Describes texts as numbers. Their other properties remain unknown.
 TextValues DescribeNumbers(const std::set<std::string>& texts) {
   constexpr std::size_t kLongestShown = 30;
@@ -103,9 +99,8 @@ CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts) {
   return found;
 }
 
-bool AreMostlyNumbers(const ServerAddress& server, const std::string& table, const Text& column) {
-  const std::vector<std::string> texts = ReadFirstTexts(server, table, column, kSome);
-  return AreMostlyNumbers(ReadAsFields({texts.begin(), texts.end()}));
+bool AreMostlyNumbers(const CsvColumnStatistics& fields) {
+  return !fields.IsEmpty() && !fields.AreCodes() && fields.AreMostlyNumbers();
 }
 
 HasRows HasRowsIn(const ServerAddress& server, const std::vector<std::string>& tables) {

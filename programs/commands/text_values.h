@@ -27,7 +27,6 @@ std::vector<std::string> ReadFirstTexts(const ServerAddress& server, const std::
 // What `load` would find in a column with these texts. Each is there once, since markers such as - are
 // repeated.
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts);
-// Whether most of the first texts of a column are numbers, as `load` reads them.
-bool AreMostlyNumbers(const ServerAddress& server, const std::string& table, const Text& column);
+bool AreMostlyNumbers(const CsvColumnStatistics& fields);
 
 }  // namespace zolt

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "client/columns.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/model_columns.h"
@@ -57,6 +58,7 @@ TreeRequest TreeOptions::Request(const ServerAddress& server) const {
   TreeRequest request{.target = formula.target, .inputs = formula.Inputs("tree"), .nominal = Decode(classes)};
   const TargetValues values = AskTargetValues(server, *this, request.target);
   const bool isRegression = IsNumber(request.target, values);
+  NoteCategories(server, table, request.inputs);
   if (request.inputs.empty()) request.inputs = ChooseInputs(server, *this, request.target);
   request.parameters.maxLevel = levels > 0 ? levels : UsualLevels(isRegression ? 0 : values.distinct);
   request.parameters.maxBranches = branches;

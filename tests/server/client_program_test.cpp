@@ -2409,6 +2409,11 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"printf 'k,my load\n1,<50\n2,\"1,250\"\n3,340\n' > " + file + "; zolt load " + file +
            " beds; zolt aggregate beds 'my load:p90'",
        1, "for example. To read its texts as numbers, load it with --number 'my load'.\n"},
+      {"zolt percentiles beds 'my load'", 1,
+       "is not numeric. To read its texts as numbers, load it with --number 'my load'.\n"},
+      {"zolt scatter beds \"k = 'my load'\"", 0,
+       "my load has texts, so each of its numbers is a category. To read its texts as numbers, load it with "
+       "--number 'my load'.\n"},
       {"zolt assess s k = none", 1, "No row has a value in \"none\".\n"},
       {"zolt join s --with s:none=k --into u", 1, "No row has a value in \"none\".\n"},
       {"zolt join s --with s:k=none --into u", 1, "No row has a value in \"none\".\n"},
