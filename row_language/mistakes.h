@@ -34,6 +34,7 @@ struct TextValues {
   Text yes{}, no{};       // the words for true and false, if the column has no others
   bool areMarks = false;  // all are the same or blank, and none means false: maybe a condition
   bool areMissing = false;
+  std::vector<Text> both{};  // the only two words, if they have no known meaning and none is missing
   // Whether most are numbers, some of which only `load` can read: 12,5 and 5 €, but also 12.700 beside k.A.,
   // which is `misread` as 12.7 elsewhere.
   bool mustBeLoaded = false, areMisread = false;

@@ -5,6 +5,7 @@
 
 #include "client/columns.h"
 #include "client/groups.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "host/api/formats.h"
 #include "programs/commands/words.h"
@@ -72,6 +73,20 @@ TextValues DescribeNumbers(const std::set<std::string>& texts) {
   }
   if (!found.mustBeLoaded) FindUnit(texts, found);
   return found;
+}
+
+// The texts of a column if it has two and none is missing.
+std::vector<Text> FindBoth(const ServerAddress& server, const std::string& table, const Text& column) {
+  const Text name = GenerateNLiteral(column);
+  if (AskNumRows(server, {table, U"missing(" + name + U')'}) > 0) return {};
+  std::vector<Text> both;
+  for (Text where; both.size() < 2; where = name + U" ~= '" + DupSingleQuote(both.back()) + U'\'') {
+    const QJTable row = AskRows(server, {.rows = {table, where}, .columns = {column}, .count = 1}, {"t"});
+    if (row.Rows() == 0) return {};
+    both.push_back(FromUtf8(TrimBlanks(row.Columns()[0].TextAt(0))));
+  }
+  std::ranges::sort(both);
+  return both;
 }
 
 }  // namespace
@@ -163,8 +178,10 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
     };
     TextValues texts = DescribeTexts(column, HasRowsIn(server, tables), firstTexts);
     if (texts.areWords && texts.yes.empty() && tables.size() == 1) {
-      const auto found = AskDistinct(server, {tables.front(), {}}, std::vector{column.name}, {}, 2);
-      texts.areMarks = found.at(0).columns.at(0).distinct == 1;
+      const auto found = AskDistinct(server, {tables.front(), {}}, std::vector{column.name}, {}, 3);
+      const std::int64_t distinct = found.at(0).columns.at(0).distinct;
+      texts.areMarks = distinct == 1;
+      if (distinct == 2) texts.both = FindBoth(server, tables.front(), column.name);
     }
     return texts;
   };

@@ -45,6 +45,12 @@ Text IsYes(const AnalyzedText& text, const Node& flag, const TextValues& values)
 // not retired
 void CheckCondition(const AnalyzedText& text, const Node& condition) {
   const TextValues values = TextsIn(text, condition);
+  if (text.IsNew() && values.both.size() == 2) {
+    const Text name(text.Spelling(condition));
+    throw LikelyMistake{U'"' + name + U"\" contains the texts " + values.both[0] + U" and " + values.both[1] +
+                        U", which both count as true. Write for example: " +
+                        text.With(text.Replace(condition, name + U" = " + InQuotes(values.both[1])))};
+  }
   const bool isAlone = &condition == text.Clause();  // as a column of 0 and 1 can be
   // Formulas in models were accepted with other words, such as `yes`.
   const bool isKept = !text.IsNew() && EquivalentName(values.yes).empty();

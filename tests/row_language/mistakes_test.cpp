@@ -807,7 +807,7 @@ TEST(Mistakes, WithDatesAreFoundInAllValues) {
 }
 
 // `region` has the texts True and False, `paid` yes and no, `product` has a single name, `full` and `name`
-// have several, `kind` has numbers, and `empty` no values.
+// have several, `kind` has numbers, `frost` FALSCH and WAHR, and `empty` no values.
 TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
   const std::pair<TextView, std::string> kCases[] = {
       {U"ok = not region", "ok = not region = 'True'"},
@@ -853,6 +853,11 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"ok = mean(product, price)", "\"product\" contains texts that aren't numbers."},
       {U"most = max(price, full)", "\"full\" contains texts that aren't numbers."},
       {U"total = sum(price, kind); most = max(kind, price)", ""},
+      {U"ok = not frost", "Write for example: ok = not frost = 'WAHR'"},
+      {U"if frost and price > 3 then ok = 1", "if frost = 'WAHR' and price > 3 then ok = 1"},
+      {U"ok = frost = 'FALSCH' or frost > 'A'; /*- Permanent Computed column n -*/ n = not frost; "
+       U"/*-------------------------------------------*/",
+       ""},
       {U"ok = missing(product + 0)", ""},
       {U"ok = product + 0 = .", ""},
       {U"if price = . then half = .; else half = product / 2",
@@ -880,6 +885,7 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
   columns.push_back({U"name", true, 5});
   columns.push_back({U"R&D", true, 5});
   columns.push_back({U"paid", true, 3});
+  columns.push_back({U"frost", true, 6});
   for (const auto& [program, correction] : kCases) {
     SourceText written = Written(program, Purpose::Program);
     written.columns = columns;
@@ -888,6 +894,7 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       if (column.name == U"empty") return {.areMissing = true};
       if (column.name == U"region") return {true, U"True", U"False"};
       if (column.name == U"paid") return {true, U"yes", U"no"};
+      if (column.name == U"frost") return {.areWords = true, .both = {U"FALSCH", U"WAHR"}};
       return {.areWords = true, .areMarks = column.name == U"product"};
     };
     const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));

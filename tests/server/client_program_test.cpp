@@ -2414,6 +2414,9 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt scatter beds \"k = 'my load'\"", 0,
        "my load has texts, so each of its numbers is a category. To read its texts as numbers, load it with "
        "--number 'my load'.\n"},
+      {"printf 'k,frost\\n1,WAHR\\n2,FALSCH\\n3,WAHR\\n' > " + file + "; zolt load " + file +
+           " days; zolt count days --where 'not frost'",
+       1, "Write for example: not frost = 'WAHR'\n"},
       {"zolt assess s k = none", 1, "No row has a value in \"none\".\n"},
       {"zolt join s --with s:none=k --into u", 1, "No row has a value in \"none\".\n"},
       {"zolt join s --with s:k=none --into u", 1, "No row has a value in \"none\".\n"},
