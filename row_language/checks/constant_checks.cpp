@@ -66,8 +66,9 @@ void CheckMonth(const AnalyzedText& text, const Compared& its) {
   Text corrected = first + U" <= " + date + U" <= " + last;
   if (isLess || isMore) {
     const bool isBefore = isLess != its.isReversed;
-    corrected = date + (isBefore ? (isStrict ? U" < " + first : U" <= " + last)
-                                 : (isStrict ? U" > " + last : U" >= " + first));
+    const Text& limit = isBefore == isStrict ? first : last;
+    const Text sign = Text(isLess ? U" <" : U" >") + (isStrict ? U" " : U"= ");
+    corrected = its.isReversed ? limit + sign + date : date + sign + limit;
   } else if (its.isNegated) {
     corrected = U"not (" + corrected + U')';
   }
@@ -75,8 +76,14 @@ void CheckMonth(const AnalyzedText& text, const Compared& its) {
                       text.With({its.all.begin, its.all.end, corrected})};
 }
 
+// Whether the values of a column have three decimals, as some weights do.
+bool HasThousandths(const AnalyzedText& text, const KnownColumn& column) {
+  const Text name = NameLiteral(column), differs = name + U" ~= round(" + name;
+  return text.HasRows(differs + U", 0.01)") && !text.HasRows(differs + U", 0.001)");
+}
+
 // The columns and results, as written in clauses, whose unit a number has that is compared with this value or
-// added to it: also both operands of actual - planned.
+// added to it: also both operands of actual - planned. Leaves out columns beside which 10.250 is a decimal.
 std::vector<Text> AmountsIn(const AnalyzedText& text, const Node& value) {
   constexpr Opcode kSameUnit[] = {Opcode::Add, Opcode::Subtract, Opcode::Negate, Opcode::Absolute};
   std::vector<Text> amounts;
@@ -85,6 +92,7 @@ std::vector<Text> AmountsIn(const AnalyzedText& text, const Node& value) {
     left.pop_back();
     const KnownColumn* const column = text.ColumnOf(each);
     if (each.isText || text.HasDates(each) || (column && column->isDate) || text.IsConstant(each)) continue;
+    if (column && HasThousandths(text, *column)) continue;
     if (each.kind == Node::Operation && std::ranges::find(kSameUnit, each.opcode) != std::end(kSameUnit)) {
       std::ranges::copy_if(each.arguments, std::back_inserter(left), [](const Node* node) { return node; });
     } else if (Text amount = column ? NameLiteral(*column) : text.InClauses(each); !amount.empty()) {
@@ -93,6 +101,7 @@ std::vector<Text> AmountsIn(const AnalyzedText& text, const Node& value) {
   }
   return amounts;
 }
+
 // amount > 10.000, if the column has amounts from 1000 on, which people write with separators
 void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView written) {
   constexpr std::size_t kGroup = 3;

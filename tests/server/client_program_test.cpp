@@ -1913,6 +1913,12 @@ TEST_F(ClientProgram, AsksForTheMeaningOfNumbers) {
       {"derive t 'both = account and shop' --csv", "both\n1\n1\n"},
   };
   for (const auto& [command, answer] : kCases) EXPECT_EQ(Run("zolt " + command).text, answer) << command;
+
+  Run("printf 'gross,tare,cost\\n1250.125,10.250,1300\\n9.500,1.000,20\\n' > " + file + "; zolt load " +
+      file + " t --replace");
+  EXPECT_EQ(Run("zolt count t --where 'gross > 10.000 and gross - tare > 10.250'").text, "1\n");
+  EXPECT_EQ(Run("zolt count t --where 'cost - gross > 10.000'").text,
+            "10.000 may mean 10 or 10000. Write one of these.\n");
 }
 
 // The first digits of an account are its class.
