@@ -54,7 +54,9 @@ void CheckSwap(const AnalyzedText& text);
 void CheckHasValues(const AnalyzedText& text, const KnownColumn& column);
 // How to get numbers from texts that only `load` reads, such as 12,5. Empty if there are none.
 Text AdviseLoading(const AnalyzedText& text, const KnownColumn& column);
-// Converts a text of a column with these: code + 0 or substr(wave, 2) + 0.
+// What calculations convert of a text of a column with these: code or substr(wave, 2).
+Text WithoutUnit(TextView value, const TextValues& its);
+// Converts such a text: code + 0 or substr(wave, 2) + 0.
 Text ToNumber(TextView value, const TextValues& its);
 bool IsMissingLiteral(const Node& node);
 // Whether a text can be converted to a number of the column.

@@ -156,8 +156,8 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
   if (!joins.empty()) {
     sentence += U" To concatenate texts, write: " + ApplyCorrections(text.Written(), operand.position, joins);
   } else if (const TextValues values = TextsIn(text, operand); values.HaveUnits()) {
-    const Text number = U'(' + ToNumber(text.Spelling(operand), values) + U')';
-    sentence += U" To convert them, write: " + text.With(text.Replace(operand, number));
+    sentence += U" To convert them, write: " +
+                text.With(text.Replace(operand, WithoutUnit(text.Spelling(operand), values)));
   }
   throw LikelyMistake{sentence};
 }

@@ -57,9 +57,10 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
   };
   Text advice =
       std::ranges::any_of(numbers, isThere) ? Text(U"Put text in quotes.") : AdviseLoading(text, column);
-  if (advice.empty() && !its.HaveUnits()) {
-    if (!numbers.empty() || areWords) advice = U"Put text in quotes.";
-    if (advice.empty() && its.areWords) throw LikelyMistake{sentence};
+  const bool areTexts = its.areWords || (!numbers.empty() && its.other.empty());  // also codes such as 0104
+  if (advice.empty() && areTexts && !its.HaveUnits()) {
+    if (numbers.empty() && !areWords) throw LikelyMistake{sentence};
+    advice = U"Put text in quotes.";
   }
   if (!advice.empty()) throw LikelyMistake{sentence + U' ' + advice};
   const Text number = ToNumber(text.Spelling(value), its), name = NameLiteral(column);
@@ -215,14 +216,16 @@ Text AdviseLoading(const AnalyzedText& text, const KnownColumn& column) {
          (IsPlainName(column.name) ? column.name : U"COLUMN") + U'.';
 }
 
-Text ToNumber(TextView value, const TextValues& its) {
+Text WithoutUnit(TextView value, const TextValues& its) {
   const Text written(value), unit = InQuotes(its.unit),
                              begin = FromAscii(std::to_string(its.prefix.size() + 1));
-  if (!its.HaveUnits()) return written + U" + 0";
+  if (!its.HaveUnits()) return written;
   return U"substr(" + written + U", " + begin +
          (its.unit.empty() ? U"" : U", index(" + written + U" || " + unit + U", " + unit + U") - " + begin) +
-         U") + 0";
+         U')';
 }
+
+Text ToNumber(TextView value, const TextValues& its) { return WithoutUnit(value, its) + U" + 0"; }
 
 bool IsMissingLiteral(const Node& node) { return node.kind == Node::Number && IsMissing(node.number); }
 

@@ -582,7 +582,7 @@ TEST(Mistakes, TextsAreConvertedAsTheyAreWritten) {
       {times, U"ok = region > 5", "texts such as \"1h 5m\", but is compared with a number."},
       {waves, U"ok = region > 5", "write: ok = substr(region, 2) + 0 > 5"},
       {ways, U"ok = 5 > region", "write: ok = 5 > substr(region, 1, index(region || ' ', ' ') - 1) + 0"},
-      {ways, U"half = region / 2", "half = (substr(region, 1, index(region || ' ', ' ') - 1) + 0) / 2"},
+      {ways, U"half = region / 2", "write: half = substr(region, 1, index(region || ' ', ' ') - 1) / 2"},
       {ways, U"ok = region = '5 km' or region > 'x'", ""},
   };
   for (const auto& each : kCases) {

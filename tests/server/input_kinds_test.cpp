@@ -86,7 +86,7 @@ TEST_F(InputKinds, AmountsMayHaveStayedTexts) {
   Show("zolt load " + file + " t --replace --text code,weight");
   const std::string load = "To read numbers, load the table with --number ",
                     compare = "Texts are compared by their characters. To compare numbers, write: ",
-                    way = "substr(way, 1, index(way || ' ', ' ') - 1) + 0",
+                    number = "substr(way, 1, index(way || ' ', ' ') - 1)", way = number + " + 0",
                     area = "substr(area, 1, index(area || 'm²', 'm²') - 1) + 0",
                     scale = "substr(scale, 1, index(scale || ' ', ' ') - 1) + 0";
   const std::pair<std::string, std::string> kCases[] = {
@@ -104,7 +104,10 @@ TEST_F(InputKinds, AmountsMayHaveStayedTexts) {
       {"count t --where \"way = '8 km'\"", "1\n"},
       {"count t --where 'way = 8'", "write: " + way + " = 8\n"},
       {"count t --where \"" + way + " > 20\"", "2\n"},
-      {"columns t 'half = way / 2'", "To convert them, write: half = (" + way + ") / 2\n"},
+      {"columns t 'half = way / 2'", "To convert them, write: half = " + number + " / 2\n"},
+      {"count t --where 'way + 0 > 20'", "To convert them, write: " + way + " > 20\n"},
+      {"count t --where \"" + number + " / 2 > 10\"", "2\n"},
+      {"count t --where 'weight = 1.25'", "To compare numbers, write: weight + 0 = 1.25\n"},
       {"count t --where 'area > 20'", "write: " + area + " > 20\n"},
       {"count t --where \"" + area + " > 20\"", "2\n"},
       {"count t --where 'scale <= 5'",
