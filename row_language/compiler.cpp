@@ -155,6 +155,7 @@ class Compiler : public ProgramCompiler {
     program.writesRows = given.writesRows;
     program.cutsTexts = given.cutsTexts;
     if (!given.cutsTexts) program.tree.numberWidth = kWholeNumberWidth;
+    context.linkedTables.matchMissing = given.cutsTexts;
   }
 
   void AddFormatCatalog(TextView catalog) override { context.formatter.AddFormatCatalog(catalog); }

@@ -8,8 +8,8 @@
 
 namespace zolt::programs {
 
-LinkedIndex::LinkedIndex(const LinkedTable& table,
-                         const std::vector<const LinkedTable::Column*>& keyColumns) {
+LinkedIndex::LinkedIndex(const LinkedTable& table, const std::vector<const LinkedTable::Column*>& keyColumns,
+                         bool hasMissing) {
   std::size_t size = 0;
   for (const LinkedTable::Column* column : keyColumns)
     size += operations::kKeyHeader + static_cast<std::size_t>(column->length);
@@ -21,12 +21,20 @@ LinkedIndex::LinkedIndex(const LinkedTable& table,
     for (std::size_t i = 0; i < chunk.count; ++i) {
       const char* row = chunk.rows + i * table.rowLength;
       Slice key;
+      bool hasValue = hasMissing;
       for (const LinkedTable::Column* column : keyColumns) {
         const Cell cell{const_cast<char*>(row) + column->offset, static_cast<std::size_t>(column->length)};
-        key = column->isText ? operations::AddTextToKey(key, operations::LoadText(cell), buffer)
-                             : operations::AddNumberToKey(key, operations::Load(cell), buffer);
+        if (column->isText) {
+          const Slice text = operations::LoadText(cell);
+          hasValue |= !TrimRight(text).empty();
+          key = operations::AddTextToKey(key, text, buffer);
+        } else {
+          const double number = operations::Load(cell);
+          hasValue |= !IsMissing(number);
+          key = operations::AddNumberToKey(key, number, buffer);
+        }
       }
-      rows.emplace(key, row);
+      if (hasValue) rows.emplace(key, row);
     }
   }
 }
@@ -58,7 +66,7 @@ bool LinkedTables::IsRepresentable(const LinkedTable& table, const LinkedTable::
 std::shared_ptr<const LinkedIndex> LinkedTables::IndexOf(
     const LinkedTable& table, const std::vector<const LinkedTable::Column*>& keyColumns) {
   std::shared_ptr<const LinkedIndex>& index = indexes[keyColumns];
-  if (index == nullptr) index = std::make_shared<LinkedIndex>(table, keyColumns);
+  if (index == nullptr) index = std::make_shared<LinkedIndex>(table, keyColumns, matchMissing);
   return index;
 }
 

@@ -17,7 +17,9 @@ namespace zolt::programs {
 // operations::AddNumberToKey and AddTextToKey, column by column.
 class LinkedIndex {
  public:
-  LinkedIndex(const LinkedTable& table, const std::vector<const LinkedTable::Column*>& keyColumns);
+  // `hasMissing`: whether the index contains a row without any value in the key columns.
+  LinkedIndex(const LinkedTable& table, const std::vector<const LinkedTable::Column*>& keyColumns,
+              bool hasMissing);
 
   // The first row with that key, or null.
   const char* Find(std::string_view key) const {
@@ -44,6 +46,8 @@ struct LinkedValue {
 // The tables in which a program looks up rows, with their indexes.
 class LinkedTables {
  public:
+  bool matchMissing = true;  // whether keys without any value are equal to each other
+
   void Attach(LinkedTable table) { tables.push_back(std::move(table)); }
 
   // Null for unknown names. Names are compared without regard to case.

@@ -252,6 +252,24 @@ TEST_P(Derived, ProgramsCanLookUpRows) {
   EXPECT_THAT(Rows(made, {U"item", U"paid"}), UnorderedElementsAre("1 50", "2 120", "2 180", "3 .", "9 ."));
 }
 
+// Unless another key of the row has a value.
+TEST_P(Derived, LookupsMatchMissingKeysForOtherClientsOnly) {
+  AddTable("FACTS", {{U"key", {1, kMissing, 3}}, {U"name", {}, {"a", "", ""}}});
+  AddTable("D", {{U"key", {kMissing, 1, 3}}, {U"name", {}, {"", "a", ""}}, {U"x", {10, 20, 30}}});
+  for (const bool asOtherClient : {true, false}) {
+    Selection facts{.table = "FACTS", .asOtherClient = asOtherClient};
+    facts.furtherTables = {"D"};
+    const std::string made =
+        AskDerive(address, {.rows = facts,
+                            .program = U"x = lookup('D', 'x', 'key', key); y = lookup('D', 'x', 'name', "
+                                       U"name); z = lookup('D', 'x', 'key', key, 'name', name);"});
+    const std::vector<std::string> expected =
+        asOtherClient ? std::vector<std::string>{"20 20 20", "10 10 10", "30 10 30"}
+                      : std::vector<std::string>{"20 20 20", ". . .", "30 . 30"};
+    EXPECT_THAT(Rows(made, {U"x", U"y", U"z"}), testing::UnorderedElementsAreArray(expected));
+  }
+}
+
 TEST_P(Derived, ProgramsDeleteSomeOfManyRows) {
   std::vector<double> x(2000);
   std::iota(x.begin(), x.end(), 0);
