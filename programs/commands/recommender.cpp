@@ -248,12 +248,39 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
   return best;
 }
 
+// Whether a user has rated an item. True if that isn't known because a table was dropped.
+bool HasRatings(const ServerAddress& server, const std::string& name, const std::string& user) {
+  const Text column = GenerateNLiteral(Decode(TablesOf(server, name, {ZOLT_T_RECOMINFO_8C3}).at(0))),
+             isUser = column + U" || '' = '" + DupSingleQuote(Decode(user)) + U'\'';
+  return std::ranges::any_of(TablesOf(server, name, {ZOLT_T_RECOMINFO_8C8}), [&](const std::string& table) {
+    try {
+      return AskNumRows(server, {table, isUser}) > 0;
+    } catch (const RequestFailed&) {
+      return true;
+    }
+  });
+}
+
+// Tells why a user gets no recommendations, or only those for everybody.
+void ExplainRecommendations(const ServerAddress& server, const RecommenderOptions& options,
+                            const QJTable& answer) {
+  const std::string user = WithoutControls(options.person);
+  if (user.empty()) return;
+  if (!HasRatings(server, options.name, options.person)) {
+    PrintInfo(user + " has no ratings, so only those of other users count.");
+  } else if (answer.Rows() == 0) {
+    PrintInfo(user + " has already rated all items" +
+              (options.where.empty() ? "." : " that match the condition."));
+  }
+}
+
 void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
   RecommendationRequest request{.userTable = options.users,
                                 .where = CheckWhere(server, options, kOfItems),
                                 .asTable = !options.kept.empty()};
   if (!options.person.empty()) request.users = {options.person};
   const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), request);
+  ExplainRecommendations(server, options, answer);
   if (!request.asTable) {
     const std::vector<std::string> items = TablesOf(server, options.name, kOfItems);
     const DateColumns dates = items.empty() ? DateColumns() : DateColumns(server, items.front());
