@@ -159,8 +159,10 @@ void CheckOrderOfAmounts(const AnalyzedText& text, const Compared& its) {
   if (values.mustBeLoaded &&
       text.HasRows(value + U" ~= '' and (not (" + isDigit(digits) + U") or " + isDigit(digits + 1) + U')'))
     throw LikelyMistake{sentence + AdviseLoading(text, *column)};
-  if (!values.HaveUnits() || !text.HasRows(U'(' + value + U" < " + InQuotes(written) + U") ~= (" +
-                                           ToNumber(value, values) + U" < " + Text(number) + U')'))
+  const Text itsNumber = ToNumber(value, values);
+  if (!values.HaveUnits() ||
+      !text.HasRows(U"not missing(" + itsNumber + U") and (" + value + U" < " + InQuotes(written) +
+                    U") ~= (" + itsNumber + U" < " + Text(number) + U')'))
     return;
   const auto begin = static_cast<std::size_t>(its.constant.data() - text.Written().data());
   std::vector<Correction> corrections{text.Replace(its.value, ToNumber(text.Spelling(its.value), values)),

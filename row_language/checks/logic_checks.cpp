@@ -198,6 +198,12 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
   return text.Whole(a).compare(text.Whole(b));  // any order will do
 }
 
+// 18 <= age <= 30, of which the parser makes two comparisons
+bool IsChain(const Node& node) {
+  return node.kind == Node::And && IsComparison(*node.arguments[1]) &&
+         node.arguments[1]->arguments[0]->isShared;
+}
+
 // Whether two conditions on the same value, such as region <> 'East' or region <> 'West', age > 18 or age <
 // 65 and region = 'East' and region = 'West', are always or never true, unlike with the other operator.
 bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
@@ -322,7 +328,7 @@ void CheckOperators(const AnalyzedText& text) {
   const Node *first = nullptr, *last = nullptr;
   std::ptrdiff_t joined = 0;
   for (const Node& node : text.Parsed().tree.nodes) {
-    joined += IsJoined(node);
+    joined += IsJoined(node) && !IsChain(node);
     if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
     if (!first) first = &node;
     last = &node;
@@ -331,9 +337,9 @@ void CheckOperators(const AnalyzedText& text) {
   if (!first) return;
   const bool isOr = first->kind == Node::Or;
   if (!isOr && joined > std::ssize(corrections)) {  // `and` has a higher precedence
-    const Node& left = *first->arguments[0];
-    const std::size_t begin = text.RangeOf(left.kind == Node::And ? *left.arguments[1] : left).begin,
-                      end = text.RangeOf(*last).end;
+    const Node* left = first->arguments[0];
+    if (left->kind == Node::And && !IsChain(*left)) left = left->arguments[1];
+    const std::size_t begin = text.RangeOf(*left).begin, end = text.RangeOf(*last).end;
     corrections.insert(corrections.begin(), Correction{begin, begin, U"("});
     corrections.push_back({end, end, U")"});
   }

@@ -133,7 +133,7 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
   const auto isText = [&](const Node& part) {
     const TextValues values = TextsIn(text, part);
     const bool isNumber = text.HasOtherNumbers(part) && !text.HasDates(part);
-    areMarks &= values.areMarks && !isNumber;
+    areMarks &= (values.areMarks || !values.yes.empty()) && !isNumber;
     areWords |= values.areWords || part.kind != Node::Variable || isNumber;
     return part.isText || isNumber;
   };
@@ -226,6 +226,11 @@ void RefuseDateInText(const AnalyzedText& text, const Node& variable) {
 void CheckTruths(const AnalyzedText& text) {
   const auto& nodes = text.Parsed().tree.nodes;
   const auto& statements = text.Parsed().statements;
+  for (const Statement& statement : statements) {
+    if (statement.kind != Statement::Assign || !text.IsNew()) continue;
+    const KnownColumn* const column = text.ColumnOf(*statement.target);
+    if (!column || column->isText) CheckAmpersands(text, *statement.value);
+  }
   if (text.Clause()) CheckCondition(text, *text.Clause());
   for (const Statement& statement : statements) {
     if (statement.kind == Statement::JumpIf) CheckCondition(text, *statement.value);
@@ -250,11 +255,6 @@ void CheckTruths(const AnalyzedText& text) {
                node.opcode != Opcode::PutNumber) {
       CheckOperands(text, node, mayBeMissing);
     }
-  }
-  for (const Statement& statement : statements) {
-    if (statement.kind != Statement::Assign || !text.IsNew()) continue;
-    const KnownColumn* const column = text.ColumnOf(*statement.target);
-    if (!column || column->isText) CheckAmpersands(text, *statement.value);
   }
 }
 

@@ -152,10 +152,10 @@ void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, cons
   if (text.HasDates(ofNumber)) return CheckDateWithText(text, ofNumber, ofText);
   if (IsLiteral(ofText) && IsLiteral(ofNumber))
     throw LikelyMistake{U"There is no column " + text.Source().encoding.Decode(ofText.text) + U"."};
-  const bool isQuotable = ofNumber.kind == Node::Number && !IsOrder(comparison);
+  const bool isQuotable = text.IsConstant(ofNumber) && !IsOrder(comparison);  // also 25-34
   if (const KnownColumn* const texts = text.ColumnOf(text.SourceOf(ofText))) {
     if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
-    const std::vector<TextView> numbers(isQuotable ? 1 : 0, text.Whole(ofNumber));
+    const std::vector<TextView> numbers(isQuotable ? 1 : 0, text.Whole(text.SourceOf(ofNumber)));
     RefuseNumber(text, *texts, ofText, numbers, &comparison);
   }
   const Node* const literal = text.TextLiteral(ofText);

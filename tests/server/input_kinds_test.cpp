@@ -78,11 +78,11 @@ TEST_F(InputKinds, ConditionsOfAppendedRowsAreAboutTheTarget) {
 
 // Formulas must not take such numbers for others, and their advice must work.
 TEST_F(InputKinds, AmountsMayHaveStayedTexts) {
-  std::ofstream(file) << "id;plan;paid;euro;way;area;scale;code;weight;lab;room;time\n"
-                         "1;12500;12.700;12.700 €;85 km;85m²;0 - none;05;12.5;1.25;R 9;1h 5m\n"
-                         "2;1100;1.300;1.300 €;100 km;100m²;4;11;1.250;<0.1;R 12;2h\n"
-                         "3;980;-;980 €;8 km;8m²;10 - all;04;k.A.;1.125;R 7;45m\n"
-                         "4;2000;2.100;-;unknown;20m²;5;12;2;7;R 30;1h\n";
+  std::ofstream(file) << "id;plan;paid;euro;way;area;scale;code;weight;lab;room;time;drug\n"
+                         "1;12500;12.700;12.700 €;85 km;85m²;0 - none;05;12.5;1.25;R 9;1h 5m;6-MP\n"
+                         "2;1100;1.300;1.300 €;100 km;100m²;4;11;1.250;<0.1;R 12;2h;none\n"
+                         "3;980;-;980 €;8 km;8m²;10 - all;04;k.A.;1.125;R 7;45m;6-MP\n"
+                         "4;2000;2.100;-;unknown;20m²;5;12;2;7;R 30;1h;none\n";
   Show("zolt load " + file + " t --replace --text code,weight");
   const std::string load = "To read numbers, load the table with --number ",
                     compare = "Texts are compared by their characters. To compare numbers, write: ",
@@ -122,6 +122,7 @@ TEST_F(InputKinds, AmountsMayHaveStayedTexts) {
       {"count t --where 'substr(room, 3) + 0 > 10'", "2\n"},
       {"count t --where 'time > 1'", "contains texts such as \"1h\", but is compared with a number.\n"},
       {"count t --where 'weight + 0 > 1.5'", "2\n"},
+      {"count t --where \"drug >= '6-MP'\"", "4\n"},
       {"count t --where 'lab + 0 > 1.2'", "2\n"},
   };
   for (const auto& [command, result] : kCases)
