@@ -147,9 +147,9 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, c
   }
   const auto usual = static_cast<std::size_t>(std::ranges::max_element(found) - found.begin());
   const std::uint32_t others = std::accumulate(found.begin(), found.end(), 0u) - found[usual];
-  // Codes such as CAD 12 are texts, too.
-  const bool areTexts =
-      usual == Text || usual == MarkedNumber || usual == Code || (usual == Amount && AreCodes());
+  // Codes such as CAD 12 are texts, too, and 01067 beside 10115, but not beside 5.
+  const bool areTexts = usual == Text || usual == MarkedNumber || usual == Code ||
+                        (usual == Amount && AreCodes()) || (usual == Number && hasCodes && !hasHundreds);
   if (areTexts || found[usual] < kMany * std::max(others, 1u)) return {};
   odd[usual] = kNowhere;
   const std::uint64_t first = std::ranges::min(odd);

@@ -690,6 +690,7 @@ TEST_F(LoadTest, ReportsOddTexts) {
       {"17.5", "17.6", false},
       {"word", "17", false},
       {"01234", "none", false},
+      {"10115", "01067", false},
       {"+4930123456", "none", false},
       {"501 234 567", "none", false},
       {"CAD 12", "none", false},
