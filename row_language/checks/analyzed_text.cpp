@@ -241,6 +241,17 @@ TextView AnalyzedText::Whole(const Node& value) const {
   return begin < end ? WithoutParentheses(Written().substr(begin, end - begin)) : TextView();
 }
 
+Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {
+  std::ranges::stable_sort(corrections, {}, &Correction::begin);
+  const auto isSame = [](const Correction& a, const Correction& b) {  // of `b` in a < b < c
+    return a.begin == b.begin && a.text == b.text;
+  };
+  corrections.erase(std::unique(corrections.begin(), corrections.end(), isSame), corrections.end());
+  const std::size_t begin = corrections.front().begin, end = corrections.back().begin;
+  const bool areApart = Written().substr(begin, end - begin).find_first_of(U";\n") != TextView::npos;
+  return areApart ? Corrected(Written(), corrections) : ApplyCorrections(Written(), begin, corrections);
+}
+
 std::vector<std::size_t> PlacesOfLabels(const Program& program) {
   std::vector<std::size_t> places(static_cast<std::size_t>(program.labelCount));
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
@@ -266,6 +277,15 @@ bool IsComparison(const Node& node) {
     case Opcode::IsGreaterOrEqual: return node.kind == Node::Operation;
     default: return false;
   }
+}
+
+std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) {
+  const Opcode is = comparison.opcode;
+  std::array accepted{is == Opcode::IsUnequal || is == Opcode::IsLess || is == Opcode::IsLessOrEqual,
+                      is == Opcode::IsEqual || is == Opcode::IsLessOrEqual || is == Opcode::IsGreaterOrEqual,
+                      is == Opcode::IsUnequal || is == Opcode::IsGreater || is == Opcode::IsGreaterOrEqual};
+  if (operand == 1) std::swap(accepted.front(), accepted.back());
+  return accepted;
 }
 
 bool IsTruth(const Node& node) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <map>
 #include <optional>
@@ -87,6 +88,9 @@ class AnalyzedText {
   Text With(const Correction& correction) const {
     return ApplyCorrections(source.text, correction.begin, {correction});
   }
+  // The same for several corrections in any order. Returns the whole text if they are in different lines or
+  // statements.
+  Text WithAll(std::vector<Correction> corrections) const;
 
  private:
   struct Constant {
@@ -126,6 +130,8 @@ inline bool IsOrder(const Node& comparison) {
   return comparison.opcode != Opcode::IsEqual && comparison.opcode != Opcode::IsUnequal;
 }
 inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
+// Whether a comparison is true if the operand is less than the other one, equal to it, or greater.
+std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand);
 bool IsTruth(const Node& node);  // whether the result is true or false
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
 bool KeepsMissing(Opcode operation);

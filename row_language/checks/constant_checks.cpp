@@ -25,9 +25,6 @@ struct Compared {
   bool IsOrder() const { return !isList && operation != Opcode::IsEqual && operation != Opcode::IsUnequal; }
 };
 
-bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
-TextView WithoutQuotes(TextView text) { return IsQuoted(text) ? text.substr(1, text.size() - 2) : text; }
-
 // Whether a constant is a range, also 5-2000 if no date is meant.
 bool IsRange(const AnalyzedText& text, const Node& value, const WrittenConstant& constant) {
   const bool isNumber = !value.isText && !text.HasDates(value);
@@ -167,9 +164,7 @@ void CheckOrderOfAmounts(const AnalyzedText& text, const Compared& its) {
   const auto begin = static_cast<std::size_t>(its.constant.data() - text.Written().data());
   std::vector<Correction> corrections{text.Replace(its.value, ToNumber(text.Spelling(its.value), values)),
                                       {begin, begin + its.constant.size(), Text(number)}};
-  std::ranges::sort(corrections, {}, &Correction::begin);
-  throw LikelyMistake{sentence + U"To compare numbers, write: " +
-                      ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
+  throw LikelyMistake{sentence + U"To compare numbers, write: " + text.WithAll(std::move(corrections))};
 }
 
 // substr(start, 1, 2) >= '9', where '10' is less than '9'

@@ -158,8 +158,7 @@ WrittenConstant ReadConstant(TextView written) {
   const TextView text = WithoutParentheses(written);
   const auto [values, signs, hasBlanks, isConstant] = Split(text);
   if (!isConstant) return {};
-  const auto isQuoted = [](TextView value) { return value.front() == U'\'' || value.front() == U'"'; };
-  const bool areQuoted = std::ranges::all_of(values, isQuoted);
+  const bool areQuoted = std::ranges::all_of(values, IsQuoted);
   const std::size_t count = values.size();
   if (count == 1) {
     const TextView value = values.front();
@@ -179,7 +178,7 @@ WrittenConstant ReadConstant(TextView written) {
     const std::size_t sign = std::min(part.find(U'/'), part.size());
     return NumberIn(part.substr(0, sign)) / (sign < part.size() ? NumberIn(part.substr(sign + 1)) : 1);
   };
-  const bool areNumbers = std::ranges::none_of(values, isQuoted) && count <= 4 &&
+  const bool areNumbers = std::ranges::none_of(values, IsQuoted) && count <= 4 &&
                           quotient(from) < quotient(to) &&
                           !(hasBlanks && quotient(from) == 0);  // 0 - 5 is -5
   const bool isRange =

@@ -24,6 +24,11 @@ struct WrittenConstant {
 };
 WrittenConstant ReadConstant(TextView written);
 
+inline bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
+inline TextView WithoutQuotes(TextView text) {
+  return IsQuoted(text) ? text.substr(1, text.size() - 2) : text;
+}
+
 // The elements of a list in parentheses, without these.
 std::vector<TextView> ReadList(TextView list);
 

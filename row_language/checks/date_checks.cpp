@@ -41,8 +41,7 @@ bool AreYears(const AnalyzedText& text, const Node& value) {
 void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value) {
   if (!text.HasDates(date) || text.HasDates(value)) return;
   const TextView whole = text.Whole(text.SourceOf(value));
-  const bool isQuoted = whole.starts_with(U'\'') || whole.starts_with(U'"');
-  for (const TextView written : {whole, isQuoted ? TextView() : whole.substr(0, whole.find(U' '))}) {
+  for (const TextView written : {whole, IsQuoted(whole) ? TextView() : whole.substr(0, whole.find(U' '))}) {
     const WrittenConstant constant = ReadConstant(written);
     const bool isDate = constant.kind == WrittenConstant::Date || constant.kind == WrittenConstant::Range;
     if (isDate && (text.IsNew() || !constant.isCalculated)) RefuseDate(written);

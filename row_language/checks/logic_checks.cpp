@@ -160,17 +160,8 @@ Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
   }
   const auto& [first, second, third] = condition.arguments;
   if (!IsComparison(condition) || text.IsConstant(*first) == text.IsConstant(*second)) return {};
-  const Opcode is = condition.opcode;
-  const bool isUnequal = is == Opcode::IsUnequal;
-  Limit limit{first,
-              second,
-              {isUnequal || is == Opcode::IsLess || is == Opcode::IsLessOrEqual,
-               is == Opcode::IsEqual || is == Opcode::IsLessOrEqual || is == Opcode::IsGreaterOrEqual,
-               isUnequal || is == Opcode::IsGreater || is == Opcode::IsGreaterOrEqual}};
-  if (!text.IsConstant(*first)) return limit;
-  std::swap(limit.value, limit.constant);
-  std::swap(limit.meets.front(), limit.meets.back());
-  return limit;
+  if (text.IsConstant(*first)) return {second, first, AcceptedOrders(condition, 1)};
+  return {first, second, AcceptedOrders(condition, 0)};
 }
 
 // The order of the constants of two limits for the same value. Nothing if it isn't known.
@@ -345,7 +336,7 @@ void CheckOperators(const AnalyzedText& text) {
   }
   throw LikelyMistake{U"With \"" + Text(isOr ? U"or" : U"and") + U"\", this is true for " +
                       (isOr ? U"all values" : U"no value") + U". Write: " +
-                      ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
+                      text.WithAll(std::move(corrections))};
 }
 
 // In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than

@@ -1,6 +1,5 @@
 // Finds unknown names, names with missing or needless quotes, and literals that stand for conditions.
 #include <algorithm>
-#include <map>
 #include <optional>
 #include <set>
 #include <tuple>
@@ -190,7 +189,7 @@ void CheckNamesInFunctions(const AnalyzedText& text, const Node& node) {
 // (2022 - 2015) / 2015 or 2022 > 400, if there is a column for each year, but not year = 2022 or 7 * 86400
 void CheckNumbers(const AnalyzedText& text) {
   std::set<const Node*> constant{nullptr};  // numbers, and calculations without anything else
-  std::map<std::size_t, Correction> corrections;
+  std::vector<Correction> corrections;
   for (const Node& node : text.Parsed().tree.nodes) {
     if (node.kind == Node::Number) constant.insert(&node);
     if (node.kind != Node::Operation) continue;
@@ -210,18 +209,17 @@ void CheckNumbers(const AnalyzedText& text) {
                                               (AddsOrSubtracts(node) && HasNoYears(text, FirstLeaf(node))));
       if (!isCalculated && !isYear && !(isConstant && IsTruth(node))) continue;
       const std::size_t begin = each->position;
-      corrections.insert({begin, {begin, begin + column->name.size(), NameLiteral(*column)}});
+      corrections.push_back({begin, begin + column->name.size(), NameLiteral(*column)});
     }
   }
   if (corrections.empty()) return;
-  std::vector<Correction> all;
-  for (const auto& [begin, correction] : corrections) all.push_back(correction);
-  const Text name(text.Written().substr(all.front().begin, all.front().end - all.front().begin));
+  const auto [begin, end, column] = *std::ranges::min_element(corrections, {}, &Correction::begin);
+  const Text name(text.Written().substr(begin, end - begin));
   const bool isNumber = std::ranges::all_of(name, IsAsciiDigit);
   throw LikelyMistake{name +
                       (isNumber ? U" is a number, but also a column. For the number, write " + name + U".0."
                                 : Text(U" is a calculation, but also a column.")) +
-                      U" For the column, write: " + ApplyCorrections(text.Written(), all.front().begin, all)};
+                      U" For the column, write: " + text.WithAll(std::move(corrections))};
 }
 
 }  // namespace zolt::programs

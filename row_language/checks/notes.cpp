@@ -148,11 +148,8 @@ void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vect
                         text.Parsed().tree.nodes.end();
   if (isTested || !(IsComparison(node) || IsList(node))) return;
   for (const auto& [value, other] : BothOrders(node)) {
-    const bool isFirst = value == node.arguments[0],
-               isLess = node.opcode == Opcode::IsLess || node.opcode == Opcode::IsLessOrEqual,
-               isGreater = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsGreaterOrEqual;
-    if (!value || node.opcode == Opcode::IsUnequal || (isFirst ? isLess : isGreater)) continue;
-    if (other && IsMissingLiteral(*other)) continue;
+    const std::size_t operand = value == node.arguments[0] ? 0 : 1;
+    if (!value || AcceptedOrders(node, operand).front() || (other && IsMissingLiteral(*other))) continue;
     VisitOperands(*value, [&](const Node& each) {
       if (each.kind != Node::Operation || !KeepsMissing(each.opcode)) return false;
       for (std::size_t i = 0; i < each.arguments.size(); ++i) {
@@ -207,9 +204,8 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
     }
   }
   if (days.empty()) return;
-  std::ranges::sort(days, {}, &Correction::begin);
-  notes.push_back({U"Numbers that are added to times are seconds. For days, write: " +
-                   ApplyCorrections(text.Written(), days.front().begin, days)});
+  notes.push_back(
+      {U"Numbers that are added to times are seconds. For days, write: " + text.WithAll(std::move(days))});
 }
 
 // start = day + minutes / 1440: such dates look like others, but aren't equal to them.
