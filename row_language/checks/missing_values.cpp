@@ -82,7 +82,8 @@ class RowNoteWriter {
       case Opcode::Maximum:
       case Opcode::AddSkipping: return may(0) && may(1);
       case Opcode::LookUp:
-      case Opcode::LookUpText: return true;
+      case Opcode::LookUpText:
+      case Opcode::Substring: return true;  // behind the end of a text
       default: return KeepsMissing(node.opcode) && (may(0) || may(1) || may(2));
     }
   }
@@ -122,14 +123,8 @@ class RowNoteWriter {
   // Whether a comparison can have this truth if the operand is missing.
   bool MeetsIfMissing(const Node& comparison, std::size_t operand, bool sense) const {
     if (IsList(comparison)) return !sense;
-    const Opcode opcode = comparison.opcode;
-    const bool isLess = opcode == Opcode::IsLess || opcode == Opcode::IsLessOrEqual,
-               isGreater = opcode == Opcode::IsGreater || opcode == Opcode::IsGreaterOrEqual,
-               isStrict =
-                   opcode == Opcode::IsLess || opcode == Opcode::IsGreater || opcode == Opcode::IsUnequal,
-               isOfLess = opcode == Opcode::IsUnequal || (operand == 0 ? isLess : isGreater);
-    return isOfLess == sense ||
-           (mayBeMissing.contains(comparison.arguments[1 - operand]) && isStrict != sense);
+    const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(comparison, operand);
+    return ifLess == sense || (mayBeMissing.contains(comparison.arguments[1 - operand]) && ifEqual == sense);
   }
   // Whether a comparison can't have this truth if a value is missing, as 2 <= x in 2 <= x < 5.
   bool Excludes(const Node& comparison, const Text& missing, bool sense) const {
