@@ -28,6 +28,20 @@ void CheckLogic(const AnalyzedText& text);
 void CheckOperators(const AnalyzedText& text);
 void CheckJoinForOr(const AnalyzedText& text, const Node& node);
 
+// A constant that is compared with a value, also as an element of a list.
+struct ComparedConstant {
+  const Node *value, *node;  // `node` is the comparison or list
+  TextView written;
+  SourceRange place, all;   // of the constant, and of the comparison or list with the value
+  bool isNegated;           // ~= or `not in`
+  bool isReversed = false;  // the constant stands first
+  bool isOnly = true;       // in the list
+
+  bool IsInList() const { return IsList(*node); }
+  bool IsOrdered() const { return !IsInList() && IsOrder(*node); }
+};
+std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text);
+
 // constant_checks.cpp: constants that the parser reads as something else, such as 18-64
 void CheckConstants(const AnalyzedText& text);
 void CheckThousands(const AnalyzedText& text);

@@ -12,19 +12,6 @@ namespace {
 
 using Kind = WrittenConstant::Kind;
 
-// A constant that is compared with a value.
-struct Compared {
-  const Node& value;
-  TextView constant;
-  SourceRange all;  // of the comparison or list
-  Opcode operation;
-  bool isNegated, isList;
-  bool isReversed = false;  // the constant stands first
-  bool isOnly = true;       // in the list
-
-  bool IsOrder() const { return !isList && operation != Opcode::IsEqual && operation != Opcode::IsUnequal; }
-};
-
 // Whether a constant is a range, also 5-2000 if no date is meant.
 bool IsRange(const AnalyzedText& text, const Node& value, const WrittenConstant& constant) {
   const bool isNumber = !value.isText && !text.HasDates(value);
@@ -32,34 +19,34 @@ bool IsRange(const AnalyzedText& text, const Node& value, const WrittenConstant&
 }
 
 // age = 18-64, month(when) in (1-3)
-void CheckRange(const AnalyzedText& text, const Compared& its, const WrittenConstant& constant) {
-  const bool isDate = text.HasDates(its.value);
+void CheckRange(const AnalyzedText& text, const ComparedConstant& its, const WrittenConstant& constant) {
+  const bool isDate = text.HasDates(*its.value);
   const auto limit = [&](const Text& written) {
     if (!isDate) return written;
     const Text date(WithoutQuotes(written));
     if (!IsDate(text, ToUtf8(date)) || LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)))
-      RefuseDate(its.constant);
+      RefuseDate(its.written);
     return InQuotes(date);
   };
   constexpr std::size_t kDateLength = 10;  // 2024-03-05, whose day has many times
   const Text last(WithoutQuotes(constant.to));
-  const bool isDay = text.DatesOf(its.value) == DateKind::DateTimes && last.size() == kDateLength;
-  const Text range = limit(constant.from) + U" <= " + Text(text.Whole(its.value)) + U" <= " +
+  const bool isDay = text.DatesOf(*its.value) == DateKind::DateTimes && last.size() == kDateLength;
+  const Text range = limit(constant.from) + U" <= " + Text(text.Whole(*its.value)) + U" <= " +
                      limit(isDay ? last + U" 23:59:59" : constant.to);
   throw LikelyMistake{
-      (its.isList ? U"A list can't contain a range. Write: " : U"To select a range, write: ") +
+      (its.IsInList() ? U"A list can't contain a range. Write: " : U"To select a range, write: ") +
       text.With({its.all.begin, its.all.end, its.isNegated ? U"not (" + range + U')' : range})};
 }
 
 // date >= 2024-03
-void CheckMonth(const AnalyzedText& text, const Compared& its) {
-  const auto [first, last] = ReadMonth(WithoutQuotes(its.constant));
-  if (first.empty() || !text.HasDates(its.value)) return;
-  const Text date(text.Whole(its.value));
-  const bool isLess = its.operation == Opcode::IsLess || its.operation == Opcode::IsLessOrEqual,
-             isMore = its.operation == Opcode::IsGreater || its.operation == Opcode::IsGreaterOrEqual,
-             isStrict = its.operation == Opcode::IsLess || its.operation == Opcode::IsGreater;
-  if (text.DatesOf(its.value) == DateKind::DateTimes) return;  // the last day has many times
+void CheckMonth(const AnalyzedText& text, const ComparedConstant& its) {
+  const auto [first, last] = ReadMonth(WithoutQuotes(its.written));
+  if (first.empty() || !text.HasDates(*its.value)) return;
+  const Text date(text.Whole(*its.value));
+  const bool isLess = its.node->opcode == Opcode::IsLess || its.node->opcode == Opcode::IsLessOrEqual,
+             isMore = its.node->opcode == Opcode::IsGreater || its.node->opcode == Opcode::IsGreaterOrEqual,
+             isStrict = its.node->opcode == Opcode::IsLess || its.node->opcode == Opcode::IsGreater;
+  if (text.DatesOf(*its.value) == DateKind::DateTimes) return;  // the last day has many times
   Text corrected = first + U" <= " + date + U" <= " + last;
   if (isLess || isMore) {
     const bool isBefore = isLess != its.isReversed;
@@ -69,7 +56,7 @@ void CheckMonth(const AnalyzedText& text, const Compared& its) {
   } else if (its.isNegated) {
     corrected = U"not (" + corrected + U')';
   }
-  throw LikelyMistake{U'"' + Text(WithoutQuotes(its.constant)) + U"\" isn't a date. Write: " +
+  throw LikelyMistake{U'"' + Text(WithoutQuotes(its.written)) + U"\" isn't a date. Write: " +
                       text.With({its.all.begin, its.all.end, corrected})};
 }
 
@@ -119,119 +106,84 @@ void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView wri
 }
 
 // region = 'Ea%', region in ('*ast')
-void CheckPattern(const AnalyzedText& text, const Compared& its) {
+void CheckPattern(const AnalyzedText& text, const ComparedConstant& its) {
   constexpr TextView kAny = U"%*";
-  const TextView pattern = WithoutQuotes(its.constant);
+  const TextView pattern = WithoutQuotes(its.written);
   const bool isPattern = pattern.size() > 1 &&
                          (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos);
-  if (!isPattern || !text.LacksText(its.value, its.constant)) return;
+  if (!isPattern || !text.LacksText(*its.value, its.written)) return;
   const bool isNumber =
       pattern.find_first_not_of(U"0123456789.,% ") == pattern.npos;  // 5% is a value beside 10%
-  const Text value = text.InClauses(its.value);
+  const Text value = text.InClauses(*its.value);
   if (isNumber && (text.HasRows(U"index(" + value + U", '%') > 0") ||
-                   !text.HasRows(MatchPattern(value, its.constant, false))))
+                   !text.HasRows(MatchPattern(value, its.written, false))))
     return;
-  const Text instead = MatchPattern(text.Whole(its.value), its.constant, its.isNegated);
+  const Text instead = MatchPattern(text.Whole(*its.value), its.written, its.isNegated);
   throw LikelyMistake{
-      U"No text is " + Text(its.constant) + U". To search in a text, write" +
+      U"No text is " + Text(its.written) + U". To search in a text, write" +
       (its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.')};
 }
 
-// dist > '20 km' or dist > '20' beside 100 km, and amount > '2000' beside 12.700 €
-void CheckOrderOfAmounts(const AnalyzedText& text, const Compared& its) {
-  const TextView written = WithoutQuotes(its.constant),
-                 number = written.substr(0, written.find_first_not_of(U"0123456789."));
-  const KnownColumn* const column = text.ColumnOf(text.SourceOf(its.value));
+// salary >= '500' beside 1200, dist > '20 km' or dist > '20' beside 100 km, amount > '2000' beside 12.700 €
+void CheckOrderOfNumbers(const AnalyzedText& text, const ComparedConstant& its) {
+  const TextView written = WithoutQuotes(its.written),
+                 number =
+                     written.substr(0, written.find_first_not_of(U"0123456789.", written.starts_with(U'-')));
   const bool isNumber = !number.empty() && !HasLeadingZeros(number) && TextToNumber(ToUtf8(number)) &&
                         written.find_first_of(U"0123456789", number.size()) == written.npos;
-  const Text value = its.IsOrder() && column && isNumber ? text.InClauses(its.value) : Text();
+  const Text value = its.IsOrdered() && isNumber ? text.InClauses(*its.value) : Text();
   if (value.empty()) return;
-  const TextValues& values = text.TextsOf(*column);
-  const Text sentence = U"Texts are compared by their characters. ";
-  // The order is the same if all have as many digits before the mark, as 7,25 and 5.
+  // The order is the same if all texts have as many digits before the mark, as 7,25 and 5.
   const std::size_t digits = std::min(number.find(U'.'), number.size());
   const auto isDigit = [&](std::size_t place) {
     return U"'0' <= substr(" + value + U", " + FromAscii(std::to_string(place)) + U", 1) <= '9'";
   };
-  if (values.mustBeLoaded &&
-      text.HasRows(value + U" ~= '' and (not (" + isDigit(digits) + U") or " + isDigit(digits + 1) + U')'))
-    throw LikelyMistake{sentence + AdviseLoading(text, *column)};
-  const Text itsNumber = ToNumber(value, values);
-  if (!values.HaveUnits() ||
-      !text.HasRows(U"not missing(" + itsNumber + U") and (" + value + U" < " + InQuotes(written) +
-                    U") ~= (" + itsNumber + U" < " + Text(number) + U')'))
+  if (!text.HasRows(value + U" ~= '' and (not (" + isDigit(digits) + U") or " + isDigit(digits + 1) + U')'))
     return;
-  const auto begin = static_cast<std::size_t>(its.constant.data() - text.Written().data());
-  std::vector<Correction> corrections{text.Replace(its.value, ToNumber(text.Spelling(its.value), values)),
-                                      {begin, begin + its.constant.size(), Text(number)}};
-  throw LikelyMistake{sentence + U"To compare numbers, write: " + text.WithAll(std::move(corrections))};
-}
-
-// substr(start, 1, 2) >= '9', where '10' is less than '9'
-void CheckOrderOfNumbers(const AnalyzedText& text, const Compared& its) {
-  const TextView number = WithoutQuotes(its.constant);
-  const Text value =
-      its.IsOrder() && !number.empty() && !HasLeadingZeros(number) && TextToNumber(ToUtf8(number))
-          ? text.InClauses(its.value)
-          : Text();
-  if (value.empty()) return CheckOrderOfAmounts(text, its);
-  // The order is the same if all texts have as many digits.
-  const std::size_t point = number.find(U'.');
-  const Text count = FromAscii(std::to_string(number.size()));
-  if (point == number.npos && !text.HasRows(value + U" ~= '' and (length(" + value + U") ~= " + count +
-                                            U" or index(" + value + U", '.') > 0)"))
-    return;
-  CheckOrderOfAmounts(text, its);
+  const Text sentence = U"Texts are compared by their characters. ";
+  const KnownColumn* const column = text.ColumnOf(text.SourceOf(*its.value));
+  const TextValues values = column ? text.TextsOf(*column) : TextValues();
+  if (values.mustBeLoaded) throw LikelyMistake{sentence + AdviseLoading(text, *column)};
   // Codes are ordered by their characters, as in zip < '1' for 01067 or account >= '44' for 445100, unless
   // some are numbers of this size. Numbers are only texts if they are codes, or if there are others.
-  const Text isNumber = U"not missing(" + value + U" + 0) and ",
-             limit = U'1' + Text(std::min(point, number.size()), U'0');
-  const bool areCodes = text.HasRows(value + U" >= '00' and " + value + U" < '0:'") ||
-                        !text.HasRows(value + U" ~= '' and missing(" + value + U" + 0)");
-  if (areCodes && !text.HasRows(isNumber + value + U" + 0 < " + limit)) return;
-  if (!text.HasRows(isNumber + U'(' + value + U" < " + Text(its.constant) + U") ~= (" + value + U" + 0 < " +
+  const Text converted = ToNumber(value, values), hasNumber = U"not missing(" + converted + U") and ";
+  const bool areCodes =
+      !values.HaveUnits() && (text.HasRows(value + U" >= '00' and " + value + U" < '0:'") ||
+                              !text.HasRows(value + U" ~= '' and missing(" + converted + U')'));
+  if ((areCodes && !text.HasRows(hasNumber + converted + U" < 1" + Text(digits, U'0'))) ||
+      !text.HasRows(hasNumber + U'(' + value + U" < " + InQuotes(written) + U") ~= (" + converted + U" < " +
                     Text(number) + U')'))
     return;
-  const std::size_t end = text.RangeOf(its.value).end;
-  throw LikelyMistake{U"Texts are compared by their characters. To compare numbers, write: " +
-                      text.With({end, end, U" + 0"})};
+  const auto [begin, end] = text.RangeOf(*its.value);
+  throw LikelyMistake{sentence + U"To compare numbers, write: " +
+                      text.WithAll({{begin, end, ToNumber(text.Written().substr(begin, end - begin), values)},
+                                    {its.place.begin, its.place.end, Text(number)}})};
 }
 
-void Check(const AnalyzedText& text, const Compared& its) {
-  const WrittenConstant constant = ReadConstant(its.constant);
+void Check(const AnalyzedText& text, const ComparedConstant& its) {
+  const WrittenConstant constant = ReadConstant(its.written);
+  const bool isRange = IsRange(text, *its.value, constant);
+  // Which the parser reads as two elements, such as 250 and -1.
+  if (its.IsInList() &&
+      ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
+    throw LikelyMistake{U"A list can't contain a calculation such as " + Text(its.written) + U'.'};
+  if (text.IsNew() && !its.IsInList()) CheckMonth(text, its);
+  if (text.IsNew()) CheckWrittenPoint(text, *its.value, its.written);
   if (constant.kind == Kind::Number) return;
-  const auto isName = [&](const KnownColumn& column) { return column.name == its.constant; };
+  const auto isName = [&](const KnownColumn& column) { return column.name == its.written; };
   if (std::ranges::any_of(text.Source().columns, isName)) return;  // see CheckNumbers
-  const bool isMonth = constant.kind == Kind::Date && constant.isCalculated && !text.HasDates(its.value) &&
-                       (its.value.opcode == Opcode::Month || HasLeadingZeros(its.constant));
-  if (isMonth && !its.value.isText && text.IsNew())
-    throw LikelyMistake{Text(its.constant) + U" is compared with a number, but isn't one."};
-  if (IsRange(text, its.value, constant) && !its.IsOrder() && (!its.value.isText || IsQuoted(constant.from)))
+  const bool isMonth = constant.kind == Kind::Date && constant.isCalculated && !text.HasDates(*its.value) &&
+                       (its.value->opcode == Opcode::Month || HasLeadingZeros(its.written));
+  if (isMonth && !its.value->isText && text.IsNew())
+    throw LikelyMistake{Text(its.written) + U" is compared with a number, but isn't one."};
+  if (isRange && !its.IsOrdered() && (!its.value->isText || IsQuoted(constant.from)))
     return CheckRange(text, its, constant);
-  if (text.HasDates(its.value) && its.isList && constant.kind == Kind::Date) RefuseDate(its.constant);
-  if (text.HasDates(its.value) || !its.value.isText) return;
-  CheckUnreadDate(text, its.value, its.constant, its.IsOrder());
+  if (text.HasDates(*its.value) && its.IsInList() && constant.kind == Kind::Date) RefuseDate(its.written);
+  if (text.HasDates(*its.value) || !its.value->isText) return;
+  CheckUnreadDate(text, *its.value, its.written, its.IsOrdered());
   if (constant.kind != Kind::Text) return;
-  if (!its.IsOrder()) CheckPattern(text, its);
+  if (!its.IsOrdered()) CheckPattern(text, its);
   CheckOrderOfNumbers(text, its);
-}
-
-void CheckElements(const AnalyzedText& text, const Node& node) {
-  const Node& value = *node.arguments[0];
-  const TextView list = text.Spelling(node);
-  const SourceRange range = text.RangeOf(value), all{range.begin, node.position + list.size()};
-  const TextView between = text.Written().substr(range.end, node.position - range.end);
-  const std::vector<TextView> elements = ReadList(list);
-  const bool isOnly = elements.size() == 1;
-  for (const TextView element : elements) {
-    // Which the parser reads as two elements, such as 250 and -1.
-    if (const WrittenConstant constant = ReadConstant(element);
-        (constant.isCalculated && constant.kind == Kind::Number) ||
-        (IsRange(text, value, constant) && !isOnly))
-      throw LikelyMistake{U"A list can't contain a calculation such as " + Text(element) + U'.'};
-    if (text.IsNew()) CheckWrittenPoint(text, value, element);
-    Check(text, {value, element, all, node.opcode, Lexer(between).Current().Is("not"), true, false, isOnly});
-  }
 }
 
 // cost + 5.000, cost / 1.000
@@ -245,26 +197,13 @@ void CheckPointIn(const AnalyzedText& text, const Node& calculation) {
   if (isSum || isOne(*first)) CheckPoint(text, *second, *first);
 }
 
-void CheckConstantsIn(const AnalyzedText& text, const Node& node) {
-  if (IsList(node)) return CheckElements(text, node);
-  CheckPointIn(text, node);
-  if (!IsComparison(node)) return;
-  const Node &first = *node.arguments[0], &second = *node.arguments[1];
-  if (first.isShared && text.IsConstant(first) && text.IsConstant(second) &&
-      text.IsNew()) {  // age >= 18 <= 64
-    throw LikelyMistake{Text(text.Whole(first)) + U" is compared with " + Text(text.Whole(second)) +
-                        U". To select a range, write for example: 18 <= age <= 64"};
-  }
-  for (const bool isReversed : {false, true}) {
-    const Node &value = *node.arguments[isReversed ? 1 : 0], &constant = *node.arguments[isReversed ? 0 : 1];
-    if (!text.IsConstant(constant) || text.IsConstant(value)) continue;
-    const Compared its{value,       text.Whole(text.SourceOf(constant)), text.RangeOf(node),
-                       node.opcode, node.opcode == Opcode::IsUnequal,    false,
-                       isReversed};
-    if (text.IsNew()) CheckMonth(text, its);
-    CheckPoint(text, value, constant);
-    Check(text, its);
-  }
+// age >= 18 <= 64
+void CheckChain(const AnalyzedText& text, const Node& node) {
+  const auto& [first, second, third] = node.arguments;
+  if (!IsComparison(node) || !first->isShared || !text.IsConstant(*first) || !text.IsConstant(*second))
+    return;
+  throw LikelyMistake{Text(text.Whole(*first)) + U" is compared with " + Text(text.Whole(*second)) +
+                      U". To select a range, write for example: 18 <= age <= 64"};
 }
 
 }  // namespace
@@ -356,9 +295,39 @@ void CheckThousands(const AnalyzedText& text) {
   }
 }
 
+std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {
+  std::vector<ComparedConstant> found;
+  const auto placeOf = [&](TextView written) {
+    const auto begin = static_cast<std::size_t>(written.data() - text.Written().data());
+    return SourceRange{begin, begin + written.size()};
+  };
+  for (const Node& node : text.Parsed().tree.nodes) {
+    const auto& [first, second, third] = node.arguments;
+    if (IsList(node)) {
+      const TextView list = text.Spelling(node);
+      const SourceRange range = text.RangeOf(*first), all{range.begin, node.position + list.size()};
+      const TextView between = text.Written().substr(range.end, node.position - range.end);
+      const std::vector<TextView> elements = ReadList(list);
+      for (const TextView each : elements)
+        found.push_back({first, &node, each, placeOf(each), all, Lexer(between).Current().Is("not"), false,
+                         elements.size() == 1});
+    } else if (IsComparison(node) && text.IsConstant(*first) != text.IsConstant(*second)) {
+      const bool isReversed = text.IsConstant(*first);
+      const TextView written = text.Whole(text.SourceOf(isReversed ? *first : *second));
+      found.push_back({isReversed ? second : first, &node, written, placeOf(written), text.RangeOf(node),
+                       node.opcode == Opcode::IsUnequal, isReversed});
+    }
+  }
+  return found;
+}
+
 void CheckConstants(const AnalyzedText& text) {
   if (text.IsNew()) CheckThousands(text);
-  for (const Node& node : text.Parsed().tree.nodes) CheckConstantsIn(text, node);
+  for (const Node& node : text.Parsed().tree.nodes) {
+    CheckPointIn(text, node);
+    if (text.IsNew()) CheckChain(text, node);
+  }
+  for (const ComparedConstant& its : FindComparedConstants(text)) Check(text, its);
 }
 
 }  // namespace zolt::programs

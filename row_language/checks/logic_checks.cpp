@@ -178,13 +178,7 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
   const bool areTexts = a.kind == Node::Text && b.kind == Node::Text;
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
   const bool areOrders = isOrder(first) || isOrder(second);
-  const auto timeOf = [&](const Node& node) { return ReadTime(text.Source().encoding.Decode(node.text)); };
-  const auto from = areTexts && areOrders ? timeOf(a) : std::nullopt, to = from ? timeOf(b) : std::nullopt;
-  if (to && from->colons + to->colons > 0) {  // '6:00' is less than '10:00'
-    if (from->colons != to->colons) return {};
-    return (from->seconds > to->seconds) - (from->seconds < to->seconds);
-  }
-  if (areTexts && (first.value->isText || a.text.size() == b.text.size())) return a.text.compare(b.text);
+  if (areTexts && (!areOrders || a.text.size() == b.text.size())) return a.text.compare(b.text);
   if (areOrders) return {};
   return text.Whole(a).compare(text.Whole(b));  // any order will do
 }

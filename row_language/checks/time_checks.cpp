@@ -160,28 +160,14 @@ void CheckTexts(const AnalyzedText& text, const Text& value, const std::vector<C
 
 std::vector<ComparedTime> FindTimes(const AnalyzedText& text) {
   std::vector<ComparedTime> found;
-  const auto add = [&](const Node& value, const Text& operation, TextView constant) {
-    const TextView written = WithoutQuotes(constant);
-    const std::optional<WrittenTime> time = ReadTime(written);
-    if (!time || !IsQuoted(constant) || !(value.isText || text.DatesOf(value) == DateKind::DateTimes)) return;
-    const auto begin = static_cast<std::size_t>(constant.data() - text.Written().data());
-    const ComparedTime its{&value, operation, {begin, begin + constant.size()}, InQuotes(written), *time};
-    if (!its.IsNumber() || (its.IsOrder() && value.isText)) found.push_back(its);
-  };
-  for (const Node& node : text.Parsed().tree.nodes) {
-    if (IsList(node)) {
-      for (const TextView element : ReadList(text.Spelling(node))) add(*node.arguments[0], U" = ", element);
-    }
-    if (!IsComparison(node)) continue;
-    const bool isReversed = text.IsConstant(*node.arguments[0]);
-    const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(node, isReversed);
-    const Node &value = *node.arguments[isReversed], &constant = *node.arguments[!isReversed];
-    if (!text.IsConstant(value) && text.IsConstant(constant))
-      add(value,
-          !IsOrder(node)      ? U" = "
-          : ifLess == ifEqual ? U" <= "
-                              : U" < ",
-          text.Whole(text.SourceOf(constant)));
+  for (const ComparedConstant& its : FindComparedConstants(text)) {
+    const TextView written = WithoutQuotes(its.written);
+    const std::optional<WrittenTime> time = IsQuoted(its.written) ? ReadTime(written) : std::nullopt;
+    if (!time || !(its.value->isText || text.DatesOf(*its.value) == DateKind::DateTimes)) continue;
+    const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
+    const TextView operation = !its.IsOrdered() ? U" = " : ifLess == ifEqual ? U" <= " : U" < ";
+    const ComparedTime each{its.value, Text(operation), its.place, InQuotes(written), *time};
+    if (!each.IsNumber() || (each.IsOrder() && its.value->isText)) found.push_back(each);
   }
   return found;
 }
