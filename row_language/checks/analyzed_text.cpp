@@ -182,8 +182,7 @@ bool AnalyzedText::HasOtherNumbers(const Node& node) const {
   return column && !value.symbol->isAssigned && HasOtherNumbers(*column);
 }
 bool AnalyzedText::HasOtherNumbers(const KnownColumn& column) const {
-  const Text name = NameLiteral(column);
-  return isNew && !column.isText && HasRows(U"not missing(" + name + U") and not (" + name + U" in (0 1))");
+  return isNew && !column.isText && HasRows(U"not missing(#) and not (# in (0 1))", NameLiteral(column));
 }
 
 WrittenConstant AnalyzedText::ConstantOf(const Node& node) const {

@@ -68,6 +68,7 @@ class AnalyzedText {
   bool HasOtherNumbers(const KnownColumn& column) const;
   // Whether the table has rows that a clause selects. False if that isn't known.
   bool HasRows(const Text& condition) const;
+  bool HasRows(TextView condition, TextView value) const { return HasRows(Fill(condition, value)); }
   // Whether a value, as written in clauses, exists in some rows, but in none that this clause selects.
   bool LacksRows(const Text& value, const Text& condition) const;
   // Whether no row has this text, a literal, as a value, but some have others.

@@ -38,32 +38,22 @@ void CheckRange(const AnalyzedText& text, const ComparedConstant& its, const Wri
       text.With({its.all.begin, its.all.end, its.isNegated ? U"not (" + range + U')' : range})};
 }
 
-// date >= 2024-03
+// date = 2024-03, date >= 2024-03
 void CheckMonth(const AnalyzedText& text, const ComparedConstant& its) {
   const auto [first, last] = ReadMonth(WithoutQuotes(its.written));
   if (first.empty() || !text.HasDates(*its.value)) return;
-  const Text date(text.Whole(*its.value));
-  const bool isLess = its.node->opcode == Opcode::IsLess || its.node->opcode == Opcode::IsLessOrEqual,
-             isMore = its.node->opcode == Opcode::IsGreater || its.node->opcode == Opcode::IsGreaterOrEqual,
-             isStrict = its.node->opcode == Opcode::IsLess || its.node->opcode == Opcode::IsGreater;
+  if (!its.IsOrdered()) return CheckRange(text, its, {Kind::Range, first, last});
   if (text.DatesOf(*its.value) == DateKind::DateTimes) return;  // the last day has many times
-  Text corrected = first + U" <= " + date + U" <= " + last;
-  if (isLess || isMore) {
-    const bool isBefore = isLess != its.isReversed;
-    const Text& limit = isBefore == isStrict ? first : last;
-    const Text sign = Text(isLess ? U" <" : U" >") + (isStrict ? U" " : U"= ");
-    corrected = its.isReversed ? limit + sign + date : date + sign + limit;
-  } else if (its.isNegated) {
-    corrected = U"not (" + corrected + U')';
-  }
+  const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
+  const auto [begin, end] = text.RangeOf(*its.node->arguments[its.isReversed ? 0 : 1]);
   throw LikelyMistake{U'"' + Text(WithoutQuotes(its.written)) + U"\" isn't a date. Write: " +
-                      text.With({its.all.begin, its.all.end, corrected})};
+                      text.With({begin, end, ifLess == ifEqual ? last : first})};
 }
 
 // Whether the values of a column have three decimals, as some weights do.
 bool HasThousandths(const AnalyzedText& text, const KnownColumn& column) {
-  const Text name = NameLiteral(column), differs = name + U" ~= round(" + name;
-  return text.HasRows(differs + U", 0.01)") && !text.HasRows(differs + U", 0.001)");
+  const Text name = NameLiteral(column);
+  return text.HasRows(U"# ~= round(#, 0.01)", name) && !text.HasRows(U"# ~= round(#, 0.001)", name);
 }
 
 // The columns and results, as written in clauses, whose unit a number has that is compared with this value or
@@ -115,8 +105,8 @@ void CheckPattern(const AnalyzedText& text, const ComparedConstant& its) {
   const bool isNumber =
       pattern.find_first_not_of(U"0123456789.,% ") == pattern.npos;  // 5% is a value beside 10%
   const Text value = text.InClauses(*its.value);
-  if (isNumber && (text.HasRows(U"index(" + value + U", '%') > 0") ||
-                   !text.HasRows(MatchPattern(value, its.written, false))))
+  if (isNumber &&
+      (text.HasRows(U"index(#, '%') > 0", value) || !text.HasRows(MatchPattern(value, its.written, false))))
     return;
   const Text instead = MatchPattern(text.Whole(*its.value), its.written, its.isNegated);
   throw LikelyMistake{
@@ -135,10 +125,10 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const ComparedConstant& its) 
   if (value.empty()) return;
   // The order is the same if all texts have as many digits before the mark, as 7,25 and 5.
   const std::size_t digits = std::min(number.find(U'.'), number.size());
-  const auto isDigit = [&](std::size_t place) {
-    return U"'0' <= substr(" + value + U", " + FromAscii(std::to_string(place)) + U", 1) <= '9'";
-  };
-  if (!text.HasRows(value + U" ~= '' and (not (" + isDigit(digits) + U") or " + isDigit(digits + 1) + U')'))
+  const Text last = FromAscii(std::to_string(digits)), next = FromAscii(std::to_string(digits + 1));
+  if (!text.HasRows(U"# ~= '' and not ('0' <= substr(#, " + last + U", 1) <= '9' and not '0' <= substr(#, " +
+                        next + U", 1) <= '9')",
+                    value))
     return;
   const Text sentence = U"Texts are compared by their characters. ";
   const KnownColumn* const column = text.ColumnOf(text.SourceOf(*its.value));
@@ -148,7 +138,7 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const ComparedConstant& its) 
   // some are numbers of this size. Numbers are only texts if they are codes, or if there are others.
   const Text converted = ToNumber(value, values), hasNumber = U"not missing(" + converted + U") and ";
   const bool areCodes =
-      !values.HaveUnits() && (text.HasRows(value + U" >= '00' and " + value + U" < '0:'") ||
+      !values.HaveUnits() && (text.HasRows(U"'00' <= # < '0:'", value) ||
                               !text.HasRows(value + U" ~= '' and missing(" + converted + U')'));
   if ((areCodes && !text.HasRows(hasNumber + converted + U" < 1" + Text(digits, U'0'))) ||
       !text.HasRows(hasNumber + U'(' + value + U" < " + InQuotes(written) + U") ~= (" + converted + U" < " +

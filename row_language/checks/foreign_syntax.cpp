@@ -295,6 +295,12 @@ Text Corrected(TextView text, std::size_t at, std::size_t end, const std::vector
 
 }  // namespace
 
+Text Fill(TextView calculation, TextView value) {
+  Text filled;
+  for (const QJChar each : calculation) filled.append(each == U'#' ? value : TextView(&each, 1));
+  return filled;
+}
+
 Text MatchPattern(TextView value, TextView pattern, bool isNegated) {
   constexpr TextView kAny = U"%*";
   const QJChar quote = pattern.front();

@@ -22,6 +22,8 @@ Text Corrected(TextView text, const std::vector<Correction>& corrections);
 // Replaces a token, with blanks around it where a word needs them.
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word);
 
+// Writes a value in place of each # in a calculation or condition.
+Text Fill(TextView calculation, TextView value);
 // The condition that a value matches a pattern such as 'E%', '%st%' or '*st', or doesn't match it.
 Text MatchPattern(TextView value, TextView pattern, bool isNegated);
 // The last characters of a text.

@@ -125,7 +125,7 @@ Text OtherTexts(const AnalyzedText& text, const Node& operation, std::size_t i) 
   const bool isNumber = SignatureOf(operation.opcode).operands[i] == OperandKind::Number;
   if (!column || !column->isText || !isNumber || operand->symbol->isAssigned) return {};
   const Text name = IsPlainName(column->name) ? column->name : NameLiteral(*column);
-  return U"not missing(" + name + U") and missing(" + name + U" + 0)";
+  return Fill(U"not missing(#) and missing(# + 0)", name);
 }
 
 // sum(january, february), where one of them has 1,250.00 or `none`

@@ -31,16 +31,17 @@ struct TimeForm {
   bool hasSeconds;
 
   bool IsIn(const AnalyzedText& text, const Text& value) const {
-    const Text colon = U"index(" + value + U", ':')", end = colon + (hasSeconds ? U" + 6" : U" + 3"),
-               mark = hasSeconds ? U" and substr(" + value + U", " + colon + U" + 3, 1) = ':'" : Text();
-    return !text.HasRows(U"'0' <= " + value + U" < ':' and not (" + Digits(fewest + 1) + U" <= " + colon +
-                         U" <= " + Digits(most + 1) + mark + U" and (length(" + value + U") < " + end +
-                         U" or substr(" + value + U", " + end + U", 1) = '.'))");
+    const Text end = hasSeconds ? U"index(#, ':') + 6" : U"index(#, ':') + 3",
+               mark = hasSeconds ? U" and substr(#, index(#, ':') + 3, 1) = ':'" : U"";
+    return !text.HasRows(U"'0' <= # < ':' and not (" + Digits(fewest + 1) + U" <= index(#, ':') <= " +
+                             Digits(most + 1) + mark + U" and (length(#) < " + end + U" or substr(#, " + end +
+                             U", 1) = '.'))",
+                         value);
   }
   // Adds leading zeros to texts that aren't ordered as times without them.
   Text Sort(const Text& value) const {
     if (fewest == most) return value;
-    return U"substr('" + Text(most - 1, U'0') + U"' || " + value + U", index(" + value + U", ':') - 1)";
+    return Fill(U"substr('" + Text(most - 1, U'0') + U"' || #, index(#, ':') - 1)", value);
   }
 };
 
@@ -76,7 +77,7 @@ struct ComparedTime {
       return false;
     if (!hasSeconds) return Hours() == 0;
     return Hours() > 24 || Minutes().size() > 3 ||
-           !text.HasRows(U"substr(" + texts + U", 1, index(" + texts + U", ':') - 1) + 0 > 0");
+           !text.HasRows(U"substr(#, 1, index(#, ':') - 1) + 0 > 0", texts);
   }
   // Whether some texts are this time in another notation: 1:45 PM, 13:45 Uhr or 1345.
   bool IsOther(const AnalyzedText& text, const Text& texts) const {
@@ -84,10 +85,9 @@ struct ComparedTime {
     Text condition;
     for (const Text& each :
          {hours + minutes, Digits((Hours() + 11) % 12 + 1) + minutes, hours + minutes.substr(1)})
-      condition +=
-          (condition.empty() ? U"(" : U" or ") + (U"index('0' || " + texts + U", '0" + each + U"') > 0");
-    return text.HasRows(condition + U") and index(upper(" + texts + U"), " +
-                        (Hours() < 12 ? U"'P'" : U"'A'") + U") = 0");
+      condition += (condition.empty() ? U"(" : U" or ") + (U"index('0' || #, '0" + each + U"') > 0");
+    return text.HasRows(condition + U") and index(upper(#), " + (Hours() < 12 ? U"'P'" : U"'A'") + U") = 0",
+                        texts);
   }
 };
 
@@ -123,7 +123,7 @@ void CheckTexts(const AnalyzedText& text, const Text& value, const std::vector<C
   const ComparedTime& first = times.front();
   const std::optional<TimeForm> form = FindForm(text, value, times);
   const bool isPadded = form && first.IsOrder() && form->fewest < form->most;
-  const auto haveSigns = [&] { return text.HasRows(value + U" < '0' and index(" + value + U", ':') > 0"); };
+  const auto haveSigns = [&] { return text.HasRows(U"# < '0' and index(#, ':') > 0", value); };
   const auto write = [&](const ComparedTime& its) {
     return its.Write(isPadded ? form->most : form->fewest, form->hasSeconds);
   };
@@ -210,13 +210,11 @@ void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView writt
   const Text texts = column && (isDate || isYear) ? text.InClauses(value) : Text();
   if (texts.empty()) return;
   // Codes such as 2024-0117 begin with the year.
-  const Text end = U"index(" + texts + U" || ' ', ' ')",
-             last = U"substr(" + texts + U", length(" + texts + U"))",
-             isReadable =
-                 end + U" > 6 and substr(" + texts + U", " + end + U" - 5, 1) in ('/' '.' '-') and substr(" +
-                 texts + U", 5, 1) not in ('/' '.' '-') and (length(" + texts + U") < " + end +
-                 U" or (index(" + texts + U", ':') > 0 and index('0123456789Mm', " + last + U") > 0))";
-  if (text.HasRows(isReadable)) {
+  if (text.HasRows(
+          U"index(# || ' ', ' ') > 6 and substr(#, index(# || ' ', ' ') - 5, 1) in ('/' '.' '-') and "
+          U"substr(#, 5, 1) not in ('/' '.' '-') and (length(#) < index(# || ' ', ' ') or "
+          U"(index(#, ':') > 0 and index('0123456789Mm', substr(#, length(#))) > 0))",
+          texts)) {
     const Text option = U"--date " + (IsPlainName(column->name) ? column->name : U"COLUMN");
     throw LikelyMistake{U'"' + column->name +
                         U"\" contains texts with the year last, not dates. To compare dates, " +
@@ -228,11 +226,10 @@ void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView writt
   const auto areAmounts = [&] {
     return text.TextsOf(*column).mustBeLoaded || text.TextsOf(*column).HaveUnits();
   };
-  const Text hasDigits = U"('0' <= substr(" + texts + U", 1, 1) <= '9' or '0' <= " + last + U" <= '9')",
-             hasSign = U" and index(" + texts + U", '/') + index(" + texts + U", '.') + index(" + texts +
-                       U", '-') > 0";
-  if (beginsWithYear && text.HasRows(isWhole ? hasDigits : hasDigits + hasSign) &&
-      !text.HasRows(U"substr(" + texts + U", 1, 4) + 0 >= 1000") && (hasSigns || !areAmounts()))
+  const Text hasDigits = U"('0' <= # < ':' or '0' <= substr(#, length(#)) <= '9')",
+             hasSign = U" and index(#, '/') + index(#, '.') + index(#, '-') > 0";
+  if (beginsWithYear && text.HasRows(isWhole ? hasDigits : hasDigits + hasSign, texts) &&
+      !text.HasRows(U"substr(#, 1, 4) + 0 >= 1000", texts) && (hasSigns || !areAmounts()))
     RefuseTexts(text, value, written, U"dates");
 }
 

@@ -235,7 +235,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"when >= 2024-03", "\"2024-03\" isn't a date. Write: when >= '2024-03-01'"},
       {U"03/2024 >= when", "Write: '2024-03-31' >= when"},
       {U"'2024-03' <= when < '2024-05-01'", "Write: '2024-03-01' <= when < '2024-05-01'"},
-      {U"units = 1 or when <> '2024-02'", "Write: units = 1 or not ('2024-02-01' <= when <= '2024-02-29')"},
+      {U"units = 1 or when <> '2024-02'", "write: units = 1 or not ('2024-02-01' <= when <= '2024-02-29')"},
       {U"when = 2023-1-5 or 2023-02-06", "Write: when = '2023-01-05' or when = '2023-02-06'"},
       {U"when = 2023-01-05 - 2023-02-06", "To select a range, write: '2023-01-05' <= when <= '2023-02-06'"},
       {U"at = 2023-01-05 - 2023-02-06", "write: '2023-01-05' <= at <= '2023-02-06 23:59:59'"},
