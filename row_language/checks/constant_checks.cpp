@@ -50,30 +50,27 @@ void CheckMonth(const AnalyzedText& text, const ComparedConstant& its) {
                       text.With({begin, end, ifLess == ifEqual ? last : first})};
 }
 
-// Whether the values of a column have three decimals, as some weights do.
-bool HasThousandths(const AnalyzedText& text, const KnownColumn& column) {
-  const Text name = NameLiteral(column);
-  return text.HasRows(U"# ~= round(#, 0.01)", name) && !text.HasRows(U"# ~= round(#, 0.001)", name);
-}
-
-// The columns and results, as written in clauses, whose unit a number has that is compared with this value or
-// added to it: also both operands of actual - planned. Leaves out columns beside which 10.250 is a decimal.
-std::vector<Text> AmountsIn(const AnalyzedText& text, const Node& value) {
+// Whether a number that is compared with this value or added to it stands beside amounts from 1000 on: those
+// of columns and results with the same unit, also both operands of actual - planned. Leaves out columns of
+// three decimals, such as weights, beside which 10.250 is a decimal.
+bool HasLargeAmounts(const AnalyzedText& text, const Node& value) {
   constexpr Opcode kSameUnit[] = {Opcode::Add, Opcode::Subtract, Opcode::Negate, Opcode::Absolute};
-  std::vector<Text> amounts;
   for (std::vector<const Node*> left{&value}; !left.empty();) {
     const Node& each = text.SourceOf(*left.back());
     left.pop_back();
     const KnownColumn* const column = text.ColumnOf(each);
     if (each.isText || text.HasDates(each) || (column && column->isDate) || text.IsConstant(each)) continue;
-    if (column && HasThousandths(text, *column)) continue;
     if (each.kind == Node::Operation && std::ranges::find(kSameUnit, each.opcode) != std::end(kSameUnit)) {
       std::ranges::copy_if(each.arguments, std::back_inserter(left), [](const Node* node) { return node; });
-    } else if (Text amount = column ? NameLiteral(*column) : text.InClauses(each); !amount.empty()) {
-      amounts.push_back(std::move(amount));
+      continue;
     }
+    const Text amount = column ? NameLiteral(*column) : text.InClauses(each);
+    if (amount.empty() || !text.HasRows(U"abs(#) >= 1000", amount)) continue;
+    if (!column || !text.HasRows(U"# ~= round(#, 0.01)", amount) ||
+        text.HasRows(U"# ~= round(#, 0.001)", amount))
+      return true;
   }
-  return amounts;
+  return false;
 }
 
 // amount > 10.000, if the column has amounts from 1000 on, which people write with separators
@@ -86,8 +83,7 @@ void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView wri
              areDigits = number.find_first_not_of(U"0123456789.") == number.npos;
   // Nobody writes the last zero of 2.5.
   if (!isGroup || !areDigits || number.front() == U'0' || number.back() != U'0') return;
-  const auto isLarge = [&](const Text& amount) { return text.HasRows(U"abs(" + amount + U") >= 1000"); };
-  if (std::ranges::none_of(AmountsIn(text, value), isLarge)) return;
+  if (!HasLargeAmounts(text, value)) return;
   const Text sign(written.starts_with(U'-') ? U"-" : U""),
       whole = sign + Text(number.substr(0, point)) + Text(number.substr(point + 1));
   const std::size_t last = number.find_last_not_of(U'0');
