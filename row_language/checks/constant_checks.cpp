@@ -154,7 +154,9 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
       ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
     throw LikelyMistake{U"A list can't contain a calculation such as " + Text(its.written) + U'.'};
   if (text.IsNew() && !its.IsInList()) CheckMonth(text, its);
-  if (text.IsNew()) CheckWrittenPoint(text, *its.value, its.written);
+  const TextView written = WithoutQuotes(its.written);  // also 380-12.000
+  const std::size_t sign = written.rfind(U'-'), last = sign == 0 || sign == written.npos ? 0 : sign + 1;
+  if (text.IsNew()) CheckWrittenPoint(text, *its.value, written.substr(last));
   if (constant.kind == Kind::Number) return;
   const auto isName = [&](const KnownColumn& column) { return column.name == its.written; };
   if (std::ranges::any_of(text.Source().columns, isName)) return;  // see CheckNumbers
