@@ -110,6 +110,24 @@ void CheckPattern(const AnalyzedText& text, const ComparedConstant& its) {
       (its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.')};
 }
 
+// land = 5 and land = '5' beside 05: spreadsheets show such codes without their zeros
+void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
+  constexpr std::size_t kMostZeros = 10;
+  const KnownColumn* const column = text.ColumnOf(*its.value);
+  const Text digits(WithoutQuotes(its.written));
+  const bool isNumber = !digits.empty() && std::ranges::all_of(digits, IsAsciiDigit);
+  if (its.IsOrdered() || !isNumber || !column || !column->isText || its.value->symbol->isAssigned) return;
+  const Text name = NameLiteral(*column);
+  const auto has = [&](const Text& code) { return text.HasRows(name + U" = " + InQuotes(code)); };
+  if (!text.IsNew() || has(digits) || !text.HasRows(U"'00' <= # < '0:'", name)) return;
+  const std::size_t longest = std::min(static_cast<std::size_t>(column->length), digits.size() + kMostZeros);
+  for (Text code = U'0' + digits; code.size() <= longest; code.insert(0, 1, U'0')) {
+    if (has(code))
+      throw LikelyMistake{U"Codes in \"" + column->name + U"\" have leading zeros. Write " + InQuotes(code) +
+                          U" instead of " + digits + U'.'};
+  }
+}
+
 // salary >= '500' beside 1200, dist > '20 km' or dist > '20' beside 100 km, amount > '2000' beside 12.700 €
 void CheckOrderOfNumbers(const AnalyzedText& text, const ComparedConstant& its) {
   const TextView written = WithoutQuotes(its.written),
@@ -157,6 +175,7 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
   const TextView written = WithoutQuotes(its.written);  // also 380-12.000
   const std::size_t sign = written.rfind(U'-'), last = sign == 0 || sign == written.npos ? 0 : sign + 1;
   if (text.IsNew()) CheckWrittenPoint(text, *its.value, written.substr(last));
+  CheckCode(text, its);
   if (constant.kind == Kind::Number) return;
   const auto isName = [&](const KnownColumn& column) { return column.name == its.written; };
   if (std::ranges::any_of(text.Source().columns, isName)) return;  // see CheckNumbers

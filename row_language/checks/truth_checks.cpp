@@ -123,7 +123,6 @@ std::vector<Correction> JoinTexts(const AnalyzedText& text, const Node& part) {
       corrections.push_back(text.Replace(first, U"trim(" + Text(text.Spelling(first)) + U')'));
     }
   }
-  std::ranges::reverse(corrections);
   return corrections;
 }
 
@@ -142,8 +141,7 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
   if (first == &value || !isText(*first) || areMarks || !areWords) return;
   const std::vector<Correction> joins = JoinTexts(text, value);
   if (joins.empty()) return;
-  throw LikelyMistake{U"\"&\" means \"and\". To concatenate texts, write: " +
-                      ApplyCorrections(text.Written(), joins.front().begin, joins)};
+  throw LikelyMistake{U"\"&\" means \"and\". To concatenate texts, write: " + text.WithAll(joins)};
 }
 
 // name + status
@@ -154,7 +152,7 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
   const std::vector<Correction> joins =
       IsSum(operation) ? JoinTexts(text, operation) : std::vector<Correction>();
   if (!joins.empty()) {
-    sentence += U" To concatenate texts, write: " + ApplyCorrections(text.Written(), operand.position, joins);
+    sentence += U" To concatenate texts, write: " + text.WithAll(joins);
   } else if (const TextValues values = TextsIn(text, operand); values.HaveUnits()) {
     sentence += U" To convert them, write: " +
                 text.With(text.Replace(operand, WithoutUnit(text.Spelling(operand), values)));

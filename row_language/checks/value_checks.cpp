@@ -65,14 +65,9 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
   if (!advice.empty()) throw LikelyMistake{sentence + U' ' + advice};
   const Text number = ToNumber(text.Spelling(value), its), name = NameLiteral(column);
   Correction correction = text.Replace(value, number);
-  const auto is = [&](Opcode onLeft, Opcode onRight) {
-    return comparison->opcode == (comparison->arguments[0] == &value ? onLeft : onRight);
-  };
   const bool isOrder = comparison && !value.isShared && IsOrder(*comparison),
-             isNegated = isOrder && IsNegated(text, *comparison),
-             isLess = isOrder && (is(Opcode::IsLess, Opcode::IsGreater) ||
-                                  is(Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual));
-  if (isOrder && isLess != isNegated &&
+             isNegated = isOrder && IsNegated(text, *comparison);
+  if (isOrder && AcceptedOrders(*comparison, comparison->arguments[1] == &value).front() != isNegated &&
       text.HasRows(U"not missing(" + name + U") and missing(" + ToNumber(name, its) + U')')) {
     const auto [begin, end] = text.RangeOf(*comparison);
     const TextView written = text.Written();
@@ -85,34 +80,6 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
   throw LikelyMistake{sentence + U" To compare numbers, write: " + text.With(correction)};
 }
 
-// land = 5 and land = '5' beside 05: spreadsheets show such codes without their zeros
-void CheckCode(const AnalyzedText& text, const KnownColumn& column, const Constant& written) {
-  constexpr std::size_t kMostZeros = 10;
-  constexpr double kMost = 1e15;
-  const auto* const quoted = std::get_if<std::string>(&written);
-  const double number = quoted ? 0 : std::get<double>(written);
-  if (!quoted && !(0 <= number && number < kMost && number == std::floor(number))) return;
-  const Text name = NameLiteral(column),
-             digits = quoted ? text.Source().encoding.Decode(*quoted)
-                             : FromAscii(std::to_string(static_cast<std::int64_t>(number)));
-  const auto has = [&](const Text& code) { return text.HasRows(name + U" = " + InQuotes(code)); };
-  const bool isNumber = digits.find_first_not_of(U"0123456789") == digits.npos && !digits.empty();
-  if (!text.IsNew() || !isNumber || has(digits) || !text.HasRows(U"'00' <= " + name + U" < '0:'")) return;
-  const std::size_t longest = std::min(static_cast<std::size_t>(column.length), digits.size() + kMostZeros);
-  for (Text code = U'0' + digits; code.size() <= longest; code.insert(0, 1, U'0')) {
-    if (has(code))
-      throw LikelyMistake{U"Codes in \"" + column.name + U"\" have leading zeros. Write " + InQuotes(code) +
-                          U" instead of " + digits + U'.'};
-  }
-}
-void CheckCode(const AnalyzedText& text, const Node& value, const Node& constant) {
-  const KnownColumn* const column = text.ColumnOf(value);
-  const Node* const literal = text.TextLiteral(constant);
-  if (!column || !column->isText || value.symbol->isAssigned) return;
-  if (literal) return CheckCode(text, *column, literal->text);
-  if (constant.kind == Node::Number) CheckCode(text, *column, constant.number);
-}
-
 // actual > planned, which are only texts because some rows have others than numbers
 void CheckOrderOfColumns(const AnalyzedText& text, const Node& comparison) {
   const Node &first = *comparison.arguments[0], &second = *comparison.arguments[1];
@@ -122,14 +89,9 @@ void CheckOrderOfColumns(const AnalyzedText& text, const Node& comparison) {
   if (!text.HasRows(U"not missing(" + a + U" + 0) and not missing(" + b + U" + 0) and (" + a + U" < " + b +
                     U") ~= (" + a + U" + 0 < " + b + U" + 0)"))
     return;
-  std::vector<Correction> corrections;
-  for (const Node* const each : {&first, &second}) {
-    const std::size_t end = text.RangeOf(*each).end;
-    corrections.push_back({end, end, U" + 0"});
-  }
-  std::ranges::sort(corrections, {}, &Correction::begin);
+  const std::size_t end = text.RangeOf(first).end, last = text.RangeOf(second).end;
   throw LikelyMistake{U"Texts are compared by their characters. To compare numbers, write: " +
-                      ApplyCorrections(text.Written(), corrections.front().begin, corrections)};
+                      text.WithAll({{end, end, U" + 0"}, {last, last, U" + 0"}})};
 }
 
 // price > 'x'
@@ -265,12 +227,7 @@ void CheckComparison(const AnalyzedText& text, const Node& node) {
   CheckYears(text, second, first);
   CheckIsDate(text, first, second);
   CheckIsDate(text, second, first);
-  if (IsOrder(node)) {
-    CheckOrderOfColumns(text, node);
-  } else {
-    CheckCode(text, first, second);
-    CheckCode(text, second, first);
-  }
+  if (IsOrder(node)) CheckOrderOfColumns(text, node);
   if (first.isText == second.isText && !(IsLiteral(first) && IsLiteral(second))) return;
   for (const Node* const side : {&first, &second}) {
     if (side->kind == Node::Text) CheckNameInQuotes(text, *side);
@@ -287,7 +244,6 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
   const KnownColumn* const column = text.ColumnOf(value);
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
     const auto* const each = std::get_if<std::string>(&constant);
-    if (column && column->isText && !value.symbol->isAssigned) CheckCode(text, *column, constant);
     if (column && column->isText && !each) RefuseNumber(text, *column, value, ReadList(text.Spelling(node)));
     if (value.isText || !each) continue;
     text.HasDates(value) ? CheckDate(text, *each)
