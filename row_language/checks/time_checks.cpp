@@ -96,11 +96,10 @@ std::optional<TimeForm> FindForm(const AnalyzedText& text, const Text& value,
   constexpr std::size_t kMost = 5;
   std::size_t most = 2;
   for (const ComparedTime& its : times) most = std::max(most, Digits(its.Hours()).size());
-  for (; most <= kMost; ++most) {
-    for (const bool hasSeconds : {false, true}) {
-      if (!TimeForm{1, most, hasSeconds}.IsIn(text, value)) continue;
-      return TimeForm{TimeForm{most, most, hasSeconds}.IsIn(text, value) ? most : 1, most, hasSeconds};
-    }
+  for (const bool hasSeconds : {false, true}) {
+    if (!TimeForm{1, kMost, hasSeconds}.IsIn(text, value)) continue;
+    while (most < kMost && !TimeForm{1, most, hasSeconds}.IsIn(text, value)) ++most;
+    return TimeForm{TimeForm{most, most, hasSeconds}.IsIn(text, value) ? most : 1, most, hasSeconds};
   }
   return {};
 }
