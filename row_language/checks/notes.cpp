@@ -118,28 +118,25 @@ void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Not
   }
 }
 
-// Texts of a column that aren't numbers, as a condition. Empty if the operand can't have any.
-Text OtherTexts(const AnalyzedText& text, const Node& operation, std::size_t i) {
-  const Node* const operand = operation.arguments[i];
-  const KnownColumn* const column = operand ? text.ColumnOf(*operand) : nullptr;
-  const bool isNumber = SignatureOf(operation.opcode).operands[i] == OperandKind::Number;
-  if (!column || !column->isText || !isNumber || operand->symbol->isAssigned) return {};
-  const Text name = IsPlainName(column->name) ? column->name : NameLiteral(*column);
-  return Fill(U"not missing(#) and missing(# + 0)", name);
+// Notes that columns of texts are operands of a calculation, if some of their texts aren't numbers.
+void NoteOtherTexts(const AnalyzedText& text, const Node& operation, TextView result,
+                    std::vector<Note>& notes) {
+  for (std::size_t i = 0; i < operation.arguments.size(); ++i) {
+    const Node* const operand = operation.arguments[i];
+    const KnownColumn* const column = operand ? text.ColumnOf(*operand) : nullptr;
+    const bool isNumber = SignatureOf(operation.opcode).operands[i] == OperandKind::Number;
+    if (!column || !column->isText || !isNumber || operand->symbol->isAssigned) continue;
+    const Text name = IsPlainName(column->name) ? column->name : NameLiteral(*column),
+               others = Fill(U"not missing(#) and missing(# + 0)", name);
+    notes.push_back({U'"' + column->name + U"\" has texts that aren't numbers, which " + Text(result) +
+                         U" To select them, write: " + others,
+                     others});
+  }
 }
 
 // sum(january, february), where one of them has 1,250.00 or `none`
 void NoteLeftOutTexts(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  for (std::size_t i = 0; LeavesOutMissing(node) && i < 2; ++i) {
-    const Text others = OtherTexts(text, node, i);
-    if (others.empty()) continue;
-    const Text& name = text.ColumnOf(*node.arguments[i])->name;
-    notes.push_back({U'"' + name +
-                         U"\" has texts that aren't numbers, which sum(), mean(), min() and max() leave out. "
-                         U"To find them, write: " +
-                         others,
-                     others});
-  }
+  if (LeavesOutMissing(node)) NoteOtherTexts(text, node, U"sum(), mean(), min() and max() leave out.", notes);
 }
 
 // rooms + 0 > 2, which is false for '2 1/2'. Where missing values meet the condition, their rows are counted.
@@ -152,15 +149,7 @@ void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vect
     if (!value || AcceptedOrders(node, operand).front() || (other && IsMissingLiteral(*other))) continue;
     VisitOperands(*value, [&](const Node& each) {
       if (each.kind != Node::Operation || !KeepsMissing(each.opcode)) return false;
-      for (std::size_t i = 0; i < each.arguments.size(); ++i) {
-        const Text others = OtherTexts(text, each, i);
-        if (others.empty()) continue;
-        notes.push_back({U'"' + text.ColumnOf(*each.arguments[i])->name +
-                             U"\" has texts that aren't numbers, which don't meet the condition. To select "
-                             U"them, write: " +
-                             others,
-                         others});
-      }
+      NoteOtherTexts(text, each, U"don't meet the condition.", notes);
       return true;
     });
   }

@@ -976,7 +976,7 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"more = region + 0 < 2 or region + 0 ~= 3 or price + 0 > 2; half = region / 2", U""},
       {U"more = region + 0 > 2 or missing(region + 0)", U""},
       {U"total = sum(price, region)",
-       U"\"region\" has texts that aren't numbers, which sum(), mean(), min() and max() leave out. To find "
+       U"\"region\" has texts that aren't numbers, which sum(), mean(), min() and max() leave out. To select "
        U"them, write: not missing(region) and missing(region + 0)"},
       {U"other = region ~= 'Old Kind'",
        U"'Old Kind' was read as a text. For the column, write: other = region ~= 'old kind'n"},
