@@ -63,6 +63,12 @@ struct DateParts {
   char timeMark = 0;  // before the time
 };
 
+// Whether the text is one of these words, which are in lower case.
+bool IsAnyWord(std::string_view text, std::initializer_list<std::string_view> words) {
+  const auto isSame = [](char letter, char its) { return ToLower(letter) == its; };
+  return std::ranges::any_of(words, [&](auto word) { return std::ranges::equal(text, word, isSame); });
+}
+
 // Consumes a month name such as "Jan", "JAN" or "January". Returns its number, or 0.
 std::int32_t TakeMonth(std::string_view& text) {
   constexpr std::string_view kMonths[] = {"january",   "february", "march",    "april",
@@ -431,15 +437,17 @@ std::optional<double> ReadAmount(std::string_view text, std::uint8_t symbol, cha
   return value && amount->isNegative ? -*value : value;
 }
 
-bool IsMissingNumber(std::string_view text) {
-  constexpr std::string_view kWords[] = {"na", "n/a", "nan", "null", "inf", "-inf", "infinity", "-infinity"};
-  constexpr std::size_t kLongest = kWords[7].size();
+bool IsInfinity(std::string_view text) {
   text = TrimBlanks(text);
-  if (text.empty() || text.size() > kLongest || IsDigit(text.front()) || IsDigit(text.back())) return false;
+  if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
+  return IsAnyWord(text, {"inf", "infinity"});
+}
+
+bool IsMissingNumber(std::string_view text) {
+  text = TrimBlanks(text);
+  if (text.empty() || IsDigit(text.front()) || IsDigit(text.back())) return false;
   if (text[0] == '.') return TextToNumber(text).has_value();  // also .A
-  std::string word(text);
-  std::ranges::transform(word, word.begin(), ToLower);
-  return std::ranges::find(kWords, word) != std::end(kWords);
+  return IsAnyWord(text, {"na", "n/a", "nan", "null"}) || IsInfinity(text);
 }
 
 DateOrders OrdersOfDate(std::string_view text) {

@@ -141,6 +141,8 @@ std::optional<Amount> SplitAmount(std::string_view text);
 // Converts an amount with this symbol; 5% is 0.05.
 std::optional<double> ReadAmount(std::string_view text, std::uint8_t symbol, char decimalMark);
 
+// Inf, -infinity and the like, which tables can't store.
+bool IsInfinity(std::string_view text);
 // Common markers of missing or infinite numbers, such as ., NA, NaN and null.
 bool IsMissingNumber(std::string_view text);
 

@@ -37,8 +37,8 @@ struct LoadedFile {
     bool isAmongNumbers;
   };
   std::vector<OddText> oddTexts{};
-  // Columns of LoadOptions::numbers with other texts, and those with dates such as 0000-00-00, which became
-  // missing values.
+  // Columns of LoadOptions::numbers with other texts, and those with Inf or dates such as 0000-00-00, which
+  // became missing values.
   struct LostTexts {
     std::string column;
     std::int64_t count;

@@ -381,6 +381,7 @@ TEST_F(LoadTest, ReadsNumbersBesideTexts) {
       {"1|2-|3+", "1|.|.|", "\"2-\" in line 3", 2},
       {"$365.50|(1,487.67)|$ (5)|x", "365.5|-1487.67|-5|.|", "\"x\" in line 5"},
       {"-|2024-01-31", ".|.|", "\"-\" in line 2", 2},
+      {"1.5|-Inf|NaN|Infinity|+inf", "1.5|.|.|.|.|", "\"-Inf\" in line 3", 3},
   };
   for (const auto& [fields, rows, first, count] : cases) {
     std::string text = "v\tid\n" + std::string(fields) + "\t1\n", found;
