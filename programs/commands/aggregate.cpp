@@ -167,9 +167,9 @@ void AddSteps(const ServerAddress& server, const AggregateArguments& arguments, 
                                    ForShell(ForList(time.name + (dates.Has(column) ? ":month" : ":10"))));
   }
   const TimeStep step = ReadStep(time, dates);
-  const Text window = arguments.window.empty()
-                          ? Text()
-                          : ReadStep(SuffixedColumn(time.name + ':' + arguments.window, dates), dates).name;
+  SuffixedColumn ofWindow = time;
+  ofWindow.how = arguments.window;
+  const Text window = arguments.window.empty() ? Text() : ReadStep(ofWindow, dates).name;
   request.Every(column, step.name, window);
   FillField(request.steps.idFormatName, step.format);
 }

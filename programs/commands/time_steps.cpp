@@ -123,6 +123,11 @@ std::string WithFormat(const std::string& word, const DateColumns& dates) {
 }
 
 TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates) {
+  if (column.how == "weekday") {  // the server's name for steps that end with a Friday
+    throw std::runtime_error(
+        "\"weekday\" isn't a time step. To group by days of the week, add a column: weekday = weekday(" +
+        Encode(GenerateNLiteral(Decode(column.name))) + ')');
+  }
   const DateKind kind = KindOf(column, dates);
   const std::size_t end = std::min(column.how.find_first_of("0123456789"), column.how.size());
   const TimePart* const part = FindPart(std::string_view(column.how).substr(0, end));
@@ -130,7 +135,8 @@ TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates) {
   step.name = Decode(part ? std::string(part->interval) + column.how.substr(end) : column.how);
   const bool isCount = end == 0 && kind == DateKind::Dates;  // a number of seconds
   if (isCount || !ParseStep(step.name, kind, step.interval)) {
-    throw std::runtime_error("Invalid time step \"" + column.how + "\". Use one of " + TimeStepNames() + ".");
+    throw std::runtime_error("Invalid time step \"" + column.how + "\". Use one of " + TimeStepNames() +
+                             ", or several, such as week2.");
   }
   if (kind == DateKind::Dates && step.interval.kind == 's') RefuseTimes(column);
   const bool isOfDay = step.interval.code < kDay;

@@ -1150,6 +1150,7 @@ TEST_F(ClientProgram, EndsGroupsWithTheirLastRow) {
             "g,d,n:sum\na,2024-01,1\na,2024-02,3\na,2024-03,3\na,2024-04,7\nb,2024-02,8\nb,2024-03,24\n"
             "c,2024-03,1\nc,2024-04,1\nc,2024-05,33\n");
   EXPECT_THAT(Run(ask + " --running --gaps").text, testing::HasSubstr("\nb,2024-04,24\nb,2024-05,24\n"));
+  EXPECT_THAT(Run(ask + " --window 2:quarter").text, testing::StartsWith("Invalid time step \"2:quarter\"."));
   EXPECT_EQ(Run(ask + " --window quarter").text,
             "g,d,n:sum\na,2024-03,3\na,2024-04,6\nb,2024-02,\nb,2024-03,\nc,2024-05,33\n");
 }
