@@ -163,14 +163,18 @@ class RowNoteWriter {
   }
   Text ConfirmPart(const Node& part, bool sense) {
     Text all = (sense ? U"(" : U"(not ") + Write(part);
-    for (std::size_t i = 0; i < 2 && (IsComparison(part) || IsList(part)); ++i) {
-      if (!part.arguments[i] || !MayDecide(part, i, sense)) continue;
-      const Node &value = *part.arguments[i], *const other = part.arguments[1 - i];
-      const bool isConverted = value.isText && other && !other->isText;
+    const auto decide = [&](const Node& value, bool isConverted) {
       const Text written = isConverted ? Write(value) + U" + 0" : Text(text.Whole(value));
       if (std::ranges::find(deciding, written, &Deciding::first) == deciding.end())
         deciding.emplace_back(written, text.Clause() ? FailureOf(value, isConverted, true) : Text());
       all += U" and not missing(" + written + U')';
+    };
+    const bool isColumn = text.ColumnOf(part) && !part.isText;  // not late
+    if (isColumn && !sense && !isAfterElse && !tested.contains(Write(part))) decide(part, false);
+    for (std::size_t i = 0; i < 2 && (IsComparison(part) || IsList(part)); ++i) {
+      if (!part.arguments[i] || !MayDecide(part, i, sense)) continue;
+      const Node &value = *part.arguments[i], *const other = part.arguments[1 - i];
+      decide(value, value.isText && other && !other->isText);
     }
     return all + U')';
   }
@@ -211,33 +215,40 @@ class RowNoteWriter {
 
   // A condition for rows in which a calculation has no result, but all its operands have values. Empty if
   // there can't be any. In `mayBeTexts`, texts that aren't numbers count as such operands. For a sum, one
-  // operand is enough: it leaves out the whole value then.
-  Text FailureOf(const Node& value, bool isConverted, bool mayBeTexts, bool isSum = false) const {
-    bool mayFail = isConverted;
+  // operand is enough: it leaves out the whole value then. If the result replaces a column, a missing operand
+  // is only an excuse where that has no value to lose, either.
+  Text FailureOf(const Node& value, bool isConverted, bool mayBeTexts, bool isSum = false,
+                 const Node* replaced = nullptr) const {
+    bool mayFail = isConverted, isCalculated = false, hasTexts = false;
     VisitOperands(value, [&](const Node& each) {
       const auto isText = [&](const Node* operand) { return operand && operand->isText && !each.isText; };
-      const bool isCalculation = IsCalculation(each);
-      mayFail |=
-          isCalculation && (MayFail(each) || (mayBeTexts && std::ranges::any_of(each.arguments, isText)));
+      const bool isCalculation = IsCalculation(each),
+                 isOfTexts = isCalculation && std::ranges::any_of(each.arguments, isText);
+      mayFail |= isCalculation && (MayFail(each) || (mayBeTexts && isOfTexts));
+      isCalculated |= isCalculation || calculated.contains(each.symbol);
+      hasTexts |= isOfTexts;
       return isCalculation;
     });
+    mayFail |= replaced && isCalculated && !hasTexts;
     const std::set<Text> operands = MissingOperands(value, isSum);
     const bool maySkip = isSum && operands.size() > 1;
     if (!mayFail && !maySkip) return {};
     Text absent;
     for (const Text& operand : operands)
       absent += (absent.empty() ? U"" : maySkip ? U" and " : U" or ") + operand;
+    if (replaced && !absent.empty()) absent = U'(' + absent + U") and missing(" + Write(*replaced) + U')';
     return U"missing(" + Write(value) + (isConverted ? U" + 0)" : U")") +
            (absent.empty() ? U"" : U" and not (" + absent + U')');
   }
   // Adds a note about rows in which an assigned calculation fails. Returns the variable that is 1 there.
   Text AddFailure(const Node& target, const Node& assigned, bool isSum) {
+    const bool isReplaced = text.Source().purpose == Purpose::Update && text.ColumnOf(target);
     const Node& value = isSum ? text.SourceOf(assigned) : assigned;
     if (tested.contains(Write(target)) || IsBlank(value)) return {};
     // The server refuses to update columns with texts that aren't numbers.
-    const bool mayBeTexts = text.Source().purpose != Purpose::Update || !text.ColumnOf(target),
-               isConverted = mayBeTexts && value.isText && !target.isText;
-    const Text condition = FailureOf(value, isConverted, mayBeTexts, isSum);
+    const bool mayBeTexts = !isReplaced, isConverted = mayBeTexts && value.isText && !target.isText;
+    const Text condition =
+        FailureOf(value, isConverted, mayBeTexts, isSum, isReplaced && !value.isText ? &target : nullptr);
     if (condition.empty()) return {};
     return Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
   }
@@ -338,8 +349,10 @@ class RowNoteWriter {
         AddConditionsIn(*place.value);
         AddLosses(*place.target, *place.value);
         PassFailure(place.target->symbol, *place.value, AddFailure(*place.target, *place.value, place.isSum));
-        if (!place.isSum && place.target->symbol)
+        if (!place.isSum && place.target->symbol) {
           operandsBehind[place.target->symbol].merge(MissingOperands(*place.value, true));
+          if (IsCalculation(*place.value)) calculated.insert(place.target->symbol);
+        }
         break;
       case SourcePlace::Branch:
         made.program += U"do; ";
@@ -433,6 +446,7 @@ class RowNoteWriter {
   const AnalyzedText& text;
   std::unordered_set<const Node*> mayBeMissing;
   std::map<const Symbol*, std::set<Text>> operandsBehind;  // of assigned variables
+  std::unordered_set<const Symbol*> calculated;            // variables that contain results
   std::set<Text> tested;                                   // values that the text compares with missing ones
   RowNotes made;
   // Variables that are 1 while the value of a symbol depends on a calculation without a result.

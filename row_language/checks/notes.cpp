@@ -155,24 +155,51 @@ void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vect
   }
 }
 
-// off = 0.1, which doesn't find 1 - 18 / 20
+// Whether a value is a sum, product or quotient, which may have rounding errors, unlike region + 0.
+bool MayBeInexact(const AnalyzedText& text, const Node& value) {
+  constexpr Opcode kInexact[] = {Opcode::Add, Opcode::Subtract, Opcode::Multiply, Opcode::Divide,
+                                 Opcode::AddSkipping};
+  bool mayBe = false, hasDates = false;
+  VisitOperands(text.SourceOf(value), [&](const Node& part) {
+    const Node* const second = part.arguments[1];
+    const bool isConverted =
+        second && second->kind == Node::Number && (second->number == 0 || second->number == 1);
+    mayBe |= part.kind == Node::Operation && !isConverted &&
+             std::ranges::find(kInexact, part.opcode) != std::end(kInexact);
+    hasDates |= text.HasDates(part);
+    return true;
+  });
+  return mayBe && !hasDates;
+}
+
+// net <> units * price, which finds equal ones, and off = 0.1, which doesn't find 1 - 18 / 20
 void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  constexpr TextView kUnit = U", 1e-9)";
-  if (!IsComparison(node) || IsOrder(node)) return;
-  for (const auto& [value, other] : BothOrders(node)) {
-    const Node& constant = text.SourceOf(*other);
-    const Text written = value->isText || value->isShared ? Text() : text.InClauses(*value),
-               number(text.Whole(constant));
-    const bool isDecimal = constant.kind == Node::Number && !IsMissing(constant.number) &&
-                           constant.number != std::floor(constant.number);
-    if (written.empty() || !isDecimal || text.IsConstant(*value)) continue;
-    const SourceRange range = text.RangeOf(*value);
-    notes.push_back(
-        {U"Some values are shown as " + number +
-             U", but differ by rounding errors. To treat them as equal, write: " +
-             text.With({range.begin, range.end, U"round(" + Text(text.Whole(*value)) + Text(kUnit)}),
-         U"round(" + written + Text(kUnit) + U" = " + number + U" and " + written + U" ~= " + number});
+  if (!IsComparison(node) && !IsList(node)) return;
+  const Text list = IsList(node) ? U" in " + Text(text.Spelling(node)) : Text();
+  bool mayDiffer = list.find(U'.') != Text::npos, isZero = false;
+  std::vector<Text> values;
+  std::vector<Correction> corrections;
+  for (const Node* const value : {node.arguments[0], node.arguments[1]}) {
+    if (!value) continue;
+    values.push_back(value->isText || value->isShared ? Text() : text.InClauses(*value));
+    if (values.back().empty() || text.HasDates(*value)) return;
+    if (text.IsConstant(*value)) {
+      const double number = text.SourceOf(*value).number;
+      isZero |= number == 0;
+      mayDiffer |= number != std::floor(number) && !IsOrder(node);
+      continue;
+    }
+    mayDiffer |= MayBeInexact(text, *value);
+    const auto [begin, end] = text.RangeOf(*value);
+    corrections.push_back({begin, end, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"});
   }
+  if (!mayDiffer || corrections.empty()) return;
+  const Text &first = values.front(), &second = values.back(), rounded = U"round(" + first + U", 1e-9)";
+  notes.push_back({U"Some values differ only by rounding errors. To treat them as equal, write: " +
+                       text.WithAll(std::move(corrections)),
+                   list.empty() ? U"0 < abs(" + first + U" - " + second + U") < 5e-10" +
+                                      (isZero ? U"" : U" * min(1, abs(" + second + U"))")
+                                : rounded + list + U" and not (" + first + list + U')'});
 }
 
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30

@@ -925,6 +925,7 @@ TEST(Mistakes, MissingTextsOfFormulasAreWrittenInQuotes) {
 
 TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
   const Text seconds = U"Differences of times are in seconds. For days, write: ";
+  const Text rounding = U"Some values differ only by rounding errors. To treat them as equal, write: ";
   const Text added = U"Numbers that are added to times are seconds. For days, write: ";
   const Text zone = U" was read as a local time; its time zone was ignored.";
   const std::pair<TextView, Text> kCases[] = {
@@ -951,8 +952,7 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
        U"(when - when) / 2",
        U""},
       {U"late = at - at > 367 or at - at > 0 or (at - at) / 86400 > 5 or at - 86400 * when > 5", U""},
-      {U"late = when - when > 5 or when - '2005-01-31' > 5 or when + 5 > '2005-01-31' or price - units > 5",
-       U""},
+      {U"late = when - when > 5 or when - '2005-01-31' > 5 or when + 5 > '2005-01-31' or price - 1 > 5", U""},
       {U"age = int((at - when) / 365.25)", seconds + U"(at - when) / 86400"},
       {U"old = at - when >= 65 * 365.25", seconds + U"(at - when) / 86400"},
       {U"hours = (at - when) / 60; weeks = (at - when) / 86400 / 7; old = at - when > 7 * 24 * 3600; years = "
@@ -964,8 +964,11 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"late = at - 3600 > '2005-01-31' or at - 2005-01-31 > 367 or at > when + 7", U""},
       {U"late = at - at > 5 or region = 'East", U""},
       {U"v = 1 - price; even = v ~= 0.5 and price > 0.5 or price = 2",
-       U"Some values are shown as 0.5, but differ by rounding errors. To treat them as equal, write: even = "
-       U"round(v, 1e-9) ~= 0.5 and price > 0.5 or price = 2"},
+       rounding + U"even = round(v, 1e-9) ~= 0.5 and price > 0.5 or price = 2"},
+      {U"same = units < price * 3", rounding + U"same = round(units, 1e-9) < round(price * 3, 1e-9)"},
+      {U"same = price - units in (0.3 0.5)", rounding + U"same = round(price - units, 1e-9) in (0.3 0.5)"},
+      {U"same = price + units - 3 = 0", rounding + U"same = round(price + units - 3, 1e-9) = 0"},
+      {U"same = price = units or price > 0.3 or units = 3 or when + 3 = day", U""},
       {U"d = when; next = d + 7; if price > 1 then d = at",
        U"\"d\" has days in some rows and seconds in others, since it gets dates and dates with times. Use a "
        U"variable for each."},

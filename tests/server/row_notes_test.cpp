@@ -52,6 +52,9 @@ TEST_F(RowNotes, TellMissingValuesThatMeetConditions) {
       {"max(price, 3) < 5 or price / units > 5", ""},
       {"day - '2024-01-01' < 2", "1 \"day - '2024-01-01'\""},
       {"0 < price < 5 and units >= 1", ""},
+      {"not units", "1 units"},
+      {"not units and not missing(units)", ""},
+      {"units and not id", ""},
       {"mean(price, units) < 3 and id = 3 or mean(price, price) < 1", "1 \"mean(price, price)\""},
   };
   for (const auto& [clause, values] : cases)
@@ -162,6 +165,13 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       Run("zolt update t 'length n 8; n = region; region = upper(n)'").text,
       "region isn't a number in 4 of the selected rows. \"region\" would lose its value there. Nothing was "
       "changed.\n");
+  // A missing operand would clear the value, too.
+  const std::string lost = " has no result in 1 of the selected rows. \"id\" would lose its value there. ";
+  EXPECT_EQ(Run("zolt update t 'id = id + units'").text,
+            "\"id + units\"" + lost +
+                "Nothing was changed. To leave such rows unchanged, add to the condition: not missing(id + "
+                "units)\n");
+  EXPECT_EQ(Run("zolt update t 'sum = id + units; id = sum'").text, "sum" + lost + "Nothing was changed.\n");
   EXPECT_EQ(Run("zolt rows t region units --csv").text, "region,units\nEast,6\n,1\nEast,6\nWest,\nWest,0\n");
   EXPECT_EQ(Run("zolt update t 'units = log(units)' --where 'id > 2 and not missing(log(units))'").text,
             "t: 1 row updated.\n");
@@ -174,7 +184,7 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
 TEST_F(RowNotes, UpdatesMayClearValuesInOtherBranches) {
   EXPECT_THAT(Run("zolt update t 'part = id / units; if units = 1 then id = .; else id = part'").text,
               testing::HasSubstr("\"id\" would lose its value there."));
-  EXPECT_EQ(Run("zolt update t 'part = id / units; if units = 0 then id = .; else id = part'").text,
+  EXPECT_EQ(Run("zolt update t 'part = id / units; if units in (0 .) then id = .; else id = part'").text,
             "\"id / units\" has no result in 1 of the selected rows.\nt: 5 rows updated.\n");
 }
 
