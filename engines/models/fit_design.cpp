@@ -28,22 +28,21 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
   return Agreed(ccx, [&] { return CheckForResults(ccx, bytes); });
 }
 
-// Whether a test takes more than some seconds, because it eliminates so many columns from others.
-bool TakesLong(double columns, double eliminated) {
-  constexpr double kMostProducts = 1e10;
-  return columns * eliminated * eliminated > kMostProducts;
-}
-
-// The test of an effect that takes no longer; empty if there is none.
+// The test of an effect, unless it takes more than some seconds because it eliminates so many columns from
+// others. Each product takes longer if the effect is large, since the test then has as many functions.
 std::optional<HypothesisTest> TestQuickly(const LinearFit& fit, std::span<const TestedEffect> effects,
-                                          const ColumnRange& tested) {
+                                          const ColumnRange& tested, bool isLarge) {
+  const double mostProducts = isLarge ? 1e9 : 1e10;
+  const auto takesLong = [&](double columns, double eliminated) {
+    return columns * eliminated * eliminated > mostProducts;
+  };
   std::optional<HypothesisTest> found;
-  if (!TakesLong(tested.count, fit.columns - tested.count)) found = TestManyLevels(fit, effects);
+  if (!takesLong(tested.count, fit.columns - tested.count)) found = TestManyLevels(fit, effects);
   if (found) return found;
   double involved = 0;
   for (const auto& [columns, relation] : effects)
     involved += relation == EffectRelation::Other ? 0 : columns.count;
-  if (TakesLong(involved, static_cast<double>(fit.dependentColumns.size()) + tested.count)) return {};
+  if (takesLong(involved, static_cast<double>(fit.dependentColumns.size()) + tested.count)) return {};
   return TestHypothesis(fit, TypeIIIHypothesis(fit, effects));
 }
 
@@ -205,7 +204,8 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
     std::optional<HypothesisTest> found;
     if (precise && !raw) found = TestPrecisely(*precise, standings, fit.rank);
     if (!found && isFirst && options.testsMore) {
-      found = TestQuickly(fit, standings, model.ranges[i]).value_or(HypothesisTest{kMissing, kMissing});
+      found =
+          TestQuickly(fit, standings, model.ranges[i], isLarge).value_or(HypothesisTest{kMissing, kMissing});
     } else if (!found && isFirst) {
       found = TestHypothesis(fit, TypeIIIHypothesis(fit, standings));
     }

@@ -1198,6 +1198,11 @@ TEST_F(ClientProgram, TestsEffectsWithManyLevels) {
   };
   EXPECT_THAT(testOf("effects"), testing::StartsWith("319 "));
   EXPECT_EQ(testOf("effects"), testOf("fit"));
+  // Tests of levels that an interaction contains would take much longer than the model.
+  Run("(echo v,g,y; for i in $(seq 2400); do echo v$((i % 600)),$((i / 600 % 2)),$((i * i % 37)); done) > " +
+      file + "; zolt load " + file + " u");
+  EXPECT_EQ(Run("zolt fit u y = 'v*g' --class v,g --csv --show effects | sed 1d | cut -d, -f1,2").text,
+            "v,\ng,1\nv*g,\n");
 }
 
 TEST_F(ClientProgram, TellsWhatResultsLeaveOutAndWhatToWriteInstead) {
