@@ -347,7 +347,15 @@ class FittedSmoothers {
     std::size_t season =
         isShort ? FindSeason(plain.values, std::array{options.season, options.longSeason}) : options.season;
     const bool canCompare = isShort || series.values.size() / 2 >= season;  // by the criterion
-    if (!canCompare && !AreCyclesAlike(plain.values, season)) season = 1;
+    const bool isShown = CanShowSeason(series.values.size(), season);
+    if (!canCompare && !(isShown && AreCyclesAlike(plain.values, season))) season = 1;
+    // Few values can't determine the weights of a trend, and others may rise or fall with a season that they
+    // can't show yet.
+    constexpr std::size_t kFew = 10;
+    if (season == 1 && (plain.known < kFew || series.values.size() / 2 < options.season)) {
+      AddLevelOrLine();
+      return;
+    }
     for (const Model& model : kModels) {
       if (isShort && season > 1 && !model.isSeasonal) continue;
       if (!model.ofLogs || logs) Add(model, model.isSeasonal ? season : 1);
@@ -484,6 +492,33 @@ class FittedSmoothers {
     return *std::ranges::min_element(all, {}, [isSeasonal](const FittedSmoother& fit) {
       return std::pair(fit.model->isSeasonal != isSeasonal, fit.criterion);
     });
+  }
+
+  // Adds a single model: with a trend if all values have the same one, which may fade, and otherwise a level.
+  void AddLevelOrLine() {
+    constexpr std::size_t kFewest = 4;
+    constexpr double kOfLevel = 0.7, kFading = 0.8, kClearly = 0.6, kChance = 0.05;
+    const Model &level = kModels[0], &line = kModels[1], &curve = kModels[2];
+    const auto make = [&](const Model& model) {
+      auto smoothing = std::make_unique<Smoothing>(Series{plain.values, series.covariates},
+                                                   SmoothingShape{model.hasTrend, model.isDamped});
+      smoothing->SetWeights(kOfLevel, 0, model.isDamped ? kFading : 1);
+      smoothing->Smooth();
+      return FittedSmoother{&model, 1, &plain, std::move(smoothing), HUGE_VAL};
+    };
+    const auto squaresOf = [](const FittedSmoother& fit) { return fit.smoothing->SumOfSquares(); };
+    if (plain.known >= series.covariates.size() + kFewest) {
+      FittedSmoother trend = make(line), fading = make(curve);
+      if (squaresOf(fading) < kClearly * squaresOf(trend)) trend = std::move(fading);
+      double t;
+      zqt(&t, kChance / 2, DegreesOfFreedom(trend));
+      if (squaresOf(make(level)) - squaresOf(trend) > t * t * Variance(trend)) {
+        trend.criterion = Criterion(*trend.smoothing, plain);
+        all.push_back(std::move(trend));
+        return;
+      }
+    }
+    Add(level, 1);
   }
 
   void Add(const Model& model, std::size_t season) {

@@ -2,6 +2,7 @@
 // as a day or a week of minutes, because least squares would take too long.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <span>
 #include <vector>
@@ -11,10 +12,12 @@ namespace zolt {
 // The longest season whose effects are found by least squares: a week of hours.
 inline constexpr std::size_t kLongestExactSeason = 7 * 24;
 
-// Whether so many values can show a season: half of its steps must have occurred twice, or all of a week of
-// hours, since days already explain most of that.
+// Whether so many values can show a season: half of its steps must have occurred twice, or six, such as the
+// hours of a morning, or all of a week of hours, since days already explain most of that.
 constexpr bool CanShowSeason(std::size_t values, std::size_t season) {
-  return season < kLongestExactSeason ? 2 * values >= 3 * season : values >= 2 * season;
+  constexpr std::size_t kEnough = 6;
+  if (season >= kLongestExactSeason) return values >= 2 * season;
+  return values >= season + std::min((season + 1) / 2, kEnough);
 }
 
 // The average effect of each step of the season, 0 for steps without values. There must be two cycles.

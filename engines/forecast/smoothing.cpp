@@ -342,6 +342,11 @@ Smoothing::Outlook Smoothing::ContinueFrom(std::size_t begin, std::size_t steps,
   Outlook ahead;
   const std::size_t season = shape.season;
   double fading = 0, power = 1, variance = 1;
+  // A trend that was the same for all values is as uncertain as their mean change, and may end.
+  constexpr double kMayEnd = 9;
+  const bool isConstant = shape.hasTrend && !areWeightsFitted;
+  const double fromTrend =
+      isConstant ? kMayEnd * weights.level * weights.level / static_cast<double>(series.values.size()) : 0;
   Effort effort;
   for (std::size_t i = 1; i <= steps; ++i) {
     effort.Spend(5 + series.covariates.size());
@@ -356,7 +361,7 @@ Smoothing::Outlook Smoothing::ContinueFrom(std::size_t begin, std::size_t steps,
       ++coefficient;
     }
     ahead.values.push_back(level + fading * trend + seasons[at % season] + ofCovariates);
-    ahead.variances.push_back(variance);
+    ahead.variances.push_back(variance + fromTrend * fading * fading);
     ahead.fromCovariates.push_back(fromCovariates);
     const bool isSeason = season > 1 && i % season == 0;
     const double passedOn = weights.level + weights.trend * fading + (isSeason ? weights.season : 0);

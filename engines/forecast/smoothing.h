@@ -57,14 +57,20 @@ class Smoothing {
   Smoothing(const Series& itsSeries, const SmoothingShape& itsShape);
 
   void Fit();
-  // Uses these weights instead of the best ones for the next step. Smooth must follow.
-  void SetWeights(double ofLevel, double ofSeason) { weights = {ofLevel, 0, ofSeason, 1}; }
+  // Uses these weights, and a trend that remains the same or fades by `damping`, instead of the best ones for
+  // the next step. Smooth must follow.
+  void SetWeights(double ofLevel, double ofSeason, double damping = 1) {
+    weights = {ofLevel, 0, ofSeason, damping};
+    areWeightsFitted = false;
+  }
   void Smooth() { Smooth(0); }
   // The mean square of the errors of forecasts for so many steps, from many places after the first `known`
   // values. `convert` returns values in the unit of the errors.
   double MeanSquareAhead(std::size_t known, std::size_t steps,
                          const std::function<double(double)>& convert) const;
-  std::size_t Parameters() const { return WeightCount() + columns - 1 + averages.size() - idle; }
+  std::size_t Parameters() const {
+    return (areWeightsFitted ? WeightCount() : 0) + columns - 1 + averages.size() - idle;
+  }
   double SumOfSquares() const { return sumOfSquares; }
   // One-step-ahead predictions.
   const std::vector<double>& Expected() const { return expected; }
@@ -122,6 +128,7 @@ class Smoothing {
 
   SearchParameters shares{};
   Weights weights{};
+  bool areWeightsFitted = true;
   std::vector<double> states, errors, products, matrix, solution;
   std::vector<double> seasons, expected;
   double level = 0, trend = 0, sumOfSquares = 0;

@@ -272,7 +272,7 @@ TEST(ForecastTest, OutliersAndPartsOfSeasonsAreNoTrends) {
   std::vector<double> mileage;
   for (int i = 0; i < 20; ++i) mileage.push_back(100 + 10 * i);
   mileage.insert(mileage.end(), {301, 311});  // still a trend, although the errors before were 0
-  EXPECT_NEAR(MakeForecast({mileage}, {.season = 12, .ahead = 6}).predicted.back(), 370, 1);
+  EXPECT_NEAR(MakeForecast({mileage}, {.season = 12, .ahead = 6}).predicted.back(), 371, 1);
   mileage.insert(mileage.end() - 2, 5, kMissing);  // which makes the next step a large one
   mileage.end()[-2] = 350;
   mileage.end()[-1] = 360;
@@ -282,6 +282,50 @@ TEST(ForecastTest, OutliersAndPartsOfSeasonsAreNoTrends) {
   EXPECT_EQ(year.model, "Level");
   EXPECT_NEAR(year.predicted.back(), 111, 1);
   EXPECT_GT(line.predicted.back(), 115);
+}
+
+// Most tables of years have so few values.
+TEST(ForecastTest, FewValuesShowTheirTrend) {
+  const struct {
+    std::vector<double> values;
+    double next, third, tolerance = 5;
+  } kCases[] = {
+      {{100, 111, 119, 131, 139, 151}, 161, 181},
+      {{100, 111, 119, 131}, 141, 161},
+      {{590, 559, 555, 499, 478, 462}, 433, 380, 20},
+      {{100, 111, kMissing, 131, 139, 151}, 161, 181},
+      {{100, 111, 119, 131, 139, 151, 900}, 172, 192},  // the last one is unusual
+      {{100, 50, 25, 13, 6, 3, 2}, 1, 0},
+      {{9, 14, 7, 10, 12, 8}, 10, 10},
+      {{100, 101, 99, 160, 161, 159}, 160, 160},
+  };
+  for (const auto& [values, next, third, tolerance] : kCases) {
+    const Forecast forecast = MakeForecast({values}, {.ahead = 3});
+    EXPECT_NEAR(forecast.predicted[values.size()], next, tolerance) << values[0] << ' ' << values.size();
+    EXPECT_NEAR(forecast.predicted.back(), third, tolerance) << values[0] << ' ' << values.size();
+  }
+}
+
+// The evening of the only day doesn't fall below its night. From the next morning on, its hours repeat.
+TEST(ForecastTest, PartsOfADayAreNoTrends) {
+  for (const std::size_t day : {24, 288}) {
+    for (const std::size_t size : {day, day * 5 / 4, day * 4 / 3, day * 3 / 2}) {
+      std::vector<double> requests;
+      for (std::size_t i = 0; i < size; ++i) {
+        const double part = static_cast<double>(i) / static_cast<double>(day) - 0.375;
+        requests.push_back(std::round(900 + 450 * std::sin(part * 2 * M_PI)));
+      }
+      const Forecast forecast = MakeForecast(
+          {requests}, {.season = day, .longSeason = 7 * day, .year = 365.25 * day, .ahead = day});
+      const auto [least, most] = std::ranges::minmax(std::span(forecast.predicted).last(day));
+      EXPECT_GT(least, 400) << size;
+      EXPECT_LT(most, 1500) << size;
+      if (day == 24 && size > 30) {
+        for (std::size_t i = size; i < size + day; ++i)
+          EXPECT_NEAR(forecast.predicted[i], requests[i % day], 50) << size;
+      }
+    }
+  }
 }
 
 TEST(ForecastTest, CountsAreNeverNegative) {
