@@ -275,7 +275,8 @@ Smoothing::Outlook ForecastSteps(std::span<const FittedSmoother* const> models, 
   return ahead;
 }
 
-// Whether many values are nearly 0 and none is less, such as sales on Sundays, solar power at night, or rain.
+// Whether no value is negative, and all are whole, such as numbers of errors, or many nearly 0, such as solar
+// power at night, or rain.
 bool EndAtZero(std::span<const double> values) {
   constexpr double kMany = 0.1, kNearly = 0.02;
   double known = 0, least = 0, largest = 0;
@@ -284,7 +285,9 @@ bool EndAtZero(std::span<const double> values) {
     least = std::min(least, value), largest = std::max(largest, value), ++known;
   }
   const auto low = std::ranges::count_if(values, [&](double value) { return value <= kNearly * largest; });
-  return least == 0 && static_cast<double>(low) >= kMany * known;
+  const bool areWhole = std::ranges::all_of(
+      values, [](double value) { return !std::isfinite(value) || value == std::floor(value); });
+  return least == 0 && (areWhole || static_cast<double>(low) >= kMany * known);
 }
 
 // Writes expected values and limits of a model into a forecast.

@@ -194,6 +194,17 @@ void ExplainEmptyForecast(const ForecastArguments& arguments, const std::string&
             "Use a larger --ahead than " + std::to_string(arguments.ahead) + '.');
 }
 
+// Explains a forecast of 0 if no value was 0 before: whole numbers, unlike profits or temperatures, are
+// usually counted.
+void ExplainZeros(const ColumnStatistic& column, const QJTable& forecast) {
+  const std::size_t known = KnownRows(forecast);
+  const auto numbers = [&](Place place) { return forecast.Columns()[place].Numbers(); };
+  if (column.statistic == statistic::n || std::ranges::count(numbers(kActual), 0) > 0 ||
+      std::ranges::count(numbers(kPredicted).subspan(known), 0) == 0)
+    return;
+  PrintInfo(column.name + " has only whole numbers from 0 on, so the forecast doesn't fall below 0.");
+}
+
 // Explains how to find a season if a single row at another time, or steps such as 10 seconds, prevent that.
 // The series has so many periods, and ends `range` seconds after its beginning.
 void ExplainIrregularTimes(const ForecastArguments& arguments, double periods, double range) {
@@ -393,6 +404,7 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
     if (TextTable::IsForPeople()) ShowFuture(column, its, forecasts[i], dates);
     if (ColumnNamed(its, U"NFit", CellType::Numeric).Numbers()[0] > 0)
       ExplainEmptyForecast(arguments, column.name, forecasts[i]);
+    ExplainZeros(column, forecasts[i]);
     const std::string_view interval = ColumnNamed(its, U"Interval", CellType::Character).TextAt(0);
     const auto times = forecasts[i].Columns()[kTime].Numbers().first(KnownRows(forecasts[i]));
     if (i == 0 && interval == "OBS" && !times.empty())

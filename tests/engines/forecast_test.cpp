@@ -329,12 +329,16 @@ TEST(ForecastTest, PartsOfADayAreNoTrends) {
 }
 
 TEST(ForecastTest, CountsAreNeverNegative) {
-  const double falling[] = {100, 88, 79, 70, 59, 51, 40, 29, 21, 10};
+  std::vector<double> falling{100.5, 88, 79, 70, 59, 51, 40, 29, 21, 10}, whole = falling;
+  whole.front() = 100;
   EXPECT_LT(MakeForecast({falling}, {}).predicted.back(), 0);
-  const Forecast forecast = MakeForecast({falling}, {.areCounts = true});
-  for (const std::vector<double>& numbers : {forecast.predicted, forecast.lower, forecast.upper}) {
-    EXPECT_GE(std::ranges::min(numbers), 0);
+  for (const Forecast& forecast : {MakeForecast({falling}, {.areCounts = true}), MakeForecast({whole}, {})}) {
+    for (const std::vector<double>& numbers : {forecast.predicted, forecast.lower, forecast.upper}) {
+      EXPECT_GE(std::ranges::min(numbers), 0);
+    }
   }
+  whole.back() = -1;
+  EXPECT_LT(MakeForecast({whole}, {}).predicted.back(), 0);
   EXPECT_EQ(ForecastCovariate(falling, {.areCounts = true}).values.back(), 0);
 }
 
