@@ -53,6 +53,7 @@ struct GroupPeriods {
   std::shared_ptr<const Calendar> calendar;
   const ClientSeries* clientSeries = nullptr;
   bool hasOwnCalendar = false;  // `calendar` has only these periods, not those of all groups
+  std::int64_t lastPlace = 0;   // before the forecast, even if the group has no rows there
   double strayTime = kMissing;  // was left out, since it is far from all others
   double incompleteTime = kMissing;
 
@@ -67,10 +68,7 @@ class Forecaster {
       : query(itsQuery), ahead(static_cast<std::size_t>(query.lead)) {}
 
   std::size_t PeriodsOf(const GroupPeriods& group) const {
-    // Counts are known to be 0 after the last row of a group, unless the client wants the first periods only.
-    const bool endsWithTable = query.HasCounts() && query.tail >= 0;
-    const std::int64_t last =
-        endsWithTable ? group.calendar->LastPlace() : PlaceOf(group, group.periods.size() - 1);
+    const std::int64_t last = std::max(PlaceOf(group, group.periods.size() - 1), group.lastPlace);
     return static_cast<std::size_t>(last - PlaceOf(group, 0)) + 1;
   }
 
@@ -174,15 +172,27 @@ void UseOwnCalendar(const ForecastQuery& query, const std::vector<double>& times
   };
   const std::shared_ptr<const Calendar> own = makeCalendar(times);
   if (!isMixed && (!own->HasInterval() || !HasLongerSteps(*own, group))) return;
+  const double end = group.calendar->TimeAt(group.lastPlace);
   group.calendar = own;
   group.hasOwnCalendar = true;
+  // If the times of all groups are mixed, the clock of one may be wrong, so that it has an end of its own.
+  group.lastPlace = own->LastPlace();
+  while (!isMixed && own->TimeAt(group.lastPlace + 1) <= end) ++group.lastPlace;
   const std::span<const double> usual = WithoutStrays(times);
   if (group.calendar->HasInterval() || usual.size() == times.size()) return;
   const std::shared_ptr<const Calendar> calendar = makeCalendar(usual);
   if (!calendar->HasInterval()) return;
   group.calendar = calendar;
+  group.lastPlace = 0;
   group.periods = group.periods.subspan(static_cast<std::size_t>(usual.data() - times.data()), usual.size());
   group.strayTime = usual.front() > times.front() ? times.front() : times.back();
+}
+
+// Whether the times may count the steps of each group from its beginning, such as the days since an
+// operation. Years don't.
+bool MayBeAges(const Calendar& calendar) {
+  constexpr double kFirstYear = 1000;
+  return calendar.KindOfTimes() == DateKind::None && calendar.TimeAt(0) < kFirstYear;
 }
 
 // Whether the values of periods depend on their length.
@@ -365,7 +375,10 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
                                 &forecasts[forecastPlaces[next++]], calendar});
       }
     }
+    // All groups are forecast for the same periods, unless the client wants the first ones only.
+    const bool endTogether = query.EndsWithTable() && (query.HasCounts() || !MayBeAges(*calendar));
     for (GroupPeriods& group : groupPeriods) {
+      if (endTogether) group.lastPlace = calendar->LastUsualPlace();
       if (mayOmit) OmitIncomplete(query.columns.size(), group);
     }
     // The clock of one device may be wrong, or some groups have a row for each month, others for each year.

@@ -36,6 +36,9 @@ struct ForecastQuery : ForecastParms {
   // treat them as missing.
   bool IsCount(std::size_t column) const { return countsGaps && aggregators[column] == statistic::n; }
   bool HasCounts() const { return countsGaps && std::ranges::count(aggregators, statistic::n) > 0; }
+  // Whether groups without rows in the last periods of the table continue until then, with 0 rows or missing
+  // values. For other clients, each group ends with its last row.
+  bool EndsWithTable() const { return countsGaps && tail >= 0; }
   bool Has(std::uint32_t flag) const { return forecastFlags & flag; }
   std::vector<std::size_t> Series() const { return FindColumns(false); }  // indexes of columns
   std::vector<std::size_t> Covariates() const { return FindColumns(true); }

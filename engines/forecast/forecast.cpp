@@ -419,6 +419,7 @@ class FittedSmoothers {
       if (season > 1 && !CanShowSeason(first, season)) continue;
       for (std::size_t i = 0; i < patterns.size(); ++i) compare(season, i, {0.01, 0.05});
     }
+    if (!slow.smoothing) return {};  // nothing could be compared, since many values are missing
     for (const SlowWeights& weights : {SlowWeights{1e-4, 0}, {0.02, 0.2}})
       compare(slow.season, pattern, weights);
     const double ratio = least / MeanSquareAhead(likeliest, first, steps);
@@ -500,7 +501,8 @@ class FittedSmoothers {
   // Adds a single model: with a trend if all values have the same one, which may fade, and otherwise a level.
   void AddLevelOrLine() {
     constexpr std::size_t kFewest = 4;
-    constexpr double kOfLevel = 0.7, kFading = 0.8, kClearly = 0.6, kChance = 0.05;
+    constexpr double kOfLevel = 0.75;  // a binary fraction, so that 1, 2, 3, 4 is continued with exactly 5
+    constexpr double kFading = 0.8, kClearly = 0.6, kChance = 0.05;
     const Model &level = kModels[0], &line = kModels[1], &curve = kModels[2];
     const auto make = [&](const Model& model) {
       auto smoothing = std::make_unique<Smoothing>(Series{plain.values, series.covariates},
