@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <memory>
 #include <numbers>
 #include <numeric>
@@ -545,6 +546,50 @@ class FittedSmoothers {
   FittedSmoother slow{};
 };
 
+// Removes the few values that are far from both neighbours, unlike all others, such as an outage or a typing
+// error. Models would take them for a season or a trend. Peaks that come again after a season are none, nor
+// are rare events.
+void RemoveOutliers(std::span<double> values, std::size_t season) {
+  constexpr std::size_t kFewest = 6, kOfMany = 50;
+  constexpr double kMuch = 5;
+  std::vector<std::size_t> known;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (std::isfinite(values[i])) known.push_back(i);
+  }
+  if (known.size() < kFewest) return;
+  std::vector<double> peaks(values.size()), steps;
+  for (std::size_t k = 1; k < known.size(); ++k) {
+    const double step = values[known[k]] - values[known[k - 1]];
+    steps.push_back(std::abs(step));
+    if (k + 1 == known.size()) break;
+    const double next = values[known[k]] - values[known[k + 1]];
+    if (std::signbit(step) == std::signbit(next)) peaks[known[k]] = std::min(std::abs(step), std::abs(next));
+  }
+  const auto middle = steps.begin() + std::ssize(steps) / 2;
+  std::ranges::nth_element(steps, middle);
+  std::vector<double> largest(known.size() / kOfMany + 2);
+  std::ranges::partial_sort_copy(peaks, largest, std::greater());
+  std::size_t count = largest.size() - 1;
+  while (count > 0 && !(largest[count - 1] > kMuch * std::max(largest[count], *middle))) --count;
+  if (count == 0 || *middle == 0) return;
+
+  const bool mayComeAgain = season > 1 && CanShowSeason(values.size(), season);
+  const std::vector<double> all(values.begin(), values.end());
+  // Whether the value a season before or after is similar, or unknown.
+  const auto comesAgain = [&](std::size_t i) {
+    bool isKnown = false;
+    for (const std::size_t other : {i - season, i + season}) {
+      if (other >= all.size() || !std::isfinite(all[other])) continue;
+      if (std::abs(all[other] - all[i]) < peaks[i] / 2) return true;
+      isKnown = true;
+    }
+    return !isKnown;
+  };
+  for (const std::size_t i : known) {
+    if (peaks[i] >= largest[count - 1] && !(mayComeAgain && comesAgain(i))) values[i] = kMissing;
+  }
+}
+
 // Whether other values show what a usual last value is. After constant ones, it may be a new price that
 // lasts.
 bool CanLastBeUnusual(std::span<const double> values) {
@@ -624,6 +669,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (isIdle[i % isIdle.size()] && values[i] == 0) whileIdle[i % isIdle.size()] = 0, values[i] = kMissing;
   }
+  RemoveOutliers(values, options.season);
   const auto known = static_cast<std::size_t>(
       std::ranges::count_if(values, [](double value) { return std::isfinite(value); }));
   // As many covariates as values would explain all of them by chance and suggest a forecast without errors.

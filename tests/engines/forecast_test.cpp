@@ -169,6 +169,29 @@ TEST(ForecastTest, UnusualLastValuesHardlyMatter) {
   }
 }
 
+// An outage isn't a season, but sales in December are, although the second one ends the series.
+TEST(ForecastTest, SingleOutliersHardlyMatter) {
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal;
+  for (const std::size_t season : {1, 7, 12}) {
+    for (const std::size_t size : {14, 24, 60}) {
+      std::vector<double> values;
+      for (std::size_t i = 0; i < size; ++i) values.push_back(100 + normal(engine));
+      for (const double outlier : {0.0, 900.0, 1e9}) {
+        values[size / 2] = outlier;
+        const Forecast forecast = MakeForecast({values}, {.season = season, .ahead = 12});
+        for (std::size_t i = size; i < size + 12; ++i) {
+          EXPECT_NEAR(forecast.predicted[i], 100, 4) << season << ' ' << size << ' ' << outlier;
+          EXPECT_LT(forecast.upper[i], 130);
+        }
+      }
+    }
+  }
+  std::vector<double> sales;
+  for (int i = 0; i < 24; ++i) sales.push_back((i % 12 == 11 ? 300 : 100) + normal(engine));
+  EXPECT_NEAR(MakeForecast({sales}, {.season = 12, .ahead = 12}).predicted.back(), 300, 10);
+}
+
 // Without so many sales in December, the best model has no season, and large errors in every December.
 TEST(ForecastTest, AnUnusualDecemberKeepsItsSeason) {
   std::vector<double> sales;
