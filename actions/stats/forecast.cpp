@@ -56,9 +56,13 @@ struct GroupPeriods {
   std::int64_t lastPlace = 0;   // before the forecast, even if the group has no rows there
   double strayTime = kMissing;  // was left out, since it is far from all others
   double incompleteTime = kMissing;
+  double earlyTime = kMissing;  // of the last rows, if those of the table end later
 
   std::size_t StepOf(std::uint32_t period) const {
     return static_cast<std::size_t>(groups->keys.StepOf(period));
+  }
+  std::int64_t PlaceOf(std::size_t i) const {
+    return calendar->PlaceOf(hasOwnCalendar ? i : StepOf(periods[i]));
   }
 };
 
@@ -68,13 +72,13 @@ class Forecaster {
       : query(itsQuery), ahead(static_cast<std::size_t>(query.lead)) {}
 
   std::size_t PeriodsOf(const GroupPeriods& group) const {
-    const std::int64_t last = std::max(PlaceOf(group, group.periods.size() - 1), group.lastPlace);
-    return static_cast<std::size_t>(last - PlaceOf(group, 0)) + 1;
+    const std::int64_t last = std::max(group.PlaceOf(group.periods.size() - 1), group.lastPlace);
+    return static_cast<std::size_t>(last - group.PlaceOf(0)) + 1;
   }
 
   // Computes the times and covariates, which all series of a group share.
   void Prepare(const GroupPeriods& group) const {
-    const std::int64_t first = PlaceOf(group, 0);
+    const std::int64_t first = group.PlaceOf(0);
     const std::size_t count = PeriodsOf(group) + ahead;
     Effort effort;
     for (std::size_t i = 0; i < count; ++i) {
@@ -93,6 +97,7 @@ class Forecaster {
     series.interval = group.calendar->Interval();
     series.strayTime = group.strayTime;
     series.incompleteTime = group.incompleteTime;
+    series.earlyTime = group.earlyTime;
     series.stamps = group.periods.size();
     series.known = static_cast<std::size_t>(std::ranges::count_if(series.actual, IsNumber));
     series.forecast = MakeForecast({series.actual, group.forecasts->covariates}, OptionsFor(group, column));
@@ -112,14 +117,10 @@ class Forecaster {
     return {.season = group.calendar->Season(),
             .longSeason = group.calendar->LongSeason(),
             .year = group.calendar->Year(),
-            .firstDay = group.calendar->DayAt(PlaceOf(group, 0)),
+            .firstDay = group.calendar->DayAt(group.PlaceOf(0)),
             .ahead = ahead,
             .alpha = query.alpha,
             .areCounts = query.aggregators[column] == statistic::n};
-  }
-
-  std::int64_t PlaceOf(const GroupPeriods& group, std::size_t i) const {
-    return group.calendar->PlaceOf(group.hasOwnCalendar ? i : group.StepOf(group.periods[i]));
   }
 
   double ValueAt(const GroupPeriods& group, std::uint32_t period, std::size_t column) const {
@@ -129,9 +130,9 @@ class Forecaster {
 
   std::vector<double> ValuesOf(const GroupPeriods& group, std::size_t column) const {
     std::vector<double> values(PeriodsOf(group), query.IsCount(column) ? 0 : kMissing);
-    const std::int64_t first = PlaceOf(group, 0);
+    const std::int64_t first = group.PlaceOf(0);
     for (std::size_t i = 0; i < group.periods.size(); ++i) {
-      values[static_cast<std::size_t>(PlaceOf(group, i) - first)] = ValueAt(group, group.periods[i], column);
+      values[static_cast<std::size_t>(group.PlaceOf(i) - first)] = ValueAt(group, group.periods[i], column);
     }
     return values;
   }
@@ -193,6 +194,18 @@ void UseOwnCalendar(const ForecastQuery& query, const std::vector<double>& times
 bool MayBeAges(const Calendar& calendar) {
   constexpr double kFirstYear = 1000;
   return calendar.KindOfTimes() == DateKind::None && calendar.TimeAt(0) < kFirstYear;
+}
+
+// Tells whether a group ends before the table, after a longer pause than any before. If it has been over for
+// longer than it lasted, it is forecast from its own end, because nothing is known about the present.
+void CheckEnd(GroupPeriods& group) {
+  const std::int64_t first = group.PlaceOf(0), last = group.PlaceOf(group.periods.size() - 1);
+  const std::int64_t pause = group.lastPlace - last;
+  std::int64_t longest = 1;
+  for (std::size_t i = 1; i < group.periods.size(); ++i)
+    longest = std::max(longest, group.PlaceOf(i) - group.PlaceOf(i - 1));
+  if (pause >= longest) group.earlyTime = group.calendar->BeginOf(group.calendar->TimeAt(last));
+  if (pause > last - first) group.lastPlace = last;
 }
 
 // Whether the values of periods depend on their length.
@@ -383,7 +396,10 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
     }
     // The clock of one device may be wrong, or some groups have a row for each month, others for each year.
     if (!query.HasCounts()) {
-      for (GroupPeriods& group : groupPeriods) UseOwnCalendar(query, periods.times, group);
+      for (GroupPeriods& group : groupPeriods) {
+        UseOwnCalendar(query, periods.times, group);
+        if (endTogether) CheckEnd(group);
+      }
     }
     return ForecastGroups(ccx, query, groupPeriods);
   }));

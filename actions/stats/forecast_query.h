@@ -74,6 +74,7 @@ struct SeriesForecast {
   double unusualTime = kMissing;      // where the period of the last value begins, if that is unusual
   double strayTime = kMissing;        // was left out, since it is far from all others
   double incompleteTime = kMissing;   // where the first period began that was left out as incomplete
+  double earlyTime = kMissing;        // where the last period with rows began, if the table ends later
 };
 // Forecasts of one group.
 struct GroupForecasts {

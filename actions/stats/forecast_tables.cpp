@@ -38,6 +38,7 @@ Information Describe(const RequestContext& ccx, const ForecastQuery& query, cons
     information.numbers.push_back(calendar.BeginOf(calendar.TimeAt(calendar.LastPlace())));
     information.numbers.push_back(series.strayTime);
     information.numbers.push_back(series.incompleteTime);
+    information.numbers.push_back(series.earlyTime);
   }
   return information;
 }
@@ -47,7 +48,7 @@ std::vector<TextView> NumbersOf(const RequestContext& ccx, const ForecastQuery& 
   if (query.Has(query.kCovariates)) names.push_back(U"NIndep");
   names.push_back(U"RunCode");
   if (IsOurClient(ccx))
-    names.insert(names.end(), {U"UnusualTime", U"LastTime", U"StrayTime", U"IncompleteTime"});
+    names.insert(names.end(), {U"UnusualTime", U"LastTime", U"StrayTime", U"IncompleteTime", U"EarlyTime"});
   return names;
 }
 

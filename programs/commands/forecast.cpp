@@ -383,6 +383,18 @@ void ExplainIncompleteGroups(const ServerAddress& server, const ForecastArgument
             AdviseIfComplete(arguments, "these periods are"));
 }
 
+// The server continues groups until the end of the table, unless that is too far.
+void ExplainEarlyGroups(const ServerAddress& server, const ForecastArguments& arguments,
+                        const std::string& information) {
+  const GroupTimes found = FindGroupTimes(server, arguments, information, {U"_EarlyTime_"});
+  if (found.groups == 0) return;
+  DateColumns dates(server, arguments.table);
+  dates.Use(Decode(arguments.time), arguments.format);
+  PrintInfo("Groups without recent rows: " + std::to_string(found.groups) + ", the latest until " +
+            PeriodText(arguments, dates, found.latest[0]) +
+            ". If a group ended longer ago than it lasted, its forecast begins there.");
+}
+
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
   ForecastRequest wanted = WantedBy(arguments);
   wanted.flags = ForecastParms::kTimeName | ForecastParms::kInformation;
@@ -477,6 +489,7 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
   }
   ExplainUnusualGroups(server, arguments, information.Name());
   ExplainIncompleteGroups(server, arguments, information.Name());
+  ExplainEarlyGroups(server, arguments, information.Name());
   const Text periods = U"_NStamps_", time = Decode(arguments.time);
   const Selection irregular{information.Name(), U"_Interval_ = 'OBS'"};
   const double most = AskSummary(server, irregular, std::span(&periods, 1)).at(0).max;

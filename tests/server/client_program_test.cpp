@@ -319,6 +319,19 @@ TEST_F(ClientProgram, ForecastsColumnsOfGroupsUnderTheirOwnNames) {
             "g,t,income in thousands of euro_predicted,income in thousands of pounds_predicted\na,7,7,7\n");
 }
 
+TEST_F(ClientProgram, TellsWhichGroupsHaveNoRecentRows) {
+  Run("(echo month,town,price; for i in 01 02 03 04 05 06 07 08 09; do echo 2023-$i,Leeds,3; [ $i -gt 06 ] "
+      "|| "
+      "echo 2023-$i,Hull,2; done; echo 2023-02,York,1) > " +
+      file + "; zolt load " + file + " t");
+  const std::string forecast = "zolt forecast t price --time month:month --ahead 1 --by town --csv";
+  EXPECT_EQ(Run(forecast + " 2> /dev/null | cut -d, -f 1-3").text,
+            "town,month,price_predicted\nHull,2023-10,2\nLeeds,2023-10,3\nYork,2023-03,1\n");
+  EXPECT_THAT(Run(forecast + " 2>&1 > /dev/null").text,
+              testing::StartsWith("Groups without recent rows: 2, the latest until 2023-06. "));
+  EXPECT_EQ(Run(forecast + " --where \"town = 'Leeds'\" 2>&1 > /dev/null").text, "");
+}
+
 // A day without rows has no sum, but the commands in the message make it 0, also if its name is shortened.
 TEST_F(ClientProgram, ExplainsHowToForecastSumsOfZero) {
   const std::string name = "net units of all shops in town", sum = "net units of all shops in town_s";
