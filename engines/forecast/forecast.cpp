@@ -179,6 +179,16 @@ struct Errors {
     return mean > 0 ? std::max(1.0, MeanSquare(late) / mean) : 1;
   }
 
+  // Whether a single error is more than twice as large as all others, as after a jump to a new level.
+  bool HaveJump() const {
+    std::vector<double> largest{0, 0};
+    for (const double error : ofKnown) {
+      largest[1] = std::max(largest[1], std::abs(error));
+      if (largest[1] > largest[0]) std::swap(largest[0], largest[1]);
+    }
+    return largest[0] > 2 * largest[1];
+  }
+
   // Whether one of the latest errors is more than `ratio` times as large as all before.
   bool HaveOutlierAmong(std::size_t latest, double ratio = 2) const {
     const std::span<const double> all = ofKnown;
@@ -718,7 +728,8 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     // Models with a trend continue what may be an outlier or a part of the season.
     const bool hasSeasons = options.season <= 1 || values.size() / 2 >= options.season;
     const bool mayHaveTrend =
-        best.model->hasTrend || (hasSeasons && !errors.HaveOutlierAmong((errors.ofKnown.size() + 3) / 4));
+        best.model->hasTrend ||
+        (hasSeasons && !errors.HaveJump() && !errors.HaveOutlierAmong((errors.ofKnown.size() + 3) / 4));
     std::vector<const FittedSmoother*> comparable;
     if (&best == &likeliest) comparable = FindComparable(fits->All(), best, mayHaveTrend);
     forecast.isMedian = comparable.size() > 1;

@@ -192,6 +192,16 @@ TEST(ForecastTest, SingleOutliersHardlyMatter) {
   EXPECT_NEAR(MakeForecast({sales}, {.season = 12, .ahead = 12}).predicted.back(), 300, 10);
 }
 
+// Models with a trend would continue the fall.
+TEST(ForecastTest, JumpsAreNoTrends) {
+  for (const int late : {7, 10}) {
+    std::vector<double> latency{117, 120, 126, 120, 113, 124, 118};
+    for (int i = 0; i < late; ++i) latency.push_back(60 + 5 * std::cos(i * i));
+    const Forecast week = MakeForecast({latency}, {.season = 7, .year = 365.25, .ahead = 7});
+    for (const double value : std::span(week.predicted).last(7)) EXPECT_NEAR(value, 60, 10) << late;
+  }
+}
+
 // Without so many sales in December, the best model has no season, and large errors in every December.
 TEST(ForecastTest, AnUnusualDecemberKeepsItsSeason) {
   std::vector<double> sales;
