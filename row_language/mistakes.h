@@ -40,6 +40,10 @@ struct TextValues {
   bool mustBeLoaded = false, areMisread = false;
   Text prefix{}, unit{};  // of all numbers: W in W12, a blank in 96 min, and km in 85km
   Text other{};           // one of them that isn't a number
+  // How to compare them as dates, if all with three numbers are. One of these, and whether their characters
+  // sort them.
+  Text dates{}, date{};
+  bool areSorted = false;
 
   bool HaveUnits() const { return !prefix.empty() || !unit.empty(); }
 };

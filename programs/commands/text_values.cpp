@@ -52,6 +52,32 @@ void FindUnit(const std::set<std::string>& texts, TextValues& found) {
   found.unit = Decode(unit);
 }
 
+// Finds out whether texts are dates, maybe beside others such as k.A. Versions such as 1.9.4 show
+// that 1.10.12 isn't one.
+void FindDates(const std::set<std::string>& texts, const Text& column, TextValues& found) {
+  const CsvColumnStatistics fields = ReadAsFields(texts);
+  std::set<std::string> forms;
+  std::uint32_t shortOnes = 0;
+  std::string date;
+  for (const std::string& text : texts) {
+    std::string form = text.substr(0, text.find_first_of(" T")), marks = form;
+    std::erase_if(marks, IsDigit);
+    if (marks != "--" && marks != "//" && marks != "..") continue;
+    date = form;
+    std::ranges::replace_if(form, IsDigit, '0');
+    shortOnes += form.find("0000") == form.npos;
+    forms.insert(form);
+  }
+  const std::uint32_t dates = fields.counts[CsvColumnStatistics::Date];
+  if (forms.empty() || dates == 0 || shortOnes > dates || fields.hasDateCodes) return;
+  const bool isYearFirst = forms.begin()->starts_with("0000");
+  found.dates = Decode("load the table with " +
+                       SuggestOrders(Encode(column), fields.HaveClearOrder() ? 0 : fields.dateOrders) +
+                       (isYearFirst ? ", or compute numbers such as 20240131." : "."));
+  found.date = Decode(date);
+  found.areSorted = isYearFirst && forms.size() == 1 && date.size() == 10;
+}
+
 // Describes texts as numbers. Their other properties remain unknown.
 TextValues DescribeNumbers(const std::set<std::string>& texts) {
   constexpr std::size_t kLongestShown = 30;
@@ -147,8 +173,9 @@ TextValues DescribeTexts(const KnownColumn& column, const HasRows& hasRows, cons
   for (const std::string& text : first) texts.emplace(TrimBlanks(text));
   texts.erase("");
   TextValues found = DescribeNumbers(texts);
+  FindDates(texts, column.name, found);
   if (found.areWords && first.size() >= count) found.areWords = !hasRows(U"not missing(" + name + U" + 0)");
-  if (!found.areWords) return found;
+  if (!found.areWords || !found.dates.empty()) return found;
   if (texts.empty() && !hasOthers({})) return {.areMissing = true};
   std::vector<TextView> known{kMissingWord};
   for (const auto& [yes, no] : kTruths) known.insert(known.end(), {yes, no});
@@ -177,7 +204,7 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
       return texts;
     };
     TextValues texts = DescribeTexts(column, HasRowsIn(server, tables), firstTexts);
-    if (texts.areWords && texts.yes.empty() && tables.size() == 1) {
+    if (texts.areWords && texts.yes.empty() && texts.dates.empty() && tables.size() == 1) {
       const auto found = AskDistinct(server, {tables.front(), {}}, std::vector{column.name}, {}, 3);
       const std::int64_t distinct = found.at(0).columns.at(0).distinct;
       texts.areMarks = distinct == 1;

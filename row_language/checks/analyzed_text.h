@@ -158,6 +158,11 @@ inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node
 inline bool MayBeDays(const Node& node) {
   return node.kind == Node::Number && 0 < node.number && node.number <= 366;
 }
+// year(), month(), day() and weekday()
+inline bool IsOfDates(const Node& call) {
+  return call.kind == Node::Operation && (call.opcode == Opcode::Year || call.opcode == Opcode::Month ||
+                                          call.opcode == Opcode::Day || call.opcode == Opcode::Weekday);
+}
 inline bool IsLookup(const Node& node) {
   return node.opcode == Opcode::LookUp || node.opcode == Opcode::LookUpText;
 }

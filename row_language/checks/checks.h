@@ -52,6 +52,14 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value);             
 void CheckTimes(const AnalyzedText& text);
 void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView written, bool isOrder);
 
+// Comparisons of dates and times with a date, which counts as its midnight: at <= '2024-03-31'
+struct WholeDays {
+  std::vector<Correction> corrections;  // for all of this day, as in at < '2024-04-01'
+  Text rows;                            // a clause for rows for which that makes a difference
+};
+WholeDays FindWholeDays(const AnalyzedText& text);
+Text WithWholeDays(const AnalyzedText& text, const Text& advice);  // the same text with these corrections
+
 // truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE
 // counts as true
 void CheckTruths(const AnalyzedText& text);
@@ -82,6 +90,7 @@ void CheckDate(const AnalyzedText& text, const std::string& value);
 [[noreturn]] void RefuseDate(TextView written);
 void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value);
 void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared);
+void CheckArgument(const AnalyzedText& text, const Node& call);
 void CheckCalculatedDate(const AnalyzedText& text, const Node& node);
 void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other);
 void CheckDatesAsTexts(const AnalyzedText& text, const Node& node);

@@ -28,14 +28,11 @@ void CheckRange(const AnalyzedText& text, const ComparedConstant& its, const Wri
       RefuseDate(its.written);
     return InQuotes(date);
   };
-  constexpr std::size_t kDateLength = 10;  // 2024-03-05, whose day has many times
-  const Text last(WithoutQuotes(constant.to));
-  const bool isDay = text.DatesOf(*its.value) == DateKind::DateTimes && last.size() == kDateLength;
-  const Text range = limit(constant.from) + U" <= " + Text(text.Whole(*its.value)) + U" <= " +
-                     limit(isDay ? last + U" 23:59:59" : constant.to);
-  throw LikelyMistake{
-      (its.IsInList() ? U"A list can't contain a range. Write: " : U"To select a range, write: ") +
-      text.With({its.all.begin, its.all.end, its.isNegated ? U"not (" + range + U')' : range})};
+  const Text range =
+      limit(constant.from) + U" <= " + Text(text.Whole(*its.value)) + U" <= " + limit(constant.to);
+  throw LikelyMistake{Text(its.IsInList() ? U"A list can't contain a range. Write: " : kSelectRange) +
+                      WithWholeDays(text, text.With({its.all.begin, its.all.end,
+                                                     its.isNegated ? U"not (" + range + U')' : range}))};
 }
 
 // date = 2024-03, date >= 2024-03
@@ -43,11 +40,10 @@ void CheckMonth(const AnalyzedText& text, const ComparedConstant& its) {
   const auto [first, last] = ReadMonth(WithoutQuotes(its.written));
   if (first.empty() || !text.HasDates(*its.value)) return;
   if (!its.IsOrdered()) return CheckRange(text, its, {Kind::Range, first, last});
-  if (text.DatesOf(*its.value) == DateKind::DateTimes) return;  // the last day has many times
   const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
   const auto [begin, end] = text.RangeOf(*its.node->arguments[its.isReversed ? 0 : 1]);
   throw LikelyMistake{U'"' + Text(WithoutQuotes(its.written)) + U"\" isn't a date. Write: " +
-                      text.With({begin, end, ifLess == ifEqual ? last : first})};
+                      WithWholeDays(text, text.With({begin, end, ifLess == ifEqual ? last : first}))};
 }
 
 // Whether a number that is compared with this value or added to it stands beside amounts from 1000 on: those

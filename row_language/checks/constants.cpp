@@ -96,9 +96,27 @@ Month ReadMonth(TextView text) {
           U'\'' + first.substr(0, first.size() - 2) + FromAscii(std::to_string(days)) + U'\''};
 }
 
+std::optional<std::int32_t> ReadDay(TextView text) {
+  const Text date = WholeDate(text);
+  if (date.empty()) return {};
+  const auto number = [&](std::size_t begin, std::size_t count) {
+    return static_cast<std::int32_t>(NumberIn(TextView(date).substr(begin, count)));
+  };
+  return DayOf(CalendarDate{number(0, 4), number(5, 2), number(8, 2)});
+}
+
 std::optional<WrittenTime> ReadTime(TextView text) {
-  constexpr double kHalf = 12 * 3600;
+  constexpr double kHalf = 12 * 3600, kDay = 24 * 3600;
   constexpr std::size_t kMostDigits = 5;
+  const std::size_t point = text.find_first_of(U":.");
+  const bool isDate = text.substr(std::min(point, text.size())).find(U'.', 3) == 3;  // 05.03.24
+  if (point < text.size() - 1 && text[point] == U'.' && IsAsciiDigit(text[point + 1]) && !isDate) {
+    Text usual(text);
+    usual[point] = U':';
+    std::optional<WrittenTime> time = ReadTime(usual);
+    if (time) time->colons = 0;
+    return time && time->seconds <= kDay ? time : std::nullopt;
+  }
   const bool isNegative = text.starts_with(U'-');
   text.remove_prefix(isNegative);
   const std::size_t end = std::min(text.find_first_not_of(U"0123456789:."), text.size());

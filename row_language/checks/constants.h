@@ -43,7 +43,10 @@ struct Month {
 };
 Month ReadMonth(TextView text);
 
-// A time of the day or a duration: 9:00, 1:05:30, -0:45, 5:30 PM or 9.
+// The number of days of a date that is written with the year first, without a time.
+std::optional<std::int32_t> ReadDay(TextView text);
+
+// A time of the day or a duration: 9:00, 1:05:30, -0:45, 5:30 PM, or 9 and 9.30, which may also be numbers.
 struct WrittenTime {
   double seconds = 0;  // if the first number has hours
   int colons = 0;

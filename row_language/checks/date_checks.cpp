@@ -99,6 +99,15 @@ void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared
                       text.With({begin, end, U"year(" + Text(text.Whole(date)) + U')'})};
 }
 
+// year(founded), where founded has years
+void CheckArgument(const AnalyzedText& text, const Node& call) {
+  if (!IsOfDates(call) || !AreYears(text, *call.arguments[0])) return;
+  const Text whole(text.Whole(*call.arguments[0]));
+  throw LikelyMistake{
+      whole + U" contains years, not dates." +
+      (call.opcode == Opcode::Year ? U" Write: " + text.With(text.Replace(call, whole)) : Text())};
+}
+
 // max(when, 2024-03), 2025 - when
 void CheckCalculatedDate(const AnalyzedText& text, const Node& node) {
   const bool isChoice = node.opcode == Opcode::Minimum || node.opcode == Opcode::Maximum;

@@ -13,11 +13,6 @@ namespace {
 
 using namespace programs;
 
-bool IsOfDates(Opcode function) {
-  return function == Opcode::Year || function == Opcode::Month || function == Opcode::Day ||
-         function == Opcode::Weekday;
-}
-
 // Finds the places in a text where dates can be written, or where their unit must be changed.
 class DateFinder {
  public:
@@ -106,7 +101,7 @@ class DateFinder {
 
   // The kind of dates that day(when) or put(when, E8601DA10.) requires.
   DateKind ArgumentOf(const Node& call) const {
-    if (IsOfDates(call.opcode)) return DateKind::Dates;
+    if (IsOfDates(call)) return DateKind::Dates;
     const bool hasFormat = call.opcode == Opcode::PutNumber && analysis.HasDates(*call.arguments[0]);
     const auto& formats = analysis.Parsed().tree.formats;
     return hasFormat ? formats[static_cast<std::size_t>(call.constant)]->Dates() : DateKind::None;

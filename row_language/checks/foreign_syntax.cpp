@@ -29,13 +29,12 @@ struct ForeignPhrase {
   TextView instead, explanation;
   std::string_view name{};  // if the phrase only follows this name
 };
-constexpr TextView kRange = U"To select a range, write: ", kGap = U"To test for missing values, write: ",
-                   kPart = U"To search in a text, write: ", kChange = U"Write the assignment as: ",
-                   kSpaces = U"To remove spaces, write: ";
+constexpr TextView kGap = U"To test for missing values, write: ", kPart = U"To search in a text, write: ",
+                   kChange = U"Write the assignment as: ", kSpaces = U"To remove spaces, write: ";
 constexpr ForeignPhrase kPhrases[] = {
-    {"between ( ? , ? )", U"#1 <= #0 <= #2", kRange},
-    {"between ? and ?", U"#1 <= #0 <= #2", kRange},
-    {"in ( ? : ? )", U"#1 <= #0 <= #2", kRange},
+    {"between ( ? , ? )", U"#1 <= #0 <= #2", kSelectRange},
+    {"between ? and ?", U"#1 <= #0 <= #2", kSelectRange},
+    {"in ( ? : ? )", U"#1 <= #0 <= #2", kSelectRange},
     {"% in % c ()", U"#0 in #1", U"Use \"in\": "},
     {"is null", U"missing(#0)", kGap},
     {"is missing", U"missing(#0)", kGap},

@@ -39,6 +39,7 @@ struct ForeignOperators {
   Text explanation, corrected;
 };
 std::optional<ForeignOperators> FindForeignOperators(TextView text);
+inline constexpr TextView kSelectRange = U"To select a range, write: ";
 // Explains the first unknown operator or phrase in a text that doesn't compile, if there is one.
 std::optional<Text> ExplainForeignSyntax(TextView text, bool hasStatements);
 

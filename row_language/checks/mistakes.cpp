@@ -15,9 +15,8 @@ using namespace programs;
 void CheckAll(const AnalyzedText& text) {
   using NodeCheck = void (*)(const AnalyzedText&, const Node&);
   constexpr NodeCheck kOfNew[] = {CheckStatistic, CheckDecimals, CheckPosition};
-  constexpr NodeCheck kOfAll[] = {
-      CheckNamesInFunctions, CheckCalculatedDate, CheckArithmetic, CheckDatesAsTexts, CheckKey,
-      CheckComparison,       CheckMembership};
+  constexpr NodeCheck kOfAll[] = {CheckNamesInFunctions, CheckArgument, CheckCalculatedDate, CheckArithmetic,
+                                  CheckDatesAsTexts,     CheckKey,      CheckComparison,     CheckMembership};
   const auto& nodes = text.Parsed().tree.nodes;
   CheckTruths(text);
   CheckUnits(text);
@@ -78,8 +77,10 @@ void ExplainFailure(const AnalyzedText& text) {
   CheckThousands(text);
   CheckDatePatterns(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
-  if (const std::optional<Text> foreign = ExplainForeignSyntax(text.Written(), hasStatements))
-    throw LikelyMistake{*foreign};
+  if (const std::optional<Text> foreign = ExplainForeignSyntax(text.Written(), hasStatements)) {
+    if (!foreign->starts_with(kSelectRange)) throw LikelyMistake{*foreign};
+    throw LikelyMistake{Text(kSelectRange) + WithWholeDays(text, foreign->substr(kSelectRange.size()))};
+  }
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME)
     RefuseFunction(Lexer(text.Written().substr(failure->position)).Spelling());

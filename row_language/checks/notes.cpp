@@ -93,18 +93,29 @@ double FactorOf(const AnalyzedText& text, const Node& value) {
   return factor;
 }
 
+// A value without its sign: the difference in late > 5 and abs(late) > 5, where late = end - start.
+const Node& WithoutSign(const AnalyzedText& text, const Node& value) {
+  const Node& source = text.SourceOf(value);
+  const bool hasSign = source.kind == Node::Operation &&
+                       (source.opcode == Opcode::Negate || source.opcode == Opcode::Absolute);
+  return hasSign ? WithoutSign(text, *source.arguments[0]) : source;
+}
+
 // shipped - ordered > 5, (shipped - ordered) / 7, (end - start) * 24, as if the difference had days
 void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   const bool isQuotient = node.kind == Node::Operation && node.opcode == Opcode::Divide,
              isProduct = node.kind == Node::Operation && node.opcode == Opcode::Multiply;
   if (!IsComparison(node) && !isQuotient && !isProduct) return;
-  for (const auto& [difference, limit] : BothOrders(node)) {
-    if (difference->opcode != Opcode::Subtract || text.HasDates(*difference)) continue;
-    const double factor = isProduct ? FactorOf(text, *difference) : 0;
+  for (const auto& [value, limit] : BothOrders(node)) {
+    const Node& difference = WithoutSign(text, *value);
+    if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) continue;
+    const double factor = isProduct ? FactorOf(text, *value) : 0;
     const bool areHours = factor == 24, areMinutes = factor == 1440;
-    if (isProduct ? !areHours && !areMinutes : isQuotient ? !IsPeriod(*limit) : !MayBeDays(text, *limit))
+    if (isProduct    ? !areHours && !areMinutes
+        : isQuotient ? !IsPeriod(*limit)
+                     : !MayBeDays(text, WithoutSign(text, *limit)))
       continue;
-    const Node &from = *difference->arguments[0], &to = *difference->arguments[1];
+    const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
     const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
     if (!text.IsWritten(from) || !text.IsWritten(to) || !haveTimes) continue;
     notes.push_back({Text(U"Differences of times are in seconds. For ") +
@@ -224,6 +235,15 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
       {U"Numbers that are added to times are seconds. For days, write: " + text.WithAll(std::move(days))});
 }
 
+// at <= '2024-03-31', which leaves out nearly all of this day
+void NoteWholeDays(const AnalyzedText& text, std::vector<Note>& notes) {
+  WholeDays found = FindWholeDays(text);
+  if (found.corrections.empty()) return;
+  notes.push_back({U"A date without a time means midnight. For whole days, write: " +
+                       text.WithAll(std::move(found.corrections)),
+                   found.rows});
+}
+
 // start = day + minutes / 1440: such dates look like others, but aren't equal to them.
 void NotePartsOfDays(const AnalyzedText& text, std::vector<Note>& notes) {
   for (const Statement& statement : text.Parsed().statements) {
@@ -280,6 +300,7 @@ std::vector<Note> ParsedText::FindNotes() const {
   NoteSumsOfTimes(*analysis, notes);
   NotePartsOfDays(*analysis, notes);
   NoteZones(*analysis, notes);
+  NoteWholeDays(*analysis, notes);
   for (const Symbol* const variable : analysis->MixedVariables()) {
     notes.push_back(
         {.sentence = U'"' + variable->name +

@@ -54,12 +54,12 @@ struct ComparedTime {
   WrittenTime time;
 
   bool IsOrder() const { return operation != U" = "; }
-  bool IsNumber() const { return time.colons == 0 && !time.hasHalf; }  // '9' may be anything
+  bool IsNumber() const { return time.colons == 0 && !time.hasHalf; }  // '9' and '9.30' may be anything
   std::size_t Hours() const { return static_cast<std::size_t>(std::abs(time.seconds) / kHour); }
-  std::size_t Colon() const { return std::min(written.find(U':'), written.size()); }
+  std::size_t Colon() const { return std::min(written.find_first_of(U":."), written.size()); }
   Text Minutes() const {  // and seconds, if there are any
     const Text found = written.substr(Colon(), written.find_first_not_of(U"0123456789:.", Colon()) - Colon());
-    return found.empty() ? U":00" : found;
+    return found.size() < 3 ? U":00" : U':' + found.substr(1);
   }
   bool IsIn(const AnalyzedText& text, const Text& texts) const {
     const bool isUsual = time.colons > 0 && !time.hasHalf && time.seconds >= 0;
@@ -157,6 +157,17 @@ void CheckTexts(const AnalyzedText& text, const Text& value, const std::vector<C
       U". Write: " + text.WithAll(std::move(corrections))};
 }
 
+// How a date is written: 0000-00-00 for 2024-03-05, or 000-0-0 if leading zeros don't matter.
+Text FormOf(TextView date, bool hasZeros) {
+  Text form;
+  int digits = 0;  // up to here in this number
+  for (const QJChar each : date.substr(0, date.find_first_of(U" T"))) {
+    digits = IsAsciiDigit(each) ? digits + 1 : 0;
+    if (hasZeros || digits != 2) form += digits > 0 ? U'0' : each;
+  }
+  return form;
+}
+
 std::vector<ComparedTime> FindTimes(const AnalyzedText& text) {
   std::vector<ComparedTime> found;
   for (const ComparedConstant& its : FindComparedConstants(text)) {
@@ -195,7 +206,44 @@ void CheckTimes(const AnalyzedText& text) {
   }
 }
 
-// delivered < '2024-07-01', delivered < '2024' or delivered < '01.07.2024' beside texts such as 03/07/2024,
+WholeDays FindWholeDays(const AnalyzedText& text) {
+  constexpr TextView kOperators[] = {U">=", U"<=", U"<", U">"};
+  WholeDays found;
+  for (const ComparedConstant& its : FindComparedConstants(text)) {
+    const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
+    const bool isExact = its.IsOrdered() && ifLess != ifEqual,  // at < '2024-04-01'
+        hasTimes = text.DatesOf(*its.value) == DateKind::DateTimes;
+    const auto day = hasTimes && !isExact ? ReadDay(WithoutQuotes(its.written)) : std::nullopt;
+    const Text value = day ? text.InClauses(*its.value) : Text();
+    if (value.empty()) continue;
+    found.rows += (found.rows.empty() ? U"floor(" : U" or floor(") + value + U" / 86400) = " +
+                  FromAscii(std::to_string(*day)) + U" and mod(" + value + U", 86400) > 0";
+    const auto [begin, end] = text.RangeOf(*its.value);
+    if (!its.IsOrdered()) {
+      found.corrections.push_back({begin, end, U"floor(" + Text(text.Whole(*its.value)) + U" / 86400)"});
+      continue;
+    }
+    const auto [from, to] = text.RangeOf(*its.node->arguments[its.isReversed ? 0 : 1]);
+    const std::size_t sign = text.Written().find_first_not_of(U") ", its.isReversed ? to : end),
+                      last = text.Written().find_last_not_of(U"( ", (its.isReversed ? begin : from) - 1);
+    const auto [year, month, dayOfMonth] = CalendarDateOf(*day + 1);
+    Text next = Digits(static_cast<std::size_t>(year * 10000 + month * 100 + dayOfMonth));
+    next.insert(6, U"-").insert(4, U"-");
+    found.corrections.push_back({sign, last + 1, Text(kOperators[2 * ifLess + its.isReversed])});
+    found.corrections.push_back({from, to, InQuotes(next)});
+  }
+  return found;
+}
+
+Text WithWholeDays(const AnalyzedText& text, const Text& advice) {
+  SourceText source = text.Source();
+  source.text = advice;
+  const AnalyzedText advised(std::move(source));
+  WholeDays found = advised.Compiles() ? FindWholeDays(advised) : WholeDays();
+  return found.corrections.empty() ? advice : advised.WithAll(std::move(found.corrections));
+}
+
+// delivered < '2024-07-01', delivered < '2024' or delivered < '01.07.24' beside texts such as 03/07/24,
 // which `load` didn't read as dates because day and month are unclear, or because some texts aren't dates
 void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView written, bool isOrder) {
   const KnownColumn* const column = text.ColumnOf(text.SourceOf(value));
@@ -204,20 +252,21 @@ void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView writt
              isYear = isOrder && LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)),
              beginsWithYear = LooksLikeDate(TextToNumber(ToUtf8(date.substr(0, 4))).value_or(0)),
              isWhole = IsWholeDate(date),
-             isDate = isWhole || ((isOrder || beginsWithYear) && hasSigns &&
-                                  ReadConstant(date).kind == WrittenConstant::Date);
+             isDate = isWhole || (hasSigns && ReadConstant(date).kind == WrittenConstant::Date);
   const Text texts = column && (isDate || isYear) ? text.InClauses(value) : Text();
   if (texts.empty()) return;
-  // Codes such as 2024-0117 begin with the year.
-  if (text.HasRows(
-          U"index(# || ' ', ' ') > 6 and substr(#, index(# || ' ', ' ') - 5, 1) in ('/' '.' '-') and "
-          U"substr(#, 5, 1) not in ('/' '.' '-') and (length(#) < index(# || ' ', ' ') or "
-          U"(index(#, ':') > 0 and index('0123456789Mm', substr(#, length(#))) > 0))",
-          texts)) {
-    const Text option = U"--date " + (IsPlainName(column->name) ? column->name : U"COLUMN");
-    throw LikelyMistake{U'"' + column->name +
-                        U"\" contains texts with the year last, not dates. To compare dates, " +
-                        U"load the table with " + option + U":dmy or " + option + U":mdy."};
+  const TextValues& its = text.TextsOf(*column);
+  if (!its.dates.empty()) {
+    const Text form = FormOf(date, isOrder), usual = FormOf(its.date, isOrder);
+    const bool isPart = usual.starts_with(form) && usual.substr(form.size(), 1) != U"0",  // 2024 or 2024-03
+        isRight =
+            isOrder ? its.areSorted && isPart : form == usual || text.HasRows(texts + U" = " + Text(written));
+    if (isRight) return;
+    throw LikelyMistake{
+        U'"' + column->name +
+        (isOrder && !its.areSorted
+             ? U"\" contains dates as texts, which have another order. To compare dates, " + its.dates
+             : U"\" contains dates that are written as " + its.date + U'.')};
   }
 
   // Nobody compares texts such as "Di 05.03.2024" or Jul-24 with a date by their characters, unless some

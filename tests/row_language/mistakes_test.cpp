@@ -238,7 +238,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"units = 1 or when <> '2024-02'", "write: units = 1 or not ('2024-02-01' <= when <= '2024-02-29')"},
       {U"when = 2023-1-5 or 2023-02-06", "Write: when = '2023-01-05' or when = '2023-02-06'"},
       {U"when = 2023-01-05 - 2023-02-06", "To select a range, write: '2023-01-05' <= when <= '2023-02-06'"},
-      {U"at = 2023-01-05 - 2023-02-06", "write: '2023-01-05' <= at <= '2023-02-06 23:59:59'"},
+      {U"at = 2023-01-05 - 2023-02-06", "write: '2023-01-05' <= at < '2023-02-07'"},
       {U"when in (5.1.2023, 6.2.2023)", "\"5.1.2023\" isn't a date. Write dates as '2005-01-31'."},
       {U"max(when, 2024-03) > 7", "\"2024-03\" isn't a date. Write dates as '2005-01-31'."},
       {U"2025 - when > 7", "\"2025\" isn't a date. Write dates as '2005-01-31'."},
@@ -295,10 +295,10 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"1 < region < 5", "write: 1 < region + 0 < 5"},
       {U"region > 5", "write: region + 0 > 5"},
       // dates that remained texts
-      {U"product < '2024-07-01'", "load the table with --date product:dmy or --date product:mdy."},
-      {U"product < '01.07.2024'", "load the table with --date product:dmy or --date product:mdy."},
-      {U"product >= '2024-07'", "load the table with --date product:dmy or --date product:mdy."},
-      {U"product > '2024'", "load the table with --date product:dmy or --date product:mdy."},
+      {U"product < '2024-07-01'", "which have another order. To compare dates, load the table."},
+      {U"product < '01.07.2024'", "which have another order. To compare dates, load the table."},
+      {U"product >= '2024-07'", "which have another order. To compare dates, load the table."},
+      {U"product > '2024'", "which have another order. To compare dates, load the table."},
       {U"region < '2024-07-01' or product = '01/07/2024' or product = '2024' or product > 'k.A.'", ""},
       {U"region =~ '^Ea'", "Write: index(region, 'Ea') = 1"},
   };
@@ -306,9 +306,12 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
     SourceText written = Written(clause, Purpose::Clause);
     written.hasRows = [](const Text& rows) {
       return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
-             rows.starts_with(U"index((product) || ' ', ' ') > 6") ||
              (rows.starts_with(U"not missing(") && rows.find(U" and ") == Text::npos) ||
-             rows.ends_with(U"missing('region'n + 0)");
+             rows.ends_with(U"missing('region'n + 0)") || rows == U"(product) = '01/07/2024'";
+    };
+    written.describe = [](const KnownColumn& column) {
+      return column.name == U"product" ? TextValues{.areWords = true, .dates = U"load the table."}
+                                       : TextValues();
     };
     const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
     EXPECT_EQ(sentence.empty(), explanation.empty()) << ToUtf8(clause) << ": " << sentence;
@@ -341,6 +344,10 @@ TEST(Mistakes, OfOtherLanguagesAreFoundByTheirColumns) {
       {U"when = founded", Purpose::Clause, U"founded contains years. Write: year(when) = founded"},
       {U"founded + 1 <= at", Purpose::Clause, U"founded + 1 contains years. Write: founded + 1 <= year(at)"},
       {U"when > units and year(when) = founded", Purpose::Clause, U""},
+      {U"units = 1 or year(founded) = 2024", Purpose::Clause,
+       U"founded contains years, not dates. Write: units = 1 or founded = 2024"},
+      {U"m = month(founded)", Purpose::Program, U"founded contains years, not dates."},
+      {U"year(units) = 1960", Purpose::Clause, U""},
       {U"when = founded", Purpose::Update, U"founded contains years, not dates."},
       {U"x = mean(pay2019-pay2021) + 1", Purpose::Program,
        U"pay2019-pay2021 is a difference. For these columns, write: x = mean(pay2019, pay2020, pay2021) + 1"},
@@ -430,6 +437,7 @@ TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
       {full, U"region ~= '09:00:00' or region = '9'", ""},
       {minutes, U"region >= '9:00'", "The times in region are written as 09:00. Write: region >= '09:00'"},
       {minutes, U"'5:30 pm' > region", "Write: '17:30' > region"},
+      {minutes, U"region >= '9.30'", "are written as 09:30. Write: region >= '09:30'"},
       {minutes, U"region < '09:00:00'", "Write: region < '09:00'"},
       {minutes, U"region >= '09:00' and region <= '09:00:30' or region = '17:45'", ""},
       {spreadsheet, U"region >= '09:00'", "Write: substr('0' || region, index(region, ':') - 1) >= '09:00'"},
@@ -451,7 +459,7 @@ TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
       {calls, U"region > '00:01:30'", "can't be compared with '00:01:30' as times."},
       {calls, U"region > '01:30'", ""},
       {runs, U"region < '1:10:00'", "compared with '1:10:00' as times."},
-      {laps, U"region < '1:00.50' and region > '1:00'", ""},
+      {laps, U"region < '1:00.50' and region > '1:00' and region > '59.40'", ""},
       // hundreds of hours, negative ones, AM and PM
       {hours, U"region > '40:00'", "Write: substr('00' || region, index(region, ':') - 1) > '040:00'"},
       {hours, U"substr('00' || region, length(region) - 3) > '040:00'", ""},
@@ -518,8 +526,7 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
       {cities, Purpose::Clause, U"region = '10%'", ""},
       {codes, Purpose::Clause, U"region = '01%'", "write: index(region, '01') = 1"},
       {none, Purpose::Clause, U"region = 'Be%' or region = '10%'", ""},
-      {ends, Purpose::Clause, U"region >= '2024-03-01'",
-       "load the table with --date region:dmy or --date region:mdy."},
+      {ends, Purpose::Clause, U"region >= '2024-03-01'", "compared with '2024-03-01' as dates."},
       {days, Purpose::Clause, U"region >= '2024-03'",
        "region contains texts that can't be compared with '2024-03' as dates."},
       {stamps, Purpose::Clause, U"region > '2024'", "compared with '2024' as dates."},
@@ -936,6 +943,10 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"late = at - floor(when) > 5", seconds + U"(at - floor(when)) / 86400"},
       {U"if units = 1 and '2005-01-31' - at <= 366 then late = 1", seconds + U"('2005-01-31' - at) / 86400"},
       {U"late = 5 < at - when", seconds + U"(at - when) / 86400"},
+      {U"d = at - when; late = d > 5 or d < 400", seconds + U"(at - when) / 86400"},
+      {U"late = abs(at - when) >= 2", seconds + U"(at - when) / 86400"},
+      {U"late = when - at < -2", seconds + U"(when - at) / 86400"},
+      {U"d = at - when; late = d > 0 or abs(d) > 3600 or d < -600", U""},
       {U"hours = (at - when) * 24",
        U"Differences of times are in seconds. For hours, write: (at - when) / 3600"},
       {U"minutes = 24 * (at - when) * 60",
@@ -961,7 +972,7 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"old = at - 65 * 365.25 > when", added + U"old = at - 65 * 365.25 * 86400 > when"},
       {U"half = price / 2; late = at - 7 > at + 30", added + U"late = at - 7 * 86400 > at + 30 * 86400"},
       {U"at = 7 + '2005-01-31 10:00'", added + U"at = 7 * 86400 + '2005-01-31 10:00'"},
-      {U"late = at - 3600 > '2005-01-31' or at - 2005-01-31 > 367 or at > when + 7", U""},
+      {U"late = at - 3600 >= '2005-01-31' or at - 2005-01-31 > 367 or at > when + 7", U""},
       {U"late = at - at > 5 or region = 'East", U""},
       {U"v = 1 - price; even = v ~= 0.5 and price > 0.5 or price = 2",
        rounding + U"even = round(v, 1e-9) ~= 0.5 and price > 0.5 or price = 2"},
@@ -1002,6 +1013,32 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
     const std::vector<Note> found = ParsedText(Written(program, Purpose::Program)).FindNotes();
     EXPECT_EQ(found.empty() ? Text() : found.front().sentence, sentence) << ToUtf8(program);
   }
+}
+
+// The rows are those of 31 December that aren't at midnight.
+TEST(Mistakes, DatesThatMeanMidnightAreNoted) {
+  const std::pair<TextView, TextView> kCases[] = {
+      {U"at <= '2024-12-31' and units = 1", U"at < '2025-01-01' and units = 1"},
+      {U"'2024-12-31' < at", U"'2025-01-01' <= at"},
+      {U"not (at) gt 2024-12-31", U"not (at) >= '2025-01-01'"},
+      {U"'2024-12-01' <= at <= '2024-12-31'", U"'2024-12-01' <= at < '2025-01-01'"},
+      {U"at = '2024-12-31'", U"floor(at / 86400) = '2024-12-31'"},
+      {U"at not in ('2024-12-31')", U"floor(at / 86400) not in ('2024-12-31')"},
+      {U"'2024-12-01' <= at < '2025-01-01' or at > '2024-12-31 12:00' or when <= '2024-12-31'", U""},
+      {U"floor(at / 86400) = '2024-12-31' or mod(at, 86400) < 3600", U""},
+  };
+  for (const auto& [clause, corrected] : kCases) {
+    const std::vector<Note> found = ParsedText(Written(clause, Purpose::Clause)).FindNotes();
+    ASSERT_EQ(found.size(), corrected.empty() ? 0 : 1) << ToUtf8(clause);
+    if (found.empty()) continue;
+    EXPECT_EQ(found[0].sentence,
+              U"A date without a time means midnight. For whole days, write: " + Text(corrected));
+    EXPECT_THAT(ToUtf8(found[0].rows),
+                testing::MatchesRegex("floor\\(.*at.* / 86400\\) = 23741 and mod\\(.*at.*, 86400\\) > 0"));
+  }
+  EXPECT_EQ(Mistake(U"units = 1 and at between '2024-12-01' and '2024-12-31'"),
+            U"To select a range, write: units = 1 and '2024-12-01' <= at < '2025-01-01'");
+  EXPECT_EQ(Mistake(U"at <= 2024-12"), U"\"2024-12\" isn't a date. Write: at < '2025-01-01'");
 }
 
 // Marks the dates that are found with braces, and inserts conversions.

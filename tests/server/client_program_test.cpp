@@ -2065,6 +2065,26 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   }
   EXPECT_THAT(Run("zolt load " + file + " new --where \"fee = 'no%'\"").text,
               testing::EndsWith("write: index(fee, 'no') = 1\n"));
+  // Versions show by 1.9.4 that 1.10.12 isn't a date.
+  Run("printf 'version,paid,at\\n1.9.4,28/11/25,2024-03-15 09:30\\n1.10.12,02/12/25,2024-03-31 16:45\\n"
+      "2.0.10,k.A.,2024-04-01\\n' > " +
+      file + "; zolt load " + file +
+      " dated; zolt columns dated \"day = '2024-' || month(at) || '-' || day(at)\"");
+  const std::tuple<std::string, std::string> kDated[] = {
+      {"version >= '2.0.0'", "1\n"},
+      {"version = '1.10.12'", "1\n"},
+      {"paid >= '01/12/25'", "dates, load the table with --date paid:ymd or --date paid:dmy.\n"},
+      {"paid = '2025-11-28'", "\"paid\" contains dates that are written as 28/11/25.\n"},
+      {"paid in ('28/11/25' '29/11/25')", "1\n"},
+      {"day < '2024-03-20'", "load the table with --date day, or compute numbers such as 20240131.\n"},
+      {"day = '2024-3-31'", "1\n"},
+      {"at <= '2024-04-01'", "3\n"},
+      {"at <= '2024-03-31'",
+       "A date without a time means midnight. For whole days, write: at < '2024-04-01'\n1\n"},
+      {"floor(at / 86400) = '2024-03-31'", "1\n"},
+  };
+  for (const auto& [where, answer] : kDated)
+    EXPECT_THAT(Run("zolt count dated --where \"" + where + "\"").text, testing::EndsWith(answer)) << where;
   // Only the table has this column, which it computes for new rows.
   EXPECT_THAT(Run("zolt append all --from texts --where 'day < 4'").text,
               testing::EndsWith("write: day + 0 < 4\n"));
