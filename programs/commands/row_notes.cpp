@@ -40,7 +40,7 @@ class CountedNotes {
       for (const RowNotes::Note& note : found.notes) rows.columns.push_back(note.rows);
       Count(written.Source().linked.empty());
     }
-    TakeNames(written.FindRowNotes().notes);
+    TakeNames(written);
   }
 
   // Calls `take` with each note that applies, and the number of rows.
@@ -77,10 +77,12 @@ class CountedNotes {
 
  private:
   // Without the numbers and conversions of dates, such as `day` instead of day * 86400.
-  void TakeNames(const std::vector<RowNotes::Note>& shown) {
+  void TakeNames(const ParsedText& written) {
+    const std::vector<RowNotes::Note> shown = written.FindRowNotes().notes;
     const bool areInOrder = shown.size() == found.notes.size();
     for (std::size_t i = 0; i < found.notes.size(); ++i) {
       RowNotes::Note& note = found.notes[i];
+      if (written.Source().text.find(note.value) != Text::npos) continue;
       const RowNotes::Note* same = areInOrder ? &shown[i] : nullptr;
       for (const RowNotes::Note& each : shown) {
         const bool isIt = !areInOrder && each.kind == note.kind && note.value.starts_with(each.value);
