@@ -4,6 +4,7 @@
 #include <cmath>
 #include <memory>
 #include <numeric>
+#include <utility>
 
 #include "actions/stats/client_stats.h"
 #include "actions/stats/forecast_tables.h"
@@ -53,16 +54,12 @@ struct GroupPeriods {
   std::shared_ptr<const Calendar> calendar;
   const ClientSeries* clientSeries = nullptr;
   bool hasOwnCalendar = false;  // `calendar` has only these periods, not those of all groups
-  std::int64_t lastPlace = 0;   // before the forecast, even if the group has no rows there
   double strayTime = kMissing;  // was left out, since it is far from all others
   double incompleteTime = kMissing;
   double earlyTime = kMissing;  // of the last rows, if those of the table end later
 
   std::size_t StepOf(std::uint32_t period) const {
     return static_cast<std::size_t>(groups->keys.StepOf(period));
-  }
-  std::int64_t PlaceOf(std::size_t i) const {
-    return calendar->PlaceOf(hasOwnCalendar ? i : StepOf(periods[i]));
   }
 };
 
@@ -72,13 +69,16 @@ class Forecaster {
       : query(itsQuery), ahead(static_cast<std::size_t>(query.lead)) {}
 
   std::size_t PeriodsOf(const GroupPeriods& group) const {
-    const std::int64_t last = std::max(group.PlaceOf(group.periods.size() - 1), group.lastPlace);
-    return static_cast<std::size_t>(last - group.PlaceOf(0)) + 1;
+    // Counts are known to be 0 after the last row of a group, unless the client wants the first periods only.
+    const bool endsWithTable = query.HasCounts() && query.tail >= 0;
+    const std::int64_t last =
+        endsWithTable ? group.calendar->LastPlace() : PlaceOf(group, group.periods.size() - 1);
+    return static_cast<std::size_t>(last - PlaceOf(group, 0)) + 1;
   }
 
   // Computes the times and covariates, which all series of a group share.
   void Prepare(const GroupPeriods& group) const {
-    const std::int64_t first = group.PlaceOf(0);
+    const std::int64_t first = PlaceOf(group, 0);
     const std::size_t count = PeriodsOf(group) + ahead;
     Effort effort;
     for (std::size_t i = 0; i < count; ++i) {
@@ -117,10 +117,14 @@ class Forecaster {
     return {.season = group.calendar->Season(),
             .longSeason = group.calendar->LongSeason(),
             .year = group.calendar->Year(),
-            .firstDay = group.calendar->DayAt(group.PlaceOf(0)),
+            .firstDay = group.calendar->DayAt(PlaceOf(group, 0)),
             .ahead = ahead,
             .alpha = query.alpha,
             .areCounts = query.aggregators[column] == statistic::n};
+  }
+
+  std::int64_t PlaceOf(const GroupPeriods& group, std::size_t i) const {
+    return group.calendar->PlaceOf(group.hasOwnCalendar ? i : group.StepOf(group.periods[i]));
   }
 
   double ValueAt(const GroupPeriods& group, std::uint32_t period, std::size_t column) const {
@@ -130,9 +134,9 @@ class Forecaster {
 
   std::vector<double> ValuesOf(const GroupPeriods& group, std::size_t column) const {
     std::vector<double> values(PeriodsOf(group), query.IsCount(column) ? 0 : kMissing);
-    const std::int64_t first = group.PlaceOf(0);
+    const std::int64_t first = PlaceOf(group, 0);
     for (std::size_t i = 0; i < group.periods.size(); ++i) {
-      values[static_cast<std::size_t>(group.PlaceOf(i) - first)] = ValueAt(group, group.periods[i], column);
+      values[static_cast<std::size_t>(PlaceOf(group, i) - first)] = ValueAt(group, group.periods[i], column);
     }
     return values;
   }
@@ -173,39 +177,15 @@ void UseOwnCalendar(const ForecastQuery& query, const std::vector<double>& times
   };
   const std::shared_ptr<const Calendar> own = makeCalendar(times);
   if (!isMixed && (!own->HasInterval() || !HasLongerSteps(*own, group))) return;
-  const double end = group.calendar->TimeAt(group.lastPlace);
   group.calendar = own;
   group.hasOwnCalendar = true;
-  // If the times of all groups are mixed, the clock of one may be wrong, so that it has an end of its own.
-  group.lastPlace = own->LastPlace();
-  while (!isMixed && own->TimeAt(group.lastPlace + 1) <= end) ++group.lastPlace;
   const std::span<const double> usual = WithoutStrays(times);
   if (group.calendar->HasInterval() || usual.size() == times.size()) return;
   const std::shared_ptr<const Calendar> calendar = makeCalendar(usual);
   if (!calendar->HasInterval()) return;
   group.calendar = calendar;
-  group.lastPlace = 0;
   group.periods = group.periods.subspan(static_cast<std::size_t>(usual.data() - times.data()), usual.size());
   group.strayTime = usual.front() > times.front() ? times.front() : times.back();
-}
-
-// Whether the times may count the steps of each group from its beginning, such as the days since an
-// operation. Years don't.
-bool MayBeAges(const Calendar& calendar) {
-  constexpr double kFirstYear = 1000;
-  return calendar.KindOfTimes() == DateKind::None && calendar.TimeAt(0) < kFirstYear;
-}
-
-// Tells whether a group ends before the table, after a longer pause than any before. If it has been over for
-// longer than it lasted, it is forecast from its own end, because nothing is known about the present.
-void CheckEnd(GroupPeriods& group) {
-  const std::int64_t first = group.PlaceOf(0), last = group.PlaceOf(group.periods.size() - 1);
-  const std::int64_t pause = group.lastPlace - last;
-  std::int64_t longest = 1;
-  for (std::size_t i = 1; i < group.periods.size(); ++i)
-    longest = std::max(longest, group.PlaceOf(i) - group.PlaceOf(i - 1));
-  if (pause >= longest) group.earlyTime = group.calendar->BeginOf(group.calendar->TimeAt(last));
-  if (pause > last - first) group.lastPlace = last;
 }
 
 // Whether the values of periods depend on their length.
@@ -238,6 +218,20 @@ void OmitIncomplete(std::size_t time, GroupPeriods& group) {
   if (!SeemsIncomplete(OuterPeriod::First, coverageOf(first), all, next - begin)) return;
   group.periods = others;
   group.incompleteTime = begin;
+}
+
+// Finds out whether a group ends before the table, after a pause as long as any before. Small numbers may
+// count the steps of each group from its beginning, such as the days since an operation.
+void FindEarlyEnd(GroupPeriods& group) {
+  constexpr double kFirstYear = 1000;
+  const Calendar& calendar = *group.calendar;
+  if (calendar.KindOfTimes() == DateKind::None && calendar.TimeAt(0) < kFirstYear) return;
+  std::int64_t longest = 1, last = calendar.PlaceOf(group.StepOf(group.periods.front()));
+  for (const std::uint32_t period : group.periods) {
+    const std::int64_t place = calendar.PlaceOf(group.StepOf(period));
+    longest = std::max(longest, place - std::exchange(last, place));
+  }
+  if (calendar.LastPlace() - last >= longest) group.earlyTime = calendar.BeginOf(calendar.TimeAt(last));
 }
 
 // Fails if there are many periods, nearly all without rows, because counts have a value for each. A single
@@ -388,17 +382,14 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
                                 &forecasts[forecastPlaces[next++]], calendar});
       }
     }
-    // All groups are forecast for the same periods, unless the client wants the first ones only.
-    const bool endTogether = query.EndsWithTable() && (query.HasCounts() || !MayBeAges(*calendar));
     for (GroupPeriods& group : groupPeriods) {
-      if (endTogether) group.lastPlace = calendar->LastUsualPlace();
       if (mayOmit) OmitIncomplete(query.columns.size(), group);
     }
     // The clock of one device may be wrong, or some groups have a row for each month, others for each year.
     if (!query.HasCounts()) {
       for (GroupPeriods& group : groupPeriods) {
+        if (query.tail >= 0) FindEarlyEnd(group);
         UseOwnCalendar(query, periods.times, group);
-        if (endTogether) CheckEnd(group);
       }
     }
     return ForecastGroups(ccx, query, groupPeriods);

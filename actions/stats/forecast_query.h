@@ -36,9 +36,6 @@ struct ForecastQuery : ForecastParms {
   // treat them as missing.
   bool IsCount(std::size_t column) const { return countsGaps && aggregators[column] == statistic::n; }
   bool HasCounts() const { return countsGaps && std::ranges::count(aggregators, statistic::n) > 0; }
-  // Whether groups without rows in the last periods of the table continue until then, with 0 rows or missing
-  // values. For other clients, each group ends with its last row.
-  bool EndsWithTable() const { return countsGaps && tail >= 0; }
   bool Has(std::uint32_t flag) const { return forecastFlags & flag; }
   std::vector<std::size_t> Series() const { return FindColumns(false); }  // indexes of columns
   std::vector<std::size_t> Covariates() const { return FindColumns(true); }
@@ -74,6 +71,7 @@ struct SeriesForecast {
   double unusualTime = kMissing;      // where the period of the last value begins, if that is unusual
   double strayTime = kMissing;        // was left out, since it is far from all others
   double incompleteTime = kMissing;   // where the first period began that was left out as incomplete
+  double earlyTime = kMissing;        // where the last period with rows began, if the table ends later
   double earlyTime = kMissing;        // where the last period with rows began, if the table ends later
 };
 // Forecasts of one group.

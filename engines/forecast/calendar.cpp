@@ -201,13 +201,6 @@ void Calendar::TakeInOrder() {
   for (std::size_t i = 0; i < times.size(); ++i) places.push_back(static_cast<std::int64_t>(i));
 }
 
-std::int64_t Calendar::LastUsualPlace() const {
-  constexpr std::int64_t kFar = 4;  // a quarter of the range of all others
-  if (places.size() < 2) return places.back();
-  const std::int64_t previous = places.end()[-2], gap = places.back() - previous;
-  return gap > 1 && kFar * gap > previous ? previous : places.back();
-}
-
 double Calendar::TimeAt(std::int64_t place) const {
   const auto known = std::ranges::lower_bound(places, place);
   if (known != places.end() && *known == place)

@@ -41,8 +41,6 @@ class Calendar {
 
   std::int64_t PlaceOf(std::size_t period) const { return places[period]; }
   std::int64_t LastPlace() const { return places.back(); }
-  // Without a last period that is far from all others, such as next year by a typing error.
-  std::int64_t LastUsualPlace() const;
   // Missing beyond the range of dates.
   double TimeAt(std::int64_t place) const;
   // The beginning of the period with this time, such as the first day of a month, if the interval is known.

@@ -383,7 +383,7 @@ void ExplainIncompleteGroups(const ServerAddress& server, const ForecastArgument
             AdviseIfComplete(arguments, "these periods are"));
 }
 
-// The server continues groups until the end of the table, unless that is too far.
+// Each group is forecast from its last row on.
 void ExplainEarlyGroups(const ServerAddress& server, const ForecastArguments& arguments,
                         const std::string& information) {
   const GroupTimes found = FindGroupTimes(server, arguments, information, {U"_EarlyTime_"});
@@ -392,7 +392,7 @@ void ExplainEarlyGroups(const ServerAddress& server, const ForecastArguments& ar
   dates.Use(Decode(arguments.time), arguments.format);
   PrintInfo("Groups without recent rows: " + std::to_string(found.groups) + ", the latest until " +
             PeriodText(arguments, dates, found.latest[0]) +
-            ". If a group ended longer ago than it lasted, its forecast begins there.");
+            ". Their forecasts begin there.");
 }
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {

@@ -171,34 +171,6 @@ TEST_P(ForecastActionTest, TellsWhichLastValuesAreUnusual) {
             AskRows(address, {.rows = {saved.tables.at(0)}}).Columns().size());
 }
 
-// Group 2 has no rows in the last months, group 3 only one with a wrong year, and group 4 one for each
-// quarter.
-TEST_P(ForecastActionTest, GroupsAreForecastForTheSamePeriods) {
-  constexpr double kMonths[] = {0, 31, 60, 91, 121, 152, 182, 213, 244, 274, 305, 335};
-  std::vector<double> day{366 + 335, 14}, group{3, 3}, x{5, 5};
-  for (std::size_t month = 0; month < std::size(kMonths); ++month) {
-    for (const double g : {1, 2, 4}) {
-      if ((g == 2 && month > 8) || (g == 4 && month % 3 > 0)) continue;
-      day.push_back(kMonths[month] + 3 * g), group.push_back(g),
-          x.push_back(100 + static_cast<double>(month));
-    }
-  }
-  AddTable("ENDS", {{U"day", day}, {U"g", group}, {U"x", x}});
-  ForecastRequest wanted = monthly;
-  wanted.ahead = 1;
-  wanted.flags = ForecastParms::kAheadOnly;
-  const auto forecast = [&](const ServerAddress& server) {
-    Selection rows{"ENDS"};
-    rows.by.columns = {U"g"};
-    const std::string table = AskForecastTables(server, {AskPartition(server, rows)}, wanted).tables.at(0);
-    return RowLines(AskRows(
-        server, {.rows = {table}, .columns = {U"g", U"_Date_", U"_x_Mean_Predict_"}, .order = {{U"g"}}}));
-  };
-  EXPECT_THAT(forecast(address), ElementsAre("1 366 112", "2 366 112", "3 731 5", "4 366 112"));
-  const Relay others = ForOtherClients(address);
-  EXPECT_THAT(forecast(others.address), testing::Contains("2 277 109"));  // after its last row
-}
-
 // The clock of group 2 was reset for a row, and that of group 3 was wrong from the beginning.
 TEST_P(ForecastActionTest, GroupsWithWrongClocksDontAffectOthers) {
   constexpr double kStray = 3;

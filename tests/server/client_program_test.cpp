@@ -326,7 +326,7 @@ TEST_F(ClientProgram, TellsWhichGroupsHaveNoRecentRows) {
       file + "; zolt load " + file + " t");
   const std::string forecast = "zolt forecast t price --time month:month --ahead 1 --by town --csv";
   EXPECT_EQ(Run(forecast + " 2> /dev/null | cut -d, -f 1-3").text,
-            "town,month,price_predicted\nHull,2023-10,2\nLeeds,2023-10,3\nYork,2023-03,1\n");
+            "town,month,price_predicted\nHull,2023-07,2\nLeeds,2023-10,3\nYork,2023-03,1\n");
   EXPECT_THAT(Run(forecast + " 2>&1 > /dev/null").text,
               testing::StartsWith("Groups without recent rows: 2, the latest until 2023-06. "));
   EXPECT_EQ(Run(forecast + " --where \"town = 'Leeds'\" 2>&1 > /dev/null").text, "");
