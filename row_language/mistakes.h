@@ -98,6 +98,7 @@ struct RowNotes {
   std::vector<Note> notes;
   Text program{};  // computes the variables, also those of new values, without changing a column
   std::vector<Change> changes{};
+  bool hasBranches = false;
 };
 
 // Tells that no row has a match in another table. `key` is the value that its key column should have.

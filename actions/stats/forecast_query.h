@@ -72,7 +72,6 @@ struct SeriesForecast {
   double strayTime = kMissing;        // was left out, since it is far from all others
   double incompleteTime = kMissing;   // where the first period began that was left out as incomplete
   double earlyTime = kMissing;        // where the last period with rows began, if the table ends later
-  double earlyTime = kMissing;        // where the last period with rows began, if the table ends later
 };
 // Forecasts of one group.
 struct GroupForecasts {

@@ -363,11 +363,11 @@ class FittedSmoothers {
     const bool canCompare = isShort || series.values.size() / 2 >= season;  // by the criterion
     const bool isShown = CanShowSeason(series.values.size(), season);
     if (!canCompare && !(isShown && AreCyclesAlike(plain.values, season))) season = 1;
-    // Few values can't determine the weights of a trend, and others may rise or fall with a season that they
-    // can't show yet.
+    // Few values can't determine the weights of a trend, and parts of a day rise or fall with its hours.
     constexpr std::size_t kFew = 10;
-    if (season == 1 && (plain.known < kFew || series.values.size() / 2 < options.season)) {
-      AddLevelOrLine();
+    const bool isPartOfDay = options.longSeason > options.season && series.values.size() / 2 < options.season;
+    if (season == 1 && (isPartOfDay || (options.season <= 1 && plain.known < kFew))) {
+      isPartOfDay ? Add(kModels[0], 1) : AddLevelOrLine();
       return;
     }
     for (const Model& model : kModels) {

@@ -131,7 +131,7 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
   tell(loaded.mixedTimes,
        "Texts don't sort times such as 59.40 and 1:00.32, 8:15 AM and 1:45 PM, or 38:15 and 101:00, in");
   if (!loaded.lostZeros.empty()) {
-    std::fprintf(stderr, "Numbers such as 3.10 and 3.1 became equal. If they are codes, use --text %s.\n",
+    std::fprintf(stderr, "Numbers such as 3.10 were read as 3.1. If they are codes, use --text %s.\n",
                  WithoutControls(ForShell(JoinList(loaded.lostZeros))).c_str());
   }
   if (!loaded.compactDates.empty()) {

@@ -65,8 +65,10 @@ class CountedNotes {
     return columns;
   }
 
-  // Whether the condition is only about columns, and leaves out the rows without a result.
+  // Whether the condition is only about columns, and leaves out the rows without a result. Other branches of
+  // the program may have a result there.
   bool CanSelectBy(const Text& condition) const {
+    if (found.hasBranches) return false;
     try {
       return AskNumRows(server, {rows.table, condition + And(rows.where)}) <
              AskNumRows(server, {rows.table, rows.where});

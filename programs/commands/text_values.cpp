@@ -53,7 +53,8 @@ void FindUnit(const std::set<std::string>& texts, TextValues& found) {
 }
 
 // Finds out whether texts are dates, maybe beside others such as k.A. Versions such as 1.9.4 show
-// that 1.10.12 isn't one.
+// that 1.10.12 isn't one, and 20.04.6 that 22.04.10 isn't: dates with points begin with the day, or with four
+// digits.
 void FindDates(const std::set<std::string>& texts, const Text& column, TextValues& found) {
   const CsvColumnStatistics fields = ReadAsFields(texts);
   std::set<std::string> forms;
@@ -70,6 +71,7 @@ void FindDates(const std::set<std::string>& texts, const Text& column, TextValue
   }
   const std::uint32_t dates = fields.counts[CsvColumnStatistics::Date];
   if (forms.empty() || dates == 0 || shortOnes > dates || fields.hasDateCodes) return;
+  if (shortOnes > 0 && date.find('.') != date.npos && !(fields.dateOrders & kDayFirst)) return;
   const bool isYearFirst = forms.begin()->starts_with("0000");
   found.dates = Decode("load the table with " +
                        SuggestOrders(Encode(column), fields.HaveClearOrder() ? 0 : fields.dateOrders) +

@@ -344,6 +344,7 @@ class RowNoteWriter {
   }
 
   void Add(const SourcePlace& place) {
+    made.hasBranches |= place.kind == SourcePlace::Branch || place.kind == SourcePlace::When;
     switch (place.kind) {
       case SourcePlace::Assignment:
         AddConditionsIn(*place.value);

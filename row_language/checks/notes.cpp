@@ -206,11 +206,14 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
   }
   if (!mayDiffer || corrections.empty()) return;
   const Text &first = values.front(), &second = values.back(), rounded = U"round(" + first + U", 1e-9)";
-  notes.push_back({U"Some values differ only by rounding errors. To treat them as equal, write: " +
-                       text.WithAll(std::move(corrections)),
-                   list.empty() ? U"0 < abs(" + first + U" - " + second + U") < 5e-10" +
-                                      (isZero ? U"" : U" * min(1, abs(" + second + U"))")
-                                : rounded + list + U" and not (" + first + list + U')'});
+  const bool isMore = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsLessOrEqual;
+  const Text difference = IsOrder(node) && !isMore ? second + U" - " + first : first + U" - " + second;
+  notes.push_back(
+      {U"Some values differ only by rounding errors. To treat them as equal, write: " +
+           text.WithAll(std::move(corrections)),
+       list.empty() ? (IsOrder(node) ? U"0 < " + difference : U"0 < abs(" + difference + U')') + U" < 5e-10" +
+                          (isZero ? U"" : U" * min(1, abs(" + second + U")) and abs(" + second + U") > 1e-6")
+                    : rounded + list + U" and not (" + first + list + U')'});
 }
 
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30

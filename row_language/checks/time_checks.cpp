@@ -61,6 +61,15 @@ struct ComparedTime {
     const Text found = written.substr(Colon(), written.find_first_not_of(U"0123456789:.", Colon()) - Colon());
     return found.size() < 3 ? U":00" : U':' + found.substr(1);
   }
+  // Whether texts such as 10:00-11:00 are in the order of the times that they begin with.
+  bool BeginsAs(const AnalyzedText& text, const Text& texts) const {
+    return time.colons == 1 && !time.hasHalf && time.seconds >= 0 && Colon() == 3 &&
+           !text.HasRows(
+               U"'0' <= # < ':' and index(#, ':') > 0 and (index(#, ':') ~= 3 or substr(#, 6, 1) = ':' or "
+               U"index(upper("
+               U"substr(#, 6, 3)), 'M') > 0)",
+               texts);
+  }
   bool IsIn(const AnalyzedText& text, const Text& texts) const {
     const bool isUsual = time.colons > 0 && !time.hasHalf && time.seconds >= 0;
     return isUsual && TimeForm{Colon() - 1, Colon() - 1, time.colons == 2}.IsIn(text, texts);
@@ -135,7 +144,7 @@ void CheckTexts(const AnalyzedText& text, const Text& value, const std::vector<C
                             : value + U" = " + right);
   };
   for (const ComparedTime& its : times) {
-    if (!form ? (its.IsOrder() ? !its.IsNumber() : its.IsOther(text, value))
+    if (!form ? (its.IsOrder() ? !its.IsNumber() && !its.BeginsAs(text, value) : its.IsOther(text, value))
               : its.IsUnclear(text, value, form->hasSeconds) ||
                     (its.IsOrder() && (its.time.seconds < 0 || (isPadded && isWrong(its))) && haveSigns()))
       RefuseTexts(text, *its.value, its.written, U"times");

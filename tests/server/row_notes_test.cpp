@@ -182,8 +182,9 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
 
 // `update` may only lose values in the branch that a row takes.
 TEST_F(RowNotes, UpdatesMayClearValuesInOtherBranches) {
+  // Without a condition for the rows to leave out, which would also leave out those of the other branch.
   EXPECT_THAT(Run("zolt update t 'part = id / units; if units = 1 then id = .; else id = part'").text,
-              testing::HasSubstr("\"id\" would lose its value there."));
+              testing::EndsWith("\"id\" would lose its value there. Nothing was changed.\n"));
   EXPECT_EQ(Run("zolt update t 'part = id / units; if units in (0 .) then id = .; else id = part'").text,
             "\"id / units\" has no result in 1 of the selected rows.\nt: 5 rows updated.\n");
 }
