@@ -559,7 +559,7 @@ class FittedSmoothers {
 // Removes the few values that are far from both neighbours, unlike all others, such as an outage or a typing
 // error. Models would take them for a season or a trend. Peaks that come again after a season are none, nor
 // are rare events.
-void RemoveOutliers(std::span<double> values, std::size_t season) {
+void RemoveOutliers(std::span<double> values, const ForecastOptions& options) {
   constexpr std::size_t kFewest = 6, kOfMany = 50;
   constexpr double kMuch = 5;
   std::vector<std::size_t> known;
@@ -583,10 +583,10 @@ void RemoveOutliers(std::span<double> values, std::size_t season) {
   while (count > 0 && !(largest[count - 1] > kMuch * std::max(largest[count], *middle))) --count;
   if (count == 0 || *middle == 0) return;
 
-  const bool mayComeAgain = season > 1 && CanShowSeason(values.size(), season);
   const std::vector<double> all(values.begin(), values.end());
   // Whether the value a season before or after is similar, or unknown.
-  const auto comesAgain = [&](std::size_t i) {
+  const auto comesAgain = [&](std::size_t i, std::size_t season) {
+    if (season <= 1 || !CanShowSeason(all.size(), season)) return false;
     bool isKnown = false;
     for (const std::size_t other : {i - season, i + season}) {
       if (other >= all.size() || !std::isfinite(all[other])) continue;
@@ -596,7 +596,9 @@ void RemoveOutliers(std::span<double> values, std::size_t season) {
     return !isKnown;
   };
   for (const std::size_t i : known) {
-    if (peaks[i] >= largest[count - 1] && !(mayComeAgain && comesAgain(i))) values[i] = kMissing;
+    if (peaks[i] >= largest[count - 1] && !comesAgain(i, options.season) &&
+        !comesAgain(i, options.longSeason))
+      values[i] = kMissing;
   }
 }
 
@@ -679,7 +681,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (isIdle[i % isIdle.size()] && values[i] == 0) whileIdle[i % isIdle.size()] = 0, values[i] = kMissing;
   }
-  RemoveOutliers(values, options.season);
+  RemoveOutliers(values, options);
   const auto known = static_cast<std::size_t>(
       std::ranges::count_if(values, [](double value) { return std::isfinite(value); }));
   // As many covariates as values would explain all of them by chance and suggest a forecast without errors.

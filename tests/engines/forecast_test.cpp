@@ -190,6 +190,12 @@ TEST(ForecastTest, SingleOutliersHardlyMatter) {
   std::vector<double> sales;
   for (int i = 0; i < 24; ++i) sales.push_back((i % 12 == 11 ? 300 : 100) + normal(engine));
   EXPECT_NEAR(MakeForecast({sales}, {.season = 12, .ahead = 12}).predicted.back(), 300, 10);
+  // A backup each Sunday isn't an outage, either.
+  std::vector<double> load;
+  for (int i = 0; i < 28 * 24; ++i) load.push_back(i % 168 == 147 ? 300 + i % 5 : 20 + i * 37 % 11);
+  const Forecast week =
+      MakeForecast({load}, {.season = 24, .longSeason = 168, .year = 365.25 * 24, .ahead = 168});
+  EXPECT_NEAR(week.predicted[load.size() + 147], 300, 20);
 }
 
 // Models with a trend would continue the fall.
