@@ -32,13 +32,16 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
 // others. Each product takes longer if the effect is large, since the test then has as many functions.
 std::optional<HypothesisTest> TestQuickly(const LinearFit& fit, std::span<const TestedEffect> effects,
                                           const ColumnRange& tested, bool isLarge) {
-  const double mostProducts = isLarge ? 1e9 : 1e10;
   const auto takesLong = [&](double columns, double eliminated) {
-    return columns * eliminated * eliminated > mostProducts;
+    return columns * eliminated * eliminated > (isLarge ? 1e9 : 1e10);
   };
-  std::optional<HypothesisTest> found;
-  if (!takesLong(tested.count, fit.columns - tested.count)) found = TestManyLevels(fit, effects);
-  if (found) return found;
+  if (isLarge) {
+    const bool isApart = fit.shape.LevelOf(tested.first) >= 0;
+    if (!isApart || !takesLong(tested.count, fit.columns - tested.count)) {
+      const std::optional<HypothesisTest> found = TestManyLevels(fit, effects);
+      if (found) return found;
+    }
+  }
   double involved = 0;
   for (const auto& [columns, relation] : effects)
     involved += relation == EffectRelation::Other ? 0 : columns.count;

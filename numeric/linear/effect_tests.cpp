@@ -252,6 +252,71 @@ Hypothesis ByShiftedColumns(const LinearFit& fit, const Hypothesis& hypothesis, 
   return shifted;
 }
 
+// Estimates of levels that no other effect contains, and what their test is about: the coefficients of other
+// columns that would take their place, followed by the estimates themselves.
+struct LevelEstimates {
+  std::vector<std::int32_t> columns;
+  Rows rows;
+};
+
+// The products of these rows, weighted by the inverse covariances of the estimates. Empty if these
+// covariances can't be computed precisely.
+std::optional<Row> ProductsOf(const LinearFit& fit, const LevelEstimates& levels) {
+  if (fit.shifted && fit.shifted->isAlongLevels) return {};
+  const std::size_t count = levels.columns.size(), size = count + levels.rows.size();
+  Row matrix;
+  ReserveMemory(matrix, PackedPlace(size, 0));
+  for (std::size_t i = 0; i < count; ++i) {
+    for (std::size_t k = 0; k <= i; ++k) matrix.push_back(fit.Element(levels.columns[i], levels.columns[k]));
+  }
+  for (std::size_t i = 0; i < levels.rows.size(); ++i) {
+    matrix.insert(matrix.end(), levels.rows[i].begin(), levels.rows[i].end());
+    matrix.resize(matrix.size() + i + 1);
+  }
+  SweepObject object({.n = static_cast<std::int32_t>(size), .matrix = matrix.data(), .eps = kUntestable});
+  object.Sweep(0, static_cast<std::int32_t>(count));
+  if (std::count(object.Flags(), object.Flags() + count, '1') < std::ssize(levels.columns)) return {};
+  Row products;
+  for (std::size_t i = count; i < size; ++i) {
+    for (std::size_t k = count; k <= i; ++k) products.push_back(-matrix[PackedPlace(i, k)]);
+  }
+  return products;
+}
+
+// The same for levels that are apart, whose covariances aren't stored. Their error variances form a diagonal
+// matrix, apart from the common errors, which come first and are to be eliminated.
+std::optional<Row> ProductsOfApart(const LinearFit& fit, const LevelEstimates& levels,
+                                   const CommonErrors& errors) {
+  const auto common = static_cast<std::size_t>(errors.Count());
+  const std::size_t size = common + levels.rows.size();
+  Row matrix(PackedPlace(size, 0));
+  CrossProducts products(static_cast<std::int32_t>(size), matrix.data());
+  for (std::size_t i = 0; i < levels.columns.size(); ++i) {
+    const std::int32_t level = levels.columns[i];
+    Row row(common);
+    double own = 0;  // error variance of this level only
+    const auto add = [&](std::int32_t column, double factor) {
+      const Row its = errors.Of(column);
+      Subtract(row, -factor, its);
+      if (column == level) own = factor * factor * (errors.At(level, level) - Dot(its, its));
+      return column == level || fit.shape.LevelOf(column) < 0;
+    };
+    bool isApart = true;
+    if (fit.shifted) {
+      for (const auto& [column, factor] : fit.shifted->terms[static_cast<std::size_t>(level)])
+        isApart &= add(column, factor);
+    } else {
+      add(level, 1);
+    }
+    if (!isApart || !(own > 0)) return {};
+    for (const Row& each : levels.rows) row.push_back(each[i]);
+    products.Add(row.data(), 1 / own);
+  }
+  products.Finish();
+  for (std::size_t i = 0; i < common; ++i) ++matrix[PackedPlace(i, i)];
+  return matrix;
+}
+
 }  // namespace
 
 // Estimable functions are linear combinations of one row per estimated column: this column, and its
@@ -359,70 +424,52 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
   return {0, isSurelyWrong ? skMissVal('I') : kMissing};
 }
 
-// Without containing effects, the functions are the estimates of the levels. Their error variances form a
-// diagonal matrix, apart from the common errors, which are eliminated. Columns of other effects that depended
-// on the levels would take their place, so the levels may differ like them.
+// Without containing effects, the functions are the estimates of the levels. Columns of other effects that
+// depended on the levels would take their place, so the levels may differ like them.
 std::optional<HypothesisTest> TestManyLevels(const LinearFit& fit, std::span<const TestedEffect> effects) {
   const auto tested = std::ranges::find(effects, EffectRelation::Tested, &TestedEffect::relation);
-  const ColumnRange levels = tested->columns;
+  const ColumnRange range = tested->columns;
   const bool isContained = std::ranges::count(effects, EffectRelation::Contains, &TestedEffect::relation) > 0;
-  if (isContained || fit.shape.LevelOf(levels.first) < 0) return {};
-  const auto weight = [](const DependentColumn& of, std::int32_t in) {
-    const auto place = static_cast<std::size_t>(in);
-    return place < of.coefficients.size() ? of.coefficients[place] : 0;
-  };
-  std::vector<const DependentColumn*> replacing;
+  if (isContained) return {};
+  LevelEstimates levels;
+  for (std::int32_t i = range.first; i < range.End(); ++i) {
+    if (fit.isEstimated[static_cast<std::size_t>(i)] == '1') levels.columns.push_back(i);
+  }
+  Row scales;
   for (const DependentColumn& each : fit.dependentColumns) {
-    bool depends = false;
-    for (std::int32_t i = levels.first; i < levels.End() && !levels.Has(each.column); ++i)
-      depends |= weight(each, i) != 0;
-    if (depends) replacing.push_back(&each);
-  }
-
-  const CommonErrors errors(fit, fit.shifted ? fit.shifted->matrix : fit.matrix);
-  const auto common = static_cast<std::size_t>(errors.Count());
-  const std::size_t size = common + replacing.size() + 1;
-  Row matrix(static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(size))));
-  CrossProducts products(static_cast<std::int32_t>(size), matrix.data());
-  double df = 0;
-  for (std::int32_t level = levels.first; level < levels.End(); ++level) {
-    if (fit.isEstimated[static_cast<std::size_t>(level)] != '1') continue;
-    ++df;
-    Row row(common);
-    double own = 0;  // error variance of this level only
-    const auto add = [&](std::int32_t column, double factor) {
-      const Row its = errors.Of(column);
-      Subtract(row, -factor, its);
-      if (column == level) own = factor * factor * (errors.At(level, level) - Dot(its, its));
-      return column == level || fit.shape.LevelOf(column) < 0;
-    };
-    bool isApart = true;
-    if (fit.shifted) {
-      for (const auto& [column, factor] : fit.shifted->terms[static_cast<std::size_t>(level)])
-        isApart &= add(column, factor);
-    } else {
-      add(level, 1);
+    if (range.Has(each.column)) continue;
+    Row& weights = levels.rows.emplace_back();
+    for (const std::int32_t level : levels.columns) {
+      const auto place = static_cast<std::size_t>(level);
+      weights.push_back(place < each.coefficients.size() ? each.coefficients[place] : 0);
     }
-    if (!isApart || !(own > 0)) return {};
-    for (const DependentColumn* const each : replacing) row.push_back(weight(*each, level));
-    row.push_back(fit.Element(fit.columns, level));
-    products.Add(row.data(), 1 / own);
+    if (std::ranges::count(weights, 0) == std::ssize(weights)) {
+      levels.rows.pop_back();
+    } else {
+      scales.push_back(fit.variation[static_cast<std::size_t>(each.column)]);
+    }
   }
-  products.Finish();
-  for (std::size_t i = 0; i < common; ++i) ++matrix[PackedPlace(i, i)];
-  Row scales(size);
-  for (std::size_t i = 0; i < replacing.size(); ++i)
-    scales[common + i] = fit.variation[static_cast<std::size_t>(replacing[i]->column)];
-  std::string flags(size, '0');
-  SweepObject object({.n = static_cast<std::int32_t>(size),
-                      .matrix = matrix.data(),
-                      .eps = kSingular,
-                      .flags = flags.data(),
-                      .epsBase = scales.data()});
-  object.Sweep(0, static_cast<std::int32_t>(size) - 1);
-  df -= static_cast<double>(std::count(flags.begin() + errors.Count(), flags.end(), '1'));
-  const bool isKnown = df > 0 && std::isfinite(matrix.back()) && !IsMissing(fit.errorSS);
-  return HypothesisTest{df, isKnown ? std::max(0.0, matrix.back()) : kMissing};
+  Row& estimates = levels.rows.emplace_back();
+  for (const std::int32_t level : levels.columns) estimates.push_back(fit.Element(fit.columns, level));
+
+  std::optional<Row> products;
+  if (fit.shape.LevelOf(range.first) < 0) {
+    products = ProductsOf(fit, levels);
+  } else {
+    const CommonErrors errors(fit, fit.shifted ? fit.shifted->matrix : fit.matrix);
+    products = ProductsOfApart(fit, levels, errors);
+    scales.insert(scales.begin(), static_cast<std::size_t>(errors.Count()), 0);
+  }
+  if (!products) return {};
+  scales.push_back(0);
+  const auto last = static_cast<std::int32_t>(levels.rows.size()) - 1,
+             end = static_cast<std::int32_t>(scales.size()) - 1;
+  SweepObject object({.n = end + 1, .matrix = products->data(), .eps = kSingular, .epsBase = scales.data()});
+  object.Sweep(0, end);
+  const double df = static_cast<double>(levels.columns.size()) -
+                    static_cast<double>(std::count(object.Flags() + end - last, object.Flags() + end, '1'));
+  const bool isKnown = df > 0 && std::isfinite(products->back()) && !IsMissing(fit.errorSS);
+  return HypothesisTest{df, isKnown ? std::max(0.0, products->back()) : kMissing};
 }
 
 }  // namespace zolt

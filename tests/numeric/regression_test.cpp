@@ -53,11 +53,13 @@ void ExpectSameTest(const LinearFit& found, const LinearFit& expected, std::span
   for (const ColumnRange& each : effects)
     all.push_back({each, each.first == levels.first ? EffectRelation::Tested : EffectRelation::Other});
   const HypothesisTest general = TestHypothesis(expected, TypeIIIHypothesis(expected, all));
-  const std::optional<HypothesisTest> test = TestManyLevels(found, all);
-  ASSERT_TRUE(test);
   EXPECT_GT(general.df, 1);
-  EXPECT_EQ(test->df, general.df);
-  EXPECT_NEAR(test->ss, general.ss, 1e-7 * general.ss);
+  for (const LinearFit* const fit : {&found, &expected}) {  // in the second one, no levels are apart
+    const std::optional<HypothesisTest> test = TestManyLevels(*fit, all);
+    ASSERT_TRUE(test);
+    EXPECT_EQ(test->df, general.df);
+    EXPECT_NEAR(test->ss, general.ss, 1e-7 * general.ss);
+  }
 }
 
 // Order of the columns in a design.
@@ -138,6 +140,7 @@ TEST_P(ManyLevels, AreFittedLikeFewLevels) {
   EXPECT_EQ(found.shape.apart.count, kStores);  // no dense matrix of all pairs was needed
   expectSame(found);
   ExpectSameTest(found, expected, ranges, {firstStore, kStores});
+  ExpectSameTest(found, expected, ranges, {firstClerk, kClerks});
 }
 INSTANTIATE_TEST_SUITE_P(Regression, ManyLevels,
                          testing::Values(Order{false, false}, Order{false, true}, Order{true, false},
