@@ -136,6 +136,7 @@ class HashAggregation {
   static constexpr std::size_t kMuch = std::size_t{1} << 20;
   static constexpr std::size_t kMinPerThread = std::size_t{64} << 10;
   static constexpr std::size_t kLargeGroup = std::size_t{64} << 10;
+  static constexpr std::size_t kWorthRow = 32;  // bytes of states whose merging takes as long as adding a row
   static constexpr std::size_t kMaxGroupsInChunk = 2048;  // groups; further rows are buffered
   // Exception: the groups of a chunk fit the L2 cache and have enough rows each.
   static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 16;
@@ -210,11 +211,14 @@ class HashAggregation {
         UseSharedTable(keys, CachedKeyNumbers::CachedEstimate(source, keys), fresh))
       return {};
     RowReader reader(source);
-    const std::size_t samples = std::min(kSamples, chunks.size());
+    std::size_t samples = std::min(kSamples, chunks.size());
     std::size_t seen = 0;  // in rows
     for (std::size_t i = 0; i < samples; ++i) {
       const RowChunk& chunk = chunks[i * chunks.size() / samples];
-      if (chunk.empty() || chunk.front().place->block->compressed) return {};
+      if (chunk.empty() || chunk.front().place->block->compressed) {
+        samples = i;
+        break;
+      }
       RETURN_IF_FAILED(reader.Open(SampleRange(chunk.front(), i)));
       const SelectedRows* const rows = reader.Next();
       std::uint32_t groups[SelectedRows::kMost];
@@ -223,9 +227,14 @@ class HashAggregation {
       seen += rows->Size();
     }
     if (isLarge) CheckInterruption(keys.Size() * bytesPerGroup);
-    if (!mayBuffer || samples < kSamples || keys.Size() < kMaxGroupsInChunk) return {};
-    const std::size_t likely = EstimateDistinctCount(keys.Size(), seen),
-                      rows = RowsIn(chunks[0]) * chunks.size();
+    const std::size_t rows = chunks.empty() ? 0 : RowsIn(chunks[0]) * chunks.size();
+    if (!mayBuffer || samples < kSamples || keys.Size() < kMaxGroupsInChunk) {
+      const std::size_t bytes = keys.Size() * bytesPerGroup;
+      const std::size_t worthwhile = bytes < kMuch ? chunks.size() : kWorthRow * rows / bytes;
+      if (worthwhile < chunks.size()) chunks = DivideRowsEvenly(source, std::max(worthwhile, std::size_t{1}));
+      return {};
+    }
+    const std::size_t likely = EstimateDistinctCount(keys.Size(), seen);
     const std::size_t most = std::min(rows / (likely * kRowsOfGroup), chunks.size());
     const bool fitNearCache =
         most >= kSamples && likely * bytesPerGroup <= kNearCache && !StoresValues(fresh);

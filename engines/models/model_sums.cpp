@@ -64,17 +64,30 @@ void AddUp(const std::vector<double>& products, std::vector<double>& to) {
 
 }  // namespace
 
-void ClassProducts::Products::Cover(std::size_t plain, std::size_t low, std::size_t high) {
+// If a column occurs with many others, its range grows in few steps, since each one moves the products. Later
+// columns aren't in the range, so there is room up to `column`.
+void ClassProducts::Products::Cover(std::size_t column, std::size_t plain, std::size_t low,
+                                    std::size_t high) {
+  constexpr std::size_t kSpare = 3;  // relative to the present range
   const std::size_t begin = plain + 1;
-  if (all.size() <= begin) {
-    all.resize(begin);
+  if (all.empty()) {
+    all.resize(begin + high - low);
     first = low;
+    return;
   }
+  const std::size_t end = std::max(high, first + all.size() - begin);
+  const auto makeRoom = [&](std::size_t from) {
+    if (const std::size_t count = end - from; all.capacity() < begin + count)
+      all.reserve(begin + std::min((1 + kSpare) * count, column - from));
+  };
   if (low < first) {
-    all.insert(all.begin() + static_cast<std::ptrdiff_t>(begin), first - low, 0);
-    first = low;
+    const std::size_t from = low - std::min(low, kSpare * (end - low));
+    makeRoom(from);
+    all.insert(all.begin() + static_cast<std::ptrdiff_t>(begin), first - from, 0);
+    first = from;
   }
-  if (high > first && all.size() < begin + high - first) all.resize(begin + high - first);
+  makeRoom(first);
+  all.resize(begin + end - first);
 }
 
 ClassProducts::Column ClassProducts::MakeRoom(std::size_t column, std::size_t plain, std::size_t low,
@@ -88,7 +101,7 @@ ClassProducts::Column ClassProducts::MakeRoom(std::size_t column, std::size_t pl
   plainCount = plain;
   if (others.size() <= column - kFew) others.resize(column - kFew + 1);
   Products& its = others[column - kFew];
-  its.Cover(plain, low, high);
+  its.Cover(column, plain, low, high);
   return {its.all.data(), its.all.data() + plain + 1, its.first};
 }
 
@@ -113,7 +126,7 @@ void ClassProducts::Merge(const ClassProducts& other) {
     if (all.empty()) continue;
     const std::size_t begin = plainCount + 1, count = all.size() - begin;
     Products& its = others[i];
-    its.Cover(plainCount, first, first + count);
+    its.Cover(kFew + i, plainCount, first, first + count);
     AddUp(std::span(all).first(begin), its.all.data());
     AddUp(std::span(all).subspan(begin), its.all.data() + begin + first - its.first);
   }

@@ -87,7 +87,7 @@ class ClassProducts {
     std::size_t first = 0;  // class column
     std::vector<double> all{};
 
-    void Cover(std::size_t plain, std::size_t low, std::size_t high);
+    void Cover(std::size_t column, std::size_t plain, std::size_t low, std::size_t high);
   };
 
   std::vector<double> few;
