@@ -15,7 +15,7 @@ namespace {
 
 // Limits for the parts in which rows are counted.
 struct PartLimits {
-  std::size_t parts;
+  std::size_t parts = 1;
   std::size_t cells = std::size_t{1} << 25;  // of all parts
 };
 
@@ -249,13 +249,15 @@ class Growth {
   std::vector<std::size_t> firstCandidates, firstCounts;  // of each process, then the end
 };
 
-// Sums of integers are exact in any order, so for these the parts may depend on the number of threads, and on
-// the rows of this process: counting few values takes less time than adding up more cells.
+// Counting few values takes less time than adding up more cells. Sums of integers are exact in any order, so
+// for these the parts may depend on the number of threads.
 PartLimits LimitParts(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows, std::size_t most,
                       bool areWeighted) {
-  PartLimits limits{most};
-  if (!design.HasWholeCounts() || areWeighted) return limits;
-  return {std::min(most, 2 * ccx.Threads().Size() - 1), std::min(limits.cells, rows.Size() * rows.columns)};
+  constexpr std::size_t kFewCells = std::size_t{1} << 20;
+  const std::size_t values = rows.Size() * rows.columns, cells = PartLimits{}.cells;
+  if (!design.HasWholeCounts() || areWeighted)
+    return {most, std::min(cells, std::max(4 * values, kFewCells))};
+  return {std::min(most, 2 * ccx.Threads().Size() - 1), std::min(cells, values)};
 }
 
 }  // namespace
