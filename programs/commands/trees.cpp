@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <cstdio>
 #include <map>
+#include <optional>
 #include <set>
 #include <thread>
 
@@ -206,8 +207,9 @@ class TreePicture {
 
   // Uses the shorter condition, and truncates it, if there is no room. In narrow terminals, the prediction is
   // on a separate line.
-  void AddLine(std::size_t level, const std::string& condition, const std::string& shorter,
-               const std::string& rows, const std::string& prediction, const std::string& share) {
+  template <typename Shorter>
+  void AddLine(std::size_t level, const std::string& condition, Shorter shorter, const std::string& rows,
+               const std::string& prediction, const std::string& share) {
     constexpr std::size_t kLeast = 20;
     const std::size_t room = OutputWidth(), indentation = std::min(2 * level, room / 4);
     const std::string indent(indentation, ' ');
@@ -217,7 +219,7 @@ class TreePicture {
     const std::size_t taken = indentation + WidthOf(": " + answer);
     const bool isBelow = taken + std::min(WidthOf(condition), kLeast) > room;
     const std::size_t rest = room - (isBelow ? indentation + 1 : taken);
-    const std::string shown = Shorten(WidthOf(condition) > rest ? shorter : condition, rest);
+    const std::string shown = Shorten(WidthOf(condition) > rest ? shorter() : condition, rest);
     lines += indent + shown + (isBelow ? ":\n  " + indent : ": ") + answer + '\n';
   }
 
@@ -229,8 +231,11 @@ class TreePicture {
     const std::string prediction =
         isMean ? dates.Show(Target(), record.predictedLow, kFewDigits) : Trimmed(node.predicted);
     if (TextTable::IsForPeople()) {
-      const std::string shorter = isRoot ? condition : conditions.Of(node, shortTexts);
-      AddLine(static_cast<std::size_t>(record.level), WithoutControls(condition), WithoutControls(shorter),
+      const auto shorter = [&] {
+        if (!shortTexts) shortTexts = ShortTextsOf(nodes);
+        return WithoutControls(isRoot ? condition : conditions.Of(node, *shortTexts));
+      };
+      AddLine(static_cast<std::size_t>(record.level), WithoutControls(condition), shorter,
               CountText(record.rows, "row") + (isMean ? ", mean " : ", "), WithoutControls(prediction),
               isMean ? "" : ' ' + PercentText(node.shares.front()) + '%');
     } else {
@@ -242,7 +247,7 @@ class TreePicture {
 
   const std::vector<ReceivedNode>& nodes;
   const DateColumns& dates;
-  const ShortTexts shortTexts = ShortTextsOf(nodes);
+  std::optional<ShortTexts> shortTexts;  // known if a condition was too long
   Conditions conditions;
   std::string lines;  // for people
   TextTable table{{{"Node", kNumbers},
