@@ -29,15 +29,13 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
 }
 
 // The test of an effect, unless it takes more than some seconds because it eliminates so many columns from
-// others. Each product takes longer if the effect is large, since the test then has as many functions.
+// others. Each product takes longer if the test of a large effect has as many functions.
 std::optional<HypothesisTest> TestQuickly(const LinearFit& fit, std::span<const TestedEffect> effects,
                                           const ColumnRange& tested, bool isLarge) {
-  const auto takesLong = [&](double columns, double eliminated) {
-    return columns * eliminated * eliminated > (isLarge ? 1e9 : 1e10);
-  };
+  constexpr double kMostProducts = 1e10;
   if (isLarge) {
-    const bool isApart = fit.shape.LevelOf(tested.first) >= 0;
-    if (!isApart || !takesLong(tested.count, fit.columns - tested.count)) {
+    const double others = fit.shape.LevelOf(tested.first) < 0 ? 0 : fit.columns - tested.count;
+    if (tested.count * others * others <= kMostProducts) {
       const std::optional<HypothesisTest> found = TestManyLevels(fit, effects);
       if (found) return found;
     }
@@ -45,7 +43,8 @@ std::optional<HypothesisTest> TestQuickly(const LinearFit& fit, std::span<const 
   double involved = 0;
   for (const auto& [columns, relation] : effects)
     involved += relation == EffectRelation::Other ? 0 : columns.count;
-  if (takesLong(involved, static_cast<double>(fit.dependentColumns.size()) + tested.count)) return {};
+  const double eliminated = static_cast<double>(fit.dependentColumns.size()) + tested.count;
+  if (involved * eliminated * eliminated > (isLarge ? kMostProducts / 10 : kMostProducts)) return {};
   return TestHypothesis(fit, TypeIIIHypothesis(fit, effects));
 }
 

@@ -39,8 +39,8 @@ struct HypothesisTest {
   double ss = 0;  // missing without functions; .I if they certainly differ from 0 but have no variance
 };
 HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis);
-// The same result for the TypeIIIHypothesis of an effect with thousands of levels, whose functions would need
-// too much memory. Empty if the levels aren't apart or another effect contains them.
+// The same result for the TypeIIIHypothesis of an effect with hundreds of levels, whose functions would need
+// much time and memory. Empty if another effect contains the levels, or if it wouldn't be precise.
 std::optional<HypothesisTest> TestManyLevels(const LinearFit& fit, std::span<const TestedEffect> effects);
 
 }  // namespace zolt
