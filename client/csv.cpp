@@ -41,6 +41,20 @@ struct FieldPlace {
                            place.column + "\"" + reason);
 }
 
+// Whether the first line ends with a carriage return, but no line feed. Both may occur within quoted fields.
+bool EndsWithReturn(std::string_view text) {
+  constexpr std::string_view kBeforeQuotes =
+      ",;\t| \"";  // quotes elsewhere are part of a text, as in 6" pipe
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (text[at] == '\n') return false;
+    if (text[at] == '\r') return at + 1 < text.size() && text[at + 1] != '\n';
+    const bool isQuoted =
+        text[at] == '"' && (at == 0 || kBeforeQuotes.find(text[at - 1]) != kBeforeQuotes.npos);
+    if (isQuoted) at = std::min(text.find('"', at + 1), text.size());
+  }
+  return false;
+}
+
 // Removes single quotes around all names.
 void StripQuotes(std::vector<CsvColumn>& columns) {
   const auto isQuoted = [](const CsvColumn& column) {
@@ -217,6 +231,9 @@ void CsvFile::ReadNames() {
   firstRow = begin;
   const char declared = TakeSeparator(begin);
   const std::string_view lines = file.Read(begin, kTextChunk).text;
+  if (EndsWithReturn(lines)) {
+    throw std::runtime_error("The lines end with carriage returns only. Convert them to line feeds.");
+  }
   const CsvHeading heading = FindHeading(lines, begin + lines.size() < file.Size(), declared);
   begin += heading.begin;
   fieldSeparator = heading.separator;
@@ -229,13 +246,12 @@ void CsvFile::ReadNames() {
   const std::string_view names = line.text;
   const char* at = names.data();
   areNamesQuoted = true;
-  bool hasQuotes = false, hasReturns = false;
+  bool hasQuotes = false;
   for (bool another = true; another;) {
     CsvField field;
     another = NextField(at, names.data() + names.size(), fieldSeparator, field);
     areNamesQuoted &= field.isQuoted;
     hasQuotes |= field.isQuoted;
-    hasReturns |= !field.isQuoted && field.text.find('\r') != field.text.npos;
     columns.push_back({.name = std::string(field.Length(), ' ')});
     field.Copy(columns.back().name.data(), columns.back().name.size());
     if (field.isOpen) throw std::runtime_error("Line 1 has a quoted name without a closing quote.");
@@ -244,9 +260,6 @@ void CsvFile::ReadNames() {
   file.CheckIsUtf8(line);
   if (columns.size() == 1 && columns[0].name.empty()) {
     throw std::runtime_error("Line 1 is empty. It must name the columns.");
-  }
-  if (hasReturns) {
-    throw std::runtime_error("The lines end with carriage returns only. Convert them to line feeds.");
   }
   const auto isNameless = [](const CsvColumn& column) { return column.name.empty(); };
   hasOneName = columns.size() > 1 && !isNameless(columns[0]) &&

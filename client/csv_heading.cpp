@@ -114,8 +114,8 @@ bool HasYears(std::span<const CsvLine> lines, std::size_t column) {
 bool IsEmptyField(std::string_view field) { return TrimBlanks(field).empty(); }
 
 // Whether the first line names the columns of the following ones: it has names for all numbers and dates. If
-// there are only texts, `ofTexts` decides.
-bool NamesColumns(std::span<const CsvLine> lines, bool ofTexts = false) {
+// there are only texts, `ofTexts` decides. Below an empty line, a date may also be the name of dates.
+bool NamesColumns(std::span<const CsvLine> lines, bool ofTexts = false, bool isBelowEmpty = false) {
   const std::vector<std::string> names(lines[0].fields.begin(), lines[0].fields.end());
   std::vector<CsvColumnStatistics> columns(names.size());
   for (const CsvLine& line : lines.subspan(1)) {
@@ -131,7 +131,7 @@ bool NamesColumns(std::span<const CsvLine> lines, bool ofTexts = false) {
     if (isNumber && (!IsYear(name) || HasYears(lines.subspan(1), i))) return false;
     hasNames = true;
   }
-  return hasNames && !AreValues(names, columns);
+  return hasNames && (isBelowEmpty || !AreValues(names, columns));
 }
 
 bool IsComment(const CsvLine& line) { return line.fields[0].starts_with('#'); }
@@ -172,7 +172,10 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
     const std::size_t fields = lines[i].fields.size();
     const bool isLong = fields + (fields > 1) >= usual.fields;
     if (!isLong || (usual.fields > 1 && FilledLength(lines[i]) == 0)) continue;
-    if (found && MayFollowTitles(lines, i, usual.fields) && NamesColumns(lines.subspan(i))) return i;
+    const bool isBelowEmpty = i > 0 && FilledLength(lines[i - 1]) == 0;
+    if (found && MayFollowTitles(lines, i, usual.fields) &&
+        NamesColumns(lines.subspan(i), false, isBelowEmpty))
+      return i;
     if (!found) found = i;
   }
   if (!found || (usual.fields > 1 && !AreAlike(lines, usual, *found))) return 0;
