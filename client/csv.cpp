@@ -273,7 +273,8 @@ void CsvFile::ReadNames() {
 }
 
 // If all rows have one field more than the header, they start with row names or end with a separator. A
-// single such row is probably an error, and a single header name a title.
+// single such row is probably an error, and a single header name a title. Unless the names are quoted, as R
+// writes them, the rows may also have values such as 1,200.
 void CsvFile::NameAllFields() {
   constexpr std::size_t kEnough = 100;
   std::vector<std::size_t> ends{firstRow};
@@ -282,19 +283,21 @@ void CsvFile::NameAllFields() {
     return ends.size() <= kEnough;
   });
   std::size_t rows = 0, longerRows = 0;
-  bool haveNames = false;
+  bool haveNames = false, areQuoted = areNamesQuoted;
   for (std::size_t i = 1; i < ends.size() && longerRows == rows; ++i) {
     const std::string_view row = file.Read(ends[i - 1], ends[i] - ends[i - 1]).text;
     const char *at = row.data(), *const end = at + row.size();
     if (IsBlankLine(at, end)) continue;
     CsvField field;
     std::size_t count = 1;
+    areQuoted &= *at == '"';
     while (NextField(at, end, fieldSeparator, field)) ++count;
     longerRows += count == columns.size() + 1;
     haveNames |= !field.text.empty();
     ++rows;
   }
   if (rows < 2 || longerRows < rows || (haveNames && columns.size() == 1)) return;
+  hasExtraFields = fieldSeparator.separator == ',' && (haveNames ? !areQuoted : columns.back().name.empty());
   haveNames ? void(columns.insert(columns.begin(), {.name = "row"})) : columns.push_back({});
 }
 

@@ -62,6 +62,7 @@ class CsvFile {
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
   const std::string& Title() const { return title; }                  // a line above the names
   bool HasOneName() const { return hasOneName; }                      // that of the first column
+  bool HasExtraFields() const { return hasExtraFields; }              // see LoadedFile
   std::size_t Size() const { return file.Size(); }                    // bytes
   const std::vector<Chunk>& Chunks() const { return chunks; }         // of this process
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
@@ -93,7 +94,7 @@ class CsvFile {
   TextFile file;
   CsvSeparator fieldSeparator;
   const char wantedMark;
-  bool areNamesQuoted = false, hasOneName = false;
+  bool areNamesQuoted = false, hasOneName = false, hasExtraFields = false;
   std::size_t firstRow = 0;  // offset in the file
   std::size_t chunkLength = 0;
   std::vector<CsvColumn> columns;

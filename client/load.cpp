@@ -159,6 +159,7 @@ class CsvReader {
     loaded.hasValuesAsNames = AreValues(names, fields);
     loaded.title = file.Title();
     loaded.hasOneName = file.HasOneName();
+    loaded.hasExtraFields = file.HasExtraFields();
     return loaded;
   }
 

@@ -31,6 +31,7 @@ struct LoadedFile {
   bool hasValuesAsNames = false;         // the file may not have a header line
   std::string title{};                   // a line above the names, which was skipped
   bool hasOneName = false;               // of several columns, which may be a title, too
+  bool hasExtraFields = false;           // one more than there are names, perhaps as some values have commas
   // Columns read as text because of a few texts among numbers or dates, or codes that may be numbers.
   struct OddText {
     std::string column, text;  // the first text, with its line

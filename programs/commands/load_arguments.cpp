@@ -169,6 +169,12 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
   if (loaded.hasOneName) {
     std::fputs("Only the first column has a name. If this is a title, delete its line.\n", stderr);
   }
+  if (loaded.hasExtraFields) {
+    std::fputs(
+        "Rows have one field more than there are column names. If values such as 1,200 have commas, put them "
+        "in quotes.\n",
+        stderr);
+  }
   if (!loaded.title.empty()) {
     std::fprintf(stderr, "Lines above the column names were skipped: \"%s\".\n",
                  WithoutControls(loaded.title).c_str());

@@ -144,7 +144,8 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   if (!isLost && (symbol.isAssigned || !symbol.isRead) && !IsReadFirst(text, symbol)) return;
   CheckBareName(text, symbol.position);
   CheckForeignValue(text, symbol);
-  Text sentence = U"There is no column " + symbol.name + U".";
+  const Text written(Lexer(text.Written().substr(symbol.position)).Spelling());  // such as 'order'n
+  Text sentence = U"There is no column " + written + U".";
   for (const KnownColumn& column : source.columns) {
     if (FoldCase(column.wholeName) == FoldCase(symbol.name))
       throw LikelyMistake{sentence + U" It was renamed to " + NameLiteral(column) + U"."};
@@ -156,10 +157,9 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   const Text near = NearestName(symbol.name, names);
   const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
   const bool isText = IsComparedWithTexts(text, symbol);
-  const QJChar first = text.Written()[symbol.position];  // a quote: 'East'n
   if (similar && (similar->isText || !isText)) {
     sentence += U" Did you mean " + (IsPlainName(near) ? near : NameLiteral({near, false, 0})) + U"?";
-  } else if (isText && first != U'\'' && first != U'"') {
+  } else if (isText && written == symbol.name) {
     sentence += PutInQuotes(text, symbol);
   }
   throw LikelyMistake{sentence};

@@ -137,6 +137,10 @@ TEST_F(LoadTest, FindsTheNames) {
        "id|Conc|Unit|Time|", "Method ICP"},
       {"Method,ICP\nDate,2024-01-05\nid,Conc,Time\nx,1.5,08:00\ny,2.5,09:00\n", "id|Conc|Time|",
        "Method ICP"},
+      {"Method;ICP;\nDate;2024-01-05;\n;;\nname;2024-01-01;2024-02-01\nLee;5.1;2006-12-07\nEve;6;2005-07-"
+       "08\n",
+       "name|2024-01-01|2024-02-01|", "Method ICP"},
+      {"name;size;\n;;\nLee;5.1;2006-12-07\nEve;6;2005-07-08\n", "name|size|column3|"},
       {"Report\nby AB\n\nid;RSD;Abs\na;1,5;2,5\n", "id|RSD|Abs|", "Report"},
       {"# -\n# Traffic\n# Shop\n# 2024\nChannel,Users,New\nDirect,800,950\nPaid,310,400\n",
        "Channel|Users|New|"},
@@ -153,6 +157,23 @@ TEST_F(LoadTest, FindsTheNames) {
     for (const std::string& name : Names(*Load(text))) found += name + '|';
     EXPECT_EQ(found, names) << text;
     EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).title, title) << text;
+  }
+}
+
+// Values such as 1,200 shift the names, unless they are quoted. R writes names of rows in this way, too.
+TEST_F(LoadTest, ReportsExtraFields) {
+  const std::pair<const char*, bool> cases[] = {
+      {"item,price\ndesk,1,200\nlamp,2,300\n", true},
+      {"\"id\",\"price\"\n1,1,5\n2,2,5\n", true},
+      {"item,price,\ndesk,1,200,\nlamp,2,300,\n", true},
+      {"\"mpg\",\"cyl\"\n\"Mazda\",21,6\n\"Datsun\",22.8,4\n", false},
+      {"mpg;cyl\nMazda;21;6\nDatsun;22,8;4\n", false},
+      {"item,price\ndesk,1,\nlamp,2,\n", false},
+      {"item,price\ndesk,\"1,200\"\nlamp,\"2,300\"\n", false},
+  };
+  for (const auto& [text, areReported] : cases) {
+    Load(text);
+    EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).hasExtraFields, areReported) << text;
   }
 }
 
@@ -1111,6 +1132,7 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
        "Line 1 isn't encoded in UTF-8"},
       {"a,b\r1,2\r", "carriage returns"},
       {"\"full\nname\",b\r1,2\r", "carriage returns"},
+      {"6\" pipe,\"say \"\"b\n\"\"\"\r1,2\r", "carriage returns"},
   };
   for (const auto& [text, message] : cases) {
     try {
