@@ -487,7 +487,7 @@ std::vector<Occurrences> CsvFile::Fill(const Chunk& chunk, std::span<const std::
         value = its.ReadValue(field.text);
         if (value ? its.fields.hasCodes && !its.fields.mustBeNumbers : !its.IsOmitted(field.text)) {
           CheckNumber(lines, its, field, value.has_value());
-        } else if (!value || IsInfinity(field.text)) {
+        } else if (!value || (IsMissing(*value) && IsInfinity(field.text))) {
           lostTexts[column].Merge({1, lines.OffsetOf(field.text.data())});
           value = kMissing;
         }

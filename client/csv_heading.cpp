@@ -44,14 +44,15 @@ std::vector<CsvLine> DivideLines(std::string_view text, bool isCut, CsvSeparator
 bool FollowsBlank(std::string_view field) { return field.data()[field.data()[-1] == '"' ? -2 : -1] == ' '; }
 
 // How a separator divides the lines: the number of fields that most of them have, and the number of these
-// lines. If two separators divide as many lines, that of the fields is the one without blanks behind it, and
-// without quotes in the middle of fields.
+// lines. If two separators divide as many lines, or all fields have names with both, that of the fields is
+// the one without blanks behind it, and without quotes in the middle of fields.
 struct LineShape {
   std::size_t fields = 1, lines = 0, faults = 0;
   bool isComplete = false;  // there are names for all fields
 
   bool IsBetterThan(const LineShape& other) const {
     if (isComplete != other.isComplete) return isComplete;
+    if (isComplete && faults != other.faults) return faults < other.faults;
     return lines > other.lines || (lines == other.lines && faults < other.faults);
   }
 };
@@ -187,13 +188,13 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
   return hasTitle && !NamesColumns(lines.subspan(*found), isSingle) ? 0 : *found;
 }
 
-// Whether most lines are alike, and none below the names has more fields than these. Rows may have one more,
-// as they begin with their own names or end with a separator.
+// Whether most lines are alike, and none below the names has more fields than these, except for empty ones at
+// the end. Rows may have one more, as they begin with their own names.
 bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::size_t names) {
   const std::size_t count = lines[names].fields.size(), most = std::max(count, usual.fields);
   return AreAlike(lines, usual, names) && count + (count > 1) >= usual.fields &&
          std::ranges::all_of(lines.subspan(names),
-                             [&](const CsvLine& line) { return line.isValid && line.fields.size() <= most; });
+                             [&](const CsvLine& line) { return line.isValid && FilledLength(line) <= most; });
 }
 
 }  // namespace

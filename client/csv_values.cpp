@@ -542,9 +542,10 @@ TimeForm FormOfTime(std::string_view text) {
 
 std::optional<double> ReadMonth(std::string_view text) {
   constexpr std::size_t kMonth = 7;
-  if (text.size() < kMonth || !IsDigit(text.back())) return {};
+  const bool hasName = !text.empty() && !IsDigit(text[0]);
+  if (text.size() < kMonth || (text.size() > kMonth && !hasName) || !IsDigit(text.back())) return {};
   std::string first(text);
-  if (!IsDigit(text[0])) {
+  if (hasName) {
     const std::string_view year = text.substr(text.size() - 4);
     std::string_view name = text.substr(0, text.size() - year.size());
     const std::int32_t month = TakeMonth(name);

@@ -169,7 +169,8 @@ inline bool MayBeExponentCode(std::string_view text) {
 inline bool IsPeriod(std::string_view text) {
   if (text.size() > 7) return false;
   const std::size_t point = text.find('.');
-  return point <= 2 && text.size() == point + 5 && text.substr(point, 3) == ".20" && text[point + 3] < '4';
+  return point <= 2 && text.size() == point + 5 && text[point + 1] == '2' && text[point + 2] == '0' &&
+         text[point + 3] < '4';
 }
 
 // Order of year, month and day. That of 1/2/2015 can only be determined from other dates of the column.
