@@ -115,7 +115,8 @@ bool HasYears(std::span<const CsvLine> lines, std::size_t column) {
 bool IsEmptyField(std::string_view field) { return TrimBlanks(field).empty(); }
 
 // Whether the first line names the columns of the following ones: it has names for all numbers and dates. If
-// there are only texts, `ofTexts` decides. Below an empty line, a date may also be the name of dates.
+// there are only texts, `ofTexts` decides. Below an empty line, one name is enough: others may be missing, or
+// dates above dates.
 bool NamesColumns(std::span<const CsvLine> lines, bool ofTexts = false, bool isBelowEmpty = false) {
   const std::vector<std::string> names(lines[0].fields.begin(), lines[0].fields.end());
   std::vector<CsvColumnStatistics> columns(names.size());
@@ -125,12 +126,14 @@ bool NamesColumns(std::span<const CsvLine> lines, bool ofTexts = false, bool isB
   }
   bool hasNames = ofTexts;
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    if (columns[i].UsualKind() >= CsvColumnStatistics::Code) continue;
+    using Statistics = CsvColumnStatistics;
+    if (columns[i].UsualKind() >= Statistics::Code) continue;
     const std::string_view name = TrimBlanks(names[i]);
+    if (name.empty() && isBelowEmpty) continue;
     if (name.find_first_not_of('-') == name.npos || IsMissingNumber(name)) return false;
-    const bool isNumber = CsvColumnStatistics::KindOf(name) <= CsvColumnStatistics::Amount;
-    if (isNumber && (!IsYear(name) || HasYears(lines.subspan(1), i))) return false;
-    hasNames = true;
+    const Statistics::Kind kind = Statistics::KindOf(name);
+    if (kind <= Statistics::Amount && (!IsYear(name) || HasYears(lines.subspan(1), i))) return false;
+    hasNames |= kind != Statistics::Date || columns[i].UsualKind() != Statistics::Date;
   }
   return hasNames && (isBelowEmpty || !AreValues(names, columns));
 }
