@@ -34,6 +34,17 @@ Text PutInQuotes(const AnalyzedText& text, const Symbol& word) {
   return U" Put text in quotes: " + text.With({word.position, end, U'"' + value + U'"'});
 }
 
+// price > 5, where the column is called unit price
+Text PutInstead(const AnalyzedText& text, const Symbol& symbol, const Text& name) {
+  const Text literal = NameLiteral({name, false, 0});
+  std::vector<Correction> corrections;
+  for (const Node& node : text.Parsed().tree.nodes) {
+    if (node.kind == Node::Variable && node.symbol == &symbol)
+      corrections.push_back(text.Replace(node, literal));
+  }
+  return U" To use " + literal + U", write: " + text.WithAll(std::move(corrections));
+}
+
 // price = null, active = true
 void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
   const Text own(EquivalentName(symbol.name));
@@ -158,7 +169,7 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
   const bool isText = IsComparedWithTexts(text, symbol);
   if (similar && (similar->isText || !isText)) {
-    sentence += U" Did you mean " + (IsPlainName(near) ? near : NameLiteral({near, false, 0})) + U"?";
+    sentence += IsPlainName(near) ? U" Did you mean " + near + U"?" : PutInstead(text, symbol, near);
   } else if (isText && written == symbol.name) {
     sentence += PutInQuotes(text, symbol);
   }
