@@ -54,37 +54,38 @@ const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
   return found == columns.end() ? nullptr : found->second;
 }
 
-// Skips variables that are assigned conditionally, or that a `goto` may leave unassigned.
+// Skips variables that have different values, or none in some rows.
 void AnalyzedText::FindConstants() {
-  const std::vector<std::size_t> places = PlacesOfLabels(program);
-  std::map<const Symbol*, int> assignments;
+  constexpr std::size_t kMostSteps = 1'000'000;  // programs of models are long
+  std::map<const Symbol*, std::vector<const Node*>> values;
   for (const Statement& statement : program.statements) {
     if (statement.kind == Statement::Assign && statement.target->kind == Node::Variable)
-      ++assignments[statement.target->symbol];
+      values[statement.target->symbol].push_back(statement.value);
   }
   for (const Array& array : program.symbols.Arrays()) {
     if (!array.isAssigned) continue;
-    for (const Symbol* const member : array.members) ++assignments[member];
+    for (const Symbol* const member : array.members) values[member].push_back(nullptr);
   }
+  const auto isConstant = [&](const Symbol& variable, const Node& value) {
+    const auto isSame = [&](const Node* other) {
+      return other == &value || (other && isNew && Whole(*other) == Whole(value));
+    };
+    return !columns.contains(&variable) && fixed.contains(&SourceOf(value)) &&
+           std::ranges::all_of(values[&variable], isSame) &&
+           values.size() * program.tree.nodes.size() < kMostSteps && !MayBeReadFirst(program, variable);
+  };
   auto node = program.tree.nodes.begin();
   const auto classifyUntil = [&](std::size_t count) {
     for (; node != program.tree.nodes.begin() + static_cast<std::ptrdiff_t>(count); ++node) Classify(*node);
   };
-  std::size_t passed = 0;  // the last statement to which an earlier one may jump, except for the end
-  for (std::size_t i = 0; i < program.statements.size(); ++i) {
-    const Statement& statement = program.statements[i];
+  for (const Statement& statement : program.statements) {
     classifyUntil(statement.nodesEnd);
-    if (statement.kind == Statement::JumpIf || statement.kind == Statement::Jump) {
-      const std::size_t target = places[static_cast<std::size_t>(statement.label)];
-      if (target + 1 < program.statements.size()) passed = std::max(passed, target);
-    }
     if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) continue;
-    const Symbol* const variable = statement.target->symbol;
+    const Symbol& variable = *statement.target->symbol;
+    if (!isConstant(variable, *statement.value)) continue;
     const Node& value = SourceOf(*statement.value);
-    if (assignments[variable] > 1 || passed > i || !fixed.contains(&value) || columns.contains(variable))
-      continue;
     if (std::optional<Text> written = WithColumns(value))
-      constants.emplace(variable, Constant{&value, std::move(*written)});
+      constants.emplace(&variable, Constant{&value, std::move(*written)});
   }
   classifyUntil(program.tree.nodes.size());
 }

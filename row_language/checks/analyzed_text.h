@@ -125,6 +125,8 @@ DateUses FindDateUses(const AnalyzedText& text);
 
 // The index of the statement at which each label is.
 std::vector<std::size_t> PlacesOfLabels(const Program& program);
+// Whether a variable may be read before it is assigned, or never be assigned if it `isResult`.
+bool MayBeReadFirst(const Program& program, const Symbol& variable, bool isResult = false);
 
 bool IsComparison(const Node& node);
 inline bool IsOrder(const Node& comparison) {

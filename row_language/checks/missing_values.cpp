@@ -136,11 +136,17 @@ class RowNoteWriter {
     return isIt(0) || isIt(1);
   }
 
+  // The condition that a variable stands for. Returns other nodes unchanged.
+  const Node& ConditionOf(const Node& node) const {
+    const Node& source = text.SourceOf(node);
+    return IsTruth(source) ? source : node;
+  }
+
   // Returns a condition for the rows that certainly give `condition` this truth. Adds the values that decide
   // in others.
   Text Confirm(const Node& condition, bool sense) {
-    const Node* node = &condition;
-    for (; node->kind == Node::Not; node = node->arguments[0]) sense = !sense;
+    const Node* node = &ConditionOf(condition);
+    for (; node->kind == Node::Not; node = &ConditionOf(*node->arguments[0])) sense = !sense;
     if (!IsJoined(*node)) return ConfirmPart(*node, sense);
     const Node::Kind kind = node->kind;
     const bool areAllNeeded = (kind == Node::And) == sense;
@@ -154,8 +160,8 @@ class RowNoteWriter {
       all.append(areAllNeeded ? U" and " : U" or ").append(Confirm(*part, sense));
     parts.push_back(node);
     const auto isExcluded = [&](const Deciding& value) {
-      return std::ranges::any_of(parts,
-                                 [&](const Node* part) { return Excludes(*part, value.first, sense); });
+      return std::ranges::any_of(
+          parts, [&](const Node* part) { return Excludes(ConditionOf(*part), value.first, sense); });
     };
     if (areAllNeeded)
       deciding.erase(std::remove_if(deciding.begin() + known, deciding.end(), isExcluded), deciding.end());
@@ -180,7 +186,8 @@ class RowNoteWriter {
   }
 
   // Adds notes about rows that give a condition this truth, or any, because a value is missing.
-  void AddDoubts(const Node& condition, std::optional<bool> sense) {
+  void AddDoubts(const Node& written, std::optional<bool> sense) {
+    const Node& condition = ConditionOf(written);
     deciding.clear();
     mayBeOther = !sense && (IsJoined(condition) || condition.kind == Node::Not);
     Text doubt;
