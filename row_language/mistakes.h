@@ -147,6 +147,8 @@ class ParsedText {
   std::optional<bool> FindFixedTruth() const;
   // What may not be intended in some rows, such as missing values that are selected by x < 5.
   RowNotes FindRowNotes() const;
+  // The same program, but it fails in rows to which a note applies. Empty if only all rows tell that.
+  Text FailWhereNoted() const;
   std::vector<DatePosition> FindDates() const;  // in the order of the text
   // Whether it uses this variable of the server, such as __first_in_partition, and not a column of that name.
   bool UsesAutomatic(TextView variable) const;

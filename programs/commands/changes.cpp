@@ -395,8 +395,12 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
     try {
       const ParsedText written = ReadInput(server, rows->table, *program, Purpose::Update);
       const Text read = CheckInput(written);
-      PrintNotes(server, rows->Selected(), written);
-      PrintCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
+      std::optional<std::int64_t> count = UpdateWithoutNotes(server, rows->Selected(), written);
+      if (!count) {
+        PrintNotes(server, rows->Selected(), written);
+        count = AskUpdate(server, rows->Selected(), read);
+      }
+      PrintCount(rows->table, *count, "updated");
     } catch (const std::runtime_error& error) {
       const std::string advice = AdviseLongerColumn(server, rows->table, error.what());
       if (advice.empty()) throw;

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
 #include <stdexcept>
 
+#include "client/changes.h"
 #include "client/columns.h"
 #include "client/derived.h"
 #include "client/rows.h"
@@ -22,20 +22,54 @@ namespace {
 // Adds the condition of the selected rows to another one.
 Text And(const Text& where) { return where.empty() ? U"" : U" and (" + where + U')'; }
 
+// The server needs numbers instead of dates, people don't.
+ParsedText ForServer(const ParsedText& written) {
+  SourceText source = written.Source();
+  source.text = DateColumns::WithNumbers(written);
+  return ParsedText(std::move(source));
+}
+
+// The number of rows that meet each of these conditions, by one request.
+std::vector<std::int64_t> CountRows(const ServerAddress& server, const std::string& table,
+                                    const std::vector<Text>& conditions) {
+  if (conditions.size() == 1) return {AskNumRows(server, {table, conditions.front()})};
+  std::vector<std::int64_t> counts;
+  Selection rows{table};
+  for (const Text& condition : conditions) {
+    rows.columns.push_back(U"__rows_" + FromAscii(std::to_string(rows.columns.size())));
+    rows.program += rows.columns.back() + U" = " + (condition.empty() ? U"1" : condition) + U"; ";
+  }
+  if (conditions.empty()) return counts;
+  for (const QJPLIM_VARINFO& each : AskSummary(server, rows, rows.columns))
+    counts.push_back(each.n > 0 ? static_cast<std::int64_t>(each.sum) : 0);
+  return counts;
+}
+
 // Notes with the number of rows to which they apply.
 class CountedNotes {
  public:
-  CountedNotes(const ServerAddress& itsServer, const Selection& itsRows, const ParsedText& written)
-      : server(itsServer), rows(itsRows) {
-    // The server needs numbers instead of dates, people don't.
-    SourceText source = written.Source();
-    source.text = DateColumns::WithNumbers(written);
-    found = ParsedText(std::move(source)).FindRowNotes();
-    if (found.notes.empty()) return;
+  // `results` are the variables that the command returns, if not all.
+  CountedNotes(const ServerAddress& itsServer, const Selection& itsRows, const ParsedText& written,
+               const std::vector<Text>& results)
+      : server(itsServer), rows(itsRows), found(ForServer(written).FindRowNotes()) {
+    std::vector<Text> conditions;
+    std::vector<Note> notes = written.FindNotes();
+    std::erase_if(notes, [&](const Note& note) {
+      const auto isIt = [&](const Text& result) { return IsSameName(result, note.variable); };
+      return !note.variable.empty() && !results.empty() && std::ranges::none_of(results, isIt);
+    });
+    for (const Note& note : notes) conditions.push_back(note.rows);
     if (found.program.empty()) {
-      for (const RowNotes::Note& note : found.notes)
-        counts.push_back(AskNumRows(server, {rows.table, note.rows + And(rows.where)}));
-    } else {
+      for (const RowNotes::Note& note : found.notes) conditions.push_back(note.rows + And(rows.where));
+    }
+    counts = CountRows(server, rows.table, conditions);
+    for (std::size_t i = 0; i < notes.size(); ++i) {
+      const bool isKnown = std::ranges::find(sentences, notes[i].sentence) != sentences.end();
+      if (counts[i] > 0 && !isKnown) sentences.push_back(notes[i].sentence);
+    }
+    counts.erase(counts.begin(), counts.begin() + std::ssize(notes));
+    if (found.notes.empty()) return;
+    if (!found.program.empty()) {
       rows.program = found.program;
       for (const RowNotes::Note& note : found.notes) rows.columns.push_back(note.rows);
       Count(written.Source().linked.empty());
@@ -43,6 +77,7 @@ class CountedNotes {
     TakeNames(written);
   }
 
+  const std::vector<Text>& Sentences() const { return sentences; }
   // Calls `take` with each note that applies, and the number of rows.
   template <typename Take>
   void ForEach(Take take) const {
@@ -115,6 +150,7 @@ class CountedNotes {
 
   const ServerAddress& server;
   Selection rows;
+  std::vector<Text> sentences;  // of notes without a number
   RowNotes found;
   std::vector<std::int64_t> counts;
 };
@@ -207,24 +243,26 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
                 const std::vector<Text>& results) {
   if (written.Source().isGenerated) return;
   if (const std::optional<bool> truth = written.FindFixedTruth()) return PrintInfo(SameForAll(*truth));
-  std::set<Text> told;
-  for (const auto& [sentence, where, variable] : written.FindNotes()) {
-    const auto isIt = [&](const Text& result) { return IsSameName(result, variable); };
-    if (!variable.empty() && !results.empty() && std::ranges::none_of(results, isIt)) continue;
-    try {
-      if (told.contains(sentence) || AskNumRows(server, {rows.table, where}) == 0) continue;
-      PrintInfo(WithoutControls(Encode(sentence)));
-      told.insert(sentence);
-    } catch (const RequestFailed&) {  // the command works without notes
-    }
-  }
   try {
-    const CountedNotes notes(server, rows, written);
+    const CountedNotes notes(server, rows, written, results);
+    for (const Text& sentence : notes.Sentences()) PrintInfo(WithoutControls(Encode(sentence)));
     if (use != UseOfRows::Read) RefuseUndecided(server, rows, notes, written, use);
     RefuseLosses(notes, written.Source().purpose);
     notes.ForEach([](const RowNotes::Note& note, std::int64_t count) { PrintInfo(Describe(note, count)); });
-  } catch (const RequestFailed&) {
+  } catch (const RequestFailed&) {  // the command works without notes
     if (use == UseOfRows::Purge) throw;
+  }
+}
+
+std::optional<std::int64_t> UpdateWithoutNotes(const ServerAddress& server, const Selection& rows,
+                                               const ParsedText& written) {
+  const bool hasNotes = written.Source().isGenerated || !written.FindNotes().empty();
+  const Text program = hasNotes ? Text() : ForServer(written).FailWhereNoted();
+  if (program.empty()) return {};
+  try {
+    return AskUpdate(server, rows, program);
+  } catch (const RequestFailed&) {  // the notes or the program itself explain that
+    return {};
   }
 }
 

@@ -1,6 +1,8 @@
 // Notes about rows in which a condition or program may not do what was intended.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 
 #include "client/selection.h"
@@ -21,5 +23,9 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
                 UseOfRows use = UseOfRows::Read, const std::vector<Text>& results = {});
 // The same for a condition with which a table was loaded.
 void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where);
+// Updates rows if there is nothing to print about them. That needs a single request. Returns the number of
+// rows, or nothing if none was changed.
+std::optional<std::int64_t> UpdateWithoutNotes(const ServerAddress& server, const Selection& rows,
+                                               const ParsedText& written);
 
 }  // namespace zolt

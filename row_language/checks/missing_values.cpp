@@ -44,7 +44,9 @@ TextView OperatorOf(const Node& comparison) {
 
 class RowNoteWriter {
  public:
-  explicit RowNoteWriter(const AnalyzedText& itsText) : text(itsText) {
+  // With `itsStops`, the program fails in these rows.
+  explicit RowNoteWriter(const AnalyzedText& itsText, bool itsStops = false)
+      : text(itsText), stops(itsStops) {
     for (const Node& node : text.Parsed().tree.nodes) {  // arguments first
       if (MayBeMissing(node)) mayBeMissing.insert(&node);
       if (IsTest(node)) tested.insert(Write(*node.arguments[0]));
@@ -63,7 +65,8 @@ class RowNoteWriter {
         Add(place);
       }
       CopyUntil(text.Written().size());
-      SeparateColumns();
+      stops ? (void)made.program.insert(0, declarations + U"array __stop{1} _temporary_; ")
+            : SeparateColumns();
     }
     return std::move(made);
   }
@@ -262,7 +265,7 @@ class RowNoteWriter {
   // Lets the program note whether the value that it assigns depends on a calculation without a result. Only
   // the program knows which branch a row takes.
   void PassFailure(const Symbol* target, const Node& value, Text causes) {
-    if (!target || text.Source().purpose != Purpose::Update) return;
+    if (!target || stops || text.Source().purpose != Purpose::Update) return;
     const auto add = [&](const Text& cause) { causes += (causes.empty() ? U"" : U" or ") + cause; };
     VisitOperands(value, [&](const Node& each) {
       if (each.symbol && failures.contains(each.symbol)) add(failures.at(each.symbol));
@@ -346,7 +349,8 @@ class RowNoteWriter {
       note.rows = text.Clause() ? condition : variable;
       made.notes.push_back(std::move(note));
     }
-    if (!text.Clause()) made.program += U"if " + condition + U" then " + variable + U" = 1; ";
+    if (!text.Clause())
+      made.program += U"if " + condition + U" then " + (stops ? U"__stop{0}" : variable) + U" = 1; ";
     return variable;
   }
 
@@ -452,6 +456,7 @@ class RowNoteWriter {
   static constexpr std::size_t kMostBefore = 50;  // conditions of a `select` that each statement repeats
 
   const AnalyzedText& text;
+  const bool stops;
   std::unordered_set<const Node*> mayBeMissing;
   std::map<const Symbol*, std::set<Text>> operandsBehind;  // of assigned variables
   std::unordered_set<const Symbol*> calculated;            // variables that contain results
@@ -477,6 +482,12 @@ Text DescribeNoMatch(TextView table, TextView itsKey, TextView key) {
 
 RowNotes ParsedText::FindRowNotes() const {
   return analysis->Compiles() ? RowNoteWriter(*analysis).Run() : RowNotes();
+}
+
+Text ParsedText::FailWhereNoted() const {
+  const RowNotes made = analysis->Compiles() ? RowNoteWriter(*analysis, true).Run() : RowNotes();
+  const auto isOfAll = [](const RowNotes::Note& note) { return note.kind == RowNotes::FindsNothing; };
+  return std::ranges::any_of(made.notes, isOfAll) ? Text() : made.program;
 }
 
 }  // namespace zolt
