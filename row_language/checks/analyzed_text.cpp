@@ -267,18 +267,6 @@ const Node& FirstLeaf(const Node& node) {
   return *leaf;
 }
 
-bool IsComparison(const Node& node) {
-  switch (node.opcode) {
-    case Opcode::IsEqual:
-    case Opcode::IsUnequal:
-    case Opcode::IsLess:
-    case Opcode::IsLessOrEqual:
-    case Opcode::IsGreater:
-    case Opcode::IsGreaterOrEqual: return node.kind == Node::Operation;
-    default: return false;
-  }
-}
-
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) {
   const Opcode is = comparison.opcode;
   std::array accepted{is == Opcode::IsUnequal || is == Opcode::IsLess || is == Opcode::IsLessOrEqual,
@@ -293,12 +281,11 @@ bool IsTruth(const Node& node) {
   return isTest || IsJoined(node) || node.kind == Node::Not;
 }
 
-bool KeepsMissing(Opcode operation) {
-  constexpr Opcode kOthers[] = {Opcode::AddSkipping, Opcode::OrZero,  Opcode::IfPresent,
-                                Opcode::Choose,      Opcode::Minimum, Opcode::Maximum};
-  const bool isOfTexts = operation >= Opcode::Left && operation <= Opcode::Substring;
-  return isOfTexts || (operation >= Opcode::Add && operation <= Opcode::Weekday &&
-                       std::ranges::find(kOthers, operation) == std::end(kOthers));
+bool KeepsMissing(const Node& node) {
+  const bool isOfNumbers = node.opcode >= Opcode::Add && node.opcode <= Opcode::Weekday,
+             isOfTexts = node.opcode >= Opcode::Left && node.opcode <= Opcode::Substring;
+  return node.kind == Node::Operation && (isOfNumbers || isOfTexts) && !LeavesOutMissing(node) &&
+         !Is(node, Opcode::OrZero, Opcode::IfPresent, Opcode::Choose);
 }
 
 }  // namespace zolt::programs

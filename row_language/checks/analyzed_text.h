@@ -37,6 +37,8 @@ class AnalyzedText {
   bool Compiles() const { return compiles; }
   const std::optional<CompileError>& Failure() const { return failure; }
   const Program& Parsed() const { return program; }
+  const std::deque<Node>& Nodes() const { return program.tree.nodes; }  // arguments first
+  const std::vector<Statement>& Statements() const { return program.statements; }
   const Node* Clause() const { return clause; }         // null for programs
   const KnownColumn* ColumnOf(const Node& node) const;  // null unless the node is a column
   // Whether the user can correct all of the text. Models keep the formulas of their columns.
@@ -85,6 +87,9 @@ class AnalyzedText {
   Correction Replace(const Node& node, const Text& instead) const {
     return {node.position, node.position + Spelling(node).size(), instead};
   }
+  Correction ReplaceWhole(const Node& value, const Text& instead) const {  // with its parentheses
+    return {RangeOf(value).begin, RangeOf(value).end, instead};
+  }
   // The line or statement of the correction with it, ready to be copied.
   Text With(const Correction& correction) const {
     return ApplyCorrections(source.text, correction.begin, {correction});
@@ -128,24 +133,31 @@ std::vector<std::size_t> PlacesOfLabels(const Program& program);
 // Whether a variable may be read before it is assigned, or never be assigned if it `isResult`.
 bool MayBeReadFirst(const Program& program, const Symbol& variable, bool isResult = false);
 
-bool IsComparison(const Node& node);
-inline bool IsOrder(const Node& comparison) {
-  return comparison.opcode != Opcode::IsEqual && comparison.opcode != Opcode::IsUnequal;
+// Whether the node is one of these operations.
+template <typename... Opcodes>
+bool Is(const Node& node, Opcodes... operations) {
+  return node.kind == Node::Operation && ((node.opcode == operations) || ...);
 }
+inline bool IsOrder(const Node& node) {
+  return Is(node, Opcode::IsLess, Opcode::IsLessOrEqual, Opcode::IsGreater, Opcode::IsGreaterOrEqual);
+}
+inline bool IsComparison(const Node& node) {
+  return IsOrder(node) || Is(node, Opcode::IsEqual, Opcode::IsUnequal);
+}
+inline bool IsSum(const Node& node) { return Is(node, Opcode::Add, Opcode::Subtract); }
+inline bool IsProduct(const Node& node) { return Is(node, Opcode::Multiply, Opcode::Divide); }
 inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
 // Whether a comparison is true if the operand is less than the other one, equal to it, or greater.
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand);
 bool IsTruth(const Node& node);  // whether the result is true or false
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
-bool KeepsMissing(Opcode operation);
+bool KeepsMissing(const Node& node);
 // Whether the value is a sum, minimum or maximum of those operands that aren't missing.
 inline bool LeavesOutMissing(const Node& value) {
-  return value.kind == Node::Operation &&
-         (value.opcode == Opcode::AddSkipping || value.opcode == Opcode::Minimum ||
-          value.opcode == Opcode::Maximum);
+  return Is(value, Opcode::AddSkipping, Opcode::Minimum, Opcode::Maximum);
 }
 const Node& FirstLeaf(const Node& node);
-// Calls `visit` for a value, then for its operands and theirs while it returns true.
+// Calls `visit` for a value, then for its operands and theirs where it returns true.
 template <typename Visit>
 void VisitOperands(const Node& value, Visit visit) {
   for (std::vector<const Node*> left{&value}; !left.empty();) {
@@ -155,6 +167,16 @@ void VisitOperands(const Node& value, Visit visit) {
     std::ranges::copy_if(each.arguments, std::back_inserter(left), [](const Node* node) { return node; });
   }
 }
+// Whether a value or any of its operands, and theirs, is like that.
+template <typename Test>
+bool HasPart(const Node& value, Test test) {
+  bool isFound = false;
+  VisitOperands(value, [&](const Node& part) {
+    isFound = isFound || test(part);
+    return !isFound;
+  });
+  return isFound;
+}
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
 // Whether a number that meets times may mean days, unlike one of more than a year.
 inline bool MayBeDays(const Node& node) {
@@ -162,14 +184,9 @@ inline bool MayBeDays(const Node& node) {
 }
 // year(), month(), day() and weekday()
 inline bool IsOfDates(const Node& call) {
-  return call.kind == Node::Operation && (call.opcode == Opcode::Year || call.opcode == Opcode::Month ||
-                                          call.opcode == Opcode::Day || call.opcode == Opcode::Weekday);
+  return Is(call, Opcode::Year, Opcode::Month, Opcode::Day, Opcode::Weekday);
 }
-inline bool IsLookup(const Node& node) {
-  return node.opcode == Opcode::LookUp || node.opcode == Opcode::LookUpText;
-}
-inline bool IsList(const Node& node) {
-  return node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers;
-}
+inline bool IsLookup(const Node& node) { return Is(node, Opcode::LookUp, Opcode::LookUpText); }
+inline bool IsList(const Node& node) { return Is(node, Opcode::IsAmongNumbers); }
 
 }  // namespace zolt::programs

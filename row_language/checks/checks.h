@@ -38,7 +38,8 @@ struct ComparedConstant {
   bool isOnly = true;       // in the list
 
   bool IsInList() const { return IsList(*node); }
-  bool IsOrdered() const { return !IsInList() && IsOrder(*node); }
+  bool IsOrdered() const { return IsOrder(*node); }
+  const Node& Constant() const { return *node->arguments[isReversed ? 0 : 1]; }  // unless it is in a list
 };
 std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text);
 

@@ -41,22 +41,21 @@ void CheckMonth(const AnalyzedText& text, const ComparedConstant& its) {
   if (first.empty() || !text.HasDates(*its.value)) return;
   if (!its.IsOrdered()) return CheckRange(text, its, {Kind::Range, first, last});
   const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
-  const auto [begin, end] = text.RangeOf(*its.node->arguments[its.isReversed ? 0 : 1]);
+  const Correction day = text.ReplaceWhole(its.Constant(), ifLess == ifEqual ? last : first);
   throw LikelyMistake{U'"' + Text(WithoutQuotes(its.written)) + U"\" isn't a date. Write: " +
-                      WithWholeDays(text, text.With({begin, end, ifLess == ifEqual ? last : first}))};
+                      WithWholeDays(text, text.With(day))};
 }
 
 // Whether a number that is compared with this value or added to it stands beside amounts from 1000 on: those
 // of columns and results with the same unit, also both operands of actual - planned. Leaves out columns of
 // three decimals, such as weights, beside which 10.250 is a decimal.
 bool HasLargeAmounts(const AnalyzedText& text, const Node& value) {
-  constexpr Opcode kSameUnit[] = {Opcode::Add, Opcode::Subtract, Opcode::Negate, Opcode::Absolute};
   for (std::vector<const Node*> left{&value}; !left.empty();) {
     const Node& each = text.SourceOf(*left.back());
     left.pop_back();
     const KnownColumn* const column = text.ColumnOf(each);
     if (each.isText || text.HasDates(each) || (column && column->isDate) || text.IsConstant(each)) continue;
-    if (each.kind == Node::Operation && std::ranges::find(kSameUnit, each.opcode) != std::end(kSameUnit)) {
+    if (IsSum(each) || Is(each, Opcode::Negate, Opcode::Absolute)) {
       std::ranges::copy_if(each.arguments, std::back_inserter(left), [](const Node* node) { return node; });
       continue;
     }
@@ -154,9 +153,8 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const ComparedConstant& its) 
       !text.HasRows(hasNumber + U'(' + value + U" < " + InQuotes(written) + U") ~= (" + converted + U" < " +
                     Text(number) + U')'))
     return;
-  const auto [begin, end] = text.RangeOf(*its.value);
   throw LikelyMistake{sentence + U"To compare numbers, write: " +
-                      text.WithAll({{begin, end, ToNumber(text.Written().substr(begin, end - begin), values)},
+                      text.WithAll({text.ReplaceWhole(*its.value, ToNumber(text.Whole(*its.value), values)),
                                     {its.place.begin, its.place.end, Text(number)}})};
 }
 
@@ -192,12 +190,12 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
 // cost + 5.000, cost / 1.000
 void CheckPointIn(const AnalyzedText& text, const Node& calculation) {
   const auto& [first, second, third] = calculation.arguments;
-  const bool isSum = calculation.opcode == Opcode::Add || calculation.opcode == Opcode::Subtract,
-             isProduct = calculation.opcode == Opcode::Multiply || calculation.opcode == Opcode::Divide;
-  if (calculation.kind != Node::Operation || !(isSum || isProduct)) return;
-  const auto isOne = [&](const Node& constant) { return text.SourceOf(constant).number == 1; };
-  if (isSum || isOne(*second)) CheckPoint(text, *first, *second);
-  if (isSum || isOne(*first)) CheckPoint(text, *second, *first);
+  if (!IsSum(calculation) && !IsProduct(calculation)) return;
+  const auto hasUnitOf = [&](const Node& other) {
+    return IsSum(calculation) || text.SourceOf(other).number == 1;
+  };
+  if (hasUnitOf(*second)) CheckPoint(text, *first, *second);
+  if (hasUnitOf(*first)) CheckPoint(text, *second, *first);
 }
 
 // age >= 18 <= 64
@@ -227,7 +225,7 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
   if (!isText || IsQuoted(written)) return;
   if (constant.kind == Kind::Date) RefuseDate(written);
   throw LikelyMistake{Text(written) + U" is read as a number. Put text in quotes: " +
-                      text.With({text.RangeOf(value).begin, text.RangeOf(value).end, InQuotes(written)})};
+                      text.With(text.ReplaceWhole(value, InQuotes(written)))};
 }
 
 // Refuses 1,02 and 1.2 * 12,50, but not lists, and 1,022 if that is a factor, since it may also mean 1022.
@@ -304,7 +302,7 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {
     const auto begin = static_cast<std::size_t>(written.data() - text.Written().data());
     return SourceRange{begin, begin + written.size()};
   };
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     const auto& [first, second, third] = node.arguments;
     if (IsList(node)) {
       const TextView list = text.Spelling(node);
@@ -326,7 +324,7 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {
 
 void CheckConstants(const AnalyzedText& text) {
   if (text.IsNew()) CheckThousands(text);
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     CheckPointIn(text, node);
     if (text.IsNew()) CheckChain(text, node);
   }

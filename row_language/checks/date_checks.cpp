@@ -94,9 +94,8 @@ void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value) 
 // when > founded, where founded has years
 void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared) {
   if (!text.HasDates(date) || !AreYears(text, compared)) return;
-  const auto [begin, end] = text.RangeOf(date);
   throw LikelyMistake{Text(text.Whole(compared)) + U" contains years. Write: " +
-                      text.With({begin, end, U"year(" + Text(text.Whole(date)) + U')'})};
+                      text.With(text.ReplaceWhole(date, U"year(" + Text(text.Whole(date)) + U')'))};
 }
 
 // year(founded), where founded has years
@@ -110,8 +109,8 @@ void CheckArgument(const AnalyzedText& text, const Node& call) {
 
 // max(when, 2024-03), 2025 - when
 void CheckCalculatedDate(const AnalyzedText& text, const Node& node) {
-  const bool isChoice = node.opcode == Opcode::Minimum || node.opcode == Opcode::Maximum;
-  if (node.kind != Node::Operation || !(isChoice || node.opcode == Opcode::Subtract)) return;
+  const bool isChoice = Is(node, Opcode::Minimum, Opcode::Maximum);
+  if (!isChoice && !Is(node, Opcode::Subtract)) return;
   const Node &first = *node.arguments[0], &second = *node.arguments[1];
   const auto check = isChoice ? CheckIsDate : CheckWrittenDate;
   check(text, second, first);
@@ -142,7 +141,7 @@ void CheckDatesAsTexts(const AnalyzedText& text, const Node& node) {
 
 // lookup('rates', 'rate', 'day', ordered)
 void CheckKey(const AnalyzedText& text, const Node& node) {
-  if (node.kind != Node::Operation || node.opcode != Opcode::AddNumberToKey || node.constant == 0) return;
+  if (!Is(node, Opcode::AddNumberToKey) || node.constant == 0) return;
   const Node& value = *node.arguments[1];
   if (text.ConstantOf(value).kind == WrittenConstant::Date) RefuseDate(text.Whole(value));
   if (const Node* const literal = text.TextLiteral(value)) CheckDate(text, literal->text);

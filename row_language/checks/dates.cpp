@@ -30,7 +30,7 @@ class DateFinder {
     for (const Node* const value : inSeconds) {
       if (analysis.HasDates(*value) && !IsKeptInSeconds(*value)) Append(*value, kDay);
     }
-    for (const Node& node : analysis.Parsed().tree.nodes) {
+    for (const Node& node : analysis.Nodes()) {
       if (!IsKeptInSeconds(node) || inSeconds.contains(&node) || !analysis.IsWritten(node)) continue;
       Insert(node.position, U"(");
       Insert(EndOf(node), U" / 86400)");
@@ -56,10 +56,10 @@ class DateFinder {
   }
 
   void Look() {
-    for (const Node& node : analysis.Parsed().tree.nodes) {
+    for (const Node& node : analysis.Nodes()) {
       if (node.kind == Node::Operation && node.arguments[0]) Look(node);
     }
-    for (const Statement& statement : analysis.Parsed().statements) {
+    for (const Statement& statement : analysis.Statements()) {
       const bool isAssigned = statement.kind == Statement::Assign && statement.target->kind == Node::Variable;
       if (!isAssigned) continue;
       const bool isVariable = !analysis.ColumnOf(*statement.target);
@@ -78,8 +78,7 @@ class DateFinder {
       Meet(first, LimitOf(*second), {.isCompared = true});
     } else if (node.opcode == Opcode::Subtract) {
       Meet(first, *second, {.isSubtracted = true});
-    } else if (node.opcode == Opcode::Add || node.opcode == Opcode::AddSkipping ||
-               node.opcode == Opcode::Minimum || node.opcode == Opcode::Maximum) {
+    } else if (node.opcode == Opcode::Add || LeavesOutMissing(node)) {
       Meet(first, *second);
     }
   }
@@ -92,7 +91,7 @@ class DateFinder {
   // The limit of a loop as it was written. The parser keeps it in a variable without a name.
   const Node& LimitOf(const Node& value) const {
     if (value.kind != Node::Variable || !value.symbol->name.empty()) return value;
-    const auto& statements = analysis.Parsed().statements;
+    const auto& statements = analysis.Statements();
     const auto keeps = [&](const Statement& statement) {
       return statement.kind == Statement::Assign && statement.target->symbol == value.symbol;
     };
@@ -146,11 +145,8 @@ class DateFinder {
   // Visits the parts of a sum, the last one first: 7 and '2015-01-31' of '2015-01-31' + 7.
   template <typename Visit>
   static void VisitParts(const Node& sum, Visit visit) {
-    const auto isSum = [](const Node& node) {
-      return node.kind == Node::Operation && (node.opcode == Opcode::Add || node.opcode == Opcode::Subtract);
-    };
     const Node* first = &sum;
-    for (; isSum(*first); first = first->arguments[0]) visit(*first->arguments[1]);
+    for (; IsSum(*first); first = first->arguments[0]) visit(*first->arguments[1]);
     visit(*first);
   }
   // The literal of the date in a value to which numbers may be added. Null if there is none.
@@ -239,7 +235,7 @@ class DateFinder {
     const auto isDate = [&](const Node& node) {
       return analysis.ColumnOf(node) && analysis.IsWritten(node) && analysis.DatesOf(node) == DateKind::Dates;
     };
-    const auto& nodes = analysis.Parsed().tree.nodes;
+    const auto& nodes = analysis.Nodes();
     const auto date = std::ranges::find_if(nodes, isDate);
     found.mistake = U"To use dates together with dates and times, convert them to seconds: " +
                     (date == nodes.end() ? U"day" : Text(analysis.Spelling(*date))) + U" * 86400";

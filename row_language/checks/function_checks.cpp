@@ -9,7 +9,7 @@ namespace {
 
 // Columns from one to another, as sales2019-sales2021, jan--dec and '2019'n-'2021'n mean in other languages.
 std::vector<Text> ReadColumnRange(const AnalyzedText& text, const Node& value) {
-  if (value.kind != Node::Operation || value.opcode != Opcode::Subtract) return {};
+  if (!Is(value, Opcode::Subtract)) return {};
   const bool isDouble = value.arguments[1]->opcode == Opcode::Negate;  // whatever the names are
   const KnownColumn *const first = text.ColumnOf(*value.arguments[0]),
                            *const last = text.ColumnOf(isDouble ? *value.arguments[1]->arguments[0]
@@ -41,11 +41,10 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
   if (text.Source().purpose == Purpose::Objective) return;
   const Node& value = *combined.arguments[isAdded(combined.arguments[0]) ? 1 : 0];
   if (const std::vector<Text> columns = ReadColumnRange(text, value); !columns.empty()) {
-    const auto [begin, end] = text.RangeOf(value);
     Text list;
     for (const Text& column : columns) list += (list.empty() ? U"" : U", ") + column;
     throw LikelyMistake{Text(text.Whole(value)) + U" is a difference. For these columns, write: " +
-                        text.With({begin, end, list})};
+                        text.With(text.ReplaceWhole(value, list))};
   }
   throw LikelyMistake{Text(text.Spelling(node)) +
                       U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:" +
@@ -59,7 +58,7 @@ void CheckLengths(const AnalyzedText& text) {
     const bool isNumber = each.kind == Statement::Assign && each.target->symbol && !each.target->isText;
     return isNumber && each.target->symbol->isDeclared && each.value->isText;
   };
-  if (std::ranges::none_of(text.Parsed().statements, losesText)) return;
+  if (std::ranges::none_of(text.Statements(), losesText)) return;
   bool isBegin = true, isLength = false, isText = false;
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token& token = lexer.Current();

@@ -12,7 +12,7 @@
 namespace zolt::programs {
 namespace {
 
-bool IsJoin(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Join; }
+bool IsJoin(const Node& node) { return Is(node, Opcode::Join); }
 
 Text Part(const AnalyzedText& text, std::size_t begin, std::size_t end) {
   return Text(text.Written().substr(begin, end - begin));
@@ -31,7 +31,7 @@ const Node* FindComparison(const AnalyzedText& text, const Node& operand) {
   const Node* nearest = nullptr;
   std::pair<bool, std::size_t> least{true,
                                      text.Written().size()};  // whether it is on the other side, distance
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     const bool isWhole =
         IsComparison(node) && text.IsConstant(*node.arguments[1]) && !text.IsConstant(*node.arguments[0]);
     if (!isWhole) continue;
@@ -81,7 +81,7 @@ std::vector<Correction> Complete(const AnalyzedText& text, const Incomplete& its
 
 std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
   std::vector<Incomplete> found;
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     if (!IsJoined(node)) continue;
     for (const Node* const operand : {node.arguments[0], node.arguments[1]}) {
       const bool isNumber = operand->kind == Node::Variable && !operand->isText,
@@ -168,7 +168,7 @@ Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
   const Node &a = text.SourceOf(*first.constant), &b = text.SourceOf(*second.constant);
   const auto numberOf = [](const Node& node) {
-    const bool isNegative = node.kind == Node::Operation && node.opcode == Opcode::Negate;
+    const bool isNegative = Is(node, Opcode::Negate);
     const Node& number = isNegative ? *node.arguments[0] : node;
     return number.kind != Node::Number ? kMissing : isNegative ? -number.number : number.number;
   };
@@ -214,8 +214,7 @@ bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
 // price = 5 and units = 3, and price = units = 0, which set the price to 0 or 1.
 void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) {
   const auto isAssignment = [&](const Node& part) {
-    return part.kind == Node::Operation && part.opcode == Opcode::IsEqual &&
-           text.ColumnOf(*part.arguments[0]);
+    return Is(part, Opcode::IsEqual) && text.ColumnOf(*part.arguments[0]);
   };
   const Node &target = *statement.target, *first = statement.value;
   const KnownColumn* const column = text.ColumnOf(target);
@@ -232,7 +231,7 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
   }
   if (others.empty() || IsTruth(*first) || !(text.IsConstant(*first) || holdsNumbers())) return;
   const Text all = Text(text.Spelling(target)) + U" = " + Text(text.Whole(*first)) + others;
-  const auto& statements = text.Parsed().statements;
+  const auto& statements = text.Statements();
   const bool hasBranches =
       std::ranges::find(statements, Statement::JumpIf, &Statement::kind) != statements.end();
   const std::size_t end = text.Written().find_first_of(U";\n", text.RangeOf(*statement.value).end);
@@ -246,16 +245,11 @@ void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
   const KnownColumn* const column = text.ColumnOf(*statement.target);
   const Node& value = *statement.value;
   if (!column || !IsTruth(value) || text.Source().purpose != Purpose::Update) return;
-  bool readsColumn = false;
-  VisitOperands(value, [&](const Node& part) {
-    readsColumn |= text.ColumnOf(part) == column;
-    return true;
-  });
+  const bool readsColumn = HasPart(value, [&](const Node& part) { return text.ColumnOf(part) == column; });
   if (readsColumn || !text.HasOtherNumbers(*column)) return;
-  const SourceRange range = text.RangeOf(value);
   throw LikelyMistake{U'"' + column->name +
                       U"\" has other numbers than 0 and 1. To replace them by these, write: " +
-                      text.With({range.begin, range.end, U'(' + Text(text.Whole(value)) + U") + 0"})};
+                      text.With(text.ReplaceWhole(value, U'(' + Text(text.Whole(value)) + U") + 0"))};
 }
 
 // 'East' || 'West', which is unlikely to mean 'EastWest'.
@@ -271,16 +265,16 @@ void CheckLogic(const AnalyzedText& text) {
   const Node* const clause = text.Clause();
   if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause});
   const auto checkAssignments = [&](auto check) {
-    for (const Statement& statement : text.Parsed().statements) {
+    for (const Statement& statement : text.Statements()) {
       if (statement.kind == Statement::Assign) check(text, statement);
     }
   };
   checkAssignments(CheckSeveralAssigned);
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     if (text.IsNew() && IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
       CheckComparedTruth(text, node);
   }
-  for (const Statement& statement : text.Parsed().statements) {  // x = a or 0
+  for (const Statement& statement : text.Statements()) {  // x = a or 0
     const Node* const value = statement.kind == Statement::Assign ? statement.value : nullptr;
     if (!value || value->kind != Node::Or || value->arguments[1]->kind != Node::Number ||
         !text.HasOtherNumbers(*value->arguments[0]))
@@ -300,7 +294,7 @@ void CheckLogic(const AnalyzedText& text) {
     if (operand.kind == Node::Number && !comparison) continue;
     Refuse(text, its);
   }
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     if (node.kind == Node::Not && node.arguments[0]->kind == Node::Text)
       Refuse(text, {&node, node.arguments[0]});
   }
@@ -312,7 +306,7 @@ void CheckOperators(const AnalyzedText& text) {
   std::vector<Correction> corrections;
   const Node *first = nullptr, *last = nullptr;
   std::ptrdiff_t joined = 0;
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     joined += IsJoined(node) && !IsChain(node);
     if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
     if (!first) first = &node;
@@ -376,12 +370,7 @@ std::optional<bool> TruthOfPart(const AnalyzedText& text, const Node& part) {
     return part.opcode == Opcode::IsEqual || part.opcode == Opcode::IsLessOrEqual ||
            part.opcode == Opcode::IsGreaterOrEqual;
   }
-  bool hasColumns = false;
-  VisitOperands(part, [&](const Node& each) {
-    hasColumns |= each.kind == Node::Variable;
-    return !hasColumns;
-  });
-  if (hasColumns) return {};
+  if (HasPart(part, [](const Node& each) { return each.kind == Node::Variable; })) return {};
   const Text written =
       IsList(part) ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(part)) : Text(text.Whole(part));
   std::shared_ptr<const WhereClause> clause;
@@ -396,7 +385,7 @@ std::optional<bool> ParsedText::FindFixedTruth() const {
   const Node* const clause = analysis->Clause();
   if (!clause || !analysis->Compiles()) return {};
   std::map<const Node*, std::optional<bool>> truths;
-  for (const Node& node : analysis->Parsed().tree.nodes) {  // arguments first
+  for (const Node& node : analysis->Nodes()) {  // arguments first
     const auto of = [&](std::size_t i) {
       const auto [truth, isNew] = truths.try_emplace(node.arguments[i]);
       if (isNew) truth->second = TruthOfPart(*analysis, *node.arguments[i]);

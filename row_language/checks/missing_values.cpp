@@ -47,7 +47,7 @@ class RowNoteWriter {
   // With `itsStops`, the program fails in these rows.
   explicit RowNoteWriter(const AnalyzedText& itsText, bool itsStops = false)
       : text(itsText), stops(itsStops) {
-    for (const Node& node : text.Parsed().tree.nodes) {  // arguments first
+    for (const Node& node : text.Nodes()) {  // arguments first
       if (MayBeMissing(node)) mayBeMissing.insert(&node);
       if (IsTest(node)) tested.insert(Write(*node.arguments[0]));
     }
@@ -57,8 +57,8 @@ class RowNoteWriter {
     if (text.Clause()) {
       AddDoubts(*text.Clause(), true);
     } else {
-      for (const Node& node : text.Parsed().tree.nodes) {
-        if (node.kind == Node::Operation && IsLookup(node)) AddLookup(node);
+      for (const Node& node : text.Nodes()) {
+        if (IsLookup(node)) AddLookup(node);
       }
       for (const SourcePlace& place : text.Parsed().places) {
         CopyUntil(place.position);
@@ -87,7 +87,7 @@ class RowNoteWriter {
       case Opcode::LookUp:
       case Opcode::LookUpText:
       case Opcode::Substring: return true;  // behind the end of a text
-      default: return KeepsMissing(node.opcode) && (may(0) || may(1) || may(2));
+      default: return KeepsMissing(node) && (may(0) || may(1) || may(2));
     }
   }
 
@@ -97,8 +97,7 @@ class RowNoteWriter {
   }
   // Whether the node asks for missing values: missing(x), x = .
   bool IsTest(const Node& node) const {
-    if (node.kind != Node::Operation) return false;
-    return node.opcode == Opcode::IsMissingNumber || (IsComparison(node) && IsBlank(*node.arguments[1]));
+    return Is(node, Opcode::IsMissingNumber) || (IsComparison(node) && IsBlank(*node.arguments[1]));
   }
 
   // The source of a value, in parentheses if it needs them.
@@ -205,7 +204,7 @@ class RowNoteWriter {
 
   bool IsCalculation(const Node& node) const {
     const bool isMean = node.opcode == Opcode::Divide && text.IsWritten(node);
-    return node.kind == Node::Operation && KeepsMissing(node.opcode) && !isMean;
+    return KeepsMissing(node) && !isMean;
   }
   // Conditions for rows in which an operand of a calculation is missing. Those of `isSum` are also the
   // operands of what variables contain.

@@ -17,7 +17,7 @@ void CheckAll(const AnalyzedText& text) {
   constexpr NodeCheck kOfNew[] = {CheckStatistic, CheckDecimals, CheckPosition};
   constexpr NodeCheck kOfAll[] = {CheckNamesInFunctions, CheckArgument, CheckCalculatedDate, CheckArithmetic,
                                   CheckDatesAsTexts,     CheckKey,      CheckComparison,     CheckMembership};
-  const auto& nodes = text.Parsed().tree.nodes;
+  const auto& nodes = text.Nodes();
   CheckTruths(text);
   CheckUnits(text);
   for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
@@ -35,7 +35,7 @@ void CheckAll(const AnalyzedText& text) {
   for (const Node& node : nodes) {
     for (const NodeCheck check : kOfAll) check(text, node);
   }
-  for (const Statement& statement : text.Parsed().statements) CheckAssignment(text, statement);
+  for (const Statement& statement : text.Statements()) CheckAssignment(text, statement);
   if (text.IsNew()) CheckSwap(text);
   if (text.IsNew()) CheckNumbers(text);
 }

@@ -19,7 +19,7 @@ namespace {
 // region = East, but not shop = 'East'
 bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
   const auto isText = [](const Node& node) { return node.isText && !IsLiteral(node); };
-  return std::ranges::any_of(text.Parsed().tree.nodes, [&](const Node& node) {
+  return std::ranges::any_of(text.Nodes(), [&](const Node& node) {
     if (!IsComparison(node)) return false;
     const Node &first = *node.arguments[0], &second = *node.arguments[1];
     return (isText(first) && second.symbol == &symbol) || (isText(second) && first.symbol == &symbol);
@@ -51,7 +51,7 @@ void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
   if (own.empty() || IsAsciiLetter(own.front())) return;
   if (own != U"." && IsComparedWithTexts(text, symbol)) return;
   const std::size_t end = symbol.position + symbol.name.size();
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
     if (!isGap || !text.ColumnOf(*node.arguments[0])) continue;
     const Node& column = *node.arguments[0];
@@ -79,9 +79,6 @@ const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
   return longest;
 }
 
-bool AddsOrSubtracts(const Node& node) {
-  return node.kind == Node::Operation && (node.opcode == Opcode::Add || node.opcode == Opcode::Subtract);
-}
 // total - 2022, but not born - 2022
 bool HasNoYears(const AnalyzedText& text, const Node& value) {
   const Text written = text.InClauses(value);
@@ -127,7 +124,7 @@ void CheckNewName(const AnalyzedText& text, const CompileError& failure) {
 // Whether a program reads a name before it assigns a value: x = x * 2 without a column x, or, in an update,
 // h = note; note = unit; unit = h, where the column is called units. The results would be missing.
 bool IsReadFirst(const AnalyzedText& text, const Symbol& symbol) {
-  const auto& [nodes, statements] = std::tie(text.Parsed().tree.nodes, text.Parsed().statements);
+  const auto& [nodes, statements] = std::tie(text.Nodes(), text.Statements());
   if (symbol.isDeclared) return false;
   const std::vector<std::size_t> places = PlacesOfLabels(text.Parsed());
   for (std::size_t i = 0; i < statements.size(); ++i) {
@@ -201,7 +198,7 @@ void CheckNamesInFunctions(const AnalyzedText& text, const Node& node) {
 void CheckNumbers(const AnalyzedText& text) {
   std::set<const Node*> constant{nullptr};  // numbers, and calculations without anything else
   std::vector<Correction> corrections;
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     if (node.kind == Node::Number) constant.insert(&node);
     if (node.kind != Node::Operation) continue;
     const bool isConstant =
@@ -215,9 +212,8 @@ void CheckNumbers(const AnalyzedText& text) {
           each && each->kind == Node::Number ? ColumnAt(text, each->position) : nullptr;
       if (!column) continue;
       const bool isCalculated = !std::ranges::all_of(column->name, IsAsciiDigit),  // 0-4
-          isYear =
-              LooksLikeDate(each->number) && (isConstant || node.opcode == Opcode::Divide ||
-                                              (AddsOrSubtracts(node) && HasNoYears(text, FirstLeaf(node))));
+          isYear = LooksLikeDate(each->number) && (isConstant || node.opcode == Opcode::Divide ||
+                                                   (IsSum(node) && HasNoYears(text, FirstLeaf(node))));
       if (!isCalculated && !isYear && !(isConstant && IsTruth(node))) continue;
       const std::size_t begin = each->position;
       corrections.push_back({begin, begin + column->name.size(), NameLiteral(*column)});

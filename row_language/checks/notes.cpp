@@ -67,24 +67,19 @@ bool MayBeDays(const AnalyzedText& text, const Node& value) {
     return isOfDay || (divided.opcode == Opcode::Divide && MayBeDays(text, divided));
   }
   if (value.opcode != Opcode::Multiply) return false;
-  bool hasPeriod = false, hasOther = false;
-  VisitOperands(value, [&](const Node& part) {
-    hasPeriod |= IsPeriod(part);
-    hasOther |= part.kind == Node::Number && (part.number == 24 || part.number == 60 || part.number > 366);
-    return true;
-  });
-  return hasPeriod && !hasOther;
+  return HasPart(value, IsPeriod) && !HasPart(value, [](const Node& part) {
+           return part.kind == Node::Number && (part.number == 24 || part.number == 60 || part.number > 366);
+         });
 }
 
 // The number by which a value is multiplied, as 1440 in (end - start) * 24 * 60.
 double FactorOf(const AnalyzedText& text, const Node& value) {
   const Node* whole = &value;
   double factor = 1;
-  for (const Node& node : text.Parsed().tree.nodes) {  // from the inner to the outer ones
+  for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
     const auto& [first, second, third] = node.arguments;
-    const bool isProduct = node.kind == Node::Operation && node.opcode == Opcode::Multiply,
-               isQuotient = node.kind == Node::Operation && node.opcode == Opcode::Divide;
-    if ((first != whole && !(isProduct && second == whole)) || !(isProduct || isQuotient)) continue;
+    const bool isProduct = Is(node, Opcode::Multiply);
+    if (!IsProduct(node) || (first != whole && !(isProduct && second == whole))) continue;
     const Node& other = first == whole ? *second : *first;
     if (other.kind != Node::Number) break;
     isProduct ? factor *= other.number : factor /= other.number;
@@ -96,15 +91,12 @@ double FactorOf(const AnalyzedText& text, const Node& value) {
 // A value without its sign: the difference in late > 5 and abs(late) > 5, where late = end - start.
 const Node& WithoutSign(const AnalyzedText& text, const Node& value) {
   const Node& source = text.SourceOf(value);
-  const bool hasSign = source.kind == Node::Operation &&
-                       (source.opcode == Opcode::Negate || source.opcode == Opcode::Absolute);
-  return hasSign ? WithoutSign(text, *source.arguments[0]) : source;
+  return Is(source, Opcode::Negate, Opcode::Absolute) ? WithoutSign(text, *source.arguments[0]) : source;
 }
 
 // shipped - ordered > 5, (shipped - ordered) / 7, (end - start) * 24, as if the difference had days
 void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  const bool isQuotient = node.kind == Node::Operation && node.opcode == Opcode::Divide,
-             isProduct = node.kind == Node::Operation && node.opcode == Opcode::Multiply;
+  const bool isProduct = Is(node, Opcode::Multiply), isQuotient = Is(node, Opcode::Divide);
   if (!IsComparison(node) && !isQuotient && !isProduct) return;
   for (const auto& [value, limit] : BothOrders(node)) {
     const Node& difference = WithoutSign(text, *value);
@@ -152,35 +144,28 @@ void NoteLeftOutTexts(const AnalyzedText& text, const Node& node, std::vector<No
 
 // rooms + 0 > 2, which is false for '2 1/2'. Where missing values meet the condition, their rows are counted.
 void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  const bool isTested = std::ranges::find(text.Parsed().tree.nodes, Opcode::IsMissingNumber, &Node::opcode) !=
-                        text.Parsed().tree.nodes.end();
-  if (isTested || !(IsComparison(node) || IsList(node))) return;
+  const auto isTest = [](const Node& each) { return Is(each, Opcode::IsMissingNumber); };
+  if (!(IsComparison(node) || IsList(node)) || std::ranges::any_of(text.Nodes(), isTest)) return;
   for (const auto& [value, other] : BothOrders(node)) {
     const std::size_t operand = value == node.arguments[0] ? 0 : 1;
     if (!value || AcceptedOrders(node, operand).front() || (other && IsMissingLiteral(*other))) continue;
     VisitOperands(*value, [&](const Node& each) {
-      if (each.kind != Node::Operation || !KeepsMissing(each.opcode)) return false;
-      NoteOtherTexts(text, each, U"don't meet the condition.", notes);
-      return true;
+      if (KeepsMissing(each)) NoteOtherTexts(text, each, U"don't meet the condition.", notes);
+      return KeepsMissing(each);
     });
   }
 }
 
 // Whether a value is a sum, product or quotient, which may have rounding errors, unlike region + 0.
 bool MayBeInexact(const AnalyzedText& text, const Node& value) {
-  constexpr Opcode kInexact[] = {Opcode::Add, Opcode::Subtract, Opcode::Multiply, Opcode::Divide,
-                                 Opcode::AddSkipping};
-  bool mayBe = false, hasDates = false;
-  VisitOperands(text.SourceOf(value), [&](const Node& part) {
-    const Node* const second = part.arguments[1];
-    const bool isConverted =
-        second && second->kind == Node::Number && (second->number == 0 || second->number == 1);
-    mayBe |= part.kind == Node::Operation && !isConverted &&
-             std::ranges::find(kInexact, part.opcode) != std::end(kInexact);
-    hasDates |= text.HasDates(part);
-    return true;
-  });
-  return mayBe && !hasDates;
+  const auto isInexact = [](const Node& part) {
+    if (!IsSum(part) && !IsProduct(part) && !Is(part, Opcode::AddSkipping)) return false;
+    const Node& second = *part.arguments[1];
+    return second.kind != Node::Number || (second.number != 0 && second.number != 1);
+  };
+  const Node& source = text.SourceOf(value);
+  return HasPart(source, isInexact) &&
+         !HasPart(source, [&](const Node& part) { return text.HasDates(part); });
 }
 
 // net <> units * price, which finds equal ones, and off = 0.1, which doesn't find 1 - 18 / 20
@@ -201,8 +186,7 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
       continue;
     }
     mayDiffer |= MayBeInexact(text, *value);
-    const auto [begin, end] = text.RangeOf(*value);
-    corrections.push_back({begin, end, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"});
+    corrections.push_back(text.ReplaceWhole(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
   }
   if (!mayDiffer || corrections.empty()) return;
   const Text &first = values.front(), &second = values.back(), rounded = U"round(" + first + U", 1e-9)";
@@ -224,9 +208,8 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
     return isLiteral || text.DatesOf(value) == DateKind::DateTimes;
   };
   std::vector<Correction> days;
-  for (const Node& node : text.Parsed().tree.nodes) {
-    const bool isSum = node.opcode == Opcode::Add || node.opcode == Opcode::Subtract;
-    if (node.kind != Node::Operation || !isSum) continue;
+  for (const Node& node : text.Nodes()) {
+    if (!IsSum(node)) continue;
     for (const auto& [time, number] : BothOrders(node)) {
       if (!isTime(*time) || !MayBeDays(text, *number)) continue;
       const std::size_t end = text.RangeOf(*number).end;
@@ -249,16 +232,15 @@ void NoteWholeDays(const AnalyzedText& text, std::vector<Note>& notes) {
 
 // start = day + minutes / 1440: such dates look like others, but aren't equal to them.
 void NotePartsOfDays(const AnalyzedText& text, std::vector<Note>& notes) {
-  for (const Statement& statement : text.Parsed().statements) {
+  for (const Statement& statement : text.Statements()) {
     if (statement.kind != Statement::Assign) continue;
     const Text value = text.InClauses(*statement.value);
     bool hasDate = false, isDivided = false;
     VisitOperands(*statement.value, [&](const Node& part) {
-      const bool isSum = part.opcode == Opcode::Add || part.opcode == Opcode::Subtract;
       hasDate |= text.ColumnOf(part) && text.DatesOf(part) == DateKind::Dates;
       isDivided |=
           part.kind == Node::Number ? part.number != std::floor(part.number) : part.opcode == Opcode::Divide;
-      return part.kind == Node::Operation && isSum;
+      return IsSum(part);
     });
     if (value.empty() || !hasDate || !isDivided || text.DatesOf(*statement.value) != DateKind::Dates)
       continue;
@@ -311,7 +293,7 @@ std::vector<Note> ParsedText::FindNotes() const {
                      U"times. Use a variable for each.",
          .variable = variable->name});
   }
-  for (const Node& node : analysis->Parsed().tree.nodes) {
+  for (const Node& node : analysis->Nodes()) {
     for (const Find find : kAll) find(*analysis, node, notes);
   }
   return notes;

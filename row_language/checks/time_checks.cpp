@@ -118,8 +118,8 @@ void CheckTimesOfDay(const AnalyzedText& text, const std::vector<ComparedTime>& 
   constexpr int kWidth = 24;
   std::vector<Correction> corrections;
   for (const ComparedTime& its : times) {
-    const auto [begin, end] = text.RangeOf(*its.value);
-    corrections.push_back({begin, end, U"mod(" + Text(text.Whole(*its.value)) + U", 86400)"});
+    corrections.push_back(
+        text.ReplaceWhole(*its.value, U"mod(" + Text(text.Whole(*its.value)) + U", 86400)"));
     corrections.push_back(
         {its.constant.begin, its.constant.end, FromAscii(NumberToText(its.time.seconds, kWidth))});
   }
@@ -155,8 +155,7 @@ void CheckTexts(const AnalyzedText& text, const Text& value, const std::vector<C
   const Text name(text.Whole(*first.value));
   for (const ComparedTime& its : times) {
     if (!isPadded && !isWrong(its)) continue;
-    const auto [begin, end] = text.RangeOf(*its.value);
-    if (isPadded) corrections.push_back({begin, end, form->Sort(name)});
+    if (isPadded) corrections.push_back(text.ReplaceWhole(*its.value, form->Sort(name)));
     corrections.push_back({its.constant.begin, its.constant.end, write(its)});
   }
   const Text written = corrections.back().text;
@@ -232,7 +231,7 @@ WholeDays FindWholeDays(const AnalyzedText& text) {
       found.corrections.push_back({begin, end, U"floor(" + Text(text.Whole(*its.value)) + U" / 86400)"});
       continue;
     }
-    const auto [from, to] = text.RangeOf(*its.node->arguments[its.isReversed ? 0 : 1]);
+    const auto [from, to] = text.RangeOf(its.Constant());
     const std::size_t sign = text.Written().find_first_not_of(U") ", its.isReversed ? to : end),
                       last = text.Written().find_last_not_of(U"( ", (its.isReversed ? begin : from) - 1);
     const auto [year, month, dayOfMonth] = CalendarDateOf(*day + 1);

@@ -13,17 +13,15 @@ namespace {
 // missing(code + 0) and code + 0 = . find texts that aren't numbers, unlike price = .
 bool FindsMissing(const AnalyzedText& text, const Node& node) {
   const auto isMissing = [](const Node* each) { return each && IsMissingLiteral(*each); };
-  if (!IsComparison(node)) return node.kind == Node::Operation && node.opcode == Opcode::IsMissingNumber;
+  if (!IsComparison(node)) return Is(node, Opcode::IsMissingNumber);
   return !text.ColumnOf(*node.arguments[0]) && std::ranges::any_of(node.arguments, isMissing);
 }
 // Whether a condition asks if the result is missing.
 bool IsTested(const AnalyzedText& text, const Node& operation) {
-  return std::ranges::any_of(text.Parsed().tree.nodes, [&](const Node& node) {
+  return std::ranges::any_of(text.Nodes(), [&](const Node& node) {
     return FindsMissing(text, node) && std::ranges::find(node.arguments, &operation) != node.arguments.end();
   });
 }
-
-bool IsSum(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Add; }
 
 // The texts of a column or of a variable that always contains it.
 TextValues TextsIn(const AnalyzedText& text, const Node& node) {
@@ -104,14 +102,14 @@ std::vector<Correction> JoinTexts(const AnalyzedText& text, const Node& part) {
     return node.kind == part.kind && node.opcode == part.opcode;
   };
   const Node* sum = &part;
-  for (const Node& node : text.Parsed().tree.nodes) {
+  for (const Node& node : text.Nodes()) {
     if (continues(node) && node.arguments[0] == sum) sum = &node;
   }
   std::vector<Correction> corrections;
   for (const Node* each = sum; continues(*each);) {
     const std::size_t next = FirstLeaf(*each->arguments[1]).position;
     if (next >= text.Written().size()) return {};
-    const std::size_t sign = text.Written().rfind(IsSum(part) ? U'+' : U'&', next);
+    const std::size_t sign = text.Written().rfind(Is(part, Opcode::Add) ? U'+' : U'&', next);
     if (sign == Text::npos) return {};
     corrections.push_back(Replace(text.Written(), sign, sign + 1, U"||"));
     const Node& second = *each->arguments[1];
@@ -150,7 +148,7 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
   const Text advice = AdviseLoading(text, *text.ColumnOf(text.SourceOf(operand)));
   if (!advice.empty()) throw LikelyMistake{sentence + U' ' + advice};
   const std::vector<Correction> joins =
-      IsSum(operation) ? JoinTexts(text, operation) : std::vector<Correction>();
+      Is(operation, Opcode::Add) ? JoinTexts(text, operation) : std::vector<Correction>();
   if (!joins.empty()) {
     sentence += U" To concatenate texts, write: " + text.WithAll(joins);
   } else if (const TextValues values = TextsIn(text, operand); values.HaveUnits()) {
@@ -167,7 +165,7 @@ void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMi
     return each && each->isText && TextsIn(text, *each).yes.empty();
   };
   const bool joins =  // retired + name
-      !mayBeMissing && IsSum(operation) && std::ranges::any_of(operation.arguments, isOther);
+      !mayBeMissing && Is(operation, Opcode::Add) && std::ranges::any_of(operation.arguments, isOther);
   for (std::size_t i = 0; i < operation.arguments.size(); ++i) {
     const Node* const operand = operation.arguments[i];
     if (!operand || !operand->isText || signature.operands[i] != OperandKind::Number) continue;
@@ -179,10 +177,10 @@ void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMi
     }
     const bool isOnlyOne = operation.arguments[1] && IsMissingLiteral(*operation.arguments[1]);
     if (values.areWords &&
-        (LeavesOutMissing(operation) ? !isOnlyOne : !mayBeMissing && KeepsMissing(operation.opcode)))
+        (LeavesOutMissing(operation) ? !isOnlyOne : !mayBeMissing && KeepsMissing(operation)))
       RefuseWords(text, operation, *operand);
-    const bool areLost = values.mustBeLoaded && !mayBeMissing &&
-                         (KeepsMissing(operation.opcode) || LeavesOutMissing(operation));
+    const bool areLost =
+        values.mustBeLoaded && !mayBeMissing && (KeepsMissing(operation) || LeavesOutMissing(operation));
     if ((values.areMisread || areLost) && text.IsNew() && !IsTested(text, operation))
       RefuseWords(text, operation, *operand);
     RefuseDateInText(text, *operand);
@@ -195,7 +193,7 @@ void RefuseDateInText(const AnalyzedText& text, const Node& variable) {
   if (variable.kind != Node::Variable || text.TextLiteral(variable) || text.ColumnOf(variable)) return;
   const std::vector<KnownColumn>& columns = text.Source().columns;
   bool hasDate = false, hasTimes = false;
-  for (const Statement& statement : text.Parsed().statements) {
+  for (const Statement& statement : text.Statements()) {
     if (statement.kind != Statement::Assign || statement.target->symbol != variable.symbol) continue;
     const Node& value = *statement.value;
     if (variable.symbol->name.empty()) return RefuseDateInText(text, value);  // the limit of a loop
@@ -222,8 +220,8 @@ void RefuseDateInText(const AnalyzedText& text, const Node& variable) {
 }
 
 void CheckTruths(const AnalyzedText& text) {
-  const auto& nodes = text.Parsed().tree.nodes;
-  const auto& statements = text.Parsed().statements;
+  const auto& nodes = text.Nodes();
+  const auto& statements = text.Statements();
   for (const Statement& statement : statements) {
     if (statement.kind != Statement::Assign || !text.IsNew()) continue;
     const KnownColumn* const column = text.ColumnOf(*statement.target);

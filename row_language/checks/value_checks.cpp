@@ -34,7 +34,7 @@ bool IsNumber(const AnalyzedText& text, const Node& node, const std::string& val
 bool IsNegated(const AnalyzedText& text, const Node& part) {
   const Node* inner = &part;
   bool isNegated = false;
-  for (const Node& node : text.Parsed().tree.nodes) {  // from the inner to the outer ones
+  for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
     if (std::ranges::find(node.arguments, inner) == node.arguments.end()) continue;
     isNegated ^= node.kind == Node::Not;
     inner = &node;
@@ -157,7 +157,6 @@ void CheckLength(const AnalyzedText& text, const KnownColumn& column, const std:
 void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const Node& value) {
   const Text name = NameLiteral(column);
   if (value.isText || IsMissingLiteral(value) || !text.HasRows(U"'00' <= " + name + U" < '0:'")) return;
-  const auto [begin, end] = text.RangeOf(value);
   const Text whole(text.Whole(value));
   const bool isConstant = text.IsConstant(value);
   if (isConstant && text.HasRows(U"length(" + name + U") = " + FromAscii(std::to_string(whole.size()))))
@@ -167,7 +166,7 @@ void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const 
       written = U"substr(put(1" + zeros + U" + (" + whole + U"), " + width + U".), 2)";
   throw LikelyMistake{U'"' + column.name +
                       U"\" contains leading zeros, which numbers lose. Write for example: " +
-                      text.With({begin, end, isConstant ? InQuotes(whole) : written})};
+                      text.With(text.ReplaceWhole(value, isConstant ? InQuotes(whole) : written))};
 }
 
 }  // namespace
@@ -203,10 +202,9 @@ void CheckHasValues(const AnalyzedText& text, const KnownColumn& column) {
 
 // region + 'x'
 void CheckArithmetic(const AnalyzedText& text, const Node& node) {
-  constexpr Opcode kArithmetic[] = {Opcode::Add,   Opcode::Subtract, Opcode::Multiply, Opcode::Divide,
-                                    Opcode::Power, Opcode::Negate,   Opcode::Minimum,  Opcode::Maximum};
-  const bool isArithmetic = std::ranges::find(kArithmetic, node.opcode) != std::end(kArithmetic);
-  if (node.kind != Node::Operation || !isArithmetic) return;
+  if (!IsSum(node) && !IsProduct(node) &&
+      !Is(node, Opcode::Power, Opcode::Negate, Opcode::Minimum, Opcode::Maximum))
+    return;
   for (const Node* const each : node.arguments) {
     const Node* const literal = each ? text.TextLiteral(*each) : nullptr;
     if (!literal || IsNumber(text, *each, literal->text)) continue;
@@ -285,7 +283,7 @@ void CheckSwap(const AnalyzedText& text) {
            each.value->kind == Node::Variable;
   };
   const Statement* previous = nullptr;
-  for (const Statement& each : text.Parsed().statements) {
+  for (const Statement& each : text.Statements()) {
     const Statement* const before = std::exchange(previous, isCopy(each) ? &each : nullptr);
     if (!before || !previous || before->target->symbol != each.value->symbol ||
         before->value->symbol != each.target->symbol || each.target->isText != each.value->isText)
