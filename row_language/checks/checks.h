@@ -9,6 +9,11 @@
 namespace zolt::programs {
 
 struct LikelyMistake {
+  template <typename... Parts>
+  explicit LikelyMistake(const Parts&... parts) {
+    (sentence.append(parts), ...);
+  }
+
   Text sentence;
 };
 

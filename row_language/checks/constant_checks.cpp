@@ -30,9 +30,9 @@ void CheckRange(const AnalyzedText& text, const ComparedConstant& its, const Wri
   };
   const Text range =
       limit(constant.from) + U" <= " + Text(text.Whole(*its.value)) + U" <= " + limit(constant.to);
-  throw LikelyMistake{Text(its.IsInList() ? U"A list can't contain a range. Write: " : kSelectRange) +
+  throw LikelyMistake(its.IsInList() ? U"A list can't contain a range. Write: " : kSelectRange,
                       WithWholeDays(text, text.With({its.all.begin, its.all.end,
-                                                     its.isNegated ? U"not (" + range + U')' : range}))};
+                                                     its.isNegated ? U"not (" + range + U')' : range})));
 }
 
 // date = 2024-03, date >= 2024-03
@@ -42,8 +42,8 @@ void CheckMonth(const AnalyzedText& text, const ComparedConstant& its) {
   if (!its.IsOrdered()) return CheckRange(text, its, {Kind::Range, first, last});
   const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
   const Correction day = text.ReplaceWhole(its.Constant(), ifLess == ifEqual ? last : first);
-  throw LikelyMistake{U'"' + Text(WithoutQuotes(its.written)) + U"\" isn't a date. Write: " +
-                      WithWholeDays(text, text.With(day))};
+  throw LikelyMistake(U"\"", WithoutQuotes(its.written), U"\" isn't a date. Write: ",
+                      WithWholeDays(text, text.With(day)));
 }
 
 // Whether a number that is compared with this value or added to it stands beside amounts from 1000 on: those
@@ -83,7 +83,7 @@ void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView wri
       whole = sign + Text(number.substr(0, point)) + Text(number.substr(point + 1));
   const std::size_t last = number.find_last_not_of(U'0');
   const Text decimal = sign + Text(number.substr(0, last == point ? point : last + 1));
-  throw LikelyMistake{Text(written) + U" may mean " + decimal + U" or " + whole + U". Write one of these."};
+  throw LikelyMistake(written, U" may mean ", decimal, U" or ", whole, U". Write one of these.");
 }
 
 // region = 'Ea%', region in ('*ast')
@@ -100,9 +100,9 @@ void CheckPattern(const AnalyzedText& text, const ComparedConstant& its) {
       (text.HasRows(U"index(#, '%') > 0", value) || !text.HasRows(MatchPattern(value, its.written, false))))
     return;
   const Text instead = MatchPattern(text.Whole(*its.value), its.written, its.isNegated);
-  throw LikelyMistake{
-      U"No text is " + Text(its.written) + U". To search in a text, write" +
-      (its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.')};
+  throw LikelyMistake(
+      U"No text is ", its.written, U". To search in a text, write",
+      its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.');
 }
 
 // land = 5 and land = '5' beside 05: spreadsheets show such codes without their zeros
@@ -118,8 +118,8 @@ void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
   const std::size_t longest = std::min(static_cast<std::size_t>(column->length), digits.size() + kMostZeros);
   for (Text code = U'0' + digits; code.size() <= longest; code.insert(0, 1, U'0')) {
     if (has(code))
-      throw LikelyMistake{U"Codes in \"" + column->name + U"\" have leading zeros. Write " + InQuotes(code) +
-                          U" instead of " + digits + U'.'};
+      throw LikelyMistake(U"Codes in \"", column->name, U"\" have leading zeros. Write ", InQuotes(code),
+                          U" instead of ", digits, U".");
   }
 }
 
@@ -142,7 +142,7 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const ComparedConstant& its) 
   const Text sentence = U"Texts are compared by their characters. ";
   const KnownColumn* const column = text.ColumnOf(text.SourceOf(*its.value));
   const TextValues values = column ? text.TextsOf(*column) : TextValues();
-  if (values.mustBeLoaded) throw LikelyMistake{sentence + AdviseLoading(text, *column)};
+  if (values.mustBeLoaded) throw LikelyMistake(sentence, AdviseLoading(text, *column));
   // Codes are ordered by their characters, as in zip < '1' for 01067 or account >= '44' for 445100, unless
   // some are numbers of this size. Numbers are only texts if they are codes, or if there are others.
   const Text converted = ToNumber(value, values), hasNumber = U"not missing(" + converted + U") and ";
@@ -153,9 +153,9 @@ void CheckOrderOfNumbers(const AnalyzedText& text, const ComparedConstant& its) 
       !text.HasRows(hasNumber + U'(' + value + U" < " + InQuotes(written) + U") ~= (" + converted + U" < " +
                     Text(number) + U')'))
     return;
-  throw LikelyMistake{sentence + U"To compare numbers, write: " +
+  throw LikelyMistake(sentence, U"To compare numbers, write: ",
                       text.WithAll({text.ReplaceWhole(*its.value, ToNumber(text.Whole(*its.value), values)),
-                                    {its.place.begin, its.place.end, Text(number)}})};
+                                    {its.place.begin, its.place.end, Text(number)}}));
 }
 
 void Check(const AnalyzedText& text, const ComparedConstant& its) {
@@ -164,7 +164,7 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
   // Which the parser reads as two elements, such as 250 and -1.
   if (its.IsInList() &&
       ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
-    throw LikelyMistake{U"A list can't contain a calculation such as " + Text(its.written) + U'.'};
+    throw LikelyMistake(U"A list can't contain a calculation such as ", its.written, U".");
   if (text.IsNew() && !its.IsInList()) CheckMonth(text, its);
   const TextView written = WithoutQuotes(its.written);  // also 380-12.000
   const std::size_t sign = written.rfind(U'-'), last = sign == 0 || sign == written.npos ? 0 : sign + 1;
@@ -176,7 +176,7 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
   const bool isMonth = constant.kind == Kind::Date && constant.isCalculated && !text.HasDates(*its.value) &&
                        (its.value->opcode == Opcode::Month || HasLeadingZeros(its.written));
   if (isMonth && !its.value->isText && text.IsNew())
-    throw LikelyMistake{Text(its.written) + U" is compared with a number, but isn't one."};
+    throw LikelyMistake(its.written, U" is compared with a number, but isn't one.");
   if (isRange && !its.IsOrdered() && (!its.value->isText || IsQuoted(constant.from)))
     return CheckRange(text, its, constant);
   if (text.HasDates(*its.value) && its.IsInList() && constant.kind == Kind::Date) RefuseDate(its.written);
@@ -203,8 +203,8 @@ void CheckChain(const AnalyzedText& text, const Node& node) {
   const auto& [first, second, third] = node.arguments;
   if (!IsComparison(node) || !first->isShared || !text.IsConstant(*first) || !text.IsConstant(*second))
     return;
-  throw LikelyMistake{Text(text.Whole(*first)) + U" is compared with " + Text(text.Whole(*second)) +
-                      U". To select a range, write for example: 18 <= age <= 64"};
+  throw LikelyMistake(text.Whole(*first), U" is compared with ", text.Whole(*second),
+                      U". To select a range, write for example: 18 <= age <= 64");
 }
 
 }  // namespace
@@ -224,8 +224,8 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
              isText = constant.kind == Kind::Code || (constant.isCalculated && !isCalculation);
   if (!isText || IsQuoted(written)) return;
   if (constant.kind == Kind::Date) RefuseDate(written);
-  throw LikelyMistake{Text(written) + U" is read as a number. Put text in quotes: " +
-                      text.With(text.ReplaceWhole(value, InQuotes(written)))};
+  throw LikelyMistake(written, U" is read as a number. Put text in quotes: ",
+                      text.With(text.ReplaceWhole(value, InQuotes(written))));
 }
 
 // Refuses 1,02 and 1.2 * 12,50, but not lists, and 1,022 if that is a factor, since it may also mean 1022.
@@ -242,9 +242,9 @@ void CheckDecimalComma(const AnalyzedText& text, const Token& number, const Toke
   SourceText corrected = text.Source();
   corrected.text = Corrected(text.Written(), {point});
   if (!AnalyzedText(corrected).Compiles()) return;
-  throw LikelyMistake{isGroup ? Text(written) + U" may mean " + point.text + U" or " + Text(whole) +
+  throw LikelyMistake(isGroup ? Text(written) + U" may mean " + point.text + U" or " + Text(whole) +
                                     Text(rest) + U". Write one of these."
-                              : U"Write decimals with a point: " + text.With(point)};
+                              : U"Write decimals with a point: " + text.With(point));
 }
 
 // Finds numbers with separators. In lists, 1,250 may also be two numbers, unless there are blanks elsewhere:
@@ -259,8 +259,8 @@ void CheckThousands(const AnalyzedText& text) {
     SourceText corrected = text.Source();
     corrected.text = Corrected(text.Written(), {correction});
     const bool isComplete = AnalyzedText(corrected).Compiles();  // otherwise there are more mistakes
-    throw LikelyMistake{U"Write numbers without separators" +
-                        (isComplete ? U": " + text.With(correction) : U", such as " + plain + U'.')};
+    throw LikelyMistake(U"Write numbers without separators",
+                        isComplete ? U": " + text.With(correction) : U", such as " + plain + U'.');
   };
   struct Parentheses {
     std::optional<std::size_t> number;  // the first one with a separator

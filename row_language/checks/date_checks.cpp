@@ -8,13 +8,13 @@ namespace {
 
 [[noreturn]] void RefuseAsText(const AnalyzedText& text, const Node& date) {
   const bool hasTimes = text.DatesOf(date) == DateKind::DateTimes;
-  throw LikelyMistake{U"Dates can't be used as text. To convert them to texts such as 2005-01-31" +
-                      Text(hasTimes ? U"T09:30:00" : U"") + U", write: " + ConvertDate(text, date)};
+  throw LikelyMistake(U"Dates can't be used as text. To convert them to texts such as 2005-01-31",
+                      hasTimes ? U"T09:30:00" : U"", U", write: ", ConvertDate(text, date));
 }
 [[noreturn]] void RefuseTimes(const AnalyzedText& text, const Text& column, const Node& value) {
   const Text whole(text.Whole(value));
-  throw LikelyMistake{column + U" contains dates without times. To leave out the times, write: floor(" +
-                      (text.IsWritten(value) ? whole : U'(' + whole + U')') + U" / 86400)"};
+  throw LikelyMistake(column, U" contains dates without times. To leave out the times, write: floor(",
+                      text.IsWritten(value) ? whole : U'(' + whole + U')', U" / 86400)");
 }
 
 // Whether a number means a day many years before or after those in the table: 12, or 45000, which is a day in
@@ -51,7 +51,7 @@ void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& va
 }  // namespace
 
 void RefuseDate(TextView written) {
-  throw LikelyMistake{U"\"" + Text(written) + U"\" isn't a date. Write dates as '2005-01-31'."};
+  throw LikelyMistake(U"\"", written, U"\" isn't a date. Write dates as '2005-01-31'.");
 }
 
 bool IsDate(const AnalyzedText& text, const std::string& value) {
@@ -70,7 +70,7 @@ Text ConvertDate(const AnalyzedText& text, const Node& date) {
 }
 
 void CheckUnits(const AnalyzedText& text) {
-  if (text.Dates().mistake) throw LikelyMistake{*text.Dates().mistake};
+  if (text.Dates().mistake) throw LikelyMistake(*text.Dates().mistake);
 }
 
 // when > 'soon'
@@ -85,26 +85,26 @@ void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value) 
   const Node& source = text.SourceOf(value);
   if (!text.IsNew()) return;  // models compare dates with numbers
   if (source.opcode == Opcode::Subtract && text.HasDates(*source.arguments[0]))
-    throw LikelyMistake{Text(text.Whole(source)) + U" is a difference of dates, not a date."};
+    throw LikelyMistake(text.Whole(source), U" is a difference of dates, not a date.");
   if (source.kind == Node::Number && source.number > 0 && IsFarFrom(text, date, source))
     RefuseDate(text.Whole(source));
-  if (AreYears(text, value)) throw LikelyMistake{Text(text.Whole(value)) + U" contains years, not dates."};
+  if (AreYears(text, value)) throw LikelyMistake(text.Whole(value), U" contains years, not dates.");
 }
 
 // when > founded, where founded has years
 void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared) {
   if (!text.HasDates(date) || !AreYears(text, compared)) return;
-  throw LikelyMistake{Text(text.Whole(compared)) + U" contains years. Write: " +
-                      text.With(text.ReplaceWhole(date, U"year(" + Text(text.Whole(date)) + U')'))};
+  throw LikelyMistake(text.Whole(compared), U" contains years. Write: ",
+                      text.With(text.ReplaceWhole(date, U"year(" + Text(text.Whole(date)) + U')')));
 }
 
 // year(founded), where founded has years
 void CheckArgument(const AnalyzedText& text, const Node& call) {
   if (!IsOfDates(call) || !AreYears(text, *call.arguments[0])) return;
   const Text whole(text.Whole(*call.arguments[0]));
-  throw LikelyMistake{
-      whole + U" contains years, not dates." +
-      (call.opcode == Opcode::Year ? U" Write: " + text.With(text.Replace(call, whole)) : Text())};
+  throw LikelyMistake(
+      whole, U" contains years, not dates.",
+      call.opcode == Opcode::Year ? U" Write: " + text.With(text.Replace(call, whole)) : Text());
 }
 
 // max(when, 2024-03), 2025 - when

@@ -43,12 +43,12 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
   if (const std::vector<Text> columns = ReadColumnRange(text, value); !columns.empty()) {
     Text list;
     for (const Text& column : columns) list += (list.empty() ? U"" : U", ") + column;
-    throw LikelyMistake{Text(text.Whole(value)) + U" is a difference. For these columns, write: " +
-                        text.With(text.ReplaceWhole(value, list))};
+    throw LikelyMistake(text.Whole(value), U" is a difference. For these columns, write: ",
+                        text.With(text.ReplaceWhole(value, list)));
   }
-  throw LikelyMistake{Text(text.Spelling(node)) +
-                      U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:" +
-                      FoldCase(Lexer(text.Spelling(node)).Spelling()) + U"'."};
+  throw LikelyMistake(text.Spelling(node),
+                      U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:",
+                      FoldCase(Lexer(text.Spelling(node)).Spelling()), U"'.");
 }
 
 // length n 20, which declares a number
@@ -65,8 +65,8 @@ void CheckLengths(const AnalyzedText& text) {
     if (isBegin) isLength = token.Is("length") && lexer.Peek().kind == Token::Name;
     isBegin = token.Is(";");
     if (isLength && token.kind == Token::Number && !isText && token.number > kNumber) {
-      throw LikelyMistake{U"Write the length of a text with a dollar sign: " +
-                          text.With({token.position, token.position, U"$"})};
+      throw LikelyMistake(U"Write the length of a text with a dollar sign: ",
+                          text.With({token.position, token.position, U"$"}));
     }
     isText = token.Is("$");
   }
@@ -83,8 +83,8 @@ void CheckDecimals(const AnalyzedText& text, const Node& node) {
   for (const auto& [decimals, unit] : kUnits) {
     if (arguments.substr(last) != decimals) continue;
     const std::size_t begin = node.position + last;
-    throw LikelyMistake{U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: " +
-                        text.With({begin, begin + decimals.size(), Text(unit)})};
+    throw LikelyMistake(U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: ",
+                        text.With({begin, begin + decimals.size(), Text(unit)}));
   }
 }
 
@@ -101,7 +101,7 @@ void CheckPosition(const AnalyzedText& text, const Node& node) {
                          : U"substr(" + value + U", 1)";
   const Node& length = *node.arguments[2];
   if (text.IsWritten(length)) call.insert(call.size() - 1, U", " + Text(text.Whole(length)));
-  throw LikelyMistake{U"Positions begin at 1. Write: " + text.With(text.Replace(node, call))};
+  throw LikelyMistake(U"Positions begin at 1. Write: ", text.With(text.Replace(node, call)));
 }
 
 }  // namespace zolt::programs

@@ -105,7 +105,7 @@ Text WithAllCompleted(const AnalyzedText& text, std::size_t place) {
   Text sentence = Text(text.Whole(*its.operand)) + U" isn't a condition.";
   const std::size_t begin = text.RangeOf(*its.operand).begin;
   if (!Complete(text, its).empty()) sentence += U" Write: " + WithAllCompleted(text, begin);
-  throw LikelyMistake{sentence};
+  throw LikelyMistake(sentence);
 }
 
 // age = (15 or 30), (a and b) > 3, price = not 5
@@ -143,8 +143,8 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
     corrected += before + Text(text.Whole(**part)) + after;
   }
   if (parts.size() > 1 && all.end - all.begin < text.Written().size()) corrected = U'(' + corrected + U')';
-  throw LikelyMistake{Text(text.Whole(joined)) + U" is true or false. Write: " +
-                      text.With({all.begin, all.end, corrected})};
+  throw LikelyMistake(text.Whole(joined), U" is true or false. Write: ",
+                      text.With({all.begin, all.end, corrected}));
 }
 
 // A condition such as age > 18, or not 18 >= age.
@@ -235,9 +235,9 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
   const bool hasBranches =
       std::ranges::find(statements, Statement::JumpIf, &Statement::kind) != statements.end();
   const std::size_t end = text.Written().find_first_of(U";\n", text.RangeOf(*statement.value).end);
-  throw LikelyMistake{U"To change several columns, write: " +
+  throw LikelyMistake(U"To change several columns, write: ",
                       text.With({target.position, std::min(end, text.Written().size()),
-                                 hasBranches ? U"do; " + all + U"; end" : all})};
+                                 hasBranches ? U"do; " + all + U"; end" : all}));
 }
 
 // rent = persons > 3, but price = price > 3 may be intended
@@ -247,9 +247,9 @@ void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
   if (!column || !IsTruth(value) || text.Source().purpose != Purpose::Update) return;
   const bool readsColumn = HasPart(value, [&](const Node& part) { return text.ColumnOf(part) == column; });
   if (readsColumn || !text.HasOtherNumbers(*column)) return;
-  throw LikelyMistake{U'"' + column->name +
-                      U"\" has other numbers than 0 and 1. To replace them by these, write: " +
-                      text.With(text.ReplaceWhole(value, U'(' + Text(text.Whole(value)) + U") + 0"))};
+  throw LikelyMistake(U"\"", column->name,
+                      U"\" has other numbers than 0 and 1. To replace them by these, write: ",
+                      text.With(text.ReplaceWhole(value, U'(' + Text(text.Whole(value)) + U") + 0")));
 }
 
 // 'East' || 'West', which is unlikely to mean 'EastWest'.
@@ -279,9 +279,9 @@ void CheckLogic(const AnalyzedText& text) {
     if (!value || value->kind != Node::Or || value->arguments[1]->kind != Node::Number ||
         !text.HasOtherNumbers(*value->arguments[0]))
       continue;
-    throw LikelyMistake{Text(text.Whole(*value)) +
-                        U" is 1 or 0. To replace missing values, write for example: if missing(" +
-                        Text(text.Whole(*value->arguments[0])) + U") then ..."};
+    throw LikelyMistake(text.Whole(*value),
+                        U" is 1 or 0. To replace missing values, write for example: if missing(",
+                        text.Whole(*value->arguments[0]), U") then ...");
   }
   for (const Incomplete& its : FindIncomplete(text)) {
     // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
@@ -322,9 +322,8 @@ void CheckOperators(const AnalyzedText& text) {
     corrections.insert(corrections.begin(), Correction{begin, begin, U"("});
     corrections.push_back({end, end, U")"});
   }
-  throw LikelyMistake{U"With \"" + Text(isOr ? U"or" : U"and") + U"\", this is true for " +
-                      (isOr ? U"all values" : U"no value") + U". Write: " +
-                      text.WithAll(std::move(corrections))};
+  throw LikelyMistake(U"With \"", isOr ? U"or" : U"and", U"\", this is true for ",
+                      isOr ? U"all values" : U"no value", U". Write: ", text.WithAll(std::move(corrections)));
 }
 
 // In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than
@@ -350,7 +349,7 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
   }
   corrected.text = Corrected(text.Written(), corrections);
   const AnalyzedText analysis(corrected);
-  throw LikelyMistake{U"\"||\" concatenates texts. Use \"or\": " + WithAllCompleted(analysis, place)};
+  throw LikelyMistake(U"\"||\" concatenates texts. Use \"or\": ", WithAllCompleted(analysis, place));
 }
 
 }  // namespace zolt::programs

@@ -50,15 +50,15 @@ void CheckDatePatterns(const AnalyzedText& text) {
     const Token next = lexer.Peek(), pattern = next.Is("not") ? lexer.Peek(next) : next;
     if (!pattern.Is("like") && !pattern.Is("contains")) continue;
     if (std::ranges::none_of(text.Source().columns, isIt)) continue;
-    throw LikelyMistake{U"To select a range of dates, write for example: '2024-01-01' <= " +
-                        Text(lexer.Spelling()) + U" < '2024-02-01'"};
+    throw LikelyMistake(U"To select a range of dates, write for example: '2024-01-01' <= ", lexer.Spelling(),
+                        U" < '2024-02-01'");
   }
 }
 
 [[noreturn]] void RefuseFunction(TextView name) {
   const Text own(EquivalentName(name)), near = own.empty() ? NearestName(name, FunctionNames()) : own;
-  throw LikelyMistake{U"There is no function " + Text(name) + U"." +
-                      (near.empty() ? Text() : U" Did you mean " + near + U"?")};
+  throw LikelyMistake(U"There is no function ", name, U".",
+                      near.empty() ? Text() : U" Did you mean " + near + U"?");
 }
 
 // Explains why a text doesn't compile, unless the compiler reports the error more precisely.
@@ -69,7 +69,7 @@ void ExplainFailure(const AnalyzedText& text) {
     corrected.text = foreign->corrected;
     const AnalyzedText analysis(corrected);
     if (analysis.Compiles()) CheckTruths(analysis);
-    throw LikelyMistake{foreign->explanation};
+    throw LikelyMistake(foreign->explanation);
   }
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     if (lexer.Current().kind == Token::Name) CheckBareName(text, lexer.Current().position);
@@ -78,8 +78,8 @@ void ExplainFailure(const AnalyzedText& text) {
   CheckDatePatterns(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
   if (const std::optional<Text> foreign = ExplainForeignSyntax(text.Written(), hasStatements)) {
-    if (!foreign->starts_with(kSelectRange)) throw LikelyMistake{*foreign};
-    throw LikelyMistake{Text(kSelectRange) + WithWholeDays(text, foreign->substr(kSelectRange.size()))};
+    if (!foreign->starts_with(kSelectRange)) throw LikelyMistake(*foreign);
+    throw LikelyMistake(kSelectRange, WithWholeDays(text, foreign->substr(kSelectRange.size())));
   }
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME)

@@ -12,8 +12,8 @@ namespace {
 
 [[noreturn]] void RefuseWithoutQuotes(const KnownColumn& column) {
   const bool hasSpaces = column.name.find(U' ') != Text::npos;
-  throw LikelyMistake{(hasSpaces ? U"Write a name with spaces as " : U"Write this name as ") +
-                      NameLiteral(column) + U"."};
+  throw LikelyMistake(hasSpaces ? U"Write a name with spaces as " : U"Write this name as ",
+                      NameLiteral(column), U".");
 }
 
 // region = East, but not shop = 'East'
@@ -56,12 +56,12 @@ void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
     if (!isGap || !text.ColumnOf(*node.arguments[0])) continue;
     const Node& column = *node.arguments[0];
     const Text call = node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(";
-    throw LikelyMistake{U"To test for missing values, write: " +
-                        text.With({column.position, end, call + Text(text.Spelling(column)) + U")"}) +
-                        (column.isText ? U"." + PutInQuotes(text, symbol) : U"")};
+    throw LikelyMistake(U"To test for missing values, write: ",
+                        text.With({column.position, end, call + Text(text.Spelling(column)) + U")"}),
+                        column.isText ? U"." + PutInQuotes(text, symbol) : U"");
   }
-  throw LikelyMistake{U"Use \"" + own + U"\" instead of " + symbol.name + U": " +
-                      text.With({symbol.position, end, own})};
+  throw LikelyMistake(U"Use \"", own, U"\" instead of ", symbol.name, U": ",
+                      text.With({symbol.position, end, own}));
 }
 
 // The column whose name is written at the place of a number, such as 2022 or 2022-23.
@@ -156,7 +156,7 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   Text sentence = U"There is no column " + written + U".";
   for (const KnownColumn& column : source.columns) {
     if (FoldCase(column.wholeName) == FoldCase(symbol.name))
-      throw LikelyMistake{sentence + U" It was renamed to " + NameLiteral(column) + U"."};
+      throw LikelyMistake(sentence, U" It was renamed to ", NameLiteral(column), U".");
   }
   std::vector<Text> names;
   for (const Symbol& each : text.Parsed().symbols.InOrder()) {
@@ -170,7 +170,7 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   } else if (isText && written == symbol.name) {
     sentence += PutInQuotes(text, symbol);
   }
-  throw LikelyMistake{sentence};
+  throw LikelyMistake(sentence);
 }
 
 // 'unit price' > 3, where a text literal is used as a name
@@ -179,7 +179,7 @@ void CheckNameInQuotes(const AnalyzedText& text, const Node& literal) {
   for (const KnownColumn& column : text.Source().columns) {
     if (FoldCase(column.name) != FoldCase(name)) continue;
     if (!IsPlainName(name)) RefuseWithoutQuotes(column);
-    throw LikelyMistake{U"Write column names without quotes: " + text.With(text.Replace(literal, name))};
+    throw LikelyMistake(U"Write column names without quotes: ", text.With(text.Replace(literal, name)));
   }
 }
 
@@ -223,10 +223,10 @@ void CheckNumbers(const AnalyzedText& text) {
   const auto [begin, end, column] = *std::ranges::min_element(corrections, {}, &Correction::begin);
   const Text name(text.Written().substr(begin, end - begin));
   const bool isNumber = std::ranges::all_of(name, IsAsciiDigit);
-  throw LikelyMistake{name +
-                      (isNumber ? U" is a number, but also a column. For the number, write " + name + U".0."
-                                : Text(U" is a calculation, but also a column.")) +
-                      U" For the column, write: " + text.WithAll(std::move(corrections))};
+  throw LikelyMistake(name,
+                      isNumber ? U" is a number, but also a column. For the number, write " + name + U".0."
+                               : Text(U" is a calculation, but also a column."),
+                      U" For the column, write: ", text.WithAll(std::move(corrections)));
 }
 
 }  // namespace zolt::programs

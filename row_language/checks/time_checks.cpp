@@ -20,9 +20,9 @@ Text Digits(std::size_t number, std::size_t count = 1) {
 [[noreturn]] void RefuseTexts(const AnalyzedText& text, const Node& value, TextView constant, TextView kind) {
   const KnownColumn* const column = text.ColumnOf(text.SourceOf(value));
   const Text example = column ? text.TextsOf(*column).other : Text();
-  throw LikelyMistake{Text(text.Whole(value)) + U" contains texts" +
-                      (example.find_first_of(U"0123456789") == Text::npos ? Text() : U" such as " + example) +
-                      U" that can't be compared with " + Text(constant) + U" as " + Text(kind) + U'.'};
+  throw LikelyMistake(text.Whole(value), U" contains texts",
+                      example.find_first_of(U"0123456789") == Text::npos ? Text() : U" such as " + example,
+                      U" that can't be compared with ", constant, U" as ", kind, U".");
 }
 
 // How all texts of a value are written that begin with a digit: 9:05 and 10:00, or 09:05:00.
@@ -123,7 +123,7 @@ void CheckTimesOfDay(const AnalyzedText& text, const std::vector<ComparedTime>& 
     corrections.push_back(
         {its.constant.begin, its.constant.end, FromAscii(NumberToText(its.time.seconds, kWidth))});
   }
-  throw LikelyMistake{U"To compare times of the day, write: " + text.WithAll(std::move(corrections))};
+  throw LikelyMistake(U"To compare times of the day, write: ", text.WithAll(std::move(corrections)));
 }
 
 // start >= '9:00' and start < '17:00', or start in ('9:00' '10:00')
@@ -159,10 +159,10 @@ void CheckTexts(const AnalyzedText& text, const Text& value, const std::vector<C
     corrections.push_back({its.constant.begin, its.constant.end, write(its)});
   }
   const Text written = corrections.back().text;
-  throw LikelyMistake{
-      (isPadded ? U"Texts are ordered by their characters, so 10:00 is less than 9:05"
-                : U"The times in " + name + U" are written as " + written.substr(1, written.size() - 2)) +
-      U". Write: " + text.WithAll(std::move(corrections))};
+  throw LikelyMistake(
+      isPadded ? U"Texts are ordered by their characters, so 10:00 is less than 9:05"
+               : U"The times in " + name + U" are written as " + written.substr(1, written.size() - 2),
+      U". Write: ", text.WithAll(std::move(corrections)));
 }
 
 // How a date is written: 0000-00-00 for 2024-03-05, or 000-0-0 if leading zeros don't matter.
@@ -270,11 +270,11 @@ void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView writt
         isRight =
             isOrder ? its.areSorted && isPart : form == usual || text.HasRows(texts + U" = " + Text(written));
     if (isRight) return;
-    throw LikelyMistake{
-        U'"' + column->name +
-        (isOrder && !its.areSorted
-             ? U"\" contains dates as texts, which have another order. To compare dates, " + its.dates
-             : U"\" contains dates that are written as " + its.date + U'.')};
+    throw LikelyMistake(
+        U"\"", column->name,
+        isOrder && !its.areSorted
+            ? U"\" contains dates as texts, which have another order. To compare dates, " + its.dates
+            : U"\" contains dates that are written as " + its.date + U'.');
   }
 
   // Nobody compares texts such as "Di 05.03.2024" or Jul-24 with a date by their characters, unless some

@@ -33,8 +33,8 @@ TextValues TextsIn(const AnalyzedText& text, const Node& node) {
 [[noreturn]] void RefuseTruth(const AnalyzedText& text, const Node& flag, const TextValues& values,
                               const Correction& correction) {
   const Text texts = values.areMarks ? U" " + values.yes : U"s " + values.yes + U" and " + values.no;
-  throw LikelyMistake{U'"' + Text(text.Spelling(flag)) + U"\" contains the text" + texts + U". Write: " +
-                      text.With(correction)};
+  throw LikelyMistake(U"\"", text.Spelling(flag), U"\" contains the text", texts, U". Write: ",
+                      text.With(correction));
 }
 Text IsYes(const AnalyzedText& text, const Node& flag, const TextValues& values) {
   return Text(text.Spelling(flag)) + U" = " + InQuotes(values.yes);
@@ -45,9 +45,9 @@ void CheckCondition(const AnalyzedText& text, const Node& condition) {
   const TextValues values = TextsIn(text, condition);
   if (text.IsNew() && values.both.size() == 2) {
     const Text name(text.Spelling(condition));
-    throw LikelyMistake{U'"' + name + U"\" contains the texts " + values.both[0] + U" and " + values.both[1] +
-                        U", which both count as true. Write for example: " +
-                        text.With(text.Replace(condition, name + U" = " + InQuotes(values.both[1])))};
+    throw LikelyMistake(U"\"", name, U"\" contains the texts ", values.both[0], U" and ", values.both[1],
+                        U", which both count as true. Write for example: ",
+                        text.With(text.Replace(condition, name + U" = " + InQuotes(values.both[1]))));
   }
   const bool isAlone = &condition == text.Clause();  // as a column of 0 and 1 can be
   // Formulas in models were accepted with other words, such as `yes`.
@@ -139,14 +139,14 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
   if (first == &value || !isText(*first) || areMarks || !areWords) return;
   const std::vector<Correction> joins = JoinTexts(text, value);
   if (joins.empty()) return;
-  throw LikelyMistake{U"\"&\" means \"and\". To concatenate texts, write: " + text.WithAll(joins)};
+  throw LikelyMistake(U"\"&\" means \"and\". To concatenate texts, write: ", text.WithAll(joins));
 }
 
 // name + status
 [[noreturn]] void RefuseWords(const AnalyzedText& text, const Node& operation, const Node& operand) {
   Text sentence = U'"' + Text(text.Spelling(operand)) + U"\" contains texts that aren't numbers.";
   const Text advice = AdviseLoading(text, *text.ColumnOf(text.SourceOf(operand)));
-  if (!advice.empty()) throw LikelyMistake{sentence + U' ' + advice};
+  if (!advice.empty()) throw LikelyMistake(sentence, U" ", advice);
   const std::vector<Correction> joins =
       Is(operation, Opcode::Add) ? JoinTexts(text, operation) : std::vector<Correction>();
   if (!joins.empty()) {
@@ -155,7 +155,7 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
     sentence += U" To convert them, write: " +
                 text.With(text.Replace(operand, WithoutUnit(text.Spelling(operand), values)));
   }
-  throw LikelyMistake{sentence};
+  throw LikelyMistake(sentence);
 }
 
 // price * retired
@@ -214,9 +214,9 @@ void RefuseDateInText(const AnalyzedText& text, const Node& variable) {
   const KnownColumn& column = *std::ranges::max_element(columns, {}, rank);
   const Text name(Lexer(text.Written().substr(variable.symbol->position)).Spelling());
   const bool isCounter = !text.IsWritten(variable);
-  throw LikelyMistake{U'"' + name + U"\" contains text. To make it a date, begin with: " + name + U" = " +
-                      (IsPlainName(column.name) ? column.name : NameLiteral(column)) + U';' +
-                      (isCounter && column.hasTimes ? U" To count days, add: by 86400" : U"")};
+  throw LikelyMistake(U"\"", name, U"\" contains text. To make it a date, begin with: ", name, U" = ",
+                      IsPlainName(column.name) ? column.name : NameLiteral(column), U";",
+                      isCounter && column.hasTimes ? U" To count days, add: by 86400" : U"");
 }
 
 void CheckTruths(const AnalyzedText& text) {

@@ -27,7 +27,7 @@ bool IsNumber(const AnalyzedText& text, const Node& node, const std::string& val
 
 // region ~= ., if units > 2 then region = .
 [[noreturn]] void RefuseMissingNumber(const AnalyzedText& text, const Node& missing) {
-  throw LikelyMistake{U"For a missing text, write: " + text.With(text.Replace(missing, U"''"))};
+  throw LikelyMistake(U"For a missing text, write: ", text.With(text.Replace(missing, U"''")));
 }
 
 // Whether rows are selected that don't meet a part of the condition, as in not (price < 5).
@@ -59,10 +59,10 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
       std::ranges::any_of(numbers, isThere) ? Text(U"Put text in quotes.") : AdviseLoading(text, column);
   const bool areTexts = its.areWords || (!numbers.empty() && its.other.empty());  // also codes such as 0104
   if (advice.empty() && areTexts && !its.HaveUnits()) {
-    if (numbers.empty() && !areWords) throw LikelyMistake{sentence};
+    if (numbers.empty() && !areWords) throw LikelyMistake(sentence);
     advice = U"Put text in quotes.";
   }
-  if (!advice.empty()) throw LikelyMistake{sentence + U' ' + advice};
+  if (!advice.empty()) throw LikelyMistake(sentence, U" ", advice);
   const Text number = ToNumber(text.Spelling(value), its), name = NameLiteral(column);
   Correction correction = text.Replace(value, number);
   const bool isOrder = comparison && !value.isShared && IsOrder(*comparison),
@@ -77,7 +77,7 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
     correction = {begin, end,
                   isNegated ? U'(' + whole + U" or " + isMissing + U')' : whole + U" and not " + isMissing};
   }
-  throw LikelyMistake{sentence + U" To compare numbers, write: " + text.With(correction)};
+  throw LikelyMistake(sentence, U" To compare numbers, write: ", text.With(correction));
 }
 
 // actual > planned, which are only texts because some rows have others than numbers
@@ -90,30 +90,30 @@ void CheckOrderOfColumns(const AnalyzedText& text, const Node& comparison) {
                     U") ~= (" + a + U" + 0 < " + b + U" + 0)"))
     return;
   const std::size_t end = text.RangeOf(first).end, last = text.RangeOf(second).end;
-  throw LikelyMistake{U"Texts are compared by their characters. To compare numbers, write: " +
-                      text.WithAll({{end, end, U" + 0"}, {last, last, U" + 0"}})};
+  throw LikelyMistake(U"Texts are compared by their characters. To compare numbers, write: ",
+                      text.WithAll({{end, end, U" + 0"}, {last, last, U" + 0"}}));
 }
 
 // price > 'x'
 void CheckNumberWithText(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
   if (IsValueOf(text, column, value)) return;
   if (column.isDate) CheckDate(text, value);
-  throw LikelyMistake{U"\"" + column.name + U"\" contains numbers, but is compared with \"" +
-                      text.Source().encoding.Decode(value) + U"\"."};
+  throw LikelyMistake(U"\"", column.name, U"\" contains numbers, but is compared with \"",
+                      text.Source().encoding.Decode(value), U"\".");
 }
 
 // month(when) in ('Jan' 'Feb')
 void CheckIsNumber(const AnalyzedText& text, const std::string& value) {
   if (IsMissingText(value) || TextToNumber(value)) return;
-  throw LikelyMistake{U"\"" + text.Source().encoding.Decode(value) +
-                      U"\" is compared with a number, but isn't one."};
+  throw LikelyMistake(U"\"", text.Source().encoding.Decode(value),
+                      U"\" is compared with a number, but isn't one.");
 }
 
 void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, const Node& ofText,
                           const Node& ofNumber) {
   if (text.HasDates(ofNumber)) return CheckDateWithText(text, ofNumber, ofText);
   if (IsLiteral(ofText) && IsLiteral(ofNumber))
-    throw LikelyMistake{U"There is no column " + text.Source().encoding.Decode(ofText.text) + U"."};
+    throw LikelyMistake(U"There is no column ", text.Source().encoding.Decode(ofText.text), U".");
   const bool isQuotable = text.IsConstant(ofNumber) && !IsOrder(comparison);  // also 25-34
   if (const KnownColumn* const texts = text.ColumnOf(text.SourceOf(ofText))) {
     if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
@@ -142,15 +142,15 @@ void CheckTextForNumber(const AnalyzedText& text, const Node& target, const Node
                  ? U"Assign it to another variable."
                  : U"To convert it to numbers, write: " + ToNumber(text.Spelling(value), its);
   }
-  throw LikelyMistake{U"\"" + variable.name + U"\" is assigned a number elsewhere, but \"" + column->name +
-                      U"\" contains text. " + advice};
+  throw LikelyMistake(U"\"", variable.name, U"\" is assigned a number elsewhere, but \"", column->name,
+                      U"\" contains text. ", advice);
 }
 
 void CheckLength(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
   if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;
-  throw LikelyMistake{U"\"" + text.Source().encoding.Decode(value) + U"\" doesn't fit into \"" + column.name +
-                      U"\", which holds " + FromAscii(std::to_string(column.length)) +
-                      (column.length == 1 ? U" byte." : U" bytes.")};
+  throw LikelyMistake(U"\"", text.Source().encoding.Decode(value), U"\" doesn't fit into \"", column.name,
+                      U"\", which holds ", FromAscii(std::to_string(column.length)),
+                      column.length == 1 ? U" byte." : U" bytes.");
 }
 
 // code = code + 1 beside 0104, and code = 104 unless other codes have three characters
@@ -164,9 +164,9 @@ void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const 
   const Text zeros(static_cast<std::size_t>(column.length), U'0'),
       width = FromAscii(std::to_string(column.length + 1)),
       written = U"substr(put(1" + zeros + U" + (" + whole + U"), " + width + U".), 2)";
-  throw LikelyMistake{U'"' + column.name +
-                      U"\" contains leading zeros, which numbers lose. Write for example: " +
-                      text.With(text.ReplaceWhole(value, isConstant ? InQuotes(whole) : written))};
+  throw LikelyMistake(U"\"", column.name,
+                      U"\" contains leading zeros, which numbers lose. Write for example: ",
+                      text.With(text.ReplaceWhole(value, isConstant ? InQuotes(whole) : written)));
 }
 
 }  // namespace
@@ -197,7 +197,7 @@ bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::s
 }
 
 void CheckHasValues(const AnalyzedText& text, const KnownColumn& column) {
-  if (ValuesOf(text, column).areMissing) throw LikelyMistake{U'"' + column.name + U"\" has no values."};
+  if (ValuesOf(text, column).areMissing) throw LikelyMistake(U"\"", column.name, U"\" has no values.");
 }
 
 // region + 'x'
@@ -211,10 +211,10 @@ void CheckArithmetic(const AnalyzedText& text, const Node& node) {
     if (MeetsDate(text, *each)) return CheckDate(text, literal->text);
     const Text value = text.Source().encoding.Decode(literal->text);
     const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
-    throw LikelyMistake{U"\"" + value + U"\" isn't a number. " +
-                        (std::ranges::any_of(text.Source().columns, hasIt)
-                             ? U"Dates can only be compared with date columns and subtracted from them."
-                             : U"To concatenate texts, use \"||\".")};
+    throw LikelyMistake(U"\"", value, U"\" isn't a number. ",
+                        std::ranges::any_of(text.Source().columns, hasIt)
+                            ? U"Dates can only be compared with date columns and subtracted from them."
+                            : U"To concatenate texts, use \"||\".");
   }
 }
 
@@ -265,15 +265,15 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   if (texts && texts->isText && text.IsNew()) {  // plan = paid
     const Text advice = AdviseLoading(text, *texts);
     const Text sentence = U'"' + texts->name + U"\" contains texts that aren't numbers. ";
-    if (!advice.empty()) throw LikelyMistake{sentence + advice};
+    if (!advice.empty()) throw LikelyMistake(sentence, advice);
   }
   const Node* const literal = text.TextLiteral(value);
   if (!literal) return;
   if (column->isText) return CheckLength(text, *column, literal->text);
   if (IsValueOf(text, *column, literal->text)) return;
   if (column->isDate) CheckDate(text, literal->text);
-  throw LikelyMistake{U"\"" + column->name + U"\" contains numbers, but \"" +
-                      text.Source().encoding.Decode(literal->text) + U"\" isn't a number."};
+  throw LikelyMistake(U"\"", column->name, U"\" contains numbers, but \"",
+                      text.Source().encoding.Decode(literal->text), U"\" isn't a number.");
 }
 
 // start = end; end = start
@@ -291,9 +291,8 @@ void CheckSwap(const AnalyzedText& text) {
     const Text first(text.Spelling(*each.value)), second(text.Spelling(*each.target));
     Text old = U"old";
     while (text.Parsed().symbols.Find(old)) old += U'_';
-    throw LikelyMistake{first + U" already has the value of " + second + U" there. To swap them, write: " +
-                        old + U" = " + first + U"; " + first + U" = " + second + U"; " + second + U" = " +
-                        old};
+    throw LikelyMistake(first, U" already has the value of ", second, U" there. To swap them, write: ", old,
+                        U" = ", first, U"; ", first, U" = ", second, U"; ", second, U" = ", old);
   }
 }
 
