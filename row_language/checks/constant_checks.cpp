@@ -114,7 +114,7 @@ void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
   if (its.IsOrdered() || !isNumber || !column || !column->isText || its.value->symbol->isAssigned) return;
   const Text name = NameLiteral(*column);
   const auto has = [&](const Text& code) { return text.HasRows(name + U" = " + InQuotes(code)); };
-  if (!text.IsNew() || has(digits) || !text.HasRows(U"'00' <= # < '0:'", name)) return;
+  if (has(digits) || !text.HasRows(U"'00' <= # < '0:'", name)) return;
   const std::size_t longest = std::min(static_cast<std::size_t>(column->length), digits.size() + kMostZeros);
   for (Text code = U'0' + digits; code.size() <= longest; code.insert(0, 1, U'0')) {
     if (has(code))
@@ -165,17 +165,17 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
   if (its.IsInList() &&
       ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
     throw LikelyMistake(U"A list can't contain a calculation such as ", its.written, U".");
-  if (text.IsNew() && !its.IsInList()) CheckMonth(text, its);
+  if (!its.IsInList()) CheckMonth(text, its);
   const TextView written = WithoutQuotes(its.written);  // also 380-12.000
   const std::size_t sign = written.rfind(U'-'), last = sign == 0 || sign == written.npos ? 0 : sign + 1;
-  if (text.IsNew()) CheckWrittenPoint(text, *its.value, written.substr(last));
+  CheckWrittenPoint(text, *its.value, written.substr(last));
   CheckCode(text, its);
   if (constant.kind == Kind::Number) return;
   const auto isName = [&](const KnownColumn& column) { return column.name == its.written; };
   if (std::ranges::any_of(text.Source().columns, isName)) return;  // see CheckNumbers
   const bool isMonth = constant.kind == Kind::Date && constant.isCalculated && !text.HasDates(*its.value) &&
                        (its.value->opcode == Opcode::Month || HasLeadingZeros(its.written));
-  if (isMonth && !its.value->isText && text.IsNew())
+  if (isMonth && !its.value->isText)
     throw LikelyMistake(its.written, U" is compared with a number, but isn't one.");
   if (isRange && !its.IsOrdered() && (!its.value->isText || IsQuoted(constant.from)))
     return CheckRange(text, its, constant);
@@ -323,10 +323,10 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {
 }
 
 void CheckConstants(const AnalyzedText& text) {
-  if (text.IsNew()) CheckThousands(text);
+  CheckThousands(text);
   for (const Node& node : text.Nodes()) {
     CheckPointIn(text, node);
-    if (text.IsNew()) CheckChain(text, node);
+    CheckChain(text, node);
   }
   for (const ComparedConstant& its : FindComparedConstants(text)) Check(text, its);
 }

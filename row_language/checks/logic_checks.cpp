@@ -85,9 +85,8 @@ std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
     if (!IsJoined(node)) continue;
     for (const Node* const operand : {node.arguments[0], node.arguments[1]}) {
       const bool isNumber = operand->kind == Node::Variable && !operand->isText,
-                 isIncomplete = text.IsConstant(*operand) ||
-                                (text.IsNew() && isNumber && FindComparison(text, *operand) &&
-                                 text.HasOtherNumbers(*operand));
+                 isIncomplete = text.IsConstant(*operand) || (isNumber && FindComparison(text, *operand) &&
+                                                              text.HasOtherNumbers(*operand));
       if (isIncomplete) found.push_back({&node, operand});
     }
   }
@@ -218,7 +217,7 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
   };
   const Node &target = *statement.target, *first = statement.value;
   const KnownColumn* const column = text.ColumnOf(target);
-  if (!column || !text.IsNew()) return;
+  if (!column) return;
   const auto holdsNumbers = [&] {
     return text.Source().purpose == Purpose::Update && text.HasOtherNumbers(*column);
   };
@@ -271,7 +270,7 @@ void CheckLogic(const AnalyzedText& text) {
   };
   checkAssignments(CheckSeveralAssigned);
   for (const Node& node : text.Nodes()) {
-    if (text.IsNew() && IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
+    if (IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
       CheckComparedTruth(text, node);
   }
   for (const Statement& statement : text.Statements()) {  // x = a or 0
@@ -302,7 +301,6 @@ void CheckLogic(const AnalyzedText& text) {
 }
 
 void CheckOperators(const AnalyzedText& text) {
-  if (!text.IsNew()) return;
   std::vector<Correction> corrections;
   const Node *first = nullptr, *last = nullptr;
   std::ptrdiff_t joined = 0;

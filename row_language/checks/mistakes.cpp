@@ -13,30 +13,27 @@ using namespace programs;
 
 // All checks of texts that compile, in their order.
 void CheckAll(const AnalyzedText& text) {
-  using NodeCheck = void (*)(const AnalyzedText&, const Node&);
-  constexpr NodeCheck kOfNew[] = {CheckStatistic, CheckDecimals, CheckPosition};
-  constexpr NodeCheck kOfAll[] = {CheckNamesInFunctions, CheckArgument, CheckCalculatedDate, CheckArithmetic,
-                                  CheckDatesAsTexts,     CheckKey,      CheckComparison,     CheckMembership};
-  const auto& nodes = text.Nodes();
   CheckTruths(text);
   CheckUnits(text);
   for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
-  for (const Node& node : nodes) {
-    for (const NodeCheck check : kOfNew) {
-      if (text.IsNew()) check(text, node);
+  const auto checkNodes = [&](std::initializer_list<void (*)(const AnalyzedText&, const Node&)> checks) {
+    for (const Node& node : text.Nodes()) {
+      for (const auto check : checks) check(text, node);
     }
+  };
+  if (text.IsNew()) {
+    checkNodes({CheckStatistic, CheckDecimals, CheckPosition});
+    checkNodes({CheckJoinForOr});
+    CheckLengths(text);
+    CheckLogic(text);
+    CheckTimes(text);
+    CheckOperators(text);
+    CheckConstants(text);
+    CheckSwap(text);
   }
-  for (const Node& node : nodes) CheckJoinForOr(text, node);
-  if (text.IsNew()) CheckLengths(text);
-  CheckLogic(text);
-  CheckTimes(text);
-  CheckOperators(text);
-  CheckConstants(text);
-  for (const Node& node : nodes) {
-    for (const NodeCheck check : kOfAll) check(text, node);
-  }
+  checkNodes({CheckNamesInFunctions, CheckArgument, CheckCalculatedDate, CheckArithmetic, CheckDatesAsTexts,
+              CheckKey, CheckComparison, CheckMembership});
   for (const Statement& statement : text.Statements()) CheckAssignment(text, statement);
-  if (text.IsNew()) CheckSwap(text);
   if (text.IsNew()) CheckNumbers(text);
 }
 

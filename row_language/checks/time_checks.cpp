@@ -193,7 +193,7 @@ std::vector<ComparedTime> FindTimes(const AnalyzedText& text) {
 }  // namespace
 
 void CheckTimes(const AnalyzedText& text) {
-  std::vector<ComparedTime> times = text.IsNew() ? FindTimes(text) : std::vector<ComparedTime>();
+  std::vector<ComparedTime> times = FindTimes(text);
   while (!times.empty()) {
     const ComparedTime& first = times.front();
     const TextView name = text.Whole(*first.value);

@@ -94,19 +94,15 @@ void CheckOrderOfColumns(const AnalyzedText& text, const Node& comparison) {
                       text.WithAll({{end, end, U" + 0"}, {last, last, U" + 0"}}));
 }
 
-// price > 'x'
-void CheckNumberWithText(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
-  if (IsValueOf(text, column, value)) return;
-  if (column.isDate) CheckDate(text, value);
-  throw LikelyMistake(U"\"", column.name, U"\" contains numbers, but is compared with \"",
-                      text.Source().encoding.Decode(value), U"\".");
-}
-
-// month(when) in ('Jan' 'Feb')
-void CheckIsNumber(const AnalyzedText& text, const std::string& value) {
+// price > 'x', when > 'soon', month(when) in ('Jan' 'Feb')
+void CheckIsNumber(const AnalyzedText& text, const Node& number, const std::string& value) {
+  const KnownColumn* const column = text.ColumnOf(number);
+  if (text.HasDates(number) || (column && column->isDate)) return CheckDate(text, value);
   if (IsMissingText(value) || TextToNumber(value)) return;
-  throw LikelyMistake(U"\"", text.Source().encoding.Decode(value),
-                      U"\" is compared with a number, but isn't one.");
+  const Text shown = U'"' + text.Source().encoding.Decode(value) + U'"';
+  if (column)
+    throw LikelyMistake(U"\"", column->name, U"\" contains numbers, but is compared with ", shown, U".");
+  throw LikelyMistake(shown, U" is compared with a number, but isn't one.");
 }
 
 void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, const Node& ofText,
@@ -122,9 +118,8 @@ void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, cons
   }
   const Node* const literal = text.TextLiteral(ofText);
   if (!literal) return;
-  if (const KnownColumn* const numbers = text.ColumnOf(ofNumber))
-    return CheckNumberWithText(text, *numbers, literal->text);
-  if (!IsNumber(text, ofText, literal->text)) CheckIsNumber(text, literal->text);
+  if (text.ColumnOf(ofNumber) || !IsNumber(text, ofText, literal->text))
+    CheckIsNumber(text, ofNumber, literal->text);
 }
 
 // if units > 2 then size = 1; else size = region
@@ -243,10 +238,7 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
     const auto* const each = std::get_if<std::string>(&constant);
     if (column && column->isText && !each) RefuseNumber(text, *column, value, ReadList(text.Spelling(node)));
-    if (value.isText || !each) continue;
-    text.HasDates(value) ? CheckDate(text, *each)
-    : column             ? CheckNumberWithText(text, *column, *each)
-                         : CheckIsNumber(text, *each);
+    if (!value.isText && each) CheckIsNumber(text, value, *each);
   }
 }
 
