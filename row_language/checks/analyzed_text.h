@@ -26,6 +26,16 @@ struct DateUses {
   std::optional<Text> mistake;  // if the text can't be changed
 };
 
+// A value that a variable has in all rows.
+struct AssignedValue {
+  const Node* value;
+  Text written;  // with columns only; empty if the parser has added it
+
+  bool operator==(const AssignedValue& other) const {
+    return value == other.value || (!written.empty() && written == other.written);
+  }
+};
+
 class AnalyzedText {
  public:
   explicit AnalyzedText(SourceText itsSource);
@@ -52,8 +62,10 @@ class AnalyzedText {
   // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
   const std::unordered_set<const Symbol*>& MixedVariables() const { return units.mixedVariables; }
-  // The value that a variable always has there, if it is assigned once. Returns other nodes unchanged.
+  // The value that a variable has there in all rows. Returns other nodes unchanged.
   const Node& SourceOf(const Node& node) const;
+  // The same if its source still has this value at the place of the node.
+  const Node& SourceThere(const Node& node) const;
   // The text literal that the node is, or that its variable always contains there. Null for other values.
   const Node* TextLiteral(const Node& node) const;
 
@@ -99,14 +111,9 @@ class AnalyzedText {
   Text WithAll(std::vector<Correction> corrections) const;
 
  private:
-  struct Constant {
-    const Node* value;
-    Text written;  // with columns only
-  };
-
-  void FindConstants();
+  void FindSources();
   void Classify(const Node& node);
-  // The source of a value with those of its variables that are assigned once. Nothing if it is too long.
+  // How a value is written with the sources of its variables. Nothing if that is too long.
   std::optional<Text> WithColumns(const Node& value) const;
 
   SourceText source;
@@ -116,8 +123,9 @@ class AnalyzedText {
   const bool isNew;
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
-  std::map<const Symbol*, Constant> constants;  // values of variables with a single assignment
-  std::unordered_set<const Node*> constant;     // literals and calculations with them
+  std::deque<AssignedValue> values;
+  std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
+  std::unordered_set<const Node*> constant;                       // literals and calculations with them
   std::unordered_set<const Node*>
       fixed;  // values that only depend on columns that the program doesn't change
   NodeUnits units;
@@ -130,8 +138,6 @@ DateUses FindDateUses(const AnalyzedText& text);
 
 // The index of the statement at which each label is.
 std::vector<std::size_t> PlacesOfLabels(const Program& program);
-// Whether a variable may be read before it is assigned, or never be assigned if it `isResult`.
-bool MayBeReadFirst(const Program& program, const Symbol& variable, bool isResult = false);
 
 // Whether the node is one of these operations.
 template <typename... Opcodes>

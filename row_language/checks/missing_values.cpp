@@ -140,7 +140,7 @@ class RowNoteWriter {
 
   // The condition that a variable stands for. Returns other nodes unchanged.
   const Node& ConditionOf(const Node& node) const {
-    const Node& source = text.SourceOf(node);
+    const Node& source = text.SourceThere(node);
     return IsTruth(source) ? source : node;
   }
 
@@ -252,7 +252,7 @@ class RowNoteWriter {
   // Adds a note about rows in which an assigned calculation fails. Returns the variable that is 1 there.
   Text AddFailure(const Node& target, const Node& assigned, bool isSum) {
     const bool isReplaced = text.Source().purpose == Purpose::Update && text.ColumnOf(target);
-    const Node& value = isSum ? text.SourceOf(assigned) : assigned;
+    const Node& value = isSum ? text.SourceThere(assigned) : assigned;
     if (tested.contains(Write(target)) || IsBlank(value)) return {};
     // The server refuses to update columns with texts that aren't numbers.
     const bool mayBeTexts = !isReplaced, isConverted = mayBeTexts && value.isText && !target.isText;

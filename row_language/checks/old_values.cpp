@@ -59,7 +59,7 @@ class FirstUse {
 
 bool ReadsFirst(const AnalyzedText& formula, TextView name) {
   const Symbol* const variable = formula.Parsed().symbols.Find(name);
-  return variable && !variable->isRetained && MayBeReadFirst(formula.Parsed(), *variable);
+  return variable && !variable->isRetained && FirstUse(formula.Parsed(), *variable).IsRead();
 }
 
 bool EndsEarly(const Program& program) {
@@ -70,10 +70,6 @@ bool EndsEarly(const Program& program) {
 }
 
 }  // namespace
-
-bool programs::MayBeReadFirst(const Program& program, const Symbol& variable, bool isResult) {
-  return FirstUse(program, variable).IsRead(isResult);
-}
 
 bool MayLeaveUnset(const SourceText& program, TextView variable) {
   const AnalyzedText analysis(program);
@@ -91,7 +87,7 @@ bool UsesOtherRows(const SourceText& program, TextView result) {
   const Symbol* const value = analysis.Parsed().symbols.Find(result);
   const auto isFromOthers = [&](const Symbol& symbol) {
     const bool mayBeKept = symbol.isRetained && symbol.isAssigned;
-    return symbol.isAutomatic || (mayBeKept && MayBeReadFirst(analysis.Parsed(), symbol, &symbol == value));
+    return symbol.isAutomatic || (mayBeKept && FirstUse(analysis.Parsed(), symbol).IsRead(&symbol == value));
   };
   return analysis.Compiles() && std::ranges::any_of(analysis.Parsed().symbols.InOrder(), isFromOthers);
 }
