@@ -240,11 +240,6 @@ bool AnalyzedText::HasOtherNumbers(const KnownColumn& column) const {
   return isNew && !column.isText && HasRows(U"not missing(#) and not (# in (0 1))", NameLiteral(column));
 }
 
-WrittenConstant AnalyzedText::ConstantOf(const Node& node) const {
-  const Node& value = SourceOf(node);
-  return value.kind == Node::Variable ? WrittenConstant() : ReadConstant(Whole(value));
-}
-
 TextView AnalyzedText::Spelling(const Node& node) const {
   const TextView text = Written().substr(node.position);
   Lexer lexer(text);

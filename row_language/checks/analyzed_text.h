@@ -89,8 +89,6 @@ class AnalyzedText {
   bool LacksText(const Node& value, TextView literal) const;
   // The value in parentheses for such clauses. Empty if it doesn't only depend on columns.
   Text InClauses(const Node& value) const;
-  // How a constant is written, also if a variable stands for it. Other values are Number.
-  WrittenConstant ConstantOf(const Node& node) const;
   // The characters of a literal, variable, element of an array, call or list in the source.
   TextView Spelling(const Node& node) const;
   // The characters of a value with all its operands.

@@ -143,7 +143,8 @@ void CheckDatesAsTexts(const AnalyzedText& text, const Node& node) {
 void CheckKey(const AnalyzedText& text, const Node& node) {
   if (!Is(node, Opcode::AddNumberToKey) || node.constant == 0) return;
   const Node& value = *node.arguments[1];
-  if (text.ConstantOf(value).kind == WrittenConstant::Date) RefuseDate(text.Whole(value));
+  if (ReadConstant(text.Whole(text.SourceOf(value))).kind == WrittenConstant::Date)
+    RefuseDate(text.Whole(value));
   if (const Node* const literal = text.TextLiteral(value)) CheckDate(text, literal->text);
   const bool hasTimes = static_cast<DateKind>(node.constant) < text.DatesOf(value);
   if (hasTimes) RefuseTimes(text, U"The key column", value);

@@ -82,10 +82,13 @@ std::vector<Correction> Complete(const AnalyzedText& text, const Incomplete& its
 std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
   std::vector<Incomplete> found;
   for (const Node& node : text.Nodes()) {
-    if (!IsJoined(node)) continue;
-    for (const Node* const operand : {node.arguments[0], node.arguments[1]}) {
+    if (!IsJoined(node) && node.kind != Node::Not) continue;
+    for (const Node* const operand : node.arguments) {
+      if (!operand) continue;
       const bool isNumber = operand->kind == Node::Variable && !operand->isText,
-                 isIncomplete = text.IsConstant(*operand) || (isNumber && FindComparison(text, *operand) &&
+                 isIncomplete = node.kind == Node::Not ? operand->kind == Node::Text
+                                                       : text.IsConstant(*operand) ||
+                                                             (isNumber && FindComparison(text, *operand) &&
                                                               text.HasOtherNumbers(*operand));
       if (isIncomplete) found.push_back({&node, operand});
     }
@@ -292,10 +295,6 @@ void CheckLogic(const AnalyzedText& text) {
     if (isNeutral && !(comparison && text.ColumnOf(*comparison->arguments[0]))) continue;
     if (operand.kind == Node::Number && !comparison) continue;
     Refuse(text, its);
-  }
-  for (const Node& node : text.Nodes()) {
-    if (node.kind == Node::Not && node.arguments[0]->kind == Node::Text)
-      Refuse(text, {&node, node.arguments[0]});
   }
   checkAssignments(CheckAssignedTruth);
 }

@@ -211,6 +211,13 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
        U"\"||\" concatenates texts. Use \"or\": if a{1} < 2 or units <= 3 then z = 5"},
       {U"select (region); when (.) half = 1; end", U"For a missing text, write: when ('') half = 1"},
       {U"label = region + ' (' + product", U"\" (\" isn't a number. To concatenate texts, use \"||\"."},
+      {U"if price > 3 then tax = '5%'; else tax = '5%'; total = units * tax",
+       U"\"5%\" isn't a number. To concatenate texts, use \"||\"."},
+      {U"tax = ''; tax = '5%'; total = units * tax",
+       U"\"5%\" isn't a number. To concatenate texts, use \"||\"."},
+      {U"tax = '5%'; if price > 3 then tax = '5'; total = units * tax", U""},
+      {U"tax = '5%'; do i = 1 to 2; total = units * tax; tax = '5'; end", U""},
+      {U"tax = '5%'; array taxes{2} tax rate; taxes{units} = '5'; total = units * tax", U""},
       {U"days = when - '2005-01-31' + '1' + '' - '.'", U""},
       {U"due = '2005-01-31' + 30",
        U"\"2005-01-31\" isn't a number. Dates can only be compared with date columns and subtracted from "
