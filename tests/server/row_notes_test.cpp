@@ -1,8 +1,10 @@
 // What commands tell about rows in which values are missing or calculations have no result.
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <regex>
 
+#include "tests/relay.h"
 #include "tests/server/client_program.h"
 
 namespace zolt {
@@ -205,6 +207,23 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
             "t: 2 rows deleted.\n");
   EXPECT_THAT(Run("zolt delete-rows t --where 'abs(price - 5) < 4'").text,
               testing::EndsWith("t: 3 rows deleted.\n"));  // only tells that a price is missing
+}
+
+TEST_F(RowNotes, AreCountedByOneRequest) {
+  std::atomic<int> requests;
+  const Relay counting(geteuid(), address, [&requests] { ++requests; });
+  const std::pair<std::string, int> cases[] = {
+      {"count t --where 'units > 3'", 2},
+      {"count t --where 'price < 3 or units < id + 1 or units * 0.1 <> price * 0.3'", 3},
+      {"update t 'price = price / 2'", 2},
+      {"update t 'price = log(price) / units' --where 'units > 1'", 2},
+  };
+  for (const auto& [command, most] : cases) {
+    requests = 0;
+    const std::string port = "ZOLT_PORT=" + std::to_string(counting.address.port);
+    EXPECT_EQ(Run(port + " zolt " + command).exitCode, 0) << command;
+    EXPECT_EQ(requests, most) << command;
+  }
 }
 
 }  // namespace
