@@ -50,22 +50,17 @@ void CheckMonth(const AnalyzedText& text, const ComparedConstant& its) {
 // of columns and results with the same unit, also both operands of actual - planned. Leaves out columns of
 // three decimals, such as weights, beside which 10.250 is a decimal.
 bool HasLargeAmounts(const AnalyzedText& text, const Node& value) {
-  for (std::vector<const Node*> left{&value}; !left.empty();) {
-    const Node& each = text.SourceOf(*left.back());
-    left.pop_back();
-    const KnownColumn* const column = text.ColumnOf(each);
-    if (each.isText || text.HasDates(each) || (column && column->isDate) || text.IsConstant(each)) continue;
-    if (IsSum(each) || Is(each, Opcode::Negate, Opcode::Absolute)) {
-      std::ranges::copy_if(each.arguments, std::back_inserter(left), [](const Node* node) { return node; });
-      continue;
-    }
-    const Text amount = column ? NameLiteral(*column) : text.InClauses(each);
-    if (amount.empty() || !text.HasRows(U"abs(#) >= 1000", amount)) continue;
-    if (!column || !text.HasRows(U"# ~= round(#, 0.01)", amount) ||
-        text.HasRows(U"# ~= round(#, 0.001)", amount))
-      return true;
+  const Node& each = text.SourceOf(value);
+  const KnownColumn* const column = text.ColumnOf(each);
+  if (each.isText || text.HasDates(each) || (column && column->isDate) || text.IsConstant(each)) return false;
+  if (IsSum(each) || Is(each, Opcode::Negate, Opcode::Absolute)) {
+    return HasLargeAmounts(text, *each.arguments[0]) ||
+           (each.arguments[1] && HasLargeAmounts(text, *each.arguments[1]));
   }
-  return false;
+  const Text amount = column ? NameLiteral(*column) : text.InClauses(each);
+  if (amount.empty() || !text.HasRows(U"abs(#) >= 1000", amount)) return false;
+  return !column || !text.HasRows(U"# ~= round(#, 0.01)", amount) ||
+         text.HasRows(U"# ~= round(#, 0.001)", amount);
 }
 
 // amount > 10.000, if the column has amounts from 1000 on, which people write with separators

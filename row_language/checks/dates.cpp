@@ -90,12 +90,7 @@ class DateFinder {
   }
   // The limit of a loop as it was written. The parser keeps it in a variable without a name.
   const Node& LimitOf(const Node& value) const {
-    if (value.kind != Node::Variable || !value.symbol->name.empty()) return value;
-    const auto& statements = analysis.Statements();
-    const auto keeps = [&](const Statement& statement) {
-      return statement.kind == Statement::Assign && statement.target->symbol == value.symbol;
-    };
-    return *std::ranges::find_if(statements, keeps)->value;
+    return value.symbol && value.symbol->name.empty() ? analysis.SourceOf(value) : value;
   }
 
   // The kind of dates that day(when) or put(when, E8601DA10.) requires.
