@@ -259,9 +259,11 @@ std::optional<std::int64_t> UpdateWithoutNotes(const ServerAddress& server, cons
   const bool hasNotes = written.Source().isGenerated || !written.FindNotes().empty();
   const Text program = hasNotes ? Text() : ForServer(written).FailWhereNoted();
   if (program.empty()) return {};
+  const TableSnapshot before = server.snapshot ? *server.snapshot : TableSnapshot();
   try {
     return AskUpdate(server, rows, program);
   } catch (const RequestFailed&) {  // the notes or the program itself explain that
+    if (server.snapshot) *server.snapshot = before;
     return {};
   }
 }
