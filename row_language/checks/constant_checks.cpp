@@ -161,9 +161,10 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
       ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
     throw LikelyMistake(U"A list can't contain a calculation such as ", its.written, U".");
   if (!its.IsInList()) CheckMonth(text, its);
-  const TextView written = WithoutQuotes(its.written);  // also 380-12.000
-  const std::size_t sign = written.rfind(U'-'), last = sign == 0 || sign == written.npos ? 0 : sign + 1;
-  CheckWrittenPoint(text, *its.value, written.substr(last));
+  const TextView written = WithoutQuotes(its.written);  // also 380-12.000 and -9.200--30
+  const std::size_t sign = std::min(written.find(U'-', 1), written.size());
+  CheckWrittenPoint(text, *its.value, TrimRight(written.substr(0, sign)));
+  CheckWrittenPoint(text, *its.value, written.substr(std::min(sign + 1, written.size())));
   CheckCode(text, its);
   if (constant.kind == Kind::Number) return;
   const auto isName = [&](const KnownColumn& column) { return column.name == its.written; };

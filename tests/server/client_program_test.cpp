@@ -1918,6 +1918,7 @@ TEST_F(ClientProgram, AsksForTheMeaningOfNumbers) {
       {"count t --where 'sales > 10.000'", "10.000 may mean 10 or 10000. Write one of these.\n"},
       {"count t --where '2.500 >= sales'", "2.500 may mean 2.5 or 2500. Write one of these.\n"},
       {"count t --where 'sales = 380-12.000'", "12.000 may mean 12 or 12000. Write one of these.\n"},
+      {"count t --where 'sales = -9.200--30'", "-9.200 may mean -9.2 or -9200. Write one of these.\n"},
       {"update t 'sales = 1.250'", "1.250 may mean 1.25 or 1250. Write one of these.\n"},
       {"update t 'sales = -1.240'", "-1.240 may mean -1.24 or -1240. Write one of these.\n"},
       {"count t --where 'plan < -1.000'", "-1.000 may mean -1 or -1000. Write one of these.\n"},
