@@ -125,7 +125,7 @@ void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Not
 void NoteOtherTexts(const AnalyzedText& text, const Node& operation, TextView result,
                     std::vector<Note>& notes) {
   for (std::size_t i = 0; i < operation.arguments.size(); ++i) {
-    const Node* const operand = operation.arguments[i];
+    const Node* const operand = operation.arguments[i] ? &text.SourceOf(*operation.arguments[i]) : nullptr;
     const KnownColumn* const column = operand ? text.ColumnOf(*operand) : nullptr;
     const bool isNumber = SignatureOf(operation.opcode).operands[i] == OperandKind::Number;
     if (!column || !column->isText || !isNumber || operand->symbol->isAssigned) continue;

@@ -996,6 +996,9 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
        U"\"region\" has texts that aren't numbers, which don't meet the condition. To select them, write: "
        U"not "
        U"missing(region) and missing(region + 0)"},
+      {U"v = region; more = 2 < v * 1",
+       U"\"region\" has texts that aren't numbers, which don't meet the condition. To select them, write: "
+       U"not missing(region) and missing(region + 0)"},
       {U"more = region + 0 < 2 or region + 0 ~= 3 or price + 0 > 2; half = region / 2", U""},
       {U"more = region + 0 > 2 or missing(region + 0)", U""},
       {U"total = sum(price, region)",
