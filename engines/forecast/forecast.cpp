@@ -313,7 +313,8 @@ class ForecastWriter {
     quantile = -quantile;
   }
 
-  void Add(double expected, double variance, double fromCovariates = 0) {
+  // `raised`: what was added to the known value.
+  void Add(double expected, double variance, double fromCovariates = 0, double raised = 0) {
     const auto& [values, middle, scale, rounding, logDerivative, known] = *fit.scaled;
     const double value = middle + scale * expected;
     const double unit = areRelative ? std::abs(value) : scale;
@@ -321,10 +322,10 @@ class ForecastWriter {
         IsMissing(error) ? kMissing
                          : std::hypot(unit * error * std::sqrt(variance), scale * std::sqrt(fromCovariates));
     const double ends[] = {value - quantile * deviation, value + quantile * deviation};
-    if (!fit.model->ofLogs) return Put(value, deviation, ends[0], ends[1]);
+    if (!fit.model->ofLogs) return Put(value - raised, deviation, ends[0] - raised, ends[1] - raised);
     const double squared = deviation * deviation;
-    Put(std::exp(value), std::exp(value + squared / 2) * std::sqrt(std::expm1(squared)), std::exp(ends[0]),
-        std::exp(ends[1]));
+    Put(std::exp(value) - raised, std::exp(value + squared / 2) * std::sqrt(std::expm1(squared)),
+        std::exp(ends[0]) - raised, std::exp(ends[1]) - raised);
   }
 
  private:
@@ -346,6 +347,12 @@ class ForecastWriter {
   double quantile = kMissing;  // of Student's t distribution, for the prediction limits
 };
 
+// A change of the level that lasts.
+struct Jump {
+  std::size_t begin = 0;
+  double height = 0;
+};
+
 // Fits each kind of model for which there are enough values.
 class FittedSmoothers {
  public:
@@ -360,7 +367,7 @@ class FittedSmoothers {
     const bool isShort = options.longSeason > kLongestExactSeason;
     std::size_t season =
         isShort ? FindSeason(plain.values, std::array{options.season, options.longSeason}) : options.season;
-    const bool canCompare = isShort || series.values.size() / 2 >= season;  // by the criterion
+    const bool canCompare = isShort || series.values.size() > 2 * season;  // by the criterion
     const bool isShown = CanShowSeason(series.values.size(), season);
     if (!canCompare && !(isShown && AreCyclesAlike(plain.values, season))) season = 1;
     // Few values can't determine the weights of a trend, and parts of a day rise or fall with its hours.
@@ -398,6 +405,37 @@ class FittedSmoothers {
     const bool isNewTrend = best.model->hasTrend && !IsExact(best) && ErrorsOf(best).HaveOutlierAmong(2, 1) &&
                             ErrorsOf(other).HaveOutlierAmong(2);
     return isNewTrend ? other : best;
+  }
+
+  // Finds a single clear jump, with a season before and after it. Models can't tell it from a level that
+  // always changes much.
+  Jump FindJump() const {
+    constexpr std::size_t kFewest = 6;
+    constexpr double kClearly = 10;  // difference of the criterion
+    const FittedSmoother& best = Best();
+    const std::size_t size = plain.values.size(), enough = std::max(kFewest, best.season);
+    std::vector<double> errors(size);
+    for (std::size_t i = 0; i < size; ++i) {
+      const double error = best.scaled->values[i] - best.smoothing->Expected()[i];
+      if (!IsMissing(error)) errors[i] = std::abs(error);
+    }
+    const auto largest = std::ranges::max_element(errors);
+    Jump jump{.begin = static_cast<std::size_t>(largest - errors.begin())};
+    const double ofJump = std::exchange(*largest, 0.0), ofOthers = std::ranges::max(errors);
+    // If the others are 0, nothing tells how much the new level will vary.
+    const bool isClear = ofJump > 2 * ofOthers && ofOthers > best.scaled->rounding;
+    if (!isClear || jump.begin < enough || jump.begin + enough > size) return {};
+    std::vector<Covariate> covariates(series.covariates.begin(), series.covariates.end());
+    Covariate& after =
+        covariates.emplace_back(Covariate{std::vector<double>(size), std::vector<double>(size)});
+    std::fill(after.values.begin() + static_cast<std::ptrdiff_t>(jump.begin), after.values.end(), 1);
+    Smoothing smoothing(
+        {plain.values, covariates},
+        {.hasTrend = best.model->hasTrend, .isDamped = best.model->isDamped, .season = best.season});
+    smoothing.Fit();
+    if (!(Criterion(smoothing, plain) + kClearly < best.criterion)) return {};
+    jump.height = smoothing.LastCoefficient() * plain.scale;
+    return jump;
   }
 
   // A model with slow states that would have forecast so many steps better than the likeliest one. The next
@@ -492,10 +530,10 @@ class FittedSmoothers {
     });
   }
 
-  // Whether up to three cycles resemble each other, and a season reduces the errors. The criterion ignores
+  // Whether up to four cycles resemble each other, and a season reduces the errors. The criterion ignores
   // even an obvious season then, because it expects too much of so many parameters.
   bool IsSeenInFewCycles(std::size_t season) const {
-    constexpr std::size_t kFew = 3, kWeights = 2;  // of level and season
+    constexpr std::size_t kFew = 4, kWeights = 2;  // of level and season
     const std::size_t parameters = season + kWeights + series.covariates.size();
     return series.values.size() <= kFew * season && plain.known > parameters &&
            LogVariance(Likeliest(true)) < LogVariance(Likeliest(false)) &&
@@ -694,6 +732,14 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     return std::make_unique<FittedSmoothers>(Series{some, covariates}, options);
   };
   std::unique_ptr<FittedSmoothers> fits = fit(values);
+  // Continues as if the series had always had its new level.
+  const Jump jump = fits->FindJump();
+  if (jump.height != 0) {
+    for (double& value : std::span(values).first(jump.begin)) {
+      if (!IsMissing(value)) value += jump.height;
+    }
+    fits = fit(values);
+  }
   bool isLastUnusual = false;
   std::vector<double> usual;  // the values without an unusual last one
   if (std::isfinite(values.back()) && CanLastBeUnusual(values)) {
@@ -726,7 +772,8 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     const Errors errors = ErrorsOf(best);
     const double growth = errors.Growth();
     ForecastWriter writer(best, errors, options.alpha, least, forecast);
-    for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
+    for (std::size_t i = 0; i < values.size(); ++i)
+      writer.Add(best.smoothing->Expected()[i], 1, 0, i < jump.begin ? jump.height : 0);
     // Models with a trend continue what may be an outlier or a part of the season.
     const bool hasSeasons = options.season <= 1 || values.size() / 2 >= options.season;
     const bool mayHaveTrend =

@@ -72,6 +72,7 @@ class Smoothing {
     return (areWeightsFitted ? WeightCount() : 0) + columns - 1 + averages.size() - idle;
   }
   double SumOfSquares() const { return sumOfSquares; }
+  double LastCoefficient() const { return solution.back(); }  // of the covariates
   // One-step-ahead predictions.
   const std::vector<double>& Expected() const { return expected; }
   // `share` is the proportion of steps that have values, and therefore errors that accumulate.

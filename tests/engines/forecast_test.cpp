@@ -208,6 +208,40 @@ TEST(ForecastTest, JumpsAreNoTrends) {
   }
 }
 
+// Neither a jump nor noise hides the season, and the level after a jump is as certain as before.
+TEST(ForecastTest, SeasonsAreSeenDespiteJumpsAndNoise) {
+  constexpr std::size_t kSeries = 50;
+  for (const auto& [season, size, jump] :
+       {std::tuple(7u, 66u, 20), {7, 66, -20}, {12, 38, 0}, {12, 38, 20}}) {
+    std::mt19937 engine(1);
+    std::normal_distribution<> normal;
+    double squares = 0;
+    for (std::size_t series = 0; series < kSeries; ++series) {
+      std::vector<double> values;
+      for (std::size_t i = 0; i < size + season; ++i) {
+        const double angle = 2 * std::numbers::pi * static_cast<double>(i) / season;
+        values.push_back(100 + 2 * std::cos(angle) + (i < size / 3 ? 0 : jump) + normal(engine));
+      }
+      const ForecastOptions options{.season = season, .year = season == 7 ? 365.25 : 0, .ahead = season};
+      const Forecast forecast = MakeForecast({std::span(values).first(size)}, options);
+      EXPECT_NEAR(forecast.predicted[size / 3 - 1], 100, 15);
+      for (std::size_t i = size; i < values.size(); ++i)
+        squares += std::pow(forecast.predicted[i] - values[i], 2);
+    }
+    EXPECT_LT(std::sqrt(squares / (kSeries * season)), 1.35) << season << ' ' << jump;
+  }
+}
+
+// Even if the new price begins after exactly one season.
+TEST(ForecastTest, NewPricesLast) {
+  for (std::size_t begin = 1; begin < 23; ++begin) {
+    std::vector<double> prices(24, 15);
+    std::fill_n(prices.begin(), begin, 10);
+    const Forecast forecast = MakeForecast({prices}, {.season = 12, .ahead = 12});
+    for (const double price : std::span(forecast.predicted).last(12)) EXPECT_NEAR(price, 15, 0.5) << begin;
+  }
+}
+
 // Without so many sales in December, the best model has no season, and large errors in every December.
 TEST(ForecastTest, AnUnusualDecemberKeepsItsSeason) {
   std::vector<double> sales;
