@@ -39,6 +39,8 @@ Information Describe(const RequestContext& ccx, const ForecastQuery& query, cons
     information.numbers.push_back(series.strayTime);
     information.numbers.push_back(series.incompleteTime);
     information.numbers.push_back(series.earlyTime);
+    for (const bool remark : {series.forecast.isPartOfDay, series.forecast.isRaised})
+      information.numbers.push_back(remark ? 1 : kMissing);
   }
   return information;
 }
@@ -48,7 +50,8 @@ std::vector<TextView> NumbersOf(const RequestContext& ccx, const ForecastQuery& 
   if (query.Has(query.kCovariates)) names.push_back(U"NIndep");
   names.push_back(U"RunCode");
   if (IsOurClient(ccx))
-    names.insert(names.end(), {U"UnusualTime", U"LastTime", U"StrayTime", U"IncompleteTime", U"EarlyTime"});
+    names.insert(names.end(), {U"UnusualTime", U"LastTime", U"StrayTime", U"IncompleteTime", U"EarlyTime",
+                               U"PartOfDay", U"Raised"});
   return names;
 }
 

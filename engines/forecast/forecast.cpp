@@ -286,8 +286,7 @@ Smoothing::Outlook ForecastSteps(std::span<const FittedSmoother* const> models, 
   return ahead;
 }
 
-// Whether no value is negative, and all are whole, such as numbers of errors, or many nearly 0, such as solar
-// power at night, or rain.
+// Whether no value is negative, and many are nearly 0, such as solar power at night, or rain.
 bool EndAtZero(std::span<const double> values) {
   constexpr double kMany = 0.1, kNearly = 0.02;
   double known = 0, least = 0, largest = 0;
@@ -296,17 +295,21 @@ bool EndAtZero(std::span<const double> values) {
     least = std::min(least, value), largest = std::max(largest, value), ++known;
   }
   const auto low = std::ranges::count_if(values, [&](double value) { return value <= kNearly * largest; });
-  const bool areWhole = std::ranges::all_of(
-      values, [](double value) { return !std::isfinite(value) || value == std::floor(value); });
-  return least == 0 && (areWhole || static_cast<double>(low) >= kMany * known);
+  return least == 0 && low > 1 && static_cast<double>(low) >= kMany * known;
+}
+
+// Whether all values are whole numbers from 0 on, such as numbers of errors, but also some temperatures.
+bool MayBeCounts(std::span<const double> values) {
+  return std::ranges::all_of(values, [](double value) {
+    return !std::isfinite(value) || (value >= 0 && value == std::floor(value));
+  });
 }
 
 // Writes expected values and limits of a model into a forecast.
 class ForecastWriter {
  public:
-  ForecastWriter(const FittedSmoother& itsFit, const Errors& errors, double alpha, double itsLeast,
-                 Forecast& itsForecast)
-      : fit(itsFit), forecast(itsForecast), areRelative(errors.areRelative), least(itsLeast) {
+  ForecastWriter(const FittedSmoother& itsFit, const Errors& errors, double alpha, Forecast& itsForecast)
+      : fit(itsFit), forecast(itsForecast), areRelative(errors.areRelative) {
     const double known = static_cast<double>(fit.scaled->known), free = DegreesOfFreedom(fit);
     if (known > 1) error = std::sqrt(MeanSquare(errors.ofKnown) * known / free);
     zqt(&quantile, alpha / 2, free);
@@ -330,9 +333,7 @@ class ForecastWriter {
 
  private:
   void Put(double value, double deviation, double low, double high) {
-    const auto known = [&](double number) {
-      return std::isfinite(number) ? std::max(number, least) : kMissing;
-    };
+    const auto known = [](double number) { return std::isfinite(number) ? number : kMissing; };
     forecast.predicted.push_back(known(value));
     forecast.stdErr.push_back(known(deviation));
     forecast.lower.push_back(known(low));
@@ -342,7 +343,6 @@ class ForecastWriter {
   const FittedSmoother& fit;
   Forecast& forecast;
   const bool areRelative;
-  const double least;          // possible value
   double error = kMissing;     // unknown with a single value
   double quantile = kMissing;  // of Student's t distribution, for the prediction limits
 };
@@ -375,6 +375,7 @@ class FittedSmoothers {
     const bool isPartOfDay = options.longSeason > options.season && series.values.size() / 2 < options.season;
     if (season == 1 && (isPartOfDay || (options.season <= 1 && plain.known < kFew))) {
       isPartOfDay ? Add(kModels[0], 1) : AddLevelOrLine();
+      arePartOfDay = isPartOfDay;
       return;
     }
     for (const Model& model : kModels) {
@@ -391,6 +392,8 @@ class FittedSmoothers {
       Add(*likeliest.model, options.longSeason);
   }
 
+  // Whether there are too few values for a daily season, so that there is only a level.
+  bool ArePartOfDay() const { return arePartOfDay; }
   const std::vector<FittedSmoother>& All() const { return all; }
   const FittedSmoother& Best() const {
     return *std::ranges::min_element(all, {}, &FittedSmoother::criterion);
@@ -589,6 +592,7 @@ class FittedSmoothers {
   const ScaledValues plain;
   std::optional<ScaledValues> logs;
   std::vector<FittedSmoother> all;
+  bool arePartOfDay = false;
   // Covariates of slow models: those of the series, and others that also describe a year or a month.
   std::vector<std::vector<Covariate>> patterns{1};
   FittedSmoother slow{};
@@ -698,6 +702,18 @@ void Average(Forecast& forecast, const Forecast& other) {
   }
 }
 
+// Replaces negative numbers by 0. Returns whether that changes forecasts of whole numbers after the known
+// ones.
+bool RaiseToZero(Forecast& forecast, std::size_t known) {
+  constexpr double kWouldBeWhole = -0.5;
+  const auto ahead = std::span(forecast.predicted).subspan(known);
+  const bool matters = std::ranges::any_of(ahead, [](double value) { return value <= kWouldBeWhole; });
+  for (const auto part : {&Forecast::predicted, &Forecast::lower, &Forecast::upper}) {
+    for (double& value : forecast.*part) value = std::max(value, 0.0);
+  }
+  return matters;
+}
+
 // The values up to the last known one. Later steps are forecast, even if covariates are known for them.
 std::span<const double> KnownPart(std::span<const double> values) {
   while (!values.empty() && !std::isfinite(values.back())) values = values.first(values.size() - 1);
@@ -763,7 +779,6 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   }
 
   const FittedSmoother& likeliest = fits->BestAhead();
-  const double least = options.areCounts || EndAtZero(all) ? 0 : -HUGE_VAL;
   const auto forecastWith = [&](const FittedSmoother& best) {
     Forecast forecast{.model = best.model->name,
                       .isLastUnusual = isLastUnusual,
@@ -771,7 +786,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
                       .criterion = best.criterion};
     const Errors errors = ErrorsOf(best);
     const double growth = errors.Growth();
-    ForecastWriter writer(best, errors, options.alpha, least, forecast);
+    ForecastWriter writer(best, errors, options.alpha, forecast);
     for (std::size_t i = 0; i < values.size(); ++i)
       writer.Add(best.smoothing->Expected()[i], 1, 0, i < jump.begin ? jump.height : 0);
     // Models with a trend continue what may be an outlier or a part of the season.
@@ -796,6 +811,9 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     if (!isIdle[place]) continue;
     forecast.predicted[i] = forecast.stdErr[i] = forecast.lower[i] = forecast.upper[i] = whileIdle[place];
   }
+  forecast.isPartOfDay = fits->ArePartOfDay();
+  const bool endsAtZero = options.areCounts || EndAtZero(all);
+  if (endsAtZero || MayBeCounts(all)) forecast.isRaised = RaiseToZero(forecast, values.size()) && !endsAtZero;
   return forecast;
 }
 

@@ -194,17 +194,6 @@ void ExplainEmptyForecast(const ForecastArguments& arguments, const std::string&
             "Use a larger --ahead than " + std::to_string(arguments.ahead) + '.');
 }
 
-// Explains a forecast of 0 if no value was 0 before: whole numbers, unlike profits or temperatures, are
-// usually counted.
-void ExplainZeros(const ColumnStatistic& column, const QJTable& forecast) {
-  const std::size_t known = KnownRows(forecast);
-  const auto numbers = [&](Place place) { return forecast.Columns()[place].Numbers(); };
-  if (column.statistic == statistic::n || std::ranges::count(numbers(kActual), 0) > 0 ||
-      std::ranges::count(numbers(kPredicted).subspan(known), 0) == 0)
-    return;
-  PrintInfo(column.name + " has only whole numbers from 0 on, so the forecast doesn't fall below 0.");
-}
-
 // Explains how to find a season if a single row at another time, or steps such as 10 seconds, prevent that.
 // The series has so many periods, and ends `range` seconds after its beginning.
 void ExplainIrregularTimes(const ForecastArguments& arguments, double periods, double range) {
@@ -310,8 +299,8 @@ void ExplainStrays(const ForecastArguments& arguments, const DateColumns& dates,
             PeriodText(arguments, dates, time) + '.');
 }
 
-// Missing if a previous server doesn't tell this time.
-double TimeNamed(const QJTable& information, TextView name) {
+// Missing if a previous server doesn't tell this number.
+double NumberNamed(const QJTable& information, TextView name) {
   const bool isKnown = std::ranges::count(information.Columns(), name, &QJTabColumn::Name) > 0;
   return isKnown ? NumbersNamed(information, name)[0] : kMissing;
 }
@@ -320,8 +309,8 @@ void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns&
                           std::span<const QJTable> information, std::span<const QJTable> forecasts) {
   double last = kMissing;
   for (std::size_t i = 0; i < std::min(information.size(), forecasts.size()); ++i) {
-    ExplainStrays(arguments, dates, TimeNamed(information[i], U"StrayTime"));
-    const double begin = TimeNamed(information[i], U"UnusualTime");
+    ExplainStrays(arguments, dates, NumberNamed(information[i], U"StrayTime"));
+    const double begin = NumberNamed(information[i], U"UnusualTime");
     const std::size_t known = KnownRows(forecasts[i]);
     if (IsMissing(begin) || known == 0) continue;
     const ColumnStatistic& column = arguments.measured.at(i);
@@ -383,6 +372,21 @@ void ExplainIncompleteGroups(const ServerAddress& server, const ForecastArgument
             AdviseIfComplete(arguments, "these periods are"));
 }
 
+// Why forecasts may not be as expected, with the column of the information that tells for which series.
+constexpr std::pair<TextView, const char*> kReasons[] = {
+    {U"PartOfDay", "less than two days of values, too few to show a daily season, so the forecast is flat."},
+    {U"Raised", "only whole numbers from 0 on, so the forecast doesn't fall below 0."},
+};
+
+void ExplainReasons(const ServerAddress& server, const ForecastArguments& arguments,
+                    const std::string& information) {
+  for (const auto& [flag, reason] : kReasons) {
+    const GroupTimes found = FindGroupTimes(server, arguments, information, {U'_' + Text(flag) + U'_'});
+    if (found.groups == 0) continue;
+    PrintInfo(CountText(found.groups, "group") + (found.groups == 1 ? " has " : " have ") + reason);
+  }
+}
+
 // Each group is forecast from its last row on.
 void ExplainEarlyGroups(const ServerAddress& server, const ForecastArguments& arguments,
                         const std::string& information) {
@@ -391,8 +395,7 @@ void ExplainEarlyGroups(const ServerAddress& server, const ForecastArguments& ar
   DateColumns dates(server, arguments.table);
   dates.Use(Decode(arguments.time), arguments.format);
   PrintInfo("Groups without recent rows: " + std::to_string(found.groups) + ", the latest until " +
-            PeriodText(arguments, dates, found.latest[0]) +
-            ". Their forecasts begin there.");
+            PeriodText(arguments, dates, found.latest[0]) + ". Their forecasts begin there.");
 }
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
@@ -416,7 +419,8 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
     if (TextTable::IsForPeople()) ShowFuture(column, its, forecasts[i], dates);
     if (ColumnNamed(its, U"NFit", CellType::Numeric).Numbers()[0] > 0)
       ExplainEmptyForecast(arguments, column.name, forecasts[i]);
-    ExplainZeros(column, forecasts[i]);
+    for (const auto& [flag, reason] : kReasons)
+      if (!IsMissing(NumberNamed(its, flag))) PrintInfo(column.name + " has " + reason);
     const std::string_view interval = ColumnNamed(its, U"Interval", CellType::Character).TextAt(0);
     const auto times = forecasts[i].Columns()[kTime].Numbers().first(KnownRows(forecasts[i]));
     if (i == 0 && interval == "OBS" && !times.empty())
@@ -490,6 +494,7 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
   ExplainUnusualGroups(server, arguments, information.Name());
   ExplainIncompleteGroups(server, arguments, information.Name());
   ExplainEarlyGroups(server, arguments, information.Name());
+  ExplainReasons(server, arguments, information.Name());
   const Text periods = U"_NStamps_", time = Decode(arguments.time);
   const Selection irregular{information.Name(), U"_Interval_ = 'OBS'"};
   const double most = AskSummary(server, irregular, std::span(&periods, 1)).at(0).max;
@@ -546,7 +551,11 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
   command.add_option("--ahead", arguments->ahead, "Number of periods to forecast")
       ->check(AtLeast(1))
       ->capture_default_str();
-  command.add_option("--limits", arguments->limits, "Confidence level of the prediction limits, in percent")
+  command
+      .add_option(
+          "--limits", arguments->limits,
+          "Confidence level of the prediction limits, in percent. Of whole numbers from 0 on, no limit is "
+          "below 0")
       ->check(Between(1.0, 99.99))
       ->capture_default_str();
   CLI::Option* const by = AddBy(command, arguments->by);

@@ -410,6 +410,11 @@ TEST(ForecastTest, CountsAreNeverNegative) {
       EXPECT_GE(std::ranges::min(numbers), 0);
     }
   }
+  // Temperatures may fall below 0, too, so the client tells this.
+  EXPECT_TRUE(MakeForecast({whole}, {}).isRaised);
+  EXPECT_FALSE(MakeForecast({falling}, {.areCounts = true}).isRaised);
+  whole.back() = 0;
+  EXPECT_TRUE(MakeForecast({whole}, {}).isRaised);
   whole.back() = -1;
   EXPECT_LT(MakeForecast({whole}, {}).predicted.back(), 0);
   EXPECT_EQ(ForecastCovariate(falling, {.areCounts = true}).values.back(), 0);

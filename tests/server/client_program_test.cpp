@@ -467,6 +467,25 @@ TEST_F(ClientProgram, ExplainsHowToFindSeasons) {
   }
 }
 
+// Such temperatures may fall below 0, and the hours of a day may differ.
+TEST_F(ClientProgram, ExplainsWhyForecastsAreZeroOrFlat) {
+  Run("(echo t,x,g; for d in 11 12 13 14 15 16 17 18 19; do echo 2024-11-$d,$((20 - d)),a; done) > " + file +
+      "; zolt load " + file +
+      " days; (echo t,x,g; for h in $(seq -w 0 23); do echo 2024-01-01 $h:00,1$h.5,a; "
+      "done) > " +
+      file + "; zolt load " + file + " hours");
+  for (const std::string by : {"", " --by g"}) {
+    const std::string subject = by.empty() ? "x has " : "1 group has ";
+    const std::string options = " x --time t --csv" + by + " 2>&1 > /dev/null";
+    EXPECT_EQ(Run("zolt forecast days" + options).text,
+              subject + "only whole numbers from 0 on, so the forecast doesn't fall below 0.\n");
+    EXPECT_EQ(Run("zolt forecast days" + options + " --where \"t < '2024-11-15'\"").text, "");
+    EXPECT_EQ(
+        Run("zolt forecast hours" + options).text,
+        subject + "less than two days of values, too few to show a daily season, so the forecast is flat.\n");
+  }
+}
+
 TEST_F(ClientProgram, KeepsTheRowsOfClusters) {
   Run("(echo id,x; seq 1 9 | sed 's/.*/r&,&/'; seq 101 109 | sed 's/.*/r&,&/') > " + file + "; zolt load " +
       file + " t");
