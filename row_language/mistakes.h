@@ -66,6 +66,9 @@ struct SourceText {
   bool hasHidden = false;    // whether the clause also selects rows that hasRows can't see
   bool isStored = false;     // a formula that the table stores, where missing numbers become the text "."
   bool isGenerated = false;  // in part, as programs of models are
+
+  // Begins names of variables that are neither in the text nor those of columns.
+  Text OwnPrefix() const;
 };
 
 // Notes about rows in which a condition or program may not do what was intended.

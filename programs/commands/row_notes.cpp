@@ -29,14 +29,14 @@ ParsedText ForServer(const ParsedText& written) {
   return ParsedText(std::move(source));
 }
 
-// The number of rows that meet each of these conditions, by one request.
+// The number of rows that meet each of these conditions of a source, by one request.
 std::vector<std::int64_t> CountRows(const ServerAddress& server, const std::string& table,
-                                    const std::vector<Text>& conditions) {
+                                    const SourceText& source, const std::vector<Text>& conditions) {
   if (conditions.size() == 1) return {AskNumRows(server, {table, conditions.front()})};
   std::vector<std::int64_t> counts;
   Selection rows{table};
   for (const Text& condition : conditions) {
-    rows.columns.push_back(U"__rows_" + FromAscii(std::to_string(rows.columns.size())));
+    rows.columns.push_back(source.OwnPrefix() + U"rows_" + FromAscii(std::to_string(rows.columns.size())));
     rows.program += rows.columns.back() + U" = " + (condition.empty() ? U"1" : condition) + U"; ";
   }
   if (conditions.empty()) return counts;
@@ -62,7 +62,7 @@ class CountedNotes {
     if (found.program.empty()) {
       for (const RowNotes::Note& note : found.notes) conditions.push_back(note.rows + And(rows.where));
     }
-    counts = CountRows(server, rows.table, conditions);
+    counts = CountRows(server, rows.table, written.Source(), conditions);
     for (std::size_t i = 0; i < notes.size(); ++i) {
       const bool isKnown = std::ranges::find(sentences, notes[i].sentence) != sentences.end();
       if (counts[i] > 0 && !isKnown) sentences.push_back(notes[i].sentence);

@@ -297,7 +297,7 @@ Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {
   };
   corrections.erase(std::unique(corrections.begin(), corrections.end(), isSame), corrections.end());
   const std::size_t begin = corrections.front().begin, end = corrections.back().begin;
-  const bool areApart = Written().substr(begin, end - begin).find_first_of(U";\n") != TextView::npos;
+  const bool areApart = Written().substr(begin, end - begin).find(U';') != TextView::npos;
   return areApart ? Corrected(Written(), corrections) : ApplyCorrections(Written(), begin, corrections);
 }
 

@@ -322,17 +322,16 @@ Text LastCharacters(TextView value, std::size_t count) {
 }
 
 Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
-  constexpr TextView kEnds = U";\n";
   Text statements(text);  // without the texts in quotes
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token& token = lexer.Current();
     const std::size_t size = token.end - token.position;
     if (token.kind != Token::Symbol) statements.replace(token.position, size, size, U'x');
   }
-  const std::size_t before = TextView(statements).substr(0, place).find_last_of(kEnds);
+  const std::size_t before = TextView(statements).substr(0, place).rfind(U';');
   std::size_t at = before == text.npos ? 0 : before + 1;
-  at = std::min(text.find_first_not_of(U' ', at), place);
-  const std::size_t end = std::min(statements.find_first_of(kEnds, place), text.size());
+  at = std::min(text.find_first_not_of(U" \n", at), place);
+  const std::size_t end = std::min(statements.find(U';', place), text.size());
   return Text(TrimRight(Corrected(text, at, end, corrections)));
 }
 

@@ -65,7 +65,7 @@ class RowNoteWriter {
         Add(place);
       }
       CopyUntil(text.Written().size());
-      stops ? (void)made.program.insert(0, declarations + U"array __stop{1} _temporary_; ")
+      stops ? (void)made.program.insert(0, declarations + U"array " + own + U"stop{1} _temporary_; ")
             : SeparateColumns();
     }
     return std::move(made);
@@ -272,7 +272,7 @@ class RowNoteWriter {
     });
     if (causes.empty() && !failures.contains(target)) return;
     const auto [variable, isNew] = failures.try_emplace(target);
-    if (isNew) variable->second = U"__failure_" + FromAscii(std::to_string(failures.size()));
+    if (isNew) variable->second = own + U"failure_" + FromAscii(std::to_string(failures.size()));
     made.program += variable->second + U" = " + (causes.empty() ? U"0" : causes) + U"; ";
   }
 
@@ -280,7 +280,7 @@ class RowNoteWriter {
   void AddLosses(const Node& target, const Node& value) {
     const bool isDeclared = target.symbol && target.symbol->isDeclared && !text.ColumnOf(target);
     if (isDeclared && target.isText && value.isText && TextLength(value) > target.symbol->length) {
-      const Text shortened = U"__short_" + FromAscii(std::to_string(made.notes.size()));
+      const Text shortened = own + U"short_" + FromAscii(std::to_string(made.notes.size()));
       declarations +=
           U"length " + shortened + U" $" + FromAscii(std::to_string(target.symbol->length)) + U"; ";
       made.program += shortened + U" = " + Write(value) + U"; ";
@@ -321,7 +321,7 @@ class RowNoteWriter {
     }
     RowNotes::Note note{RowNotes::FindsNothing, DescribeNoMatch(names[0], there, here)};
     if (std::ranges::find(made.notes, note) != made.notes.end()) return;
-    note.rows = U"__note_" + FromAscii(std::to_string(made.notes.size()));
+    note.rows = own + U"note_" + FromAscii(std::to_string(made.notes.size()));
     made.program += note.rows + U" = not missing(" + found + U")); ";
     made.notes.push_back(std::move(note));
   }
@@ -343,13 +343,13 @@ class RowNoteWriter {
   Text Add(RowNotes::Note note, const Text& condition) {
     const auto known = std::ranges::find(made.notes, note);
     if (known == made.notes.end() && made.notes.size() == kMostNotes) return U"0";
-    const Text variable = U"__note_" + FromAscii(std::to_string(known - made.notes.begin()));
+    const Text variable = own + U"note_" + FromAscii(std::to_string(known - made.notes.begin()));
     if (known == made.notes.end()) {
       note.rows = text.Clause() ? condition : variable;
       made.notes.push_back(std::move(note));
     }
     if (!text.Clause())
-      made.program += U"if " + condition + U" then " + (stops ? U"__stop{0}" : variable) + U" = 1; ";
+      made.program += U"if " + condition + U" then " + (stops ? own + U"stop{0}" : variable) + U" = 1; ";
     return variable;
   }
 
@@ -416,7 +416,7 @@ class RowNoteWriter {
     for (const KnownColumn& column : text.Source().columns) {
       const Symbol* const symbol = text.Parsed().symbols.Find(column.name);
       if (!symbol || !symbol->isAssigned) continue;
-      const Text variable = U"__new_" + FromAscii(std::to_string(names.size()));
+      const Text variable = own + U"new_" + FromAscii(std::to_string(names.size()));
       names.emplace(FoldCase(column.name), variable);
       if (failures.contains(symbol)) made.changes.push_back({column.name, variable, failures.at(symbol)});
       if (column.isText)
@@ -426,7 +426,7 @@ class RowNoteWriter {
     // The formula may replace that of a column, which the source doesn't know then.
     for (const Symbol& symbol : text.Parsed().symbols.InOrder()) {
       if (text.Source().isStored && symbol.isAssigned && !symbol.isSpecial)
-        names.emplace(FoldCase(symbol.name), U"__new_" + FromAscii(std::to_string(names.size())));
+        names.emplace(FoldCase(symbol.name), own + U"new_" + FromAscii(std::to_string(names.size())));
     }
     std::size_t done = 0;
     for (Lexer lexer(made.program); lexer.Current().kind != Token::End; lexer.Next()) {
@@ -455,6 +455,7 @@ class RowNoteWriter {
   static constexpr std::size_t kMostBefore = 50;  // conditions of a `select` that each statement repeats
 
   const AnalyzedText& text;
+  const Text own = text.Source().OwnPrefix();
   const bool stops;
   std::unordered_set<const Node*> mayBeMissing;
   std::map<const Symbol*, std::set<Text>> operandsBehind;  // of assigned variables

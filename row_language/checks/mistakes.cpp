@@ -86,6 +86,17 @@ void ExplainFailure(const AnalyzedText& text) {
 
 }  // namespace
 
+Text SourceText::OwnPrefix() const {
+  Text prefix = U"__";
+  const auto isUsed = [&] {
+    return text.find(prefix) != Text::npos || std::ranges::any_of(columns, [&](const KnownColumn& column) {
+             return column.name.starts_with(prefix);
+           });
+  };
+  for (int i = 1; isUsed(); ++i) prefix = U"__" + FromAscii(std::to_string(i)) + U'_';
+  return prefix;
+}
+
 ParsedText::ParsedText(SourceText source)
     : analysis(std::make_shared<const AnalyzedText>(std::move(source))) {}
 const SourceText& ParsedText::Source() const { return analysis->Source(); }

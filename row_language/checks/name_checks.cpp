@@ -38,8 +38,13 @@ Text PutInQuotes(const AnalyzedText& text, const Symbol& word) {
 Text PutInstead(const AnalyzedText& text, const Symbol& symbol, const Text& name) {
   const Text literal = NameLiteral({name, false, 0});
   std::vector<Correction> corrections;
-  for (const Node& node : text.Parsed().tree.nodes) {
-    if (node.kind == Node::Variable && node.symbol == &symbol)
+  const auto isNewColumn = [&](const Node& node) {
+    return text.Source().purpose != Purpose::Update &&
+           std::ranges::any_of(text.Statements(),
+                               [&](const Statement& each) { return each.target == &node; });
+  };
+  for (const Node& node : text.Nodes()) {
+    if (node.kind == Node::Variable && node.symbol == &symbol && !isNewColumn(node))
       corrections.push_back(text.Replace(node, literal));
   }
   return U" To use " + literal + U", write: " + text.WithAll(std::move(corrections));

@@ -154,6 +154,19 @@ TEST_F(RowNotes, LoopsOverLongTextsAreRun) {
       "n\n30000\n");
 }
 
+// Columns may have any name, also those of the variables that count rows.
+TEST_F(RowNotes, NamesOfColumnsAreKept) {
+  for (const std::string name : {"rows", "note", "short", "stop"}) {
+    const std::string column = "__" + name + "_0";
+    Run("printf '" + column + ",a,b\n7,8,2\n7,5,0\n' > " + file + "; zolt load " + file + " named --replace");
+    EXPECT_THAT(Run("zolt delete-rows named --where 'a / b < 5'").text,
+                testing::HasSubstr("Nothing was changed"));
+    EXPECT_THAT(Run("zolt update named 'a = a / b'").text, testing::HasSubstr("Nothing was changed"));
+    Run("zolt update named 'length v $1; v = left(\"ab\", 1); if v = \"a\" then b = 3'");
+    EXPECT_EQ(Run("zolt rows named --csv").text, column + ",a,b\n7,8,3\n7,5,3\n");
+  }
+}
+
 TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
   const std::string refused =
       "\"log(units)\" has no result in 1 of the selected rows. \"units\" would lose its value ";
