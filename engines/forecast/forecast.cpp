@@ -316,8 +316,7 @@ class ForecastWriter {
     quantile = -quantile;
   }
 
-  // `raised`: what was added to the known value.
-  void Add(double expected, double variance, double fromCovariates = 0, double raised = 0) {
+  void Add(double expected, double variance, double fromCovariates = 0) {
     const auto& [values, middle, scale, rounding, logDerivative, known] = *fit.scaled;
     const double value = middle + scale * expected;
     const double unit = areRelative ? std::abs(value) : scale;
@@ -325,10 +324,10 @@ class ForecastWriter {
         IsMissing(error) ? kMissing
                          : std::hypot(unit * error * std::sqrt(variance), scale * std::sqrt(fromCovariates));
     const double ends[] = {value - quantile * deviation, value + quantile * deviation};
-    if (!fit.model->ofLogs) return Put(value - raised, deviation, ends[0] - raised, ends[1] - raised);
+    if (!fit.model->ofLogs) return Put(value, deviation, ends[0], ends[1]);
     const double squared = deviation * deviation;
-    Put(std::exp(value) - raised, std::exp(value + squared / 2) * std::sqrt(std::expm1(squared)),
-        std::exp(ends[0]) - raised, std::exp(ends[1]) - raised);
+    Put(std::exp(value), std::exp(value + squared / 2) * std::sqrt(std::expm1(squared)), std::exp(ends[0]),
+        std::exp(ends[1]));
   }
 
  private:
@@ -347,10 +346,27 @@ class ForecastWriter {
   double quantile = kMissing;  // of Student's t distribution, for the prediction limits
 };
 
-// A change of the level that lasts.
+// A change of the level that lasts. The season grows with the level if that explains the values better.
 struct Jump {
   std::size_t begin = 0;
-  double height = 0;
+  double factor = 1, height = 0;
+
+  // Gives earlier values the new level.
+  void Apply(std::span<double> values) const {
+    for (double& value : values.first(begin)) {
+      if (!IsMissing(value)) value = value * factor + height;
+    }
+  }
+  void Undo(Forecast& forecast) const {
+    for (const auto part : {&Forecast::predicted, &Forecast::lower, &Forecast::upper}) {
+      for (double& value : std::span(forecast.*part).first(begin)) {
+        if (!IsMissing(value)) value = (value - height) / factor;
+      }
+    }
+    for (double& error : std::span(forecast.stdErr).first(begin)) {
+      if (!IsMissing(error)) error /= factor;
+    }
+  }
 };
 
 // Fits each kind of model for which there are enough values.
@@ -425,19 +441,39 @@ class FittedSmoothers {
     const auto largest = std::ranges::max_element(errors);
     Jump jump{.begin = static_cast<std::size_t>(largest - errors.begin())};
     const double ofJump = std::exchange(*largest, 0.0), ofOthers = std::ranges::max(errors);
-    // If the others are 0, nothing tells how much the new level will vary.
-    const bool isClear = ofJump > 2 * ofOthers && ofOthers > best.scaled->rounding;
-    if (!isClear || jump.begin < enough || jump.begin + enough > size) return {};
+    if (!(ofJump > 2 * ofOthers) || jump.begin < enough || jump.begin + enough > size) return {};
+    const auto levelFrom = [&](std::size_t begin) {
+      double sum = 0, known = 0;
+      for (const double value : std::span(plain.values).subspan(begin, enough)) {
+        if (!IsMissing(value)) sum += value, ++known;
+      }
+      return sum / known;
+    };
+    const double before = levelFrom(jump.begin - enough), change = levelFrom(jump.begin) - before;
+    const bool lasts = (levelFrom(size - enough) - before) / change > 0.5;  // unlike that of a campaign
+    if (!lasts) return {};
     std::vector<Covariate> covariates(series.covariates.begin(), series.covariates.end());
     Covariate& after =
         covariates.emplace_back(Covariate{std::vector<double>(size), std::vector<double>(size)});
     std::fill(after.values.begin() + static_cast<std::ptrdiff_t>(jump.begin), after.values.end(), 1);
-    Smoothing smoothing(
-        {plain.values, covariates},
-        {.hasTrend = best.model->hasTrend, .isDamped = best.model->isDamped, .season = best.season});
-    smoothing.Fit();
-    if (!(Criterion(smoothing, plain) + kClearly < best.criterion)) return {};
-    jump.height = smoothing.LastCoefficient() * plain.scale;
+    double least = best.criterion - kClearly;
+    for (const ScaledValues* const scaled : {&plain, logs ? &*logs : nullptr}) {
+      if (!scaled) continue;
+      Smoothing smoothing(
+          {scaled->values, covariates},
+          {.hasTrend = best.model->hasTrend, .isDamped = best.model->isDamped, .season = best.season});
+      smoothing.Fit();
+      const double criterion = Criterion(smoothing, *scaled),
+                   height = smoothing.LastCoefficient() * scaled->scale;
+      // Without errors, nothing tells how much the new level will vary.
+      const double rounding = static_cast<double>(scaled->known) * scaled->rounding * scaled->rounding;
+      if (smoothing.SumOfSquares() <= rounding) return {};
+      if (!(criterion < least)) continue;
+      least = criterion;
+      jump.factor = scaled == &plain ? 1 : std::exp(height);
+      jump.height = scaled == &plain ? height : 0;
+    }
+    if (jump.factor == 1 && jump.height == 0) return {};
     return jump;
   }
 
@@ -750,10 +786,8 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   std::unique_ptr<FittedSmoothers> fits = fit(values);
   // Continues as if the series had always had its new level.
   const Jump jump = fits->FindJump();
-  if (jump.height != 0) {
-    for (double& value : std::span(values).first(jump.begin)) {
-      if (!IsMissing(value)) value += jump.height;
-    }
+  if (jump.begin > 0) {
+    jump.Apply(values);
     fits = fit(values);
   }
   bool isLastUnusual = false;
@@ -787,8 +821,8 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     const Errors errors = ErrorsOf(best);
     const double growth = errors.Growth();
     ForecastWriter writer(best, errors, options.alpha, forecast);
-    for (std::size_t i = 0; i < values.size(); ++i)
-      writer.Add(best.smoothing->Expected()[i], 1, 0, i < jump.begin ? jump.height : 0);
+    for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
+    jump.Undo(forecast);
     // Models with a trend continue what may be an outlier or a part of the season.
     const bool hasSeasons = options.season <= 1 || values.size() / 2 >= options.season;
     const bool mayHaveTrend =

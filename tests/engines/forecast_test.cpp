@@ -232,6 +232,24 @@ TEST(ForecastTest, SeasonsAreSeenDespiteJumpsAndNoise) {
   }
 }
 
+// A shop that has lost most of its sales also has smaller seasons. After a campaign, the level is the old
+// one.
+TEST(ForecastTest, SeasonsGrowWithTheLevelAndCampaignsEnd) {
+  std::vector<double> shop, campaign;
+  for (int i = 0; i < 72; ++i) {
+    const double angle = i * std::numbers::pi / 6, noise = 1 + 0.05 * std::cos(i * i);
+    shop.push_back((1000 + 300 * std::sin(angle)) * noise * (i < 36 ? 1 : 0.2));
+  }
+  const Forecast year = MakeForecast({std::span(shop).first(60)}, {.season = 12, .ahead = 12});
+  for (std::size_t i = 60; i < shop.size(); ++i) EXPECT_NEAR(year.predicted[i], shop[i], 40) << i;
+  EXPECT_NEAR(year.predicted[30], shop[30], 200);
+
+  for (int i = 0; i < 90; ++i)
+    campaign.push_back(100 + 5 * std::sin(i * i) + (i < 15 ? 0 : 400 * std::exp((15 - i) / 15.0)));
+  const Forecast later = MakeForecast({campaign}, {.season = 1, .ahead = 60});
+  EXPECT_NEAR(later.predicted.back(), 100, 10);
+}
+
 // Even if the new price begins after exactly one season.
 TEST(ForecastTest, NewPricesLast) {
   for (std::size_t begin = 1; begin < 23; ++begin) {
