@@ -162,7 +162,7 @@ TEST_F(RowNotes, NamesOfColumnsAreKept) {
     EXPECT_THAT(Run("zolt delete-rows named --where 'a / b < 5'").text,
                 testing::HasSubstr("Nothing was changed"));
     EXPECT_THAT(Run("zolt update named 'a = a / b'").text, testing::HasSubstr("Nothing was changed"));
-    Run("zolt update named 'length v $1; v = left(\"ab\", 1); if v = \"a\" then b = 3'");
+    Run("zolt update named 'length v $1; v = substr(\"ab\", 1, 1); if v = \"a\" then b = 3'");
     EXPECT_EQ(Run("zolt rows named --csv").text, column + ",a,b\n7,8,3\n7,5,3\n");
   }
 }
