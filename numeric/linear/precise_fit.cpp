@@ -7,6 +7,7 @@
 
 #include "numeric/linear/shifted_columns.h"
 #include "numeric/linear/sweep.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
@@ -27,6 +28,14 @@ DoubleDouble LongDot(std::span<const DoubleDouble> few, const DoubleDouble* othe
 
 void AddTimes(const DoubleDouble& factor, std::span<const DoubleDouble> numbers, LongNumbers& sum) {
   for (std::size_t i = 0; i < numbers.size(); ++i) sum[i] += factor * numbers[i];
+}
+
+// Whether values with this sum of squares need all digits of a double, as most decimal fractions do. Whole
+// numbers, halves and the like are exact, even if they are large.
+bool HasRoundedValues(const DoubleDouble& squares) {
+  constexpr int kBitsOfExact = 90;
+  return squares.high > 0 &&
+         std::remainder(squares.low, std::ldexp(1.0, std::ilogb(squares.high) - kBitsOfExact)) != 0;
 }
 
 // The packed cross-products of linear combinations of columns.
@@ -193,6 +202,19 @@ struct PreciseFit::Axes {
     return found;
   }
 
+  // The square of the error with which a column depends on others, because their values are rounded as in
+  // 1.8 * celsius + 32; 0 for columns with an axis of their own.
+  double RoundingOfDependence(std::size_t place) const {
+    if (fit->orthogonalized[place].squares.high != 0) return 0;
+    double sum = 0;
+    for (std::size_t i = 0; i <= place; ++i) {
+      const double weight = fit->orthogonalized[place].weights[i].high;
+      const DoubleDouble& squares = sorted.products[PackedPlace(i, i)];
+      if (HasRoundedValues(squares)) sum += weight * weight * kRounding * kRounding * squares.high;
+    }
+    return sum;
+  }
+
   // The axes as linear combinations of the columns.
   std::vector<Numbers> Sums() const {
     std::vector<Numbers> sums(columns.size() - 1);
@@ -207,7 +229,11 @@ struct PreciseFit::Axes {
 std::vector<PreciseFit::Vector> PreciseFit::FindVectors(const PreciseProblem& problem,
                                                         std::vector<std::int32_t> columns) {
   columns.push_back(problem.columns);
-  return Axes(problem, columns).Vectors();
+  const Axes axes(problem, columns);
+  std::vector<Vector> found = axes.Vectors();
+  for (std::size_t i = 0; i < columns.size(); ++i)
+    found[static_cast<std::size_t>(axes.columns[i])].rounding += axes.RoundingOfDependence(i);
+  return found;
 }
 
 void PreciseFit::OrthogonalizeByCoordinates(std::span<const std::int32_t> columns) {

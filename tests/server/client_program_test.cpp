@@ -1237,6 +1237,33 @@ TEST_F(ClientProgram, TestsEffectsWithManyLevels) {
             "v,\ng,1\nv*g,\n");
 }
 
+// Columns that determine each other up to rounding errors take no degrees of freedom from the levels.
+TEST_F(ClientProgram, TestsLevelsBesideConvertedAndAddedColumns) {
+  Run("printf 'site,kind,celsius,fahrenheit,fee,total,y\\n"
+      "a,m,20.5,68.9,1.1,21.6,3\\nb,n,21.5,70.7,2.35,23.85,5\\nc,n,18.5,65.3,0.7,19.2,4\\n"
+      "a,n,25,77,1.1,26.1,9\\nb,m,23.1,73.58,2.35,25.45,1\\nc,m,27.4,81.32,0.7,28.1,7\\n"
+      "a,o,22.2,71.96,1.1,23.3,6\\nb,o,29,84.2,2.35,31.35,4\\nc,o,19.8,67.64,0.7,20.5,2\\n' > " +
+      file + "; zolt load " + file + " t");
+  const auto testOf = [this](const std::string& effect, const std::string& model) {
+    return Run("zolt fit t y = " + model + " --csv --show effects | awk -F, '$1 == \"" + effect +
+               "\" {printf \"%d %.9g\", $2, $3}'")
+        .text;
+  };
+  struct Case {
+    std::string effect, model, same;  // `same` has no dependent columns
+  };
+  const Case cases[] = {{"site", "celsius fahrenheit site", "celsius site"},
+                        {"site", "site fahrenheit celsius", "celsius site"},
+                        {"kind", "site celsius total kind", "site celsius kind"},
+                        {"kind", "celsius total site kind", "site celsius kind"}};
+  for (const auto& [effect, model, same] : cases) {
+    EXPECT_THAT(testOf(effect, model), testing::StartsWith("2 ")) << model;
+    EXPECT_EQ(testOf(effect, model), testOf(effect, same)) << model;
+  }
+  // The fee is the difference of two inputs, so only one more difference between the sites remains.
+  EXPECT_THAT(testOf("site", "celsius total site"), testing::StartsWith("1 "));
+}
+
 TEST_F(ClientProgram, TellsWhatResultsLeaveOutAndWhatToWriteInstead) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"v,bought,visitors\\nA,0,4821\\nA,1,179\\nB,0,4760\\nB,1,240",
