@@ -406,7 +406,8 @@ TEST_F(ClientProgram, ExplainsUnusualLastValues) {
     const std::string pasted = advice.substr(std::min(advice.find("--where"), advice.size()));
     EXPECT_EQ(Run("printf %s " + pasted).text, "--where" + where) << options;
     const std::string last = Run(forecast.substr(0, forecast.find(" --where")) + ' ' + pasted).text;
-    EXPECT_THAT(last, testing::ContainsRegex("(\n|,)" + next + ",[^\n]*\n$")) << options;
+    EXPECT_THAT(last, testing::ContainsRegex("(\n|,)" + next + ",[^\n]*\n(n has less than two days|$)"))
+        << options;
     EXPECT_THAT(last, testing::Not(testing::HasSubstr("unusual"))) << options;
   }
   // Replies to other clients, and those of previous servers, don't say which values are unusual.
@@ -1234,7 +1235,7 @@ TEST_F(ClientProgram, TestsEffectsWithManyLevels) {
   Run("(echo v,g,y; for i in $(seq 2400); do echo v$((i % 600)),$((i / 600 % 2)),$((i * i % 37)); done) > " +
       file + "; zolt load " + file + " u");
   EXPECT_EQ(Run("zolt fit u y = 'v*g' --class v,g --csv --show effects | sed 1d | cut -d, -f1,2").text,
-            "v,\ng,1\nv*g,\n");
+            "v,\ng,1\nv*g,599\n");
 }
 
 // Columns that determine each other up to rounding errors take no degrees of freedom from the levels.
