@@ -41,20 +41,6 @@ struct FieldPlace {
                            place.column + "\"" + reason);
 }
 
-// Whether the first line ends with a carriage return, but no line feed. Both may occur within quoted fields.
-bool EndsWithReturn(std::string_view text) {
-  constexpr std::string_view kBeforeQuotes =
-      ",;\t| \"";  // quotes elsewhere are part of a text, as in 6" pipe
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    if (text[at] == '\n') return false;
-    if (text[at] == '\r') return at + 1 < text.size() && text[at + 1] != '\n';
-    const bool isQuoted =
-        text[at] == '"' && (at == 0 || kBeforeQuotes.find(text[at - 1]) != kBeforeQuotes.npos);
-    if (isQuoted) at = std::min(text.find('"', at + 1), text.size());
-  }
-  return false;
-}
-
 // Removes single quotes around all names.
 void StripQuotes(std::vector<CsvColumn>& columns) {
   const auto isQuoted = [](const CsvColumn& column) {
@@ -231,9 +217,6 @@ void CsvFile::ReadNames() {
   firstRow = begin;
   const char declared = TakeSeparator(begin);
   const std::string_view lines = file.Read(begin, kTextChunk).text;
-  if (EndsWithReturn(lines)) {
-    throw std::runtime_error("The lines end with carriage returns only. Convert them to line feeds.");
-  }
   const CsvHeading heading = FindHeading(lines, begin + lines.size() < file.Size(), declared);
   begin += heading.begin;
   fieldSeparator = heading.separator;
@@ -243,13 +226,18 @@ void CsvFile::ReadNames() {
     return false;
   });
   const TextFile::Part line = file.Read(begin, firstRow - begin);
-  const std::string_view names = line.text;
+  file.CheckIsUtf8(line);
+  const std::string_view names = line.text.substr(0, line.text.find_last_not_of("\r\n") + 1);
   const char* at = names.data();
   areNamesQuoted = true;
   bool hasQuotes = false;
   for (bool another = true; another;) {
     CsvField field;
     another = NextField(at, names.data() + names.size(), fieldSeparator, field);
+    const char* const unquoted = field.text.data() + (field.isQuoted ? field.text.size() : 0);
+    if (std::find(unquoted, at, '\r') != at) {
+      throw std::runtime_error("Some lines end with carriage returns only. Convert them to line feeds.");
+    }
     areNamesQuoted &= field.isQuoted;
     hasQuotes |= field.isQuoted;
     columns.push_back({.name = std::string(field.Length(), ' ')});
@@ -257,7 +245,6 @@ void CsvFile::ReadNames() {
     if (field.isOpen) throw std::runtime_error("Line 1 has a quoted name without a closing quote.");
     if (field.hasMore) throw std::runtime_error("Line 1 has text after a closing quote.");
   }
-  file.CheckIsUtf8(line);
   if (columns.size() == 1 && columns[0].name.empty()) {
     throw std::runtime_error("Line 1 is empty. It must name the columns.");
   }
@@ -284,6 +271,7 @@ void CsvFile::NameAllFields() {
   });
   std::size_t rows = 0, longerRows = 0;
   bool haveNames = false, areQuoted = areNamesQuoted;
+  bool areFilled = columns.back().name.empty();  // the fields below a missing last name
   for (std::size_t i = 1; i < ends.size() && longerRows == rows; ++i) {
     const std::string_view row = file.Read(ends[i - 1], ends[i] - ends[i - 1]).text;
     const char *at = row.data(), *const end = at + row.size();
@@ -291,13 +279,15 @@ void CsvFile::NameAllFields() {
     CsvField field;
     std::size_t count = 1;
     areQuoted &= *at == '"';
-    while (NextField(at, end, fieldSeparator, field)) ++count;
+    bool isFilled = false;  // the last field but one
+    for (; NextField(at, end, fieldSeparator, field); ++count) isFilled = !field.text.empty();
+    areFilled &= isFilled;
     longerRows += count == columns.size() + 1;
     haveNames |= !field.text.empty();
     ++rows;
   }
   if (rows < 2 || longerRows < rows || (haveNames && columns.size() == 1)) return;
-  hasExtraFields = fieldSeparator.separator == ',' && (haveNames ? !areQuoted : columns.back().name.empty());
+  hasExtraFields = fieldSeparator.separator == ',' && (haveNames ? !areQuoted : areFilled);
   haveNames ? void(columns.insert(columns.begin(), {.name = "row"})) : columns.push_back({});
 }
 

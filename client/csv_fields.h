@@ -81,7 +81,8 @@ inline bool NextWholeField(const char*& at, const char* end, CsvSeparator divisi
   } else {
     at = FindFieldEnd(at, end, separator);
     last = at;
-    if (last > begin && last[-1] == '\r' && (at == end || *at == '\n')) --last;
+    // Some programs write two carriage returns.
+    while (last > begin && last[-1] == '\r' && (at == end || *at == '\n')) --last;
   }
   field.text = {begin, static_cast<std::size_t>(last - begin)};
   if (division.hasBlanks && separator == ' ') {

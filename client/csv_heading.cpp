@@ -44,15 +44,16 @@ std::vector<CsvLine> DivideLines(std::string_view text, bool isCut, CsvSeparator
 bool FollowsBlank(std::string_view field) { return field.data()[field.data()[-1] == '"' ? -2 : -1] == ' '; }
 
 // How a separator divides the lines: the number of fields that most of them have, and the number of these
-// lines. If two separators divide as many lines, or all fields have names with both, that of the fields is
-// the one without blanks behind it, and without quotes in the middle of fields.
+// lines. If two separators divide as many lines, that of the fields is the one without blanks behind it, and
+// without quotes in the middle of fields.
 struct LineShape {
   std::size_t fields = 1, lines = 0, faults = 0;
-  bool isComplete = false;  // there are names for all fields
+  bool isComplete = false;     // there are names for all fields
+  std::size_t quantities = 0;  // columns of numbers or dates, if all fields have names with another one, too
 
   bool IsBetterThan(const LineShape& other) const {
     if (isComplete != other.isComplete) return isComplete;
-    if (isComplete && faults != other.faults) return faults < other.faults;
+    if (quantities != other.quantities) return quantities > other.quantities;
     return lines > other.lines || (lines == other.lines && faults < other.faults);
   }
 };
@@ -112,6 +113,14 @@ bool HasYears(std::span<const CsvLine> lines, std::size_t column) {
   return 2 * static_cast<std::size_t>(std::ranges::count_if(lines, isYear)) > lines.size();
 }
 
+std::vector<CsvColumnStatistics> ExamineColumns(std::span<const CsvLine> rows, std::size_t count) {
+  std::vector<CsvColumnStatistics> columns(count);
+  for (const CsvLine& row : rows) {
+    for (std::size_t i = 0; i < std::min(count, row.fields.size()); ++i) columns[i].Count({row.fields[i]}, 0);
+  }
+  return columns;
+}
+
 bool IsEmptyField(std::string_view field) { return TrimBlanks(field).empty(); }
 
 // Whether the first line names the columns of the following ones: it has names for all numbers and dates. If
@@ -119,11 +128,7 @@ bool IsEmptyField(std::string_view field) { return TrimBlanks(field).empty(); }
 // dates above dates.
 bool NamesColumns(std::span<const CsvLine> lines, bool ofTexts = false, bool isBelowEmpty = false) {
   const std::vector<std::string> names(lines[0].fields.begin(), lines[0].fields.end());
-  std::vector<CsvColumnStatistics> columns(names.size());
-  for (const CsvLine& line : lines.subspan(1)) {
-    const std::size_t count = std::min(columns.size(), line.fields.size());
-    for (std::size_t i = 0; i < count; ++i) columns[i].Count({line.fields[i]}, 0);
-  }
+  const std::vector<CsvColumnStatistics> columns = ExamineColumns(lines.subspan(1), names.size());
   bool hasNames = ofTexts;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     using Statistics = CsvColumnStatistics;
@@ -200,6 +205,15 @@ bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::siz
                              [&](const CsvLine& line) { return line.isValid && FilledLength(line) <= most; });
 }
 
+// The number of columns that have mostly numbers or dates.
+std::size_t CountQuantities(std::span<const CsvLine> lines, const LineShape& usual) {
+  const std::span<const CsvLine> rows = lines.subspan(FindNames(lines, usual) + 1);
+  const auto isQuantity = [](const CsvColumnStatistics& column) {
+    return column.UsualKind() < CsvColumnStatistics::Code;
+  };
+  return static_cast<std::size_t>(std::ranges::count_if(ExamineColumns(rows, usual.fields), isQuantity));
+}
+
 }  // namespace
 
 CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
@@ -213,7 +227,17 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
     if (shape.lines > 0) {
       const std::size_t names = FindNames(its, shape);
       shape.isComplete = IsComplete(its, shape, names);
-      shape.lines += shape.isComplete && its[names].fields.size() < shape.fields;  // the names are alike, too
+      // The names are alike, too, and so are longer lines: their other fields are empty or have names.
+      const auto isLonger = [&](const CsvLine& line) { return line.fields.size() > shape.fields; };
+      if (shape.isComplete) {
+        shape.lines += its[names].fields.size() < shape.fields;
+        shape.lines +=
+            static_cast<std::size_t>(std::ranges::count_if(std::span(its).subspan(names), isLonger));
+      }
+    }
+    if (shape.isComplete && usual.isComplete) {
+      shape.quantities = CountQuantities(its, shape);
+      usual.quantities = CountQuantities(lines, usual);
     }
     if (!shape.IsBetterThan(usual)) continue;
     separator = each;

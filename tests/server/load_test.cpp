@@ -133,6 +133,14 @@ TEST_F(LoadTest, FindsTheNames) {
       {"Staff 2024\nname,city,team\nLee,Bonn,a\nAnn,Ulm,b\n", "name|city|team|", "Staff 2024"},
       {"id,text\n1,\"a;b\nc;d\"\n2,\"e;f\ng;h\"\n", "id|text|"},
       {"id;name;note\n1;Lee, Ann\n2;Ho, Bob\n3;Li, Eve\n4;Li, Ed;old\n", "id|name|note|"},
+      // More columns have numbers with semicolons, although blanks follow them and most rows have commas.
+      {"Name; Preis, EUR; Menge\nAnn; 3,5; 4\nBob; 12; 5\nCid; 12,5; 6\n", "Name|Preis, EUR|Menge|"},
+      {"Name\t Preis, EUR\t Menge\nAnn\t 3,5\t 4\nBob\t 12\t 5\nCid\t 12,5\t 6\n", "Name|Preis, EUR|Menge|"},
+      {"Name;Preis, EUR;Menge\nAnn;   3,50;   4\nBob;  12,00;   5\n", "Name|Preis, EUR|Menge|"},
+      {"Ort;Umsatz (EUR,netto);Jahr\nUlm;3,5;2023\nBonn;4,5;2024\nSumme;8,0\n",
+       "Ort|Umsatz (EUR,netto)|Jahr|"},
+      {"id,name,location (lat;lon),n\n1,Ann,48.1;11.5,3\n2,Bob,50.7;7.1,4\n",
+       "id|name|location (lat;lon)|n|"},
       // Titles may have values of their own, and spreadsheets pad them.
       {"Method;ICP;;\nDate;05.01.2024;;\n;;;\nid;Conc;Unit;Time\nx;1,5;mg/L;08:00\ny;2,5;mg/L;\n",
        "id|Conc|Unit|Time|", "Method ICP"},
@@ -172,11 +180,21 @@ TEST_F(LoadTest, ReportsExtraFields) {
       {"\"mpg\",\"cyl\"\n\"Mazda\",21,6\n\"Datsun\",22.8,4\n", false},
       {"mpg;cyl\nMazda;21;6\nDatsun;22,8;4\n", false},
       {"item,price\ndesk,1,\nlamp,2,\n", false},
+      {"item,price,\ndesk,1,,\nlamp,2,,\n", false},
       {"item,price\ndesk,\"1,200\"\nlamp,\"2,300\"\n", false},
   };
   for (const auto& [text, areReported] : cases) {
     Load(text);
     EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).hasExtraFields, areReported) << text;
+  }
+}
+
+TEST_F(LoadTest, ReadsLineBreaksOfOtherPrograms) {
+  for (const char* text : {"a,b\r\n1,x\r\n2,y\r\n", "a,b\r\r\n1,x\r\r\n2,y\r\r\n",
+                           "Report\rX\na,b\n1,x\n2,y\n", "\"a\r\",b\n1,x\n2,y"}) {
+    const SharedTable table = Load(text);
+    EXPECT_THAT(Names(*table), ElementsAre("a", "b")) << text;
+    EXPECT_THAT(RowTexts(*table), ElementsAre("1|x|", "2|y|")) << text;
   }
 }
 
@@ -1110,7 +1128,7 @@ TEST_F(LoadTest, DetectsThatAFileChanges) {
 
 TEST_F(LoadTest, ReportsErrorsInFiles) {
   const struct {
-    const char* text;
+    std::string text;
     const char* message;
   } cases[] = {
       {"", "is empty"},
@@ -1137,6 +1155,10 @@ TEST_F(LoadTest, ReportsErrorsInFiles) {
       {"a,b\r1,2\r", "carriage returns"},
       {"\"full\nname\",b\r1,2\r", "carriage returns"},
       {"6\" pipe,\"say \"\"b\n\"\"\"\r1,2\r", "carriage returns"},
+      {"a,b\r1,x\r2,y\n3,z\n", "carriage returns"},
+      {"a,\"b\"\r1,\"x\"\r", "carriage returns"},
+      {std::string("\xFF\xFE\"\0a\0\"\0\r\0\n\0", 12), "iconv -f UTF-16"},
+      {std::string("a\0\t\0b\0\r\0\n\0", 10), "NUL bytes"},
   };
   for (const auto& [text, message] : cases) {
     try {
