@@ -36,6 +36,10 @@ const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView na
 }
 
 std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows) {
+  if (server.snapshot && !server.snapshot->isOver && rows.columns.empty()) {
+    const auto known = server.snapshot->counts.find({rows.table, rows.where});
+    if (known != server.snapshot->counts.end()) return known->second;
+  }
   Connection connection(server);
   Ask(connection, action::numRows, rows);
   connection.Expect();

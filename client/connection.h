@@ -20,6 +20,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "host/api/language.h"
@@ -47,6 +48,8 @@ struct TableSnapshot {
   bool isOver = false;           // set when a request changes a table
   // The columns of tables that have been asked for, until then.
   std::map<std::string, std::shared_ptr<const std::vector<ColumnInfo>>> columns{};
+  // Numbers of rows of a table that meet a condition, if another request has counted them, likewise.
+  std::map<std::pair<std::string, Text>, std::int64_t> counts{};
   bool canRepeat = true;  // whether all changes have only replaced tables that weren't read
 };
 

@@ -334,10 +334,11 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     CheckIsCondition(text, hasRows);
     Replace(*command.get_option("--where"), {Encode(read)});
     const bool isChange = name == "delete-rows" || name == "update", areDeleted = name == "restore-rows";
-    const UseOfRows use = name == "purge-rows" ? UseOfRows::Purge
-                          : isChange           ? UseOfRows::Change
-                                               : UseOfRows::Read;
-    if (use != UseOfRows::Read) CheckDependsOnRows(written, name, table.front());
+    const UseOfRows use = name == "purge-rows"            ? UseOfRows::Purge
+                          : isChange                      ? UseOfRows::Change
+                          : name == "count" && by.empty() ? UseOfRows::Count
+                                                          : UseOfRows::Read;
+    if (use >= UseOfRows::Change) CheckDependsOnRows(written, name, table.front());
     for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
     if (sources.empty() && !areDeleted) PrintNotes(server, {table.front(), read}, written, use);
   }

@@ -50,7 +50,7 @@ class CountedNotes {
  public:
   // `results` are the variables that the command returns, if not all.
   CountedNotes(const ServerAddress& itsServer, const Selection& itsRows, const ParsedText& written,
-               const std::vector<Text>& results)
+               UseOfRows use, const std::vector<Text>& results)
       : server(itsServer), rows(itsRows), found(ForServer(written).FindRowNotes()) {
     std::vector<Text> conditions;
     std::vector<Note> notes = written.FindNotes();
@@ -62,7 +62,14 @@ class CountedNotes {
     if (found.program.empty()) {
       for (const RowNotes::Note& note : found.notes) conditions.push_back(note.rows + And(rows.where));
     }
+    // The same request then counts the rows for the command.
+    const bool isForCommand = use == UseOfRows::Count && server.snapshot && !conditions.empty();
+    if (isForCommand) conditions.push_back(rows.where);
     counts = CountRows(server, rows.table, written.Source(), conditions);
+    if (isForCommand) {
+      server.snapshot->counts[{rows.table, rows.where}] = counts.back();
+      counts.pop_back();
+    }
     for (std::size_t i = 0; i < notes.size(); ++i) {
       const bool isKnown = std::ranges::find(sentences, notes[i].sentence) != sentences.end();
       if (counts[i] > 0 && !isKnown) sentences.push_back(notes[i].sentence);
@@ -244,9 +251,9 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   if (written.Source().isGenerated) return;
   if (const std::optional<bool> truth = written.FindFixedTruth()) return PrintInfo(SameForAll(*truth));
   try {
-    const CountedNotes notes(server, rows, written, results);
+    const CountedNotes notes(server, rows, written, use, results);
     for (const Text& sentence : notes.Sentences()) PrintInfo(WithoutControls(Encode(sentence)));
-    if (use != UseOfRows::Read) RefuseUndecided(server, rows, notes, written, use);
+    if (use >= UseOfRows::Change) RefuseUndecided(server, rows, notes, written, use);
     RefuseLosses(notes, written.Source().purpose);
     notes.ForEach([](const RowNotes::Note& note, std::int64_t count) { PrintInfo(Describe(note, count)); });
   } catch (const RequestFailed&) {  // the command works without notes

@@ -11,7 +11,7 @@
 namespace zolt {
 
 // What a command does with the rows that a condition selects.
-enum class UseOfRows { Read, Change, Purge };
+enum class UseOfRows { Read, Count, Change, Purge };
 
 // A sentence about a condition that is true for all rows or for none.
 std::string SameForAll(bool truth);

@@ -227,7 +227,8 @@ TEST_F(RowNotes, AreCountedByOneRequest) {
   const Relay counting(geteuid(), address, [&requests] { ++requests; });
   const std::pair<std::string, int> cases[] = {
       {"count t --where 'units > 3'", 2},
-      {"count t --where 'price < 3 or units < id + 1 or units * 0.1 <> price * 0.3'", 3},
+      {"count t --where 'price < 3 or units < id + 1 or units * 0.1 <> price * 0.3' | grep -x 5", 2},
+      {"count t --where 'price < 3' --by region", 3},
       {"update t 'price = price / 2'", 2},
       {"update t 'price = log(price) / units' --where 'units > 1'", 2},
   };
