@@ -334,6 +334,7 @@ void StatementParser::ParseCountedLoop() {
     throw CompileError{U"the counter of a loop can't be an element of an array", position};
   }
   loop.counter = counter->symbol;
+  loop.counter->isRead = true;
   expressions.Expect("=");
   Node* first = expressions.Parse();
   expressions.Expect("to");

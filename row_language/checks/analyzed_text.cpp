@@ -157,17 +157,23 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
   const auto begin = static_cast<std::size_t>(whole.data() - Written().data());
-  std::map<std::size_t, const Node*> variables;
+  std::map<std::size_t, std::pair<const Node*, Text>> variables;
   VisitOperands(value, [&](const Node& each) {
-    if (IsWritten(each) && sources.contains(&each)) variables.emplace(each.position, &each);
+    const KnownColumn* const column = ColumnOf(each);
+    const auto known = sources.find(&each);
+    if (!IsWritten(each)) return true;
+    if (known != sources.end())
+      variables.emplace(each.position, std::pair(&each, known->second->written));
+    else if (column && Spelling(each).find_first_of(U"[{(") != TextView::npos)  // a{1}
+      variables.emplace(each.position, std::pair(&each, NameLiteral(*column)));
     return true;
   });
   Text all;
   std::size_t done = 0;
   for (const auto& [position, variable] : variables) {
     all.append(whole.substr(done, position - begin - done));
-    all.append(U"(").append(sources.at(variable)->written).append(U")");
-    done = position - begin + Spelling(*variable).size();
+    all.append(U"(").append(variable.second).append(U")");
+    done = position - begin + Spelling(*variable.first).size();
     if (all.size() > kMost) return {};
   }
   return all.append(whole.substr(done));

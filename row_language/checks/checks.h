@@ -22,6 +22,7 @@ void CheckBareName(const AnalyzedText& text, std::size_t place);
 void CheckNewName(const AnalyzedText& text, const CompileError& failure);
 void CheckName(const AnalyzedText& text, const Symbol& symbol);
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
+void CheckNameInQuotes(const AnalyzedText& text, const Text& name, std::size_t place);
 void CheckNumbers(const AnalyzedText& text);
 void CheckNamesInFunctions(const AnalyzedText& text, const Node& node);
 Text InQuotes(TextView text);                 // 'it''s'

@@ -48,8 +48,9 @@ Parts Split(TextView text) {
       while (at < text.size() && (IsAsciiDigit(text[at]) || (text[at] == U'.' && !has(U"..")))) ++at;
       if (has(U"e+") || has(U"e-")) at = std::min(text.find_first_not_of(U"0123456789", at + 2), text.size());
     }
-    parts.isConstant = at > begin && text.substr(begin, at - begin) != U"-";
-    parts.values.push_back(text.substr(begin, at - begin));
+    const TextView value = text.substr(begin, at - begin);
+    parts.isConstant = IsQuoted(value) || value.find_first_of(U"0123456789") != value.npos;
+    parts.values.push_back(value);
     const std::size_t end = at;
     skip();
     if (at == text.size() || !parts.isConstant) return parts;

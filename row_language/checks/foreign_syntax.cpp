@@ -276,8 +276,18 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
     return U"Use parentheses for lists: " +
            ApplyCorrections(text, sign.position, {{sign.position, end + 1, U'(' + QuoteNames(inner) + U')'}});
   }
-  const bool isElement = before.kind == Token::Name && !before.Is("then") && !before.Is("else");
-  if (isElement || !hasStatements) return {};  // an element of an array, or [region] = 'East'
+  constexpr std::string_view kBefore[] = {"and", "or", "not", "if", "then", "else"};
+  const bool isElement = before.kind == Token::Name && !IsAmong(before, kBefore);
+  const bool isName =
+      sign.Is("[") && text.substr(0, text.find(U']')).find_first_of(U"'\"=", sign.end) == text.npos;
+  if (isName && !isElement) {
+    std::vector<Correction> names;
+    for (std::size_t begin = sign.position, end; (end = text.find(U']', begin)) != text.npos;
+         begin = std::min(text.find(U'[', end), text.size()))
+      names.push_back({begin, end + 1, U'\'' + Text(text.substr(begin + 1, end - begin - 1)) + U"'n"});
+    return U"Write column names without brackets: " + ApplyCorrections(text, sign.position, names);
+  }
+  if (isElement || !hasStatements) return {};  // an element of an array
   return U"Enclose a block of statements in \"do;\" and \"end;\".";
 }
 

@@ -69,7 +69,12 @@ void ExplainFailure(const AnalyzedText& text) {
     throw LikelyMistake(foreign->explanation);
   }
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    if (lexer.Current().kind == Token::Name) CheckBareName(text, lexer.Current().position);
+    const Token &token = lexer.Current(), next = lexer.Peek();
+    const bool isOther = next.kind != Token::Name || next.Is("and") || next.Is("or") || next.Is("then");
+    if (token.kind == Token::Name || (!isOther && next.position == token.end))  // also 7a > 20
+      CheckBareName(text, token.position);
+    if (token.kind == Token::TextLiteral && !isOther)  // 'unit price' between 2 and 3
+      CheckNameInQuotes(text, token.text, token.position);
   }
   CheckThousands(text);
   CheckDatePatterns(text);

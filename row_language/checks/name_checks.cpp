@@ -84,7 +84,7 @@ const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
   return longest;
 }
 
-// total - 2022, but not born - 2022
+// total in total - 2022, but not year in year = 2022
 bool HasNoYears(const AnalyzedText& text, const Node& value) {
   const Text written = text.InClauses(value);
   return text.LacksRows(written, WithinYears(written));
@@ -114,12 +114,22 @@ void CheckBareName(const AnalyzedText& text, std::size_t place) {
   }
 }
 
-// lead time = promised - ordered, where the compiler expects "=" behind the first word
+// lead time = promised - ordered, where the compiler expects "=" behind the first word, as in set price = 5
 void CheckNewName(const AnalyzedText& text, const CompileError& failure) {
   if (!failure.message.starts_with(U"expected \"=\"")) return;
   Lexer lexer(text.Written());
   while (lexer.Peek().position < failure.position) lexer.Next();
   const Token first = lexer.Current();
+  if (first.Is("else"))
+    throw LikelyMistake(
+        U"\"else\" must follow the statement behind \"then\". For several statements, write: do; ... end;");
+  for (const std::string_view other : {"elseif", "elsif", "elif", "set", "let", "update"}) {
+    const bool isBranch = other.front() == 'e';
+    if (!first.Is(other)) continue;
+    throw LikelyMistake(isBranch ? U"Write \"else if\": " : U"Write the assignment as: ",
+                        text.With({first.position, isBranch ? first.end : lexer.Peek().position,
+                                   isBranch ? U"else if" : U""}));
+  }
   while (lexer.Peek().kind == Token::Name || lexer.Peek().Is("-")) lexer.Next();
   const std::size_t end = lexer.Current().end;
   if (first.kind != Token::Name || first.end == end || !lexer.Peek().Is("=")) return;
@@ -168,6 +178,13 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
     if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
   }
   const Text near = NearestName(symbol.name, names);
+  const auto decides = [&](const Statement& each) {  // if shop = last then same = 1; last = shop
+    return each.kind == Statement::JumpIf &&
+           HasPart(*each.value, [&](const Node& part) { return part.symbol == &symbol; });
+  };
+  if (near.empty() && symbol.isAssigned && std::ranges::any_of(text.Statements(), decides))
+    throw LikelyMistake(sentence, U" To use the value that it gets in the previous row, begin with: retain ",
+                        written, U";");
   const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
   const bool isText = IsComparedWithTexts(text, symbol);
   if (similar && (similar->isText || !isText)) {
@@ -180,11 +197,14 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
 
 // 'unit price' > 3, where a text literal is used as a name
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal) {
-  const Text name = text.Source().encoding.Decode(literal.text);
+  CheckNameInQuotes(text, text.Source().encoding.Decode(literal.text), literal.position);
+}
+void CheckNameInQuotes(const AnalyzedText& text, const Text& name, std::size_t place) {
   for (const KnownColumn& column : text.Source().columns) {
     if (FoldCase(column.name) != FoldCase(name)) continue;
     if (!IsPlainName(name)) RefuseWithoutQuotes(column);
-    throw LikelyMistake(U"Write column names without quotes: ", text.With(text.Replace(literal, name)));
+    throw LikelyMistake(U"Write column names without quotes: ",
+                        text.With({place, place + Lexer(text.Written().substr(place)).Current().end, name}));
   }
 }
 
@@ -216,9 +236,11 @@ void CheckNumbers(const AnalyzedText& text) {
       const KnownColumn* const column =
           each && each->kind == Node::Number ? ColumnAt(text, each->position) : nullptr;
       if (!column) continue;
+      const Node& other = *node.arguments[each == first ? 1 : 0];
       const bool isCalculated = !std::ranges::all_of(column->name, IsAsciiDigit),  // 0-4
-          isYear = LooksLikeDate(each->number) && (isConstant || node.opcode == Opcode::Divide ||
-                                                   (IsSum(node) && HasNoYears(text, FirstLeaf(node))));
+          mayBeYear = IsSum(node) || IsComparison(node),
+                 isYear = LooksLikeDate(each->number) &&
+                          (isConstant || IsProduct(node) || (mayBeYear && HasNoYears(text, other)));
       if (!isCalculated && !isYear && !(isConstant && IsTruth(node))) continue;
       const std::size_t begin = each->position;
       corrections.push_back({begin, begin + column->name.size(), NameLiteral(*column)});

@@ -36,17 +36,18 @@ void NoteLeadingSpaces(const AnalyzedText& text, const Node& node, std::vector<N
   }
 }
 
-// bin ~= 'planned bin', which compares with this text instead of the column
+// bin ~= 'planned bin' and first || "last", which use this text instead of the column
 void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  if (!IsComparison(node)) return;
   for (const auto& [value, other] : BothOrders(node)) {
-    const KnownColumn* const compared = text.ColumnOf(*other);
-    if (value->kind != Node::Text || !compared) continue;
+    if (!value || value->kind != Node::Text || !text.IsWritten(*value) || !text.IsNew()) continue;
+    const TextView written = text.Spelling(*value);
+    const bool isName = written.front() == U'"', hasBlank = written.find(U' ') != written.npos;
     const Text name = FoldCase(text.Source().encoding.Decode(value->text));
     for (const KnownColumn& column : text.Source().columns) {
-      const bool isIt = column.name.find(U' ') != Text::npos && FoldCase(column.name) == name;
-      if (!isIt || !column.isText || &column == compared) continue;
-      notes.push_back({Text(text.Spelling(*value)) + U" was read as a text. For the column, write: " +
+      const KnownColumn* const compared = other ? text.ColumnOf(*other) : nullptr;
+      const bool mayBeIt = isName || (hasBlank && column.isText && compared);
+      if (!mayBeIt || &column == compared || FoldCase(column.name) != name) continue;
+      notes.push_back({Text(written) + U" was read as a text. For the column, write: " +
                        text.With(text.Replace(*value, NameLiteral(column)))});
     }
   }
