@@ -143,7 +143,7 @@ class PhraseMatch {
   bool HasInnerWildcard(const ForeignPhrase& phrase) const {
     const Text& pattern = values.back();
     if (!phrase.instead.empty() || (pattern.front() != U'\'' && pattern.front() != U'"')) return false;
-    if (pattern.find(U'%') == pattern.npos) return pattern.find(U'_') != pattern.npos;
+    if (pattern[1] == U'_' || pattern.find(U'%') == pattern.npos) return pattern.find(U'_') != pattern.npos;
     constexpr TextView kOutside = U"'\"%";
     return pattern.find(U'%', pattern.find_first_not_of(kOutside)) < pattern.find_last_not_of(kOutside);
   }
@@ -279,7 +279,7 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
   constexpr std::string_view kBefore[] = {"and", "or", "not", "if", "then", "else"};
   const bool isElement = before.kind == Token::Name && !IsAmong(before, kBefore);
   const bool isName =
-      sign.Is("[") && text.substr(0, text.find(U']')).find_first_of(U"'\"=", sign.end) == text.npos;
+      sign.Is("[") && text.substr(0, text.find(U']')).find_first_of(U"'\"=,", sign.end) == text.npos;
   if (isName && !isElement) {
     std::vector<Correction> names;
     for (std::size_t begin = sign.position, end; (end = text.find(U']', begin)) != text.npos;

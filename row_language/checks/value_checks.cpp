@@ -268,23 +268,34 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
                       text.Source().encoding.Decode(literal->text), U"\" isn't a number.");
 }
 
-// start = end; end = start
+// start = end; end = start, and low = min(low, high); high = max(low, high)
 void CheckSwap(const AnalyzedText& text) {
-  const auto isCopy = [](const Statement& each) {
-    return each.kind == Statement::Assign && each.target->kind == Node::Variable &&
-           each.value->kind == Node::Variable;
+  const auto reads = [&](const Statement& each, const Statement& other) {
+    return HasPart(*each.value, [&](const Node& part) { return part.symbol == other.target->symbol; });
+  };
+  const auto isPart = [&](const Statement& each) {
+    return each.kind == Statement::Assign && text.ColumnOf(*each.target) &&
+           (each.value->kind == Node::Variable || Is(*each.value, Opcode::Minimum, Opcode::Maximum));
   };
   const Statement* previous = nullptr;
   for (const Statement& each : text.Statements()) {
-    const Statement* const before = std::exchange(previous, isCopy(each) ? &each : nullptr);
-    if (!before || !previous || before->target->symbol != each.value->symbol ||
-        before->value->symbol != each.target->symbol || each.target->isText != each.value->isText)
+    const Statement* const before = std::exchange(previous, isPart(each) ? &each : nullptr);
+    if (!before || !previous || before->target->symbol == each.target->symbol || !reads(*before, each) ||
+        !reads(each, *before))
       continue;
-    const Text first(text.Spelling(*each.value)), second(text.Spelling(*each.target));
+    const Text first(text.Spelling(*before->target)), second(text.Spelling(*each.target));
     Text old = U"old";
     while (text.Parsed().symbols.Find(old)) old += U'_';
-    throw LikelyMistake(first, U" already has the value of ", second, U" there. To swap them, write: ", old,
-                        U" = ", first, U"; ", first, U" = ", second, U"; ", second, U" = ", old);
+    std::vector<Correction> corrections;
+    const SourceRange value = text.RangeOf(*each.value);
+    VisitOperands(*each.value, [&](const Node& part) {
+      if (part.symbol == before->target->symbol) corrections.push_back(text.Replace(part, old));
+      return true;
+    });
+    std::ranges::sort(corrections, {}, &Correction::begin);
+    const Text changed = Corrected(text.Written().substr(0, value.end), corrections).substr(value.begin);
+    throw LikelyMistake(first, U" already has its new value there. Write: ", old, U" = ", first, U"; ", first,
+                        U" = ", text.Whole(*before->value), U"; ", second, U" = ", changed);
   }
 }
 

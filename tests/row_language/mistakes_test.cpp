@@ -380,8 +380,10 @@ TEST(Mistakes, OfOtherLanguagesAreFoundByTheirColumns) {
        U"COLUMN:max'."},
       {U"x = sum(pay2019, pay2020 - pay2021)", Purpose::Program, U""},
       {U"price = units; units = price", Purpose::Update,
-       U"price already has the value of units there. To swap them, write: old = price; price = units; units "
-       U"= old"},
+       U"price already has its new value there. Write: old = price; price = units; units = old"},
+      {U"price = min(price, units); units = max(price, units)", Purpose::Update,
+       U"price already has its new value there. Write: old = price; price = min(price, units); units = "
+       U"max(old, units)"},
       {U"old = price; price = units; units = old", Purpose::Update, U""},
       {U"if price > 3 then price = units; units = price", Purpose::Update, U""},
       {U"price = units; units = price + 1; price = units", Purpose::Update, U""},
