@@ -1,6 +1,7 @@
 #include "client/csv_heading.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <optional>
@@ -48,11 +49,15 @@ bool FollowsBlank(std::string_view field) { return field.data()[field.data()[-1]
 // without quotes in the middle of fields.
 struct LineShape {
   std::size_t fields = 1, lines = 0, faults = 0;
-  bool isComplete = false;     // there are names for all fields
-  std::size_t quantities = 0;  // columns of numbers or dates, if all fields have names with another one, too
+  bool isComplete = false;  // there are names for all fields
+  // If all fields have names with another separator, too: whether that divides fields of most lines into
+  // texts and numbers, such as "Ulm;48.4" of Ulm;48.4,10.0, and the number of columns of numbers or dates.
+  bool isMixed = false;
+  std::size_t quantities = 0;
 
   bool IsBetterThan(const LineShape& other) const {
     if (isComplete != other.isComplete) return isComplete;
+    if (isMixed != other.isMixed) return other.isMixed;
     if (quantities != other.quantities) return quantities > other.quantities;
     return lines > other.lines || (lines == other.lines && faults < other.faults);
   }
@@ -205,13 +210,28 @@ bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::siz
                              [&](const CsvLine& line) { return line.isValid && FilledLength(line) <= most; });
 }
 
-// The number of columns that have mostly numbers or dates.
-std::size_t CountQuantities(std::span<const CsvLine> lines, const LineShape& usual) {
+// Compares the fields of the rows with those that another separator gives.
+void CompareFields(std::span<const CsvLine> lines, char other, LineShape& usual) {
   const std::span<const CsvLine> rows = lines.subspan(FindNames(lines, usual) + 1);
+  const auto isMixed = [&](std::string_view field) {
+    std::array<bool, 2> has{};
+    for (bool another = true; another;) {
+      const std::size_t end = std::min(field.find(other), field.size());
+      const std::string_view part = TrimBlanks(field.substr(0, end));
+      if (!part.empty()) has[CsvColumnStatistics::KindOf(part) < CsvColumnStatistics::Code] = true;
+      another = end < field.size();
+      field.remove_prefix(end + another);
+    }
+    return has[0] && has[1];
+  };
+  const auto mixed = std::ranges::count_if(
+      rows, [&](const CsvLine& row) { return std::ranges::any_of(row.fields, isMixed); });
+  usual.isMixed = 2 * mixed > std::ssize(rows);
   const auto isQuantity = [](const CsvColumnStatistics& column) {
     return column.UsualKind() < CsvColumnStatistics::Code;
   };
-  return static_cast<std::size_t>(std::ranges::count_if(ExamineColumns(rows, usual.fields), isQuantity));
+  usual.quantities =
+      static_cast<std::size_t>(std::ranges::count_if(ExamineColumns(rows, usual.fields), isQuantity));
 }
 
 }  // namespace
@@ -236,8 +256,8 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
       }
     }
     if (shape.isComplete && usual.isComplete) {
-      shape.quantities = CountQuantities(its, shape);
-      usual.quantities = CountQuantities(lines, usual);
+      CompareFields(its, separator, shape);
+      CompareFields(lines, each, usual);
     }
     if (!shape.IsBetterThan(usual)) continue;
     separator = each;

@@ -141,6 +141,11 @@ TEST_F(LoadTest, FindsTheNames) {
        "Ort|Umsatz (EUR,netto)|Jahr|"},
       {"id,name,location (lat;lon),n\n1,Ann,48.1;11.5,3\n2,Bob,50.7;7.1,4\n",
        "id|name|location (lat;lon)|n|"},
+      // A field of several numbers isn't divided.
+      {"city;state;lat,lon\nUlm;BW;48.4,10.0\nBonn;NW;50.7,7.1\n", "city|state|lat,lon|"},
+      {"city;location (lat,lon)\nUlm;48.4,10.0\nBonn;50.7,7.1\n", "city|location (lat,lon)|"},
+      {"city,pop,lat;lon\nUlm,126,48.4;10.0\nBonn,330,50.7;7.1\n", "city|pop|lat;lon|"},
+      {"day,team,score (us;them)\n2024-01-01,a,3;1\n2024-01-02,b,0;2\n", "day|team|score (us;them)|"},
       // Titles may have values of their own, and spreadsheets pad them.
       {"Method;ICP;;\nDate;05.01.2024;;\n;;;\nid;Conc;Unit;Time\nx;1,5;mg/L;08:00\ny;2,5;mg/L;\n",
        "id|Conc|Unit|Time|", "Method ICP"},
