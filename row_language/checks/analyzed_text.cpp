@@ -107,8 +107,16 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
   }
 }
 
+AnalyzedText::AnalyzedText(const AnalyzedText& other, const Text& written)
+    : AnalyzedText([&] {
+        SourceText changed = other.source;
+        changed.text = written;
+        return changed;
+      }()) {}
+
 const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
-  const auto found = node.kind == Node::Variable ? columns.find(node.symbol) : columns.end();
+  const Node& value = SourceOf(node);
+  const auto found = value.kind == Node::Variable ? columns.find(value.symbol) : columns.end();
   return found == columns.end() ? nullptr : found->second;
 }
 
@@ -204,9 +212,10 @@ const Node* AnalyzedText::TextLiteral(const Node& node) const {
   return value.kind == Node::Text ? &value : nullptr;
 }
 
-const TextValues& AnalyzedText::TextsOf(const KnownColumn& column) const {
-  const auto [found, isUnknown] = texts.try_emplace(&column);
-  if (isUnknown && source.describe) found->second = source.describe(column);
+const TextValues& AnalyzedText::TextsOf(const Node& value) const {
+  const KnownColumn* const column = IsWritten(value) ? ColumnOf(value) : nullptr;
+  const auto [found, isUnknown] = texts.try_emplace(column);
+  if (isUnknown && column && column->isText && source.describe) found->second = source.describe(*column);
   return found->second;
 }
 
@@ -238,9 +247,8 @@ bool AnalyzedText::LacksText(const Node& value, TextView literal) const {
 }
 
 bool AnalyzedText::HasOtherNumbers(const Node& node) const {
-  const Node& value = SourceOf(node);
-  const KnownColumn* const column = ColumnOf(value);
-  return column && !value.symbol->isAssigned && HasOtherNumbers(*column);
+  const KnownColumn* const column = ColumnOf(node);
+  return column && !SourceOf(node).symbol->isAssigned && HasOtherNumbers(*column);
 }
 bool AnalyzedText::HasOtherNumbers(const KnownColumn& column) const {
   return isNew && !column.isText && HasRows(U"not missing(#) and not (# in (0 1))", NameLiteral(column));
@@ -320,6 +328,15 @@ const Node& FirstLeaf(const Node& node) {
   const Node* leaf = &node;
   while (leaf->arguments[0]) leaf = leaf->arguments[0];
   return *leaf;
+}
+
+std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation) {
+  std::vector<const Node*> found;
+  for (std::size_t i = 0; operation.kind == Node::Operation && i < operation.arguments.size(); ++i) {
+    const bool isIt = SignatureOf(operation.opcode).operands[i] == kind;
+    if (operation.arguments[i] && isIt) found.push_back(operation.arguments[i]);
+  }
+  return found;
 }
 
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) {

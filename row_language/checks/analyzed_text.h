@@ -39,6 +39,8 @@ struct AssignedValue {
 class AnalyzedText {
  public:
   explicit AnalyzedText(SourceText itsSource);
+  // Another text for the same rows, such as a corrected one.
+  AnalyzedText(const AnalyzedText& other, const Text& written);
   AnalyzedText(const AnalyzedText&) = delete;
   AnalyzedText& operator=(const AnalyzedText&) = delete;
 
@@ -49,8 +51,9 @@ class AnalyzedText {
   const Program& Parsed() const { return program; }
   const std::deque<Node>& Nodes() const { return program.tree.nodes; }  // arguments first
   const std::vector<Statement>& Statements() const { return program.statements; }
-  const Node* Clause() const { return clause; }         // null for programs
-  const KnownColumn* ColumnOf(const Node& node) const;  // null unless the node is a column
+  const Node* Clause() const { return clause; }  // null for programs
+  // The column that the node is, or that its variable always contains there. Null for other values.
+  const KnownColumn* ColumnOf(const Node& node) const;
   // Whether the user can correct all of the text. Models keep the formulas of their columns.
   bool IsNew() const { return isNew; }
 
@@ -69,8 +72,8 @@ class AnalyzedText {
   // The text literal that the node is, or that its variable always contains there. Null for other values.
   const Node* TextLiteral(const Node& node) const;
 
-  // What the texts of a column are. Each column is read only once.
-  const TextValues& TextsOf(const KnownColumn& column) const;
+  // What the texts of this column are. Each column is read only once.
+  const TextValues& TextsOf(const Node& value) const;
   const DateUses& Dates() const;
 
   // Whether the node is in the source, unlike values that the parser adds or copies.
@@ -93,11 +96,8 @@ class AnalyzedText {
   TextView Spelling(const Node& node) const;
   // The characters of a value with all its operands.
   SourceRange RangeOf(const Node& value) const;
-  TextView Whole(const Node& value) const;  // without parentheses around it
-  Correction Replace(const Node& node, const Text& instead) const {
-    return {node.position, node.position + Spelling(node).size(), instead};
-  }
-  Correction ReplaceWhole(const Node& value, const Text& instead) const {  // with its parentheses
+  TextView Whole(const Node& value) const;                            // without parentheses around it
+  Correction Replace(const Node& value, const Text& instead) const {  // with its parentheses
     return {RangeOf(value).begin, RangeOf(value).end, instead};
   }
   // The line or statement of the correction with it, ready to be copied.
@@ -161,6 +161,13 @@ inline bool LeavesOutMissing(const Node& value) {
   return Is(value, Opcode::AddSkipping, Opcode::Minimum, Opcode::Maximum);
 }
 const Node& FirstLeaf(const Node& node);
+// The operands of a comparison or calculation in both orders.
+inline std::array<std::pair<const Node*, const Node*>, 2> BothOrders(const Node& node) {
+  const auto& [first, second, third] = node.arguments;
+  return {std::pair(first, second), std::pair(second, first)};
+}
+// The operands that an operation uses as texts or numbers, into which it converts others.
+std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation);
 // Calls `visit` for a value, then for its operands and theirs where it returns true.
 template <typename Visit>
 void VisitOperands(const Node& value, Visit visit) {

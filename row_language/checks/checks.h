@@ -30,7 +30,11 @@ Text NameLiteral(const KnownColumn& column);  // 'unit price'n
 bool IsPlainName(TextView name);              // whether it needs no quotes
 
 // logic_checks.cpp: operands of `and`, `or` and `not` that aren't conditions, `and` for `or`, and || for `or`
-void CheckLogic(const AnalyzedText& text);
+void CheckSeveralAssigned(const AnalyzedText& text, const Statement& assignment);
+void CheckComparedTruth(const AnalyzedText& text, const Node& comparison);
+void CheckAlternative(const AnalyzedText& text, const Statement& assignment);
+void CheckConditions(const AnalyzedText& text);
+void CheckAssignedTruth(const AnalyzedText& text, const Statement& assignment);
 void CheckOperators(const AnalyzedText& text);
 void CheckJoinForOr(const AnalyzedText& text, const Node& node);
 
@@ -70,6 +74,7 @@ Text WithWholeDays(const AnalyzedText& text, const Text& advice);  // the same t
 // truth_checks.cpp: texts that are used as conditions or numbers, although they aren't numbers and FALSE
 // counts as true
 void CheckTruths(const AnalyzedText& text);
+void CheckAmpersands(const AnalyzedText& text, const Statement& assignment);
 // Refuses a text variable that contains a date in some rows. If it always contains the same, the date is
 // known.
 void RefuseDateInText(const AnalyzedText& text, const Node& variable);
@@ -80,16 +85,14 @@ void CheckComparison(const AnalyzedText& text, const Node& node);
 void CheckMembership(const AnalyzedText& text, const Node& node);
 void CheckAssignment(const AnalyzedText& text, const Statement& statement);
 void CheckSwap(const AnalyzedText& text);
-void CheckHasValues(const AnalyzedText& text, const KnownColumn& column);
+void CheckHasValues(const AnalyzedText& text, const Node& value);
 // How to get numbers from texts that only `load` reads, such as 12,5. Empty if there are none.
-Text AdviseLoading(const AnalyzedText& text, const KnownColumn& column);
+Text AdviseLoading(const AnalyzedText& text, const Node& value);
 // What calculations convert of a text of a column with these: code or substr(wave, 2).
 Text WithoutUnit(TextView value, const TextValues& its);
 // Converts such a text: code + 0 or substr(wave, 2) + 0.
 Text ToNumber(TextView value, const TextValues& its);
 bool IsMissingLiteral(const Node& node);
-// Whether a text can be converted to a number of the column.
-bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::string& value);
 
 // date_checks.cpp: invalid dates, and dates that meet texts or dates with times
 void CheckUnits(const AnalyzedText& text);
@@ -103,13 +106,12 @@ void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& o
 void CheckDatesAsTexts(const AnalyzedText& text, const Node& node);
 void CheckKey(const AnalyzedText& text, const Node& node);
 void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node& value);
-bool IsDate(const AnalyzedText& text, const std::string& value);  // with or without a time, or missing
 bool MeetsDate(const AnalyzedText& text, const Node& literal);  // whether a date can be written in its place
 Text ConvertDate(const AnalyzedText& text, const Node& date);   // a call that returns its text
 
 // function_checks.cpp: arguments that mean something else in other languages
 void CheckStatistic(const AnalyzedText& text, const Node& node);
-void CheckLengths(const AnalyzedText& text);
+void CheckDeclaredLength(const AnalyzedText& text, const Statement& assignment);
 void CheckDecimals(const AnalyzedText& text, const Node& node);
 void CheckPosition(const AnalyzedText& text, const Node& node);
 

@@ -2,6 +2,7 @@
 // and 2024-03, or as a text that no row has, such as 'Ea%'.
 #include <algorithm>
 #include <optional>
+#include <regex>
 #include <utility>
 
 #include "host/api/formats.h"
@@ -24,8 +25,8 @@ void CheckRange(const AnalyzedText& text, const ComparedConstant& its, const Wri
   const auto limit = [&](const Text& written) {
     if (!isDate) return written;
     const Text date(WithoutQuotes(written));
-    if (!IsDate(text, ToUtf8(date)) || LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)))
-      RefuseDate(its.written);
+    CheckDate(text, ToUtf8(date));
+    if (LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0))) RefuseDate(its.written);
     return InQuotes(date);
   };
   const Text range =
@@ -41,7 +42,7 @@ void CheckMonth(const AnalyzedText& text, const ComparedConstant& its) {
   if (first.empty() || !text.HasDates(*its.value)) return;
   if (!its.IsOrdered()) return CheckRange(text, its, {Kind::Range, first, last});
   const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
-  const Correction day = text.ReplaceWhole(its.Constant(), ifLess == ifEqual ? last : first);
+  const Correction day = text.Replace(its.Constant(), ifLess == ifEqual ? last : first);
   throw LikelyMistake(U"\"", WithoutQuotes(its.written), U"\" isn't a date. Write: ",
                       WithWholeDays(text, text.With(day)));
 }
@@ -50,35 +51,30 @@ void CheckMonth(const AnalyzedText& text, const ComparedConstant& its) {
 // of columns and results with the same unit, also both operands of actual - planned. Leaves out columns of
 // three decimals, such as weights, beside which 10.250 is a decimal.
 bool HasLargeAmounts(const AnalyzedText& text, const Node& value) {
-  const Node& each = text.SourceOf(value);
-  const KnownColumn* const column = text.ColumnOf(each);
-  if (each.isText || text.HasDates(each) || (column && column->isDate) || text.IsConstant(each)) return false;
-  if (IsSum(each) || Is(each, Opcode::Negate, Opcode::Absolute)) {
-    return HasLargeAmounts(text, *each.arguments[0]) ||
-           (each.arguments[1] && HasLargeAmounts(text, *each.arguments[1]));
-  }
-  const Text amount = column ? NameLiteral(*column) : text.InClauses(each);
-  if (amount.empty() || !text.HasRows(U"abs(#) >= 1000", amount)) return false;
-  return !column || !text.HasRows(U"# ~= round(#, 0.01)", amount) ||
-         text.HasRows(U"# ~= round(#, 0.001)", amount);
+  bool areLarge = false;
+  VisitOperands(text.SourceOf(value), [&](const Node& each) {
+    if (IsSum(each) || Is(each, Opcode::Negate, Opcode::Absolute)) return true;
+    const bool isAmount = !each.isText && !text.HasDates(each) && !text.IsConstant(each);
+    const KnownColumn* const column = text.ColumnOf(each);
+    const Text amount = column ? NameLiteral(*column) : text.InClauses(each);
+    const auto has = [&](TextView rows) { return text.HasRows(rows, amount); };
+    areLarge |= isAmount && !amount.empty() && has(U"abs(#) >= 1000") &&
+                (!column || !has(U"# ~= round(#, 0.01)") || has(U"# ~= round(#, 0.001)"));
+    return false;
+  });
+  return areLarge;
 }
 
 // amount > 10.000, if the column has amounts from 1000 on, which people write with separators
 void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView written) {
-  constexpr std::size_t kGroup = 3;
-  written = WithoutQuotes(written);
-  const TextView number = written.substr(std::min(written.find_first_not_of(U"- "), written.size()));
-  const std::size_t point = number.find(U'.');
-  const bool isGroup = 0 < point && point <= kGroup && number.size() == point + 1 + kGroup,
-             areDigits = number.find_first_not_of(U"0123456789.") == number.npos;
-  // Nobody writes the last zero of 2.5.
-  if (!isGroup || !areDigits || number.front() == U'0' || number.back() != U'0') return;
-  if (!HasLargeAmounts(text, value)) return;
-  const Text sign(written.starts_with(U'-') ? U"-" : U""),
-      whole = sign + Text(number.substr(0, point)) + Text(number.substr(point + 1));
-  const std::size_t last = number.find_last_not_of(U'0');
-  const Text decimal = sign + Text(number.substr(0, last == point ? point : last + 1));
-  throw LikelyMistake(written, U" may mean ", decimal, U" or ", whole, U". Write one of these.");
+  constexpr int kWidth = 24;
+  static const std::regex kGroups(R"((- ?)?[1-9]\d{0,2}\.\d\d0)");  // nobody writes the last zero of 2.5
+  std::string number = ToUtf8(WithoutQuotes(written));
+  if (!std::regex_match(number, kGroups) || !HasLargeAmounts(text, value)) return;
+  std::erase(number, ' ');
+  const double decimal = TextToNumber(number).value_or(0);
+  throw LikelyMistake(WithoutQuotes(written), U" may mean ", FromAscii(NumberToText(decimal, kWidth)),
+                      U" or ", FromAscii(NumberToText(1000 * decimal, kWidth)), U". Write one of these.");
 }
 
 // region = 'Ea%', region in ('*ast')
@@ -118,41 +114,6 @@ void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
   }
 }
 
-// salary >= '500' beside 1200, dist > '20 km' or dist > '20' beside 100 km, amount > '2000' beside 12.700 €
-void CheckOrderOfNumbers(const AnalyzedText& text, const ComparedConstant& its) {
-  const TextView written = WithoutQuotes(its.written),
-                 number =
-                     written.substr(0, written.find_first_not_of(U"0123456789.", written.starts_with(U'-')));
-  const bool isNumber = !number.empty() && !HasLeadingZeros(number) && TextToNumber(ToUtf8(number)) &&
-                        written.find_first_of(U"0123456789", number.size()) == written.npos;
-  const Text value = its.IsOrdered() && isNumber ? text.InClauses(*its.value) : Text();
-  if (value.empty()) return;
-  // The order is the same if all texts have as many digits before the mark, as 7,25 and 5.
-  const std::size_t digits = std::min(number.find(U'.'), number.size());
-  const Text last = FromAscii(std::to_string(digits)), next = FromAscii(std::to_string(digits + 1));
-  if (!text.HasRows(U"# ~= '' and not ('0' <= substr(#, " + last + U", 1) <= '9' and not '0' <= substr(#, " +
-                        next + U", 1) <= '9')",
-                    value))
-    return;
-  const Text sentence = U"Texts are compared by their characters. ";
-  const KnownColumn* const column = text.ColumnOf(text.SourceOf(*its.value));
-  const TextValues values = column ? text.TextsOf(*column) : TextValues();
-  if (values.mustBeLoaded) throw LikelyMistake(sentence, AdviseLoading(text, *column));
-  // Codes are ordered by their characters, as in zip < '1' for 01067 or account >= '44' for 445100, unless
-  // some are numbers of this size. Numbers are only texts if they are codes, or if there are others.
-  const Text converted = ToNumber(value, values), hasNumber = U"not missing(" + converted + U") and ";
-  const bool areCodes =
-      !values.HaveUnits() && (text.HasRows(U"'00' <= # < '0:'", value) ||
-                              !text.HasRows(value + U" ~= '' and missing(" + converted + U')'));
-  if ((areCodes && !text.HasRows(hasNumber + converted + U" < 1" + Text(digits, U'0'))) ||
-      !text.HasRows(hasNumber + U'(' + value + U" < " + InQuotes(written) + U") ~= (" + converted + U" < " +
-                    Text(number) + U')'))
-    return;
-  throw LikelyMistake(sentence, U"To compare numbers, write: ",
-                      text.WithAll({text.ReplaceWhole(*its.value, ToNumber(text.Whole(*its.value), values)),
-                                    {its.place.begin, its.place.end, Text(number)}}));
-}
-
 void Check(const AnalyzedText& text, const ComparedConstant& its) {
   const WrittenConstant constant = ReadConstant(its.written);
   const bool isRange = IsRange(text, *its.value, constant);
@@ -178,20 +139,15 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
   if (text.HasDates(*its.value) && its.IsInList() && constant.kind == Kind::Date) RefuseDate(its.written);
   if (text.HasDates(*its.value) || !its.value->isText) return;
   CheckUnreadDate(text, *its.value, its.written, its.IsOrdered());
-  if (constant.kind != Kind::Text) return;
-  if (!its.IsOrdered()) CheckPattern(text, its);
-  CheckOrderOfNumbers(text, its);
+  if (constant.kind == Kind::Text && !its.IsOrdered()) CheckPattern(text, its);
 }
 
 // cost + 5.000, cost / 1.000
 void CheckPointIn(const AnalyzedText& text, const Node& calculation) {
-  const auto& [first, second, third] = calculation.arguments;
   if (!IsSum(calculation) && !IsProduct(calculation)) return;
-  const auto hasUnitOf = [&](const Node& other) {
-    return IsSum(calculation) || text.SourceOf(other).number == 1;
-  };
-  if (hasUnitOf(*second)) CheckPoint(text, *first, *second);
-  if (hasUnitOf(*first)) CheckPoint(text, *second, *first);
+  for (const auto& [value, constant] : BothOrders(calculation)) {
+    if (IsSum(calculation) || text.SourceOf(*constant).number == 1) CheckPoint(text, *value, *constant);
+  }
 }
 
 // age >= 18 <= 64
@@ -221,7 +177,7 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
   if (!isText || IsQuoted(written)) return;
   if (constant.kind == Kind::Date) RefuseDate(written);
   throw LikelyMistake(written, U" is read as a number. Put text in quotes: ",
-                      text.With(text.ReplaceWhole(value, InQuotes(written))));
+                      text.With(text.Replace(value, InQuotes(written))));
 }
 
 // Refuses 1,02 and 1.2 * 12,50, but not lists, and 1,022 if that is a factor, since it may also mean 1022.
@@ -235,9 +191,7 @@ void CheckDecimalComma(const AnalyzedText& text, const Token& number, const Toke
              isGroup = rest.size() == kDigits && whole != U"0";
   if (!isWhole || whole.size() + rest.size() + 1 != written.size() || (isGroup && !isFactor)) return;
   const Correction point{number.position, decimals.end, Text(whole) + U'.' + Text(rest)};
-  SourceText corrected = text.Source();
-  corrected.text = Corrected(text.Written(), {point});
-  if (!AnalyzedText(corrected).Compiles()) return;
+  if (!AnalyzedText(text, Corrected(text.Written(), {point})).Compiles()) return;
   throw LikelyMistake(isGroup ? Text(written) + U" may mean " + point.text + U" or " + Text(whole) +
                                     Text(rest) + U". Write one of these."
                               : U"Write decimals with a point: " + text.With(point));
@@ -252,11 +206,9 @@ void CheckThousands(const AnalyzedText& text) {
     Text plain(written);
     std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
     const Correction correction{begin, begin + written.size(), plain};
-    SourceText corrected = text.Source();
-    corrected.text = Corrected(text.Written(), {correction});
-    const bool isComplete = AnalyzedText(corrected).Compiles();  // otherwise there are more mistakes
-    throw LikelyMistake(U"Write numbers without separators",
-                        isComplete ? U": " + text.With(correction) : U", such as " + plain + U'.');
+    const AnalyzedText corrected(text, Corrected(text.Written(), {correction}));
+    throw LikelyMistake(U"Write numbers without separators",  // there may be more mistakes
+                        corrected.Compiles() ? U": " + text.With(correction) : U", such as " + plain + U'.');
   };
   struct Parentheses {
     std::optional<std::size_t> number;  // the first one with a separator

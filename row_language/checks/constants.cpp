@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <regex>
 #include <vector>
 
 #include "host/api/calendar.h"
@@ -107,38 +108,19 @@ std::optional<std::int32_t> ReadDay(TextView text) {
 }
 
 std::optional<WrittenTime> ReadTime(TextView text) {
-  constexpr double kHalf = 12 * 3600, kDay = 24 * 3600;
-  constexpr std::size_t kMostDigits = 5;
-  const std::size_t point = text.find_first_of(U":.");
-  const bool isDate = text.substr(std::min(point, text.size())).find(U'.', 3) == 3;  // 05.03.24
-  if (point < text.size() - 1 && text[point] == U'.' && IsAsciiDigit(text[point + 1]) && !isDate) {
-    Text usual(text);
-    usual[point] = U':';
-    std::optional<WrittenTime> time = ReadTime(usual);
-    if (time) time->colons = 0;
-    return time && time->seconds <= kDay ? time : std::nullopt;
-  }
-  const bool isNegative = text.starts_with(U'-');
-  text.remove_prefix(isNegative);
-  const std::size_t end = std::min(text.find_first_not_of(U"0123456789:."), text.size());
-  const Text behind = FoldCase(text.substr(std::min(text.find_first_not_of(U' ', end), text.size())));
-  const bool isAfternoon = behind == U"pm" || behind == U"p.m.";
-  WrittenTime time{.hasHalf = isAfternoon || behind == U"am" || behind == U"a.m."};
-  if (!behind.empty() && !time.hasHalf) return {};
-  double unit = 3600;
-  for (std::size_t begin = 0, next; begin <= end; begin = next + 1, unit /= 60) {
-    next = std::min(text.find(U':', begin), end);
-    const TextView part = text.substr(begin, next - begin), whole = part.substr(0, part.find(U'.'));
-    const bool isFirst = begin == 0, isLast = next == end;
-    const bool isPart = isFirst ? whole.size() <= kMostDigits : whole.size() == 2 && NumberIn(whole) < 60;
-    if (!AreDigits(whole) || !isPart || unit < 1 || (part != whole && (isFirst || !isLast))) return {};
-    time.seconds += unit * NumberIn(part);
-    time.colons += !isFirst;
-    if (isFirst && isLast && whole.size() > 2) return {};
-  }
-  if (time.hasHalf) time.seconds = std::fmod(time.seconds, kHalf) + (isAfternoon ? kHalf : 0);
-  if (isNegative) time.seconds = -time.seconds;
-  return time;
+  constexpr int kHour = 3600, kHalf = 12;
+  // sign, hours, minutes behind a point or colon, seconds, and the first letter of AM or PM
+  static const std::regex kTime(
+      R"((-?)(\d{1,5})(?:\.([0-5]\d)|:([0-5]\d)(?:([:.])(\d\d))?(?:\.\d{1,9})?)? ?(?:([ap])\.?m\.?)?)");
+  const std::string written = ToUtf8(FoldCase(text));
+  std::smatch parts;
+  if (!std::regex_match(written, parts, kTime)) return {};
+  const auto number = [&](std::size_t part) { return parts[part].matched ? std::stoi(parts.str(part)) : 0; };
+  const bool hasHalf = parts[7].matched, isNegative = parts.length(1) > 0;
+  const int hours = hasHalf ? number(2) % kHalf + (parts.str(7) == "p" ? kHalf : 0) : number(2),
+            seconds = hours * kHour + (number(3) + number(4)) * 60 + number(6);
+  if (!parts[4].matched && (parts.length(2) > 2 || hours > 2 * kHalf)) return {};
+  return WrittenTime{isNegative ? -seconds : seconds, parts[4].matched + (parts.str(5) == ":"), hasHalf};
 }
 
 bool HasLeadingZeros(TextView text) {

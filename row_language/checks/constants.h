@@ -48,7 +48,7 @@ std::optional<std::int32_t> ReadDay(TextView text);
 
 // A time of the day or a duration: 9:00, 1:05:30, -0:45, 5:30 PM, or 9 and 9.30, which may also be numbers.
 struct WrittenTime {
-  double seconds = 0;  // if the first number has hours
+  int seconds = 0;  // if the first number has hours
   int colons = 0;
   bool hasHalf = false;  // AM or PM
 };

@@ -44,7 +44,7 @@ void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& va
   for (const TextView written : {whole, IsQuoted(whole) ? TextView() : whole.substr(0, whole.find(U' '))}) {
     const WrittenConstant constant = ReadConstant(written);
     const bool isDate = constant.kind == WrittenConstant::Date || constant.kind == WrittenConstant::Range;
-    if (isDate && (text.IsNew() || !constant.isCalculated)) RefuseDate(written);
+    if (isDate) RefuseDate(written);
   }
 }
 
@@ -52,11 +52,6 @@ void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& va
 
 void RefuseDate(TextView written) {
   throw LikelyMistake(U"\"", written, U"\" isn't a date. Write dates as '2005-01-31'.");
-}
-
-bool IsDate(const AnalyzedText& text, const std::string& value) {
-  const auto column = std::ranges::find_if(text.Source().columns, &KnownColumn::isDate);
-  return column == text.Source().columns.end() || IsValueOf(text, *column, value);
 }
 
 bool MeetsDate(const AnalyzedText& text, const Node& literal) {
@@ -75,15 +70,18 @@ void CheckUnits(const AnalyzedText& text) {
 
 // when > 'soon'
 void CheckDate(const AnalyzedText& text, const std::string& value) {
-  if (!IsDate(text, value)) RefuseDate(text.Source().encoding.Decode(value));
+  const auto column = std::ranges::find_if(text.Source().columns, &KnownColumn::isDate);
+  const bool isMissing = value.find_first_not_of(" .") == std::string::npos;
+  const Text date = text.Source().encoding.Decode(value);
+  if (!isMissing && column != text.Source().columns.end() && !column->isDate(date)) RefuseDate(date);
 }
 
 // when > 2005, when = 45000, when = when - at
 void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value) {
   if (!text.HasDates(date) || text.HasDates(value)) return;
+  if (!text.IsNew()) return;  // models compare dates with numbers
   CheckWrittenDate(text, date, value);
   const Node& source = text.SourceOf(value);
-  if (!text.IsNew()) return;  // models compare dates with numbers
   if (source.opcode == Opcode::Subtract && text.HasDates(*source.arguments[0]))
     throw LikelyMistake(text.Whole(source), U" is a difference of dates, not a date.");
   if (source.kind == Node::Number && source.number > 0 && IsFarFrom(text, date, source))
@@ -95,7 +93,7 @@ void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value) 
 void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared) {
   if (!text.HasDates(date) || !AreYears(text, compared)) return;
   throw LikelyMistake(text.Whole(compared), U" contains years. Write: ",
-                      text.With(text.ReplaceWhole(date, U"year(" + Text(text.Whole(date)) + U')')));
+                      text.With(text.Replace(date, U"year(" + Text(text.Whole(date)) + U')')));
 }
 
 // year(founded), where founded has years
@@ -122,20 +120,17 @@ void CheckCalculatedDate(const AnalyzedText& text, const Node& node) {
 // shipped > note
 void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other) {
   if (const Node* const literal = text.TextLiteral(other)) return CheckDate(text, literal->text);
-  if (const KnownColumn* const column = text.ColumnOf(other)) CheckHasValues(text, *column);
+  CheckHasValues(text, other);
   RefuseAsText(text, date);
 }
 
 // index(shipped, '2024'), but `put` and || may write numbers
 void CheckDatesAsTexts(const AnalyzedText& text, const Node& node) {
-  if (node.kind != Node::Operation) return;
   const bool isCall = node.position != Text::npos && !IsList(node),
              isKey = node.opcode == Opcode::AddTextToKey;
   if (!isCall && !isKey) return;
-  const Signature signature = SignatureOf(node.opcode);
-  for (std::size_t i = 0; i < node.arguments.size(); ++i) {
-    const Node* const each = node.arguments[i];
-    if (each && signature.operands[i] == OperandKind::Text && text.HasDates(*each)) RefuseAsText(text, *each);
+  for (const Node* const each : OperandsAs(OperandKind::Text, node)) {
+    if (text.HasDates(*each)) RefuseAsText(text, *each);
   }
 }
 

@@ -44,7 +44,7 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
     Text list;
     for (const Text& column : columns) list += (list.empty() ? U"" : U", ") + column;
     throw LikelyMistake(text.Whole(value), U" is a difference. For these columns, write: ",
-                        text.With(text.ReplaceWhole(value, list)));
+                        text.With(text.Replace(value, list)));
   }
   throw LikelyMistake(text.Spelling(node),
                       U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:",
@@ -52,24 +52,15 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
 }
 
 // length n 20, which declares a number
-void CheckLengths(const AnalyzedText& text) {
+void CheckDeclaredLength(const AnalyzedText& text, const Statement& assignment) {
   constexpr int kNumber = 8;
-  const auto losesText = [](const Statement& each) {
-    const bool isNumber = each.kind == Statement::Assign && each.target->symbol && !each.target->isText;
-    return isNumber && each.target->symbol->isDeclared && each.value->isText;
-  };
-  if (std::ranges::none_of(text.Statements(), losesText)) return;
-  bool isBegin = true, isLength = false, isText = false;
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token& token = lexer.Current();
-    if (isBegin) isLength = token.Is("length") && lexer.Peek().kind == Token::Name;
-    isBegin = token.Is(";");
-    if (isLength && token.kind == Token::Number && !isText && token.number > kNumber) {
-      throw LikelyMistake(U"Write the length of a text with a dollar sign: ",
-                          text.With({token.position, token.position, U"$"}));
-    }
-    isText = token.Is("$");
-  }
+  const Symbol* const variable = assignment.target->symbol;
+  if (!variable || !variable->isDeclared || variable->isText || !assignment.value->isText) return;
+  Lexer lexer(text.Written().substr(variable->position));
+  while (lexer.Current().kind == Token::Name) lexer.Next();
+  const std::size_t length = variable->position + lexer.Current().position;
+  if (lexer.Current().kind != Token::Number || lexer.Current().number <= kNumber) return;
+  throw LikelyMistake(U"Write the length of a text with a dollar sign: ", text.With({length, length, U"$"}));
 }
 
 // round(price, 2), which gives multiples of 2, as round(price, 2.0) does

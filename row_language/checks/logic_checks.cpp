@@ -110,45 +110,6 @@ Text WithAllCompleted(const AnalyzedText& text, std::size_t place) {
   throw LikelyMistake(sentence);
 }
 
-// age = (15 or 30), (a and b) > 3, price = not 5
-void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
-  const bool isFirst = IsTruth(*comparison.arguments[0]);
-  const Node &joined = *comparison.arguments[isFirst ? 0 : 1],
-             &other = *comparison.arguments[isFirst ? 1 : 0];
-  const SourceRange all = text.RangeOf(comparison), range = text.RangeOf(joined), rest = text.RangeOf(other);
-  const bool isUnequal = comparison.opcode == Opcode::IsUnequal;
-  Text corrected;
-  const Node& negated = *joined.arguments[0];
-  if (joined.kind == Node::Not && negated.kind == Node::Text &&
-      text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
-    Text pattern(text.Spelling(negated));
-    pattern[1] == U'^' ? (void)pattern.erase(1, 1) : (void)pattern.insert(1, U"%");
-    const std::size_t last = pattern.size() - 1;
-    pattern[last - 1] == U'$' ? (void)pattern.erase(last - 1, 1) : (void)pattern.insert(last, U"%");
-    corrected = MatchPattern(text.Whole(other), pattern, isUnequal);
-  } else if (joined.kind == Node::Not && text.IsConstant(negated)) {
-    corrected = Text(text.Whole(other)) + (isUnequal ? U" = " : U" <> ") + Text(text.Whole(negated));
-  }
-  std::vector<const Node*> parts;
-  const Node* each = &joined;
-  for (; IsJoined(*each) && each->kind == joined.kind; each = each->arguments[0])
-    parts.push_back(each->arguments[1]);
-  if (IsJoined(joined)) parts.push_back(each);
-  if (corrected.empty() &&
-      !std::ranges::any_of(parts, [&](const Node* part) { return IsValue(text, *part); }))
-    return;
-  const Text before = isFirst ? Text() : Part(text, rest.begin, range.begin),
-             after = isFirst ? Part(text, range.end, rest.end) : Text();
-  for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
-    const bool isOr = joined.kind == Node::Or && !isUnequal;
-    if (!corrected.empty()) corrected += isOr ? U" or " : U" and ";
-    corrected += before + Text(text.Whole(**part)) + after;
-  }
-  if (parts.size() > 1 && all.end - all.begin < text.Written().size()) corrected = U'(' + corrected + U')';
-  throw LikelyMistake(text.Whole(joined), U" is true or false. Write: ",
-                      text.With({all.begin, all.end, corrected}));
-}
-
 // A condition such as age > 18, or not 18 >= age.
 struct Limit {
   const Node *value = nullptr, *constant = nullptr;  // null for other conditions
@@ -213,6 +174,15 @@ bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
   }
   return isAlways != isNever && (node.kind == Node::Or ? isAlways : isNever);
 }
+// 'East' || 'West', which is unlikely to mean 'EastWest'.
+bool JoinsConstants(const AnalyzedText& text, const Node& node) {
+  const Node* first = &node;
+  while (IsJoin(*first) && text.IsConstant(*first->arguments[1])) first = first->arguments[0];
+  return IsJoin(node) && text.IsConstant(*first);
+}
+
+}  // namespace
+
 // price = 5 and units = 3, and price = units = 0, which set the price to 0 or 1.
 void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) {
   const auto isAssignment = [&](const Node& part) {
@@ -242,6 +212,58 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
                                  hasBranches ? U"do; " + all + U"; end" : all}));
 }
 
+// age = (15 or 30), (a and b) > 3, price = not 5
+void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
+  if (!IsComparison(comparison) || IsTruth(*comparison.arguments[0]) == IsTruth(*comparison.arguments[1]))
+    return;
+  const bool isFirst = IsTruth(*comparison.arguments[0]);
+  const Node &joined = *comparison.arguments[isFirst ? 0 : 1],
+             &other = *comparison.arguments[isFirst ? 1 : 0];
+  const SourceRange all = text.RangeOf(comparison), range = text.RangeOf(joined), rest = text.RangeOf(other);
+  const bool isUnequal = comparison.opcode == Opcode::IsUnequal;
+  Text corrected;
+  const Node& negated = *joined.arguments[0];
+  if (joined.kind == Node::Not && negated.kind == Node::Text &&
+      text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
+    Text pattern(text.Spelling(negated));
+    pattern[1] == U'^' ? (void)pattern.erase(1, 1) : (void)pattern.insert(1, U"%");
+    const std::size_t last = pattern.size() - 1;
+    pattern[last - 1] == U'$' ? (void)pattern.erase(last - 1, 1) : (void)pattern.insert(last, U"%");
+    corrected = MatchPattern(text.Whole(other), pattern, isUnequal);
+  } else if (joined.kind == Node::Not && text.IsConstant(negated)) {
+    corrected = Text(text.Whole(other)) + (isUnequal ? U" = " : U" <> ") + Text(text.Whole(negated));
+  }
+  std::vector<const Node*> parts;
+  const Node* each = &joined;
+  for (; IsJoined(*each) && each->kind == joined.kind; each = each->arguments[0])
+    parts.push_back(each->arguments[1]);
+  if (IsJoined(joined)) parts.push_back(each);
+  if (corrected.empty() &&
+      !std::ranges::any_of(parts, [&](const Node* part) { return IsValue(text, *part); }))
+    return;
+  const Text before = isFirst ? Text() : Part(text, rest.begin, range.begin),
+             after = isFirst ? Part(text, range.end, rest.end) : Text();
+  for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
+    const bool isOr = joined.kind == Node::Or && !isUnequal;
+    if (!corrected.empty()) corrected += isOr ? U" or " : U" and ";
+    corrected += before + Text(text.Whole(**part)) + after;
+  }
+  if (parts.size() > 1 && all.end - all.begin < text.Written().size()) corrected = U'(' + corrected + U')';
+  throw LikelyMistake(text.Whole(joined), U" is true or false. Write: ",
+                      text.With({all.begin, all.end, corrected}));
+}
+
+// x = a or 0
+void CheckAlternative(const AnalyzedText& text, const Statement& assignment) {
+  const Node& value = *assignment.value;
+  if (value.kind != Node::Or || value.arguments[1]->kind != Node::Number ||
+      !text.HasOtherNumbers(*value.arguments[0]))
+    return;
+  throw LikelyMistake(text.Whole(value),
+                      U" is 1 or 0. To replace missing values, write for example: if missing(",
+                      text.Whole(*value.arguments[0]), U") then ...");
+}
+
 // rent = persons > 3, but price = price > 3 may be intended
 void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
   const KnownColumn* const column = text.ColumnOf(*statement.target);
@@ -251,40 +273,13 @@ void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
   if (readsColumn || !text.HasOtherNumbers(*column)) return;
   throw LikelyMistake(U"\"", column->name,
                       U"\" has other numbers than 0 and 1. To replace them by these, write: ",
-                      text.With(text.ReplaceWhole(value, U'(' + Text(text.Whole(value)) + U") + 0")));
+                      text.With(text.Replace(value, U'(' + Text(text.Whole(value)) + U") + 0")));
 }
 
-// 'East' || 'West', which is unlikely to mean 'EastWest'.
-bool JoinsConstants(const AnalyzedText& text, const Node& node) {
-  const Node* first = &node;
-  while (IsJoin(*first) && text.IsConstant(*first->arguments[1])) first = first->arguments[0];
-  return IsJoin(node) && text.IsConstant(*first);
-}
-
-}  // namespace
-
-void CheckLogic(const AnalyzedText& text) {
+// region = 'East' or 'West'
+void CheckConditions(const AnalyzedText& text) {
   const Node* const clause = text.Clause();
   if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause});
-  const auto checkAssignments = [&](auto check) {
-    for (const Statement& statement : text.Statements()) {
-      if (statement.kind == Statement::Assign) check(text, statement);
-    }
-  };
-  checkAssignments(CheckSeveralAssigned);
-  for (const Node& node : text.Nodes()) {
-    if (IsComparison(node) && IsTruth(*node.arguments[0]) != IsTruth(*node.arguments[1]))
-      CheckComparedTruth(text, node);
-  }
-  for (const Statement& statement : text.Statements()) {  // x = a or 0
-    const Node* const value = statement.kind == Statement::Assign ? statement.value : nullptr;
-    if (!value || value->kind != Node::Or || value->arguments[1]->kind != Node::Number ||
-        !text.HasOtherNumbers(*value->arguments[0]))
-      continue;
-    throw LikelyMistake(text.Whole(*value),
-                        U" is 1 or 0. To replace missing values, write for example: if missing(",
-                        text.Whole(*value->arguments[0]), U") then ...");
-  }
   for (const Incomplete& its : FindIncomplete(text)) {
     // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
     const Node& operand = *its.operand;
@@ -296,7 +291,6 @@ void CheckLogic(const AnalyzedText& text) {
     if (operand.kind == Node::Number && !comparison) continue;
     Refuse(text, its);
   }
-  checkAssignments(CheckAssignedTruth);
 }
 
 void CheckOperators(const AnalyzedText& text) {
@@ -337,15 +331,13 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
     isForOr = IsJoin(*node.arguments[0]->arguments[1]);
   }
   if (!isForOr) return;
-  SourceText corrected = text.Source();
   const std::size_t place = text.RangeOf(node).begin;
   std::vector<Correction> corrections;
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token& token = lexer.Current();
     if (token.Is("||")) corrections.push_back(Replace(text.Written(), token.position, token.end, U"or"));
   }
-  corrected.text = Corrected(text.Written(), corrections);
-  const AnalyzedText analysis(corrected);
+  const AnalyzedText analysis(text, Corrected(text.Written(), corrections));
   throw LikelyMistake(U"\"||\" concatenates texts. Use \"or\": ", WithAllCompleted(analysis, place));
 }
 
@@ -382,23 +374,20 @@ std::optional<bool> ParsedText::FindFixedTruth() const {
   if (!clause || !analysis->Compiles()) return {};
   std::map<const Node*, std::optional<bool>> truths;
   for (const Node& node : analysis->Nodes()) {  // arguments first
-    const auto of = [&](std::size_t i) {
-      const auto [truth, isNew] = truths.try_emplace(node.arguments[i]);
-      if (isNew) truth->second = TruthOfPart(*analysis, *node.arguments[i]);
-      return truth->second;
-    };
+    const auto of = [&](std::size_t i) { return truths.at(node.arguments[i]); };
+    std::optional<bool> truth;
     if (node.kind == Node::Not) {
-      const std::optional<bool> negated = of(0);
-      truths[&node] = negated ? std::optional(!*negated) : negated;
+      if (of(0)) truth = !*of(0);
     } else if (IsJoined(node)) {
-      const std::optional<bool> first = of(0), second = of(1), decisive = node.kind == Node::Or;
-      truths[&node] = first == decisive || second == decisive ? decisive
-                      : first && second                       ? first
-                                                              : std::nullopt;
+      const std::optional<bool> decisive = node.kind == Node::Or;
+      if (of(0) == decisive || of(1) == decisive || (of(0) && of(1)))
+        truth = of(1) == decisive ? decisive : of(0);
+    } else {
+      truth = TruthOfPart(*analysis, node);
     }
+    truths.emplace(&node, truth);
   }
-  const auto known = truths.find(clause);
-  return known == truths.end() ? TruthOfPart(*analysis, *clause) : known->second;
+  return truths.at(clause);
 }
 
 }  // namespace zolt

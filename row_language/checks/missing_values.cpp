@@ -32,14 +32,9 @@ bool MayFail(const Node& node) {
 }
 
 TextView OperatorOf(const Node& comparison) {
-  switch (comparison.opcode) {
-    case Opcode::IsEqual: return U" = ";
-    case Opcode::IsUnequal: return U" ~= ";
-    case Opcode::IsLess: return U" < ";
-    case Opcode::IsLessOrEqual: return U" <= ";
-    case Opcode::IsGreater: return U" > ";
-    default: return U" >= ";
-  }
+  constexpr TextView kAll[] = {U"", U" < ", U" = ", U" <= ", U" > ", U" ~= ", U" >= "};
+  const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(comparison, 0);
+  return kAll[ifLess + 2 * ifEqual + 4 * ifGreater];
 }
 
 class RowNoteWriter {
@@ -286,21 +281,16 @@ class RowNoteWriter {
       made.program += shortened + U" = " + Write(value) + U"; ";
       Add({RowNotes::IsTooLong, target.symbol->name}, shortened + U" ~= " + Write(value));
     }
-    std::vector<const Node*> left{&value};
-    while (text.Source().isStored && !left.empty()) {
-      const Node& each = *left.back();
-      left.pop_back();
-      for (std::size_t i = 0; i < each.arguments.size() && each.arguments[i]; ++i) {
-        const Node& operand = *each.arguments[i];
-        left.push_back(&operand);
-        const bool isConverted = each.kind == Node::Operation && !operand.isText &&
-                                 SignatureOf(each.opcode).operands[i] == OperandKind::Text;
-        if (!isConverted || !mayBeMissing.contains(&operand) || text.HasDates(operand)) continue;
-        const Text number = Write(operand);  // a minus is a character, too
-        Add({RowNotes::LosesDigits, Text(text.Whole(operand))},
+    if (!text.Source().isStored) return;
+    VisitOperands(value, [&](const Node& each) {
+      for (const Node* const operand : OperandsAs(OperandKind::Text, each)) {
+        if (operand->isText || !mayBeMissing.contains(operand) || text.HasDates(*operand)) continue;
+        const Text number = Write(*operand);  // a minus is a character, too
+        Add({RowNotes::LosesDigits, Text(text.Whole(*operand))},
             U"max(" + number + U", -10 * " + number + U") >= 1e12");
       }
-    }
+      return true;
+    });
   }
 
   // Adds a note about a lookup that finds no row of its table, at the beginning of the program. Its key must

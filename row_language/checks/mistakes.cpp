@@ -13,19 +13,30 @@ using namespace programs;
 
 // All checks of texts that compile, in their order.
 void CheckAll(const AnalyzedText& text) {
+  using CheckNode = void (*)(const AnalyzedText&, const Node&);
+  const auto checkNodes = [&](std::initializer_list<CheckNode> checks) {
+    for (const Node& node : text.Nodes()) {
+      for (const CheckNode check : checks) check(text, node);
+    }
+  };
+  const auto checkAssignments = [&](void (*check)(const AnalyzedText&, const Statement&)) {
+    for (const Statement& statement : text.Statements()) {
+      if (statement.kind == Statement::Assign) check(text, statement);
+    }
+  };
+  checkAssignments(CheckAmpersands);
   CheckTruths(text);
   CheckUnits(text);
   for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
-  const auto checkNodes = [&](std::initializer_list<void (*)(const AnalyzedText&, const Node&)> checks) {
-    for (const Node& node : text.Nodes()) {
-      for (const auto check : checks) check(text, node);
-    }
-  };
   if (text.IsNew()) {
     checkNodes({CheckStatistic, CheckDecimals, CheckPosition});
     checkNodes({CheckJoinForOr});
-    CheckLengths(text);
-    CheckLogic(text);
+    checkAssignments(CheckDeclaredLength);
+    checkAssignments(CheckSeveralAssigned);
+    checkNodes({CheckComparedTruth});
+    checkAssignments(CheckAlternative);
+    CheckConditions(text);
+    checkAssignments(CheckAssignedTruth);
     CheckTimes(text);
     CheckOperators(text);
     CheckConstants(text);
@@ -33,7 +44,7 @@ void CheckAll(const AnalyzedText& text) {
   }
   checkNodes({CheckNamesInFunctions, CheckArgument, CheckCalculatedDate, CheckArithmetic, CheckDatesAsTexts,
               CheckKey, CheckComparison, CheckMembership});
-  for (const Statement& statement : text.Statements()) CheckAssignment(text, statement);
+  checkAssignments(CheckAssignment);
   if (text.IsNew()) CheckNumbers(text);
 }
 
@@ -62,9 +73,7 @@ void CheckDatePatterns(const AnalyzedText& text) {
 void ExplainFailure(const AnalyzedText& text) {
   if (const std::optional<ForeignOperators> foreign = FindForeignOperators(text.Written())) {
     // In retired == True, the text would remain wrong with the right operator.
-    SourceText corrected = text.Source();
-    corrected.text = foreign->corrected;
-    const AnalyzedText analysis(corrected);
+    const AnalyzedText analysis(text, foreign->corrected);
     if (analysis.Compiles()) CheckTruths(analysis);
     throw LikelyMistake(foreign->explanation);
   }

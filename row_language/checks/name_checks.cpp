@@ -1,7 +1,6 @@
 // Finds unknown names, names with missing or needless quotes, and literals that stand for conditions.
 #include <algorithm>
 #include <optional>
-#include <set>
 #include <tuple>
 
 #include "row_language/checks/checks.h"
@@ -18,11 +17,12 @@ namespace {
 
 // region = East, but not shop = 'East'
 bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
-  const auto isText = [](const Node& node) { return node.isText && !IsLiteral(node); };
+  const auto isIt = [&](const auto& operands) {
+    const auto& [value, other] = operands;
+    return value->isText && !IsLiteral(*value) && other->symbol == &symbol;
+  };
   return std::ranges::any_of(text.Nodes(), [&](const Node& node) {
-    if (!IsComparison(node)) return false;
-    const Node &first = *node.arguments[0], &second = *node.arguments[1];
-    return (isText(first) && second.symbol == &symbol) || (isText(second) && first.symbol == &symbol);
+    return IsComparison(node) && std::ranges::any_of(BothOrders(node), isIt);
   });
 }
 
@@ -210,26 +210,21 @@ void CheckNameInQuotes(const AnalyzedText& text, const Text& name, std::size_t p
 
 // missing('units')
 void CheckNamesInFunctions(const AnalyzedText& text, const Node& node) {
-  if (node.kind != Node::Operation || IsComparison(node) || IsList(node)) return;
-  const Signature signature = SignatureOf(node.opcode);
-  for (std::size_t i = 0; i < node.arguments.size(); ++i) {
-    const Node* const each = node.arguments[i];
-    const bool isText = each && each->kind == Node::Text && signature.operands[i] == OperandKind::Number;
-    if (isText) CheckNameInQuotes(text, *each);
+  if (IsComparison(node) || IsList(node)) return;
+  for (const Node* const each : OperandsAs(OperandKind::Number, node)) {
+    if (each->kind == Node::Text) CheckNameInQuotes(text, *each);
   }
 }
 
 // (2022 - 2015) / 2015 or 2022 > 400, if there is a column for each year, but not year = 2022 or 7 * 86400
 void CheckNumbers(const AnalyzedText& text) {
-  std::set<const Node*> constant{nullptr};  // numbers, and calculations without anything else
   std::vector<Correction> corrections;
   for (const Node& node : text.Nodes()) {
-    if (node.kind == Node::Number) constant.insert(&node);
     if (node.kind != Node::Operation) continue;
     const bool isConstant =
-        node.opcode != Opcode::Negate &&
-        std::ranges::all_of(node.arguments, [&](const Node* each) { return constant.contains(each); });
-    if (isConstant) constant.insert(&node);
+        node.opcode != Opcode::Negate && std::ranges::all_of(node.arguments, [&](const Node* each) {
+          return !each || (text.IsConstant(*each) && !each->isText);
+        });
     const auto& [first, second, third] = node.arguments;
     if (node.opcode == Opcode::IsEqual && first->number == second->number) continue;  // 1 = 1 in scripts
     for (const Node* const each : node.arguments) {

@@ -10,12 +10,6 @@ namespace {
 
 using namespace programs;
 
-// The operands of a comparison or sum in both orders.
-std::array<std::pair<const Node*, const Node*>, 2> BothOrders(const Node& node) {
-  const auto& [first, second, third] = node.arguments;
-  return {std::pair(first, second), std::pair(second, first)};
-}
-
 // trim(city) = 'Berlin' and substr(trim(city), 1, 3) in ('Ber'), which leave out " Berlin"
 void NoteLeadingSpaces(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   if (!IsComparison(node) && !IsList(node)) return;
@@ -125,11 +119,9 @@ void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Not
 // Notes that columns of texts are operands of a calculation, if some of their texts aren't numbers.
 void NoteOtherTexts(const AnalyzedText& text, const Node& operation, TextView result,
                     std::vector<Note>& notes) {
-  for (std::size_t i = 0; i < operation.arguments.size(); ++i) {
-    const Node* const operand = operation.arguments[i] ? &text.SourceOf(*operation.arguments[i]) : nullptr;
-    const KnownColumn* const column = operand ? text.ColumnOf(*operand) : nullptr;
-    const bool isNumber = SignatureOf(operation.opcode).operands[i] == OperandKind::Number;
-    if (!column || !column->isText || !isNumber || operand->symbol->isAssigned) continue;
+  for (const Node* const operand : OperandsAs(OperandKind::Number, operation)) {
+    const KnownColumn* const column = text.ColumnOf(*operand);
+    if (!column || !column->isText || text.SourceOf(*operand).symbol->isAssigned) continue;
     const Text name = IsPlainName(column->name) ? column->name : NameLiteral(*column),
                others = Fill(U"not missing(#) and missing(# + 0)", name);
     notes.push_back({U'"' + column->name + U"\" has texts that aren't numbers, which " + Text(result) +
@@ -187,7 +179,7 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
       continue;
     }
     mayDiffer |= MayBeInexact(text, *value);
-    corrections.push_back(text.ReplaceWhole(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
+    corrections.push_back(text.Replace(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
   }
   if (!mayDiffer || corrections.empty()) return;
   const Text &first = values.front(), &second = values.back(), rounded = U"round(" + first + U", 1e-9)";
@@ -265,13 +257,10 @@ void NoteZones(const AnalyzedText& text, std::vector<Note>& notes) {
 
 // 'Day ' || day, but region || day may be a key
 void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  for (std::size_t i = 0; node.kind == Node::Operation && i < node.arguments.size(); ++i) {
-    const Node* const value = node.arguments[i];
-    if (!value || SignatureOf(node.opcode).operands[i] != OperandKind::Text) continue;
-    if (text.HasDates(*value)) {
+  for (const Node* const value : OperandsAs(OperandKind::Text, node)) {
+    if (text.HasDates(*value))
       notes.push_back(
           {U"\"||\" writes dates as numbers. To convert them, write: " + ConvertDate(text, *value)});
-    }
   }
 }
 

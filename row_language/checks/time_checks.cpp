@@ -10,40 +10,25 @@
 namespace zolt::programs {
 namespace {
 
-constexpr double kHour = 3600;
+constexpr int kMinute = 60, kHour = 3600;
 
-Text Digits(std::size_t number, std::size_t count = 1) {
-  const std::string digits = std::to_string(number);
-  return Text(count - std::min(digits.size(), count), U'0') + FromAscii(digits);
+Text Digits(int number, int count = 1) {
+  const Text digits = FromAscii(std::to_string(number));
+  const auto size = static_cast<int>(digits.size());
+  return Text(static_cast<std::size_t>(std::max(count - size, 0)), U'0') + digits;
 }
 
 [[noreturn]] void RefuseTexts(const AnalyzedText& text, const Node& value, TextView constant, TextView kind) {
-  const KnownColumn* const column = text.ColumnOf(text.SourceOf(value));
-  const Text example = column ? text.TextsOf(*column).other : Text();
+  const Text& example = text.TextsOf(value).other;
   throw LikelyMistake(text.Whole(value), U" contains texts",
                       example.find_first_of(U"0123456789") == Text::npos ? Text() : U" such as " + example,
                       U" that can't be compared with ", constant, U" as ", kind, U".");
 }
 
-// How all texts of a value are written that begin with a digit: 9:05 and 10:00, or 09:05:00.
-struct TimeForm {
-  std::size_t fewest, most;  // digits before the colon
-  bool hasSeconds;
-
-  bool IsIn(const AnalyzedText& text, const Text& value) const {
-    const Text end = hasSeconds ? U"index(#, ':') + 6" : U"index(#, ':') + 3",
-               mark = hasSeconds ? U" and substr(#, index(#, ':') + 3, 1) = ':'" : U"";
-    return !text.HasRows(U"'0' <= # < ':' and not (" + Digits(fewest + 1) + U" <= index(#, ':') <= " +
-                             Digits(most + 1) + mark + U" and (length(#) < " + end + U" or substr(#, " + end +
-                             U", 1) = '.'))",
-                         value);
-  }
-  // Adds leading zeros to texts that aren't ordered as times without them.
-  Text Sort(const Text& value) const {
-    if (fewest == most) return value;
-    return Fill(U"substr('" + Text(most - 1, U'0') + U"' || #, index(#, ':') - 1)", value);
-  }
-};
+// The seconds of a text that begins with a time, such as 9:05, 09:05:30 or 10:00-11:00, without their sign.
+constexpr TextView kSeconds =
+    U"sum(abs(substr(#, 1, index(#, ':') - 1) * 3600), substr(#, index(#, ':') + 1, 2) * 60, "
+    U"(substr(#, index(#, ':') + 3, 1) in (':' '.')) * substr(#, index(#, ':') + 4, 2))";
 
 // A time that is compared with a value.
 struct ComparedTime {
@@ -55,114 +40,78 @@ struct ComparedTime {
 
   bool IsOrder() const { return operation != U" = "; }
   bool IsNumber() const { return time.colons == 0 && !time.hasHalf; }  // '9' and '9.30' may be anything
-  std::size_t Hours() const { return static_cast<std::size_t>(std::abs(time.seconds) / kHour); }
-  std::size_t Colon() const { return std::min(written.find_first_of(U":."), written.size()); }
-  Text Minutes() const {  // and seconds, if there are any
-    const Text found = written.substr(Colon(), written.find_first_not_of(U"0123456789:.", Colon()) - Colon());
-    return found.size() < 3 ? U":00" : U':' + found.substr(1);
-  }
-  // Whether texts such as 10:00-11:00 are in the order of the times that they begin with.
-  bool BeginsAs(const AnalyzedText& text, const Text& texts) const {
-    return time.colons == 1 && !time.hasHalf && time.seconds >= 0 && Colon() == 3 &&
-           !text.HasRows(
-               U"'0' <= # < ':' and index(#, ':') > 0 and (index(#, ':') ~= 3 or substr(#, 6, 1) = ':' or "
-               U"index(upper("
-               U"substr(#, 6, 3)), 'M') > 0)",
-               texts);
-  }
-  bool IsIn(const AnalyzedText& text, const Text& texts) const {
-    const bool isUsual = time.colons > 0 && !time.hasHalf && time.seconds >= 0;
-    return isUsual && TimeForm{Colon() - 1, Colon() - 1, time.colons == 2}.IsIn(text, texts);
-  }
-  Text Write(std::size_t digits, bool hasSeconds) const {
-    Text minutes = Minutes();
-    if (hasSeconds && time.colons < 2) minutes += U":00";
-    if (!hasSeconds && time.colons == 2 && minutes.ends_with(U":00")) minutes.erase(3);
-    return InQuotes((time.seconds < 0 ? U"-" : U"") + Digits(Hours(), digits) + minutes);
-  }
-  // Whether only one of the constant and the texts may begin with minutes: '00:01:30' beside 01:39
-  bool IsUnclear(const AnalyzedText& text, const Text& texts, bool hasSeconds) const {
-    if (time.seconds == 0 || time.colons == 0 || time.hasHalf || hasSeconds == (time.colons == 2))
-      return false;
-    if (!hasSeconds) return Hours() == 0;
-    return Hours() > 24 || Minutes().size() > 3 ||
-           !text.HasRows(U"substr(#, 1, index(#, ':') - 1) + 0 > 0", texts);
-  }
-  // Whether some texts are this time in another notation: 1:45 PM, 13:45 Uhr or 1345.
-  bool IsOther(const AnalyzedText& text, const Text& texts) const {
-    const Text minutes = Minutes().substr(0, 3), hours = Digits(Hours());
-    Text condition;
-    for (const Text& each :
-         {hours + minutes, Digits((Hours() + 11) % 12 + 1) + minutes, hours + minutes.substr(1)})
-      condition += (condition.empty() ? U"(" : U" or ") + (U"index('0' || #, '0" + each + U"') > 0");
-    return text.HasRows(condition + U") and index(upper(#), " + (Hours() < 12 ? U"'P'" : U"'A'") + U") = 0",
-                        texts);
+  Text Write(int hours, bool hasSeconds) const {  // with at least so many digits for the hours
+    const int seconds = std::abs(time.seconds);
+    Text all = Digits(seconds / kHour, hours) + U':' + Digits(seconds / kMinute % kMinute, 2);
+    if (hasSeconds || seconds % kMinute != 0) all += U':' + Digits(seconds % kMinute, 2);
+    return InQuotes((time.seconds < 0 ? U"-" : U"") + all);
   }
 };
 
-std::optional<TimeForm> FindForm(const AnalyzedText& text, const Text& value,
-                                 const std::vector<ComparedTime>& times) {
-  constexpr std::size_t kMost = 5;
-  std::size_t most = 2;
-  for (const ComparedTime& its : times) most = std::max(most, Digits(its.Hours()).size());
-  for (const bool hasSeconds : {false, true}) {
-    if (!TimeForm{1, kMost, hasSeconds}.IsIn(text, value)) continue;
-    while (most < kMost && !TimeForm{1, most, hasSeconds}.IsIn(text, value)) ++most;
-    return TimeForm{TimeForm{most, most, hasSeconds}.IsIn(text, value) ? most : 1, most, hasSeconds};
-  }
-  return {};
-}
-
 // start >= '22:00', if the column has dates with times
 void CheckTimesOfDay(const AnalyzedText& text, const std::vector<ComparedTime>& times) {
-  constexpr int kWidth = 24;
   std::vector<Correction> corrections;
   for (const ComparedTime& its : times) {
-    corrections.push_back(
-        text.ReplaceWhole(*its.value, U"mod(" + Text(text.Whole(*its.value)) + U", 86400)"));
-    corrections.push_back(
-        {its.constant.begin, its.constant.end, FromAscii(NumberToText(its.time.seconds, kWidth))});
+    corrections.push_back(text.Replace(*its.value, U"mod(" + Text(text.Whole(*its.value)) + U", 86400)"));
+    corrections.push_back({its.constant.begin, its.constant.end, Digits(its.time.seconds)});
   }
   throw LikelyMistake(U"To compare times of the day, write: ", text.WithAll(std::move(corrections)));
 }
 
 // start >= '9:00' and start < '17:00', or start in ('9:00' '10:00')
 void CheckTexts(const AnalyzedText& text, const Text& value, const std::vector<ComparedTime>& times) {
-  const ComparedTime& first = times.front();
-  const std::optional<TimeForm> form = FindForm(text, value, times);
-  const bool isPadded = form && first.IsOrder() && form->fewest < form->most;
-  const auto haveSigns = [&] { return text.HasRows(U"# < '0' and index(#, ':') > 0", value); };
-  const auto write = [&](const ComparedTime& its) {
-    return its.Write(isPadded ? form->most : form->fewest, form->hasSeconds);
+  const auto has = [&](const Text& condition) {
+    return text.HasRows(U"'0' <= # < ':' and " + condition, value);
   };
-  const auto isWrong = [&](const ComparedTime& its) {
-    const Text right = write(its);
-    if (right == its.written && !isPadded) return false;
-    return text.HasRows(its.IsOrder()
-                            ? U"'0' <= " + value + U" < ':' and (" + value + its.operation + its.written +
-                                  U") ~= (" + form->Sort(value) + its.operation + right + U')'
-                            : value + U" = " + right);
+  const bool isOrder = times.front().IsOrder(), hasSeconds = has(U"substr(#, index(#, ':') + 3, 1) = ':'"),
+             haveHalves = has(U"index(upper(substr(#, index(#, ':') + 3, 3)), 'M') > 0"),
+             areMixed = isOrder && (has(U"index(#, ':') = 0") ||
+                                    (hasSeconds && has(U"substr(#, index(#, ':') + 3, 1) ~= ':'"))),
+             haveSigns = isOrder && text.HasRows(U"# < '0' and index(#, ':') > 0", value);
+  // Whether the characters of some texts compare in another way than their times.
+  const auto isWrong = [&](const ComparedTime& its, const Text& compared, const Text& constant) {
+    const TextView haveSameSign = its.time.seconds < 0 ? U"# < '0'" : U"'0' <= # < ':'";
+    return text.HasRows(Text(haveSameSign) + U" and index(#, ':') > 0 and (" + compared + its.operation +
+                            constant + U") ~= (" + Text(kSeconds) + its.operation +
+                            Digits(std::abs(its.time.seconds)) + U')',
+                        value);
   };
+  const auto isWrongAsWritten = [&](const ComparedTime& its) { return isWrong(its, value, its.written); };
   for (const ComparedTime& its : times) {
-    if (!form ? (its.IsOrder() ? !its.IsNumber() && !its.BeginsAs(text, value) : its.IsOther(text, value))
-              : its.IsUnclear(text, value, form->hasSeconds) ||
-                    (its.IsOrder() && (its.time.seconds < 0 || (isPadded && isWrong(its))) && haveSigns()))
+    // Only one of the constant and the texts may begin with minutes: '00:01:30' beside 01:39
+    const bool isUnclear =
+        its.time.seconds != 0 && !its.IsNumber() && !its.time.hasHalf &&
+        hasSeconds != (its.time.colons == 2) &&
+        (hasSeconds ? !has(U"substr(#, 1, index(#, ':') - 1) + 0 > 0") : std::abs(its.time.seconds) < kHour);
+    if (haveHalves || areMixed ? !(isOrder ? its.IsNumber() : its.time.hasHalf)
+                               : isUnclear || (its.time.seconds < 0 && haveSigns))
       RefuseTexts(text, *its.value, its.written, U"times");
   }
-  if (!form || std::ranges::none_of(times, isWrong)) return;
+  if (haveHalves || areMixed || std::ranges::none_of(times, isWrongAsWritten)) return;
 
-  std::vector<Correction> corrections;
-  const Text name(text.Whole(*first.value));
-  for (const ComparedTime& its : times) {
-    if (!isPadded && !isWrong(its)) continue;
-    if (isPadded) corrections.push_back(text.ReplaceWhole(*its.value, form->Sort(name)));
-    corrections.push_back({its.constant.begin, its.constant.end, write(its)});
+  constexpr std::pair<int, bool> kForms[] = {{1, false}, {2, false}, {2, true},
+                                             {3, true},  {4, true},  {5, true}};
+  const Text name(text.Whole(*times.front().value));
+  for (const auto& [digits, isPadded] : kForms) {
+    // Adds leading zeros, so that 9:05 is less than 10:00.
+    const Text padded = U"substr('" + Digits(0, digits - 1) + U"' || #, index(#, ':') - 1)";
+    bool isRight = !isPadded || (isOrder && !haveSigns && !has(U"index(#, ':') > " + Digits(digits + 1)));
+    std::vector<Correction> corrections;
+    for (const ComparedTime& its : times) {
+      if (!isRight || (!isPadded && !isWrongAsWritten(its))) continue;
+      const Text constant = its.Write(digits, hasSeconds);
+      isRight = !isWrong(its, isPadded ? Fill(padded, value) : value, constant);
+      if (isPadded) corrections.push_back(text.Replace(*its.value, Fill(padded, name)));
+      corrections.push_back({its.constant.begin, its.constant.end, constant});
+    }
+    if (!isRight) continue;
+    const Text written = corrections.back().text;
+    throw LikelyMistake(
+        isPadded ? U"Texts are ordered by their characters, so 10:00 is less than 9:05"
+                 : U"The times in " + name + U" are written as " + written.substr(1, written.size() - 2),
+        U". Write: ", text.WithAll(std::move(corrections)));
   }
-  const Text written = corrections.back().text;
-  throw LikelyMistake(
-      isPadded ? U"Texts are ordered by their characters, so 10:00 is less than 9:05"
-               : U"The times in " + name + U" are written as " + written.substr(1, written.size() - 2),
-      U". Write: ", text.WithAll(std::move(corrections)));
+  RefuseTexts(text, *times.front().value, times.front().written, U"times");
 }
 
 // How a date is written: 0000-00-00 for 2024-03-05, or 000-0-0 if leading zeros don't matter.
@@ -205,12 +154,7 @@ void CheckTimes(const AnalyzedText& text) {
     if (!first.value->isText) CheckTimesOfDay(text, same);
     const Text value = text.InClauses(*first.value);
     times.swap(others);
-    if (value.empty()) continue;
-    std::erase_if(same, [&](const ComparedTime& its) {
-      return !its.IsOrder() && text.HasRows(value + U" = " + its.written);
-    });
-    const auto isAlike = [&](const ComparedTime& its) { return its.IsIn(text, value); };
-    if (!std::ranges::all_of(same, isAlike)) CheckTexts(text, value, same);
+    if (!value.empty()) CheckTexts(text, value, same);
   }
 }
 
@@ -235,7 +179,7 @@ WholeDays FindWholeDays(const AnalyzedText& text) {
     const std::size_t sign = text.Written().find_first_not_of(U") ", its.isReversed ? to : end),
                       last = text.Written().find_last_not_of(U"( ", (its.isReversed ? begin : from) - 1);
     const auto [year, month, dayOfMonth] = CalendarDateOf(*day + 1);
-    Text next = Digits(static_cast<std::size_t>(year * 10000 + month * 100 + dayOfMonth));
+    Text next = Digits(year * 10000 + month * 100 + dayOfMonth);
     next.insert(6, U"-").insert(4, U"-");
     found.corrections.push_back({sign, last + 1, Text(kOperators[2 * ifLess + its.isReversed])});
     found.corrections.push_back({from, to, InQuotes(next)});
@@ -244,9 +188,7 @@ WholeDays FindWholeDays(const AnalyzedText& text) {
 }
 
 Text WithWholeDays(const AnalyzedText& text, const Text& advice) {
-  SourceText source = text.Source();
-  source.text = advice;
-  const AnalyzedText advised(std::move(source));
+  const AnalyzedText advised(text, advice);
   WholeDays found = advised.Compiles() ? FindWholeDays(advised) : WholeDays();
   return found.corrections.empty() ? advice : advised.WithAll(std::move(found.corrections));
 }
@@ -254,7 +196,7 @@ Text WithWholeDays(const AnalyzedText& text, const Text& advice) {
 // delivered < '2024-07-01', delivered < '2024' or delivered < '01.07.24' beside texts such as 03/07/24,
 // which `load` didn't read as dates because day and month are unclear, or because some texts aren't dates
 void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView written, bool isOrder) {
-  const KnownColumn* const column = text.ColumnOf(text.SourceOf(value));
+  const KnownColumn* const column = text.ColumnOf(value);
   const TextView date = WithoutQuotes(written);
   const bool hasSigns = date.find_first_of(U"/.-") != date.npos && IsAsciiDigit(date.front()),
              isYear = isOrder && LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)),
@@ -263,7 +205,7 @@ void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView writt
              isDate = isWhole || (hasSigns && ReadConstant(date).kind == WrittenConstant::Date);
   const Text texts = column && (isDate || isYear) ? text.InClauses(value) : Text();
   if (texts.empty()) return;
-  const TextValues& its = text.TextsOf(*column);
+  const TextValues& its = text.TextsOf(value);
   if (!its.dates.empty()) {
     const Text form = FormOf(date, isOrder), usual = FormOf(its.date, isOrder);
     const bool isPart = usual.starts_with(form) && usual.substr(form.size(), 1) != U"0",  // 2024 or 2024-03
@@ -279,13 +221,11 @@ void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView writt
 
   // Nobody compares texts such as "Di 05.03.2024" or Jul-24 with a date by their characters, unless some
   // begin with the year, too. Codes and amounts are compared with numbers such as 2024.
-  const auto areAmounts = [&] {
-    return text.TextsOf(*column).mustBeLoaded || text.TextsOf(*column).HaveUnits();
-  };
   const Text hasDigits = U"('0' <= # < ':' or '0' <= substr(#, length(#)) <= '9')",
              hasSign = U" and index(#, '/') + index(#, '.') + index(#, '-') > 0";
   if (beginsWithYear && text.HasRows(isWhole ? hasDigits : hasDigits + hasSign, texts) &&
-      !text.HasRows(U"substr(#, 1, 4) + 0 >= 1000", texts) && (hasSigns || !areAmounts()))
+      !text.HasRows(U"substr(#, 1, 4) + 0 >= 1000", texts) &&
+      (hasSigns || !(its.mustBeLoaded || its.HaveUnits())))
     RefuseTexts(text, value, written, U"dates");
 }
 

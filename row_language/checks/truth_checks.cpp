@@ -23,17 +23,11 @@ bool IsTested(const AnalyzedText& text, const Node& operation) {
   });
 }
 
-// The texts of a column or of a variable that always contains it.
-TextValues TextsIn(const AnalyzedText& text, const Node& node) {
-  const KnownColumn* const column = text.ColumnOf(text.SourceOf(node));
-  // The last value of a loop is copied.
-  return text.IsWritten(node) && column && column->isText ? text.TextsOf(*column) : TextValues();
-}
-
 [[noreturn]] void RefuseTruth(const AnalyzedText& text, const Node& flag, const TextValues& values,
                               const Correction& correction) {
   const Text texts = values.areMarks ? U" " + values.yes : U"s " + values.yes + U" and " + values.no;
-  throw LikelyMistake(U"\"", text.Spelling(flag), U"\" contains the text", texts, U". Write: ",
+  throw LikelyMistake(U"\"", text.Spelling(flag), U"\" contains the text", texts,
+                      values.both.empty() ? U". Write: " : U", which both count as true. Write for example: ",
                       text.With(correction));
 }
 Text IsYes(const AnalyzedText& text, const Node& flag, const TextValues& values) {
@@ -42,13 +36,9 @@ Text IsYes(const AnalyzedText& text, const Node& flag, const TextValues& values)
 
 // not retired
 void CheckCondition(const AnalyzedText& text, const Node& condition) {
-  const TextValues values = TextsIn(text, condition);
-  if (text.IsNew() && values.both.size() == 2) {
-    const Text name(text.Spelling(condition));
-    throw LikelyMistake(U"\"", name, U"\" contains the texts ", values.both[0], U" and ", values.both[1],
-                        U", which both count as true. Write for example: ",
-                        text.With(text.Replace(condition, name + U" = " + InQuotes(values.both[1]))));
-  }
+  TextValues values = text.TextsOf(condition);
+  if (text.IsNew() && values.both.size() == 2)
+    std::tie(values.no, values.yes) = std::tie(values.both[0], values.both[1]);
   const bool isAlone = &condition == text.Clause();  // as a column of 0 and 1 can be
   // Formulas in models were accepted with other words, such as `yes`.
   const bool isKept = !text.IsNew() && EquivalentName(values.yes).empty();
@@ -61,7 +51,7 @@ std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, const No
   if (node.kind == Node::Text) {
     const Text word = FoldCase(text.Source().encoding.Decode(node.text));
     const bool isYes = word == U"yes" || word == U"true", isNo = word == U"no" || word == U"false";
-    const KnownColumn* const column = text.ColumnOf(text.SourceOf(flag));
+    const KnownColumn* const column = text.ColumnOf(flag);
     // A column of yes and no has 3 bytes, one of true and false 5: then it isn't read.
     const bool isUsual = column && column->length == (word == U"yes" || word == U"no" ? 3 : 5) &&
                          word == text.Source().encoding.Decode(node.text);
@@ -76,10 +66,8 @@ std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, const No
 // retired = 1, as a condition or assignment, or retired > 0
 void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, bool isOrder = false) {
   const std::optional<bool> truth = TruthOf(text, flag, other);
-  const TextValues values = truth ? TextsIn(text, flag) : TextValues();
-  const bool isSame = truth && other.kind == Node::Text &&
-                      text.Source().encoding.Decode(other.text) == (*truth ? values.yes : values.no);
-  if (values.yes.empty() || isSame) return;
+  const TextValues values = truth ? text.TextsOf(flag) : TextValues();
+  if (values.yes.empty()) return;
   RefuseTruth(text, flag, values,
               isOrder ? text.Replace(flag, U'(' + IsYes(text, flag, values) + U')')
                       : text.Replace(other, InQuotes(*truth ? values.yes : values.no)));
@@ -89,7 +77,7 @@ void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, b
 void CheckTruths(const AnalyzedText& text, const Node& list) {
   const Node& flag = *list.arguments[0];
   const Constant& first = text.Parsed().tree.lists[static_cast<std::size_t>(list.constant)].front();
-  const TextValues values = std::holds_alternative<double>(first) ? TextsIn(text, flag) : TextValues();
+  const TextValues values = std::holds_alternative<double>(first) ? text.TextsOf(flag) : TextValues();
   if (values.yes.empty()) return;
   const std::size_t end = text.Written().find(U')', list.position) + 1;
   RefuseTruth(text, flag, values, {flag.position, end, IsYes(text, flag, values)});
@@ -124,34 +112,16 @@ std::vector<Correction> JoinTexts(const AnalyzedText& text, const Node& part) {
   return corrections;
 }
 
-// name = title & last and key = account & shop, but not ok = member & paid, which are `yes` or blank
-void CheckAmpersands(const AnalyzedText& text, const Node& value) {
-  bool areMarks = true, areWords = false;
-  const auto isText = [&](const Node& part) {
-    const TextValues values = TextsIn(text, part);
-    const bool isNumber = text.HasOtherNumbers(part) && !text.HasDates(part);
-    areMarks &= (values.areMarks || !values.yes.empty()) && !isNumber;
-    areWords |= values.areWords || part.kind != Node::Variable || isNumber;
-    return part.isText || isNumber;
-  };
-  const Node* first = &value;
-  while (first->kind == Node::And && isText(*first->arguments[1])) first = first->arguments[0];
-  if (first == &value || !isText(*first) || areMarks || !areWords) return;
-  const std::vector<Correction> joins = JoinTexts(text, value);
-  if (joins.empty()) return;
-  throw LikelyMistake(U"\"&\" means \"and\". To concatenate texts, write: ", text.WithAll(joins));
-}
-
 // name + status
 [[noreturn]] void RefuseWords(const AnalyzedText& text, const Node& operation, const Node& operand) {
   Text sentence = U'"' + Text(text.Spelling(operand)) + U"\" contains texts that aren't numbers.";
-  const Text advice = AdviseLoading(text, *text.ColumnOf(text.SourceOf(operand)));
+  const Text advice = AdviseLoading(text, operand);
   if (!advice.empty()) throw LikelyMistake(sentence, U" ", advice);
   const std::vector<Correction> joins =
       Is(operation, Opcode::Add) ? JoinTexts(text, operation) : std::vector<Correction>();
   if (!joins.empty()) {
     sentence += U" To concatenate texts, write: " + text.WithAll(joins);
-  } else if (const TextValues values = TextsIn(text, operand); values.HaveUnits()) {
+  } else if (const TextValues values = text.TextsOf(operand); values.HaveUnits()) {
     sentence += U" To convert them, write: " +
                 text.With(text.Replace(operand, WithoutUnit(text.Spelling(operand), values)));
   }
@@ -160,28 +130,23 @@ void CheckAmpersands(const AnalyzedText& text, const Node& value) {
 
 // price * retired
 void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMissing) {
-  const Signature& signature = SignatureOf(operation.opcode);
   const auto isOther = [&](const Node* each) {
-    return each && each->isText && TextsIn(text, *each).yes.empty();
+    return each && each->isText && text.TextsOf(*each).yes.empty();
   };
   const bool joins =  // retired + name
       !mayBeMissing && Is(operation, Opcode::Add) && std::ranges::any_of(operation.arguments, isOther);
-  for (std::size_t i = 0; i < operation.arguments.size(); ++i) {
-    const Node* const operand = operation.arguments[i];
-    if (!operand || !operand->isText || signature.operands[i] != OperandKind::Number) continue;
-    const TextValues values = TextsIn(text, *operand);
+  for (const Node* const operand : OperandsAs(OperandKind::Number, operation)) {
+    if (!operand->isText) continue;
+    const TextValues values = text.TextsOf(*operand);
     if (!values.yes.empty() && !joins) {
       if (IsTested(text, operation)) continue;
       RefuseTruth(text, *operand, values,
                   text.Replace(*operand, U'(' + IsYes(text, *operand, values) + U')'));
     }
-    const bool isOnlyOne = operation.arguments[1] && IsMissingLiteral(*operation.arguments[1]);
-    if (values.areWords &&
-        (LeavesOutMissing(operation) ? !isOnlyOne : !mayBeMissing && KeepsMissing(operation)))
-      RefuseWords(text, operation, *operand);
-    const bool areLost =
-        values.mustBeLoaded && !mayBeMissing && (KeepsMissing(operation) || LeavesOutMissing(operation));
-    if ((values.areMisread || areLost) && text.IsNew() && !IsTested(text, operation))
+    const bool isOnlyOne = operation.arguments[1] && IsMissingLiteral(*operation.arguments[1]),
+               isUsed = LeavesOutMissing(operation) ? !isOnlyOne : !mayBeMissing && KeepsMissing(operation),
+               mustBeLoaded = values.areMisread || (values.mustBeLoaded && isUsed);
+    if ((values.areWords && isUsed) || (mustBeLoaded && text.IsNew() && !IsTested(text, operation)))
       RefuseWords(text, operation, *operand);
     RefuseDateInText(text, *operand);
   }
@@ -219,14 +184,30 @@ void RefuseDateInText(const AnalyzedText& text, const Node& variable) {
                       isCounter && column.hasTimes ? U" To count days, add: by 86400" : U"");
 }
 
+// name = title & last and key = account & shop, but not ok = member & paid, which are `yes` or blank
+void CheckAmpersands(const AnalyzedText& text, const Statement& assignment) {
+  const KnownColumn* const column = text.ColumnOf(*assignment.target);
+  const Node& value = *assignment.value;
+  if (!text.IsNew() || (column && !column->isText)) return;
+  bool areMarks = true, areWords = false;
+  const auto isText = [&](const Node& part) {
+    const TextValues values = text.TextsOf(part);
+    const bool isNumber = text.HasOtherNumbers(part) && !text.HasDates(part);
+    areMarks &= (values.areMarks || !values.yes.empty()) && !isNumber;
+    areWords |= values.areWords || part.kind != Node::Variable || isNumber;
+    return part.isText || isNumber;
+  };
+  const Node* first = &value;
+  while (first->kind == Node::And && isText(*first->arguments[1])) first = first->arguments[0];
+  if (first == &value || !isText(*first) || areMarks || !areWords) return;
+  const std::vector<Correction> joins = JoinTexts(text, value);
+  if (joins.empty()) return;
+  throw LikelyMistake(U"\"&\" means \"and\". To concatenate texts, write: ", text.WithAll(joins));
+}
+
 void CheckTruths(const AnalyzedText& text) {
   const auto& nodes = text.Nodes();
   const auto& statements = text.Statements();
-  for (const Statement& statement : statements) {
-    if (statement.kind != Statement::Assign || !text.IsNew()) continue;
-    const KnownColumn* const column = text.ColumnOf(*statement.target);
-    if (!column || column->isText) CheckAmpersands(text, *statement.value);
-  }
   if (text.Clause()) CheckCondition(text, *text.Clause());
   for (const Statement& statement : statements) {
     if (statement.kind == Statement::JumpIf) CheckCondition(text, *statement.value);
@@ -243,8 +224,7 @@ void CheckTruths(const AnalyzedText& text) {
       CheckCondition(text, *node.arguments[0]);
       if (node.arguments[1]) CheckCondition(text, *node.arguments[1]);
     } else if (IsComparison(node)) {
-      CheckTruth(text, *node.arguments[0], *node.arguments[1], IsOrder(node));
-      CheckTruth(text, *node.arguments[1], *node.arguments[0], IsOrder(node));
+      for (const auto& [flag, other] : BothOrders(node)) CheckTruth(text, *flag, *other, IsOrder(node));
     } else if (IsList(node)) {
       CheckTruths(text, node);
     } else if (node.kind == Node::Operation && TextVariant(node.opcode) == node.opcode &&

@@ -1,6 +1,6 @@
 // Finds texts that meet numbers in comparisons, lists, calculations and assignments.
 #include <algorithm>
-#include <cmath>
+#include <regex>
 #include <utility>
 
 #include "host/api/formats.h"
@@ -10,19 +10,18 @@
 namespace zolt::programs {
 namespace {
 
-// Whether a text stands for a missing number: empty or a dot.
-bool IsMissingText(const std::string& text) { return text.find_first_not_of(" .") == text.npos; }
-
-// The texts in the table aren't those that the program uses if it changes the column.
-TextValues ValuesOf(const AnalyzedText& text, const KnownColumn& column) {
-  const Symbol* const symbol = text.Parsed().symbols.Find(column.name);
-  return symbol && symbol->isAssigned ? TextValues() : text.TextsOf(column);
+// Whether a text has a value as a number. Empty ones and dots are missing numbers.
+bool IsNumber(const std::string& value) {
+  return value.find_first_not_of(" .") == std::string::npos || TextToNumber(value);
 }
 
-// Whether a text has a value as a number or date.
-bool IsNumber(const AnalyzedText& text, const Node& node, const std::string& value) {
-  if (IsMissingText(value) || TextToNumber(value)) return true;
-  return MeetsDate(text, node) && IsDate(text, value);
+// Refuses a text in place of a number or date: price > 'x', when = 'soon', month(when) in ('Jan' 'Feb')
+void CheckLiteral(const AnalyzedText& text, const Node& value, const std::string& literal) {
+  if (text.HasDates(value)) return CheckDate(text, literal);
+  if (IsNumber(literal)) return;
+  const KnownColumn* const column = text.ColumnOf(value);
+  throw LikelyMistake(column ? U'"' + column->name + U"\" contains numbers, but \"" : Text(U"\""),
+                      text.Source().encoding.Decode(literal), U"\" isn't a number.");
 }
 
 // region ~= ., if units > 2 then region = .
@@ -44,30 +43,27 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
 
 // region = 5 and region in (5 7) with these numbers, or region > 5, where '10' is less than '5'. In
 // bonus < 5 and not (bonus > 5), texts without a number would be selected, too.
-[[noreturn]] void RefuseNumber(const AnalyzedText& text, const KnownColumn& column, const Node& value,
+[[noreturn]] void RefuseNumber(const AnalyzedText& text, const Node& value,
                                const std::vector<TextView>& numbers, const Node* comparison = nullptr) {
-  CheckHasValues(text, column);
-  const TextValues its = ValuesOf(text, column);
-  // The order of texts such as 1h 5m is never meant.
-  const bool areWords = its.areWords && its.other.find_first_of(U"0123456789") == Text::npos;
-  const Text has = areWords || its.other.empty() ? U"text" : U"texts such as \"" + its.other + U'"',
+  CheckHasValues(text, value);
+  const KnownColumn& column = *text.ColumnOf(value);
+  const TextValues& its = text.TextsOf(value);
+  const Text has = its.other.empty() ? U"text" : U"texts such as \"" + its.other + U'"',
+             load = AdviseLoading(text, value),
              sentence = U'"' + column.name + U"\" contains " + has + U", but is compared with a number.";
   const auto isThere = [&](TextView number) {
     return text.HasRows(NameLiteral(column) + U" = " + InQuotes(number));
   };
-  Text advice =
-      std::ranges::any_of(numbers, isThere) ? Text(U"Put text in quotes.") : AdviseLoading(text, column);
-  const bool areTexts = its.areWords || (!numbers.empty() && its.other.empty());  // also codes such as 0104
-  if (advice.empty() && areTexts && !its.HaveUnits()) {
-    if (numbers.empty() && !areWords) throw LikelyMistake(sentence);
-    advice = U"Put text in quotes.";
-  }
-  if (!advice.empty()) throw LikelyMistake(sentence, U" ", advice);
+  const bool isOrder = numbers.empty(),  // which nobody means for texts such as 1h 5m
+      areTexts = its.areWords || (!isOrder && its.other.empty());  // also codes such as 0104
+  if (std::ranges::any_of(numbers, isThere) || (load.empty() && areTexts && !its.HaveUnits()))
+    throw LikelyMistake(sentence, isOrder ? U"" : U" Put text in quotes.");
+  if (!load.empty()) throw LikelyMistake(sentence, U" ", load);
   const Text number = ToNumber(text.Spelling(value), its), name = NameLiteral(column);
   Correction correction = text.Replace(value, number);
-  const bool isOrder = comparison && !value.isShared && IsOrder(*comparison),
-             isNegated = isOrder && IsNegated(text, *comparison);
-  if (isOrder && AcceptedOrders(*comparison, comparison->arguments[1] == &value).front() != isNegated &&
+  const bool isWhole = comparison && !value.isShared && IsOrder(*comparison),
+             isNegated = isWhole && IsNegated(text, *comparison);
+  if (isWhole && AcceptedOrders(*comparison, comparison->arguments[1] == &value).front() != isNegated &&
       text.HasRows(U"not missing(" + name + U") and missing(" + ToNumber(name, its) + U')')) {
     const auto [begin, end] = text.RangeOf(*comparison);
     const TextView written = text.Written();
@@ -80,29 +76,50 @@ bool IsNegated(const AnalyzedText& text, const Node& part) {
   throw LikelyMistake(sentence, U" To compare numbers, write: ", text.With(correction));
 }
 
-// actual > planned, which are only texts because some rows have others than numbers
-void CheckOrderOfColumns(const AnalyzedText& text, const Node& comparison) {
-  const Node &first = *comparison.arguments[0], &second = *comparison.arguments[1];
-  const Text a = text.ColumnOf(first) ? text.InClauses(first) : Text(),
-             b = text.ColumnOf(second) ? text.InClauses(second) : Text();
-  if (a.empty() || b.empty() || !first.isText || !second.isText) return;
-  if (!text.HasRows(U"not missing(" + a + U" + 0) and not missing(" + b + U" + 0) and (" + a + U" < " + b +
-                    U") ~= (" + a + U" + 0 < " + b + U" + 0)"))
-    return;
-  const std::size_t end = text.RangeOf(first).end, last = text.RangeOf(second).end;
-  throw LikelyMistake(U"Texts are compared by their characters. To compare numbers, write: ",
-                      text.WithAll({{end, end, U" + 0"}, {last, last, U" + 0"}}));
+// The number of a constant such as '500' or '20 km'. Empty for codes such as 0104, and for dates.
+Text LeadingNumber(const AnalyzedText& text, const Node& constant) {
+  static const std::regex kNumber(R"((-?(0|[1-9]\d{0,20})?(\.\d{0,20})?)\D{0,20})");
+  const Node* const literal = text.TextLiteral(constant);
+  std::smatch parts;
+  const bool isNumber =
+      literal && std::regex_match(literal->text, parts, kNumber) && TextToNumber(parts.str(1));
+  return isNumber ? FromAscii(parts.str(1)) : Text();
 }
 
-// price > 'x', when > 'soon', month(when) in ('Jan' 'Feb')
-void CheckIsNumber(const AnalyzedText& text, const Node& number, const std::string& value) {
-  const KnownColumn* const column = text.ColumnOf(number);
-  if (text.HasDates(number) || (column && column->isDate)) return CheckDate(text, value);
-  if (IsMissingText(value) || TextToNumber(value)) return;
-  const Text shown = U'"' + text.Source().encoding.Decode(value) + U'"';
-  if (column)
-    throw LikelyMistake(U"\"", column->name, U"\" contains numbers, but is compared with ", shown, U".");
-  throw LikelyMistake(shown, U" is compared with a number, but isn't one.");
+// actual > planned, salary >= '500' beside 1200, dist > '20' beside 100 km, amount > '2000' beside 12.700 €
+void CheckOrder(const AnalyzedText& text, const Node& comparison) {
+  const Node &first = *comparison.arguments[0], &second = *comparison.arguments[1];
+  if (!IsOrder(comparison) || !first.isText || !second.isText) return;
+  const bool isReversed = text.IsConstant(first), hasLimit = isReversed || text.IsConstant(second);
+  const Node &value = isReversed ? second : first, &other = isReversed ? first : second;
+  const TextValues &its = text.TextsOf(value), &others = text.TextsOf(other);
+  const Text texts = text.InClauses(value), than = text.InClauses(other),
+             limit = hasLimit ? LeadingNumber(text, other) : ToNumber(than, others);
+  if (texts.empty() || than.empty() || limit.empty()) return;
+  const Text sentence = U"Texts are compared by their characters. ", number = ToNumber(texts, its),
+             hasNumber = U"not missing(" + number + U") and ";
+  if (hasLimit) {
+    // The order is the same if all texts have as many digits before the mark, as 7,25 and 5.
+    const std::size_t digits = std::min(limit.find(U'.'), limit.size());
+    const Text last = FromAscii(std::to_string(digits)), next = FromAscii(std::to_string(digits + 1));
+    if (!text.HasRows(U"# ~= '' and not ('0' <= substr(#, " + last +
+                          U", 1) <= '9' and not '0' <= substr(#, " + next + U", 1) <= '9')",
+                      texts))
+      return;
+    if (its.mustBeLoaded) throw LikelyMistake(sentence, AdviseLoading(text, value));
+    // Codes are ordered by their characters, as in zip < '1' for 01067 or account >= '44' for 445100, unless
+    // some are numbers of this size. Numbers are only texts if they are codes, or if there are others.
+    const bool areCodes = !its.HaveUnits() && (text.HasRows(U"'00' <= # < '0:'", texts) ||
+                                               !text.HasRows(texts + U" ~= '' and missing(" + number + U')'));
+    if (areCodes && !text.HasRows(hasNumber + number + U" < 1" + Text(digits, U'0'))) return;
+  }
+  if (!text.HasRows(hasNumber + U"not missing(" + limit + U") and (" + texts + U" < " + than + U") ~= (" +
+                    number + U" < " + limit + U')'))
+    return;
+  throw LikelyMistake(sentence, U"To compare numbers, write: ",
+                      text.WithAll({text.Replace(value, ToNumber(text.Whole(value), its)),
+                                    hasLimit ? text.Replace(text.SourceOf(other), limit)
+                                             : text.Replace(other, ToNumber(text.Whole(other), others))}));
 }
 
 void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, const Node& ofText,
@@ -111,34 +128,31 @@ void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, cons
   if (IsLiteral(ofText) && IsLiteral(ofNumber))
     throw LikelyMistake(U"There is no column ", text.Source().encoding.Decode(ofText.text), U".");
   const bool isQuotable = text.IsConstant(ofNumber) && !IsOrder(comparison);  // also 25-34
-  if (const KnownColumn* const texts = text.ColumnOf(text.SourceOf(ofText))) {
+  if (text.ColumnOf(ofText)) {
     if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
     const std::vector<TextView> numbers(isQuotable ? 1 : 0, text.Whole(text.SourceOf(ofNumber)));
-    RefuseNumber(text, *texts, ofText, numbers, &comparison);
+    RefuseNumber(text, ofText, numbers, &comparison);
   }
-  const Node* const literal = text.TextLiteral(ofText);
-  if (!literal) return;
-  if (text.ColumnOf(ofNumber) || !IsNumber(text, ofText, literal->text))
-    CheckIsNumber(text, ofNumber, literal->text);
+  if (const Node* const literal = text.TextLiteral(ofText)) CheckLiteral(text, ofNumber, literal->text);
 }
 
-// if units > 2 then size = 1; else size = region
+// plan = paid, if units > 2 then size = 1; else size = region
 void CheckTextForNumber(const AnalyzedText& text, const Node& target, const Node& value) {
   const KnownColumn* const column = text.ColumnOf(value);
-  if (!column || !column->isText || target.kind != Node::Variable) return;
+  if (!column || !column->isText || target.isText || target.kind != Node::Variable) return;
+  const Text sentence = U'"' + column->name + U"\" contains texts that aren't numbers.",
+             advice = AdviseLoading(text, value);
+  if (!advice.empty() && text.IsNew()) throw LikelyMistake(sentence, U" ", advice);
   const Symbol& variable = *target.symbol;
   const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
-  if (variable.isText || variable.isDeclared || isOfServer) return;
-  CheckHasValues(text, *column);
-  const TextValues its = ValuesOf(text, *column);
-  Text advice = AdviseLoading(text, *column);
-  if (advice.empty()) {
-    advice = its.areWords && !its.HaveUnits()
-                 ? U"Assign it to another variable."
-                 : U"To convert it to numbers, write: " + ToNumber(text.Spelling(value), its);
-  }
+  if (text.ColumnOf(target) || variable.isDeclared || isOfServer) return;
+  CheckHasValues(text, value);
+  const TextValues& its = text.TextsOf(value);
   throw LikelyMistake(U"\"", variable.name, U"\" is assigned a number elsewhere, but \"", column->name,
-                      U"\" contains text. ", advice);
+                      U"\" contains text. ",
+                      its.areWords && !its.HaveUnits()
+                          ? Text(U"Assign it to another variable.")
+                          : U"To convert it to numbers, write: " + ToNumber(text.Spelling(value), its));
 }
 
 void CheckLength(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
@@ -161,15 +175,15 @@ void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const 
       written = U"substr(put(1" + zeros + U" + (" + whole + U"), " + width + U".), 2)";
   throw LikelyMistake(U"\"", column.name,
                       U"\" contains leading zeros, which numbers lose. Write for example: ",
-                      text.With(text.ReplaceWhole(value, isConstant ? InQuotes(whole) : written)));
+                      text.With(text.Replace(value, isConstant ? InQuotes(whole) : written)));
 }
 
 }  // namespace
 
-Text AdviseLoading(const AnalyzedText& text, const KnownColumn& column) {
-  if (!ValuesOf(text, column).mustBeLoaded) return {};
-  return U"To read numbers, load the table with --number " +
-         (IsPlainName(column.name) ? column.name : U"COLUMN") + U'.';
+Text AdviseLoading(const AnalyzedText& text, const Node& value) {
+  if (!text.TextsOf(value).mustBeLoaded) return {};
+  const Text& name = text.ColumnOf(value)->name;
+  return U"To read numbers, load the table with --number " + (IsPlainName(name) ? name : U"COLUMN") + U'.';
 }
 
 Text WithoutUnit(TextView value, const TextValues& its) {
@@ -185,14 +199,10 @@ Text ToNumber(TextView value, const TextValues& its) { return WithoutUnit(value,
 
 bool IsMissingLiteral(const Node& node) { return node.kind == Node::Number && IsMissing(node.number); }
 
-bool IsValueOf(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
-  if (IsMissingText(value)) return true;
-  return column.isDate ? column.isDate(text.Source().encoding.Decode(value))
-                       : TextToNumber(value).has_value();
-}
-
-void CheckHasValues(const AnalyzedText& text, const KnownColumn& column) {
-  if (ValuesOf(text, column).areMissing) throw LikelyMistake(U"\"", column.name, U"\" has no values.");
+void CheckHasValues(const AnalyzedText& text, const Node& value) {
+  const KnownColumn* const column = text.ColumnOf(value);
+  if (column && text.TextsOf(value).areMissing && !text.SourceOf(value).symbol->isAssigned)
+    throw LikelyMistake(U"\"", column->name, U"\" has no values.");
 }
 
 // region + 'x'
@@ -202,8 +212,11 @@ void CheckArithmetic(const AnalyzedText& text, const Node& node) {
     return;
   for (const Node* const each : node.arguments) {
     const Node* const literal = each ? text.TextLiteral(*each) : nullptr;
-    if (!literal || IsNumber(text, *each, literal->text)) continue;
-    if (MeetsDate(text, *each)) return CheckDate(text, literal->text);
+    if (!literal || IsNumber(literal->text)) continue;
+    if (MeetsDate(text, *each)) {
+      CheckDate(text, literal->text);
+      continue;
+    }
     const Text value = text.Source().encoding.Decode(literal->text);
     const auto hasIt = [&](const KnownColumn& column) { return column.isDate && column.isDate(value); };
     throw LikelyMistake(U"\"", value, U"\" isn't a number. ",
@@ -216,11 +229,11 @@ void CheckArithmetic(const AnalyzedText& text, const Node& node) {
 void CheckComparison(const AnalyzedText& text, const Node& node) {
   if (!IsComparison(node)) return;
   const Node &first = *node.arguments[0], &second = *node.arguments[1];
-  CheckYears(text, first, second);
-  CheckYears(text, second, first);
-  CheckIsDate(text, first, second);
-  CheckIsDate(text, second, first);
-  if (IsOrder(node)) CheckOrderOfColumns(text, node);
+  for (const auto& [date, compared] : BothOrders(node)) {
+    CheckYears(text, *date, *compared);
+    CheckIsDate(text, *date, *compared);
+  }
+  CheckOrder(text, node);
   if (first.isText == second.isText && !(IsLiteral(first) && IsLiteral(second))) return;
   for (const Node* const side : {&first, &second}) {
     if (side->kind == Node::Text) CheckNameInQuotes(text, *side);
@@ -234,38 +247,27 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
   if (!IsList(node)) return;
   const Node& value = *node.arguments[0];
   if (value.kind == Node::Text) return CheckNameInQuotes(text, value);
-  const KnownColumn* const column = text.ColumnOf(value);
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
     const auto* const each = std::get_if<std::string>(&constant);
-    if (column && column->isText && !each) RefuseNumber(text, *column, value, ReadList(text.Spelling(node)));
-    if (!value.isText && each) CheckIsNumber(text, value, *each);
+    if (value.isText && text.ColumnOf(value) && !each)
+      RefuseNumber(text, value, ReadList(text.Spelling(node)));
+    if (!value.isText && each) CheckLiteral(text, value, *each);
   }
 }
 
 void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
-  if (statement.kind != Statement::Assign) return;
   const Node &target = *statement.target, &value = *statement.value;
   CheckIsDate(text, target, value);
   CheckWrittenText(text, value);
   if (text.Source().isStored && target.isText && IsMissingLiteral(value)) RefuseMissingNumber(text, value);
   CheckAssignedDate(text, target, value);
+  CheckTextForNumber(text, target, value);
   const KnownColumn* const column = text.ColumnOf(target);
-  if (!column) return CheckTextForNumber(text, target, value);
+  if (!column) return;
   if (column->isText && text.Source().purpose == Purpose::Update) CheckKeepsZeros(text, *column, value);
   CheckPoint(text, target, value);
-  const KnownColumn* const texts = column->isText ? nullptr : text.ColumnOf(text.SourceOf(value));
-  if (texts && texts->isText && text.IsNew()) {  // plan = paid
-    const Text advice = AdviseLoading(text, *texts);
-    const Text sentence = U'"' + texts->name + U"\" contains texts that aren't numbers. ";
-    if (!advice.empty()) throw LikelyMistake(sentence, advice);
-  }
-  const Node* const literal = text.TextLiteral(value);
-  if (!literal) return;
-  if (column->isText) return CheckLength(text, *column, literal->text);
-  if (IsValueOf(text, *column, literal->text)) return;
-  if (column->isDate) CheckDate(text, literal->text);
-  throw LikelyMistake(U"\"", column->name, U"\" contains numbers, but \"",
-                      text.Source().encoding.Decode(literal->text), U"\" isn't a number.");
+  if (const Node* const literal = text.TextLiteral(value))
+    column->isText ? CheckLength(text, *column, literal->text) : CheckLiteral(text, target, literal->text);
 }
 
 // start = end; end = start, and low = min(low, high); high = max(low, high)

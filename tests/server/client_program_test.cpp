@@ -1807,7 +1807,7 @@ TEST_F(ClientProgram, ComparesDatesOfFiles) {
   EXPECT_EQ(Run("zolt load " + file + " t --replace --where \"day < '1980-01-01'\" 2>&1 | grep missing").text,
             "1 of the selected rows has no value in day: missing values are less than all others.\n");
   const Answer refused = Run("zolt load " + file + " t --replace --where \"n > 'A'\"");
-  EXPECT_EQ(refused.text, "\"n\" contains numbers, but is compared with \"A\".\n");
+  EXPECT_EQ(refused.text, "\"n\" contains numbers, but \"A\" isn't a number.\n");
   EXPECT_EQ(refused.exitCode, 1);
   EXPECT_THAT(Run("zolt load " + file + " t --replace --text n --where 'n > 1'").text,
               testing::HasSubstr("\"n\" contains text"));
@@ -2048,9 +2048,9 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   Run("printf 'town,n\\nRome,1\\nOslo,2\\n' > " + file + "; zolt load " + file + " t");
   const std::pair<const char*, const char*> refused[] = {
       {"count t --where 'town = 5'",
-       "\"town\" contains text, but is compared with a number. Put text in quotes.\n"},
+       "\"town\" contains texts such as \"Oslo\", but is compared with a number. Put text in quotes.\n"},
       {"count t --where 'town > 5'",
-       "\"town\" contains text, but is compared with a number. Put text in quotes.\n"},
+       "\"town\" contains texts such as \"Oslo\", but is compared with a number.\n"},
       {"derive t 'half = m / 2' --csv", "There is no column m.\n"},
       {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
        "\"Oslo city\" doesn't fit into \"town\", which holds 4 bytes. To store longer texts, copy the table: "
@@ -2062,7 +2062,7 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
       {"column t \"towns = town + 's'\"",
        "\"town\" contains texts that aren't numbers. To concatenate texts, write: towns = trim(town) || "
        "'s'\n"},
-      {"update t 'n = 3' --where \"n > 'x'\"", "\"n\" contains numbers, but is compared with \"x\".\n"},
+      {"update t 'n = 3' --where \"n > 'x'\"", "\"n\" contains numbers, but \"x\" isn't a number.\n"},
       {"delete-rows t --where \"town = 'Rome' or 'Oslo'\"",
        "'Oslo' isn't a condition. Write: town = 'Rome' or town = 'Oslo'\n"}};
   for (const auto& [words, text] : refused) {

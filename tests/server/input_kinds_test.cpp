@@ -259,7 +259,7 @@ TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
       {"count t --where late*2 > /dev/stdout", "The condition is only \"late*2\", without a comparison."},
       {"count t --where late*/*", "unterminated comment"},
       {"count t --where first*first", "1\n"},
-      {"rows t --where side", "\"side\" contains the texts a and b, which both count as true."},
+      {"rows t --where side", "\"side\" contains the texts b and a, which both count as true."},
       {"append t --from t --where n", "The condition is only \"n\", without a comparison."},
       {"rows t --where side = b", "quotes, and texts in single quotes: --where \"side = 'b'\"\n"},
       {"rows t n --where late = 1", "quotes, and texts in single quotes: --where \"late = 1\"\n"},
