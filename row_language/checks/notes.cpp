@@ -34,13 +34,13 @@ void NoteLeadingSpaces(const AnalyzedText& text, const Node& node, std::vector<N
 void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   for (const auto& [value, other] : BothOrders(node)) {
     if (!value || value->kind != Node::Text || !text.IsWritten(*value) || !text.IsNew()) continue;
-    const TextView written = text.Spelling(*value);
-    const bool isName = written.front() == U'"', hasBlank = written.find(U' ') != written.npos;
-    const Text name = FoldCase(text.Source().encoding.Decode(value->text));
+    const TextView written = text.Spelling(*value), name = WithoutQuotes(written);
+    const bool isName = written.front() == U'"' && !name.ends_with(U' '),
+               hasBlank = name.find(U' ') != name.npos;
     for (const KnownColumn& column : text.Source().columns) {
       const KnownColumn* const compared = other ? text.ColumnOf(*other) : nullptr;
       const bool mayBeIt = isName || (hasBlank && column.isText && compared);
-      if (!mayBeIt || &column == compared || FoldCase(column.name) != name) continue;
+      if (!mayBeIt || &column == compared || FoldCase(column.name) != FoldCase(name)) continue;
       notes.push_back({Text(written) + U" was read as a text. For the column, write: " +
                        text.With(text.Replace(*value, NameLiteral(column)))});
     }
