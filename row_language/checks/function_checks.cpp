@@ -69,13 +69,10 @@ void CheckDecimals(const AnalyzedText& text, const Node& node) {
                                                       {U"0", U"1.0"},   {U"1", U"0.1"},   {U"2", U"0.01"},
                                                       {U"3", U"0.001"}, {U"4", U"0.0001"}};
   if (node.opcode != Opcode::Round) return;
-  const TextView all = text.Spelling(node), arguments = TrimRight(all.substr(0, all.size() - 1));
-  const std::size_t last = arguments.find_first_not_of(U' ', arguments.rfind(U',') + 1);
   for (const auto& [decimals, unit] : kUnits) {
-    if (arguments.substr(last) != decimals) continue;
-    const std::size_t begin = node.position + last;
-    throw LikelyMistake(U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: ",
-                        text.With({begin, begin + decimals.size(), Text(unit)}));
+    if (text.Whole(*node.arguments[1]) == decimals)
+      throw LikelyMistake(U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: ",
+                          text.With(text.Replace(*node.arguments[1], Text(unit))));
   }
 }
 

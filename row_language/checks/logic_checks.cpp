@@ -5,7 +5,6 @@
 #include <functional>
 #include <optional>
 
-#include "host/api/missing.h"
 #include "row_language/checks/checks.h"
 #include "row_language/where.h"
 
@@ -127,23 +126,23 @@ Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
   return {first, second, AcceptedOrders(condition, 0)};
 }
 
-// The order of the constants of two limits for the same value. Nothing if it isn't known.
+// The truth of a condition without columns.
+std::optional<bool> Evaluate(const AnalyzedText& text, const Text& condition) {
+  std::shared_ptr<const WhereClause> clause;
+  const WhereText alone{condition, [](TextView) { return std::optional<ValueLocation>(); }};
+  if (CompileWhere({alone}, {&text.Source().encoding}, clause).Failed()) return {};
+  return clause->CreateProgram()->Evaluate(nullptr);
+}
+
+// The order of the constants of two limits for the same value. Nothing if it isn't known: texts may be
+// numbers or times, which only have the order of their characters if they are equally long.
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
   const Node &a = text.SourceOf(*first.constant), &b = text.SourceOf(*second.constant);
-  const auto numberOf = [](const Node& node) {
-    const bool isNegative = Is(node, Opcode::Negate);
-    const Node& number = isNegative ? *node.arguments[0] : node;
-    return number.kind != Node::Number ? kMissing : isNegative ? -number.number : number.number;
-  };
-  const double x = numberOf(a), y = numberOf(b);
-  if (!IsMissing(x) && !IsMissing(y)) return (x > y) - (x < y);
-  // Numbers and dates have the order of their texts if these are equally long.
-  const bool areTexts = a.kind == Node::Text && b.kind == Node::Text;
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
-  const bool areOrders = isOrder(first) || isOrder(second);
-  if (areTexts && (!areOrders || a.text.size() == b.text.size())) return a.text.compare(b.text);
-  if (areOrders) return {};
-  return text.Whole(a).compare(text.Whole(b));  // any order will do
+  if ((isOrder(first) || isOrder(second)) && a.text.size() != b.text.size()) return {};
+  const Text x = U'(' + Text(text.Whole(a)) + U')', y = U'(' + Text(text.Whole(b)) + U')';
+  const std::optional<bool> isLess = Evaluate(text, x + U" < " + y), isMore = Evaluate(text, x + U" > " + y);
+  return isLess && isMore ? std::optional(*isMore - *isLess) : std::nullopt;
 }
 
 // 18 <= age <= 30, of which the parser makes two comparisons
@@ -354,17 +353,10 @@ std::optional<bool> TruthOfPart(const AnalyzedText& text, const Node& part) {
   const bool isPair = IsComparison(part) && !first->isShared && !second->isShared,
              isSame = isPair && (first->symbol ? first->symbol == second->symbol
                                                : text.Whole(*first) == text.Whole(*second));
-  if (isSame) {
-    return part.opcode == Opcode::IsEqual || part.opcode == Opcode::IsLessOrEqual ||
-           part.opcode == Opcode::IsGreaterOrEqual;
-  }
+  if (isSame) return AcceptedOrders(part, 0)[1];
   if (HasPart(part, [](const Node& each) { return each.kind == Node::Variable; })) return {};
-  const Text written =
-      IsList(part) ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(part)) : Text(text.Whole(part));
-  std::shared_ptr<const WhereClause> clause;
-  const WhereText alone{written, [](TextView) { return std::optional<ValueLocation>(); }};
-  if (CompileWhere({alone}, {&text.Source().encoding}, clause).Failed()) return {};
-  return clause->CreateProgram()->Evaluate(nullptr);
+  return Evaluate(text, IsList(part) ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(part))
+                                     : Text(text.Whole(part)));
 }
 
 }  // namespace

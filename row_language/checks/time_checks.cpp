@@ -125,8 +125,11 @@ Text FormOf(TextView date, bool hasZeros) {
   return form;
 }
 
-std::vector<ComparedTime> FindTimes(const AnalyzedText& text) {
-  std::vector<ComparedTime> found;
+}  // namespace
+
+void CheckTimes(const AnalyzedText& text) {
+  // Those of each value that are compared by their order or equality, so that all are corrected at once.
+  std::map<std::pair<TextView, bool>, std::vector<ComparedTime>> times;
   for (const ComparedConstant& its : FindComparedConstants(text)) {
     const TextView written = WithoutQuotes(its.written);
     const std::optional<WrittenTime> time = IsQuoted(its.written) ? ReadTime(written) : std::nullopt;
@@ -134,27 +137,13 @@ std::vector<ComparedTime> FindTimes(const AnalyzedText& text) {
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
     const TextView operation = !its.IsOrdered() ? U" = " : ifLess == ifEqual ? U" <= " : U" < ";
     const ComparedTime each{its.value, Text(operation), its.place, InQuotes(written), *time};
-    if (!each.IsNumber() || (each.IsOrder() && its.value->isText)) found.push_back(each);
+    if (!each.IsNumber() || (each.IsOrder() && its.value->isText))
+      times[{text.Whole(*its.value), each.IsOrder()}].push_back(each);
   }
-  return found;
-}
-
-}  // namespace
-
-void CheckTimes(const AnalyzedText& text) {
-  std::vector<ComparedTime> times = FindTimes(text);
-  while (!times.empty()) {
-    const ComparedTime& first = times.front();
-    const TextView name = text.Whole(*first.value);
-    std::vector<ComparedTime> same, others;
-    for (const ComparedTime& its : times) {
-      const bool isSame = text.Whole(*its.value) == name && its.IsOrder() == first.IsOrder();
-      (isSame ? same : others).push_back(its);
-    }
-    if (!first.value->isText) CheckTimesOfDay(text, same);
-    const Text value = text.InClauses(*first.value);
-    times.swap(others);
-    if (!value.empty()) CheckTexts(text, value, same);
+  for (const auto& [name, same] : times) {
+    const Node& value = *same.front().value;
+    if (!value.isText) CheckTimesOfDay(text, same);
+    if (const Text written = text.InClauses(value); !written.empty()) CheckTexts(text, written, same);
   }
 }
 

@@ -94,20 +94,15 @@ std::vector<Correction> JoinTexts(const AnalyzedText& text, const Node& part) {
     if (continues(node) && node.arguments[0] == sum) sum = &node;
   }
   std::vector<Correction> corrections;
-  for (const Node* each = sum; continues(*each);) {
-    const std::size_t next = FirstLeaf(*each->arguments[1]).position;
-    if (next >= text.Written().size()) return {};
-    const std::size_t sign = text.Written().rfind(Is(part, Opcode::Add) ? U'+' : U'&', next);
-    if (sign == Text::npos) return {};
+  for (const Node* each = sum; continues(*each); each = each->arguments[0]) {
+    const Node &before = *each->arguments[0], &first = continues(before) ? *before.arguments[1] : before;
+    const std::size_t sign = text.Written().find_first_not_of(U' ', text.RangeOf(before).end);
+    const bool isSign =
+        text.Written().substr(std::min(sign, text.Written().size())).find_first_of(U"+&") == 0;
+    if (!isSign || each->arguments[1]->kind == Node::Number || first.kind == Node::Number) return {};
     corrections.push_back(Replace(text.Written(), sign, sign + 1, U"||"));
-    const Node& second = *each->arguments[1];
-    each = each->arguments[0];
-    const Node& first = continues(*each) ? *each->arguments[1] : *each;
-    const bool isWord = text.IsWritten(first) && sign < first.position + text.Spelling(first).size();
-    if (isWord || second.kind == Node::Number || first.kind == Node::Number) return {};
-    if (first.kind == Node::Variable && first.isText) {
+    if (first.kind == Node::Variable && first.isText)
       corrections.push_back(text.Replace(first, U"trim(" + Text(text.Spelling(first)) + U')'));
-    }
   }
   return corrections;
 }
