@@ -76,6 +76,11 @@ void CheckTexts(const AnalyzedText& text, const Text& value, const std::vector<C
                             Digits(std::abs(its.time.seconds)) + U')',
                         value);
   };
+  const auto isWithHalf = [&](const ComparedTime& its) {  // 13:45 beside 1:45 PM
+    return has(U"mod(" + Text(kSeconds) + U", 43200) + 43200 * (index(upper(#), 'P') > 0) = " +
+               Digits(its.time.seconds)) &&
+           !text.HasRows(value + U" = " + its.written);
+  };
   const auto isWrongAsWritten = [&](const ComparedTime& its) { return isWrong(its, value, its.written); };
   for (const ComparedTime& its : times) {
     // Only one of the constant and the texts may begin with minutes: '00:01:30' beside 01:39
@@ -83,7 +88,7 @@ void CheckTexts(const AnalyzedText& text, const Text& value, const std::vector<C
         its.time.seconds != 0 && !its.IsNumber() && !its.time.hasHalf &&
         hasSeconds != (its.time.colons == 2) &&
         (hasSeconds ? !has(U"substr(#, 1, index(#, ':') - 1) + 0 > 0") : std::abs(its.time.seconds) < kHour);
-    if (haveHalves || areMixed ? !(isOrder ? its.IsNumber() : its.time.hasHalf)
+    if (haveHalves || areMixed ? (isOrder ? !its.IsNumber() : isWithHalf(its))
                                : isUnclear || (its.time.seconds < 0 && haveSigns))
       RefuseTexts(text, *its.value, its.written, U"times");
   }

@@ -491,6 +491,8 @@ TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
       {balances, U"region > '0:00'", ""},
       {halves, U"region >= '9:00 AM'", "compared with '9:00 AM' as times."},
       {halves, U"region in ('13:45' '8:15 AM')", "compared with '13:45' as times."},
+      {halves, U"region = '8:15 am'", "compared with '8:15 am' as times."},
+      {halves, U"region = '20:15' or region = '9:00'", ""},
       {halves, U"region = '0:05'", "compared with '0:05' as times."},
   };
   for (const auto& each : kCases) {
