@@ -304,6 +304,13 @@ TextView AnalyzedText::Whole(const Node& value) const {
   return begin < end ? WithoutParentheses(Written().substr(begin, end - begin)) : TextView();
 }
 
+Correction AnalyzedText::Replace(const Node& value, const Text& instead) const {
+  const TextView whole = Whole(value);
+  const std::size_t size = Written().size(),
+                    begin = whole.empty() ? size : static_cast<std::size_t>(whole.data() - Written().data());
+  return {begin, begin + whole.size(), instead};
+}
+
 Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {
   std::ranges::stable_sort(corrections, {}, &Correction::begin);
   const auto isSame = [](const Correction& a, const Correction& b) {  // of `b` in a < b < c

@@ -96,10 +96,8 @@ class AnalyzedText {
   TextView Spelling(const Node& node) const;
   // The characters of a value with all its operands.
   SourceRange RangeOf(const Node& value) const;
-  TextView Whole(const Node& value) const;                            // without parentheses around it
-  Correction Replace(const Node& value, const Text& instead) const {  // with its parentheses
-    return {RangeOf(value).begin, RangeOf(value).end, instead};
-  }
+  TextView Whole(const Node& value) const;                           // without parentheses around it
+  Correction Replace(const Node& value, const Text& instead) const;  // in its parentheses
   // The line or statement of the correction with it, ready to be copied.
   Text With(const Correction& correction) const {
     return ApplyCorrections(source.text, correction.begin, {correction});

@@ -849,6 +849,7 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"ok = not region", "ok = not region = 'True'"},
       {U"ok = price > 3 and region", "ok = price > 3 and region = 'True'"},
       {U"if region then ok = 1; else ok = 2", "if region = 'True' then ok = 1"},
+      {U"if(region)then ok = 1", "if(region = 'True')then ok = 1"},
       {U"do while (region); region = ''; end", "do while (region = 'True')"},
       {U"select; when (region) ok = 1; end", "when (region = 'True') ok = 1"},
       {U"it = region; if it then ok = 1", "if it = 'True' then ok = 1"},
