@@ -187,9 +187,9 @@ bool HasPart(const Node& value, Test test) {
   return isFound;
 }
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
-// Whether a number that meets times may mean days, unlike one of more than a year.
+// Whether a number that meets times may mean days.
 inline bool MayBeDays(const Node& node) {
-  return node.kind == Node::Number && 0 < node.number && node.number <= 366;
+  return node.kind == Node::Number && 0 < node.number && node.number <= kMostDays;
 }
 // year(), month(), day() and weekday()
 inline bool IsOfDates(const Node& call) {

@@ -13,10 +13,19 @@ namespace {
 
 using Kind = WrittenConstant::Kind;
 
+// Whether the result of 7/8, 2010-12 or 0 - 5 may be meant, since some values are like it.
+bool MayBeResult(const AnalyzedText& text, const ComparedConstant& its) {
+  const Text value = text.InClauses(*its.value), result = U'(' + Text(its.written) + U')',
+             isLike = U"# ~= floor(#) and " + result + U" >= 0 or . < # <= " + result;
+  return !text.LacksRows(
+      value, Fill(its.IsOrdered() ? isLike : isLike + U" and " + result + U" = floor" + result, value));
+}
+
 // Whether a constant is a range, also 5-2000 if no date is meant.
-bool IsRange(const AnalyzedText& text, const Node& value, const WrittenConstant& constant) {
-  const bool isNumber = !value.isText && !text.HasDates(value);
-  return constant.kind == Kind::Range || (isNumber && !constant.from.empty());
+bool IsRange(const AnalyzedText& text, const ComparedConstant& its, const WrittenConstant& constant) {
+  if (its.value->isText || text.HasDates(*its.value)) return constant.kind == Kind::Range;
+  const bool isUnclear = constant.from == U"0" && !constant.isCalculated && !its.IsInList();  // 0 - 5
+  return !constant.from.empty() && !(isUnclear && MayBeResult(text, its));
 }
 
 // age = 18-64, month(when) in (1-3)
@@ -114,9 +123,22 @@ void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
   }
 }
 
+// rate in (1,7, 2,3), if the column has decimals
+void CheckCommas(const AnalyzedText& text, const ComparedConstant& its) {
+  TextView written = text.Written().substr(text.Written().find_last_of(U" (", its.place.begin) + 1);
+  written = written.substr(0, written.find_first_of(U" )"));
+  written.remove_suffix(written.ends_with(U','));
+  const bool isDecimal = std::ranges::count(written, U',') == 1 && written.find(U'.') == written.npos &&
+                         written.size() - written.find(U',') <= 3;
+  if (!isDecimal || text.Spelling(*its.node).find(U", ") == TextView::npos) return;
+  if (!text.HasRows(U"# ~= floor(#)", text.InClauses(*its.value))) return;
+  throw LikelyMistake(written,
+                      U" may be one value or two. Write decimals with a point, and blanks between values.");
+}
+
 void Check(const AnalyzedText& text, const ComparedConstant& its) {
   const WrittenConstant constant = ReadConstant(its.written);
-  const bool isRange = IsRange(text, *its.value, constant);
+  const bool isRange = IsRange(text, its, constant);
   // Which the parser reads as two elements, such as 250 and -1.
   if (its.IsInList() &&
       ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
@@ -127,15 +149,19 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
   CheckWrittenPoint(text, *its.value, TrimRight(written.substr(0, sign)));
   CheckWrittenPoint(text, *its.value, written.substr(std::min(sign + 1, written.size())));
   CheckCode(text, its);
-  if (constant.kind == Kind::Number) return;
+  const bool isNumber = !its.value->isText && !text.HasDates(*its.value);
+  if (isNumber && its.IsInList()) CheckCommas(text, its);
+  if (constant.kind == Kind::Number && !constant.isCalculated) return;
   const auto isName = [&](const KnownColumn& column) { return column.name == its.written; };
   if (std::ranges::any_of(text.Source().columns, isName)) return;  // see CheckNumbers
-  const bool isMonth = constant.kind == Kind::Date && constant.isCalculated && !text.HasDates(*its.value) &&
-                       (its.value->opcode == Opcode::Month || HasLeadingZeros(its.written));
-  if (isMonth && !its.value->isText)
-    throw LikelyMistake(its.written, U" is compared with a number, but isn't one.");
-  if (isRange && !its.IsOrdered() && (!its.value->isText || IsQuoted(constant.from)))
+  const Node& value = text.SourceOf(*its.value);
+  const bool isMonth =
+      constant.kind == Kind::Date && (value.opcode == Opcode::Month || HasLeadingZeros(its.written));
+  if (isRange && !isMonth && !its.IsOrdered() && (!its.value->isText || IsQuoted(constant.from)))
     return CheckRange(text, its, constant);
+  if (isNumber && constant.isCalculated &&
+      (isMonth || Is(value, Opcode::Month, Opcode::Day, Opcode::Weekday) || !MayBeResult(text, its)))
+    throw LikelyMistake(its.written, U" is compared with a number, but isn't one.");
   if (text.HasDates(*its.value) && its.IsInList() && constant.kind == Kind::Date) RefuseDate(its.written);
   if (text.HasDates(*its.value) || !its.value->isText) return;
   CheckUnreadDate(text, *its.value, its.written, its.IsOrdered());
@@ -239,7 +265,8 @@ void CheckThousands(const AnalyzedText& text) {
         group.position == token.end + 1 && digits.substr(0, digits.find(U'.')).size() == kDigits;
     const bool areTwo = token.end - token.position >= kDigits && !digits.starts_with(U'0');  // 100,200
     if (group.kind != Token::Number || !isGroup || (areTwo && open.size() > 1)) continue;
-    if (open.size() == 1) refuse(token.position);
+    const bool isZero = digits.starts_with(U"000") && token.number > 0;  // never a value
+    if (open.size() == 1 || isZero) refuse(token.position);
     if (!open.back().number) open.back().number = token.position;
   }
 }

@@ -99,6 +99,14 @@ Month ReadMonth(TextView text) {
 }
 
 std::optional<std::int32_t> ReadDay(TextView text) {
+  if (IsQuoted(text)) {
+    const std::size_t end = text.find(text.front(), 1), sign = text.find_first_of(U"+-", end);
+    const std::optional<std::int32_t> day = ReadDay(text.substr(1, end - 1));
+    const TextView days = sign < text.size() ? text.substr(sign + 1) : TextView();
+    const double number = days.find_first_not_of(U"0123456789 ") == days.npos ? NumberIn(days) : 0;
+    if (!day || number <= 0 || number > kMostDays) return {};
+    return *day + static_cast<std::int32_t>(text[sign] == U'-' ? -number : number);
+  }
   const Text date = WholeDate(text);
   if (date.empty()) return {};
   const auto number = [&](std::size_t begin, std::size_t count) {
@@ -170,8 +178,9 @@ WrittenConstant ReadConstant(TextView written) {
   }
   const bool isCalculated = !hasBlanks, areDate = isCalculated && AreDate(values);
   const std::size_t middle = signs[(count - 1) / 2];  // between two values or dates
-  const TextView from = TrimRight(text.substr(0, middle)),
-                 to = text.substr(text.find_first_not_of(U" .:/", middle + (text[middle] == U'-')));
+  const TextView from = TrimRight(text.substr(0, middle));
+  Text to(text.substr(text.find_first_not_of(U" .:/", middle + (text[middle] == U'-'))));
+  if (areDate && IsYear(from) && to.size() == 2) to.insert(0, from.substr(0, 2));  // 2010-12
   const auto isDate = [](TextView part) {
     return std::ranges::count(part, U'.') == 2 || AreDate(Split(part).values);
   };
@@ -179,13 +188,12 @@ WrittenConstant ReadConstant(TextView written) {
     const std::size_t sign = std::min(part.find(U'/'), part.size());
     return NumberIn(part.substr(0, sign)) / (sign < part.size() ? NumberIn(part.substr(sign + 1)) : 1);
   };
-  const bool areNumbers = std::ranges::none_of(values, IsQuoted) && count <= 4 &&
-                          quotient(from) < quotient(to) &&
-                          !(hasBlanks && quotient(from) == 0);  // 0 - 5 is -5
+  const bool areNumbers =
+      std::ranges::none_of(values, IsQuoted) && count <= 4 && quotient(from) < quotient(to);
   const bool isRange =
       count % 2 == 0 && text[middle] != U'/' && (areQuoted || areNumbers || (isDate(from) && isDate(to)));
   if (!isRange) return {areDate ? WrittenConstant::Date : WrittenConstant::Number, {}, {}, isCalculated};
-  return {areDate ? WrittenConstant::Date : WrittenConstant::Range, Text(from), Text(to), isCalculated};
+  return {areDate ? WrittenConstant::Date : WrittenConstant::Range, Text(from), to, isCalculated};
 }
 
 std::vector<TextView> ReadList(TextView list) {
@@ -227,7 +235,11 @@ Text QuoteDates(TextView text) try {
     const bool mayBegin = lexer.Current().kind == Token::Number && begin >= passed &&
                           (begin == 0 || (text[begin - 1] != U'+' && text[begin - 1] != U'/'));
     if (!mayBegin || std::ranges::any_of(copied, has)) continue;
-    passed = std::min(text.find_first_not_of(kDate, begin), text.size());
+    // A number behind the date is subtracted: 2024-03-05-30
+    passed = begin;
+    for (int signs = 0; passed < text.size() && kDate.find(text[passed]) != kDate.npos; ++passed) {
+      if (!IsAsciiDigit(text[passed]) && ++signs == 3 && text[passed] == U'-') break;
+    }
     constexpr std::size_t kShortest = 8;  // 2024-3-5
     if (passed - begin < kShortest) continue;
     Text date = WholeDate(text.substr(begin, passed - begin));

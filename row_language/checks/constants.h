@@ -27,7 +27,7 @@ WrittenConstant ReadConstant(TextView written);
 
 inline bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
 inline TextView WithoutQuotes(TextView text) {
-  return IsQuoted(text) ? text.substr(1, text.size() - 2) : text;
+  return IsQuoted(text) && text.back() == text.front() ? text.substr(1, text.size() - 2) : text;
 }
 
 // The elements of a list in parentheses, without these.
@@ -43,7 +43,11 @@ struct Month {
 };
 Month ReadMonth(TextView text);
 
-// The number of days of a date that is written with the year first, without a time.
+// Numbers up to here may mean days where they are added to times.
+inline constexpr double kMostDays = 366;
+
+// The number of days of a date that is written with the year first, without a time. In quotes, also of a sum
+// such as '2024-03-05' + 7.
 std::optional<std::int32_t> ReadDay(TextView text);
 
 // A time of the day or a duration: 9:00, 1:05:30, -0:45, 5:30 PM, or 9 and 9.30, which may also be numbers.

@@ -23,8 +23,8 @@ bool IsFarFrom(const AnalyzedText& text, const Node& date, const Node& number) {
   const KnownColumn* const column = text.ColumnOf(date);
   const Text dates = column ? NameLiteral(*column) : text.InClauses(date),
              days = text.DatesOf(date) == DateKind::DateTimes ? U") / 86400" : U")";
-  return text.LacksRows(dates,
-                        U"0 <= abs(" + dates + U" - " + Text(text.Whole(number)) + days + U" < 20 * 365");
+  return text.LacksRows(
+      dates, U"0 <= abs(" + dates + U" - (" + Text(text.Whole(number)) + U')' + days + U" < 20 * 365");
 }
 
 // Whether all values of a number are years.
@@ -36,11 +36,21 @@ bool AreYears(const AnalyzedText& text, const Node& value) {
          !text.HasRows(U"not missing(" + written + U") and not (" + isYear + U')');
 }
 
+// when > when - at, year('2024-06-30' - when)
+void CheckDifference(const AnalyzedText& text, const Node& value) {
+  const auto& [first, second, third] = text.SourceOf(value).arguments;
+  if (text.IsNew() && Is(text.SourceOf(value), Opcode::Subtract) && !text.HasDates(value) &&
+      (text.HasDates(*first) || text.HasDates(*second)))
+    throw LikelyMistake(text.Whole(text.SourceOf(value)), U" is a difference of dates, not a date.");
+}
+
 // Refuses constants that were written as dates but aren't read as such: 2005, which means a day in 1965,
-// 1/31/2005, 31-1-2005 + 7
+// '20050131', 1/31/2005, 31-1-2005 + 7
 void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value) {
   if (!text.HasDates(date) || text.HasDates(value)) return;
-  const TextView whole = text.Whole(text.SourceOf(value));
+  const Node* const literal = text.TextLiteral(value);
+  const TextView all = text.Whole(text.SourceOf(value)),
+                 whole = literal && TextToNumber(literal->text) ? WithoutQuotes(all) : all;
   for (const TextView written : {whole, IsQuoted(whole) ? TextView() : whole.substr(0, whole.find(U' '))}) {
     const WrittenConstant constant = ReadConstant(written);
     const bool isDate = constant.kind == WrittenConstant::Date || constant.kind == WrittenConstant::Range;
@@ -82,9 +92,12 @@ void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value) 
   if (!text.IsNew()) return;  // models compare dates with numbers
   CheckWrittenDate(text, date, value);
   const Node& source = text.SourceOf(value);
-  if (source.opcode == Opcode::Subtract && text.HasDates(*source.arguments[0]))
-    throw LikelyMistake(text.Whole(source), U" is a difference of dates, not a date.");
-  if (source.kind == Node::Number && source.number > 0 && IsFarFrom(text, date, source))
+  CheckDifference(text, value);
+  const bool isNumber = source.kind == Node::Number ? source.number > 0 : text.IsConstant(source);
+  const auto isText = [](const Node& part) { return part.isText; };
+  const auto isLarge = [](const Node& part) { return Is(part, Opcode::Multiply) || part.number > kMostDays; };
+  const bool hasNoYear = source.kind == Node::Operation && !HasPart(source, isLarge);  // 12/24
+  if (isNumber && !HasPart(source, isText) && (hasNoYear || IsFarFrom(text, date, source)))
     RefuseDate(text.Whole(source));
   if (AreYears(text, value)) throw LikelyMistake(text.Whole(value), U" contains years, not dates.");
 }
@@ -96,9 +109,11 @@ void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared
                       text.With(text.Replace(date, U"year(" + Text(text.Whole(date)) + U')')));
 }
 
-// year(founded), where founded has years
+// year(founded), where founded has years, and year(shipped - ordered)
 void CheckArgument(const AnalyzedText& text, const Node& call) {
-  if (!IsOfDates(call) || !AreYears(text, *call.arguments[0])) return;
+  if (!IsOfDates(call)) return;
+  CheckDifference(text, *call.arguments[0]);
+  if (!AreYears(text, *call.arguments[0])) return;
   const Text whole(text.Whole(*call.arguments[0]));
   throw LikelyMistake(
       whole, U" contains years, not dates.",
@@ -121,16 +136,17 @@ void CheckCalculatedDate(const AnalyzedText& text, const Node& node) {
 void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other) {
   if (const Node* const literal = text.TextLiteral(other)) return CheckDate(text, literal->text);
   CheckHasValues(text, other);
+  if (!text.TextsOf(other).dates.empty()) CheckUnreadDate(text, other, U"2005-01-31", true);
   RefuseAsText(text, date);
 }
 
-// index(shipped, '2024'), but `put` and || may write numbers
+// index(shipped, '2024'), but `put` and || may write numbers, and index(code, 004)
 void CheckDatesAsTexts(const AnalyzedText& text, const Node& node) {
-  const bool isCall = node.position != Text::npos && !IsList(node),
-             isKey = node.opcode == Opcode::AddTextToKey;
-  if (!isCall && !isKey) return;
+  if (IsList(node)) return;
+  const bool isCall = node.position != Text::npos, isKey = node.opcode == Opcode::AddTextToKey;
   for (const Node* const each : OperandsAs(OperandKind::Text, node)) {
-    if (text.HasDates(*each)) RefuseAsText(text, *each);
+    if ((isCall || isKey) && text.HasDates(*each)) RefuseAsText(text, *each);
+    if (!each->isText) CheckWrittenText(text, *each);
   }
 }
 
@@ -154,6 +170,11 @@ void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node&
   }
   if (!target.isText && value.isText) RefuseDateInText(text, value);
   const KnownColumn* const column = text.ColumnOf(target);
+  const bool isVariable = text.IsNew() && target.symbol && text.IsConstant(value);
+  for (const Statement& each : text.Statements()) {  // if missing(day) then first = 1981; else first = day
+    if (isVariable && each.kind == Statement::Assign && each.target->symbol == target.symbol)
+      CheckIsDate(text, *each.value, value);
+  }
   const bool isDay = column && column->isDate && !column->hasTimes;
   if (isDay && unit == DateKind::DateTimes) RefuseTimes(text, U'"' + column->name + U'"', value);
 }

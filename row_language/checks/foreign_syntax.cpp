@@ -154,8 +154,10 @@ class PhraseMatch {
     if (isNegated) instead = instead.ends_with(U')') ? U"not " + instead : U"not (" + instead + U')';
     for (std::size_t i = 0; i < values.size(); ++i) {
       const Text mark{U'#', static_cast<QJChar>(U'0' + i)};
-      for (std::size_t at = 0; (at = instead.find(mark, at)) != instead.npos; at += values[i].size()) {
-        instead.replace(at, mark.size(), values[i]);
+      const bool isText = phrase.explanation == kPart && std::ranges::all_of(values[i], IsAsciiDigit);
+      const Text value = isText ? U"'" + values[i] + U"'" : values[i];  // contains 004
+      for (std::size_t at = 0; (at = instead.find(mark, at)) != instead.npos; at += value.size()) {
+        instead.replace(at, mark.size(), value);
       }
     }
     return {begin, end, instead};

@@ -65,14 +65,19 @@ void CheckDeclaredLength(const AnalyzedText& text, const Statement& assignment) 
 
 // round(price, 2), which gives multiples of 2, as round(price, 2.0) does
 void CheckDecimals(const AnalyzedText& text, const Node& node) {
-  constexpr std::pair<TextView, TextView> kUnits[] = {{U"-3", U"1000"}, {U"-2", U"100"},  {U"-1", U"10"},
-                                                      {U"0", U"1.0"},   {U"1", U"0.1"},   {U"2", U"0.01"},
-                                                      {U"3", U"0.001"}, {U"4", U"0.0001"}};
+  constexpr std::pair<TextView, TextView> kUnits[] = {
+      {U"-3", U"1000"}, {U"-2", U"100"},  {U"-1", U"10"},    {U"0", U"1.0"},  {U"1", U"0.1"},
+      {U"2", U"0.01"},  {U"3", U"0.001"}, {U"4", U"0.0001"}, {U"5", U"1e-5"}, {U"6", U"1e-6"}};
   if (node.opcode != Opcode::Round) return;
+  const Node& last = *node.arguments[1];
+  const TextView written = text.Whole(text.SourceOf(last));
   for (const auto& [decimals, unit] : kUnits) {
-    if (text.Whole(*node.arguments[1]) == decimals)
-      throw LikelyMistake(U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: ",
-                          text.With(text.Replace(*node.arguments[1], Text(unit))));
+    if (written != decimals) continue;
+    const Text value = text.InClauses(*node.arguments[0]);
+    // Multiples of 5 and 6 may be meant, unless all are 0.
+    if (unit.starts_with(U"1e") && !text.LacksRows(value, U"abs(" + value + U") >= 2.5")) return;
+    throw LikelyMistake(U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: ",
+                        text.With(text.Replace(last, Text(unit))));
   }
 }
 

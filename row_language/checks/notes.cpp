@@ -83,10 +83,13 @@ double FactorOf(const AnalyzedText& text, const Node& value) {
   return factor;
 }
 
-// A value without its sign: the difference in late > 5 and abs(late) > 5, where late = end - start.
+// A value without its sign and decimals: the difference in late > 5 and ceil(late) > 5, where late = end -
+// start.
 const Node& WithoutSign(const AnalyzedText& text, const Node& value) {
   const Node& source = text.SourceOf(value);
-  return Is(source, Opcode::Negate, Opcode::Absolute) ? WithoutSign(text, *source.arguments[0]) : source;
+  return Is(source, Opcode::Negate, Opcode::Absolute, Opcode::Ceiling, Opcode::Floor, Opcode::Round)
+             ? WithoutSign(text, *source.arguments[0])
+             : source;
 }
 
 // shipped - ordered > 5, (shipped - ordered) / 7, (end - start) * 24, as if the difference had days
@@ -99,7 +102,7 @@ void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Not
     const double factor = isProduct ? FactorOf(text, *value) : 0;
     const bool areHours = factor == 24, areMinutes = factor == 1440;
     if (isProduct    ? !areHours && !areMinutes
-        : isQuotient ? !IsPeriod(*limit)
+        : isQuotient ? !IsPeriod(text.SourceOf(*limit))
                      : !MayBeDays(text, WithoutSign(text, *limit)))
       continue;
     const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
@@ -193,7 +196,15 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
                     : rounded + list + U" and not (" + first + list + U')'});
 }
 
-// shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30
+// Whether a column only has small whole numbers.
+bool HasDays(const AnalyzedText& text, const Node& value) {
+  const KnownColumn* const column = text.ColumnOf(value);
+  const Text number = column && !column->isText && !column->isDate ? text.InClauses(value) : Text();
+  return !number.empty() && text.HasRows(U"# > 0", number) &&
+         !text.HasRows(U"not missing(#) and (# > 366 or # ~= floor(#))", number);
+}
+
+// shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30, shipped > ordered + days
 void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
   const auto isTime = [&](const Node& value) {
     const auto isIt = [&](const DatePosition& each) { return each.begin == value.position && each.hasTimes; };
@@ -204,7 +215,7 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
   for (const Node& node : text.Nodes()) {
     if (!IsSum(node)) continue;
     for (const auto& [time, number] : BothOrders(node)) {
-      if (!isTime(*time) || !MayBeDays(text, *number)) continue;
+      if (!isTime(*time) || !(MayBeDays(text, text.SourceOf(*number)) || HasDays(text, *number))) continue;
       const std::size_t end = text.RangeOf(*number).end;
       days.push_back({end, end, U" * 86400"});
     }

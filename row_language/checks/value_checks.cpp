@@ -162,20 +162,35 @@ void CheckLength(const AnalyzedText& text, const KnownColumn& column, const std:
                       column.length == 1 ? U" byte." : U" bytes.");
 }
 
-// code = code + 1 beside 0104, and code = 104 unless other codes have three characters
+// code = code + 1 beside 0104, and code = 104 unless other codes have three characters. If all have four,
+// also code = '104'.
 void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const Node& value) {
   const Text name = NameLiteral(column);
-  if (value.isText || IsMissingLiteral(value) || !text.HasRows(U"'00' <= " + name + U" < '0:'")) return;
-  const Text whole(text.Whole(value));
   const bool isConstant = text.IsConstant(value);
-  if (isConstant && text.HasRows(U"length(" + name + U") = " + FromAscii(std::to_string(whole.size()))))
-    return;
-  const Text zeros(static_cast<std::size_t>(column.length), U'0'),
-      width = FromAscii(std::to_string(column.length + 1)),
-      written = U"substr(put(1" + zeros + U" + (" + whole + U"), " + width + U".), 2)";
+  Text code(isConstant ? WithoutQuotes(text.Whole(text.SourceOf(value))) : TextView());
+  const bool isNumber = !code.empty() && std::ranges::all_of(code, IsAsciiDigit);
+  if ((value.isText && !isNumber) || IsMissingLiteral(value)) return;
+  if (!text.HasRows(U"'00' <= " + name + U" < '0:'")) return;
+  const auto length = static_cast<std::size_t>(column.length);
+  const Text width = FromAscii(std::to_string(length + 1));
+  Text instead =
+      U"substr(put(1" + Text(length, U'0') + U" + (" + Text(text.Whole(value)) + U"), " + width + U".), 2)";
+  if (isConstant) {
+    std::size_t digits = code.size();
+    const auto has = [&](TextView operation) {
+      return text.HasRows(name + U" ~= '' and length(" + name + U')' + Text(operation) +
+                          FromAscii(std::to_string(digits)));
+    };
+    if (has(U" = ")) return;
+    while (digits < length && !has(U" = ")) ++digits;
+    const bool lacksZeros = isNumber && !has(U" ~= ");
+    if (value.isText && !lacksZeros) return;
+    if (lacksZeros) code.insert(0, digits - code.size(), U'0');
+    instead = InQuotes(code);
+  }
   throw LikelyMistake(U"\"", column.name,
                       U"\" contains leading zeros, which numbers lose. Write for example: ",
-                      text.With(text.Replace(value, isConstant ? InQuotes(whole) : written)));
+                      text.With(text.Replace(value, instead)));
 }
 
 }  // namespace
@@ -257,14 +272,20 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
 
 void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   const Node &target = *statement.target, &value = *statement.value;
+  const bool isUpdate = text.Source().purpose == Purpose::Update;
   CheckIsDate(text, target, value);
   CheckWrittenText(text, value);
   if (text.Source().isStored && target.isText && IsMissingLiteral(value)) RefuseMissingNumber(text, value);
   CheckAssignedDate(text, target, value);
   CheckTextForNumber(text, target, value);
   const KnownColumn* const column = text.ColumnOf(target);
+  for (const KnownColumn& each : text.Source().columns) {
+    const auto isIt = [&](const Symbol* member) { return member->name == each.name; };
+    if (target.array && each.isText && std::ranges::any_of(target.array->members, isIt) && isUpdate)
+      CheckKeepsZeros(text, each, value);
+  }
   if (!column) return;
-  if (column->isText && text.Source().purpose == Purpose::Update) CheckKeepsZeros(text, *column, value);
+  if (column->isText && isUpdate) CheckKeepsZeros(text, *column, value);
   CheckPoint(text, target, value);
   if (const Node* const literal = text.TextLiteral(value))
     column->isText ? CheckLength(text, *column, literal->text) : CheckLiteral(text, target, literal->text);

@@ -268,6 +268,10 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"when = 45000", "\"45000\" isn't a date. Write dates as '2005-01-31'."},
       {U"max(when, 7) > when - when", "\"7\" isn't a date. Write dates as '2005-01-31'."},
       {U"when > when - at", "when - at is a difference of dates, not a date."},
+      {U"when < 12/24", "\"12/24\" isn't a date. Write dates as '2005-01-31'."},
+      {U"'20240501' - when > 7", "\"20240501\" isn't a date. Write dates as '2005-01-31'."},
+      {U"max(when, '1980') > 7", "\"1980\" isn't a date. Write dates as '2005-01-31'."},
+      {U"year('2024-05-01' - when) > 7", "'2024-05-01' - when is a difference of dates, not a date."},
       {U"when > 2024-03-01 - 1 and at > 2024-03-05 and year(when) >= 2024-1", ""},
       // ranges
       {U"units = 18-64", "To select a range, write: 18 <= units <= 64"},
@@ -277,6 +281,14 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"units = 1 or month(when) not in (1-3)", "Write: units = 1 or not (1 <= month(when) <= 3)"},
       {U"month(when) = 2025-01", "2025-01 is compared with a number, but isn't one."},
       {U"month(when) in ('Jan' 'Feb')", "\"Jan\" isn't a number."},
+      {U"units = 0 - 5", "To select a range, write: 0 <= units <= 5"},
+      {U"year(when) in (2010-12)", "Write: 2010 <= year(when) <= 2012"},
+      {U"units >= 2010-12", "2010-12 is compared with a number, but isn't one."},
+      {U"units = 7/8", "7/8 is compared with a number, but isn't one."},
+      {U"month(when) = 12-2", "12-2 is compared with a number, but isn't one."},
+      {U"price in (1,000)", "Write numbers without separators: price in (1000)"},
+      {U"price in (1,7, 2,3)",
+       "1,7 may be one value or two. Write decimals with a point, and blanks between values."},
       {U"price >= 18 <= 64", "18 is compared with 64. To select a range, write for example: 18 <= age <= 64"},
       {U"price in (999.5 1,250)", "Write numbers without separators: price in (999.5 1250)"},
       {U"units in (5-2000, 7)", "A list can't contain a calculation such as 5-2000."},
@@ -329,7 +341,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
     written.hasRows = [](const Text& rows) {
       return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
              (rows.starts_with(U"not missing(") && rows.find(U" and ") == Text::npos) ||
-             rows.ends_with(U"missing('region'n + 0)") || rows == U"(product) = '01/07/2024'";
+             rows.ends_with(U"missing('region'n + 0)") || rows == U"(product) = '01/07/2024'" ||
+             (rows.find(U" ~= floor(") != Text::npos && rows.find(U"units") == Text::npos);
     };
     written.describe = [](const KnownColumn& column) {
       return column.name == U"product" ? TextValues{.areWords = true, .dates = U"load the table."}
@@ -340,6 +353,13 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
     EXPECT_THAT(sentence, testing::EndsWith(explanation)) << ToUtf8(clause);
   }
   constexpr std::pair<TextView, TextView> kPrograms[] = {
+      {U"found = index(region, 004)",
+       U"004 is read as a number. Put text in quotes: found = index(region, '004')"},
+      {U"code = 04 || 10", U"04 is read as a number. Put text in quotes: code = '04' || 10"},
+      {U"digits = 2; x = round(price, digits)",
+       U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: x = round(price, 0.01)"},
+      {U"if missing(when) then first = 1981; else first = when",
+       U"\"1981\" isn't a date. Write dates as '2005-01-31'."},
       {U"code = 0104", U"0104 is read as a number. Put text in quotes: code = '0104'"},
       {U"region = 5-12", U"5-12 is read as a number. Put text in quotes: region = '5-12'"},
       {U"first = 2024-3; ok = when > first", U"\"2024-3\" isn't a date. Write: ok = when > '2024-03-31'"},
@@ -561,8 +581,13 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
       {dates, Purpose::Clause, U"region > '2024-01-01' or region > '2024' or region > '2024-03'", ""},
       {codes, Purpose::Update, U"region = region + 1",
        "Write for example: region = substr(put(100000 + (region + 1), 6.), 2)"},
-      {codes, Purpose::Update, U"region = 104", "Write for example: region = '104'"},
+      {codes, Purpose::Update, U"region = 104", "Write for example: region = '0104'"},
+      {codes, Purpose::Update, U"c = '20'; region = c", "Write for example: region = '0020'"},
+      {codes, Purpose::Update, U"array c{2} region product; do i = 1 to 2; c{i} = c{i} + 1; end",
+       "Write for example: c{i} = substr(put(100000 + (c{i} + 1), 6.), 2)"},
       {codes, Purpose::Update, U"region = 1105", ""},
+      {codes, Purpose::Update, U"if units = 1 then region = 'K9'; else region = ''", ""},
+      {mixed, Purpose::Update, U"region = '12'", ""},
       {mixed, Purpose::Update, U"region = 8", ""},
       {cities, Purpose::Update, U"region = units + 1", ""},
       {codes, Purpose::Clause, U"region = 104 and units > 1", "Write '0104' instead of 104."},
@@ -973,6 +998,7 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"if units = 1 and '2005-01-31' - at <= 366 then late = 1", seconds + U"('2005-01-31' - at) / 86400"},
       {U"late = 5 < at - when", seconds + U"(at - when) / 86400"},
       {U"d = at - when; late = d > 5 or d < 400", seconds + U"(at - when) / 86400"},
+      {U"late = ceil(at - when) >= 2", seconds + U"(at - when) / 86400"},
       {U"late = abs(at - when) >= 2", seconds + U"(at - when) / 86400"},
       {U"late = when - at < -2", seconds + U"(when - at) / 86400"},
       {U"d = at - when; late = d > 0 or abs(d) > 3600 or d < -600", U""},
@@ -981,6 +1007,7 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"minutes = 24 * (at - when) * 60",
        U"Differences of times are in seconds. For minutes, write: (at - when) / 60"},
       {U"hours = (at - when) * 24 / 86400; costs = (at - when) * price; days = (when - when) * 24", U""},
+      {U"d = 7; at = at + d", added + U"at = at + d * 86400"},
       {U"at = at + 8/24", added + U"at = at + 8/24 * 86400"},
       {U"late = at > at + price / 1440 or at > at + price / 60",
        added + U"late = at > at + price / 1440 * 86400 or at > at + price / 60"},
@@ -1058,6 +1085,7 @@ TEST(Mistakes, DatesThatMeanMidnightAreNoted) {
       {U"not (at) gt 2024-12-31", U"not (at) >= '2025-01-01'"},
       {U"'2024-12-01' <= at <= '2024-12-31'", U"'2024-12-01' <= at < '2025-01-01'"},
       {U"at = '2024-12-31'", U"floor(at / 86400) = '2024-12-31'"},
+      {U"at <= '2024-12-24' + 7", U"at < '2025-01-01'"},
       {U"at not in ('2024-12-31')", U"floor(at / 86400) not in ('2024-12-31')"},
       {U"'2024-12-01' <= at < '2025-01-01' or at > '2024-12-31 12:00' or when <= '2024-12-31'", U""},
       {U"floor(at / 86400) = '2024-12-31' or mod(at, 86400) < 3600", U""},
@@ -1115,6 +1143,7 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
       {U"0 < when < at", U"{0} < when * 86400 < at"},
       {U"when > 2005/01/31 - 3 and when = 2005/01/31",
        U"when > {'2005-01-31'} - 3 and when = {'2005-01-31'}"},
+      {U"when > 2005-01-31-30", U"when > {'2005-01-31'}-30"},
       {U"when > 2005-01-31 + 3 and at < '2005-01-31' + units",
        U"when > {'2005-01-31'} + 3 and at < {'2005-01-31'} + units"},
       {U"when > 7 + 2005-01-31 and at >= 2005/01/31 - 14",
