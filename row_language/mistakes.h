@@ -76,6 +76,7 @@ struct RowNotes {
   enum Kind : std::uint8_t {
     Decides,       // a missing value, by which the condition is met, or not
     HasNoResult,   // a calculation, although its operands have values
+    Clears,        // a value without a result that replaces one of a column; later ones may replace it, too
     IsText,        // a value that is used as a number, but isn't one
     LosesDigits,   // a number that becomes a text in a computed column
     IsTooLong,     // a value for the length that the program declares for this variable
@@ -92,10 +93,10 @@ struct RowNotes {
     bool operator==(const Note& other) const { return kind == other.kind && value == other.value; }
   };
 
-  // A column that the source assigns. It may lose its value in rows in which the variable `failed` is 1,
-  // because a calculation on which the new value depends has no result.
+  // A column that the source assigns. In rows in which the variable `isMeant` is 1, its new value may be
+  // missing.
   struct Change {
-    Text column, newValue, failed;
+    Text column, newValue, isMeant;
   };
 
   std::vector<Note> notes;

@@ -93,16 +93,22 @@ class CountedNotes {
     }
   }
 
-  // Columns that would lose values where a calculation has no result.
+  bool Has(RowNotes::Kind kind) const {
+    bool isFound = false;
+    ForEach([&](const RowNotes::Note& note, std::int64_t) { isFound |= note.kind == kind; });
+    return isFound;
+  }
+
+  // Columns that would lose values without being cleared by the program.
   std::vector<Text> FindLosses() const {
     std::vector<Text> columns;
-    const bool isAny = std::ranges::any_of(counts, [](std::int64_t count) { return count > 0; });
-    for (const auto& [column, newValue, failed] : found.changes) {
+    if (!Has(RowNotes::Clears)) return columns;
+    for (const auto& [column, newValue, isMeant] : found.changes) {
       Selection lost = rows;
-      lost.columns = {newValue, failed};
-      lost.where = failed + U" and missing(" + newValue + U") and not missing(" + GenerateNLiteral(column) +
-                   U')' + And(rows.where);
-      if (isAny && AskNumRows(server, lost) > 0) columns.push_back(column);
+      lost.columns = {newValue, isMeant};
+      lost.where = U"not " + isMeant + U" and missing(" + newValue + U") and not missing(" +
+                   GenerateNLiteral(column) + U')' + And(rows.where);
+      if (AskNumRows(server, lost) > 0) columns.push_back(column);
     }
     return columns;
   }
@@ -178,7 +184,8 @@ std::string Describe(const RowNotes::Note& note, std::int64_t count) {
     case RowNotes::Decides:
       return some + (count == 1 ? " has" : " have") + " no value in " + value +
              ": missing values are less than all others.";
-    case RowNotes::HasNoResult: return value + " has no result in " + some + '.';
+    case RowNotes::HasNoResult:
+    case RowNotes::Clears: return value + " has no result in " + some + '.';
     case RowNotes::IsText: return value + " isn't a number in " + some + '.';
     case RowNotes::LosesDigits:
       return "In computed columns, numbers with more than 12 digits become texts such as 1.2345679E12. To "
@@ -202,10 +209,9 @@ void RefuseLosses(const CountedNotes& notes, Purpose purpose) {
   if (columns.empty()) return;
   std::string found;
   Text condition;
-  bool areTexts = false;
+  const bool areTexts = notes.Has(RowNotes::IsText);
   notes.ForEach([&](const RowNotes::Note& note, std::int64_t count) {
-    if (note.kind != RowNotes::HasNoResult && note.kind != RowNotes::IsText) return;
-    areTexts |= note.kind == RowNotes::IsText;
+    if (note.kind != (areTexts ? RowNotes::IsText : RowNotes::Clears)) return;
     found += Describe(note, count) + ' ';
     condition += (condition.empty() ? U"not missing(" : U" and not missing(") + note.value + U')';
   });
@@ -255,7 +261,9 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
     for (const Text& sentence : notes.Sentences()) PrintInfo(WithoutControls(Encode(sentence)));
     if (use >= UseOfRows::Change) RefuseUndecided(server, rows, notes, written, use);
     RefuseLosses(notes, written.Source().purpose);
-    notes.ForEach([](const RowNotes::Note& note, std::int64_t count) { PrintInfo(Describe(note, count)); });
+    notes.ForEach([](const RowNotes::Note& note, std::int64_t count) {
+      if (note.kind != RowNotes::Clears) PrintInfo(Describe(note, count));
+    });
   } catch (const RequestFailed&) {  // the command works without notes
     if (use == UseOfRows::Purge) throw;
   }

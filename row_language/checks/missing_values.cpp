@@ -169,7 +169,7 @@ class RowNoteWriter {
     const auto decide = [&](const Node& value, bool isConverted) {
       const Text written = isConverted ? Write(value) + U" + 0" : Text(text.Whole(value));
       if (std::ranges::find(deciding, written, &Deciding::first) == deciding.end())
-        deciding.emplace_back(written, text.Clause() ? FailureOf(value, isConverted, true) : Text());
+        deciding.emplace_back(written, text.Clause() ? FailureOf(value, isConverted) : Text());
       all += U" and not missing(" + written + U')';
     };
     const bool isColumn = text.ColumnOf(part) && !part.isText;  // not late
@@ -218,57 +218,82 @@ class RowNoteWriter {
   }
 
   // A condition for rows in which a calculation has no result, but all its operands have values. Empty if
-  // there can't be any. In `mayBeTexts`, texts that aren't numbers count as such operands. For a sum, one
-  // operand is enough: it leaves out the whole value then. If the result replaces a column, a missing operand
-  // is only an excuse where that has no value to lose, either.
-  Text FailureOf(const Node& value, bool isConverted, bool mayBeTexts, bool isSum = false,
-                 const Node* replaced = nullptr) const {
-    bool mayFail = isConverted, isCalculated = false, hasTexts = false;
+  // there can't be any. Texts that aren't numbers count as such operands. For a sum, one operand is enough:
+  // it leaves out the whole value then.
+  Text FailureOf(const Node& value, bool isConverted, bool isSum = false) const {
+    bool mayFail = isConverted;
     VisitOperands(value, [&](const Node& each) {
       const auto isText = [&](const Node* operand) { return operand && operand->isText && !each.isText; };
-      const bool isCalculation = IsCalculation(each),
-                 isOfTexts = isCalculation && std::ranges::any_of(each.arguments, isText);
-      mayFail |= isCalculation && (MayFail(each) || (mayBeTexts && isOfTexts));
-      isCalculated |= isCalculation || calculated.contains(each.symbol);
-      hasTexts |= isOfTexts;
+      const bool isCalculation = IsCalculation(each);
+      mayFail |= isCalculation && (MayFail(each) || std::ranges::any_of(each.arguments, isText));
       return isCalculation;
     });
-    mayFail |= replaced && isCalculated && !hasTexts;
     const std::set<Text> operands = MissingOperands(value, isSum);
     const bool maySkip = isSum && operands.size() > 1;
     if (!mayFail && !maySkip) return {};
     Text absent;
     for (const Text& operand : operands)
       absent += (absent.empty() ? U"" : maySkip ? U" and " : U" or ") + operand;
-    if (replaced && !absent.empty()) absent = U'(' + absent + U") and missing(" + Write(*replaced) + U')';
-    return U"missing(" + Write(value) + (isConverted ? U" + 0)" : U")") +
-           (absent.empty() ? U"" : U" and not (" + absent + U')');
+    return IsAbsent(value, isConverted) + (absent.empty() ? U"" : U" and not (" + absent + U')');
   }
-  // Adds a note about rows in which an assigned calculation fails. Returns the variable that is 1 there.
-  Text AddFailure(const Node& target, const Node& assigned, bool isSum) {
-    const bool isReplaced = text.Source().purpose == Purpose::Update && text.ColumnOf(target);
+  // Whether a value is missing, also as a number if it is converted to one.
+  Text IsAbsent(const Node& value, bool isConverted) const {
+    return U"missing(" + Write(value) + (isConverted ? U" + 0)" : U")");
+  }
+  // Adds a note about rows in which an assigned calculation fails.
+  void AddFailure(const Node& target, const Node& assigned, bool isSum) {
     const Node& value = isSum ? text.SourceThere(assigned) : assigned;
-    if (tested.contains(Write(target)) || IsBlank(value)) return {};
-    // The server refuses to update columns with texts that aren't numbers.
-    const bool mayBeTexts = !isReplaced, isConverted = mayBeTexts && value.isText && !target.isText;
-    const Text condition =
-        FailureOf(value, isConverted, mayBeTexts, isSum, isReplaced && !value.isText ? &target : nullptr);
-    if (condition.empty()) return {};
-    return Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
+    if (tested.contains(Write(target)) || IsBlank(value)) return;
+    const bool isConverted = value.isText && !target.isText;
+    const Text condition = FailureOf(value, isConverted, isSum);
+    if (!condition.empty())
+      Add({isConverted ? RowNotes::IsText : RowNotes::HasNoResult, Text(text.Whole(value))}, condition);
   }
-  // Lets the program note whether the value that it assigns depends on a calculation without a result. Only
-  // the program knows which branch a row takes.
-  void PassFailure(const Symbol* target, const Node& value, Text causes) {
-    if (!target || stops || text.Source().purpose != Purpose::Update) return;
-    const auto add = [&](const Text& cause) { causes += (causes.empty() ? U"" : U" or ") + cause; };
-    VisitOperands(value, [&](const Node& each) {
-      if (each.symbol && failures.contains(each.symbol)) add(failures.at(each.symbol));
-      return true;
-    });
-    if (causes.empty() && !failures.contains(target)) return;
-    const auto [variable, isNew] = failures.try_emplace(target);
-    if (isNew) variable->second = own + U"failure_" + FromAscii(std::to_string(failures.size()));
-    made.program += variable->second + U" = " + (causes.empty() ? U"0" : causes) + U"; ";
+
+  // The variable that is 1 while a value of an update is meant to be missing: the program has cleared it, or
+  // copied a column. Only the program knows which branch a row takes.
+  const Text& MarkOf(const Symbol& symbol) {
+    const auto [mark, isNew] =
+        marks.try_emplace(&symbol, own + U"mark_" + FromAscii(std::to_string(marks.size())));
+    if (isNew)
+      declarations += symbol.isRetained ? U"retain " + mark->second + U"; "
+                                        : mark->second + (symbol.isInput ? U" = 1; " : U" = 0; ");
+    return mark->second;
+  }
+  // The same for an element of an array, whose marks are an array, too.
+  Text MarkOf(const Node& place) {
+    if (place.kind != Node::Element) return MarkOf(*place.symbol);
+    const Array& array = *place.array;
+    const auto [all, isNew] =
+        arrays.try_emplace(&array, own + U"marks_" + FromAscii(std::to_string(arrays.size())));
+    if (isNew) {
+      Text bounds, members;
+      for (const auto& [lower, count] : array.dimensions)
+        bounds += (bounds.empty() ? U"{" : U", ") + FromAscii(std::to_string(lower)) + U':' +
+                  FromAscii(std::to_string(lower + count - 1));
+      for (const Symbol* const member : array.members) members += U' ' + MarkOf(*member);
+      declarations +=
+          U"array " + all->second + bounds + U'}' + (members.empty() ? U" _temporary_" : members) + U"; ";
+    }
+    const TextView written = text.Spelling(place);
+    return all->second + Text(written.substr(Lexer(written).Current().end));
+  }
+  // Whether an update may replace the value of a column there.
+  bool IsReplaced(const Node& target) const {
+    return isUpdate && (text.ColumnOf(target) || (target.array && !target.array->members.empty()));
+  }
+  // Adds a note about rows in which a column loses its value, unless that is meant to be missing.
+  void AddLoss(const Node& target, const Node& value) {
+    if (IsLiteral(value) && !IsBlank(value)) return;
+    const bool isConverted = value.isText && !target.isText, isCopy = value.symbol || value.array;
+    Text meant = IsBlank(value) ? U"1" : isCopy ? MarkOf(value) : U"0";
+    if (isCopy && isConverted) meant += U" and " + IsAbsent(value, false);
+    if (IsReplaced(target) && !IsBlank(value)) {
+      Add({RowNotes::Clears, Text(text.Whole(value))}, IsAbsent(value, isConverted) + U" and not " +
+                                                           IsAbsent(target, false) + U" and not (" + meant +
+                                                           U')');
+    }
+    made.program += MarkOf(target) + U" = " + meant + U"; ";
   }
 
   // Adds notes about values that are shortened when they are converted or stored.
@@ -329,10 +354,9 @@ class RowNoteWriter {
     return names;
   }
 
-  // Returns the variable that is 1 in these rows.
-  Text Add(RowNotes::Note note, const Text& condition) {
+  void Add(RowNotes::Note note, const Text& condition) {
     const auto known = std::ranges::find(made.notes, note);
-    if (known == made.notes.end() && made.notes.size() == kMostNotes) return U"0";
+    if (known == made.notes.end() && made.notes.size() == kMostNotes) return;
     const Text variable = own + U"note_" + FromAscii(std::to_string(known - made.notes.begin()));
     if (known == made.notes.end()) {
       note.rows = text.Clause() ? condition : variable;
@@ -340,7 +364,6 @@ class RowNoteWriter {
     }
     if (!text.Clause())
       made.program += U"if " + condition + U" then " + (stops ? own + U"stop{0}" : variable) + U" = 1; ";
-    return variable;
   }
 
   void Add(const SourcePlace& place) {
@@ -349,14 +372,13 @@ class RowNoteWriter {
       case SourcePlace::Assignment:
         AddConditionsIn(*place.value);
         AddLosses(*place.target, *place.value);
-        PassFailure(place.target->symbol, *place.value, AddFailure(*place.target, *place.value, place.isSum));
-        if (!place.isSum && place.target->symbol) {
+        if (isUpdate && !place.isSum) AddLoss(*place.target, *place.value);
+        if (!IsReplaced(*place.target)) AddFailure(*place.target, *place.value, place.isSum);
+        if (!place.isSum && place.target->symbol)
           operandsBehind[place.target->symbol].merge(MissingOperands(*place.value, true));
-          if (IsCalculation(*place.value)) calculated.insert(place.target->symbol);
-        }
         break;
       case SourcePlace::Branch:
-        made.program += U"do; ";
+        made.program += U" do; ";
         AddBranch(*place.value, place.sense);
         break;
       case SourcePlace::Reached: AddBranch(*place.value, place.sense); break;
@@ -364,7 +386,7 @@ class RowNoteWriter {
       case SourcePlace::Select: selects.emplace_back(); break;
       case SourcePlace::SelectEnd: selects.pop_back(); break;
       case SourcePlace::When:
-        made.program += U"do; ";
+        made.program += U" do; ";
         for (const Node* const before : selects.back()) AddBranch(*before, false);
         if (!place.value) break;
         AddBranch(*place.value, true);
@@ -408,7 +430,7 @@ class RowNoteWriter {
       if (!symbol || !symbol->isAssigned) continue;
       const Text variable = own + U"new_" + FromAscii(std::to_string(names.size()));
       names.emplace(FoldCase(column.name), variable);
-      if (failures.contains(symbol)) made.changes.push_back({column.name, variable, failures.at(symbol)});
+      if (marks.contains(symbol)) made.changes.push_back({column.name, variable, marks.at(symbol)});
       if (column.isText)
         before += U"length " + variable + U" $" + FromAscii(std::to_string(column.length)) + U"; ";
       before += variable + U" = " + NameLiteral(column) + U"; ";
@@ -446,14 +468,13 @@ class RowNoteWriter {
 
   const AnalyzedText& text;
   const Text own = text.Source().OwnPrefix();
-  const bool stops;
+  const bool stops, isUpdate = text.Source().purpose == Purpose::Update;
   std::unordered_set<const Node*> mayBeMissing;
   std::map<const Symbol*, std::set<Text>> operandsBehind;  // of assigned variables
-  std::unordered_set<const Symbol*> calculated;            // variables that contain results
   std::set<Text> tested;                                   // values that the text compares with missing ones
   RowNotes made;
-  // Variables that are 1 while the value of a symbol depends on a calculation without a result.
-  std::map<const Symbol*, Text> failures;
+  std::map<const Symbol*, Text> marks;            // of values that are meant to be missing
+  std::map<const Array*, Text> arrays;            // of these marks
   Text declarations;                              // at the beginning of the program
   std::size_t copied = 0;                         // end of the source that is in the program
   std::vector<std::vector<const Node*>> selects;  // conditions of the statements that aren't complete
