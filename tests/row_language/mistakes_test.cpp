@@ -5,9 +5,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
+#include <random>
 #include <tuple>
 
+#include "row_language/row_programs.h"
 #include "row_language/where.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -1194,6 +1198,90 @@ TEST(Mistakes, DatesAreFoundInLongChainsOfVariables) {
   const std::vector<DatePosition> places = ParsedText(Written(program, Purpose::Program)).FindDates();
   ASSERT_EQ(places.size(), 1u);
   EXPECT_EQ(places[0].inserted, U" * 86400");
+}
+
+// Draws programs with all kinds of statements, also without blanks, semicolons or anything to do.
+class DrawnProgram {
+ public:
+  explicit DrawnProgram(std::uint32_t seed) : random(seed) {
+    text = U"array a{2} price units; array t{0:1} _temporary_; ";
+    for (int i = 0; i < 3; ++i) Statement(3);
+  }
+
+  Text text;
+
+ private:
+  void Statement(int depth) {
+    const auto condition = [&] {
+      return Any({U"price < 3", U"not units", U"region ~= 'East' or price > units", U"a{i} < t{0}"});
+    };
+    const auto block = [&](const Text& begin) {
+      text += begin;
+      for (int i = 0; i < 2; ++i) Statement(depth - 1);
+      text += U"end" + Any({U";", U"\n", U" ;"});
+    };
+    switch (random() % (depth > 0 ? 12 : 6)) {
+      case 0: text += U";"; break;
+      case 1: text += Any({U"return;", U"output;", U"delete;", U"total + price;", U"put 'x' price;"}); break;
+      case 2: text += U"/* ; */"; [[fallthrough]];
+      case 3:
+      case 4:
+      case 5:
+        text += Any({U"price", U"x", U"a{i}", U"t{i - 1}", U"'US Gross'n"}) + U"=" +
+                Any({U".", U"x", U"units", U"a{i + 1}", U"price / units", U"(price < 3) + 1"}) +
+                Any({U";", U"\n"});
+        break;
+      case 6: block(U"do;"); break;
+      case 7: block(U"do i = 1 to 2;"); break;
+      case 8: block(U"do while (x < 3); x = 3;"); break;
+      case 9:
+        text += U"select;";
+        for (int i = 0; i < 2; ++i) {
+          text += U"when(" + condition() + U")";
+          Statement(depth - 1);
+        }
+        text += U"otherwise ";
+        Statement(depth - 1);
+        text += U"end;";
+        break;
+      default:
+        text += U"if " + condition() + U" then ";
+        Statement(depth - 1);
+        if (random() % 2 == 0) return;
+        text += U"else ";
+        Statement(depth - 1);
+    }
+  }
+  Text Any(std::initializer_list<TextView> all) { return Text(all.begin()[random() % all.size()]); }
+
+  std::mt19937 random;
+};
+
+bool CompilesWithColumns(const Text& program) {
+  const auto compiler = CreateCompiler({CreateTranscoder(kUtf8)});
+  const std::size_t area = compiler->DeclareArray();
+  for (const KnownColumn& column : kColumns) {
+    column.isText ? compiler->BindString(area, column.name, 0, column.length)
+                  : compiler->BindNumeric(area, column.name, 0);
+  }
+  compiler->AddSource(program);
+  return compiler->ParseProgram().Ok();
+}
+
+// Notes would be lost if the program that counts their rows were invalid.
+TEST(Mistakes, ProgramsThatCountRowsAreValid) {
+  int count = 0;
+  for (std::uint32_t seed = 0; seed < 2000; ++seed) {
+    const Text program = DrawnProgram(seed).text;
+    if (!CompilesWithColumns(program)) continue;
+    ++count;
+    for (const Purpose purpose : {Purpose::Program, Purpose::Update}) {
+      const ParsedText parsed(Written(program, purpose));
+      for (const Text& made : {parsed.FindRowNotes().program, parsed.FailWhereNoted()})
+        EXPECT_TRUE(!made.empty() && CompilesWithColumns(made)) << ToUtf8(program) << "\n" << ToUtf8(made);
+    }
+  }
+  EXPECT_GT(count, 1000);
 }
 
 }  // namespace
