@@ -100,6 +100,7 @@ struct RowNotes {
   };
 
   std::vector<Note> notes;
+  Text certain{};  // for a clause with `or`: selects the rows that meet it without their missing values
   Text program{};  // computes the variables, also those of new values, without changing a column
   std::vector<Change> changes{};
   bool hasBranches = false;

@@ -84,6 +84,7 @@ class CountedNotes {
     TakeNames(written);
   }
 
+  const Text& Certain() const { return found.certain; }
   const std::vector<Text>& Sentences() const { return sentences; }
   // Calls `take` with each note that applies, and the number of rows.
   template <typename Take>
@@ -128,7 +129,8 @@ class CountedNotes {
  private:
   // Without the numbers and conversions of dates, such as `day` instead of day * 86400.
   void TakeNames(const ParsedText& written) {
-    const std::vector<RowNotes::Note> shown = written.FindRowNotes().notes;
+    const auto [shown, certain, program, changes, hasBranches] = written.FindRowNotes();
+    found.certain = certain;
     const bool areInOrder = shown.size() == found.notes.size();
     for (std::size_t i = 0; i < found.notes.size(); ++i) {
       RowNotes::Note& note = found.notes[i];
@@ -240,10 +242,11 @@ void RefuseUndecided(const ServerAddress& server, const Selection& rows, const C
     any += (any.empty() ? U"" : U" or ") + isMissing;
   });
   if (!isRefused) return;
-  const Text clause = U'(' + written.Source().text + U')';
-  throw std::runtime_error(found + "Nothing was changed. To keep such rows, write: --where " +
-                           ForShell(Encode(clause + none)) + "\nTo select only them, write: --where " +
-                           ForShell(Encode(clause + U" and (" + any + U')')));
+  const Text clause = U'(' + written.Source().text + U')', &certain = notes.Certain();
+  throw std::runtime_error(
+      found + "Nothing was changed. To keep such rows, write: --where " +
+      ForShell(Encode(certain.empty() ? clause + none : certain)) + "\nTo select only them, write: --where " +
+      ForShell(Encode(clause + (certain.empty() ? U" and (" + any + U')' : U" and not " + certain))));
 }
 
 }  // namespace

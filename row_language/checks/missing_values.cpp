@@ -26,7 +26,9 @@ bool MayFail(const Node& node) {
     case Opcode::Logarithm10:
     case Opcode::SquareRoot:
     case Opcode::ArcSine:
-    case Opcode::LogGamma: return true;
+    case Opcode::LogGamma:
+    case Opcode::LookUp:
+    case Opcode::LookUpText: return true;
     default: return false;
   }
 }
@@ -139,6 +141,15 @@ class RowNoteWriter {
     return IsTruth(source) ? source : node;
   }
 
+  // Calls `visit` for comparisons whose truth is stored or calculated with.
+  template <typename Visit>
+  static void VisitTruths(const Node& value, Visit visit) {
+    VisitOperands(value, [&](const Node& each) {
+      if (IsTruth(each)) visit(each);
+      return !IsTruth(each);
+    });
+  }
+
   // Returns a condition for the rows that certainly give `condition` this truth. Adds the values that decide
   // in others.
   Text Confirm(const Node& condition, bool sense) {
@@ -179,6 +190,13 @@ class RowNoteWriter {
       const Node &value = *part.arguments[i], *const other = part.arguments[1 - i];
       decide(value, value.isText && other && !other->isText);
     }
+    const std::size_t known = deciding.size();  // (math < 2) + (german < 2) = 2
+    for (const Node* const operand : part.arguments) {
+      if (operand)
+        VisitTruths(*operand, [&](const Node& each) { Confirm(each, true), Confirm(each, false); });
+    }
+    for (std::size_t i = known; i < deciding.size(); ++i)
+      all += U" and not missing(" + deciding[i].first + U')';
     return all + U')';
   }
 
@@ -189,9 +207,9 @@ class RowNoteWriter {
     mayBeOther = !sense && (IsJoined(condition) || condition.kind == Node::Not);
     Text doubt;
     for (const bool each : {true, false}) {
-      if (sense.value_or(each) == each) doubt += U" and not " + Confirm(condition, each);
+      if (sense.value_or(each) == each) doubt += U" and not " + (made.certain = Confirm(condition, each));
     }
-    if (!mayBeOther) doubt.clear();
+    if (!mayBeOther) doubt.clear(), made.certain.clear();
     for (const auto& [value, failure] : std::exchange(deciding, {}))
       Add({RowNotes::Decides, value, {}, failure.empty() ? Text() : failure + doubt},
           U"missing(" + value + U')' + doubt);
@@ -199,7 +217,8 @@ class RowNoteWriter {
 
   bool IsCalculation(const Node& node) const {
     const bool isMean = node.opcode == Opcode::Divide && text.IsWritten(node);
-    return KeepsMissing(node) && !isMean;
+    return (KeepsMissing(node) && !isMean) || IsLookup(node) ||
+           Is(node, Opcode::AddNumberToKey, Opcode::AddTextToKey);
   }
   // Conditions for rows in which an operand of a calculation is missing. Those of `isSum` are also the
   // operands of what variables contain.
@@ -306,14 +325,32 @@ class RowNoteWriter {
       made.program += shortened + U" = " + Write(value) + U"; ";
       Add({RowNotes::IsTooLong, target.symbol->name}, shortened + U" ~= " + Write(value));
     }
-    if (!text.Source().isStored) return;
+    if (target.isText && !value.isText) AddLostDigits(value);
+    AddLostDigitsIn(value);
+  }
+  // In computed columns, numbers that are converted to texts may lose digits.
+  void AddLostDigits(const Node& converted) {
+    if (!text.Source().isStored || !mayBeMissing.contains(&converted) || text.HasDates(converted)) return;
+    const Text number = Write(converted);  // a minus is a character, too
+    Add({RowNotes::LosesDigits, Text(text.Whole(converted))},
+        U"max(" + number + U", -10 * " + number + U") >= 1e12");
+  }
+  void AddLostDigitsIn(const Node& value) {
     VisitOperands(value, [&](const Node& each) {
       for (const Node* const operand : OperandsAs(OperandKind::Text, each)) {
-        if (operand->isText || !mayBeMissing.contains(operand) || text.HasDates(*operand)) continue;
-        const Text number = Write(*operand);  // a minus is a character, too
-        Add({RowNotes::LosesDigits, Text(text.Whole(*operand))},
-            U"max(" + number + U", -10 * " + number + U") >= 1e12");
+        if (!operand->isText) AddLostDigits(*operand);
       }
+      return true;
+    });
+  }
+  // Adds notes about elements that their array doesn't have.
+  void AddElementsOutside(const Node& value) {
+    VisitOperands(value, [&](const Node& each) {
+      if (!each.array || each.array->dimensions.size() > 1 || !each.arguments[0]) return true;
+      const auto& [lower, count] = each.array->dimensions.front();
+      Add({RowNotes::HasNoResult, Text(text.Whole(each))}, U"not " + FromAscii(std::to_string(lower)) +
+                                                               U" <= " + Write(*each.arguments[0]) + U" < " +
+                                                               FromAscii(std::to_string(lower + count)));
       return true;
     });
   }
@@ -370,8 +407,9 @@ class RowNoteWriter {
     made.hasBranches |= place.kind == SourcePlace::Branch || place.kind == SourcePlace::When;
     switch (place.kind) {
       case SourcePlace::Assignment:
-        AddConditionsIn(*place.value);
+        VisitTruths(*place.value, [&](const Node& each) { AddDoubts(each, {}); });
         AddLosses(*place.target, *place.value);
+        AddElementsOutside(*place.value);
         if (isUpdate && !place.isSum) AddLoss(*place.target, *place.value);
         if (!IsReplaced(*place.target)) AddFailure(*place.target, *place.value, place.isSum);
         if (!place.isSum && place.target->symbol)
@@ -396,6 +434,7 @@ class RowNoteWriter {
     }
   }
   void AddBranch(const Node& condition, bool sense) {
+    AddLostDigitsIn(condition);
     isAfterElse = !sense;
     AddDoubts(condition, sense);
     isAfterElse = false;
@@ -407,14 +446,6 @@ class RowNoteWriter {
     isAfterElse = false;
     return !deciding.empty();
   }
-  // Comparisons whose truth is stored or calculated with.
-  void AddConditionsIn(const Node& value) {
-    VisitOperands(value, [&](const Node& each) {
-      if (IsTruth(each)) AddDoubts(each, {});
-      return !IsTruth(each);
-    });
-  }
-
   void CopyUntil(std::size_t end) {
     made.program.append(text.Written().substr(copied, end - copied));
     copied = end;

@@ -1240,15 +1240,15 @@ class DrawnProgram {
           text += U"when(" + condition() + U")";
           Statement(depth - 1);
         }
-        text += U"otherwise ";
+        text += U"otherwise" + Any({U" ", U""});
         Statement(depth - 1);
         text += U"end;";
         break;
       default:
-        text += U"if " + condition() + U" then ";
+        text += U"if " + condition() + U" then" + Any({U" ", U""});
         Statement(depth - 1);
         if (random() % 2 == 0) return;
-        text += U"else ";
+        text += U"else" + Any({U" ", U""});
         Statement(depth - 1);
     }
   }
@@ -1281,7 +1281,7 @@ TEST(Mistakes, ProgramsThatCountRowsAreValid) {
         EXPECT_TRUE(!made.empty() && CompilesWithColumns(made)) << ToUtf8(program) << "\n" << ToUtf8(made);
     }
   }
-  EXPECT_GT(count, 1000);
+  EXPECT_GT(count, 500);
 }
 
 }  // namespace

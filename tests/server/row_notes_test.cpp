@@ -57,6 +57,7 @@ TEST_F(RowNotes, TellMissingValuesThatMeetConditions) {
       {"not units", "1 units"},
       {"not units and not missing(units)", ""},
       {"units and not id", ""},
+      {"(price < 3) + (units < 3) = 2", "1 units"},
       {"mean(price, units) < 3 and id = 3 or mean(price, price) < 1", "1 \"mean(price, price)\""},
   };
   for (const auto& [clause, values] : cases)
@@ -70,6 +71,8 @@ TEST_F(RowNotes, TellMissingValuesThatDecideInPrograms) {
       {"if price > 3 then size = 1; else if 5 < units then size = 2", "1 price"},
       {"if price > 3 and units > 5 then size = 1; else size = 2", "1 price"},
       {"if price > 3 then return; size = 1", "1 price"},
+      {"if price < 3 then; else size = 1", "1 price"},
+      {"select; when (id > 9); when (price < 3) size = 1; otherwise; end", "1 price"},
       {"if units = 0 and region = 'East' then r = 0; else r = price", ""},
       {"select (units); when (1) size = 2; otherwise if price in (1 2) then size = 3; else size = 4; end",
        ""},
@@ -109,7 +112,8 @@ TEST_F(RowNotes, TellCalculationsWithoutResults) {
       {"gain = price - units; x + gain", "2 \"price - units\""},
       {"p = price; gain = p - units; x + gain", "2 \"p - units\""},
       {"x + units; y = price - units", ""},
-      {"x = lookup('t', 'price', 'units', id)", ""},
+      {"x = lookup('t', 'price', 'units', id)", "4 \"lookup('t', 'price', 'units', id)\""},
+      {"array a{2} price units; do i = 1 to 2; x = a{i}; y = a{i - 1}; end", "5 \"a{i - 1}\""},
   };
   for (const auto& [program, values] : cases)
     EXPECT_EQ(ValuesIn("derive t \"" + std::string(program) + "\" --lookup t"), values) << program;
@@ -134,6 +138,8 @@ TEST_F(RowNotes, TellShortenedValues) {
       {"x = caller || ''", "caller"},
       {"x = min(caller, called) || ' '", "min(caller, called)"},
       {"if caller > 3 then x = substr(called, 1, 3)", "called"},
+      {"if missing(caller) then x = 'none'; else x = caller", "caller"},
+      {"if caller || '' = body then x = 1; else x = 2", "caller"},
       {"array a{2} caller called; x = body || a[2]", "a[2]"},
       {"x = called - caller || ' '", ""},
       {"half = called / 2; x = body || left(put(called, BEST22.15)) || 5", ""},
@@ -195,6 +201,29 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
   EXPECT_EQ(Run("zolt update t \"units = 8 / units\" --where 'missing(units)'").text, "t: 1 row updated.\n");
 }
 
+TEST_F(RowNotes, UpdatesOnlyClearValuesOnPurpose) {
+  const std::pair<const char*, bool> cases[] = {
+      {"select; when (id > 1) units = 8 / units; otherwise; end", false},
+      {"if id > 3 then; else price = units / (id - 1)", false},
+      {"if id < 3 then x = 5; units = x", false},
+      {"if id = 1 then x = 'A'; region = x", false},
+      {"region = substr(region, index(region, '-') + 5)", false},
+      {"units = put(8 / units, 8.2)", false},
+      {"array a{2} price units; do i = 1 to 2; a{i} = a{i} / (id - 1); end", false},
+      {"array a{2} price units; do i = 1 to 2; a{i} = a{i + 1}; end", false},
+      {"units = 8 / units; if missing(units) then units = 0", true},
+      {"array a{2} price units; do i = 1 to 2; if a{i} = 4 then a{i} = .; end", true},
+      {"old = units; units = price; price = old", true},
+      {"x = .; if id > 3 then x = 2; price = x", true},
+      {"if id > 3 then x = region; else x = ''; region = x", true},
+  };
+  for (const auto& [program, isDone] : cases) {
+    const std::string told = Run("zolt update t \"" + std::string(program) + '"').text;
+    EXPECT_EQ(told == "t: 5 rows updated.\n", isDone) << program << told;
+    EXPECT_EQ(told.find("would lose its value there. Nothing was changed.") == told.npos, isDone) << program;
+  }
+}
+
 // `update` may only lose values in the branch that a row takes.
 TEST_F(RowNotes, UpdatesMayClearValuesInOtherBranches) {
   // Without a condition for the rows to leave out, which would also leave out those of the other branch.
@@ -218,6 +247,9 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
   }
   EXPECT_EQ(Run("zolt delete-rows t --where '(rank + 0 <= 2) and not missing(rank + 0)'").text,
             "t: 2 rows deleted.\n");
+  const std::string certain = "((price < 3 and not missing(price)) or (region = 'West'))";
+  EXPECT_THAT(Run("zolt purge-rows t --where \"price < 3 or region = 'West'\"").text,
+              testing::HasSubstr("To keep such rows, write: --where \"" + certain + "\"\n"));
   EXPECT_THAT(Run("zolt delete-rows t --where 'abs(price - 5) < 4'").text,
               testing::EndsWith("t: 3 rows deleted.\n"));  // only tells that a price is missing
 }
