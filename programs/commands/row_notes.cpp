@@ -100,18 +100,16 @@ class CountedNotes {
     return isFound;
   }
 
-  // Columns that would lose values without being cleared by the program.
-  std::vector<Text> FindLosses() const {
-    std::vector<Text> columns;
-    if (!Has(RowNotes::Clears)) return columns;
+  // A column that would lose values without being cleared by the program. Empty if there is none.
+  Text FindLoss() const {
     for (const auto& [column, newValue, isMeant] : found.changes) {
       Selection lost = rows;
       lost.columns = {newValue, isMeant};
       lost.where = U"not " + isMeant + U" and missing(" + newValue + U") and not missing(" +
                    GenerateNLiteral(column) + U')' + And(rows.where);
-      if (AskNumRows(server, lost) > 0) columns.push_back(column);
+      if (AskNumRows(server, lost) > 0) return column;
     }
-    return columns;
+    return {};
   }
 
   // Whether the condition is only about columns, and leaves out the rows without a result. Other branches of
@@ -202,13 +200,12 @@ std::string Describe(const RowNotes::Note& note, std::int64_t count) {
   return "";
 }
 
-void RefuseLosses(const CountedNotes& notes, Purpose purpose) {
+void RefuseLosses(const CountedNotes& notes) {
   notes.ForEach([](const RowNotes::Note& note, std::int64_t count) {
     if (note.kind == RowNotes::IsTooLong) throw std::runtime_error(Describe(note, count));
   });
-  if (purpose != Purpose::Update) return;
-  const std::vector<Text> columns = notes.FindLosses();
-  if (columns.empty()) return;
+  const Text column = notes.Has(RowNotes::Clears) ? notes.FindLoss() : Text();
+  if (column.empty()) return;
   std::string found;
   Text condition;
   const bool areTexts = notes.Has(RowNotes::IsText);
@@ -217,8 +214,7 @@ void RefuseLosses(const CountedNotes& notes, Purpose purpose) {
     found += Describe(note, count) + ' ';
     condition += (condition.empty() ? U"not missing(" : U" and not missing(") + note.value + U')';
   });
-  found +=
-      '"' + WithoutControls(Encode(columns.front())) + "\" would lose its value there. Nothing was changed.";
+  found += '"' + WithoutControls(Encode(column)) + "\" would lose its value there. Nothing was changed.";
   if (!areTexts && notes.CanSelectBy(condition)) {
     found += " To leave such rows unchanged, add to the condition: " + WithoutControls(Encode(condition));
   }
@@ -263,7 +259,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
     const CountedNotes notes(server, rows, written, use, results);
     for (const Text& sentence : notes.Sentences()) PrintInfo(WithoutControls(Encode(sentence)));
     if (use >= UseOfRows::Change) RefuseUndecided(server, rows, notes, written, use);
-    RefuseLosses(notes, written.Source().purpose);
+    RefuseLosses(notes);
     notes.ForEach([](const RowNotes::Note& note, std::int64_t count) {
       if (note.kind != RowNotes::Clears) PrintInfo(Describe(note, count));
     });

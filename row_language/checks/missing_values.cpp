@@ -209,7 +209,7 @@ class RowNoteWriter {
     for (const bool each : {true, false}) {
       if (sense.value_or(each) == each) doubt += U" and not " + (made.certain = Confirm(condition, each));
     }
-    if (!mayBeOther) doubt.clear(), made.certain.clear();
+    if (!mayBeOther) doubt = made.certain = {};
     for (const auto& [value, failure] : std::exchange(deciding, {}))
       Add({RowNotes::Decides, value, {}, failure.empty() ? Text() : failure + doubt},
           U"missing(" + value + U')' + doubt);
@@ -392,8 +392,10 @@ class RowNoteWriter {
   }
 
   void Add(RowNotes::Note note, const Text& condition) {
-    const auto known = std::ranges::find(made.notes, note);
-    if (known == made.notes.end() && made.notes.size() == kMostNotes) return;
+    auto known = std::ranges::find(made.notes, note);
+    const bool isFull = known == made.notes.end() && made.notes.size() >= kMostNotes && !stops;
+    if (isFull && note.kind != RowNotes::Clears) return;
+    if (isFull) known = std::ranges::find(made.notes, note.kind, &RowNotes::Note::kind);  // counts all others
     const Text variable = own + U"note_" + FromAscii(std::to_string(known - made.notes.begin()));
     if (known == made.notes.end()) {
       note.rows = text.Clause() ? condition : variable;
