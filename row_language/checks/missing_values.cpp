@@ -33,6 +33,17 @@ bool MayFail(const Node& node) {
   }
 }
 
+// Whether an operation calculates with texts, which it converts to numbers.
+bool ConvertsTexts(const Node& node) {
+  if (node.kind != Node::Operation || node.isText || IsTruth(node)) return false;
+  for (std::size_t i = 0; i < node.arguments.size(); ++i) {
+    const Node* const operand = node.arguments[i];
+    if (operand && operand->isText && SignatureOf(node.opcode).operands[i] == OperandKind::Number)
+      return true;
+  }
+  return false;
+}
+
 TextView OperatorOf(const Node& comparison) {
   constexpr TextView kAll[] = {U"", U" < ", U" = ", U" <= ", U" > ", U" ~= ", U" >= "};
   const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(comparison, 0);
@@ -242,9 +253,8 @@ class RowNoteWriter {
   Text FailureOf(const Node& value, bool isConverted, bool isSum = false) const {
     bool mayFail = isConverted;
     VisitOperands(value, [&](const Node& each) {
-      const auto isText = [&](const Node* operand) { return operand && operand->isText && !each.isText; };
       const bool isCalculation = IsCalculation(each);
-      mayFail |= isCalculation && (MayFail(each) || std::ranges::any_of(each.arguments, isText));
+      mayFail |= isCalculation && (MayFail(each) || ConvertsTexts(each));
       return isCalculation;
     });
     const std::set<Text> operands = MissingOperands(value, isSum);
@@ -308,9 +318,15 @@ class RowNoteWriter {
     Text meant = IsBlank(value) ? U"1" : isCopy ? MarkOf(value) : U"0";
     if (isCopy && isConverted) meant += U" and " + IsAbsent(value, false);
     if (IsReplaced(target) && !IsBlank(value)) {
-      Add({RowNotes::Clears, Text(text.Whole(value))}, IsAbsent(value, isConverted) + U" and not " +
-                                                           IsAbsent(target, false) + U" and not (" + meant +
-                                                           U')');
+      // The server refuses texts that aren't numbers.
+      Text lost = isConverted ? U"left(" + Write(value) + U") in ('' '.')" : IsAbsent(value, false);
+      if (HasPart(value, ConvertsTexts)) {
+        lost += U" and (0";
+        for (const Text& operand : MissingOperands(value, false)) lost += U" or " + operand;
+        lost += U')';
+      }
+      Add({RowNotes::Clears, Text(text.Whole(value))},
+          lost + U" and not " + IsAbsent(target, false) + U" and not (" + meant + U')');
     }
     made.program += MarkOf(target) + U" = " + meant + U"; ";
   }

@@ -144,7 +144,7 @@ TEST_F(Encodings, CanBeCombinedInARequest) {
            "zolt join %shops --with @:city --into made; zolt rows made --csv",
            "zolt derive @ \"owner = lookup('%shops', 'owner', 'city', city); s = lookup('%shops', 'size', "
            "'owner',"
-           " 'd’Œuvre')\" --lookup %shops --keep city --into made; zolt rows made --csv",
+           " 'd’Œuvre')\" --lookup %shops --keep city --into made 2>/dev/null; zolt rows made --csv",
            "zolt copy @ --into made; zolt append made --from %; zolt count made --by city,item --csv",
            "zolt tree % city units price item --model model; zolt predict @ model --keep city --csv",
            "zolt forest % item units price city --trees 3 --model model; zolt predict @ model --csv",
