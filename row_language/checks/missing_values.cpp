@@ -35,13 +35,8 @@ bool MayFail(const Node& node) {
 
 // Whether an operation calculates with texts, which it converts to numbers.
 bool ConvertsTexts(const Node& node) {
-  if (node.kind != Node::Operation || node.isText || IsTruth(node)) return false;
-  for (std::size_t i = 0; i < node.arguments.size(); ++i) {
-    const Node* const operand = node.arguments[i];
-    if (operand && operand->isText && SignatureOf(node.opcode).operands[i] == OperandKind::Number)
-      return true;
-  }
-  return false;
+  return !node.isText && !IsTruth(node) &&
+         std::ranges::any_of(OperandsAs(OperandKind::Number, node), &Node::isText);
 }
 
 TextView OperatorOf(const Node& comparison) {
