@@ -248,7 +248,12 @@ bool AnalyzedText::LacksText(const Node& value, TextView literal) const {
 
 bool AnalyzedText::HasOtherNumbers(const Node& node) const {
   const KnownColumn* const column = ColumnOf(node);
-  return column && !SourceOf(node).symbol->isAssigned && HasOtherNumbers(*column);
+  const Node& value = SourceOf(node);
+  const auto isChanged = [&](const Statement& each) {  // before
+    return each.target && each.value && each.target->symbol == value.symbol &&
+           RangeOf(*each.value).end <= value.position;
+  };
+  return column && std::ranges::none_of(program.statements, isChanged) && HasOtherNumbers(*column);
 }
 bool AnalyzedText::HasOtherNumbers(const KnownColumn& column) const {
   return isNew && !column.isText && HasRows(U"not missing(#) and not (# in (0 1))", NameLiteral(column));
@@ -309,6 +314,14 @@ Correction AnalyzedText::Replace(const Node& value, const Text& instead) const {
   const std::size_t size = Written().size(),
                     begin = whole.empty() ? size : static_cast<std::size_t>(whole.data() - Written().data());
   return {begin, begin + whole.size(), instead};
+}
+
+Text AnalyzedText::With(const Correction& correction) const {
+  const TextView replaced = Written().substr(correction.begin, correction.end - correction.begin);
+  const std::size_t when = replaced.find(U"when");
+  const bool isSelect = when != replaced.npos && replaced.find(U';') < when;  // select (x); when (5)
+  return isSelect ? U"select; when (" + correction.text + U')'
+                  : ApplyCorrections(source.text, correction.begin, {correction});
 }
 
 Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {

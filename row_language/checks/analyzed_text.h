@@ -99,9 +99,7 @@ class AnalyzedText {
   TextView Whole(const Node& value) const;                           // without parentheses around it
   Correction Replace(const Node& value, const Text& instead) const;  // in its parentheses
   // The line or statement of the correction with it, ready to be copied.
-  Text With(const Correction& correction) const {
-    return ApplyCorrections(source.text, correction.begin, {correction});
-  }
+  Text With(const Correction& correction) const;
   // The same for several corrections in any order. Returns the whole text if they are in different lines or
   // statements.
   Text WithAll(std::vector<Correction> corrections) const;

@@ -32,7 +32,6 @@ bool IsPlainName(TextView name);              // whether it needs no quotes
 // logic_checks.cpp: operands of `and`, `or` and `not` that aren't conditions, `and` for `or`, and || for `or`
 void CheckSeveralAssigned(const AnalyzedText& text, const Statement& assignment);
 void CheckComparedTruth(const AnalyzedText& text, const Node& comparison);
-void CheckAlternative(const AnalyzedText& text, const Statement& assignment);
 void CheckConditions(const AnalyzedText& text);
 void CheckAssignedTruth(const AnalyzedText& text, const Statement& assignment);
 void CheckOperators(const AnalyzedText& text);

@@ -290,8 +290,8 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {
     } else if (IsComparison(node) && text.IsConstant(*first) != text.IsConstant(*second)) {
       const bool isReversed = text.IsConstant(*first);
       const TextView written = text.Whole(text.SourceOf(isReversed ? *first : *second));
-      found.push_back({isReversed ? second : first, &node, written, placeOf(written), text.RangeOf(node),
-                       node.opcode == Opcode::IsUnequal, isReversed});
+      found.push_back({isReversed ? second : first, &node, written, placeOf(written),
+                       placeOf(text.Whole(node)), node.opcode == Opcode::IsUnequal, isReversed});
     }
   }
   return found;

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <map>
 #include <optional>
 
+#include "host/api/formats.h"
 #include "row_language/checks/checks.h"
 #include "row_language/where.h"
 
@@ -17,96 +19,157 @@ Text Part(const AnalyzedText& text, std::size_t begin, std::size_t end) {
   return Text(text.Written().substr(begin, end - begin));
 }
 
-// A column of other numbers than 0 and 1 isn't a condition, and neither is a constant.
-bool IsValue(const AnalyzedText& text, const Node& operand) {
-  return text.IsConstant(operand) || text.HasOtherNumbers(operand);
+bool IsOr(const Token& token) { return token.Is("or") || token.Is("|"); }
+
+// The tokens on both sides of a place between them.
+std::pair<Token, Token> TokensAt(const AnalyzedText& text, std::size_t place) {
+  Token before;
+  Lexer lexer(text.Written());
+  for (; lexer.Current().kind != Token::End && lexer.Current().position < place; lexer.Next())
+    before = lexer.Current();
+  return {before, lexer.Current()};
 }
 
-// The comparison next to an operand of `and` or `or`: before a constant, as in age = 15 or 30, but behind a
-// column, as in a or b > 8, if there is one. Null if it is in other parentheses or another statement.
-const Node* FindComparison(const AnalyzedText& text, const Node& operand) {
+// Encloses conditions that belong together if there is an `and` beside them, which has a higher precedence.
+void Enclose(const AnalyzedText& text, const SourceRange& all, std::vector<Correction>& corrections) {
+  const Token before = TokensAt(text, all.begin).first, next = TokensAt(text, all.end).second;
+  const auto isAnd = [](const Token& token) { return token.Is("and") || token.Is("&"); };
+  if (!isAnd(before) && !isAnd(next)) return;
+  corrections.insert(corrections.begin(), {all.begin, all.begin, U"("});
+  corrections.push_back({all.end, all.end, U")"});
+}
+
+// An operand of `and` or `or` that isn't a condition.
+struct Incomplete {
+  const Node *node, *operand, *whole;  // `whole` has the `not` before the operand
+};
+
+// The outermost `and`, `or` or `not` to which an operand belongs.
+const Node& ConditionWith(const AnalyzedText& text, const Node& operand) {
+  const Node* whole = &operand;
+  for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
+    const bool isIt = IsJoined(node) || node.kind == Node::Not;
+    if (isIt && std::ranges::find(node.arguments, whole) != node.arguments.end()) whole = &node;
+  }
+  return *whole;
+}
+
+// A comparison or other test that an incomplete operand lacks.
+struct Test {
+  const Node *whole, *part;  // the operand stands for this part: the value, or the constant
+  bool isNegative;           // <> or `not`
+};
+
+// The part of a test for which an operand can stand, which is of the same kind. Null if there is none.
+const Node* PartFor(const AnalyzedText& text, const Node& test, const Node& operand) {
+  const std::size_t place = text.IsConstant(*test.arguments[0]) ? 1 : 0;
+  const Node *const value = test.arguments[place], *const constant = test.arguments[1 - place];
+  const Node* const part = text.IsConstant(operand) ? constant : value;
+  const bool isTest = value && !text.IsConstant(*value) && (!constant || text.IsConstant(*constant));
+  if (!isTest || !part || part->isText != operand.isText) return nullptr;
+  if (part == constant) return part;
+  if (text.DatesOf(*value) != text.DatesOf(operand)) return nullptr;
+  if (!constant || text.HasDates(*value) || text.SourceOf(*constant).number == 0) return part;
+  // A discount isn't compared with the limit of a price.
+  const Text name = NameLiteral(*text.ColumnOf(text.SourceOf(operand))), limit = text.InClauses(*constant);
+  return text.HasRows(name + U" <= " + limit) && text.HasRows(name + U" >= " + limit) ? part : nullptr;
+}
+
+// The nearest test: before a constant, as in age = 15 or 30, but behind a column, as in a or b > 8, if there
+// is one, and the reverse for 8 < a or b. Nothing if it is in other parentheses.
+std::optional<Test> FindTest(const AnalyzedText& text, const Node& operand) {
   const SourceRange place = text.RangeOf(operand);
   const bool isConstant = text.IsConstant(operand);
-  const Node* nearest = nullptr;
+  std::optional<Test> nearest;
   std::pair<bool, std::size_t> least{true,
                                      text.Written().size()};  // whether it is on the other side, distance
-  for (const Node& node : text.Nodes()) {
-    const bool isWhole =
-        IsComparison(node) && text.IsConstant(*node.arguments[1]) && !text.IsConstant(*node.arguments[0]);
-    if (!isWhole) continue;
+  VisitOperands(ConditionWith(text, operand), [&](const Node& node) {
+    const Node* test = &node;
+    bool isNegative = false;
+    for (; test->kind == Node::Not; test = test->arguments[0]) isNegative = !isNegative;
+    if (!IsTruth(*test) || IsJoined(*test)) return IsJoined(*test);
     const SourceRange range = text.RangeOf(node);
     const bool isBefore = range.end <= place.begin;
-    if (!isBefore && range.begin < place.end) continue;
     const std::size_t begin = isBefore ? range.end : place.end, end = isBefore ? place.begin : range.begin;
     const TextView between = text.Written().substr(begin, end - begin);
-    const std::pair distance{isBefore != isConstant, between.size()};
-    if (between.find_first_of(U"();") != between.npos || distance >= least) continue;
-    nearest = &node;
+    const bool isReversed = text.IsConstant(*test->arguments[0]);
+    const std::pair distance{isBefore != (isConstant != isReversed), between.size()};
+    const bool isNear = begin <= end && between.find_first_of(U"()") == between.npos && distance <= least;
+    const Node* const part = isNear ? PartFor(text, *test, operand) : nullptr;
+    if (!part) return false;
+    nearest = {&node, part, isNegative != Is(*test, Opcode::IsUnequal)};
     least = distance;
-  }
+    return false;
+  });
   return nearest;
 }
 
-// An operand of `node` that lacks a part of a comparison.
-struct Incomplete {
-  const Node *node, *operand;
-
-  bool IsSecond() const { return node->arguments[1] == operand; }
-};
-
-// Replaces the `or` of this node by `and`, or the reverse.
-Correction UseOther(const AnalyzedText& text, const Node& node) {
-  const std::size_t end = text.RangeOf(*node.arguments[0]).end;
-  const Token word = Lexer(text.Written().substr(end)).Current();
-  return Replace(text.Written(), end + word.position, end + word.end, node.kind == Node::Or ? U"and" : U"or");
-}
-
-// The parts of the other comparison that the operand lacks. Nobody means region <> 'East' or region <>
-// 'West', which is always true.
-std::vector<Correction> Complete(const AnalyzedText& text, const Incomplete& its) {
-  const Node* const comparison = FindComparison(text, *its.operand);
-  if (!comparison) return {};
-  const SourceRange all = text.RangeOf(*comparison), value = text.RangeOf(*comparison->arguments[0]),
-                    constant = text.RangeOf(*comparison->arguments[1]), operand = text.RangeOf(*its.operand);
-  std::vector<Correction> corrections;
-  if (comparison->opcode == Opcode::IsUnequal && its.node->kind == Node::Or)
-    corrections.push_back(UseOther(text, *its.node));
-  text.IsConstant(*its.operand)
-      ? corrections.push_back({operand.begin, operand.begin, Part(text, value.begin, constant.begin)})
-      : corrections.push_back(
-            {operand.end, operand.end, Part(text, value.end, std::max(all.end, constant.end))});
-  return corrections;
+// Whether an operand is a column of other numbers than 0 and 1, or of texts by which `or` is always true. But
+// late and not excused may ask which columns have other values than 0, unlike x = bonus or discount.
+bool IsOtherColumn(const AnalyzedText& text, const Node& node, const Node& operand) {
+  const Node& all = ConditionWith(text, operand);
+  const auto isCondition = [&](const Statement& each) {
+    return each.kind == Statement::JumpIf && each.value == &all;
+  };
+  const auto isOther = [](const Node& part) { return part.kind == Node::Operation || IsLiteral(part); };
+  const bool mayAsk =
+      node.kind == Node::And || &all == text.Clause() || std::ranges::any_of(text.Statements(), isCondition);
+  if (operand.kind != Node::Variable || (mayAsk && !HasPart(all, isOther))) return false;
+  return text.HasOtherNumbers(operand) ||
+         (operand.isText && node.kind == Node::Or &&
+          text.LacksRows(text.InClauses(operand), U"not " + text.InClauses(node)));
 }
 
 std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
   std::vector<Incomplete> found;
   for (const Node& node : text.Nodes()) {
-    if (!IsJoined(node) && node.kind != Node::Not) continue;
-    for (const Node* const operand : node.arguments) {
-      if (!operand) continue;
-      const bool isNumber = operand->kind == Node::Variable && !operand->isText,
-                 isIncomplete = node.kind == Node::Not ? operand->kind == Node::Text
-                                                       : text.IsConstant(*operand) ||
-                                                             (isNumber && FindComparison(text, *operand) &&
-                                                              text.HasOtherNumbers(*operand));
-      if (isIncomplete) found.push_back({&node, operand});
+    if (!IsJoined(node)) continue;
+    for (const Node* const whole : {node.arguments[0], node.arguments[1]}) {
+      const Node& operand = whole->kind == Node::Not ? *whole->arguments[0] : *whole;
+      if (text.IsConstant(operand) || IsOtherColumn(text, node, *whole))
+        found.push_back({&node, &operand, whole});
     }
   }
   return found;
 }
+
+// Nobody means region <> 'East' or region <> 'West', which is always true.
 Text WithAllCompleted(const AnalyzedText& text, std::size_t place) {
   std::vector<Correction> corrections;
-  for (const Incomplete& each : FindIncomplete(text))
-    std::ranges::copy(Complete(text, each), std::back_inserter(corrections));
-  std::ranges::sort(corrections, {}, &Correction::begin);
+  std::map<const Node*, SourceRange> joined;  // by `or`
+  for (const Incomplete& its : FindIncomplete(text)) {
+    const std::optional<Test> test = FindTest(text, *its.operand);
+    if (!test) continue;
+    const SourceRange all = text.RangeOf(*test->whole), part = text.RangeOf(*test->part),
+                      whole = text.RangeOf(*its.whole),
+                      replaced = test->isNegative ? whole : text.RangeOf(*its.operand);
+    const Token word =
+        all.begin < whole.begin ? TokensAt(text, whole.begin).first : TokensAt(text, whole.end).second;
+    if (IsOr(word) && test->isNegative && text.IsConstant(*its.operand)) {
+      corrections.push_back(Replace(text.Written(), word.position, word.end, U"and"));
+    } else if (IsOr(word)) {
+      SourceRange& range = joined.try_emplace(test->whole, all).first->second;
+      range = {std::min(range.begin, whole.begin), std::max(range.end, whole.end)};
+    }
+    corrections.push_back(
+        {replaced.begin, replaced.end,
+         Part(text, all.begin, part.begin) + Text(text.Whole(*its.operand)) + Part(text, part.end, all.end)});
+  }
+  for (const auto& [test, range] : joined) Enclose(text, range, corrections);
+  std::ranges::stable_sort(corrections, {}, &Correction::begin);
   return ApplyCorrections(text.Written(), place, corrections);
 }
 
 [[noreturn]] void Refuse(const AnalyzedText& text, const Incomplete& its) {
-  Text sentence = Text(text.Whole(*its.operand)) + U" isn't a condition.";
-  const std::size_t begin = text.RangeOf(*its.operand).begin;
-  if (!Complete(text, its).empty()) sentence += U" Write: " + WithAllCompleted(text, begin);
-  throw LikelyMistake(sentence);
+  const auto& [first, second, third] = its.node->arguments;
+  Text advice;
+  if (FindTest(text, *its.operand)) {
+    advice = U" Write: " + WithAllCompleted(text, text.RangeOf(*its.operand).begin);
+  } else if (!text.Clause() && its.node->kind == Node::Or && !IsTruth(*second)) {  // x = bonus or 0
+    advice = U" To replace missing values, write for example: if missing(" + Text(text.Whole(*first)) +
+             U") then ...";
+  }
+  throw LikelyMistake(text.Whole(*its.operand), U" isn't a condition.", advice);
 }
 
 // A condition such as age > 18, or not 18 >= age.
@@ -138,6 +201,12 @@ std::optional<bool> Evaluate(const AnalyzedText& text, const Text& condition) {
 // numbers or times, which only have the order of their characters if they are equally long.
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
   const Node &a = text.SourceOf(*first.constant), &b = text.SourceOf(*second.constant);
+  const auto numberOf = [&](const Node& node) {  // '250' or '2024-3-5'
+    const std::optional<std::int32_t> day = ReadDay(text.Source().encoding.Decode(node.text));
+    return day ? std::optional<double>(*day) : TextToNumber(node.text);
+  };
+  if (a.kind == Node::Text && b.kind == Node::Text && !first.value->isText && numberOf(a) && numberOf(b))
+    return (*numberOf(a) > *numberOf(b)) - (*numberOf(a) < *numberOf(b));
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
   if ((isOrder(first) || isOrder(second)) && a.text.size() != b.text.size()) return {};
   const Text x = U'(' + Text(text.Whole(a)) + U')', y = U'(' + Text(text.Whole(b)) + U')';
@@ -158,8 +227,7 @@ bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
   const Node& left = *node.arguments[0];
   const Limit a = ReadLimit(text, left.kind == node.kind ? *left.arguments[1] : left),
               b = ReadLimit(text, *node.arguments[1]);
-  const bool haveSame =
-      a.value && b.value && !b.value->isShared && text.Whole(*a.value) == text.Whole(*b.value);
+  const bool haveSame = a.value && b.value && text.Whole(*a.value) == text.Whole(*b.value);
   const std::optional<int> order = haveSame ? Order(text, a, b) : std::nullopt;
   if (!order) return false;
   bool isAlways = true, isNever = true;
@@ -173,6 +241,7 @@ bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
   }
   return isAlways != isNever && (node.kind == Node::Or ? isAlways : isNever);
 }
+
 // 'East' || 'West', which is unlikely to mean 'EastWest'.
 bool JoinsConstants(const AnalyzedText& text, const Node& node) {
   const Node* first = &node;
@@ -184,11 +253,12 @@ bool JoinsConstants(const AnalyzedText& text, const Node& node) {
 
 // price = 5 and units = 3, and price = units = 0, which set the price to 0 or 1.
 void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) {
-  const auto isAssignment = [&](const Node& part) {
-    return Is(part, Opcode::IsEqual) && text.ColumnOf(*part.arguments[0]);
-  };
   const Node &target = *statement.target, *first = statement.value;
   const KnownColumn* const column = text.ColumnOf(target);
+  const auto isAssignment = [&](const Node& part) {
+    const KnownColumn* const other = Is(part, Opcode::IsEqual) ? text.ColumnOf(*part.arguments[0]) : nullptr;
+    return other && other != column;
+  };
   if (!column) return;
   const auto holdsNumbers = [&] {
     return text.Source().purpose == Purpose::Update && text.HasOtherNumbers(*column);
@@ -196,7 +266,9 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
   Text others;
   for (; first->kind == Node::And && isAssignment(*first->arguments[1]); first = first->arguments[0])
     others = U"; " + Text(text.Whole(*first->arguments[1])) + others;
-  if (others.empty() && isAssignment(*first) && text.IsConstant(*first->arguments[1]) && holdsNumbers()) {
+  const auto isEnclosed = [&] { return text.Written()[text.RangeOf(*first).begin] == U'('; };
+  if (others.empty() && isAssignment(*first) && !isEnclosed() && text.IsConstant(*first->arguments[1]) &&
+      holdsNumbers()) {
     others = U"; " + Text(text.Whole(*first));
     first = first->arguments[1];
   }
@@ -211,56 +283,43 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
                                  hasBranches ? U"do; " + all + U"; end" : all}));
 }
 
-// age = (15 or 30), (a and b) > 3, price = not 5
+// age = (15 or 30), (a and b) > 3, price = not 5, price = (units > 3)
 void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
   if (!IsComparison(comparison) || IsTruth(*comparison.arguments[0]) == IsTruth(*comparison.arguments[1]))
     return;
-  const bool isFirst = IsTruth(*comparison.arguments[0]);
-  const Node &joined = *comparison.arguments[isFirst ? 0 : 1],
-             &other = *comparison.arguments[isFirst ? 1 : 0];
-  const SourceRange all = text.RangeOf(comparison), range = text.RangeOf(joined), rest = text.RangeOf(other);
-  const bool isUnequal = comparison.opcode == Opcode::IsUnequal;
+  const std::size_t place = IsTruth(*comparison.arguments[0]) ? 0 : 1;
+  const Node &truth = *comparison.arguments[place], &other = *comparison.arguments[1 - place],
+             &negated = *truth.arguments[0];
+  const SourceRange all = text.RangeOf(comparison), range = text.RangeOf(truth);
+  const bool isUnequal = comparison.opcode == Opcode::IsUnequal, hasOthers = text.HasOtherNumbers(other);
+  if (Part(text, all.begin, range.begin).find(U';') != Text::npos) {
+    if (!hasOthers && !other.isText) return;
+    throw LikelyMistake(
+        text.Whole(truth),
+        U" is true or false. Write values such as when (18, 35), or begin with \"select;\" to "
+        U"write conditions.");
+  }
   Text corrected;
-  const Node& negated = *joined.arguments[0];
-  if (joined.kind == Node::Not && negated.kind == Node::Text &&
+  if (truth.kind == Node::Not && negated.kind == Node::Text &&
       text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
     Text pattern(text.Spelling(negated));
     pattern[1] == U'^' ? (void)pattern.erase(1, 1) : (void)pattern.insert(1, U"%");
     const std::size_t last = pattern.size() - 1;
     pattern[last - 1] == U'$' ? (void)pattern.erase(last - 1, 1) : (void)pattern.insert(last, U"%");
     corrected = MatchPattern(text.Whole(other), pattern, isUnequal);
-  } else if (joined.kind == Node::Not && text.IsConstant(negated)) {
+  } else if (truth.kind == Node::Not && text.IsConstant(negated)) {
     corrected = Text(text.Whole(other)) + (isUnequal ? U" = " : U" <> ") + Text(text.Whole(negated));
   }
-  std::vector<const Node*> parts;
-  const Node* each = &joined;
-  for (; IsJoined(*each) && each->kind == joined.kind; each = each->arguments[0])
-    parts.push_back(each->arguments[1]);
-  if (IsJoined(joined)) parts.push_back(each);
-  if (corrected.empty() &&
-      !std::ranges::any_of(parts, [&](const Node* part) { return IsValue(text, *part); }))
-    return;
-  const Text before = isFirst ? Text() : Part(text, rest.begin, range.begin),
-             after = isFirst ? Part(text, range.end, rest.end) : Text();
-  for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
-    const bool isOr = joined.kind == Node::Or && !isUnequal;
-    if (!corrected.empty()) corrected += isOr ? U" or " : U" and ";
-    corrected += before + Text(text.Whole(**part)) + after;
+  if (!corrected.empty())
+    throw LikelyMistake(text.Whole(truth), U" is true or false. Write: ",
+                        text.With({all.begin, all.end, corrected}));
+  if (IsJoined(truth)) {  // the same mistake as age = 15 or 30
+    const Correction without{range.begin, range.end, Text(text.Whole(truth))};
+    CheckConditions(AnalyzedText(text, Corrected(text.Written(), {without})));
   }
-  if (parts.size() > 1 && all.end - all.begin < text.Written().size()) corrected = U'(' + corrected + U')';
-  throw LikelyMistake(text.Whole(joined), U" is true or false. Write: ",
-                      text.With({all.begin, all.end, corrected}));
-}
-
-// x = a or 0
-void CheckAlternative(const AnalyzedText& text, const Statement& assignment) {
-  const Node& value = *assignment.value;
-  if (value.kind != Node::Or || value.arguments[1]->kind != Node::Number ||
-      !text.HasOtherNumbers(*value.arguments[0]))
-    return;
-  throw LikelyMistake(text.Whole(value),
-                      U" is 1 or 0. To replace missing values, write for example: if missing(",
-                      text.Whole(*value.arguments[0]), U") then ...");
+  if (hasOthers)
+    throw LikelyMistake(text.Whole(truth), U" is true or false, but ", text.Whole(other),
+                        U" has other numbers than 0 and 1.");
 }
 
 // rent = persons > 3, but price = price > 3 may be intended
@@ -268,26 +327,28 @@ void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
   const KnownColumn* const column = text.ColumnOf(*statement.target);
   const Node& value = *statement.value;
   if (!column || !IsTruth(value) || text.Source().purpose != Purpose::Update) return;
-  const bool readsColumn = HasPart(value, [&](const Node& part) { return text.ColumnOf(part) == column; });
-  if (readsColumn || !text.HasOtherNumbers(*column)) return;
-  throw LikelyMistake(U"\"", column->name,
-                      U"\" has other numbers than 0 and 1. To replace them by these, write: ",
+  const bool readsColumn = HasPart(value, [&](const Node&part) { return text.ColumnOf(part) == column; }),
+             hasOthers = column->isText ? text.HasRows(U"not (# in ('' '0' '1'))", NameLiteral(*column))
+                                        : !readsColumn && text.HasOtherNumbers(*column);
+  if (!hasOthers) return;
+  throw LikelyMistake(U"\"", column->name, U"\" has other ", column->isText ? U"texts" : U"numbers",
+                      U" than 0 and 1. To replace them by these, write: ",
                       text.With(text.Replace(value, U'(' + Text(text.Whole(value)) + U") + 0")));
 }
 
 // region = 'East' or 'West'
 void CheckConditions(const AnalyzedText& text) {
   const Node* const clause = text.Clause();
-  if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause});
+  if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause, clause});
   for (const Incomplete& its : FindIncomplete(text)) {
     // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
     const Node& operand = *its.operand;
-    const bool isNeutral =
-        operand.kind == Node::Number && operand.number == (its.node->kind == Node::And ? 1 : 0);
-    if (isNeutral && !its.IsSecond()) continue;
-    const Node* const comparison = FindComparison(text, *its.operand);
-    if (isNeutral && !(comparison && text.ColumnOf(*comparison->arguments[0]))) continue;
-    if (operand.kind == Node::Number && !comparison) continue;
+    const bool isNeutral = operand.number == (its.node->kind == Node::And ? 1 : 0);
+    if (operand.kind == Node::Number) {
+      const std::optional<Test> test = FindTest(text, operand);
+      const bool isOfColumn = test && text.ColumnOf(*test->whole->arguments[0]);
+      if (!test || (isNeutral && !(its.node->arguments[1] == its.whole && isOfColumn))) continue;
+    }
     Refuse(text, its);
   }
 }
@@ -295,23 +356,25 @@ void CheckConditions(const AnalyzedText& text) {
 void CheckOperators(const AnalyzedText& text) {
   std::vector<Correction> corrections;
   const Node *first = nullptr, *last = nullptr;
-  std::ptrdiff_t joined = 0;
   for (const Node& node : text.Nodes()) {
-    joined += IsJoined(node) && !IsChain(node);
     if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
+    if (IsChain(node)) {  // 9 <= price <= 3
+      const Node &from = *ReadLimit(text, *node.arguments[0]).constant,
+                 &to = *ReadLimit(text, *node.arguments[1]).constant;
+      throw LikelyMistake(
+          text.Whole(node), U" is true for no value. Write: ",
+          text.WithAll({text.Replace(from, Text(text.Whole(to))), text.Replace(to, Text(text.Whole(from)))}));
+    }
     if (!first) first = &node;
     last = &node;
-    corrections.push_back(UseOther(text, node));
+    const Token word = TokensAt(text, text.RangeOf(*node.arguments[0]).end).second;
+    corrections.push_back(Replace(text.Written(), word.position, word.end, IsOr(word) ? U"and" : U"or"));
   }
   if (!first) return;
   const bool isOr = first->kind == Node::Or;
-  if (!isOr && joined > std::ssize(corrections)) {  // `and` has a higher precedence
-    const Node* left = first->arguments[0];
-    if (left->kind == Node::And && !IsChain(*left)) left = left->arguments[1];
-    const std::size_t begin = text.RangeOf(*left).begin, end = text.RangeOf(*last).end;
-    corrections.insert(corrections.begin(), Correction{begin, begin, U"("});
-    corrections.push_back({end, end, U")"});
-  }
+  const Node* left = first->arguments[0];
+  if (left->kind == Node::And && !IsChain(*left)) left = left->arguments[1];
+  if (!isOr) Enclose(text, {text.RangeOf(*left).begin, text.RangeOf(*last).end}, corrections);
   throw LikelyMistake(U"With \"", isOr ? U"or" : U"and", U"\", this is true for ",
                       isOr ? U"all values" : U"no value", U". Write: ", text.WithAll(std::move(corrections)));
 }
@@ -319,8 +382,12 @@ void CheckOperators(const AnalyzedText& text) {
 // In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than
 // comparisons.
 void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
-  bool isForOr = false;
-  if (IsJoin(node)) {
+  const auto isAll = [&](const Statement& each) { return each.value == &node; };
+  const bool mayReplace = IsJoin(node) && node.arguments[1]->kind == Node::Number &&  // bonus = bonus || 0
+                          text.HasOtherNumbers(*node.arguments[0]) &&
+                          std::ranges::any_of(text.Statements(), isAll);
+  bool isForOr = mayReplace;
+  if (IsJoin(node) && !mayReplace) {
     isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
   } else if (IsComparison(node)) {
     const Node &first = *node.arguments[0], &second = *node.arguments[1];
@@ -337,6 +404,7 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
     if (token.Is("||")) corrections.push_back(Replace(text.Written(), token.position, token.end, U"or"));
   }
   const AnalyzedText analysis(text, Corrected(text.Written(), corrections));
+  if (mayReplace) CheckConditions(analysis);
   throw LikelyMistake(U"\"||\" concatenates texts. Use \"or\": ", WithAllCompleted(analysis, place));
 }
 

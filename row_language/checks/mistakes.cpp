@@ -34,7 +34,6 @@ void CheckAll(const AnalyzedText& text) {
     checkAssignments(CheckDeclaredLength);
     checkAssignments(CheckSeveralAssigned);
     checkNodes({CheckComparedTruth});
-    checkAssignments(CheckAlternative);
     CheckConditions(text);
     checkAssignments(CheckAssignedTruth);
     CheckTimes(text);
@@ -89,6 +88,8 @@ void ExplainFailure(const AnalyzedText& text) {
   CheckDatePatterns(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
   if (const std::optional<Text> foreign = ExplainForeignSyntax(text.Written(), hasStatements)) {
+    const AnalyzedText analysis(text, foreign->substr(foreign->find(U": ") + 2));
+    if (analysis.Compiles()) CheckConditions(analysis), CheckOperators(analysis);  // a or b is null
     if (!foreign->starts_with(kSelectRange)) throw LikelyMistake(*foreign);
     throw LikelyMistake(kSelectRange, WithWholeDays(text, foreign->substr(kSelectRange.size())));
   }

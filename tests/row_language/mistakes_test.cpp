@@ -313,7 +313,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
        "Write: units = 1 and (region = 'a' or region = 'b' or region = 'c')"},
       {U"when > '2024-01-01' or when < '2024-01-31'", "Write: when > '2024-01-01' and when < '2024-01-31'"},
       {U"price > 18 and price < 65 or price < 5 or price > 90 or price = . or price <> 7 and price < 9", ""},
-      {U"price > 5 or price <= 5 or 9 <= price <= 3 or units < 5 or product < 'a' or product > 'b'", ""},
+      {U"price > 5 or price <= 5 or units < 5 or product < 'a' or product > 'b'", ""},
+      {U"units = 1 or 9 <= price <= 3", "is true for no value. Write: units = 1 or 3 <= price <= 9"},
       {U"price = (15 or 30) and units = 1", "Write: (price = 15 or price = 30) and units = 1"},
       {U"price <> (15 or 30)", "Write: price <> 15 and price <> 30"},
       {U"(price and 'US Gross'n) > 3", "Write: price > 3 and 'US Gross'n > 3"},
@@ -321,6 +322,19 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"units = 1 or price or 'US Gross'n > 3", "Write: units = 1 or price > 3 or 'US Gross'n > 3"},
       {U"price || 'US Gross'n > 3", "Use \"or\": price > 3 or 'US Gross'n > 3"},
       {U"units or price > 3 and (units and units) = 1 and (price > 3 or units) = 1", ""},
+      {U"price and not 'US Gross'n", ""},
+      {U"5 < price or 'US Gross'n", "Write: 5 < price or 5 < 'US Gross'n"},
+      {U"price or 'US Gross'n is null", "Write: missing(price) or missing('US Gross'n)"},
+      {U"price and ('US Gross'n > 5) and units = 1",
+       "Write: (price > 5) and ('US Gross'n > 5) and units = 1"},
+      {U"price or (units = 1 and region = 'a')", "price isn't a condition."},
+      {U"not price = 7 or 19", "Write: not price = 7 and not price = 19"},
+      {U"not (region = 'a') and 'b'", "Write: not (region = 'a') and not (region = 'b')"},
+      {U"region <> 'a' and not 'b'", "Write: region <> 'a' and region <> 'b'"},
+      {U"price > 2 and region = 'a' or 'b'", "Write: price > 2 and (region = 'a' or region = 'b')"},
+      {U"region = 'a' or 'b' and price > 2", "Write: (region = 'a' or region = 'b') and price > 2"},
+      {U"region = 'a' and units = 1 or 'b'", "Write: region = 'a' and units = 1 or region = 'b'"},
+      {U"(price = 1-2) + (units = 1) = 2", "write: (1 <= price <= 2) + (units = 1) = 2"},
       // texts
       {U"region = 'Ea%'", "No text is 'Ea%'. To search in a text, write: index(region, 'Ea') = 1"},
       {U"region not in ('*st')", "write: substr(region, max(length(region) - 1, 1)) ~= 'st'"},
@@ -376,8 +390,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"price = price * 1,022", U"1,022 may mean 1.022 or 1022. Write one of these."},
       {U"price = price * 0,98", U"Write decimals with a point: price = price * 0.98"},
       {U"price = 12,50", U"Write decimals with a point: price = 12.50"},
-      {U"price = price / 1,000", U"Write numbers without separators: price = price / 1000"},
-      {U"price = price * 1,000,000", U"Write numbers without separators: price = price * 1000000"},
+      {U"select (price); when (18-40) x = 1; end",
+       U"To select a range, write: select; when (18 <= price <= 40)"},
   };
   for (const auto& [program, sentence] : kPrograms) {
     EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
@@ -439,6 +453,16 @@ TEST(Mistakes, TruthValuesDoNotReplaceOtherNumbers) {
        U"\"price\" has other numbers than 0 and 1. To replace them by these, write: price = (region = 'East' "
        U"or units) + 0"},
       {U"price = (region = 'East' or units) + 0", U""},
+      {U"other = sum(price or 0, units); units = other",
+       U"price isn't a condition. To replace missing values, write for example: if missing(price) then ..."},
+      {U"price = price || 0",
+       U"price isn't a condition. To replace missing values, write for example: if missing(price) then ..."},
+      {U"select (price); when (price > 3) units = 1; end",
+       U"price > 3 is true or false. Write values such as when (18, 35), or begin with \"select;\" to write "
+       U"conditions."},
+      {U"price = (units = 1)",
+       U"\"price\" has other numbers than 0 and 1. To replace them by these, write: price = ((units = 1) + "
+       U"0)"},
       {U"price = price > 3; units = price = 5; units = price > 3 and region = 'East'; units = units and "
        U"region = 'East'",
        U""},
