@@ -114,6 +114,11 @@ struct Note {
   Text sentence;
   Text rows{};      // a clause for the table: the note only applies if it selects rows
   Text variable{};  // the note only applies if the command returns this variable
+  // Further clauses, which are only asked then: the first one must select rows, too, and the second one none.
+  Text others{}, without{};
+  bool isAbsent = false;        // whether `rows` must select none instead
+  bool isOfSelected = false;    // whether `rows` are only looked for among the selected ones
+  bool refusesChanges = false;  // whether commands that change rows refuse the text then
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed

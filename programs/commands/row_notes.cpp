@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <stdexcept>
 
 #include "client/changes.h"
@@ -29,19 +30,29 @@ ParsedText ForServer(const ParsedText& written) {
   return ParsedText(std::move(source));
 }
 
-// The number of rows that meet each of these conditions of a source, by one request.
+// The number of rows that meet each of these conditions of a source, by one request at most: all rows meet
+// empty ones.
 std::vector<std::int64_t> CountRows(const ServerAddress& server, const std::string& table,
                                     const SourceText& source, const std::vector<Text>& conditions) {
-  if (conditions.size() == 1) return {AskNumRows(server, {table, conditions.front()})};
-  std::vector<std::int64_t> counts;
-  Selection rows{table};
+  std::vector<std::int64_t> counts(conditions.size(), 1);
+  std::map<Text, std::int64_t> known;
   for (const Text& condition : conditions) {
-    rows.columns.push_back(source.OwnPrefix() + U"rows_" + FromAscii(std::to_string(rows.columns.size())));
-    rows.program += rows.columns.back() + U" = " + (condition.empty() ? U"1" : condition) + U"; ";
+    if (!condition.empty()) known.emplace(condition, 0);
   }
-  if (conditions.empty()) return counts;
-  for (const QJPLIM_VARINFO& each : AskSummary(server, rows, rows.columns))
-    counts.push_back(each.n > 0 ? static_cast<std::int64_t>(each.sum) : 0);
+  if (known.size() == 1) known.begin()->second = AskNumRows(server, {table, known.begin()->first});
+  if (known.size() > 1) {
+    Selection rows{table};
+    for (const auto& [condition, count] : known) {
+      rows.columns.push_back(source.OwnPrefix() + U"rows_" + FromAscii(std::to_string(rows.columns.size())));
+      rows.program += rows.columns.back() + U" = " + condition + U"; ";
+    }
+    auto next = known.begin();
+    for (const QJPLIM_VARINFO& each : AskSummary(server, rows, rows.columns))
+      next++->second = each.n > 0 ? static_cast<std::int64_t>(each.sum) : 0;
+  }
+  for (std::size_t i = 0; i < conditions.size(); ++i) {
+    if (!conditions[i].empty()) counts[i] = known.at(conditions[i]);
+  }
   return counts;
 }
 
@@ -58,7 +69,8 @@ class CountedNotes {
       const auto isIt = [&](const Text& result) { return IsSameName(result, note.variable); };
       return !note.variable.empty() && !results.empty() && std::ranges::none_of(results, isIt);
     });
-    for (const Note& note : notes) conditions.push_back(note.rows);
+    for (const Note& note : notes)
+      conditions.push_back(note.isOfSelected ? note.rows + And(rows.where) : note.rows);
     if (found.program.empty()) {
       for (const RowNotes::Note& note : found.notes) conditions.push_back(note.rows + And(rows.where));
     }
@@ -70,11 +82,10 @@ class CountedNotes {
       server.snapshot->counts[{rows.table, rows.where}] = counts.back();
       counts.pop_back();
     }
-    for (std::size_t i = 0; i < notes.size(); ++i) {
-      const bool isKnown = std::ranges::find(sentences, notes[i].sentence) != sentences.end();
-      if (counts[i] > 0 && !isKnown) sentences.push_back(notes[i].sentence);
-    }
-    counts.erase(counts.begin(), counts.begin() + std::ssize(notes));
+    auto count = counts.begin();
+    std::erase_if(notes, [&](const Note& note) { return (*count++ > 0) == note.isAbsent; });
+    counts.erase(counts.begin(), count);
+    TakeGeneral(std::move(notes), written.Source());
     if (found.notes.empty()) return;
     if (!found.program.empty()) {
       rows.program = found.program;
@@ -85,7 +96,7 @@ class CountedNotes {
   }
 
   const Text& Certain() const { return found.certain; }
-  const std::vector<Text>& Sentences() const { return sentences; }
+  const std::vector<Note>& General() const { return general; }
   // Calls `take` with each note that applies, and the number of rows.
   template <typename Take>
   void ForEach(Take take) const {
@@ -125,6 +136,18 @@ class CountedNotes {
   }
 
  private:
+  // Leaves out those to which their further clauses don't apply.
+  void TakeGeneral(std::vector<Note> notes, const SourceText& source) {
+    std::vector<Text> conditions;
+    for (const Note& note : notes) conditions.insert(conditions.end(), {note.others, note.without});
+    const std::vector<std::int64_t> more = CountRows(server, rows.table, source, conditions);
+    for (std::size_t i = 0; i < notes.size(); ++i) {
+      const bool isIt = more[2 * i] > 0 && (notes[i].without.empty() || more[2 * i + 1] == 0),
+                 isKnown = std::ranges::find(general, notes[i].sentence, &Note::sentence) != general.end();
+      if (isIt && !isKnown) general.push_back(std::move(notes[i]));
+    }
+  }
+
   // Without the numbers and conversions of dates, such as `day` instead of day * 86400.
   void TakeNames(const ParsedText& written) {
     const auto [shown, certain, program, changes, hasBranches] = written.FindRowNotes();
@@ -163,7 +186,7 @@ class CountedNotes {
 
   const ServerAddress& server;
   Selection rows;
-  std::vector<Text> sentences;  // of notes without a number
+  std::vector<Note> general;  // without a number
   RowNotes found;
   std::vector<std::int64_t> counts;
 };
@@ -221,6 +244,22 @@ void RefuseLosses(const CountedNotes& notes) {
   throw std::runtime_error(found);
 }
 
+// Prints these notes, or refuses to change rows: to purge any, since they can't be restored.
+void TellGeneral(const std::vector<Note>& notes, UseOfRows use, const std::string& table) {
+  std::string refused;
+  for (const Note& note : notes) {
+    const std::string sentence = WithoutControls(Encode(note.sentence));
+    const bool isRefused = use == UseOfRows::Purge || (use == UseOfRows::Change && note.refusesChanges);
+    isRefused ? (void)refused.append(sentence + '\n') : PrintInfo(sentence);
+  }
+  if (refused.empty()) return;
+  throw std::runtime_error(
+      refused + "Nothing was changed." +
+      (use == UseOfRows::Purge
+           ? " If this is intended, delete the rows first, and then write: zolt purge-rows " + ForShell(table)
+           : ""));
+}
+
 // Refuses a change of rows that are only selected because a calculation has no result, or to purge rows that
 // are selected because any value is missing: they can't be restored.
 void RefuseUndecided(const ServerAddress& server, const Selection& rows, const CountedNotes& notes,
@@ -257,7 +296,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   if (const std::optional<bool> truth = written.FindFixedTruth()) return PrintInfo(SameForAll(*truth));
   try {
     const CountedNotes notes(server, rows, written, use, results);
-    for (const Text& sentence : notes.Sentences()) PrintInfo(WithoutControls(Encode(sentence)));
+    TellGeneral(notes.General(), written.Source().purpose == Purpose::Update ? UseOfRows::Change : use,
+                rows.table);
     if (use >= UseOfRows::Change) RefuseUndecided(server, rows, notes, written, use);
     RefuseLosses(notes);
     notes.ForEach([](const RowNotes::Note& note, std::int64_t count) {

@@ -58,7 +58,7 @@ void CheckThousands(const AnalyzedText& text);
 void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constant);  // amount > 10.000
 void CheckWrittenText(const AnalyzedText& text, const Node& value);                  // code = 0104
 
-// time_checks.cpp: times and dates that are compared with texts in another form
+// time_checks.cpp: times of the day, dates that are compared with texts, and whole days
 void CheckTimes(const AnalyzedText& text);
 void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView written, bool isOrder);
 
@@ -92,6 +92,8 @@ Text WithoutUnit(TextView value, const TextValues& its);
 // Converts such a text: code + 0 or substr(wave, 2) + 0.
 Text ToNumber(TextView value, const TextValues& its);
 bool IsMissingLiteral(const Node& node);
+// Whether rows are selected that don't meet a part of the condition, as in not (price < 5).
+bool IsNegated(const AnalyzedText& text, const Node& part);
 
 // date_checks.cpp: invalid dates, and dates that meet texts or dates with times
 void CheckUnits(const AnalyzedText& text);

@@ -105,22 +105,25 @@ void CheckPattern(const AnalyzedText& text, const ComparedConstant& its) {
       its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.');
 }
 
-// land = 5 and land = '5' beside 05: spreadsheets show such codes without their zeros
+// land = 5 and land = '5' beside 05, since spreadsheets show such codes without their zeros, and price =
+// '100' beside 100.00
 void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
   constexpr std::size_t kMostZeros = 10;
-  const KnownColumn* const column = text.ColumnOf(*its.value);
-  const Text digits(WithoutQuotes(its.written));
+  const TextView digits = WithoutQuotes(its.written);
   const bool isNumber = !digits.empty() && std::ranges::all_of(digits, IsAsciiDigit);
-  if (its.IsOrdered() || !isNumber || !column || !column->isText || its.value->symbol->isAssigned) return;
-  const Text name = NameLiteral(*column);
-  const auto has = [&](const Text& code) { return text.HasRows(name + U" = " + InQuotes(code)); };
-  if (has(digits) || !text.HasRows(U"'00' <= # < '0:'", name)) return;
-  const std::size_t longest = std::min(static_cast<std::size_t>(column->length), digits.size() + kMostZeros);
-  for (Text code = U'0' + digits; code.size() <= longest; code.insert(0, 1, U'0')) {
-    if (has(code))
-      throw LikelyMistake(U"Codes in \"", column->name, U"\" have leading zeros. Write ", InQuotes(code),
-                          U" instead of ", digits, U".");
-  }
+  const Text value = !its.IsOrdered() && isNumber && its.value->isText ? text.InClauses(*its.value) : Text();
+  const auto has = [&](const Text& code) { return text.HasRows(value + U" = " + InQuotes(code)); };
+  if (value.empty() || has(Text(digits)) || !text.HasRows(value + U" + 0 = " + Text(digits))) return;
+  const Text number = Text(text.Whole(*its.value)) + U" + 0";
+  Text code = U'0' + Text(digits);
+  while (code.size() <= digits.size() + kMostZeros && !has(code)) code.insert(0, 1, U'0');
+  if (code.size() > digits.size() + kMostZeros)
+    throw LikelyMistake(U"No text is ", InQuotes(digits), U". To compare numbers, write: ",
+                        its.isOnly ? text.WithAll({text.Replace(*its.value, number),
+                                                   {its.place.begin, its.place.end, Text(digits)}})
+                                   : number);
+  throw LikelyMistake(U"Codes in \"", text.Whole(text.SourceOf(*its.value)), U"\" have leading zeros. Write ",
+                      InQuotes(code), U" instead of ", digits, U".");
 }
 
 // rate in (1,7, 2,3), if the column has decimals

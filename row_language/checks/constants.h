@@ -55,6 +55,8 @@ struct WrittenTime {
   int seconds = 0;  // if the first number has hours
   int colons = 0;
   bool hasHalf = false;  // AM or PM
+
+  bool IsNumber() const { return colons == 0 && !hasHalf; }  // 9 and 9.30 may be anything
 };
 std::optional<WrittenTime> ReadTime(TextView text);
 

@@ -29,18 +29,6 @@ void CheckLiteral(const AnalyzedText& text, const Node& value, const std::string
   throw LikelyMistake(U"For a missing text, write: ", text.With(text.Replace(missing, U"''")));
 }
 
-// Whether rows are selected that don't meet a part of the condition, as in not (price < 5).
-bool IsNegated(const AnalyzedText& text, const Node& part) {
-  const Node* inner = &part;
-  bool isNegated = false;
-  for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
-    if (std::ranges::find(node.arguments, inner) == node.arguments.end()) continue;
-    isNegated ^= node.kind == Node::Not;
-    inner = &node;
-  }
-  return isNegated;
-}
-
 // region = 5 and region in (5 7) with these numbers, or region > 5, where '10' is less than '5'. In
 // bonus < 5 and not (bonus > 5), texts without a number would be selected, too.
 [[noreturn]] void RefuseNumber(const AnalyzedText& text, const Node& value,
@@ -92,6 +80,7 @@ void CheckOrder(const AnalyzedText& text, const Node& comparison) {
   if (!IsOrder(comparison) || !first.isText || !second.isText) return;
   const bool isReversed = text.IsConstant(first), hasLimit = isReversed || text.IsConstant(second);
   const Node &value = isReversed ? second : first, &other = isReversed ? first : second;
+  if (hasLimit && LeadingNumber(text, other).empty()) return;  // without reading the column
   const TextValues &its = text.TextsOf(value), &others = text.TextsOf(other);
   const Text texts = text.InClauses(value), than = text.InClauses(other),
              limit = hasLimit ? LeadingNumber(text, other) : ToNumber(than, others);
@@ -194,6 +183,17 @@ void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const 
 }
 
 }  // namespace
+
+bool IsNegated(const AnalyzedText& text, const Node& part) {
+  const Node* inner = &part;
+  bool isNegated = false;
+  for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
+    if (std::ranges::find(node.arguments, inner) == node.arguments.end()) continue;
+    isNegated ^= node.kind == Node::Not;
+    inner = &node;
+  }
+  return isNegated;
+}
 
 Text AdviseLoading(const AnalyzedText& text, const Node& value) {
   if (!text.TextsOf(value).mustBeLoaded) return {};

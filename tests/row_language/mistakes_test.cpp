@@ -489,7 +489,7 @@ bool SelectsAny(const Text& clause, const std::vector<std::string>& texts) {
   });
 }
 
-TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
+TEST(Mistakes, TextsThatAreComparedInAnotherFormAreNoted) {
   const std::vector<std::string> full{"07:30:00", "09:00:00", "24:10:00"}, minutes{"07:30", "09:00", "17:45"},
       spreadsheet{"7:30", "9:00", "17:45"}, mornings{"7:30:00", "9:00:00"}, others{"A:1", "12", "9"},
       calls{"01:39", "00:45", "02:10", "k.A."}, hours{"162:30", "38:15", "8:45"},
@@ -498,62 +498,66 @@ TEST(Mistakes, TimesAreComparedAsTheyAreInTheTable) {
   const struct {
     const std::vector<std::string>& texts;
     TextView clause;
-    std::string explanation;
+    bool isNoted;
   } kCases[] = {
-      {full, U"region < '9:00:00'", "are written as 09:00:00. Write: region < '09:00:00'"},
-      {full, U"region > '9'", "Write: region > '09:00:00'"},
-      {full, U"'07:00' <= region <= '09:00'", "Write: '07:00' <= region <= '09:00:00'"},
-      {full, U"'09:00' < region", "Write: '09:00:00' < region"},
-      {full, U"region in ('7:30 am' '10:00')", "Write: region in ('07:30:00' '10:00')"},
-      {full, U"region < '09:00' or region >= '09:00' or '09:00' > region or '24:00:00' < region", ""},
-      {full, U"region ~= '09:00:00' or region = '9'", ""},
-      {minutes, U"region >= '9:00'", "The times in region are written as 09:00. Write: region >= '09:00'"},
-      {minutes, U"'5:30 pm' > region", "Write: '17:30' > region"},
-      {minutes, U"region >= '9.30'", "are written as 09:30. Write: region >= '09:30'"},
-      {minutes, U"region < '09:00:00'", "Write: region < '09:00'"},
-      {minutes, U"region >= '09:00' and region <= '09:00:30' or region = '17:45'", ""},
-      {spreadsheet, U"region >= '09:00'", "Write: substr('0' || region, index(region, ':') - 1) >= '09:00'"},
-      {spreadsheet, U"substr('0' || region, length(region) - 3) >= '9:00'", "length(region) - 3) >= '09:00'"},
-      {spreadsheet, U"region = '09:00'", "Write: region = '9:00'"},
-      {spreadsheet, U"region = '9:00' or region in ('17:45')", ""},
-      {mornings, U"region < '12:00'", "Write: substr('0' || region, index(region, ':') - 1) < '12:00:00'"},
-      {mornings, U"region < '8:00:00'", ""},
-      {others, U"region > '9:00'", "region contains texts that can't be compared with '9:00' as times."},
-      {others, U"region = '12' or region = '10:00'", ""},
+      {full, U"region < '9:00:00'", true},
+      {full, U"region > '9'", true},
+      {full, U"'07:00' <= region <= '09:00'", true},
+      {full, U"'09:00' < region", true},
+      {full, U"region in ('7:30 am' '10:00')", true},
+      {full, U"region < '09:00' or region >= '09:00' or '09:00' > region or '24:00:00' < region", false},
+      {full, U"region ~= '09:00:00' or region = '9'", false},
+      {minutes, U"region >= '9:00'", true},
+      {minutes, U"'5:30 pm' > region", true},
+      {minutes, U"region >= '9.30'", true},
+      {minutes, U"region < '09:00:00'", true},
+      {minutes, U"region >= '09:00' and region <= '17:30' or region = '17:45'", false},
+      {spreadsheet, U"region >= '09:00'", true},
+      {spreadsheet, U"substr('0' || region, length(region) - 3) >= '9:00'", true},
+      {spreadsheet, U"region = '09:00'", true},
+      {spreadsheet, U"region = '9:00' or region in ('17:45')", false},
+      {mornings, U"region < '12:00'", true},
+      {mornings, U"region < '8:00:00'", false},
+      {others, U"region > '9:00'", true},
+      {others, U"region = '12' or region = '10:00'", false},
       // all constants of a value are corrected at once, before `and` is compared with `or`
-      {minutes, U"region > '8:00' and region < '16:00'", "Write: region > '08:00' and region < '16:00'"},
-      {minutes, U"region > '16:00' or region < '8:00'", "Write: region > '16:00' or region < '08:00'"},
-      {minutes, U"region < '9:00' and region > '8:00'", "Write: region < '09:00' and region > '08:00'"},
-      {spreadsheet, U"'8:00' < region <= '10:00'",
-       "Write: '08:00' < substr('0' || region, index(region, ':') - 1) <= '10:00'"},
-      {digits, U"region < '9:00' and region = '14:30'", "compared with '9:00' as times."},
+      {minutes, U"region > '8:00' and region < '16:00'", true},
+      {minutes, U"region > '16:00' or region < '8:00'", true},
+      {minutes, U"region < '9:00' and region > '8:00'", true},
+      {spreadsheet, U"'8:00' < region <= '10:00'", true},
+      {digits, U"region < '9:00' and region = '14:30'", true},
       // minutes and seconds
-      {calls, U"region > '00:01:30'", "can't be compared with '00:01:30' as times."},
-      {calls, U"region > '01:30'", ""},
-      {runs, U"region < '1:10:00'", "compared with '1:10:00' as times."},
-      {laps, U"region < '1:00.50' and region > '1:00' and region > '59.40'", ""},
+      {calls, U"region > '00:01:30'", true},
+      {calls, U"region > '01:30'", true},
+      {calls, U"region <= '01:30'", false},
+      {runs, U"region < '1:10:00'", true},
+      {laps, U"region < '1:00.50' and region > '1:00' and region > '59.40'", false},
       // hundreds of hours, negative ones, AM and PM
-      {hours, U"region > '40:00'", "Write: substr('00' || region, index(region, ':') - 1) > '040:00'"},
-      {hours, U"substr('00' || region, length(region) - 3) > '040:00'", ""},
-      {balances, U"region > '-1:00'", "compared with '-1:00' as times."},
-      {balances, U"region > '0:00'", ""},
-      {halves, U"region >= '9:00 AM'", "compared with '9:00 AM' as times."},
-      {halves, U"region in ('13:45' '8:15 AM')", "compared with '13:45' as times."},
-      {halves, U"region = '8:15 am'", "compared with '8:15 am' as times."},
-      {halves, U"region = '20:15' or region = '9:00'", ""},
-      {halves, U"region = '0:05'", "compared with '0:05' as times."},
+      {hours, U"region > '40:00'", true},
+      {hours, U"substr('00' || region, length(region) - 3) > '040:00'", false},
+      {balances, U"region > '-1:00'", true},
+      {balances, U"region > '0:00'", false},
+      {halves, U"region >= '9:00 AM'", true},
+      {halves, U"region in ('13:45' '8:15 AM')", true},
+      {halves, U"region = '0:05'", true},
+      {halves, U"region = '8:15 am'", true},
+      {halves, U"region = '20:15' or region = '9:00'", false},
   };
   for (const auto& each : kCases) {
     SourceText written = Written(each.clause, Purpose::Clause);
     written.hasRows = [&](const Text& rows) { return SelectsAny(rows, each.texts); };
-    const std::string sentence = ToUtf8(ParsedText(written).FindMistake().value_or(Text()));
-    EXPECT_EQ(sentence.empty(), each.explanation.empty()) << ToUtf8(each.clause) << ": " << sentence;
-    EXPECT_THAT(sentence, testing::EndsWith(each.explanation)) << ToUtf8(each.clause);
+    const ParsedText parsed(written);
+    EXPECT_EQ(parsed.FindMistake().value_or(Text()), U"") << ToUtf8(each.clause);
+    const std::vector<Note> notes = parsed.FindNotes();
+    const auto isIt = [&](const Note& note) {
+      const auto has = [&](const Text& rows) { return !rows.empty() && SelectsAny(rows, each.texts); };
+      const Text rows = note.isOfSelected ? note.rows + U" and (" + Text(each.clause) + U')' : note.rows;
+      return has(rows) != note.isAbsent && (note.others.empty() || has(note.others)) && !has(note.without);
+    };
+    const auto found = std::ranges::find_if(notes, isIt);
+    EXPECT_EQ(found != notes.end(), each.isNoted)
+        << ToUtf8(each.clause) << (found == notes.end() ? "" : ": " + ToUtf8(found->sentence));
   }
-  SourceText written = Written(U"limit = '9:00'; late = region > limit", Purpose::Program);
-  written.hasRows = [&](const Text& rows) { return SelectsAny(rows, minutes); };
-  EXPECT_EQ(ToUtf8(ParsedText(written).FindMistake().value_or(Text())),
-            "The times in region are written as 09:00. Write: limit = '09:00'");
 }
 
 TEST(Mistakes, TimesOfTheDayAreFoundInDates) {

@@ -343,7 +343,7 @@ TEST_F(ClientProgram, ExplainsHowToForecastSumsOfZero) {
   for (const std::string by : {"", " --by shop"}) {
     const std::string forecast = " --time day --ahead 1" + by + " --csv 2>&1 > /dev/null";
     const std::string advice =
-        Run("zolt forecast t '" + name + ":sum' --where \"shop ne 'c'\"" + forecast).text;
+        Run("zolt forecast t '" + name + ":sum' --where \"shop in ('a' 'b')\"" + forecast).text;
     EXPECT_THAT(advice, testing::StartsWith(name + " has no values in some periods")) << by;
     const std::string commands = advice.substr(advice.find('\n') + 1);
     EXPECT_EQ(Run("(" + commands + ") > /dev/null 2>&1; echo $?").text, "0\n") << commands;
@@ -908,7 +908,7 @@ TEST_F(ClientProgram, WarnsOfTablesWithManyEmptyCells) {
   Run("(echo a,b; for i in $(seq 1100); do echo a$i,b$i; done) > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt crosstab t a b 2>&1 > /dev/null").text,
               testing::MatchesRegex(".* 1100 rows and 1100 columns.* 'zolt count' with --by a,b.\n"));
-  EXPECT_EQ(Run("zolt crosstab t a b --where 'a < \"a2\"' 2>&1 > /dev/null").text, "");
+  EXPECT_EQ(Run("zolt crosstab t a b --where 'index(a, \"a1\") = 1' 2>&1 > /dev/null").text, "");
 }
 
 TEST_F(ClientProgram, WritesAllDigitsOfProbabilitiesToCsv) {
@@ -2174,9 +2174,9 @@ TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
   const std::string note =
       "Some texts begin with spaces, which trim() keeps. To remove them, write left() instead.\n";
   const std::pair<const char*, std::string> cases[] = {
-      {"trim(city) = 'Berlin' and trim(city) ~= 'berlin'", note + "1\n"},
+      {"trim(city) = 'Berlin' and trim(city) ~= 'Paris'", note + "1\n"},
       {"not (upper(TRIM(lower(city))) ~= 'BERLIN')", note + "1\n"},
-      {"trim(city) in ('Rome' 'Berlin') and trim(city) ~= 'Rome'", note + "1\n"},
+      {"trim(city) in ('Rome' 'Berlin') and trim(city) ~= 'Paris'", note + "1\n"},
       {"left(city) = 'Berlin' or left(trim(city)) = 'Berlin'", "2\n"},
       {"trim(city) = 'Paris' or trim(city) in ('berlin' 'Ber') or city = 'trim(city)'", "1\n"},
       {"trim(city) in (' Berlin')", "1\n"},

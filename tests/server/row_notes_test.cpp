@@ -254,6 +254,47 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
               testing::EndsWith("t: 3 rows deleted.\n"));  // only tells that a price is missing
 }
 
+// Rows are only changed if a comparison of texts selects what it says.
+TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
+  Run("printf 'class,room,pay,due,icd,nuts,account,zip,start,stop,read\\n"
+      "5a,R-98,Out,2024-05-20,E11.9,DE1,445100,01067,8:05,9:30,2024-06-01 07:15\\n"
+      "9b,R-99,In,unknown,E11.65,DE11,451000,10115,9:30,10:15,2024-06-01 20:00\\n"
+      "10a,R-100,In,2024-07-01,I10,DE21,500100,99084,10:00,9:45,k.A.\\n' > " +
+      file + "; zolt load " + file + " s --text account");
+  const std::string byCharacters = "Texts are compared by their characters",
+                    isNever = " is never 'out', so this leaves out no row.\nTo ignore capitals, write: ";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"class >= '10a'", byCharacters},
+      {"room < 'R-100'", byCharacters},
+      {"start > stop", byCharacters},
+      {"start < '9:00'", byCharacters},
+      {"due > '2024-06-16'", "Texts that begin with a letter are greater than '2024-06-16'."},
+      {"due > '2024-06-16' and due < ':'", "s: 1 row deleted."},
+      {"pay <> 'out'", "pay" + isNever + "lower(pay) <> 'out'\nNothing was changed."},
+      {"not (upper(pay) in ('out'))", "upper(pay) is never one of ('out')"},
+      {"pay <> 'Out'", "s: 2 rows deleted."},
+      {"read <= '2024-06-01'",
+       "Some texts begin with '2024-06-01', but aren't equal to it. For all of them, write: "
+       "substr(read, 1, 10) <= '2024-06-01'\ns: 0 rows deleted."},
+      // codes
+      {"icd >= 'E11.9'", "s: 2 rows deleted."},
+      {"'DE1' <= nuts < 'DE2'", "s: 2 rows deleted."},
+      {"account >= '45'", "s: 2 rows deleted."},
+      {"zip < '1'", "s: 1 row deleted."},
+  };
+  for (const auto& [clause, result] : kCases) {
+    EXPECT_THAT(Run("zolt delete-rows s --where \"" + clause + '"').text, testing::StartsWith(result))
+        << clause;
+    Run("zolt restore-rows s");
+  }
+  EXPECT_THAT(Run("zolt update s \"if class >= '10a' then room = 'x'\"").text,
+              testing::EndsWith("Nothing was changed.\n"));
+  EXPECT_THAT(
+      Run("zolt purge-rows s --where \"read > '2024-06-01'\"").text,
+      testing::EndsWith("Nothing was changed. If this is intended, delete the rows first, and then write: "
+                        "zolt purge-rows s\n"));
+}
+
 TEST_F(RowNotes, AreCountedByOneRequest) {
   std::atomic<int> requests;
   const Relay counting(geteuid(), address, [&requests] { ++requests; });
@@ -261,6 +302,7 @@ TEST_F(RowNotes, AreCountedByOneRequest) {
       {"count t --where 'units > 3'", 2},
       {"count t --where 'price < 3 or units < id + 1 or units * 0.1 <> price * 0.3' | grep -x 5", 2},
       {"count t --where 'price < 3' --by region", 3},
+      {"count t --where \"region <> 'East' and region > 'Ea'\"", 2},
       {"update t 'price = price / 2'", 2},
       {"update t 'price = log(price) / units' --where 'units > 1'", 2},
   };
