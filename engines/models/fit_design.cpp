@@ -1,6 +1,7 @@
 #include "engines/models/fit_design.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "groups/scan_groups.h"
 #include "numeric/linear/precise_tests.h"
@@ -28,23 +29,20 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
   return Agreed(ccx, [&] { return CheckForResults(ccx, bytes); });
 }
 
-// The test of an effect, unless it takes more than some seconds because it eliminates so many columns from
-// others. Each product takes longer if the test of a large effect has as many functions.
+// The test of an effect, unless it needs more products because it eliminates so many columns from others.
+// Each product takes longer if the test of a large effect has as many functions.
 std::optional<HypothesisTest> TestQuickly(const LinearFit& fit, std::span<const TestedEffect> effects,
-                                          const ColumnRange& tested, bool isLarge) {
-  constexpr double kMostProducts = 1e10;
-  if (isLarge) {
-    const double others = fit.shape.LevelOf(tested.first) < 0 ? 0 : fit.columns - tested.count;
-    if (tested.count * others * others <= kMostProducts) {
-      const std::optional<HypothesisTest> found = TestManyLevels(fit, effects);
-      if (found) return found;
-    }
+                                          const ColumnRange& tested, bool isLarge, double mostProducts) {
+  const double others = fit.shape.LevelOf(tested.first) < 0 ? 0 : fit.columns - tested.count;
+  if (tested.count * others * others <= mostProducts) {
+    const std::optional<HypothesisTest> found = TestUncontained(fit, effects);
+    if (found) return found;
   }
   double involved = 0;
   for (const auto& [columns, relation] : effects)
     involved += relation == EffectRelation::Other ? 0 : columns.count;
   const double eliminated = static_cast<double>(fit.dependentColumns.size()) + tested.count;
-  if (involved * eliminated * eliminated > (isLarge ? kMostProducts / 10 : kMostProducts)) return {};
+  if (involved * eliminated * eliminated > (isLarge ? mostProducts / 10 : mostProducts)) return {};
   return TestHypothesis(fit, TypeIIIHypothesis(fit, effects));
 }
 
@@ -179,6 +177,8 @@ bool HasDiverging(const ModelDesign& design, const FittedModel& model, std::size
 
 void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model,
                  const PreciseProblem* precise) {
+  constexpr double kMostProducts = 1e10;  // takes some seconds; other clients wait for all tests
+  const double mostProducts = options.testsMore ? kMostProducts : HUGE_VAL;
   const auto& effects = design.effects.Effects();
   const bool isFirst = model.tests.empty();
   model.tests.resize(effects.size(), {0, kMissing});
@@ -205,13 +205,9 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
     }
     std::optional<HypothesisTest> found;
     if (precise && !raw) found = TestPrecisely(*precise, standings, fit.rank);
-    if (!found && isFirst && options.testsMore) {
-      found =
-          TestQuickly(fit, standings, model.ranges[i], isLarge).value_or(HypothesisTest{kMissing, kMissing});
-    } else if (!found && isFirst) {
-      found = TestHypothesis(fit, TypeIIIHypothesis(fit, standings));
-    }
-    if (found) test = *found;
+    if (!found && !isFirst) continue;
+    if (!found) found = TestQuickly(fit, standings, model.ranges[i], isLarge, mostProducts);
+    test = found.value_or(HypothesisTest{kMissing, kMissing});
   }
 }
 

@@ -426,7 +426,7 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
 
 // Without containing effects, the functions are the estimates of the levels. Columns of other effects that
 // depended on the levels would take their place, so the levels may differ like them.
-std::optional<HypothesisTest> TestManyLevels(const LinearFit& fit, std::span<const TestedEffect> effects) {
+std::optional<HypothesisTest> TestUncontained(const LinearFit& fit, std::span<const TestedEffect> effects) {
   const auto tested = std::ranges::find(effects, EffectRelation::Tested, &TestedEffect::relation);
   const ColumnRange range = tested->columns;
   const bool isContained = std::ranges::count(effects, EffectRelation::Contains, &TestedEffect::relation) > 0;

@@ -39,8 +39,9 @@ struct HypothesisTest {
   double ss = 0;  // missing without functions; .I if they certainly differ from 0 but have no variance
 };
 HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis);
-// The same result for the TypeIIIHypothesis of an effect with hundreds of levels, whose functions would need
-// much time and memory. Empty if another effect contains the levels, or if it wouldn't be precise.
-std::optional<HypothesisTest> TestManyLevels(const LinearFit& fit, std::span<const TestedEffect> effects);
+// The same result for the TypeIIIHypothesis of an effect that no other contains, in less time and memory. It
+// takes no rounding errors in the coefficients of dependent columns for something that they explain. Empty if
+// another effect contains this one, or if it wouldn't be precise.
+std::optional<HypothesisTest> TestUncontained(const LinearFit& fit, std::span<const TestedEffect> effects);
 
 }  // namespace zolt

@@ -30,12 +30,19 @@ void AddTimes(const DoubleDouble& factor, std::span<const DoubleDouble> numbers,
   for (std::size_t i = 0; i < numbers.size(); ++i) sum[i] += factor * numbers[i];
 }
 
-// Whether values with this sum of squares need all digits of a double, as most decimal fractions do. Whole
-// numbers, halves and the like are exact, even if they are large.
-bool HasRoundedValues(const DoubleDouble& squares) {
-  constexpr int kBitsOfExact = 90;
-  return squares.high > 0 &&
-         std::remainder(squares.low, std::ldexp(1.0, std::ilogb(squares.high) - kBitsOfExact)) != 0;
+// Whether the values of a column need all digits of a double, as most decimal fractions do. Whole numbers,
+// halves and the like are exact, even if they are large. The last digits of some products may cancel, so all
+// are checked: sums of values, and sums of products, which have twice as many digits.
+bool HasRoundedValues(const PreciseProblem& problem, std::int32_t column) {
+  constexpr int kBitsOfSum = 50, kBitsOfProduct = 90;
+  for (std::int32_t other = 0; other <= problem.columns; ++other) {
+    const bool isSum = problem.kinds[static_cast<std::size_t>(other)] == PreciseProblem::Level;
+    const DoubleDouble& product = problem.At(column, other);
+    if (product.high == 0) continue;
+    const double last = std::ldexp(1.0, std::ilogb(product.high) - (isSum ? kBitsOfSum : kBitsOfProduct));
+    if (std::remainder(product.high, last) != 0 || std::remainder(product.low, last) != 0) return true;
+  }
+  return false;
 }
 
 // The packed cross-products of linear combinations of columns.
@@ -203,14 +210,13 @@ struct PreciseFit::Axes {
   }
 
   // The square of the error with which a column depends on others, because their values are rounded as in
-  // 1.8 * celsius + 32; 0 for columns with an axis of their own.
-  double RoundingOfDependence(std::size_t place) const {
+  // 1.8 * celsius + 32; 0 for columns with an axis of their own. `roundings` are those of the columns.
+  double RoundingOfDependence(std::size_t place, std::span<const double> roundings) const {
     if (fit->orthogonalized[place].squares.high != 0) return 0;
     double sum = 0;
     for (std::size_t i = 0; i <= place; ++i) {
       const double weight = fit->orthogonalized[place].weights[i].high;
-      const DoubleDouble& squares = sorted.products[PackedPlace(i, i)];
-      if (HasRoundedValues(squares)) sum += weight * weight * kRounding * kRounding * squares.high;
+      sum += weight * weight * roundings[i];
     }
     return sum;
   }
@@ -231,8 +237,13 @@ std::vector<PreciseFit::Vector> PreciseFit::FindVectors(const PreciseProblem& pr
   columns.push_back(problem.columns);
   const Axes axes(problem, columns);
   std::vector<Vector> found = axes.Vectors();
+  std::vector<double> roundings;
+  for (const std::int32_t column : axes.columns) {
+    const double squares = HasRoundedValues(problem, column) ? problem.At(column, column).high : 0;
+    roundings.push_back(kRounding * kRounding * squares);
+  }
   for (std::size_t i = 0; i < columns.size(); ++i)
-    found[static_cast<std::size_t>(axes.columns[i])].rounding += axes.RoundingOfDependence(i);
+    found[static_cast<std::size_t>(axes.columns[i])].rounding += axes.RoundingOfDependence(i, roundings);
   return found;
 }
 

@@ -55,7 +55,7 @@ void ExpectSameTest(const LinearFit& found, const LinearFit& expected, std::span
   const HypothesisTest general = TestHypothesis(expected, TypeIIIHypothesis(expected, all));
   EXPECT_GT(general.df, 1);
   for (const LinearFit* const fit : {&found, &expected}) {  // in the second one, no levels are apart
-    const std::optional<HypothesisTest> test = TestManyLevels(*fit, all);
+    const std::optional<HypothesisTest> test = TestUncontained(*fit, all);
     ASSERT_TRUE(test);
     EXPECT_EQ(test->df, general.df);
     EXPECT_NEAR(test->ss, general.ss, 1e-7 * general.ss);

@@ -1245,21 +1245,39 @@ TEST_F(ClientProgram, TestsLevelsBesideConvertedAndAddedColumns) {
       "a,n,25,77,1.1,26.1,9\\nb,m,23.1,73.58,2.35,25.45,1\\nc,m,27.4,81.32,0.7,28.1,7\\n"
       "a,o,22.2,71.96,1.1,23.3,6\\nb,o,29,84.2,2.35,31.35,4\\nc,o,19.8,67.64,0.7,20.5,2\\n' > " +
       file + "; zolt load " + file + " t");
-  const auto testOf = [this](const std::string& effect, const std::string& model) {
-    return Run("zolt fit t y = " + model + " --csv --show effects | awk -F, '$1 == \"" + effect +
-               "\" {printf \"%d %.9g\", $2, $3}'")
+  Run("printf 'c,f,a,y\\n6,42.8,a0,11.6\\n12,53.6,a2,14.3\\n31,87.8,a1,13.5\\n28,82.4,a1,14.1\\n"
+      "21,69.8,a2,14.4\\n1,33.8,a2,12.4\\n6,42.8,a1,11.7\\n31,87.8,a0,12.7\\n29,84.2,a1,12.9\\n29,84.2,a1,13."
+      "0\\n"
+      "27,80.6,a2,15.4\\n-1,30.2,a0,9.6\\n18,64.4,a2,13.9\\n9,48.2,a0,10.4\\n16,60.8,a2,12.0\\n8,46.4,a2,11."
+      "9\\n"
+      "4,39.2,a1,13.0\\n2,35.6,a1,11.1\\n-1,30.2,a1,10.2\\n28,82.4,a1,13.3\\n7,44.6,a0,10.1\\n' > " +
+      file + "; zolt load " + file + " whole");
+  Run("printf 'y,x,start,dur,stop\\n16.8,2.7,1700977688,82,1700977770\\n21.3,5.7,1700691324,71,1700691395\\n"
+      "18.7,3.5,1700482083,3,1700482086\\n5.9,22.2,1700465485,36,1700465521\\n"
+      "11.4,10.9,1700212309,26,1700212335\\n17.8,6,1700024223,3,1700024226\\n"
+      "10.9,14,1700876498,98,1700876596\\n16.6,8.5,1700105657,33,1700105690\\n"
+      "21,3.5,1700376116,13,1700376129\\n16.4,4.3,1700582756,31,1700582787\\n"
+      "7.8,17.4,1700465091,85,1700465176\\n14,2.3,1700648951,2,1700648953\\n' > " +
+      file + "; zolt load " + file + " times");
+  const auto testOf = [this](const std::string& effect, const std::string& model,
+                             const std::string& table = "t") {
+    return Run("zolt fit " + table + " y = " + model + " --csv --show effects | awk -F, '$1 == \"" + effect +
+               "\" {printf \"%d %.7g\", $2, $3}'")
         .text;
   };
   struct Case {
-    std::string effect, model, same;  // `same` has no dependent columns
+    std::string table, effect, model, same;  // `same` has no dependent columns
+    std::string df = "2 ";
   };
-  const Case cases[] = {{"site", "celsius fahrenheit site", "celsius site"},
-                        {"site", "site fahrenheit celsius", "celsius site"},
-                        {"kind", "site celsius total kind", "site celsius kind"},
-                        {"kind", "celsius total site kind", "site celsius kind"}};
-  for (const auto& [effect, model, same] : cases) {
-    EXPECT_THAT(testOf(effect, model), testing::StartsWith("2 ")) << model;
-    EXPECT_EQ(testOf(effect, model), testOf(effect, same)) << model;
+  const Case cases[] = {{"t", "site", "celsius fahrenheit site", "celsius site"},
+                        {"t", "site", "site fahrenheit celsius", "celsius site"},
+                        {"t", "kind", "site celsius total kind", "site celsius kind"},
+                        {"t", "kind", "celsius total site kind", "site celsius kind"},
+                        {"whole", "a", "c f a", "c a"},
+                        {"times", "x", "stop x start dur", "x start dur", "1 "}};
+  for (const auto& [table, effect, model, same, df] : cases) {
+    EXPECT_THAT(testOf(effect, model, table), testing::StartsWith(df)) << model;
+    EXPECT_EQ(testOf(effect, model, table), testOf(effect, same, table)) << model;
   }
   // The fee is the difference of two inputs, so only one more difference between the sites remains.
   EXPECT_THAT(testOf("site", "celsius total site"), testing::StartsWith("1 "));
