@@ -439,41 +439,36 @@ class FittedSmoothers {
       if (!IsMissing(error)) errors[i] = std::abs(error);
     }
     const auto largest = std::ranges::max_element(errors);
-    Jump jump{.begin = static_cast<std::size_t>(largest - errors.begin())};
+    const auto begin = static_cast<std::size_t>(largest - errors.begin());
     const double ofJump = std::exchange(*largest, 0.0), ofOthers = std::ranges::max(errors);
-    if (!(ofJump > 2 * ofOthers) || jump.begin < enough || jump.begin + enough > size) return {};
-    const auto levelFrom = [&](std::size_t begin) {
-      double sum = 0, known = 0;
-      for (const double value : std::span(plain.values).subspan(begin, enough)) {
-        if (!IsMissing(value)) sum += value, ++known;
-      }
-      return sum / known;
-    };
-    const double before = levelFrom(jump.begin - enough), change = levelFrom(jump.begin) - before;
-    const bool lasts = (levelFrom(size - enough) - before) / change > 0.5;  // unlike that of a campaign
-    if (!lasts) return {};
+    if (!(ofJump > 2 * ofOthers) || begin < enough || begin + enough > size) return {};
     std::vector<Covariate> covariates(series.covariates.begin(), series.covariates.end());
     Covariate& after =
         covariates.emplace_back(Covariate{std::vector<double>(size), std::vector<double>(size)});
-    std::fill(after.values.begin() + static_cast<std::ptrdiff_t>(jump.begin), after.values.end(), 1);
+    Jump jump;
     double least = best.criterion - kClearly;
-    for (const ScaledValues* const scaled : {&plain, logs ? &*logs : nullptr}) {
-      if (!scaled) continue;
-      Smoothing smoothing(
-          {scaled->values, covariates},
-          {.hasTrend = best.model->hasTrend, .isDamped = best.model->isDamped, .season = best.season});
-      smoothing.Fit();
-      const double criterion = Criterion(smoothing, *scaled),
-                   height = smoothing.LastCoefficient() * scaled->scale;
-      // Without errors, nothing tells how much the new level will vary.
-      const double rounding = static_cast<double>(scaled->known) * scaled->rounding * scaled->rounding;
-      if (smoothing.SumOfSquares() <= rounding) return {};
-      if (!(criterion < least)) continue;
-      least = criterion;
-      jump.factor = scaled == &plain ? 1 : std::exp(height);
-      jump.height = scaled == &plain ? height : 0;
+    for (const bool lasts : {true, false}) {  // or fades, as after a campaign or an outage
+      if (!lasts && jump.begin == 0) break;
+      for (std::size_t i = begin; i < size; ++i)
+        after.values[i] = lasts ? 1 : static_cast<double>(size - i) / static_cast<double>(size - begin);
+      for (const Model& model : kModels) {
+        // The season is that of the best model, which may have none.
+        if (!model.isSeasonal || model.isDamped || (model.ofLogs && !logs)) continue;
+        const ScaledValues& scaled = model.ofLogs ? *logs : plain;
+        Smoothing smoothing({scaled.values, covariates}, {.hasTrend = model.hasTrend, .season = best.season});
+        smoothing.Fit();
+        // Without errors, nothing tells how much the new level will vary.
+        const double rounding = static_cast<double>(scaled.known) * scaled.rounding * scaled.rounding;
+        if (smoothing.SumOfSquares() <= rounding) return {};
+        const double criterion = Criterion(smoothing, scaled);
+        if (!(criterion < least)) continue;
+        if (!lasts) return {};
+        least = criterion;
+        const double height = smoothing.LastCoefficient() * scaled.scale;
+        jump = model.ofLogs ? Jump{.begin = begin, .factor = std::exp(height)}
+                            : Jump{.begin = begin, .height = height};
+      }
     }
-    if (jump.factor == 1 && jump.height == 0) return {};
     return jump;
   }
 
@@ -639,19 +634,35 @@ class FittedSmoothers {
 // are rare events.
 void RemoveOutliers(std::span<double> values, const ForecastOptions& options) {
   constexpr std::size_t kFewest = 6, kOfMany = 50;
-  constexpr double kMuch = 5;
+  constexpr double kMuch = 3, kMostLess = 0.7;
   std::vector<std::size_t> known;
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (std::isfinite(values[i])) known.push_back(i);
   }
   if (known.size() < kFewest) return;
+  // Whether the value a season before or after is unknown, or a similar or larger peak.
+  const auto comesAgain = [&](std::size_t i, double peak, std::size_t season) {
+    if (season <= 1 || !CanShowSeason(values.size(), season)) return false;
+    bool isKnown = false;
+    for (const std::size_t other : {i - season, i + season}) {
+      if (other >= values.size() || !std::isfinite(values[other])) continue;
+      if ((values[i] - values[other]) / peak < kMostLess) return true;
+      isKnown = true;
+    }
+    return !isKnown;
+  };
   std::vector<double> peaks(values.size()), steps;
   for (std::size_t k = 1; k < known.size(); ++k) {
-    const double step = values[known[k]] - values[known[k - 1]];
+    const std::size_t i = known[k];
+    const double step = values[i] - values[known[k - 1]];
     steps.push_back(std::abs(step));
     if (k + 1 == known.size()) break;
-    const double next = values[known[k]] - values[known[k + 1]];
-    if (std::signbit(step) == std::signbit(next)) peaks[known[k]] = std::min(std::abs(step), std::abs(next));
+    const double next = values[i] - values[known[k + 1]];
+    const double peak = std::abs(step) < std::abs(next) ? step : next;
+    // A value after a larger step may begin a new level.
+    if (std::signbit(step) == std::signbit(next) && std::abs(step) < 2 * std::abs(next) &&
+        !comesAgain(i, peak, options.season) && !comesAgain(i, peak, options.longSeason))
+      peaks[i] = std::abs(peak);
   }
   const auto middle = steps.begin() + std::ssize(steps) / 2;
   std::ranges::nth_element(steps, middle);
@@ -660,23 +671,8 @@ void RemoveOutliers(std::span<double> values, const ForecastOptions& options) {
   std::size_t count = largest.size() - 1;
   while (count > 0 && !(largest[count - 1] > kMuch * std::max(largest[count], *middle))) --count;
   if (count == 0 || *middle == 0) return;
-
-  const std::vector<double> all(values.begin(), values.end());
-  // Whether the value a season before or after is similar, or unknown.
-  const auto comesAgain = [&](std::size_t i, std::size_t season) {
-    if (season <= 1 || !CanShowSeason(all.size(), season)) return false;
-    bool isKnown = false;
-    for (const std::size_t other : {i - season, i + season}) {
-      if (other >= all.size() || !std::isfinite(all[other])) continue;
-      if (std::abs(all[other] - all[i]) < peaks[i] / 2) return true;
-      isKnown = true;
-    }
-    return !isKnown;
-  };
   for (const std::size_t i : known) {
-    if (peaks[i] >= largest[count - 1] && !comesAgain(i, options.season) &&
-        !comesAgain(i, options.longSeason))
-      values[i] = kMissing;
+    if (peaks[i] >= largest[count - 1]) values[i] = kMissing;
   }
 }
 

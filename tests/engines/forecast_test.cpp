@@ -196,6 +196,11 @@ TEST(ForecastTest, SingleOutliersHardlyMatter) {
   const Forecast week =
       MakeForecast({load}, {.season = 24, .longSeason = 168, .year = 365.25 * 24, .ahead = 168});
   EXPECT_NEAR(week.predicted[load.size() + 147], 300, 20);
+  // Seasons and noise don't hide that a single 0 is one.
+  const std::vector<double> orders{2050, 2262, 1813, 1445, 1762, 1461, 1556, 1431, 1427, 1554,
+                                   1645, 1653, 2016, 2207, 1665, 1361, 1506, 1360, 1453, 0,
+                                   1460, 1552, 1548, 1827, 1737, 1941, 1474, 1458, 1542, 1404};
+  EXPECT_NEAR(MakeForecast({orders}, {.season = 12, .ahead = 12}).predicted[19 + 12], 1400, 100);
 }
 
 // Models with a trend would continue the fall.
@@ -232,8 +237,8 @@ TEST(ForecastTest, SeasonsAreSeenDespiteJumpsAndNoise) {
   }
 }
 
-// A shop that has lost most of its sales also has smaller seasons. After a campaign, the level is the old
-// one.
+// A shop that has lost most of its sales also has smaller seasons. After a campaign or an outage, the level
+// is the old one.
 TEST(ForecastTest, SeasonsGrowWithTheLevelAndCampaignsEnd) {
   std::vector<double> shop, campaign;
   for (int i = 0; i < 72; ++i) {
@@ -248,6 +253,12 @@ TEST(ForecastTest, SeasonsGrowWithTheLevelAndCampaignsEnd) {
     campaign.push_back(100 + 5 * std::sin(i * i) + (i < 15 ? 0 : 400 * std::exp((15 - i) / 15.0)));
   const Forecast later = MakeForecast({campaign}, {.season = 1, .ahead = 60});
   EXPECT_NEAR(later.predicted.back(), 100, 10);
+
+  std::vector<double> visits;
+  for (int i = 0; i < 12; ++i) visits.push_back(100 + 2 * std::sin(i * i));
+  for (const double value : {45, 52, 66, 76, 79, 84, 87, 99}) visits.push_back(value);
+  const Forecast next = MakeForecast({visits}, {.season = 12, .ahead = 12});
+  for (const double value : std::span(next.predicted).last(12)) EXPECT_NEAR(value, 97, 8);
 }
 
 // Even if the new price begins after exactly one season.
