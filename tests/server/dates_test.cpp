@@ -33,12 +33,11 @@ TEST_F(Dates, ReportTimesThatAreSortedAsTexts) {
                          "8:00,17:00,10:72,10:00\n10:00,12:15,8:00, 8:00\n,,,\n";
   const std::string report = Run("zolt load " + file + " shifts").text, start = "conditions: ";
   EXPECT_THAT(report, testing::HasSubstr("Times in start are texts"));
-  const Answer refused = Run("zolt count shifts --where \"start < '9:30'\"");
-  const std::string write = "Write: ", advised = refused.text.substr(refused.text.find(write) + write.size());
-  EXPECT_THAT(
-      Run("zolt count shifts --where \"" + advised.substr(0, advised.find('\n')) + '"').text,
-      testing::AllOf(testing::StartsWith("1 of the selected rows has no value"), testing::EndsWith("\n3\n")));
+  EXPECT_THAT(Run("zolt count shifts --where \"start >= '9:00'\"").text,
+              testing::AllOf(testing::HasSubstr("Write times as 09:05, in the table, too."),
+                             testing::EndsWith("\n1\n")));
   Run(report.substr(report.find(start) + start.size()));
+  EXPECT_EQ(Run("zolt count shifts --where \"start >= '09:00'\"").text, "2\n");
   EXPECT_EQ(Run("zolt count shifts --where '\"\" < start < end'").text, "3\n");
   EXPECT_THAT(Run("zolt load " + file + " shifts --replace --text start").text,
               testing::Not(testing::HasSubstr(start)));
