@@ -118,7 +118,8 @@ struct Note {
   Text others{}, without{};
   bool isAbsent = false;        // whether `rows` must select none instead
   bool isOfSelected = false;    // whether `rows` are only looked for among the selected ones
-  bool refusesChanges = false;  // whether commands that change rows refuse the text then
+  // What commands do that refuse the text then: nothing that can't be restored, no change, or nothing at all.
+  enum Refusal : std::uint8_t { OfPurges, OfChanges, OfAll } refusal = OfPurges;
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed

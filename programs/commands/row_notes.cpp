@@ -244,20 +244,27 @@ void RefuseLosses(const CountedNotes& notes) {
   throw std::runtime_error(found);
 }
 
-// Prints these notes, or refuses to change rows: to purge any, since they can't be restored.
-void TellGeneral(const std::vector<Note>& notes, UseOfRows use, const std::string& table) {
+// Prints these notes, or refuses the command. All changes can be made by a column that chooses the rows.
+void TellGeneral(const std::vector<Note>& notes, UseOfRows use, const std::string& table,
+                 const SourceText& written) {
+  const bool isClause = written.purpose == Purpose::Clause;
+  if (written.purpose == Purpose::Update) use = UseOfRows::Change;
+  const Note::Refusal least = use == UseOfRows::Purge    ? Note::OfPurges
+                              : use == UseOfRows::Change ? Note::OfChanges
+                                                         : Note::OfAll;
   std::string refused;
   for (const Note& note : notes) {
     const std::string sentence = WithoutControls(Encode(note.sentence));
-    const bool isRefused = use == UseOfRows::Purge || (use == UseOfRows::Change && note.refusesChanges);
-    isRefused ? (void)refused.append(sentence + '\n') : PrintInfo(sentence);
+    note.refusal >= least ? (void)refused.append(refused.empty() ? "" : "\n").append(sentence)
+                          : PrintInfo(sentence);
   }
   if (refused.empty()) return;
-  throw std::runtime_error(
-      refused + "Nothing was changed." +
-      (use == UseOfRows::Purge
-           ? " If this is intended, delete the rows first, and then write: zolt purge-rows " + ForShell(table)
-           : ""));
+  if (use >= UseOfRows::Change) refused += "\nNothing was changed.";
+  if (use >= UseOfRows::Change && isClause) {
+    refused += " If this is intended, choose the rows by a column: zolt columns " + ForShell(table) + ' ' +
+               ForShell("chosen = " + Encode(written.text)) + ", and write: --where 'chosen = 1'";
+  }
+  throw std::runtime_error(refused);
 }
 
 // Refuses a change of rows that are only selected because a calculation has no result, or to purge rows that
@@ -296,8 +303,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   if (const std::optional<bool> truth = written.FindFixedTruth()) return PrintInfo(SameForAll(*truth));
   try {
     const CountedNotes notes(server, rows, written, use, results);
-    TellGeneral(notes.General(), written.Source().purpose == Purpose::Update ? UseOfRows::Change : use,
-                rows.table);
+    TellGeneral(notes.General(), use, rows.table, written.Source());
     if (use >= UseOfRows::Change) RefuseUndecided(server, rows, notes, written, use);
     RefuseLosses(notes);
     notes.ForEach([](const RowNotes::Note& note, std::int64_t count) {

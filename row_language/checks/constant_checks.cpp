@@ -77,7 +77,7 @@ bool HasLargeAmounts(const AnalyzedText& text, const Node& value) {
 // amount > 10.000, if the column has amounts from 1000 on, which people write with separators
 void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView written) {
   constexpr int kWidth = 24;
-  static const std::regex kGroups(R"((- ?)?[1-9]\d{0,2}\.\d\d0)");  // nobody writes the last zero of 2.5
+  static const std::regex kGroups(R"([- ]*[1-9]\d{0,2}\.\d\d0)");  // nobody writes the last zero of 2.5
   std::string number = ToUtf8(WithoutQuotes(written));
   if (!std::regex_match(number, kGroups) || !HasLargeAmounts(text, value)) return;
   std::erase(number, ' ');
@@ -117,11 +117,12 @@ void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
   const Text number = Text(text.Whole(*its.value)) + U" + 0";
   Text code = U'0' + Text(digits);
   while (code.size() <= digits.size() + kMostZeros && !has(code)) code.insert(0, 1, U'0');
-  if (code.size() > digits.size() + kMostZeros)
-    throw LikelyMistake(U"No text is ", InQuotes(digits), U". To compare numbers, write: ",
-                        its.isOnly ? text.WithAll({text.Replace(*its.value, number),
-                                                   {its.place.begin, its.place.end, Text(digits)}})
-                                   : number);
+  if (code.size() > digits.size() + kMostZeros) {
+    if (!its.isOnly) return;
+    throw LikelyMistake(
+        U"No text is ", InQuotes(digits), U". To compare numbers, write: ",
+        text.WithAll({text.Replace(*its.value, number), {its.place.begin, its.place.end, Text(digits)}}));
+  }
   throw LikelyMistake(U"Codes in \"", text.Whole(text.SourceOf(*its.value)), U"\" have leading zeros. Write ",
                       InQuotes(code), U" instead of ", digits, U".");
 }
@@ -134,7 +135,9 @@ void CheckCommas(const AnalyzedText& text, const ComparedConstant& its) {
   const bool isDecimal = std::ranges::count(written, U',') == 1 && written.find(U'.') == written.npos &&
                          written.size() - written.find(U',') <= 3;
   if (!isDecimal || text.Spelling(*its.node).find(U", ") == TextView::npos) return;
-  if (!text.HasRows(U"# ~= floor(#)", text.InClauses(*its.value))) return;
+  Text decimal(written);
+  std::ranges::replace(decimal, U',', U'.');
+  if (!text.HasRows(text.InClauses(*its.value) + U" = " + decimal)) return;
   throw LikelyMistake(written,
                       U" may be one value or two. Write decimals with a point, and blanks between values.");
 }
@@ -163,8 +166,11 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
   if (isRange && !isMonth && !its.IsOrdered() && (!its.value->isText || IsQuoted(constant.from)))
     return CheckRange(text, its, constant);
   if (isNumber && constant.isCalculated &&
-      (isMonth || Is(value, Opcode::Month, Opcode::Day, Opcode::Weekday) || !MayBeResult(text, its)))
-    throw LikelyMistake(its.written, U" is compared with a number, but isn't one.");
+      (isMonth || (!its.IsOrdered() && Is(value, Opcode::Month, Opcode::Day, Opcode::Weekday)) ||
+       !MayBeResult(text, its)))
+    throw LikelyMistake(its.written, U" may be a date, a range or a calculation. Write ",
+                        its.written.find(U'/') == its.written.npos ? U"" : U"decimals with a point, ",
+                        U"dates as '2005-01-31', and calculations with blanks around their signs.");
   if (text.HasDates(*its.value) && its.IsInList() && constant.kind == Kind::Date) RefuseDate(its.written);
   if (text.HasDates(*its.value) || !its.value->isText) return;
   CheckUnreadDate(text, *its.value, its.written, its.IsOrdered());
@@ -184,6 +190,7 @@ void CheckChain(const AnalyzedText& text, const Node& node) {
   const auto& [first, second, third] = node.arguments;
   if (!IsComparison(node) || !first->isShared || !text.IsConstant(*first) || !text.IsConstant(*second))
     return;
+  if (first->kind == Node::Text) CheckNameInQuotes(text, *first);
   throw LikelyMistake(text.Whole(*first), U" is compared with ", text.Whole(*second),
                       U". To select a range, write for example: 18 <= age <= 64");
 }
@@ -235,9 +242,13 @@ void CheckThousands(const AnalyzedText& text) {
     Text plain(written);
     std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
     const Correction correction{begin, begin + written.size(), plain};
+    static const std::regex kNumber(R"(\d{1,3}([,_]?\d{3})+(\.\d*)?)");
+    const bool isNumber = std::regex_match(ToUtf8(written), kNumber);  // not 1,000,2,500
     const AnalyzedText corrected(text, Corrected(text.Written(), {correction}));
     throw LikelyMistake(U"Write numbers without separators",  // there may be more mistakes
-                        corrected.Compiles() ? U": " + text.With(correction) : U", such as " + plain + U'.');
+                        !isNumber              ? U", and blanks between values."
+                        : corrected.Compiles() ? U": " + text.With(correction)
+                                               : U", such as " + plain + U'.');
   };
   struct Parentheses {
     std::optional<std::size_t> number;  // the first one with a separator

@@ -69,9 +69,11 @@ const Node* PartFor(const AnalyzedText& text, const Node& test, const Node& oper
   if (!isTest || !part || part->isText != operand.isText) return nullptr;
   if (part == constant) return part;
   if (text.DatesOf(*value) != text.DatesOf(operand)) return nullptr;
-  if (!constant || text.HasDates(*value) || text.SourceOf(*constant).number == 0) return part;
+  const bool isZero = constant && !constant->isText && text.SourceOf(*constant).number == 0;
+  if (!constant || text.HasDates(*value) || isZero) return part;
   // A discount isn't compared with the limit of a price.
   const Text name = NameLiteral(*text.ColumnOf(text.SourceOf(operand))), limit = text.InClauses(*constant);
+  if (constant->isText) return text.HasRows(name + U" = " + limit) ? part : nullptr;
   return text.HasRows(name + U" <= " + limit) && text.HasRows(name + U" >= " + limit) ? part : nullptr;
 }
 

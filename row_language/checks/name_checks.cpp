@@ -233,7 +233,7 @@ void CheckNumbers(const AnalyzedText& text) {
       if (!column) continue;
       const Node& other = *node.arguments[each == first ? 1 : 0];
       const bool isCalculated = !std::ranges::all_of(column->name, IsAsciiDigit),  // 0-4
-          mayBeYear = IsSum(node) || IsComparison(node),
+          mayBeYear = IsSum(node) || (IsComparison(node) && each == first),
                  isYear = LooksLikeDate(each->number) &&
                           (isConstant || IsProduct(node) || (mayBeYear && HasNoYears(text, other)));
       if (!isCalculated && !isYear && !(isConstant && IsTruth(node))) continue;

@@ -286,21 +286,16 @@ void NoteAbsentTexts(const AnalyzedText& text, const Node& node, std::vector<Not
     const Text its = text.InClauses(*value), list(isList ? text.Spelling(node) : text.Whole(*other)),
                is = isList ? U" in " : U" = ";
     if (its.empty() || list.find_first_not_of(U"(' \")") == Text::npos) continue;
-    notes.push_back({.sentence = Text(text.Whole(*value)) + (isList ? U" is never one of " : U" is never ") +
-                                 list + U", so this leaves out no row.",
-                     .rows = its + is + list,
-                     .others = U"not missing" + its,
-                     .isAbsent = true,
-                     .refusesChanges = true});
     const Text lower = U"lower(" + Text(text.Whole(*value)) + U')';
     const std::size_t begin = isList ? node.position : text.RangeOf(*other).begin;
-    notes.push_back({.sentence = U"To ignore capitals, write: " +
+    notes.push_back({.sentence = Text(text.Whole(*value)) + (isList ? U" is never one of " : U" is never ") +
+                                 list + U", so this leaves out no row. To ignore capitals, write: " +
                                  text.WithAll({text.Replace(*value, lower),
                                                {begin, begin + list.size(), FoldCase(list)}}),
                      .rows = its + is + list,
                      .others = U"lower" + its + is + FoldCase(list),
                      .isAbsent = true,
-                     .refusesChanges = true});
+                     .refusal = Note::OfChanges});
   }
 }
 
@@ -359,7 +354,7 @@ void NoteOrderOfColumns(const AnalyzedText& text, const Node& node, std::vector<
   notes.push_back({.sentence = Text(kByCharacters),
                    .rows = Fill(isNumber, a) + Fill(isNumber, b) + U'(' + isLongerAndLess(a, b) + U" or " +
                            isLongerAndLess(b, a) + U')',
-                   .refusesChanges = true});
+                   .refusal = Note::OfChanges});
 }
 
 // class >= '10a' beside 9b, week < 'Week 2' beside Week 10, quarter > 'Q4 2023' beside Q1 2024
@@ -384,11 +379,12 @@ void NoteOrderOfNumbers(const Text& value, TextView written, bool isTime, std::v
       rows = U"(not (" + InQuotes(before) + U" <= # < " + InQuotes(before + U':') + U") and " +
              HasDigit(U"#", end) + U" and index(#, " + InQuotes(number) + U") = 0";
     notes.push_back(
-        {.sentence = Text(kByCharacters) + (isTime ? U" Write times as 09:05, in the table, too." : U""),
+        {.sentence = Text(kByCharacters) +
+                     (isTime ? U" Write times as 09:05, in the condition and in the table." : U""),
          .rows = Fill(rows + U')', value),
          .others = mayBeginCodes ? Fill(isAlike + U"(not " + isLong + U" or index(#, ':') > 0)", value) : U"",
          .without = begin == 0 && !isTime ? Fill(U"'00' <= # < '0:' and index(#, ':') = 0", value) : U"",
-         .refusesChanges = true});
+         .refusal = isTime ? Note::OfAll : Note::OfChanges});
   }
 }
 
@@ -422,19 +418,21 @@ void NoteOtherForms(const AnalyzedText& text, std::vector<Note>& notes) {
     }
     const Text otherTime = WithOtherTime(value, written, isBegin);
     if (!otherTime.empty())
-      notes.push_back(
-          {.sentence = U"Some times in " + name + U" are written in another way than " + constant + U'.',
-           .rows = otherTime,
-           .refusesChanges = true});
+      notes.push_back({.sentence = U"Some times in " + name + U" are written in another way than " +
+                                   constant + U". Write it in the same way.",
+                       .rows = otherTime,
+                       .refusal = Note::OfAll});
     if (!its.IsOrdered()) continue;
     if (!ReadDay(written) && !(isBegin && EndsBeginnings(text, all, its)))
       NoteOrderOfNumbers(value, written, !otherTime.empty(), notes);
     if (ifGreater == IsNegated(text, *its.node) || !IsAsciiDigit(written.front())) continue;
-    notes.push_back({.sentence = U"Texts that begin with a letter are greater than " + constant +
-                                 U". To leave them out, add: and " + name + U" < ':'",
-                     .rows = value + U" >= ':'",
-                     .isOfSelected = true,
-                     .refusesChanges = true});
+    const auto [begin, end] = text.RangeOf(*its.node);
+    notes.push_back(
+        {.sentence = U"Words are greater than " + constant + U". To leave them out, write: " +
+                     text.WithAll({{begin, begin, U"("}, {end, end, U" and " + name + U" < ':')"}}),
+         .rows = Fill(U"# >= 'A' and not '0' <= substr(#, length(#)) <= '9'", value),  // no code
+         .isOfSelected = true,
+         .refusal = Note::OfChanges});
   }
 }
 

@@ -283,13 +283,21 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"price <> -9 - 5", "To select a range, write: not (-9 <= price <= 5)"},
       {U"year(when) = 2023-2024 or units = 1", "write: 2023 <= year(when) <= 2024 or units = 1"},
       {U"units = 1 or month(when) not in (1-3)", "Write: units = 1 or not (1 <= month(when) <= 3)"},
-      {U"month(when) = 2025-01", "2025-01 is compared with a number, but isn't one."},
+      {U"month(when) = 2025-01",
+       "2025-01 may be a date, a range or a calculation. Write dates as '2005-01-31', and calculations with "
+       "blanks around their signs."},
       {U"month(when) in ('Jan' 'Feb')", "\"Jan\" isn't a number."},
       {U"units = 0 - 5", "To select a range, write: 0 <= units <= 5"},
       {U"year(when) in (2010-12)", "Write: 2010 <= year(when) <= 2012"},
-      {U"units >= 2010-12", "2010-12 is compared with a number, but isn't one."},
-      {U"units = 7/8", "7/8 is compared with a number, but isn't one."},
-      {U"month(when) = 12-2", "12-2 is compared with a number, but isn't one."},
+      {U"units >= 2010-12",
+       "2010-12 may be a date, a range or a calculation. Write dates as '2005-01-31', and calculations with "
+       "blanks around their signs."},
+      {U"units = 7/8",
+       "7/8 may be a date, a range or a calculation. Write decimals with a point, dates as '2005-01-31', and "
+       "calculations with blanks around their signs."},
+      {U"month(when) = 12-2",
+       "12-2 may be a date, a range or a calculation. Write dates as '2005-01-31', and calculations with "
+       "blanks around their signs."},
       {U"price in (1,000)", "Write numbers without separators: price in (1000)"},
       {U"price in (1,7, 2,3)",
        "1,7 may be one value or two. Write decimals with a point, and blanks between values."},
@@ -360,6 +368,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
              (rows.starts_with(U"not missing(") && rows.find(U" and ") == Text::npos) ||
              rows.ends_with(U"missing('region'n + 0)") || rows == U"(product) = '01/07/2024'" ||
+             rows == U"(price) = 1.7" ||
              (rows.find(U" ~= floor(") != Text::npos && rows.find(U"units") == Text::npos);
     };
     written.describe = [](const KnownColumn& column) {

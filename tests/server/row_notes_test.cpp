@@ -262,17 +262,21 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
       "10a,R-100,In,2024-07-01,I10,DE21,500100,99084,10:00,9:45,k.A.\\n' > " +
       file + "; zolt load " + file + " s --text account");
   const std::string byCharacters = "Texts are compared by their characters",
-                    isNever = " is never 'out', so this leaves out no row.\nTo ignore capitals, write: ";
+                    isNever = " is never 'out', so this leaves out no row. To ignore capitals, write: ";
   const std::pair<std::string, std::string> kCases[] = {
       {"class >= '10a'", byCharacters},
       {"room < 'R-100'", byCharacters},
       {"start > stop", byCharacters},
       {"start < '9:00'", byCharacters},
-      {"due > '2024-06-16'", "Texts that begin with a letter are greater than '2024-06-16'."},
+      {"due > '2024-06-16' or zip = ''",
+       "Words are greater than '2024-06-16'. To leave them out, write: (due > '2024-06-16' and due < ':') or "
+       "zip "
+       "= ''\nNothing was changed. If this is intended, choose the rows by a column: zolt columns s"},
       {"due > '2024-06-16' and due < ':'", "s: 1 row deleted."},
       {"pay <> 'out'", "pay" + isNever + "lower(pay) <> 'out'\nNothing was changed."},
       {"not (upper(pay) in ('out'))", "upper(pay) is never one of ('out')"},
       {"pay <> 'Out'", "s: 2 rows deleted."},
+      {"pay <> 'lost' and class = '5a'", "s: 1 row deleted."},
       {"read <= '2024-06-01'",
        "Some texts begin with '2024-06-01', but aren't equal to it. For all of them, write: "
        "substr(read, 1, 10) <= '2024-06-01'\ns: 0 rows deleted."},
@@ -289,10 +293,9 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
   }
   EXPECT_THAT(Run("zolt update s \"if class >= '10a' then room = 'x'\"").text,
               testing::EndsWith("Nothing was changed.\n"));
-  EXPECT_THAT(
-      Run("zolt purge-rows s --where \"read > '2024-06-01'\"").text,
-      testing::EndsWith("Nothing was changed. If this is intended, delete the rows first, and then write: "
-                        "zolt purge-rows s\n"));
+  EXPECT_THAT(Run("zolt purge-rows s --where \"read > '2024-06-01'\"").text,
+              testing::EndsWith("write: --where 'chosen = 1'\n"));
+  EXPECT_THAT(Run("zolt count s --where \"start < '9:00'\"").text, testing::StartsWith(byCharacters));
 }
 
 TEST_F(RowNotes, AreCountedByOneRequest) {
