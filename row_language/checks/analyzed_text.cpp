@@ -125,6 +125,21 @@ void AnalyzedText::FindSources() {
   const std::size_t count = program.statements.size();
   const bool isShort = count * (static_cast<std::size_t>(program.labelCount) + 1) < kMostSteps;
   KnownValues known(program);
+  const std::vector<std::size_t> places = PlacesOfLabels(program);
+  std::unordered_set<const Symbol*> changed;  // up to a statement, or anywhere if there is a loop
+  const auto add = [&](const Statement& statement) {
+    if (!statement.target) return;
+    changed.insert(statement.target->symbol);
+    if (const Array* const array = statement.target->array)
+      changed.insert(array->members.begin(), array->members.end());
+  };
+  for (std::size_t i = 0; i < count; ++i) {
+    const Statement& each = program.statements[i];
+    const bool isJump = each.kind == Statement::Jump || each.kind == Statement::JumpIf;
+    if (!isJump || places[static_cast<std::size_t>(each.label)] > i) continue;
+    std::ranges::for_each(program.statements, add);
+    break;
+  }
   auto node = program.tree.nodes.begin();
   for (std::size_t i = 0; i <= count; ++i) {
     const Statement* const statement = i < count ? &program.statements[i] : nullptr;
@@ -133,8 +148,9 @@ void AnalyzedText::FindSources() {
       const bool isTarget = statement && statement->target == &*node;
       const AssignedValue* const value = isTarget ? nullptr : known.Of(node->symbol);
       if (value) sources.emplace(&*node, value);
-      Classify(*node);
+      if (!isTarget) Classify(*node, changed);
     }
+    if (statement) add(*statement);
     if (!statement || !isShort) continue;
     known.Pass(i);
     const bool isAssigned = statement->kind == Statement::Assign && statement->target->symbol;
@@ -146,7 +162,7 @@ void AnalyzedText::FindSources() {
 }
 
 // Finds out whether a node is a constant or fixed, after its arguments. Clauses can't look up other tables.
-void AnalyzedText::Classify(const Node& node) {
+void AnalyzedText::Classify(const Node& node, const std::unordered_set<const Symbol*>& changed) {
   const auto all = [&](const std::unordered_set<const Node*>& known) {
     return std::ranges::all_of(node.arguments,
                                [&](const Node* each) { return !each || known.contains(each); });
@@ -154,7 +170,7 @@ void AnalyzedText::Classify(const Node& node) {
   const bool isCalculation =
                  node.kind == Node::Operation && node.opcode >= Opcode::Add && node.opcode <= Opcode::Negate,
              isValue = node.kind == Node::Variable
-                           ? sources.contains(&node) || (ColumnOf(node) && !node.symbol->isAssigned)
+                           ? sources.contains(&node) || (ColumnOf(node) && !changed.contains(node.symbol))
                            : node.kind != Node::Element && !IsLookup(node) && all(fixed);
   if (IsLiteral(node) || (isCalculation && all(constant))) constant.insert(&node);
   if (isValue) fixed.insert(&node);
@@ -199,6 +215,7 @@ const Node& AnalyzedText::SourceOf(const Node& node) const {
 
 const Node& AnalyzedText::SourceThere(const Node& node) const {
   const auto isChanged = [&](const Node& part) {
+    if (columns.contains(part.symbol)) return part.symbol->isAssigned;
     return sources.contains(&part) && std::ranges::count_if(program.statements, [&](const Statement& each) {
                                         return each.target && each.target->symbol == part.symbol;
                                       }) > 1;

@@ -106,7 +106,7 @@ class AnalyzedText {
 
  private:
   void FindSources();
-  void Classify(const Node& node);
+  void Classify(const Node& node, const std::unordered_set<const Symbol*>& changed);
   // How a value is written with the sources of its variables. Nothing if that is too long.
   std::optional<Text> WithColumns(const Node& value) const;
 
@@ -120,8 +120,7 @@ class AnalyzedText {
   std::deque<AssignedValue> values;
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
   std::unordered_set<const Node*> constant;                       // literals and calculations with them
-  std::unordered_set<const Node*>
-      fixed;  // values that only depend on columns that the program doesn't change
+  std::unordered_set<const Node*> fixed;  // values that only depend on columns as they are in the table
   NodeUnits units;
   mutable std::map<const KnownColumn*, TextValues> texts;
   mutable std::map<Text, bool> rowsOfClauses;  // whether the table has such rows

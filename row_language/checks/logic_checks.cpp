@@ -384,7 +384,9 @@ void CheckOperators(const AnalyzedText& text) {
 // In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than
 // comparisons.
 void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
-  const auto isAll = [&](const Statement& each) { return each.value == &node; };
+  const auto isAll = [&](const Statement& each) {
+    return each.value == &node && each.target->symbol == node.arguments[0]->symbol;
+  };
   const bool mayReplace = IsJoin(node) && node.arguments[1]->kind == Node::Number &&  // bonus = bonus || 0
                           text.HasOtherNumbers(*node.arguments[0]) &&
                           std::ranges::any_of(text.Statements(), isAll);

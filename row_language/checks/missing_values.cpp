@@ -280,7 +280,7 @@ class RowNoteWriter {
     const auto [mark, isNew] =
         marks.try_emplace(&symbol, own + U"mark_" + FromAscii(std::to_string(marks.size())));
     if (isNew)
-      declarations += symbol.isRetained ? U"retain " + mark->second + U"; "
+      declarations += symbol.isRetained ? U"retain " + mark->second + U" 1; "
                                         : mark->second + (symbol.isInput ? U" = 1; " : U" = 0; ");
     return mark->second;
   }
@@ -306,11 +306,28 @@ class RowNoteWriter {
   bool IsReplaced(const Node& target) const {
     return isUpdate && (text.ColumnOf(target) || (target.array && !target.array->members.empty()));
   }
+  // A condition for rows in which a text isn't only empty because nothing of it is left: a number in it is
+  // missing, a row has no partner, or the text of index() wasn't found, as the blank behind the first word.
+  Text FailureOfText(const Node& value) {
+    Text failed = U"0";
+    VisitOperands(value, [&](const Node& each) {
+      const Node& source = text.SourceOf(each);
+      const bool isSource = !each.isText || IsLookup(each), isVariable = each.symbol && !text.ColumnOf(each);
+      if (isSource && !IsLiteral(each)) failed += U" or " + IsAbsent(each, false);
+      if (each.isText && isVariable) failed += U" or " + IsAbsent(each, false) + U" and not " + MarkOf(each);
+      if (Is(source, Opcode::Index)) failed += U" or " + Write(each) + U" = 0";
+      return !IsLookup(each);
+    });
+    return failed;
+  }
   // Adds a note about rows in which a column loses its value, unless that is meant to be missing.
   void AddLoss(const Node& target, const Node& value) {
     if (IsLiteral(value) && !IsBlank(value)) return;
     const bool isConverted = value.isText && !target.isText, isCopy = value.symbol || value.array;
-    Text meant = IsBlank(value) ? U"1" : isCopy ? MarkOf(value) : U"0";
+    Text meant = IsBlank(value)                 ? U"1"
+                 : isCopy                       ? MarkOf(value)
+                 : value.isText && !isConverted ? U"not (" + FailureOfText(value) + U')'
+                                                : U"0";
     if (isCopy && isConverted) meant += U" and " + IsAbsent(value, false);
     if (IsReplaced(target) && !IsBlank(value)) {
       // The server refuses texts that aren't numbers.

@@ -33,7 +33,8 @@ void NoteLeadingSpaces(const AnalyzedText& text, const Node& node, std::vector<N
 // bin ~= 'planned bin' and first || "last", which use this text instead of the column
 void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   for (const auto& [value, other] : BothOrders(node)) {
-    if (!value || value->kind != Node::Text || !text.IsWritten(*value) || !text.IsNew()) continue;
+    const bool isUsed = IsComparison(node) || Is(node, Opcode::Join);
+    if (!isUsed || value->kind != Node::Text || !text.IsWritten(*value) || !text.IsNew()) continue;
     const TextView written = text.Spelling(*value), name = WithoutQuotes(written);
     const bool isName = written.front() == U'"' && !name.ends_with(U' '),
                hasBlank = name.find(U' ') != name.npos;
@@ -41,8 +42,12 @@ void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<N
       const KnownColumn* const compared = other ? text.ColumnOf(*other) : nullptr;
       const bool mayBeIt = isName || (hasBlank && column.isText && compared);
       if (!mayBeIt || &column == compared || FoldCase(column.name) != FoldCase(name)) continue;
-      notes.push_back({Text(written) + U" was read as a text. For the column, write: " +
-                       text.With(text.Replace(*value, NameLiteral(column)))});
+      // Tables may have both: status = "open" beside a column called open.
+      const Text others = other && IsComparison(node) ? text.InClauses(*other) : Text();
+      notes.push_back({.sentence = Text(written) + U" was read as a text. For the column, write: " +
+                                   text.With(text.Replace(*value, NameLiteral(column))),
+                       .rows = others.empty() ? Text() : others + U" = " + Text(written),
+                       .isAbsent = !others.empty()});
     }
   }
 }
@@ -202,7 +207,7 @@ bool HasDays(const AnalyzedText& text, const Node& value) {
   const KnownColumn* const column = text.ColumnOf(value);
   const Text number = column && !column->isText && !column->isDate ? text.InClauses(value) : Text();
   return !number.empty() && text.HasRows(U"# > 0", number) &&
-         !text.HasRows(U"not missing(#) and (# > 366 or # ~= floor(#))", number);
+         !text.HasRows(U"not missing(#) and (# > 31 or # ~= floor(#))", number);
 }
 
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30, shipped > ordered + days

@@ -84,7 +84,8 @@ void CheckOrder(const AnalyzedText& text, const Node& comparison) {
   const TextValues &its = text.TextsOf(value), &others = text.TextsOf(other);
   const Text texts = text.InClauses(value), than = text.InClauses(other),
              limit = hasLimit ? LeadingNumber(text, other) : ToNumber(than, others);
-  if (texts.empty() || than.empty() || limit.empty()) return;
+  const bool areCodes = !hasLimit && (its.HaveUnits() || others.HaveUnits());  // n9 < n10
+  if (texts.empty() || than.empty() || limit.empty() || areCodes) return;
   const Text sentence = U"Texts are compared by their characters. ", number = ToNumber(texts, its),
              hasNumber = U"not missing(" + number + U") and ";
   if (hasLimit) {
@@ -98,9 +99,10 @@ void CheckOrder(const AnalyzedText& text, const Node& comparison) {
     if (its.mustBeLoaded) throw LikelyMistake(sentence, AdviseLoading(text, value));
     // Codes are ordered by their characters, as in zip < '1' for 01067 or account >= '44' for 445100, unless
     // some are numbers of this size. Numbers are only texts if they are codes, or if there are others.
-    const bool areCodes = !its.HaveUnits() && (text.HasRows(U"'00' <= # < '0:'", texts) ||
-                                               !text.HasRows(texts + U" ~= '' and missing(" + number + U')'));
-    if (areCodes && !text.HasRows(hasNumber + number + U" < 1" + Text(digits, U'0'))) return;
+    const bool mayBeCodes =
+        !its.HaveUnits() && (text.HasRows(U"'00' <= # < '0:'", texts) ||
+                             !text.HasRows(texts + U" ~= '' and missing(" + number + U')'));
+    if (mayBeCodes && !text.HasRows(hasNumber + number + U" < 1" + Text(digits, U'0'))) return;
   }
   if (!text.HasRows(hasNumber + U"not missing(" + limit + U") and (" + texts + U" < " + than + U") ~= (" +
                     number + U" < " + limit + U')'))
@@ -298,13 +300,15 @@ void CheckSwap(const AnalyzedText& text) {
   };
   const auto isPart = [&](const Statement& each) {
     return each.kind == Statement::Assign && text.ColumnOf(*each.target) &&
-           (each.value->kind == Node::Variable || Is(*each.value, Opcode::Minimum, Opcode::Maximum));
+           (each.value->kind == Node::Variable || (Is(*each.value, Opcode::Minimum, Opcode::Maximum) &&
+                                                   each.value->arguments[0]->kind == Node::Variable &&
+                                                   each.value->arguments[1]->kind == Node::Variable));
   };
   const Statement* previous = nullptr;
   for (const Statement& each : text.Statements()) {
     const Statement* const before = std::exchange(previous, isPart(each) ? &each : nullptr);
-    if (!before || !previous || before->target->symbol == each.target->symbol || !reads(*before, each) ||
-        !reads(each, *before))
+    if (!before || !previous || before->target->symbol == each.target->symbol ||
+        before->value->kind != each.value->kind || !reads(*before, each) || !reads(each, *before))
       continue;
     const Text first(text.Spelling(*before->target)), second(text.Spelling(*each.target));
     Text old = U"old";
