@@ -1475,7 +1475,8 @@ TEST(SharedServer, ServesAllUsersByDefault) {
       if (processes == 1) continue;  // a single process saves no tables
       EXPECT_EQ(ask(kAnna, "save " + table + " " + table + " --on-server"), "");
       if (isPrivate) {
-        EXPECT_THAT(ask(kBob, "load hers.ulbhdat"), testing::HasSubstr("belongs to another user"));
+        // "another user", or which one if the system hasn't told where Bob's connection comes from
+        EXPECT_THAT(ask(kBob, "load hers.ulbhdat"), testing::HasSubstr("the saved table belongs to "));
       }
       EXPECT_EQ(ask(kAnna, "load " + table + ".ulbhdat"), "");
       const std::string loaded = "HADOOP." + table;
