@@ -323,12 +323,14 @@ Text WithOtherTime(const Text& value, TextView written, bool isBegin) {
     return U"index('0' || #, '" + FromAscii(each) + U"') > 0";
   };
   // 09:00:00 isn't less than '09:00', and 1:00.32 is greater than '1:00'.
-  const Text all = U'(' + has(hour) +
-                   (hour < 2 * kHalf ? U" or " + has((hour + kHalf - 1) % kHalf + 1) : U"") + U") and " +
-                   (time->hasHalf ? U"# ~= " + InQuotes(written)
-                                  : U"length(#) ~= " + FromAscii(std::to_string(written.size()))) +
-                   U" and index(upper(#), " + (hour < kHalf ? U"'P'" : U"'A'") + U") = 0 and index(#, " +
-                   InQuotes(Text(written) + (isBegin ? U"" : U".")) + U") ~= 1";
+  const Text all =
+      U'(' + has(hour) +
+      (hour < 2 * kHalf ? U" or index(upper(#), 'M') > 0 and " + has((hour + kHalf - 1) % kHalf + 1) : U"") +
+      U") and " +
+      (time->hasHalf ? U"# ~= " + InQuotes(written)
+                     : U"length(#) ~= " + FromAscii(std::to_string(written.size()))) +
+      U" and index(upper(#), " + (hour < kHalf ? U"'P'" : U"'A'") + U") = 0 and index(#, " +
+      InQuotes(Text(written) + (isBegin ? U"" : U".")) + U") ~= 1";
   return Fill(time->colons < 2
                   ? all
                   : all + U" or index(#, ':') > 0 and index(substr(#, index(#, ':') + 1), ':') = 0",
@@ -336,8 +338,8 @@ Text WithOtherTime(const Text& value, TextView written, bool isBegin) {
 }
 
 constexpr TextView kByCharacters =
-    U"Texts are compared by their characters, not by numbers in them: 10 is less than 9, and Q1 2024 than Q4 "
-    U"2023.";
+    U"Texts are compared by their characters, not by numbers in them, so 10 is less than 9, and Q1 2024 less "
+    U"than Q4 2023.";
 
 // start > stop beside 9:30 and 10:15, paid > ordered beside 13.06.2024 and 2024-05-02
 void NoteOrderOfColumns(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
@@ -363,7 +365,8 @@ void NoteOrderOfColumns(const AnalyzedText& text, const Node& node, std::vector<
 }
 
 // class >= '10a' beside 9b, week < 'Week 2' beside Week 10, quarter > 'Q4 2023' beside Q1 2024
-void NoteOrderOfNumbers(const Text& value, TextView written, bool isTime, std::vector<Note>& notes) {
+void NoteOrderOfNumbers(const AnalyzedText& text, const Text& value, TextView written, bool isTime,
+                        bool isAlone, std::vector<Note>& notes) {
   constexpr TextView kDigits = U"0123456789";
   const Text constant = InQuotes(written);
   for (std::size_t begin = 0, end = 0; (begin = written.find_first_of(kDigits, end)) < written.size();) {
@@ -383,13 +386,20 @@ void NoteOrderOfNumbers(const Text& value, TextView written, bool isTime, std::v
     if (isYear)
       rows = U"(not (" + InQuotes(before) + U" <= # < " + InQuotes(before + U':') + U") and " +
              HasDigit(U"#", end) + U" and index(#, " + InQuotes(number) + U") = 0";
-    notes.push_back(
-        {.sentence = Text(kByCharacters) +
-                     (isTime ? U" Write times as 09:05, in the condition and in the table." : U""),
-         .rows = Fill(rows + U')', value),
-         .others = mayBeginCodes ? Fill(isAlike + U"(not " + isLong + U" or index(#, ':') > 0)", value) : U"",
-         .without = begin == 0 && !isTime ? Fill(U"'00' <= # < '0:' and index(#, ':') = 0", value) : U"",
-         .refusal = isTime ? Note::OfAll : Note::OfChanges});
+    Note note{
+        .sentence = Text(kByCharacters) +
+                    (isTime ? U" Write times as 09:05, in the condition and in the table." : U""),
+        .rows = Fill(rows + U')', value),
+        .others = mayBeginCodes ? Fill(isAlike + U"(not " + isLong + U" or index(#, ':') > 0)", value) : U"",
+        .without = begin == 0 && !isTime ? Fill(U"'00' <= # < '0:' and index(#, ':') = 0", value) : U""};
+    // Ranges such as '10a' <= class <= '10b' select no others, and can change rows.
+    if (isAlone) note.refusal = Note::OfChanges;
+    if (!isAlone && text.Clause()) {
+      notes.push_back(note);
+      notes.back().isOfSelected = true;
+      notes.back().refusal = Note::OfChanges;
+    }
+    notes.push_back(std::move(note));
   }
 }
 
@@ -413,6 +423,7 @@ void NoteOtherForms(const AnalyzedText& text, std::vector<Note>& notes) {
     if (value.empty() || written.empty() || written.find_first_of(U"'\"") != written.npos) continue;
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
     const bool isBegin = its.IsOrdered() && ifLess != ifEqual;  // day < '2024-04'
+    const auto isOfSame = [&](const ComparedConstant& each) { return text.Whole(*each.value) == name; };
     if (!isBegin && (IsWholeDate(written) || !ReadMonth(written).first.empty())) {
       const Text first = U"substr(#, 1, " + FromAscii(std::to_string(written.size())) + U')';
       notes.push_back({.sentence = U"Some texts begin with " + constant +
@@ -426,18 +437,23 @@ void NoteOtherForms(const AnalyzedText& text, std::vector<Note>& notes) {
       notes.push_back({.sentence = U"Some times in " + name + U" are written in another way than " +
                                    constant + U". Write it in the same way.",
                        .rows = otherTime,
+                       .without = value + U" = " + constant,
                        .refusal = Note::OfAll});
     if (!its.IsOrdered()) continue;
     if (!ReadDay(written) && !(isBegin && EndsBeginnings(text, all, its)))
-      NoteOrderOfNumbers(value, written, !otherTime.empty(), notes);
-    if (ifGreater == IsNegated(text, *its.node) || !IsAsciiDigit(written.front())) continue;
+      NoteOrderOfNumbers(text, value, written, !otherTime.empty(), std::ranges::count_if(all, isOfSame) == 1,
+                         notes);
+    const bool isNegated = IsNegated(text, *its.node);
+    if (!text.Clause() || ifGreater == isNegated || !IsAsciiDigit(written.front())) continue;
     const auto [begin, end] = text.RangeOf(*its.node);
-    notes.push_back(
-        {.sentence = U"Words are greater than " + constant + U". To leave them out, write: " +
-                     text.WithAll({{begin, begin, U"("}, {end, end, U" and " + name + U" < ':')"}}),
-         .rows = Fill(U"# >= 'A' and not '0' <= substr(#, length(#)) <= '9'", value),  // no code
-         .isOfSelected = true,
-         .refusal = Note::OfChanges});
+    const Text areNumbers = U" and " + name + U" < ':'";
+    notes.push_back({.sentence = U"Words are greater than " + constant + U". To leave them out, " +
+                                 (isNegated ? U"add:" + areNumbers
+                                            : U"write: " + text.WithAll({{begin, begin, U"("},
+                                                                         {end, end, areNumbers + U')'}})),
+                     .rows = Fill(U"# >= 'A' and not '0' <= substr(#, length(#)) <= '9'", value),  // no code
+                     .isOfSelected = true,
+                     .refusal = Note::OfChanges});
   }
 }
 

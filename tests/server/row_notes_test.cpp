@@ -266,6 +266,9 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
   const std::pair<std::string, std::string> kCases[] = {
       {"class >= '10a'", byCharacters},
       {"room < 'R-100'", byCharacters},
+      {"'10a' <= class <= '10b'", byCharacters +
+                                      ", not by numbers in them, so 10 is less than 9, and Q1 2024 less "
+                                      "than Q4 2023.\ns: 1 row deleted."},
       {"start > stop", byCharacters},
       {"start < '9:00'", byCharacters},
       {"due > '2024-06-16' or zip = ''",
