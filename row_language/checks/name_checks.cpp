@@ -231,11 +231,11 @@ void CheckNumbers(const AnalyzedText& text) {
       const KnownColumn* const column =
           each && each->kind == Node::Number ? ColumnAt(text, each->position) : nullptr;
       if (!column) continue;
-      const Node& other = *node.arguments[each == first ? 1 : 0];
+      const Node* const other = each == first ? second : first;  // null for a single operand
       const bool isCalculated = !std::ranges::all_of(column->name, IsAsciiDigit),  // 0-4
           mayBeYear = IsSum(node) || (IsComparison(node) && each == first),
                  isYear = LooksLikeDate(each->number) &&
-                          (isConstant || IsProduct(node) || (mayBeYear && HasNoYears(text, other)));
+                          (isConstant || IsProduct(node) || (mayBeYear && HasNoYears(text, *other)));
       if (!isCalculated && !isYear && !(isConstant && IsTruth(node))) continue;
       const std::size_t begin = each->position;
       corrections.push_back({begin, begin + column->name.size(), NameLiteral(*column)});
