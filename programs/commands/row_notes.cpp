@@ -29,6 +29,11 @@ ParsedText ForServer(const ParsedText& written) {
   source.text = DateColumns::WithNumbers(written);
   return ParsedText(std::move(source));
 }
+Text ForServer(SourceText source, const Text& clause) {
+  source.text = clause;
+  source.purpose = Purpose::Clause;
+  return DateColumns::WithNumbers(ParsedText(std::move(source)));
+}
 
 // The number of rows that meet each of these conditions of a source, by one request at most: all rows meet
 // empty ones.
@@ -69,8 +74,7 @@ class CountedNotes {
       const auto isIt = [&](const Text& result) { return IsSameName(result, note.variable); };
       return !note.variable.empty() && !results.empty() && std::ranges::none_of(results, isIt);
     });
-    for (const Note& note : notes)
-      conditions.push_back(note.isOfSelected ? note.rows + And(rows.where) : note.rows);
+    for (const Note& note : notes) conditions.push_back(ForServer(written.Source(), note.rows));
     if (found.program.empty()) {
       for (const RowNotes::Note& note : found.notes) conditions.push_back(note.rows + And(rows.where));
     }
@@ -139,7 +143,8 @@ class CountedNotes {
   // Leaves out those to which their further clauses don't apply.
   void TakeGeneral(std::vector<Note> notes, const SourceText& source) {
     std::vector<Text> conditions;
-    for (const Note& note : notes) conditions.insert(conditions.end(), {note.others, note.without});
+    for (const Note& note : notes)
+      conditions.insert(conditions.end(), {ForServer(source, note.others), ForServer(source, note.without)});
     const std::vector<std::int64_t> more = CountRows(server, rows.table, source, conditions);
     for (std::size_t i = 0; i < notes.size(); ++i) {
       const bool isIt = more[2 * i] > 0 && (notes[i].without.empty() || more[2 * i + 1] == 0),
@@ -244,7 +249,8 @@ void RefuseLosses(const CountedNotes& notes) {
   throw std::runtime_error(found);
 }
 
-// Prints these notes, or refuses the command. All changes can be made by a column that chooses the rows.
+// Prints these notes, or refuses the command by the first one that asks for that. All changes can be made by a
+// column that chooses the rows.
 void TellGeneral(const std::vector<Note>& notes, UseOfRows use, const std::string& table,
                  const SourceText& written) {
   const bool isClause = written.purpose == Purpose::Clause;
@@ -255,8 +261,8 @@ void TellGeneral(const std::vector<Note>& notes, UseOfRows use, const std::strin
   std::string refused;
   for (const Note& note : notes) {
     const std::string sentence = WithoutControls(Encode(note.sentence));
-    note.refusal >= least ? (void)refused.append(refused.empty() ? "" : "\n").append(sentence)
-                          : PrintInfo(sentence);
+    if (note.refusal < least) PrintInfo(sentence);
+    if (note.refusal >= least && refused.empty()) refused = sentence;
   }
   if (refused.empty()) return;
   if (use >= UseOfRows::Change) refused += "\nNothing was changed.";

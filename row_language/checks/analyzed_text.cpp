@@ -249,6 +249,10 @@ bool AnalyzedText::HasRows(const Text& condition) const {
 
 Text AnalyzedText::InClauses(const Node& value) const {
   const Node& known = SourceOf(value);
+  if (IsList(known)) {  // whose source may have a `not`
+    const Text compared = InClauses(*known.arguments[0]);
+    return compared.empty() ? Text() : U'(' + compared + U" in " + Text(Spelling(known)) + U')';
+  }
   const std::optional<Text> written = isNew && fixed.contains(&known) ? WithColumns(known) : std::nullopt;
   return written ? U'(' + *written + U')' : Text();
 }

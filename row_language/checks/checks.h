@@ -19,6 +19,7 @@ struct LikelyMistake {
 
 // name_checks.cpp: unknown names, and names with missing or needless quotes
 void CheckBareName(const AnalyzedText& text, std::size_t place);
+void CheckBareWords(const AnalyzedText& text);
 void CheckNewName(const AnalyzedText& text, const CompileError& failure);
 void CheckName(const AnalyzedText& text, const Symbol& symbol);
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
@@ -36,6 +37,8 @@ void CheckConditions(const AnalyzedText& text);
 void CheckAssignedTruth(const AnalyzedText& text, const Statement& assignment);
 void CheckOperators(const AnalyzedText& text);
 void CheckJoinForOr(const AnalyzedText& text, const Node& node);
+// The outermost `and`, `or` or `not` to which an operand belongs, or the operand itself.
+const Node& ConditionWith(const AnalyzedText& text, const Node& operand);
 
 // A constant that is compared with a value, also as an element of a list.
 struct ComparedConstant {
@@ -109,6 +112,9 @@ void CheckKey(const AnalyzedText& text, const Node& node);
 void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node& value);
 bool MeetsDate(const AnalyzedText& text, const Node& literal);  // whether a date can be written in its place
 Text ConvertDate(const AnalyzedText& text, const Node& date);   // a call that returns its text
+
+// text_order.cpp: texts whose characters have another order than the numbers and times in them
+void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes);
 
 // function_checks.cpp: arguments that mean something else in other languages
 void CheckStatistic(const AnalyzedText& text, const Node& node);

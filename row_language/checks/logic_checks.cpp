@@ -44,16 +44,6 @@ struct Incomplete {
   const Node *node, *operand, *whole;  // `whole` has the `not` before the operand
 };
 
-// The outermost `and`, `or` or `not` to which an operand belongs.
-const Node& ConditionWith(const AnalyzedText& text, const Node& operand) {
-  const Node* whole = &operand;
-  for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
-    const bool isIt = IsJoined(node) || node.kind == Node::Not;
-    if (isIt && std::ranges::find(node.arguments, whole) != node.arguments.end()) whole = &node;
-  }
-  return *whole;
-}
-
 // A comparison or other test that an incomplete operand lacks.
 struct Test {
   const Node *whole, *part;  // the operand stands for this part: the value, or the constant
@@ -200,14 +190,18 @@ std::optional<bool> Evaluate(const AnalyzedText& text, const Text& condition) {
 }
 
 // The order of the constants of two limits for the same value. Nothing if it isn't known: texts may be
-// numbers or times, which only have the order of their characters if they are equally long.
+// numbers, which only have the order of their characters if they are equally long.
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
   const Node &a = text.SourceOf(*first.constant), &b = text.SourceOf(*second.constant);
-  const auto numberOf = [&](const Node& node) {  // '250' or '2024-3-5'
-    const std::optional<std::int32_t> day = ReadDay(text.Source().encoding.Decode(node.text));
+  const auto numberOf = [&](const Node& node) -> std::optional<double> {  // '9:30 AM', '250' or '2024-3-5'
+    const Text written = text.Source().encoding.Decode(node.text);
+    const std::optional<WrittenTime> time = ReadTime(written);
+    if (time && !time->IsNumber()) return time->seconds;
+    if (first.value->isText) return {};
+    const std::optional<std::int32_t> day = ReadDay(written);
     return day ? std::optional<double>(*day) : TextToNumber(node.text);
   };
-  if (a.kind == Node::Text && b.kind == Node::Text && !first.value->isText && numberOf(a) && numberOf(b))
+  if (a.kind == Node::Text && b.kind == Node::Text && numberOf(a) && numberOf(b))
     return (*numberOf(a) > *numberOf(b)) - (*numberOf(a) < *numberOf(b));
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
   if ((isOrder(first) || isOrder(second)) && a.text.size() != b.text.size()) return {};
@@ -252,6 +246,15 @@ bool JoinsConstants(const AnalyzedText& text, const Node& node) {
 }
 
 }  // namespace
+
+const Node& ConditionWith(const AnalyzedText& text, const Node& operand) {
+  const Node* whole = &operand;
+  for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
+    const bool isIt = IsJoined(node) || node.kind == Node::Not;
+    if (isIt && std::ranges::find(node.arguments, whole) != node.arguments.end()) whole = &node;
+  }
+  return *whole;
+}
 
 // price = 5 and units = 3, and price = units = 0, which set the price to 0 or 1.
 void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) {

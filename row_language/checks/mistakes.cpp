@@ -73,7 +73,7 @@ void ExplainFailure(const AnalyzedText& text) {
   if (const std::optional<ForeignOperators> foreign = FindForeignOperators(text.Written())) {
     // In retired == True, the text would remain wrong with the right operator.
     const AnalyzedText analysis(text, foreign->corrected);
-    if (analysis.Compiles()) CheckTruths(analysis);
+    analysis.Compiles() ? CheckTruths(analysis) : CheckBareWords(analysis);
     throw LikelyMistake(foreign->explanation);
   }
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
@@ -96,6 +96,7 @@ void ExplainFailure(const AnalyzedText& text) {
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME)
     RefuseFunction(Lexer(text.Written().substr(failure->position)).Spelling());
+  CheckBareWords(text);
   if (failure) CheckNewName(text, *failure);
 }
 

@@ -114,6 +114,27 @@ void CheckBareName(const AnalyzedText& text, std::size_t place) {
   }
 }
 
+// city = Los Angeles
+void CheckBareWords(const AnalyzedText& text) {
+  constexpr std::string_view kSigns[] = {"=", "~=", "<>", "<", "<=", ">", ">="},
+                             kOther[] = {"and", "or", "not"};
+  const auto isAmong = [](const Token& token, const auto& words) {
+    return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
+  };
+  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
+    const std::size_t begin = lexer.Peek().position;
+    if (text.Source().purpose != Purpose::Clause || !isAmong(lexer.Current(), kSigns)) continue;
+    if (IsTypographicQuote(text.Written()[std::min(begin, text.Written().size() - 1)])) continue;
+    while (lexer.Peek().kind == Token::Name && !isAmong(lexer.Peek(), kOther)) {
+      lexer.Next();
+      const std::size_t end = lexer.Current().end;
+      const Correction quoted{begin, end, InQuotes(text.Written().substr(begin, end - begin))};
+      if (AnalyzedText(text, Corrected(text.Written(), {quoted})).Compiles())
+        throw LikelyMistake(U"Put text in quotes: ", text.With(quoted));
+    }
+  }
+}
+
 // lead time = promised - ordered, where the compiler expects "=" behind the first word, as in set price = 5
 void CheckNewName(const AnalyzedText& text, const CompileError& failure) {
   if (!failure.message.starts_with(U"expected \"=\"")) return;

@@ -151,7 +151,7 @@ void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vect
     if (!value || AcceptedOrders(node, operand).front() || (other && IsMissingLiteral(*other))) continue;
     if (other && value->isText && !other->isText)
       NoteOtherTexts(text, node, U"don't meet the condition.", notes);
-    VisitOperands(*value, [&](const Node& each) {
+    VisitOperands(text.SourceOf(*value), [&](const Node& each) {
       if (KeepsMissing(each)) NoteOtherTexts(text, each, U"don't meet the condition.", notes);
       return KeepsMissing(each);
     });
@@ -304,173 +304,20 @@ void NoteAbsentTexts(const AnalyzedText& text, const Node& node, std::vector<Not
   }
 }
 
-// Whether a text has a digit at this place, the first of which is 1.
-Text HasDigit(const Text& value, std::size_t place) {
-  return U"'0' <= substr(" + value + U", " + FromAscii(std::to_string(place)) + U", 1) <= '9'";
-}
-
-// A clause for texts with the same hour and minute in another form, such as 09:00 and 9:00:00 for '9:00' and
-// 1:45 PM for '13:45', and for those without seconds if the constant has some. Empty if that isn't a time.
-Text WithOtherTime(const Text& value, TextView written, bool isBegin) {
-  constexpr int kHour = 3600, kMinute = 60, kHalf = 12;
-  const std::optional<WrittenTime> time = ReadTime(written);
-  if (!time || time->IsNumber()) return {};
-  const int seconds = std::abs(time->seconds), hour = seconds / kHour;
-  const auto has = [&](int shown) {
-    std::string each = std::to_string(shown) + (seconds % kHour < 10 * kMinute ? ":0" : ":") +
-                       std::to_string(seconds % kHour / kMinute);
-    each.insert(0, time->seconds < 0 ? "-" : shown < 10 ? "0" : "");
-    return U"index('0' || #, '" + FromAscii(each) + U"') > 0";
-  };
-  // 09:00:00 isn't less than '09:00', and 1:00.32 is greater than '1:00'.
-  const Text all =
-      U'(' + has(hour) +
-      (hour < 2 * kHalf ? U" or index(upper(#), 'M') > 0 and " + has((hour + kHalf - 1) % kHalf + 1) : U"") +
-      U") and " +
-      (time->hasHalf ? U"# ~= " + InQuotes(written)
-                     : U"length(#) ~= " + FromAscii(std::to_string(written.size()))) +
-      U" and index(upper(#), " + (hour < kHalf ? U"'P'" : U"'A'") + U") = 0 and index(#, " +
-      InQuotes(Text(written) + (isBegin ? U"" : U".")) + U") ~= 1";
-  return Fill(time->colons < 2
-                  ? all
-                  : all + U" or index(#, ':') > 0 and index(substr(#, index(#, ':') + 1), ':') = 0",
-              value);
-}
-
-constexpr TextView kByCharacters =
-    U"Texts are compared by their characters, not by numbers in them, so 10 is less than 9, and Q1 2024 less "
-    U"than Q4 2023.";
-
-// start > stop beside 9:30 and 10:15, paid > ordered beside 13.06.2024 and 2024-05-02
-void NoteOrderOfColumns(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  constexpr std::size_t kLongest = 4;  // as years
-  if (!IsOrder(node)) return;
-  const auto& [first, second, third] = node.arguments;
-  const Text a = text.InClauses(*first), b = text.InClauses(*second);
-  const bool areTexts =
-      first->isText && second->isText && !text.IsConstant(*first) && !text.IsConstant(*second);
-  if (!areTexts || a.empty() || b.empty()) return;
-  const auto isLongerAndLess = [](const Text& longer, const Text& other) {
-    Text any;
-    for (std::size_t place = 2; place <= kLongest; ++place)
-      any += (place > 2 ? U" or " : U"(") + HasDigit(longer, place - 1) + U" and " + HasDigit(longer, place) +
-             U" and not " + HasDigit(other, place);
-    return any + U") and " + longer + U" < " + other;
-  };
-  const Text isNumber = U"'0' <= # < ':' and ";
-  notes.push_back({.sentence = Text(kByCharacters),
-                   .rows = Fill(isNumber, a) + Fill(isNumber, b) + U'(' + isLongerAndLess(a, b) + U" or " +
-                           isLongerAndLess(b, a) + U')',
-                   .refusal = Note::OfChanges});
-}
-
-// class >= '10a' beside 9b, week < 'Week 2' beside Week 10, quarter > 'Q4 2023' beside Q1 2024
-void NoteOrderOfNumbers(const AnalyzedText& text, const Text& value, TextView written, bool isTime,
-                        bool isAlone, std::vector<Note>& notes) {
-  constexpr TextView kDigits = U"0123456789";
-  const Text constant = InQuotes(written);
-  for (std::size_t begin = 0, end = 0; (begin = written.find_first_of(kDigits, end)) < written.size();) {
-    end = std::min(written.find_first_not_of(kDigits, begin), written.size());
-    // Decimals have the order of their characters, and minutes have two digits.
-    if (begin > 0 && (written[begin - 1] == U'.' || written[begin - 1] == U':')) continue;
-    const Text before(written.substr(0, begin)), number(written.substr(begin, end - begin)),
-        isAlike = InQuotes(before + U'0') + U" <= # < " + InQuotes(before + U':') + U" and ",
-        isLong = U'(' + HasDigit(U"#", end) + U" and " + HasDigit(U"#", end + 1) + U')';
-    const bool isNegative = before == U"-",  // -5 is less than -7
-        isYear = before.find_first_of(kDigits) != before.npos && HasYear(number);
-    // Codes are ordered by their characters, as in account < '45' for 445100 and zip < '1' for 01067.
-    const bool mayBeginCodes = end == written.size() && !isNegative && !isYear;
-    Text rows = isAlike + U"(# < " + constant + U" and " + isLong;
-    if (end > begin + 1) rows += U" or # > " + constant + U" and not " + HasDigit(U"#", end);
-    if (isNegative) rows = isAlike + U"(# ~= " + constant;
-    if (isYear)
-      rows = U"(not (" + InQuotes(before) + U" <= # < " + InQuotes(before + U':') + U") and " +
-             HasDigit(U"#", end) + U" and index(#, " + InQuotes(number) + U") = 0";
-    Note note{
-        .sentence = Text(kByCharacters) +
-                    (isTime ? U" Write times as 09:05, in the condition and in the table." : U""),
-        .rows = Fill(rows + U')', value),
-        .others = mayBeginCodes ? Fill(isAlike + U"(not " + isLong + U" or index(#, ':') > 0)", value) : U"",
-        .without = begin == 0 && !isTime ? Fill(U"'00' <= # < '0:' and index(#, ':') = 0", value) : U""};
-    // Ranges such as '10a' <= class <= '10b' select no others, and can change rows.
-    if (isAlone) note.refusal = Note::OfChanges;
-    if (!isAlone && text.Clause()) {
-      notes.push_back(note);
-      notes.back().isOfSelected = true;
-      notes.back().refusal = Note::OfChanges;
-    }
-    notes.push_back(std::move(note));
-  }
-}
-
-// Whether the constant ends a range of all texts that begin with another one: 'DE1' <= code < 'DE2'
-bool EndsBeginnings(const AnalyzedText& text, const std::vector<ComparedConstant>& all,
-                    const ComparedConstant& its) {
-  return std::ranges::any_of(all, [&](const ComparedConstant& other) {
-    Text next(WithoutQuotes(other.written));
-    if (!next.empty()) ++next.back();
-    return text.Whole(*other.value) == text.Whole(*its.value) && next == WithoutQuotes(its.written);
-  });
-}
-
-// Texts in the table that have another form than the constant.
-void NoteOtherForms(const AnalyzedText& text, std::vector<Note>& notes) {
-  const std::vector<ComparedConstant> all = FindComparedConstants(text);
-  for (const ComparedConstant& its : all) {
-    const TextView written = WithoutQuotes(its.written);
-    const Text value = its.value->isText && IsQuoted(its.written) ? text.InClauses(*its.value) : Text(),
-               constant = InQuotes(written), name(text.Whole(*its.value));
-    if (value.empty() || written.empty() || written.find_first_of(U"'\"") != written.npos) continue;
-    const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
-    const bool isBegin = its.IsOrdered() && ifLess != ifEqual;  // day < '2024-04'
-    const auto isOfSame = [&](const ComparedConstant& each) { return text.Whole(*each.value) == name; };
-    if (!isBegin && (IsWholeDate(written) || !ReadMonth(written).first.empty())) {
-      const Text first = U"substr(#, 1, " + FromAscii(std::to_string(written.size())) + U')';
-      notes.push_back({.sentence = U"Some texts begin with " + constant +
-                                   U", but aren't equal to it. For all of them, write: " +
-                                   text.With(text.Replace(*its.value, Fill(first, name))),
-                       .rows = Fill(constant + U" < # < " + InQuotes(Text(written) + U'U'),
-                                    value)});  // behind a blank or T
-    }
-    const Text otherTime = WithOtherTime(value, written, isBegin);
-    if (!otherTime.empty())
-      notes.push_back({.sentence = U"Some times in " + name + U" are written in another way than " +
-                                   constant + U". Write it in the same way.",
-                       .rows = otherTime,
-                       .without = value + U" = " + constant,
-                       .refusal = Note::OfAll});
-    if (!its.IsOrdered()) continue;
-    if (!ReadDay(written) && !(isBegin && EndsBeginnings(text, all, its)))
-      NoteOrderOfNumbers(text, value, written, !otherTime.empty(), std::ranges::count_if(all, isOfSame) == 1,
-                         notes);
-    const bool isNegated = IsNegated(text, *its.node);
-    if (!text.Clause() || ifGreater == isNegated || !IsAsciiDigit(written.front())) continue;
-    const auto [begin, end] = text.RangeOf(*its.node);
-    const Text areNumbers = U" and " + name + U" < ':'";
-    notes.push_back({.sentence = U"Words are greater than " + constant + U". To leave them out, " +
-                                 (isNegated ? U"add:" + areNumbers
-                                            : U"write: " + text.WithAll({{begin, begin, U"("},
-                                                                         {end, end, areNumbers + U')'}})),
-                     .rows = Fill(U"# >= 'A' and not '0' <= substr(#, length(#)) <= '9'", value),  // no code
-                     .isOfSelected = true,
-                     .refusal = Note::OfChanges});
-  }
-}
-
 }  // namespace
 
 std::vector<Note> ParsedText::FindNotes() const {
   using Find = void (*)(const AnalyzedText&, const Node&, std::vector<Note>&);
   constexpr Find kAll[] = {NoteLeadingSpaces, NoteNamesInQuotes,     NoteDifferences,
                            NoteConverted,     NoteTextsAmongNumbers, NoteRoundingErrors,
-                           NoteLeftOutTexts,  NoteAbsentTexts,       NoteOrderOfColumns};
+                           NoteLeftOutTexts,  NoteAbsentTexts};
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);
   NotePartsOfDays(*analysis, notes);
   NoteZones(*analysis, notes);
   NoteWholeDays(*analysis, notes);
-  NoteOtherForms(*analysis, notes);
+  NoteOrderOfTexts(*analysis, notes);
   for (const Symbol* const variable : analysis->MixedVariables()) {
     notes.push_back(
         {.sentence = U'"' + variable->name +

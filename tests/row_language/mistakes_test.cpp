@@ -73,6 +73,8 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"'pryce' > 3", U"There is no column pryce."},
       {U"region = East and price > 1",
        U"There is no column East. Put text in quotes: region = \"East\" and price > 1"},
+      {U"region = North East and price > 1", U"Put text in quotes: region = 'North East' and price > 1"},
+      {U"region == North East or price > 1", U"Put text in quotes: region = 'North East' or price > 1"},
       {U"sold > 3", U"There is no column sold."},
       {U"'the shop'n = 'East'", U"There is no column 'the shop'n."},
       {U"'gross'n > 3 and 9 > gross",
@@ -529,12 +531,12 @@ TEST(Mistakes, TextsThatAreComparedInAnotherFormAreNoted) {
       {mornings, U"region < '8:00:00'", false},
       {others, U"region > '9:00'", true},
       {others, U"region = '12' or region = '10:00'", false},
-      // all constants of a value are corrected at once, before `and` is compared with `or`
+      // none is between these times
+      {minutes, U"region < '9:00' and region > '8:00'", false},
       {minutes, U"region > '8:00' and region < '16:00'", true},
       {minutes, U"region > '16:00' or region < '8:00'", true},
-      {minutes, U"region < '9:00' and region > '8:00'", true},
       {spreadsheet, U"'8:00' < region <= '10:00'", true},
-      {digits, U"region < '9:00' and region = '14:30'", true},
+      {digits, U"region < '9:00' or region = '14:30'", true},
       // minutes and seconds
       {calls, U"region > '00:01:30'", true},
       {calls, U"region > '01:30'", true},
@@ -560,8 +562,8 @@ TEST(Mistakes, TextsThatAreComparedInAnotherFormAreNoted) {
     const std::vector<Note> notes = parsed.FindNotes();
     const auto isIt = [&](const Note& note) {
       const auto has = [&](const Text& rows) { return !rows.empty() && SelectsAny(rows, each.texts); };
-      const Text rows = note.isOfSelected ? note.rows + U" and (" + Text(each.clause) + U')' : note.rows;
-      return has(rows) != note.isAbsent && (note.others.empty() || has(note.others)) && !has(note.without);
+      return has(note.rows) != note.isAbsent && (note.others.empty() || has(note.others)) &&
+             !has(note.without);
     };
     const auto found = std::ranges::find_if(notes, isIt);
     EXPECT_EQ(found != notes.end(), each.isNoted)

@@ -33,8 +33,11 @@ TEST_F(Dates, ReportTimesThatAreSortedAsTexts) {
                          "8:00,17:00,10:72,10:00\n10:00,12:15,8:00, 8:00\n,,,\n";
   const std::string report = Run("zolt load " + file + " shifts").text, start = "conditions: ";
   EXPECT_THAT(report, testing::HasSubstr("Times in start are texts"));
-  EXPECT_THAT(Run("zolt count shifts --where \"start >= '9:00'\"").text,
-              testing::EndsWith("Write times as 09:05, in the condition and in the table.\n1\n"));
+  EXPECT_EQ(Run("zolt count shifts --where \"start >= '9:00'\"").text,
+            "Texts are compared by their characters, so 10:00 is less than 9:05. Write: "
+            "substr('00' || start, index(start, ':')) >= '09:00'\n");
+  EXPECT_EQ(Run("zolt count shifts --where \"substr('00' || start, index(start, ':')) >= '09:00'\"").text,
+            "2\n");
   Run(report.substr(report.find(start) + start.size()));
   EXPECT_EQ(Run("zolt count shifts --where \"start >= '09:00'\"").text, "2\n");
   EXPECT_EQ(Run("zolt count shifts --where '\"\" < start < end'").text, "3\n");

@@ -266,11 +266,11 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
   const std::pair<std::string, std::string> kCases[] = {
       {"class >= '10a'", byCharacters},
       {"room < 'R-100'", byCharacters},
-      {"'10a' <= class <= '10b'", byCharacters +
-                                      ", not by numbers in them, so 10 is less than 9, and Q1 2024 less "
-                                      "than Q4 2023.\ns: 1 row deleted."},
+      {"class < '10a' and room = 'R-98'", byCharacters},
+      {"'10a' <= class <= '10b'", "s: 1 row deleted."},
+      {"length(class) = 3 and class >= '10a'", "s: 1 row deleted."},
       {"start > stop", byCharacters},
-      {"start < '9:00'", byCharacters},
+      {"start < '9:00'", "Texts are compared by their characters, so 10:00 is less than 9:05. Write: "},
       {"due > '2024-06-16' or zip = ''",
        "Words are greater than '2024-06-16'. To leave them out, write: (due > '2024-06-16' and due < ':') or "
        "zip "
@@ -298,7 +298,9 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
               testing::EndsWith("Nothing was changed.\n"));
   EXPECT_THAT(Run("zolt purge-rows s --where \"read > '2024-06-01'\"").text,
               testing::EndsWith("write: --where 'chosen = 1'\n"));
-  EXPECT_THAT(Run("zolt count s --where \"start < '9:00'\"").text, testing::StartsWith(byCharacters));
+  EXPECT_THAT(Run("zolt count s --where \"start < '9:00'\"").text, testing::StartsWith("Texts are compared"));
+  EXPECT_EQ(Run("zolt update s \"if length(class) = 3 and class >= '10a' then room = 'x'\"").text,
+            "s: 3 rows updated.\n");
 }
 
 TEST_F(RowNotes, AreCountedByOneRequest) {
