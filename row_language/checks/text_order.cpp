@@ -68,11 +68,13 @@ std::vector<ComparedText> FindComparedTexts(const AnalyzedText& text) {
   return found;
 }
 
-// In the clauses of these notes, # stands for the value. They select rows in which its characters decide
-// otherwise than meant.
+// A note about rows in which characters decide otherwise than meant. In its clauses, # stands for the value.
+struct OrderNote : Note {
+  Text wrong;  // a clause for these rows; `rows` may be one that is quick and tells whether there can be any
+};
 
 // class >= '10a' beside 9b, week < 'Week 2' beside Week 10, quarter > 'Q4 2023' beside Q1 2024
-void NoteNumbers(const ComparedText& its, std::vector<Note>& notes) {
+void NoteNumbers(const ComparedText& its, std::vector<OrderNote>& notes) {
   constexpr TextView kDigits = U"0123456789";
   const Text constant = InQuotes(its.constant);
   for (std::size_t begin = 0, end = 0;
@@ -95,11 +97,11 @@ void NoteNumbers(const ComparedText& its, std::vector<Note>& notes) {
     if (isYear)
       rows = U"(not (" + InQuotes(before) + U" <= # < " + InQuotes(before + U':') + U") and " +
              HasDigit(U"#", end) + U" and index(#, " + InQuotes(number) + U") = 0";
-    notes.push_back({.sentence = Text(kByCharacters),
-                     .rows = rows + U')',
-                     .others = mayBeginCodes ? isAlike + U"not " + isLong : U"",
-                     .without = mayBeCode ? U"'00' <= # < '0:' and index(#, ':') = 0" : U"",
-                     .refusal = Note::OfChanges});
+    notes.push_back({{.sentence = Text(kByCharacters),
+                      .others = mayBeginCodes ? isAlike + U"not " + isLong : U"",
+                      .without = mayBeCode ? U"'00' <= # < '0:' and index(#, ':') = 0" : U"",
+                      .refusal = Note::OfChanges},
+                     rows + U')'});
   }
 }
 
@@ -144,52 +146,56 @@ Note NoteOtherForm(const ComparedText& its, const Text& rows) {
 
 // opens < '9:30' beside 10:00, opens = '9:00' beside 09:00 or 9:00 AM
 void NoteTimes(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& its,
-               std::vector<Note>& notes) {
+               std::vector<OrderNote>& notes) {
   if (!its.time || (its.time->IsNumber() && !its.IsOrdered())) return;
+  const bool isUsual = its.time->colons > 0 && !its.time->hasHalf && its.time->seconds >= 0;
   const Text constant = InQuotes(its.constant), time(kSeconds), limit = Write(its.time->seconds),
              sign = its.IsBegin() ? U" < " : U" > ",
+             hasOtherForm = U"index(#, ':') > 0" +
+                            (isUsual ? U" and (index(#, ':') ~= " + Write(its.constant.find(U':') + 1) +
+                                           U" or length(#) ~= " + Write(its.constant.size()) + U')'
+                                     : Text()),
              isWrong = its.IsOrdered()
                            ? U"(# " + sign + constant + U") ~= (" + time + sign + limit + U") and index(#, " +
                                  InQuotes(Text(its.constant) + U'.') + U") ~= 1"
                            : U"# ~= " + constant,
-             isSame = U'(' + time + U" = " + limit + U" and " + isWrong + U')',
              isOther = U"not missing(" + time + U") and " + time + U" ~= " + limit + U" and " + isWrong;
-  notes.push_back(NoteOtherForm(its, isSame));
+  notes.push_back({NoteOtherForm(its, hasOtherForm), time + U" = " + limit + U" and " + isWrong});
   if (!its.IsOrdered()) return;
-  notes.push_back({.sentence = Text(kAsTimes) + U" Write: " + WithZeros(text, all, its),
-                   .rows = isOther,
-                   .without = U"not missing(" + time + U") and (# < '0' or index(upper(#), 'M') > 0)",
-                   .refusal = Note::OfAll});
-  notes.push_back({.sentence = Text(kAsTimes), .rows = isOther, .refusal = Note::OfAll});
+  notes.push_back({{.sentence = Text(kAsTimes) + U" Write: " + WithZeros(text, all, its),
+                    .rows = hasOtherForm,
+                    .without = U"not missing(" + time + U") and (# < '0' or index(upper(#), 'M') > 0)",
+                    .refusal = Note::OfAll},
+                   isOther});
+  notes.push_back({{.sentence = Text(kAsTimes), .rows = hasOtherForm, .refusal = Note::OfAll}, isOther});
 }
 
 // due > '2024-06-16' beside `unknown`
-void NoteWords(const AnalyzedText& text, const ComparedText& its, std::vector<Note>& notes) {
+void NoteWords(const AnalyzedText& text, const ComparedText& its, std::vector<OrderNote>& notes) {
   const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
   const bool isNegated = IsNegated(text, *its.node);
   if (!text.Clause() || ifGreater == isNegated || !IsAsciiDigit(its.constant.front())) return;
   const auto [begin, end] = text.RangeOf(*its.node);
   const Text areNumbers = U" and " + Text(its.name) + U" < ':'";
   notes.push_back(
-      {.sentence =
-           U"Words are greater than " + InQuotes(its.constant) + U". To leave them out, " +
-           (isNegated ? U"add:" + areNumbers
-                      : U"write: " + text.WithAll({{begin, begin, U"("}, {end, end, areNumbers + U')'}})),
-       .rows = U"# >= 'A' and not '0' <= substr(#, length(#)) <= '9'",  // no code
-       .refusal = Note::OfChanges});
+      {{.sentence =
+            U"Words are greater than " + InQuotes(its.constant) + U". To leave them out, " +
+            (isNegated ? U"add:" + areNumbers
+                       : U"write: " + text.WithAll({{begin, begin, U"("}, {end, end, areNumbers + U')'}})),
+        .refusal = Note::OfChanges},
+       U"# >= 'A' and not '0' <= substr(#, length(#)) <= '9'"});  // no code
 }
 
 // day <= '2024-03-31' beside 2024-03-31 10:00
-void NoteBeginnings(const AnalyzedText& text, const ComparedText& its, std::vector<Note>& notes) {
+void NoteBeginnings(const AnalyzedText& text, const ComparedText& its, std::vector<OrderNote>& notes) {
   const bool isDate = IsWholeDate(its.constant) || !ReadMonth(its.constant).first.empty();
   if (its.IsBegin() || !isDate) return;
   const Text constant = InQuotes(its.constant),
              first = Fill(U"substr(#, 1, " + Write(its.constant.size()) + U')', its.name);
-  notes.push_back(
-      {.sentence = U"Some texts begin with " + constant +
-                   U", but aren't equal to it. For all of them, write: " +
-                   text.With(text.Replace(*its.value, first)),
-       .rows = constant + U" < # < " + InQuotes(Text(its.constant) + U'U')});  // behind a blank or T
+  notes.push_back({{.sentence = U"Some texts begin with " + constant +
+                                U", but aren't equal to it. For all of them, write: " +
+                                text.With(text.Replace(*its.value, first))},
+                   constant + U" < # < " + InQuotes(Text(its.constant) + U'U')});  // behind a blank or T
 }
 
 // Whether the constant ends a range of all texts that begin with another one: 'DE1' <= code < 'DE2'
@@ -222,25 +228,25 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   for (const Node& node : text.Nodes()) NoteColumns(text, node, notes);
   const std::vector<ComparedText> all = FindComparedTexts(text);
   std::map<TextView, Wrong> wrong;  // by the compared value
-  std::vector<std::pair<const ComparedText*, Note>> found;
+  std::vector<std::pair<const ComparedText*, OrderNote>> found;
   for (const ComparedText& its : all) {
-    std::vector<Note> own;
+    const auto fill = [value = text.InClauses(*its.value)](std::initializer_list<Text*> clauses) {
+      for (Text* const clause : clauses) *clause = Fill(*clause, value);
+    };
+    if (its.time && its.time->colons == 2) {  // '00:01:30' beside 01:39, which may be minutes
+      Note& note = notes.emplace_back(
+          NoteOtherForm(its, U"index(#, ':') > 0 and index(substr(#, index(#, ':') + 1), ':') = 0"));
+      fill({&note.rows, &note.without});
+    }
+    std::vector<OrderNote> own;
     NoteTimes(text, all, its, own);
     NoteBeginnings(text, its, own);
     if (its.IsOrdered()) NoteWords(text, its, own);
     if (its.IsOrdered() && !ReadDay(its.constant) && !EndsBeginnings(all, its)) NoteNumbers(its, own);
-    const auto fill = [&, value = text.InClauses(*its.value)](Note& note) {
-      for (Text* const clause : {&note.rows, &note.others, &note.without}) *clause = Fill(*clause, value);
-    };
-    if (its.time && its.time->colons == 2) {  // '00:01:30' beside 01:39, which may be minutes
-      notes.push_back(
-          NoteOtherForm(its, U"index(#, ':') > 0 and index(substr(#, index(#, ':') + 1), ':') = 0"));
-      fill(notes.back());
-    }
-    for (Note& note : own) {
-      fill(note);
+    for (OrderNote& note : own) {
+      fill({&note.rows, &note.others, &note.without, &note.wrong});
       Text& rows = wrong[its.name][its.node];
-      rows += (rows.empty() ? U"(" : U" or (") + note.rows + U')';
+      rows += (rows.empty() ? U"(" : U" or (") + note.wrong + U')';
       found.emplace_back(&its, std::move(note));
     }
   }
@@ -249,7 +255,9 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
     const Node& condition = ConditionWith(text, *its->node);
     const Text written = &condition == its->node ? Text() : text.InClauses(condition);
     if (!written.empty())
-      note.rows = U'(' + note.rows + U") and " + written + U" ~= " + Meant(text, condition, wrong[its->name]);
+      note.wrong =
+          U'(' + note.wrong + U") and " + written + U" ~= " + Meant(text, condition, wrong[its->name]);
+    (note.rows.empty() ? note.rows : note.others) = note.wrong;
     notes.push_back(std::move(note));
   }
 }
