@@ -398,7 +398,9 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
     isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
   } else if (IsComparison(node)) {
     const Node &first = *node.arguments[0], &second = *node.arguments[1];
-    isForOr = (text.ColumnOf(first) && JoinsConstants(text, second)) || (IsJoin(first) && first.isShared) ||
+    const bool isEnclosed = text.Written()[text.RangeOf(first).begin] == U'(';  // 'a' <= (x || y) <= 'b'
+    isForOr = (text.ColumnOf(first) && JoinsConstants(text, second)) ||
+              (IsJoin(first) && first.isShared && !isEnclosed) ||
               (IsJoin(first) && second.kind == Node::Number) || (IsJoin(second) && !first.isText);
   } else if (IsList(node) && IsComparison(*node.arguments[0])) {
     isForOr = IsJoin(*node.arguments[0]->arguments[1]);
