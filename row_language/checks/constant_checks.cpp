@@ -110,7 +110,8 @@ void CheckPattern(const AnalyzedText& text, const ComparedConstant& its) {
 void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
   constexpr std::size_t kMostZeros = 10;
   const TextView digits = WithoutQuotes(its.written);
-  const bool isNumber = std::ranges::all_of(digits, IsAsciiDigit) && digits.find_first_not_of(U'0') == 0;
+  const bool isNumber = digits.find_first_not_of(U"0123456789.") == digits.npos &&
+                        digits.find_first_not_of(U"0.") == 0 && TextToNumber(ToUtf8(digits));
   const Text value = !its.IsOrdered() && isNumber && its.value->isText ? text.InClauses(*its.value) : Text();
   const auto has = [&](const Text& code) { return text.HasRows(value + U" = " + InQuotes(code)); };
   if (value.empty() || has(Text(digits)) || !text.HasRows(value + U" + 0 = " + Text(digits))) return;

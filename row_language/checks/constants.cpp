@@ -86,8 +86,8 @@ Text WholeDate(TextView text) {
 }  // namespace
 
 Month ReadMonth(TextView text) {
-  const std::vector<TextView> numbers = Split(text).values;
-  if (numbers.size() != 2 || !AreDate(numbers)) return {};
+  const auto [numbers, signs, hasBlanks, isConstant] = Split(text);
+  if (!isConstant || numbers.size() != 2 || !AreDate(numbers)) return {};
   const bool isYearFirst = IsYear(numbers[0]);
   const TextView year = numbers[isYearFirst ? 0 : 1], month = numbers[isYearFirst ? 1 : 0];
   const Text first = WholeDate(Text(year) + U'-' + Text(month) + U"-1");

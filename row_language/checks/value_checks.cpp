@@ -64,13 +64,14 @@ void CheckLiteral(const AnalyzedText& text, const Node& value, const std::string
   throw LikelyMistake(sentence, U" To compare numbers, write: ", text.With(correction));
 }
 
-// The number of a constant such as '500' or '20 km'. Empty for codes such as 0104, and for dates.
+// The number of a constant such as '500', '1,000' or '20 km'. Empty for codes such as 0104, and for dates.
 Text LeadingNumber(const AnalyzedText& text, const Node& constant) {
-  static const std::regex kNumber(R"((-?(0|[1-9]\d{0,20})?(\.\d{0,20})?)\D{0,20})");
+  static const std::regex kNumber(R"((-?(0|[1-9]\d{0,20})?(\.\d{0,20})?)\D{0,20})"),
+      kMarks(R"(,(?=\d{3}(\D|$)))");
   const Node* const literal = text.TextLiteral(constant);
+  const std::string written = literal ? std::regex_replace(literal->text, kMarks, "") : "";
   std::smatch parts;
-  const bool isNumber =
-      literal && std::regex_match(literal->text, parts, kNumber) && TextToNumber(parts.str(1));
+  const bool isNumber = std::regex_match(written, parts, kNumber) && TextToNumber(parts.str(1));
   return isNumber ? FromAscii(parts.str(1)) : Text();
 }
 
