@@ -281,35 +281,12 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
   }
 }
 
-// pay <> 'out' and pay not in ('out'), which leave out nothing if the table has only Out
-void NoteAbsentTexts(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  const bool isList = IsList(node);
-  if (!text.Clause() || !(isList || Is(node, Opcode::IsEqual, Opcode::IsUnequal))) return;
-  if (IsNegated(text, node) == Is(node, Opcode::IsUnequal)) return;
-  for (const auto& [value, other] : BothOrders(node)) {
-    if (!value || !value->isText || (other && other->kind != Node::Text)) continue;
-    const Text its = text.InClauses(*value), list(isList ? text.Spelling(node) : text.Whole(*other)),
-               is = isList ? U" in " : U" = ";
-    if (its.empty() || list.find_first_not_of(U"(' \")") == Text::npos) continue;
-    const Text lower = U"lower(" + Text(text.Whole(*value)) + U')';
-    const std::size_t begin = isList ? node.position : text.RangeOf(*other).begin;
-    notes.push_back({.sentence = Text(text.Whole(*value)) + (isList ? U" is never one of " : U" is never ") +
-                                 list + U", so this leaves out no row. To ignore capitals, write: " +
-                                 text.WithAll({text.Replace(*value, lower),
-                                               {begin, begin + list.size(), FoldCase(list)}}),
-                     .rows = its + is + list,
-                     .others = U"lower" + its + is + FoldCase(list),
-                     .isAbsent = true,
-                     .refusal = Note::OfChanges});
-  }
-}
-
 }  // namespace
 
 std::vector<Note> ParsedText::FindNotes() const {
   using Find = void (*)(const AnalyzedText&, const Node&, std::vector<Note>&);
-  constexpr Find kAll[] = {NoteLeadingSpaces,     NoteNamesInQuotes,  NoteDifferences,  NoteConverted,
-                           NoteTextsAmongNumbers, NoteRoundingErrors, NoteLeftOutTexts, NoteAbsentTexts};
+  constexpr Find kAll[] = {NoteLeadingSpaces,     NoteNamesInQuotes,  NoteDifferences, NoteConverted,
+                           NoteTextsAmongNumbers, NoteRoundingErrors, NoteLeftOutTexts};
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);

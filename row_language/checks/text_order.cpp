@@ -70,6 +70,36 @@ std::vector<ComparedText> FindComparedTexts(const AnalyzedText& text) {
   return found;
 }
 
+// city = 'bonn', pay <> 'out' and pay not in ('out'), if the table has only Bonn and Out, and done <> 'y'
+// beside yes and no
+void NoteAbsent(const AnalyzedText& text, const ComparedText& its, std::vector<Note>& notes) {
+  if (its.IsOrdered()) return;
+  const bool leavesOut = IsNegated(text, *its.node) != Is(*its.node, Opcode::IsUnequal);
+  const Text value = text.InClauses(*its.value), constant = InQuotes(its.constant),
+             lower = FoldCase(constant),
+             sentence = Text(its.name) + U" is never " + constant +
+                        (leavesOut ? U", so this leaves out no row." : U"."),
+             hasIt = U"lower" + value + U" = " + lower;
+  const SourceRange place = its.IsInList() ? SourceRange{its.node->position, its.all.end} : its.place;
+  const Text constants(text.Written().substr(place.begin, place.end - place.begin));
+  notes.push_back({.sentence = sentence + U" To ignore capitals, write: " +
+                               text.WithAll({text.Replace(*its.value, U"lower(" + Text(its.name) + U')'),
+                                             {place.begin, place.end, FoldCase(constants)}}),
+                   .rows = value + U" = " + constant,
+                   .others = hasIt,
+                   .isAbsent = true,
+                   .refusal = leavesOut ? Note::OfChanges : Note::OfPurges});
+  if (!leavesOut) return;
+  notes.push_back({.sentence = sentence,
+                   .rows = value + U" = " + constant,
+                   .others = Fill(U"# ~= '' and (index(lower(#), " + lower + U") = 1 or index(" + lower +
+                                      U", trim(lower(#))) = 1)",
+                                  value),
+                   .without = hasIt,
+                   .isAbsent = true,
+                   .refusal = Note::OfChanges});
+}
+
 // A note about rows in which characters decide otherwise than meant. In its clauses, # stands for the value.
 struct OrderNote : Note {
   Text wrong;  // a clause for these rows; `rows` may be one that is quick and tells whether there can be any
@@ -251,6 +281,7 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   // Notes with the same sentence about a condition are one, since each would repeat all of it.
   std::vector<std::pair<const ComparedText*, OrderNote>> found;
   for (const ComparedText& its : all) {
+    NoteAbsent(text, its, notes);
     std::vector<OrderNote> own;
     NoteTimes(text, all, its, own);
     NoteBeginnings(text, its, own);

@@ -1116,7 +1116,8 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"label = region || units || put(when, E8601DA10.) || when - '2005-01-31' || year(when)", U""},
   };
   for (const auto& [program, sentence] : kCases) {
-    const std::vector<Note> found = ParsedText(Written(program, Purpose::Program)).FindNotes();
+    std::vector<Note> found = ParsedText(Written(program, Purpose::Program)).FindNotes();
+    std::erase_if(found, [](const Note& note) { return !note.others.empty(); });  // which rows decide
     EXPECT_EQ(found.empty() ? Text() : found.front().sentence, sentence) << ToUtf8(program);
   }
 }

@@ -280,8 +280,14 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
        "= ''\nNothing was changed. If this is intended, choose the rows by a column: zolt columns s"},
       {"due > '2024-06-16' and due < ':'", "s: 1 row deleted."},
       {"pay <> 'out'", "pay" + isNever + "lower(pay) <> 'out'\nNothing was changed."},
-      {"not (upper(pay) in ('out'))", "upper(pay) is never one of ('out')"},
+      {"not (upper(pay) in ('out'))", "upper(pay) is never 'out', so this leaves out no row."},
       {"pay <> 'Out'", "s: 2 rows deleted."},
+      {"pay <> 'O'", "pay is never 'O', so this leaves out no row.\nNothing was changed."},
+      {"pay not in ('Out' 'in')",
+       "pay is never 'in', so this leaves out no row. To ignore capitals, write: "
+       "lower(pay) not in ('out' 'in')\nNothing was changed."},
+      {"pay = 'out'",
+       "pay is never 'out'. To ignore capitals, write: lower(pay) = 'out'\ns: 0 rows deleted."},
       {"pay <> 'lost' and class = '5a'", "s: 1 row deleted."},
       {"read <= '2024-06-01'",
        "Some texts begin with '2024-06-01', but aren't equal to it. For all of them, write: "
