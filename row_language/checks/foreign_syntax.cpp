@@ -8,7 +8,7 @@
 namespace zolt::programs {
 namespace {
 
-// An operator of other languages that consists of two adjacent tokens.
+// An operator of other languages that consists of one token or two adjacent ones.
 struct ForeignSign {
   std::string_view first, second;
   TextView instead, explanation;
@@ -19,6 +19,8 @@ constexpr ForeignSign kSigns[] = {
     {"&", "&", U"and", U"Use \"and\": "},
     {"=", ">", U">=", U"Use \">=\": "},
     {"=", "<", U"<=", U"Use \"<=\": "},
+    {"!", "", U"not ", U"Use \"not\": "},
+    {"^", "", U"**", U"Use \"**\" for powers: "},
 };
 
 // A phrase of other languages that follows a value, also with a `not` in it. In `words`, a question mark
@@ -81,21 +83,20 @@ constexpr std::pair<TextView, TextView> kWords[] = {
     {U"0", U"false"},
 };
 
-constexpr std::string_view kJoining[] = {"+", "-", "*", "/", "**", "||"};
-template <std::size_t kSize>
-bool IsAmong(const Token& token, const std::string_view (&words)[kSize]) {
+bool IsAmong(const Token& token, std::initializer_list<std::string_view> words) {
   return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
 }
+bool IsArithmetic(const Token& token) { return IsAmong(token, {"+", "-", "*", "/", "**", "||"}); }
 
 // Explains why elements can't be in a list as they are written.
-std::optional<Text> ExplainElements(TextView list) {
+std::optional<ForeignSyntax> ExplainElements(TextView list) {
   if (list.find(U'/') != list.npos)
-    return U"Write lists in parentheses, and numbers such as 0.02 instead of 2/100.";
+    return {{U"Write lists in parentheses, and numbers such as 0.02 instead of 2/100."}};
   if (std::ranges::any_of(list, IsTypographicQuote))
-    return U"Write lists in parentheses, and texts in straight quotes.";
+    return {{U"Write lists in parentheses, and texts in straight quotes."}};
   // {East West} or {Los Angeles}
   if (TrimRight(list).find(U' ') != list.npos && list.find_first_of(U",'\"0123456789") == list.npos)
-    return U"Write lists in parentheses, and texts in quotes.";
+    return {{U"Write lists in parentheses, and texts in quotes."}};
   return {};
 }
 
@@ -182,7 +183,7 @@ class PhraseMatch {
     bool isIncomplete = true;
     for (int depth = 0; lexer.Current().kind != Token::End; Advance()) {
       const Token& token = lexer.Current();
-      const bool opens = token.Is("("), closes = token.Is(")"), joins = IsAmong(token, kJoining),
+      const bool opens = token.Is("("), closes = token.Is(")"), joins = IsArithmetic(token),
                  isOperand = isIncomplete && token.kind != Token::Symbol;
       if (depth == 0 && !opens && !joins && !isOperand) break;
       depth += opens - closes;
@@ -223,19 +224,19 @@ class PhraseMatch {
   bool fits = values.front().find(U'\n') == Text::npos;  // only the last line is shown
 };
 
-std::optional<Text> ExplainPhrase(TextView text, std::size_t begin, const Lexer& last) {
-  constexpr std::string_view kOperators[] = {"and", "or", "not", "if", "then", "else"};
-  if (IsAmong(last.Current(), kOperators)) return {};
+std::optional<ForeignSyntax> FindPhrase(TextView text, std::size_t begin, const Lexer& last) {
+  if (IsKeyword(last.Current())) return {};
   for (const ForeignPhrase& phrase : kPhrases) {
     const bool isCall = !phrase.name.empty();
     if (isCall && !last.Current().Is(phrase.name)) continue;
     const PhraseMatch match(text, isCall ? last.Current().position : begin, last, phrase);
-    if (match && match.HasInnerWildcard(phrase))
-      return U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, "
-             U"'York') > 0";
-    const std::optional<Text> mistake = match ? ExplainElements(match.List()) : std::nullopt;
-    if (mistake) return mistake;
-    if (match) return Text(phrase.explanation) + ApplyCorrections(text, begin, {match.Written(phrase)});
+    if (!match) continue;
+    if (match.HasInnerWildcard(phrase))
+      return {
+          {U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, "
+           U"'York') > 0"}};
+    if (const std::optional<ForeignSyntax> mistake = ExplainElements(match.List())) return mistake;
+    return {{Text(phrase.explanation), {match.Written(phrase)}}};
   }
   return {};
 }
@@ -244,15 +245,13 @@ std::optional<Text> ExplainPhrase(TextView text, std::size_t begin, const Lexer&
 class ValueBegin {
  public:
   std::size_t Pass(const Token& token) {
-    constexpr std::string_view kOpen[] = {"(", "[", "{"}, kClose[] = {")", "]", "}"},
-                               kBefore[] = {"and", "or", "not", "if"};
-    const bool opens = IsAmong(token, kOpen), closes = IsAmong(token, kClose);
+    const bool opens = IsAmong(token, {"(", "[", "{"}), closes = IsAmong(token, {")", "]", "}"});
     if (closes && begins.size() > 1) begins.pop_back();
     if (isNext || (token.kind != Token::Symbol && !isJoined)) begins.back() = token.position;
     const std::size_t begin = begins.back();
     if (opens) begins.push_back(token.end);
-    isJoined = IsAmong(token, kJoining);
-    isNext = opens || IsAmong(token, kBefore) || (token.kind == Token::Symbol && !closes && !isJoined);
+    isJoined = IsArithmetic(token);
+    isNext = opens || IsKeyword(token) || (token.kind == Token::Symbol && !closes && !isJoined);
     return begin;
   }
 
@@ -262,24 +261,17 @@ class ValueBegin {
   bool isJoined = false;               // whether the next token continues a calculation
 };
 
-std::optional<Text> ExplainSign(TextView text, const Token& before, const Token& sign, bool hasStatements) {
-  const auto with = [&](TextView explanation, TextView instead) {
-    return Text(explanation) +
-           ApplyCorrections(text, sign.position, {Replace(text, sign.position, sign.end, instead)});
-  };
-  if (sign.Is("!")) return with(U"Use \"not\": ", U"not ");
-  if (sign.Is("^")) return with(U"Use \"**\" for powers: ", U"**");
-  if (sign.Is("%")) return U"Write 5% as 0.05, and the remainder of a division as mod(a, b).";
+std::optional<ForeignSyntax> FindSign(TextView text, const Token& before, const Token& sign,
+                                      bool hasStatements) {
+  if (sign.Is("%")) return {{U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."}};
   if (!sign.Is("{") && !sign.Is("[")) return {};
   if (before.Is("in")) {
     const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);
     const TextView inner = text.substr(sign.end, end - sign.end);
-    if (const std::optional<Text> mistake = ExplainElements(inner)) return mistake;
-    return U"Use parentheses for lists: " +
-           ApplyCorrections(text, sign.position, {{sign.position, end + 1, U'(' + QuoteNames(inner) + U')'}});
+    if (const std::optional<ForeignSyntax> mistake = ExplainElements(inner)) return mistake;
+    return {{U"Use parentheses for lists: ", {{sign.position, end + 1, U'(' + QuoteNames(inner) + U')'}}}};
   }
-  constexpr std::string_view kBefore[] = {"and", "or", "not", "if", "then", "else"};
-  const bool isElement = before.kind == Token::Name && !IsAmong(before, kBefore);
+  const bool isElement = before.kind == Token::Name && !IsKeyword(before);  // of an array
   const bool isName =
       sign.Is("[") && text.substr(0, text.find(U']')).find_first_of(U"'\"=,", sign.end) == text.npos;
   if (isName && !isElement) {
@@ -287,10 +279,10 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
     for (std::size_t begin = sign.position, end; (end = text.find(U']', begin)) != text.npos;
          begin = std::min(text.find(U'[', end), text.size()))
       names.push_back({begin, end + 1, U'\'' + Text(text.substr(begin + 1, end - begin - 1)) + U"'n"});
-    return U"Write column names without brackets: " + ApplyCorrections(text, sign.position, names);
+    return {{U"Write column names without brackets: ", names}};
   }
-  if (isElement || !hasStatements) return {};  // an element of an array
-  return U"Enclose a block of statements in \"do;\" and \"end;\".";
+  if (isElement || !hasStatements) return {};
+  return {{U"Enclose a block of statements in \"do;\" and \"end;\"."}};
 }
 
 // Returns a part of a text with the corrections applied.
@@ -358,36 +350,35 @@ Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView w
   return {begin, end, (touches ? U" " : U"") + Text(word) + (isTouched ? U" " : U"")};
 }
 
-// Texts with && probably use || for `or`, which is corrected, too.
-std::optional<ForeignOperators> FindForeignOperators(TextView text) {
-  const ForeignSign* found = nullptr;
-  std::size_t place = 0;
-  std::vector<Correction> corrections;
+bool IsKeyword(const Token& token) { return IsAmong(token, {"and", "or", "not", "if", "then", "else"}); }
+
+// Texts with such operators probably use || for `or`, which is corrected, too.
+std::optional<ForeignSyntax> FindForeignOperators(TextView text) {
+  ForeignSyntax found;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token token = lexer.Current(), next = lexer.Peek();
-    if (token.Is("||")) corrections.push_back(Replace(text, token.position, token.end, U"or"));
+    if (token.Is("||")) found.corrections.push_back(Replace(text, token.position, token.end, U"or"));
     const auto* const sign = std::ranges::find_if(kSigns, [&](const ForeignSign& each) {
-      return token.Is(each.first) && next.Is(each.second) && next.position == token.end;
+      const bool isWhole = each.second.empty() || (next.Is(each.second) && next.position == token.end);
+      return token.Is(each.first) && isWhole;
     });
     if (sign == std::end(kSigns)) continue;
-    corrections.push_back(Replace(text, token.position, next.end, sign->instead));
-    if (!found) found = sign, place = token.position;
-    lexer.Next();
+    if (found.explanation.empty()) found.explanation = sign->explanation;
+    if (!sign->second.empty()) lexer.Next();
+    found.corrections.push_back(Replace(text, token.position, lexer.Current().end, sign->instead));
   }
-  if (!found) return {};
-  return ForeignOperators{Text(found->explanation) + ApplyCorrections(text, place, corrections),
-                          Corrected(text, corrections)};
+  return found.explanation.empty() ? std::nullopt : std::optional(found);
 }
 
-std::optional<Text> ExplainForeignSyntax(TextView text, bool hasStatements) {
+std::optional<ForeignSyntax> FindForeignPhrase(TextView text, bool hasStatements) {
   Token before;
   ValueBegin values;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
     const Token& token = lexer.Current();
     const std::size_t begin = values.Pass(token);
-    const bool isEnd = token.kind != Token::Symbol || token.Is(")") || token.Is("]") || token.Is("}");
-    const std::optional<Text> found =
-        isEnd ? ExplainPhrase(text, begin, lexer) : ExplainSign(text, before, token, hasStatements);
+    const bool isEnd = token.kind != Token::Symbol || IsAmong(token, {")", "]", "}"});
+    const std::optional<ForeignSyntax> found =
+        isEnd ? FindPhrase(text, begin, lexer) : FindSign(text, before, token, hasStatements);
     if (found) return found;
   }
   return {};

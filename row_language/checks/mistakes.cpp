@@ -68,14 +68,19 @@ void CheckDatePatterns(const AnalyzedText& text) {
                       near.empty() ? Text() : U" Did you mean " + near + U"?");
 }
 
+// Proposes what to write instead of syntax of another language. If the corrected text has another mistake,
+// that is explained instead, since its advice contains these corrections.
+[[noreturn]] void Refuse(const AnalyzedText& text, const ForeignSyntax& foreign) {
+  if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
+  const AnalyzedText corrected(text, Corrected(text.Written(), foreign.corrections));
+  corrected.Compiles() ? CheckAll(corrected) : CheckBareWords(corrected);
+  const Text advice = text.WithAll(foreign.corrections);
+  throw LikelyMistake(foreign.explanation,
+                      foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);
+}
+
 // Explains why a text doesn't compile, unless the compiler reports the error more precisely.
 void ExplainFailure(const AnalyzedText& text) {
-  if (const std::optional<ForeignOperators> foreign = FindForeignOperators(text.Written())) {
-    // In retired == True, the text would remain wrong with the right operator.
-    const AnalyzedText analysis(text, foreign->corrected);
-    analysis.Compiles() ? CheckTruths(analysis) : CheckBareWords(analysis);
-    throw LikelyMistake(foreign->explanation);
-  }
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token &token = lexer.Current(), next = lexer.Peek();
     const bool isOther = next.kind != Token::Name || next.Is("and") || next.Is("or") || next.Is("then");
@@ -84,15 +89,11 @@ void ExplainFailure(const AnalyzedText& text) {
     if (token.kind == Token::TextLiteral && !isOther)  // 'unit price' between 2 and 3
       CheckNameInQuotes(text, token.text, token.position);
   }
+  if (const auto foreign = FindForeignOperators(text.Written())) Refuse(text, *foreign);
   CheckThousands(text);
   CheckDatePatterns(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
-  if (const std::optional<Text> foreign = ExplainForeignSyntax(text.Written(), hasStatements)) {
-    const AnalyzedText analysis(text, foreign->substr(foreign->find(U": ") + 2));
-    if (analysis.Compiles()) CheckConditions(analysis), CheckOperators(analysis);  // a or b is null
-    if (!foreign->starts_with(kSelectRange)) throw LikelyMistake(*foreign);
-    throw LikelyMistake(kSelectRange, WithWholeDays(text, foreign->substr(kSelectRange.size())));
-  }
+  if (const auto foreign = FindForeignPhrase(text.Written(), hasStatements)) Refuse(text, *foreign);
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME)
     RefuseFunction(Lexer(text.Written().substr(failure->position)).Spelling());
