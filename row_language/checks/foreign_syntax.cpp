@@ -83,9 +83,6 @@ constexpr std::pair<TextView, TextView> kWords[] = {
     {U"0", U"false"},
 };
 
-bool IsAmong(const Token& token, std::initializer_list<std::string_view> words) {
-  return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
-}
 bool IsArithmetic(const Token& token) { return IsAmong(token, {"+", "-", "*", "/", "**", "||"}); }
 
 // Explains why elements can't be in a list as they are written.
@@ -350,6 +347,9 @@ Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView w
   return {begin, end, (touches ? U" " : U"") + Text(word) + (isTouched ? U" " : U"")};
 }
 
+bool IsAmong(const Token& token, std::initializer_list<std::string_view> words) {
+  return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
+}
 bool IsKeyword(const Token& token) { return IsAmong(token, {"and", "or", "not", "if", "then", "else"}); }
 
 // Texts with such operators probably use || for `or`, which is corrected, too.

@@ -1,6 +1,7 @@
 // Recognizes syntax of other languages and suggests the equivalent in the row language.
 #pragma once
 
+#include <initializer_list>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -30,6 +31,8 @@ Text MatchPattern(TextView value, TextView pattern, bool isNegated);
 // The last characters of a text.
 Text LastCharacters(TextView value, std::size_t count);
 
+// Whether the token is one of these words or signs.
+bool IsAmong(const Token& token, std::initializer_list<std::string_view> words);
 // Whether the token is `and`, `or`, `not`, `if`, `then` or `else`, and so no value.
 bool IsKeyword(const Token& token);
 // The quotes of text editors, which are parts of names here.

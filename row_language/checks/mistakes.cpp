@@ -6,10 +6,8 @@
 #include "row_language/checks/nearest_name.h"
 #include "row_language/function_names.h"
 
-namespace zolt {
+namespace zolt::programs {
 namespace {
-
-using namespace programs;
 
 // All checks of texts that compile, in their order.
 void CheckAll(const AnalyzedText& text) {
@@ -55,7 +53,7 @@ void CheckDatePatterns(const AnalyzedText& text) {
       return column.isDate && FoldCase(column.name) == name;
     };
     const Token next = lexer.Peek(), pattern = next.Is("not") ? lexer.Peek(next) : next;
-    if (!pattern.Is("like") && !pattern.Is("contains")) continue;
+    if (!IsAmong(pattern, {"like", "contains"})) continue;
     if (std::ranges::none_of(text.Source().columns, isIt)) continue;
     throw LikelyMistake(U"To select a range of dates, write for example: '2024-01-01' <= ", lexer.Spelling(),
                         U" < '2024-02-01'");
@@ -68,32 +66,21 @@ void CheckDatePatterns(const AnalyzedText& text) {
                       near.empty() ? Text() : U" Did you mean " + near + U"?");
 }
 
-// Proposes what to write instead of syntax of another language. If the corrected text has another mistake,
-// that is explained instead, since its advice contains these corrections.
-[[noreturn]] void Refuse(const AnalyzedText& text, const ForeignSyntax& foreign) {
-  if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
-  const AnalyzedText corrected(text, Corrected(text.Written(), foreign.corrections));
-  corrected.Compiles() ? CheckAll(corrected) : CheckBareWords(corrected);
-  const Text advice = text.WithAll(foreign.corrections);
-  throw LikelyMistake(foreign.explanation,
-                      foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);
-}
-
 // Explains why a text doesn't compile, unless the compiler reports the error more precisely.
 void ExplainFailure(const AnalyzedText& text) {
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token &token = lexer.Current(), next = lexer.Peek();
-    const bool isOther = next.kind != Token::Name || next.Is("and") || next.Is("or") || next.Is("then");
+    const bool isOther = next.kind != Token::Name || IsAmong(next, {"and", "or", "then"});
     if (token.kind == Token::Name || (!isOther && next.position == token.end))  // also 7a > 20
       CheckBareName(text, token.position);
     if (token.kind == Token::TextLiteral && !isOther)  // 'unit price' between 2 and 3
       CheckNameInQuotes(text, token.text, token.position);
   }
-  if (const auto foreign = FindForeignOperators(text.Written())) Refuse(text, *foreign);
+  if (const auto foreign = FindForeignOperators(text.Written())) RefuseForeign(text, *foreign);
   CheckThousands(text);
   CheckDatePatterns(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
-  if (const auto foreign = FindForeignPhrase(text.Written(), hasStatements)) Refuse(text, *foreign);
+  if (const auto foreign = FindForeignPhrase(text.Written(), hasStatements)) RefuseForeign(text, *foreign);
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME)
     RefuseFunction(Lexer(text.Written().substr(failure->position)).Spelling());
@@ -102,6 +89,21 @@ void ExplainFailure(const AnalyzedText& text) {
 }
 
 }  // namespace
+
+void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign) {
+  if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
+  const AnalyzedText corrected(text, Corrected(text.Written(), foreign.corrections));
+  corrected.Compiles() ? CheckAll(corrected) : CheckBareWords(corrected);
+  const Text advice = text.WithAll(foreign.corrections);
+  throw LikelyMistake(foreign.explanation,
+                      foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);
+}
+
+}  // namespace zolt::programs
+
+namespace zolt {
+
+using namespace programs;
 
 Text SourceText::OwnPrefix() const {
   Text prefix = U"__";
