@@ -35,10 +35,8 @@ Text LastCharacters(TextView value, std::size_t count);
 bool IsAmong(const Token& token, std::initializer_list<std::string_view> words);
 // Whether the token is `and`, `or`, `not`, `if`, `then` or `else`, and so no value.
 bool IsKeyword(const Token& token);
-// The quotes of text editors, which are parts of names here.
-inline bool IsTypographicQuote(QJChar each) {
-  return (0x2018 <= each && each <= 0x201F) || each == U'´' || each == U'«' || each == U'»';
-}
+// Leaves out the quotes of text editors around words: “O’Neill”. The lexer takes them for parts of names.
+TextView WithoutTypographicQuotes(TextView words);
 
 // Syntax of another language, and how to replace it. Without corrections, the explanation tells all.
 struct ForeignSyntax {

@@ -28,10 +28,8 @@ bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
 
 // Writes words without quotes, or in those of text editors, as a text.
 Correction PutInQuotes(const AnalyzedText& text, std::size_t begin, std::size_t end) {
-  TextView words = text.Written().substr(begin, end - begin);  // may have an apostrophe, as in O’Neill
-  while (!words.empty() && IsTypographicQuote(words.front())) words.remove_prefix(1);
-  while (!words.empty() && IsTypographicQuote(words.back())) words.remove_suffix(1);
-  return {begin, end, U'"' + Text(words) + U'"'};
+  const TextView words = text.Written().substr(begin, end - begin);
+  return {begin, end, U'"' + Text(WithoutTypographicQuotes(words)) + U'"'};
 }
 Text AdviseQuotes(const AnalyzedText& text, const Symbol& word) {
   return U" Put text in quotes: " +
