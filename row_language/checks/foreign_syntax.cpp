@@ -23,6 +23,7 @@ constexpr ForeignSign kSigns[] = {
     {"=", "<", U"<=", U"Use \"<=\": "},
     {"!", "", U"not ", U"Use \"not\": "},
     {"^", "", U"**", U"Use \"**\" for powers: "},
+    {"||", "", U"or", U"\"||\" concatenates texts. Use \"or\": "},
 };
 
 // A phrase of other languages that follows a value, also with a `not` in it. In `words`, a question mark
@@ -305,22 +306,22 @@ bool IsAmong(const Token& token, std::initializer_list<std::string_view> words) 
 }
 bool IsKeyword(const Token& token) { return IsAmong(token, {"and", "or", "not", "if", "then", "else"}); }
 
-// Texts with such operators probably use || for `or`, which is corrected, too.
-std::optional<ForeignSyntax> FindForeignOperators(TextView text) {
+std::optional<ForeignSyntax> FindForeignOperators(TextView text, bool joinsConditions) {
   ForeignSyntax found;
+  bool isForeign = joinsConditions;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token token = lexer.Current(), next = lexer.Peek();
-    if (token.Is("||")) found.corrections.push_back(Replace(text, token.position, token.end, U"or"));
     const auto* const sign = std::ranges::find_if(kSigns, [&](const ForeignSign& each) {
       const bool isWhole = each.second.empty() || (next.Is(each.second) && next.position == token.end);
       return token.Is(each.first) && isWhole;
     });
     if (sign == std::end(kSigns)) continue;
+    isForeign |= !token.Is("||");
     if (found.explanation.empty()) found.explanation = sign->explanation;
     if (!sign->second.empty()) lexer.Next();
     found.corrections.push_back(Replace(text, token.position, lexer.Current().end, sign->instead));
   }
-  return found.explanation.empty() ? std::nullopt : std::optional(found);
+  return isForeign ? std::optional(found) : std::nullopt;
 }
 
 std::optional<ForeignSyntax> FindForeignPhrase(TextView text, bool hasStatements) {

@@ -43,8 +43,9 @@ struct ForeignSyntax {
   Text explanation;
   std::vector<Correction> corrections{};
 };
-// Finds all operators such as && and !=, and explains the first one.
-std::optional<ForeignSyntax> FindForeignOperators(TextView text);
+// Finds all operators such as && and !=, and explains the first one. Texts with them probably use || for
+// `or`, which is replaced, too. By itself, || is only foreign if it `joinsConditions`.
+std::optional<ForeignSyntax> FindForeignOperators(TextView text, bool joinsConditions = false);
 // Finds the first other sign or phrase in a text that doesn't compile, such as `between 3 and 5`.
 std::optional<ForeignSyntax> FindForeignPhrase(TextView text, bool hasStatements);
 inline constexpr TextView kSelectRange = U"To select a range, write: ";

@@ -271,9 +271,8 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
   Text others;
   for (; first->kind == Node::And && isAssignment(*first->arguments[1]); first = first->arguments[0])
     others = U"; " + Text(text.Whole(*first->arguments[1])) + others;
-  const auto isEnclosed = [&] { return text.Written()[text.RangeOf(*first).begin] == U'('; };
-  if (others.empty() && isAssignment(*first) && !isEnclosed() && text.IsConstant(*first->arguments[1]) &&
-      holdsNumbers()) {
+  if (others.empty() && isAssignment(*first) && text.Written()[text.RangeOf(*first).begin] != U'(' &&
+      text.IsConstant(*first->arguments[1]) && holdsNumbers()) {
     others = U"; " + Text(text.Whole(*first));
     first = first->arguments[1];
   }
@@ -404,13 +403,7 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
   } else if (IsList(node) && IsComparison(*first)) {
     isFound = IsJoin(*first->arguments[1]);
   }
-  if (!isFound) return;
-  std::vector<Correction> corrections;
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token& token = lexer.Current();
-    if (token.Is("||")) corrections.push_back(Replace(text.Written(), token.position, token.end, U"or"));
-  }
-  RefuseForeign(text, {U"\"||\" concatenates texts. Use \"or\": ", corrections});
+  if (isFound) RefuseForeign(text, *FindForeignOperators(text.Written(), true));
 }
 
 }  // namespace zolt::programs

@@ -27,8 +27,7 @@ void CheckAll(const AnalyzedText& text) {
   CheckUnits(text);
   for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
   if (text.IsNew()) {
-    checkNodes({CheckStatistic, CheckDecimals, CheckPosition});
-    checkNodes({CheckJoinForOr});
+    checkNodes({CheckStatistic, CheckDecimals, CheckPosition, CheckJoinForOr});
     checkAssignments(CheckDeclaredLength);
     checkAssignments(CheckSeveralAssigned);
     checkNodes({CheckComparedTruth});

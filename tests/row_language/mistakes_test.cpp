@@ -370,6 +370,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"product > '2024'", "which have another order. To compare dates, load the table."},
       {U"region < '2024-07-01' or product = '01/07/2024' or product = '2024' or product > 'k.A.'", ""},
       {U"region =~ '^Ea'", "Write: index(region, 'Ea') = 1"},
+      {U"price = (units > 3)", "units > 3 is true or false, but price has other numbers than 0 and 1."},
   };
   for (const auto& [clause, explanation] : kCases) {
     SourceText written = Written(clause, Purpose::Clause);
