@@ -66,8 +66,6 @@ constexpr std::pair<TextView, TextView> kWords[] = {
     {U"length", U"len strlen nchar"},
     {U"upper", U"ucase toupper uppercase"},
     {U"lower", U"lcase tolower lowercase"},
-    {U"left", U"ltrim"},
-    {U"left(trim(text))", U"strip"},
     {U"substr", U"substring mid"},
     {U"index", U"instr strpos"},
     {U"index(text, part)", U"find"},
@@ -151,15 +149,18 @@ std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lex
       lexer.Next();
     }
   }
-  if (phrase.instead.empty() && HasInnerWildcard(values[1]))
-    return {
-        {U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, "
-         U"'York') > 0"}};
-  Text instead = phrase.instead.empty() ? MatchPattern(values[0], values[1], isNegated) : Text();
-  for (std::size_t i = 0; i < phrase.instead.size(); ++i)
-    instead += phrase.instead[i] == U'#' ? values[phrase.instead[++i] - U'0'] : Text(1, phrase.instead[i]);
-  if (isNegated && !phrase.instead.empty())
-    instead = instead.ends_with(U')') ? U"not " + instead : U"not (" + instead + U')';
+  Text instead;
+  if (phrase.instead.empty()) {
+    if (HasInnerWildcard(values[1]))
+      return {
+          {U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, "
+           U"'York') > 0"}};
+    instead = MatchPattern(values[0], values[1], isNegated);
+  } else {
+    for (std::size_t i = 0; i < phrase.instead.size(); ++i)
+      instead += phrase.instead[i] == U'#' ? values[phrase.instead[++i] - U'0'] : Text(1, phrase.instead[i]);
+    if (isNegated) instead = instead.ends_with(U')') ? U"not " + instead : U"not (" + instead + U')';
+  }
   return {{Text(phrase.explanation), {{begin, lexer.Passed(), instead}}}};
 }
 
@@ -201,9 +202,10 @@ ForeignSyntax ReplaceList(TextView text, std::size_t begin) {
                     end = std::min(text.find_first_of(U")]}", open), text.size() - 1);
   const TextView list = text.substr(open + 1, end - open - 1);
   // {East West} and {Los Angeles} may be one text or two.
-  const bool isUnclear =
-      TrimRight(list).find(U' ') != list.npos && list.find_first_of(U",'\"0123456789") == list.npos;
-  if (isUnclear || list.find(U'/') != list.npos)
+  const bool hasQuotes = list.find_first_of(U"'\"") != list.npos,
+             areWords =
+                 TrimRight(list).find(U' ') != list.npos && list.find_first_of(U",0123456789") == list.npos;
+  if (!hasQuotes && (areWords || list.find(U'/') != list.npos))
     return {U"Write lists in parentheses, texts in quotes, and numbers such as 0.02 instead of 2/100."};
   const TextView in = text[begin] == U'%' ? U"in (" : U"(";
   return {U"Use parentheses for lists: ", {{begin, end + 1, Text(in) + QuoteNames(list) + U')'}}};

@@ -1,4 +1,5 @@
-// Recognizes syntax of other languages and suggests the equivalent in the row language.
+// Recognizes syntax of other languages and suggests the equivalent in the row language. Each operator, phrase
+// and function is a line in the tables of foreign_syntax.cpp.
 #pragma once
 
 #include <initializer_list>

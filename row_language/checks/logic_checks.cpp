@@ -14,6 +14,9 @@ namespace zolt::programs {
 namespace {
 
 bool IsJoin(const Node& node) { return Is(node, Opcode::Join); }
+bool HasVariable(const Node& value) {
+  return HasPart(value, [](const Node& part) { return part.kind == Node::Variable; });
+}
 
 Text Part(const AnalyzedText& text, std::size_t begin, std::size_t end) {
   return Text(text.Written().substr(begin, end - begin));
@@ -200,7 +203,8 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
     return day ? std::optional<double>(*day) : TextToNumber(node.text);
   };
   if (a.kind == Node::Text && b.kind == Node::Text) {
-    if (numberOf(a) && numberOf(b)) return (*numberOf(a) > *numberOf(b)) - (*numberOf(a) < *numberOf(b));
+    const std::optional<double> x = numberOf(a), y = numberOf(b);
+    if (x && y) return (*x > *y) - (*x < *y);
     if (!first.value->isText) return {};  // '31.01.2024' is an invalid date
   }
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
@@ -236,13 +240,6 @@ bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
     isNever &= !(meetsA && meetsB);
   }
   return isAlways != isNever && (node.kind == Node::Or ? isAlways : isNever);
-}
-
-// 'East' || 'West', which is unlikely to mean 'EastWest'.
-bool JoinsConstants(const AnalyzedText& text, const Node& node) {
-  const Node* first = &node;
-  while (IsJoin(*first) && text.IsConstant(*first->arguments[1])) first = first->arguments[0];
-  return IsJoin(node) && text.IsConstant(*first);
 }
 
 }  // namespace
@@ -398,8 +395,8 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
   if (IsJoin(node)) {
     isFound = IsTruth(*first) || IsTruth(*second) || std::ranges::any_of(text.Statements(), replacesMissing);
   } else if (IsComparison(node)) {
-    isFound = std::ranges::any_of(BothOrders(node), isForOr) ||
-              (text.ColumnOf(*first) && JoinsConstants(text, *second));
+    const bool joinsConstants = IsJoin(*second) && !HasVariable(*second);  // region = 'East' || 'West'
+    isFound = (joinsConstants && text.ColumnOf(*first)) || std::ranges::any_of(BothOrders(node), isForOr);
   } else if (IsList(node) && IsComparison(*first)) {
     isFound = IsJoin(*first->arguments[1]);
   }
@@ -420,7 +417,7 @@ std::optional<bool> TruthOfPart(const AnalyzedText& text, const Node& part) {
              isSame = isPair && (first->symbol ? first->symbol == second->symbol
                                                : text.Whole(*first) == text.Whole(*second));
   if (isSame) return AcceptedOrders(part, 0)[1];
-  if (HasPart(part, [](const Node& each) { return each.kind == Node::Variable; })) return {};
+  if (HasVariable(part)) return {};
   return Evaluate(text, IsList(part) ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(part))
                                      : Text(text.Whole(part)));
 }
