@@ -3,6 +3,7 @@
 #include <optional>
 #include <tuple>
 
+#include "host/api/language.h"
 #include "row_language/checks/checks.h"
 #include "row_language/checks/nearest_name.h"
 
@@ -71,17 +72,17 @@ void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
                       text.With({symbol.position, end, own}));
 }
 
-// The column whose name is written at the place of a number, such as 2022 or 2022-23.
-const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
-  if (number >= text.Written().size()) return nullptr;
-  const TextView rest = text.Written().substr(number);
-  const auto isIt = [&](const KnownColumn& column) {
-    const std::size_t size = column.name.size();
-    return rest.starts_with(column.name) && rest.find_first_of(U"0123456789.eE", size) != size;
-  };
+// The column whose name is written at this place, also if it begins with a number, as 2022-23 does.
+const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t place) {
+  if (place >= text.Written().size()) return nullptr;
+  const TextView rest = text.Written().substr(place);
+  const auto fold = [](QJChar each) { return zolt::FoldCase(each); };
   const KnownColumn* longest = nullptr;
   for (const KnownColumn& column : text.Source().columns) {
-    if (isIt(column) && (!longest || column.name.size() > longest->name.size())) longest = &column;
+    const std::size_t size = column.name.size();
+    if (longest && size <= longest->name.size()) continue;
+    const bool isWhole = rest.find_first_of(U"0123456789.eE", size) != size;
+    if (isWhole && std::ranges::equal(rest.substr(0, size), column.name, {}, fold, fold)) longest = &column;
   }
   return longest;
 }
@@ -110,10 +111,8 @@ Text NameLiteral(const KnownColumn& column) { return InQuotes(column.name) + U'n
 
 // us gross > 3
 void CheckBareName(const AnalyzedText& text, std::size_t place) {
-  for (const KnownColumn& column : text.Source().columns) {
-    const Text written = FoldCase(text.Written().substr(place, column.name.size()));
-    if (!IsPlainName(column.name) && written == FoldCase(column.name)) RefuseWithoutQuotes(column);
-  }
+  const KnownColumn* const column = ColumnAt(text, place);
+  if (column && !IsPlainName(column->name)) RefuseWithoutQuotes(*column);
 }
 
 // city = Los Angeles
