@@ -11,9 +11,7 @@ namespace zolt::programs {
 namespace {
 
 [[noreturn]] void RefuseWithoutQuotes(const KnownColumn& column) {
-  const bool hasSpaces = column.name.find(U' ') != Text::npos;
-  throw LikelyMistake(hasSpaces ? U"Write a name with spaces as " : U"Write this name as ",
-                      NameLiteral(column), U".");
+  throw LikelyMistake(U"Write this name as ", NameLiteral(column), U".");
 }
 
 // region = East, but not shop = 'East'
