@@ -127,7 +127,6 @@ std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
   return found;
 }
 
-// Nobody means region <> 'East' or region <> 'West', which is always true.
 Text WithAllCompleted(const AnalyzedText& text) {
   std::vector<Correction> corrections;
   std::map<const Node*, SourceRange> joined;  // by `or`
@@ -139,9 +138,7 @@ Text WithAllCompleted(const AnalyzedText& text) {
                       replaced = test->isNegative ? whole : text.RangeOf(*its.operand);
     const Token word =
         all.begin < whole.begin ? TokensAt(text, whole.begin).first : TokensAt(text, whole.end).second;
-    if (IsOr(word) && test->isNegative && text.IsConstant(*its.operand)) {
-      corrections.push_back(Replace(text.Written(), word.position, word.end, U"and"));
-    } else if (IsOr(word)) {
+    if (IsOr(word)) {
       SourceRange& range = joined.try_emplace(test->whole, all).first->second;
       range = {std::min(range.begin, whole.begin), std::max(range.end, whole.end)};
     }
@@ -150,6 +147,9 @@ Text WithAllCompleted(const AnalyzedText& text) {
          Part(text, all.begin, part.begin) + Text(text.Whole(*its.operand)) + Part(text, part.end, all.end)});
   }
   for (const auto& [test, range] : joined) Enclose(text, range, corrections);
+  std::ranges::stable_sort(corrections, {}, &Correction::begin);
+  // region <> 'a' or 'b', where nobody means region <> 'a' or region <> 'b'
+  CheckOperators(AnalyzedText(text, Corrected(text.Written(), corrections)));
   return text.WithAll(std::move(corrections));
 }
 

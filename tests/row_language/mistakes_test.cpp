@@ -50,7 +50,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"region = 'East' || 'West' or product = 'Tea' || 'Milk'",
        U"'West' isn't a condition. Write: region = 'East' or region = 'West' or product = 'Tea' or "
        U"product = 'Milk'"},
-      {U"units = 0 and 1", U"1 isn't a condition. Write: units = 0 and units = 1"},
+      {U"units = 0 and 1", U"With \"and\", this is true for no value. Write: units = 0 or units = 1"},
       {U"mod(units, 2) = 0 and 1", U""},
       {U"units in (1..5)", U"A list can't contain a range. Write: 1 <= units <= 5"},
       {U"when in (2005)", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
@@ -319,7 +319,8 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
        ""},
       // truth values
       {U"units = -8 or -9", "-9 isn't a condition. Write: units = -8 or units = -9"},
-      {U"region <> 'a' or 'b'", "'b' isn't a condition. Write: region <> 'a' and region <> 'b'"},
+      {U"region <> 'a' or 'b'",
+       "With \"or\", this is true for all values. Write: region <> 'a' and region <> 'b'"},
       {U"region <> 'a' or (region <> 'b') or not region = 'c' or units = 1",
        "Write: region <> 'a' and (region <> 'b') and not region = 'c' or units = 1"},
       {U"region <> 'a' or product <> 'b' or region = 'c' or region <> 'd'", ""},
