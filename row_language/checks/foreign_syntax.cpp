@@ -32,7 +32,7 @@ constexpr ForeignSign kSigns[] = {
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
-  std::string_view name{};  // if the phrase only follows this name
+  std::string_view name{};  // if the phrase only follows this name, or a quote for a text literal
 };
 constexpr TextView kGap = U"To test for missing values, write: ", kPart = U"To search in a text, write: ",
                    kChange = U"Write the assignment as: ", kSpaces = U"To remove spaces, write: ";
@@ -40,6 +40,7 @@ constexpr ForeignPhrase kPhrases[] = {
     {"between ( ? , ? )", U"#1 <= #0 <= #2", kSelectRange},
     {"between ? and ?", U"#1 <= #0 <= #2", kSelectRange},
     {"in ( ? : ? )", U"#1 <= #0 <= #2", kSelectRange},
+    {"in ?", U"index(#1, #0) > 0", kPart, "'"},
     {"is null", U"missing(#0)", kGap},
     {"is missing", U"missing(#0)", kGap},
     {"like ?", U"", kPart},  // see MatchPattern
@@ -167,8 +168,8 @@ std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lex
 std::optional<ForeignSyntax> FindPhrase(TextView text, std::size_t begin, const Lexer& last) {
   if (IsKeyword(last.Current())) return {};
   for (const ForeignPhrase& phrase : kPhrases) {
-    const bool isCall = !phrase.name.empty();
-    if (isCall && !last.Current().Is(phrase.name)) continue;
+    const bool isText = last.Current().kind == Token::TextLiteral, isCall = !phrase.name.empty();
+    if (isCall && !(phrase.name == "'" ? isText : last.Current().Is(phrase.name))) continue;
     const std::optional<ForeignSyntax> found =
         ReplacePhrase(text, isCall ? last.Current().position : begin, last, phrase);
     if (found) return found;

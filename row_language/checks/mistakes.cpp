@@ -69,7 +69,7 @@ void CheckDatePatterns(const AnalyzedText& text) {
 void ExplainFailure(const AnalyzedText& text) {
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token &token = lexer.Current(), next = lexer.Peek();
-    const bool isOther = next.kind != Token::Name || IsAmong(next, {"and", "or", "then"});
+    const bool isOther = next.kind != Token::Name || IsAmong(next, {"and", "or", "then", "in"});
     if (token.kind == Token::Name || (!isOther && next.position == token.end))  // also 7a > 20
       CheckBareName(text, token.position);
     if (token.kind == Token::TextLiteral && !isOther)  // 'unit price' between 2 and 3

@@ -136,6 +136,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"region like 'E_st'",
        U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, 'York') > "
        U"0"},
+      {U"not ('units' in region)", U"To search in a text, write: not (index(region, 'units') > 0)"},
       {U"region like 'unit_%'", U"To search in a text, write: index(region, 'unit_') = 1"},
       {U"!missing(price)", U"Use \"not\": not missing(price)"},
       {U"len(region) > 3", U"There is no function len. Did you mean length?"},
