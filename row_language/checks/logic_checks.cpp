@@ -205,10 +205,14 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
   if (a.kind == Node::Text && b.kind == Node::Text) {
     const std::optional<double> x = numberOf(a), y = numberOf(b);
     if (x && y) return (*x > *y) - (*x < *y);
-    if (!first.value->isText) return {};  // '31.01.2024' is an invalid date
   }
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
-  if ((isOrder(first) || isOrder(second)) && a.text.size() != b.text.size()) return {};
+  if (isOrder(first) || isOrder(second)) {
+    // With times, dates have the order of their characters, but '31.01.2024 10:00' is invalid.
+    const bool areDates = a.text.find('-') == 4 && b.text.find('-') == 4,
+               areOrdered = a.text.empty() || first.value->isText || areDates;
+    if (a.text.size() != b.text.size() || !areOrdered) return {};
+  }
   const Text x = U'(' + Text(text.Whole(a)) + U')', y = U'(' + Text(text.Whole(b)) + U')';
   const std::optional<bool> isLess = Evaluate(text, x + U" < " + y), isMore = Evaluate(text, x + U" > " + y);
   return isLess && isMore ? std::optional(*isMore - *isLess) : std::nullopt;

@@ -58,6 +58,12 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"units in (1 - 5)", U"A list can't contain a range. Write: 1 <= units <= 5"},
       {U"when > 2005", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"when > 1/31/05", U"\"1/31/05\" isn't a date. Write dates as '2005-01-31'."},
+      {U"at <> '2005-05-29T02:41:00' or '2005-05-01T07:30:00'",
+       U"With \"or\", this is true for all values. Write: at <> '2005-05-29T02:41:00' and at <> "
+       U"'2005-05-01T07:30:00'"},
+      {U"at >= '2005-05-29 02:41:00' and at < '2005-05-01 07:30:00'",
+       U"With \"and\", this is true for no value. Write: at >= '2005-05-29 02:41:00' or at < '2005-05-01 "
+       U"07:30:00'"},
       {U"when >= '27.06.2005' && when <= '16.05.2006'",
        U"\"27.06.2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"31-1-2005 + 7 < when", U"\"31-1-2005\" isn't a date. Write dates as '2005-01-31'."},
