@@ -29,7 +29,10 @@ ParsedText ForServer(const ParsedText& written) {
   source.text = DateColumns::WithNumbers(written);
   return ParsedText(std::move(source));
 }
-Text ForServer(SourceText source, const Text& clause) {
+// The same for a clause with parts of a text.
+Text ForServer(const ParsedText& written, const Text& clause) {
+  if (clause.empty() || written.FindDates().empty()) return clause;
+  SourceText source = written.Source();
   source.text = clause;
   source.purpose = Purpose::Clause;
   return DateColumns::WithNumbers(ParsedText(std::move(source)));
@@ -74,7 +77,12 @@ class CountedNotes {
       const auto isIt = [&](const Text& result) { return IsSameName(result, note.variable); };
       return !note.variable.empty() && !results.empty() && std::ranges::none_of(results, isIt);
     });
-    for (const Note& note : notes) conditions.push_back(ForServer(written.Source(), note.rows));
+    // Programs only run for the selected rows.
+    const Text selected = written.Source().purpose == Purpose::Clause ? Text() : And(rows.where);
+    for (const Note& note : notes) {
+      const Text clause = ForServer(written, note.rows);
+      conditions.push_back(clause.empty() || selected.empty() ? clause : U'(' + clause + U')' + selected);
+    }
     if (found.program.empty()) {
       for (const RowNotes::Note& note : found.notes) conditions.push_back(note.rows + And(rows.where));
     }
@@ -89,7 +97,7 @@ class CountedNotes {
     auto count = counts.begin();
     std::erase_if(notes, [&](const Note& note) { return (*count++ > 0) == note.isAbsent; });
     counts.erase(counts.begin(), count);
-    TakeGeneral(std::move(notes), written.Source());
+    TakeGeneral(std::move(notes), written);
     if (found.notes.empty()) return;
     if (!found.program.empty()) {
       rows.program = found.program;
@@ -141,11 +149,12 @@ class CountedNotes {
 
  private:
   // Leaves out those to which their further clauses don't apply.
-  void TakeGeneral(std::vector<Note> notes, const SourceText& source) {
+  void TakeGeneral(std::vector<Note> notes, const ParsedText& written) {
     std::vector<Text> conditions;
     for (const Note& note : notes)
-      conditions.insert(conditions.end(), {ForServer(source, note.others), ForServer(source, note.without)});
-    const std::vector<std::int64_t> more = CountRows(server, rows.table, source, conditions);
+      conditions.insert(conditions.end(),
+                        {ForServer(written, note.others), ForServer(written, note.without)});
+    const std::vector<std::int64_t> more = CountRows(server, rows.table, written.Source(), conditions);
     for (std::size_t i = 0; i < notes.size(); ++i) {
       const bool isIt = more[2 * i] > 0 && (notes[i].without.empty() || more[2 * i + 1] == 0),
                  isKnown = std::ranges::find(general, notes[i].sentence, &Note::sentence) != general.end();
@@ -249,8 +258,8 @@ void RefuseLosses(const CountedNotes& notes) {
   throw std::runtime_error(found);
 }
 
-// Prints these notes, or refuses the command by the first one that asks for that. All changes can be made by a
-// column that chooses the rows.
+// Refuses the command by the first of these notes that asks for that, or prints them. Nearly all changes can
+// be made by a column that chooses the rows.
 void TellGeneral(const std::vector<Note>& notes, UseOfRows use, const std::string& table,
                  const SourceText& written) {
   const bool isClause = written.purpose == Purpose::Clause;
@@ -258,15 +267,15 @@ void TellGeneral(const std::vector<Note>& notes, UseOfRows use, const std::strin
   const Note::Refusal least = use == UseOfRows::Purge    ? Note::OfPurges
                               : use == UseOfRows::Change ? Note::OfChanges
                                                          : Note::OfAll;
-  std::string refused;
-  for (const Note& note : notes) {
-    const std::string sentence = WithoutControls(Encode(note.sentence));
-    if (note.refusal < least) PrintInfo(sentence);
-    if (note.refusal >= least && refused.empty()) refused = sentence;
+  const auto first = std::ranges::find_if(notes, [&](const Note& note) { return note.refusal >= least; });
+  if (first == notes.end()) {
+    for (const Note& note : notes) PrintInfo(WithoutControls(Encode(note.sentence)));
+    return;
   }
-  if (refused.empty()) return;
+  std::string refused = WithoutControls(Encode(first->sentence));
+  if (use == UseOfRows::Load) return PrintInfo(refused);
   if (use >= UseOfRows::Change) refused += "\nNothing was changed.";
-  if (use >= UseOfRows::Change && isClause) {
+  if (use >= UseOfRows::Change && isClause && first->refusal < Note::OfAll) {
     refused += " If this is intended, choose the rows by a column: zolt columns " + ForShell(table) + ' ' +
                ForShell("chosen = " + Encode(written.text)) + ", and write: --where 'chosen = 1'";
   }
@@ -335,7 +344,8 @@ std::optional<std::int64_t> UpdateWithoutNotes(const ServerAddress& server, cons
 }
 
 void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where) {
-  if (!where.empty()) PrintNotes(server, {table}, ReadInput(server, table, where, Purpose::Clause));
+  if (where.empty()) return;
+  PrintNotes(server, {table}, ReadInput(server, table, where, Purpose::Clause), UseOfRows::Load);
 }
 
 }  // namespace zolt

@@ -390,7 +390,9 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
   const auto& [first, second, third] = node.arguments;
   const auto isForOr = [&](const auto& operands) {
     const auto& [joined, other] = operands;
-    return IsJoin(*joined) && (joined->isShared || !other->isText);
+    if (!IsJoin(*joined)) return false;
+    const bool isEnclosed = text.Written()[text.RangeOf(*joined).begin] == U'(';  // 'a' <= (x || y) <= 'b'
+    return (joined->isShared && !isEnclosed) || !other->isText;
   };
   const auto replacesMissing = [&](const Statement& each) {  // bonus = bonus || 0
     return each.value == &node && each.target && each.target->symbol == first->symbol && !first->isText;

@@ -86,7 +86,8 @@ class RowNoteWriter {
     switch (node.opcode) {
       case Opcode::Minimum:
       case Opcode::Maximum:
-      case Opcode::AddSkipping: return may(0) && may(1);
+      case Opcode::AddSkipping:
+      case Opcode::Join: return may(0) && may(1);
       case Opcode::LookUp:
       case Opcode::LookUpText:
       case Opcode::Substring: return true;  // behind the end of a text

@@ -308,9 +308,8 @@ void NoteAbsentTexts(const AnalyzedText& text, const Node& node, std::vector<Not
 
 std::vector<Note> ParsedText::FindNotes() const {
   using Find = void (*)(const AnalyzedText&, const Node&, std::vector<Note>&);
-  constexpr Find kAll[] = {NoteLeadingSpaces, NoteNamesInQuotes,     NoteDifferences,
-                           NoteConverted,     NoteTextsAmongNumbers, NoteRoundingErrors,
-                           NoteLeftOutTexts,  NoteAbsentTexts};
+  constexpr Find kAll[] = {NoteLeadingSpaces,     NoteNamesInQuotes,  NoteDifferences,  NoteConverted,
+                           NoteTextsAmongNumbers, NoteRoundingErrors, NoteLeftOutTexts, NoteAbsentTexts};
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   NoteSumsOfTimes(*analysis, notes);

@@ -55,6 +55,8 @@ struct ComparedText : ComparedConstant {
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*node, isReversed);
     return IsOrdered() && ifLess != ifEqual;
   }
+  // Whether the constant is a time such as 09:05 or 9:05:30, whose characters have its order.
+  bool IsUsual() const { return time && time->colons > 0 && !time->hasHalf && time->seconds >= 0; }
 };
 
 std::vector<ComparedText> FindComparedTexts(const AnalyzedText& text) {
@@ -68,21 +70,26 @@ std::vector<ComparedText> FindComparedTexts(const AnalyzedText& text) {
   return found;
 }
 
-// In the clauses of these notes, # stands for the value. They select rows in which its characters decide
-// otherwise than meant.
+// A note about rows in which characters decide otherwise than meant. In its clauses, # stands for the value.
+struct OrderNote : Note {
+  Text wrong;  // a clause for these rows; `rows` may be one that is quick and tells whether there can be any
+};
+
+constexpr TextView kIsTime = U"(index(#, ':') > 0 and '0' <= substr(#, index(#, ':') + 1, 1) <= '9')";
 
 // class >= '10a' beside 9b, week < 'Week 2' beside Week 10, quarter > 'Q4 2023' beside Q1 2024
-void NoteNumbers(const ComparedText& its, std::vector<Note>& notes) {
+void NoteNumbers(const ComparedText& its, std::vector<OrderNote>& notes) {
   constexpr TextView kDigits = U"0123456789";
   const Text constant = InQuotes(its.constant);
   for (std::size_t begin = 0, end = 0;
        (begin = its.constant.find_first_of(kDigits, end)) < its.constant.size();) {
     end = std::min(its.constant.find_first_not_of(kDigits, begin), its.constant.size());
-    // Decimals have the order of their characters, and minutes two digits.
-    if (begin > 0 && (its.constant[begin - 1] == U'.' || its.constant[begin - 1] == U':')) continue;
+    if (its.time && begin > 0 && its.constant[begin - 1] == U':') continue;  // minutes have two digits
     const Text before(its.constant.substr(0, begin)), number(its.constant.substr(begin, end - begin)),
-        isAlike =
-            InQuotes(before + U'0') + U" <= # < " + InQuotes(before + U':') + U" and index(#, ':') = 0 and ",
+        // Decimals have the order of their characters, unlike 1.9 and 1.10.2.
+        isVersion = before.ends_with(U'.') ? U" and index(substr(#, index(#, '.') + 1), '.') > 0" : U"",
+        isAlike = InQuotes(before + U'0') + U" <= # < " + InQuotes(before + U':') + isVersion +
+                  (its.time ? U" and not " + Text(kIsTime) : Text()) + U" and ",
         isLong = U'(' + HasDigit(U"#", end) + U" and " + HasDigit(U"#", end + 1) + U')';
     const bool isNegative = before == U"-",  // -5 is less than -7
         isYear = before.find_first_of(kDigits) != before.npos && HasYear(number);
@@ -95,101 +102,113 @@ void NoteNumbers(const ComparedText& its, std::vector<Note>& notes) {
     if (isYear)
       rows = U"(not (" + InQuotes(before) + U" <= # < " + InQuotes(before + U':') + U") and " +
              HasDigit(U"#", end) + U" and index(#, " + InQuotes(number) + U") = 0";
-    notes.push_back({.sentence = Text(kByCharacters),
-                     .rows = rows + U')',
-                     .others = mayBeginCodes ? isAlike + U"not " + isLong : U"",
-                     .without = mayBeCode ? U"'00' <= # < '0:' and index(#, ':') = 0" : U"",
-                     .refusal = Note::OfChanges});
+    notes.push_back({{.sentence = Text(kByCharacters),
+                      .others = mayBeginCodes ? isAlike + U"not " + isLong : U"",
+                      .without = mayBeCode ? U"'00' <= # < '0:' and not " + Text(kIsTime) : U"",
+                      .refusal = Note::OfChanges},
+                     rows + U')'});
   }
 }
 
-// The seconds of a text such as 9:05, 1:45 PM or -0:30:15. Missing for others.
+// The whole seconds of a text such as 9:05, 1:45 PM or -0:30:15. Missing for others.
 constexpr TextView kSeconds =
     U"((1 - 2 * (# < '0')) * (abs(substr(#, 1, index(#, ':') - 1) + 0) * 3600 + substr(#, index(#, ':') + 1, "
-    U"2) * 60 + max(substr(#, index(#, ':') + 4, 2) + 0, 0)) + 43200 * ((index(upper(#), 'P') > 0) - "
-    U"(index(upper(#), 'M') > 0 and substr(#, 1, 2) = '12')))";
+    U"2) * 60 + max(substr(#, index(#, ':') + 4, 2) * (substr(#, index(#, ':') + 3, 1) = ':'), 0)) + 43200 * "
+    U"((index(upper(#), 'P') > 0) - (index(upper(#), 'M') > 0 and substr(#, 1, 2) = '12')))";
 
-// The condition with as many digits before all colons: '07:30' <= substr('00' || opens, index(opens, ':'))
-Text WithZeros(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& first) {
-  constexpr int kHour = 3600, kWithSeconds = 8, kLeast = 2, kMost = 5;
-  const int length = TextLength(*first.value),
-            digits = std::clamp(length - (length < kWithSeconds ? 3 : 6), kLeast, kMost);
+// The condition with as many digits before all colons: '07:30' <= (substr('0', index(opens, ':') - 1) ||
+// opens)
+Text WithZeros(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& first,
+               std::size_t digits) {
+  constexpr int kHour = 3600;
+  const auto write = [](int number, std::size_t width) {
+    const Text written = Write(number);
+    return Text(width - std::min(written.size(), width), U'0') + written;
+  };
   std::vector<Correction> corrections;
   for (const ComparedText& its : all) {
     if (its.name != first.name || !its.time || !its.IsOrdered()) continue;
-    const auto write = [](int number, int width) {
-      const Text written = Write(number);
-      return Text(static_cast<std::size_t>(std::max(width - static_cast<int>(written.size()), 0)), U'0') +
-             written;
-    };
     const int seconds = std::abs(its.time->seconds);
-    const Text hour = write(seconds / kHour, digits), minute = U':' + write(seconds % kHour / 60, 2),
-               second = its.time->colons == 2 ? U':' + write(seconds % 60, 2) : Text();
-    corrections.push_back({its.place.begin, its.place.end,
-                           InQuotes((its.time->seconds < 0 ? U"-" : U"") + hour + minute + second)});
+    const Text hour = (its.time->seconds < 0 ? U"-" : U"") + write(seconds / kHour, digits),
+               rest = its.IsUsual() ? Text(its.constant.substr(its.constant.find(U':')))
+                                    : U':' + write(seconds % kHour / 60, 2);
+    corrections.push_back({its.place.begin, its.place.end, InQuotes(hour + rest)});
     corrections.push_back(text.Replace(
-        *its.value, Fill(U"substr(" + InQuotes(write(0, digits)) + U" || #, index(#, ':'))", its.name)));
+        *its.value,
+        Fill(U"(substr(" + InQuotes(write(0, digits - 1)) + U", index(#, ':') - 1) || #)", its.name)));
   }
   return text.WithAll(std::move(corrections));
 }
 
-Note NoteOtherForm(const ComparedText& its, const Text& rows) {
-  const Text constant = InQuotes(its.constant);
-  return {.sentence = U"Some times in " + Text(its.name) + U" are written in another way than " + constant +
-                      U". Write it in the same way.",
-          .rows = rows,
-          .without = its.IsOrdered() ? Text() : U"# = " + constant,
-          .refusal = Note::OfAll};
-}
-
 // opens < '9:30' beside 10:00, opens = '9:00' beside 09:00 or 9:00 AM
 void NoteTimes(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& its,
-               std::vector<Note>& notes) {
+               std::vector<OrderNote>& notes) {
   if (!its.time || (its.time->IsNumber() && !its.IsOrdered())) return;
   const Text constant = InQuotes(its.constant), time(kSeconds), limit = Write(its.time->seconds),
              sign = its.IsBegin() ? U" < " : U" > ",
-             isWrong = its.IsOrdered()
-                           ? U"(# " + sign + constant + U") ~= (" + time + sign + limit + U") and index(#, " +
-                                 InQuotes(Text(its.constant) + U'.') + U") ~= 1"
-                           : U"# ~= " + constant,
-             isSame = U'(' + time + U" = " + limit + U" and " + isWrong + U')',
-             isOther = U"not missing(" + time + U") and " + time + U" ~= " + limit + U" and " + isWrong;
-  notes.push_back(NoteOtherForm(its, isSame));
+             whole = InQuotes(Text(its.constant.substr(0, its.constant.find(U'.'))) + U'.'),  // of 1:59.75
+      hasOtherForm = U"index(#, ':') > 0" +
+                     (its.IsUsual() ? U" and (index(#, ':') ~= " + Write(its.constant.find(U':') + 1) +
+                                          U" or length(#) ~= " + Write(its.constant.size()) + U')'
+                                    : Text()),
+             isWrong = its.IsOrdered() ? U"(# " + sign + constant + U") ~= (" + time + sign + limit +
+                                             U") and index(#, " + whole + U") ~= 1"
+                                       : U"# ~= " + constant,
+             isOther = U"not missing(" + time + U") and " + isWrong,
+             hasSeconds = U"index(substr(#, index(#, ':') + 1), ':') > 0";
+  notes.push_back({{.sentence = U"Some times in " + Text(its.name) + U" are written in another way than " +
+                                (its.IsOrdered() ? Text(U"in the condition") : constant) +
+                                U". Write them in the same way.",
+                    .rows = hasOtherForm,
+                    .without = its.IsOrdered() ? Text() : U"# = " + constant,
+                    .refusal = Note::OfAll},
+                   time + U" = " + limit + U" and " + isWrong});
+  if (its.time->colons == 2) {  // '00:01:30' beside 01:39, which may be minutes
+    notes.push_back(notes.front());
+    notes.back().wrong.clear();
+    notes.back().rows = U"index(#, ':') > 0 and not " + hasSeconds;
+  }
   if (!its.IsOrdered()) return;
-  notes.push_back({.sentence = Text(kAsTimes) + U" Write: " + WithZeros(text, all, its),
-                   .rows = isOther,
-                   .without = U"not missing(" + time + U") and (# < '0' or index(upper(#), 'M') > 0)",
-                   .refusal = Note::OfAll});
-  notes.push_back({.sentence = Text(kAsTimes), .rows = isOther, .refusal = Note::OfAll});
+  for (const std::size_t digits : {2, 5, 0}) {
+    const Text isLong = digits == 2 ? U" or index(#, ':') > 3" : U"",
+               others = its.time->colons < 2 ? U" or " + hasSeconds : Text();
+    notes.push_back(
+        {{.sentence = Text(kAsTimes) + (digits > 0 ? U" Write: " + WithZeros(text, all, its, digits) : U""),
+          .rows = hasOtherForm,
+          .without = digits > 0 ? U"not missing(" + time + U") and (# < '0' or index(upper(#), 'M') > 0" +
+                                      others + isLong + U')'
+                                : U"",
+          .refusal = Note::OfAll},
+         isOther});
+  }
 }
 
 // due > '2024-06-16' beside `unknown`
-void NoteWords(const AnalyzedText& text, const ComparedText& its, std::vector<Note>& notes) {
+void NoteWords(const AnalyzedText& text, const ComparedText& its, std::vector<OrderNote>& notes) {
   const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
   const bool isNegated = IsNegated(text, *its.node);
   if (!text.Clause() || ifGreater == isNegated || !IsAsciiDigit(its.constant.front())) return;
   const auto [begin, end] = text.RangeOf(*its.node);
   const Text areNumbers = U" and " + Text(its.name) + U" < ':'";
   notes.push_back(
-      {.sentence =
-           U"Words are greater than " + InQuotes(its.constant) + U". To leave them out, " +
-           (isNegated ? U"add:" + areNumbers
-                      : U"write: " + text.WithAll({{begin, begin, U"("}, {end, end, areNumbers + U')'}})),
-       .rows = U"# >= 'A' and not '0' <= substr(#, length(#)) <= '9'",  // no code
-       .refusal = Note::OfChanges});
+      {{.sentence =
+            U"Words are greater than " + InQuotes(its.constant) + U". To leave them out, " +
+            (isNegated ? U"add:" + areNumbers
+                       : U"write: " + text.WithAll({{begin, begin, U"("}, {end, end, areNumbers + U')'}})),
+        .refusal = Note::OfChanges},
+       U"# >= 'A' and not '0' <= substr(#, length(#)) <= '9'"});  // no code
 }
 
 // day <= '2024-03-31' beside 2024-03-31 10:00
-void NoteBeginnings(const AnalyzedText& text, const ComparedText& its, std::vector<Note>& notes) {
+void NoteBeginnings(const AnalyzedText& text, const ComparedText& its, std::vector<OrderNote>& notes) {
   const bool isDate = IsWholeDate(its.constant) || !ReadMonth(its.constant).first.empty();
   if (its.IsBegin() || !isDate) return;
   const Text constant = InQuotes(its.constant),
              first = Fill(U"substr(#, 1, " + Write(its.constant.size()) + U')', its.name);
-  notes.push_back(
-      {.sentence = U"Some texts begin with " + constant +
-                   U", but aren't equal to it. For all of them, write: " +
-                   text.With(text.Replace(*its.value, first)),
-       .rows = constant + U" < # < " + InQuotes(Text(its.constant) + U'U')});  // behind a blank or T
+  notes.push_back({{.sentence = U"Some texts begin with " + constant +
+                                U", but aren't equal to it. For all of them, write: " +
+                                text.With(text.Replace(*its.value, first))},
+                   constant + U" < # < " + InQuotes(Text(its.constant) + U'U')});  // behind a blank or T
 }
 
 // Whether the constant ends a range of all texts that begin with another one: 'DE1' <= code < 'DE2'
@@ -197,11 +216,11 @@ bool EndsBeginnings(const std::vector<ComparedText>& all, const ComparedText& it
   return std::ranges::any_of(all, [&](const ComparedText& other) {
     Text next(other.constant);
     ++next.back();
-    return its.IsBegin() && other.name == its.name && next == its.constant;
+    return its.IsBegin() && other.IsBegin() && other.name == its.name && next == its.constant;
   });
 }
 
-// Conditions for rows in which comparisons are decided otherwise than meant.
+// For each comparison, a clause for the rows in which its characters decide otherwise than meant.
 using Wrong = std::map<const Node*, Text>;
 
 // A condition as it is meant.
@@ -216,40 +235,52 @@ Text Meant(const AnalyzedText& text, const Node& condition, const Wrong& wrong) 
   return found == wrong.end() ? written : U'(' + written + U" ~= (" + found->second + U"))";
 }
 
+void AddOr(Text& all, const Text& clause) {
+  const Text part = U'(' + clause + U')';
+  if (!clause.empty() && all.find(part) == all.npos) all += (all.empty() ? U"" : U" or ") + part;
+}
+
 }  // namespace
 
 void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
+  constexpr std::size_t kMost = 8;  // comparisons that each note can repeat
   for (const Node& node : text.Nodes()) NoteColumns(text, node, notes);
   const std::vector<ComparedText> all = FindComparedTexts(text);
-  std::map<TextView, Wrong> wrong;  // by the compared value
-  std::vector<std::pair<const ComparedText*, Note>> found;
+  Wrong wrong;
+  std::map<TextView, Wrong> ofSame;  // by the compared value
+  // Notes with the same sentence about a condition are one, since each would repeat all of it.
+  std::vector<std::pair<const ComparedText*, OrderNote>> found;
   for (const ComparedText& its : all) {
-    std::vector<Note> own;
+    std::vector<OrderNote> own;
     NoteTimes(text, all, its, own);
     NoteBeginnings(text, its, own);
     if (its.IsOrdered()) NoteWords(text, its, own);
     if (its.IsOrdered() && !ReadDay(its.constant) && !EndsBeginnings(all, its)) NoteNumbers(its, own);
-    const auto fill = [&, value = text.InClauses(*its.value)](Note& note) {
-      for (Text* const clause : {&note.rows, &note.others, &note.without}) *clause = Fill(*clause, value);
-    };
-    if (its.time && its.time->colons == 2) {  // '00:01:30' beside 01:39, which may be minutes
-      notes.push_back(
-          NoteOtherForm(its, U"index(#, ':') > 0 and index(substr(#, index(#, ':') + 1), ':') = 0"));
-      fill(notes.back());
-    }
-    for (Note& note : own) {
-      fill(note);
-      Text& rows = wrong[its.name][its.node];
-      rows += (rows.empty() ? U"(" : U" or (") + note.rows + U')';
-      found.emplace_back(&its, std::move(note));
+    for (OrderNote& note : own) {
+      for (Text* const clause : {&note.rows, &note.others, &note.without, &note.wrong})
+        *clause = Fill(*clause, text.InClauses(*its.value));
+      AddOr(wrong[its.node], note.wrong);
+      AddOr(ofSame[its.name][its.node], note.wrong);
+      const auto known = std::ranges::find_if(found, [&](const auto& other) {
+        return &ConditionWith(text, *other.first->node) == &ConditionWith(text, *its.node) &&
+               other.second.sentence == note.sentence && other.second.others == note.others &&
+               other.second.without == note.without && other.second.wrong.empty() == note.wrong.empty();
+      });
+      OrderNote& merged =
+          known == found.end() ? found.emplace_back(&its, OrderNote{note, {}}).second : known->second;
+      if (known != found.end()) AddOr(merged.rows, note.rows);
+      AddOr(merged.wrong, note.wrong);
     }
   }
-  // Ranges such as '10a' <= class <= '10b' are right although 9b isn't less than '10a'.
   for (auto& [its, note] : found) {
+    // Ranges such as '10a' <= class <= '10b' are right although 9b isn't less than '10a'.
     const Node& condition = ConditionWith(text, *its->node);
-    const Text written = &condition == its->node ? Text() : text.InClauses(condition);
-    if (!written.empty())
-      note.rows = U'(' + note.rows + U") and " + written + U" ~= " + Meant(text, condition, wrong[its->name]);
+    const bool isAlone = &condition == its->node || all.size() > kMost;
+    const Text written = isAlone ? Text() : text.InClauses(condition);
+    if (!written.empty() && !note.wrong.empty())
+      note.wrong = U'(' + note.wrong + U") and (" + written + U" ~= " + Meant(text, condition, wrong) +
+                   U" or " + written + U" ~= " + Meant(text, condition, ofSame[its->name]) + U')';
+    if (!note.wrong.empty()) (note.rows.empty() ? note.rows : note.others) = note.wrong;
     notes.push_back(std::move(note));
   }
 }

@@ -107,10 +107,15 @@ void CheckOrder(const AnalyzedText& text, const Node& comparison) {
   if (!text.HasRows(hasNumber + U"not missing(" + limit + U") and (" + texts + U" < " + than + U") ~= (" +
                     number + U" < " + limit + U')'))
     return;
-  throw LikelyMistake(sentence, U"To compare numbers, write: ",
-                      text.WithAll({text.Replace(value, ToNumber(text.Whole(value), its)),
-                                    hasLimit ? text.Replace(text.SourceOf(other), limit)
-                                             : text.Replace(other, ToNumber(text.Whole(other), others))}));
+  std::vector<Correction> corrections{text.Replace(value, ToNumber(text.Whole(value), its))};
+  if (!hasLimit) corrections.push_back(text.Replace(other, ToNumber(text.Whole(other), others)));
+  for (const ComparedConstant& each : FindComparedConstants(text)) {  // also the other end of a range
+    if (!hasLimit || !each.IsOrdered() || text.Whole(*each.value) != text.Whole(value)) continue;
+    const Text plain = LeadingNumber(text, each.Constant());
+    if (!plain.empty()) corrections.push_back(text.Replace(text.SourceOf(each.Constant()), plain));
+    corrections.push_back(text.Replace(*each.value, corrections.front().text));
+  }
+  throw LikelyMistake(sentence, U"To compare numbers, write: ", text.WithAll(std::move(corrections)));
 }
 
 void CheckMixedComparison(const AnalyzedText& text, const Node& comparison, const Node& ofText,

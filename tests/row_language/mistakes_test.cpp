@@ -561,6 +561,7 @@ TEST(Mistakes, TextsThatAreComparedInAnotherFormAreNoted) {
       {calls, U"region <= '01:30'", false},
       {runs, U"region < '1:10:00'", true},
       {laps, U"region < '1:00.50' and region > '1:00' and region > '59.40'", false},
+      {laps, U"region < '2:00.00' and region > '1:00.99'", false},
       // hundreds of hours, negative ones, AM and PM
       {hours, U"region > '40:00'", true},
       {hours, U"substr('00' || region, length(region) - 3) > '040:00'", false},

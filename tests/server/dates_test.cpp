@@ -35,9 +35,10 @@ TEST_F(Dates, ReportTimesThatAreSortedAsTexts) {
   EXPECT_THAT(report, testing::HasSubstr("Times in start are texts"));
   EXPECT_EQ(Run("zolt count shifts --where \"start >= '9:00'\"").text,
             "Texts are compared by their characters, so 10:00 is less than 9:05. Write: "
-            "substr('00' || start, index(start, ':')) >= '09:00'\n");
-  EXPECT_EQ(Run("zolt count shifts --where \"substr('00' || start, index(start, ':')) >= '09:00'\"").text,
-            "2\n");
+            "(substr('0', index(start, ':') - 1) || start) >= '09:00'\n");
+  EXPECT_EQ(
+      Run("zolt count shifts --where \"(substr('0', index(start, ':') - 1) || start) >= '09:00'\"").text,
+      "2\n");
   Run(report.substr(report.find(start) + start.size()));
   EXPECT_EQ(Run("zolt count shifts --where \"start >= '09:00'\"").text, "2\n");
   EXPECT_EQ(Run("zolt count shifts --where '\"\" < start < end'").text, "3\n");

@@ -256,10 +256,10 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
 
 // Rows are only changed if a comparison of texts selects what it says.
 TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
-  Run("printf 'class,room,pay,due,icd,nuts,account,zip,start,stop,read\\n"
-      "5a,R-98,Out,2024-05-20,E11.9,DE1,445100,01067,8:05,9:30,2024-06-01 07:15\\n"
-      "9b,R-99,In,unknown,E11.65,DE11,451000,10115,9:30,10:15,2024-06-01 20:00\\n"
-      "10a,R-100,In,2024-07-01,I10,DE21,500100,99084,10:00,9:45,k.A.\\n' > " +
+  Run("printf 'class,room,pay,due,icd,nuts,account,zip,start,stop,read,day,version\\n"
+      "5a,R-98,Out,2024-05-20,E11.9,DE1,445100,01067,8:05,9:30,2024-06-01 07:15,Mon 8:30,1.2.0\\n"
+      "9b,R-99,In,unknown,E11.65,DE11,451000,10115,9:30,10:15,2024-06-01 20:00,Mon 9:30,1.9.1\\n"
+      "10a,R-100,In,2024-07-01,I10,DE21,500100,99084,10:00,9:45,k.A.,Mon 10:00,1.10.0\\n' > " +
       file + "; zolt load " + file + " s --text account");
   const std::string byCharacters = "Texts are compared by their characters",
                     isNever = " is never 'out', so this leaves out no row. To ignore capitals, write: ";
@@ -269,6 +269,9 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
       {"class < '10a' and room = 'R-98'", byCharacters},
       {"'10a' <= class <= '10b'", "s: 1 row deleted."},
       {"length(class) = 3 and class >= '10a'", "s: 1 row deleted."},
+      {"class < '9b' or room < 'R-99'", byCharacters},
+      {"day < 'Mon 9:00'", byCharacters},
+      {"version < '1.9'", byCharacters},
       {"start > stop", byCharacters},
       {"start < '9:00'", "Texts are compared by their characters, so 10:00 is less than 9:05. Write: "},
       {"due > '2024-06-16' or zip = ''",
@@ -299,6 +302,9 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
   EXPECT_THAT(Run("zolt purge-rows s --where \"read > '2024-06-01'\"").text,
               testing::EndsWith("write: --where 'chosen = 1'\n"));
   EXPECT_THAT(Run("zolt count s --where \"start < '9:00'\"").text, testing::StartsWith("Texts are compared"));
+  EXPECT_EQ(Run("zolt derive s \"early = start < '9:00'\" --where 'length(start) = 4' --csv").text,
+            "early\n1\n0\n");
+  EXPECT_EQ(Run("zolt load " + file + " loaded --where \"start < '9:00'\"").exitCode, 0);
   EXPECT_EQ(Run("zolt update s \"if length(class) = 3 and class >= '10a' then room = 'x'\"").text,
             "s: 3 rows updated.\n");
 }
