@@ -17,6 +17,10 @@ struct LikelyMistake {
   Text sentence;
 };
 
+// mistakes.cpp: proposes what to write instead of syntax of another language, or explains another mistake of
+// the corrected text, whose advice contains these corrections
+[[noreturn]] void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign);
+
 // name_checks.cpp: unknown names, and names with missing or needless quotes
 void CheckBareName(const AnalyzedText& text, std::size_t place);
 void CheckBareWords(const AnalyzedText& text);

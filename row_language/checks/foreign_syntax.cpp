@@ -1,14 +1,16 @@
 #include "row_language/checks/foreign_syntax.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "host/api/language.h"
+#include "row_language/checks/constants.h"
 #include "row_language/lexer.h"
 
 namespace zolt::programs {
 namespace {
 
-// An operator of other languages that consists of two adjacent tokens.
+// An operator of other languages that consists of one token or two adjacent ones.
 struct ForeignSign {
   std::string_view first, second;
   TextView instead, explanation;
@@ -19,15 +21,18 @@ constexpr ForeignSign kSigns[] = {
     {"&", "&", U"and", U"Use \"and\": "},
     {"=", ">", U">=", U"Use \">=\": "},
     {"=", "<", U"<=", U"Use \"<=\": "},
+    {"!", "", U"not ", U"Use \"not\": "},
+    {"^", "", U"**", U"Use \"**\" for powers: "},
+    {"||", "", U"or", U"\"||\" concatenates texts. Use \"or\": "},
 };
 
 // A phrase of other languages that follows a value, also with a `not` in it. In `words`, a question mark
-// stands for a value, a quote for a text literal, () for a list and three dots for the rest of the statement.
-// In `instead`, #0 is the value before the phrase, and #1 and #2 are those in it.
+// stands for a value, and a quote for one that begins with a text literal. In `instead`, #0 is the value
+// before the phrase, and #1 and #2 are those in it.
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
-  std::string_view name{};  // if the phrase only follows this name
+  std::string_view name{};  // if the phrase only follows this name, or a quote for a text literal
 };
 constexpr TextView kGap = U"To test for missing values, write: ", kPart = U"To search in a text, write: ",
                    kChange = U"Write the assignment as: ", kSpaces = U"To remove spaces, write: ";
@@ -35,16 +40,16 @@ constexpr ForeignPhrase kPhrases[] = {
     {"between ( ? , ? )", U"#1 <= #0 <= #2", kSelectRange},
     {"between ? and ?", U"#1 <= #0 <= #2", kSelectRange},
     {"in ( ? : ? )", U"#1 <= #0 <= #2", kSelectRange},
-    {"% in % c ()", U"#0 in #1", U"Use \"in\": "},
+    {"in ?", U"index(#1, #0) > 0", kPart, "'"},
     {"is null", U"missing(#0)", kGap},
     {"is missing", U"missing(#0)", kGap},
     {"like ?", U"", kPart},  // see MatchPattern
     {". str . contains ( ? )", U"index(#0, #1) > 0", kPart},
     {"contains ?", U"index(#0, #1) > 0", kPart},
-    {"+ = ...", U"#0 = #0 + #1", kChange},
-    {"- = ...", U"#0 = #0 - (#1)", kChange},
-    {"* = ...", U"#0 = #0 * (#1)", kChange},
-    {"/ = ...", U"#0 = #0 / (#1)", kChange},
+    {"+ = ?", U"#0 = #0 + #1", kChange},
+    {"- = ?", U"#0 = #0 - (#1)", kChange},
+    {"* = ?", U"#0 = #0 * (#1)", kChange},
+    {"/ = ?", U"#0 = #0 / (#1)", kChange},
     {"( ? )", U"left(#1)", kSpaces, "ltrim"},
     {"( ? )", U"left(trim(#1))", kSpaces, "strip"},
     {"( ' , ? )", U"index(#2, #1)", kPart, "find"},
@@ -62,8 +67,6 @@ constexpr std::pair<TextView, TextView> kWords[] = {
     {U"length", U"len strlen nchar"},
     {U"upper", U"ucase toupper uppercase"},
     {U"lower", U"lcase tolower lowercase"},
-    {U"left", U"ltrim"},
-    {U"left(trim(text))", U"strip"},
     {U"substr", U"substring mid"},
     {U"index", U"instr strpos"},
     {U"index(text, part)", U"find"},
@@ -81,23 +84,10 @@ constexpr std::pair<TextView, TextView> kWords[] = {
     {U"0", U"false"},
 };
 
-constexpr std::string_view kJoining[] = {"+", "-", "*", "/", "**", "||"};
-template <std::size_t kSize>
-bool IsAmong(const Token& token, const std::string_view (&words)[kSize]) {
-  return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
+bool IsTypographicQuote(QJChar each) {
+  return (0x2018 <= each && each <= 0x201F) || each == U'´' || each == U'«' || each == U'»';
 }
-
-// Explains why elements can't be in a list as they are written.
-std::optional<Text> ExplainElements(TextView list) {
-  if (list.find(U'/') != list.npos)
-    return U"Write lists in parentheses, and numbers such as 0.02 instead of 2/100.";
-  if (std::ranges::any_of(list, IsTypographicQuote))
-    return U"Write lists in parentheses, and texts in straight quotes.";
-  // {East West} or {Los Angeles}
-  if (TrimRight(list).find(U' ') != list.npos && list.find_first_of(U",'\"0123456789") == list.npos)
-    return U"Write lists in parentheses, and texts in quotes.";
-  return {};
-}
+bool IsArithmetic(const Token& token) { return IsAmong(token, {"+", "-", "*", "/", "**", "||"}); }
 
 // Puts texts of a list in quotes that have none: East, Los Angeles
 Text QuoteNames(TextView list) {
@@ -109,133 +99,80 @@ Text QuoteNames(TextView list) {
     if (token.kind != Token::Name) continue;
     const bool isNext = lexer.Peek().kind == Token::Name;
     quoted.append(list.substr(done, token.position - done)).append(isOpen ? U"" : U"'");
-    quoted.append(token.text).append(isNext ? U"" : U"'");
+    quoted.append(WithoutTypographicQuotes(token.text)).append(isNext ? U"" : U"'");
     isOpen = isNext;
     done = token.end;
   }
   return quoted.append(list.substr(done));
 }
 
-// Compares a phrase with the tokens after a value, and fills in its replacement.
-class PhraseMatch {
- public:
-  // The value begins at `itsBegin` and ends with the current token of `last`.
-  PhraseMatch(TextView itsText, std::size_t itsBegin, const Lexer& last, const ForeignPhrase& phrase)
-      : text(itsText),
-        lexer(last),
-        values{Text(itsText.substr(itsBegin, last.Current().end - itsBegin))},
-        begin(itsBegin),
-        end(itsBegin) {
-    lexer.Next();
-    for (std::string_view rest = phrase.words; fits && !rest.empty();) {
-      const std::string_view word = rest.substr(0, rest.find(' '));
-      rest.remove_prefix(std::min(word.size() + 1, rest.size()));
-      word == "..."  ? TakeRest()
-      : word == "()" ? TakeList()
-      : word == "?"  ? TakeValue()
-      : word == "'"  ? TakeText()
-                     : TakeWord(word);
-    }
+// Reads a value with its calculations and calls, such as -2 * price or upper(city). Empty if there is none.
+TextView ReadValue(TextView text, Lexer& lexer) {
+  const std::size_t from = lexer.Current().position;
+  bool isIncomplete = true;
+  for (int depth = 0; lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& token = lexer.Current();
+    const bool opens = token.Is("("), joins = IsArithmetic(token),
+               isOperand = isIncomplete && token.kind != Token::Symbol;
+    if (depth == 0 && !opens && !joins && !isOperand) break;
+    depth += opens - token.Is(")");
+    isIncomplete = opens || joins;
   }
+  return isIncomplete ? TextView() : text.substr(from, lexer.Passed() - from);
+}
 
-  explicit operator bool() const { return fits; }
-  // like 'E%t' or 'E_st', but not 'unit_%', whose underscore is probably meant as such
-  bool HasInnerWildcard(const ForeignPhrase& phrase) const {
-    const Text& pattern = values.back();
-    if (!phrase.instead.empty() || (pattern.front() != U'\'' && pattern.front() != U'"')) return false;
-    if (pattern[1] == U'_' || pattern.find(U'%') == pattern.npos) return pattern.find(U'_') != pattern.npos;
-    constexpr TextView kOutside = U"'\"%";
-    return pattern.find(U'%', pattern.find_first_not_of(kOutside)) < pattern.find_last_not_of(kOutside);
-  }
-  TextView List() const { return list; }  // in its parentheses, or empty
-  Correction Written(const ForeignPhrase& phrase) const {
-    if (phrase.instead.empty()) return {begin, end, MatchPattern(values[0], values[1], isNegated)};
-    Text instead(phrase.instead);
-    if (isNegated) instead = instead.ends_with(U')') ? U"not " + instead : U"not (" + instead + U')';
-    for (std::size_t i = 0; i < values.size(); ++i) {
-      const Text mark{U'#', static_cast<QJChar>(U'0' + i)};
-      const bool isText = phrase.explanation == kPart && std::ranges::all_of(values[i], IsAsciiDigit);
-      const Text value = isText ? U"'" + values[i] + U"'" : values[i];  // contains 004
-      for (std::size_t at = 0; (at = instead.find(mark, at)) != instead.npos; at += value.size()) {
-        instead.replace(at, mark.size(), value);
-      }
-    }
-    return {begin, end, instead};
-  }
+// like 'E%t' or 'E_st', but not 'unit_%', whose underscore is probably meant as such
+bool HasInnerWildcard(TextView pattern) {
+  if (!IsQuoted(pattern)) return false;
+  if (pattern[1] == U'_' || pattern.find(U'%') == pattern.npos) return pattern.find(U'_') != pattern.npos;
+  constexpr TextView kOutside = U"'\"%";
+  return pattern.find(U'%', pattern.find_first_not_of(kOutside)) < pattern.find_last_not_of(kOutside);
+}
 
- private:
-  Text Spelling(const Token& token) const {
-    return Text(text.substr(token.position, token.end - token.position));
-  }
-  void Advance() {
-    end = lexer.Current().end;
-    lexer.Next();
-  }
-  void TakeWord(std::string_view word) {
-    if (lexer.Current().Is("not")) isNegated = true, Advance();
-    fits = lexer.Current().Is(word) || (word == "." && lexer.Spelling() == U".");
-    if (fits) Advance();
-  }
-  // Takes a value with its calculations and calls, such as -2 * price or upper(city).
-  void TakeValue() {
-    const std::size_t from = lexer.Current().position;
-    bool isIncomplete = true;
-    for (int depth = 0; lexer.Current().kind != Token::End; Advance()) {
-      const Token& token = lexer.Current();
-      const bool opens = token.Is("("), closes = token.Is(")"), joins = IsAmong(token, kJoining),
-                 isOperand = isIncomplete && token.kind != Token::Symbol;
-      if (depth == 0 && !opens && !joins && !isOperand) break;
-      depth += opens - closes;
-      isIncomplete = opens || joins;
-    }
-    fits = !isIncomplete;
-    if (!fits) return;
-    values.emplace_back(text.substr(from, end - from));
-  }
-  void TakeText() {
-    fits = lexer.Current().kind == Token::TextLiteral;
-    if (fits) values.push_back(Spelling(lexer.Current())), Advance();
-  }
-  void TakeList() {
-    const std::size_t from = lexer.Current().position;
-    fits = lexer.Current().Is("(");
-    while (fits && !lexer.Current().Is(")") && lexer.Current().kind != Token::End) Advance();
-    fits = lexer.Current().Is(")");
-    Advance();
-    if (!fits) return;
-    list = text.substr(from, end - from);
-    values.push_back(QuoteNames(list));
-  }
-  void TakeRest() {
-    const std::size_t from = lexer.Current().position;
-    end = std::min(text.find_first_of(U";\n", from), text.size());
-    values.emplace_back(text.substr(from, end - from));
-    fits = end > from;
-  }
-
-  const TextView text;
-  Lexer lexer;
-  std::vector<Text> values;
-  TextView list;
-  const std::size_t begin;
-  std::size_t end;
+// Replaces a value and the phrase behind it. The value begins at `begin` and ends with the current token.
+std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lexer lexer,
+                                           const ForeignPhrase& phrase) {
+  std::vector<Text> values{Text(text.substr(begin, lexer.Current().end - begin))};
+  if (values.front().find(U'\n') != Text::npos) return {};  // only the last line is shown
   bool isNegated = false;
-  bool fits = values.front().find(U'\n') == Text::npos;  // only the last line is shown
-};
+  lexer.Next();
+  for (const auto part : std::views::split(phrase.words, ' ')) {
+    const std::string_view word(part.begin(), part.end());
+    if (lexer.Current().Is("not")) isNegated = true, lexer.Next();
+    if (word == "?" || word == "'") {
+      const bool fits = word == "?" || lexer.Current().kind == Token::TextLiteral;
+      const TextView value = fits ? ReadValue(text, lexer) : TextView();
+      if (value.empty()) return {};
+      const bool isText = phrase.explanation == kPart && std::ranges::all_of(value, IsAsciiDigit);
+      values.push_back(isText ? U"'" + Text(value) + U"'" : Text(value));  // contains 004
+    } else {
+      if (!lexer.Current().Is(word) && !(word == "." && lexer.Spelling() == U".")) return {};
+      lexer.Next();
+    }
+  }
+  Text instead;
+  if (phrase.instead.empty()) {
+    if (HasInnerWildcard(values[1]))
+      return {
+          {U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, "
+           U"'York') > 0"}};
+    instead = MatchPattern(values[0], values[1], isNegated);
+  } else {
+    for (std::size_t i = 0; i < phrase.instead.size(); ++i)
+      instead += phrase.instead[i] == U'#' ? values[phrase.instead[++i] - U'0'] : Text(1, phrase.instead[i]);
+    if (isNegated) instead = instead.ends_with(U')') ? U"not " + instead : U"not (" + instead + U')';
+  }
+  return {{Text(phrase.explanation), {{begin, lexer.Passed(), instead}}}};
+}
 
-std::optional<Text> ExplainPhrase(TextView text, std::size_t begin, const Lexer& last) {
-  constexpr std::string_view kOperators[] = {"and", "or", "not", "if", "then", "else"};
-  if (IsAmong(last.Current(), kOperators)) return {};
+std::optional<ForeignSyntax> FindPhrase(TextView text, std::size_t begin, const Lexer& last) {
+  if (IsKeyword(last.Current())) return {};
   for (const ForeignPhrase& phrase : kPhrases) {
-    const bool isCall = !phrase.name.empty();
-    if (isCall && !last.Current().Is(phrase.name)) continue;
-    const PhraseMatch match(text, isCall ? last.Current().position : begin, last, phrase);
-    if (match && match.HasInnerWildcard(phrase))
-      return U"To search for parts of a text, write for example: index(city, 'New') = 1 and index(city, "
-             U"'York') > 0";
-    const std::optional<Text> mistake = match ? ExplainElements(match.List()) : std::nullopt;
-    if (mistake) return mistake;
-    if (match) return Text(phrase.explanation) + ApplyCorrections(text, begin, {match.Written(phrase)});
+    const bool isText = last.Current().kind == Token::TextLiteral, isCall = !phrase.name.empty();
+    if (isCall && !(phrase.name == "'" ? isText : last.Current().Is(phrase.name))) continue;
+    const std::optional<ForeignSyntax> found =
+        ReplacePhrase(text, isCall ? last.Current().position : begin, last, phrase);
+    if (found) return found;
   }
   return {};
 }
@@ -244,15 +181,13 @@ std::optional<Text> ExplainPhrase(TextView text, std::size_t begin, const Lexer&
 class ValueBegin {
  public:
   std::size_t Pass(const Token& token) {
-    constexpr std::string_view kOpen[] = {"(", "[", "{"}, kClose[] = {")", "]", "}"},
-                               kBefore[] = {"and", "or", "not", "if"};
-    const bool opens = IsAmong(token, kOpen), closes = IsAmong(token, kClose);
+    const bool opens = IsAmong(token, {"(", "[", "{"}), closes = IsAmong(token, {")", "]", "}"});
     if (closes && begins.size() > 1) begins.pop_back();
     if (isNext || (token.kind != Token::Symbol && !isJoined)) begins.back() = token.position;
     const std::size_t begin = begins.back();
     if (opens) begins.push_back(token.end);
-    isJoined = IsAmong(token, kJoining);
-    isNext = opens || IsAmong(token, kBefore) || (token.kind == Token::Symbol && !closes && !isJoined);
+    isJoined = IsArithmetic(token);
+    isNext = opens || IsKeyword(token) || (token.kind == Token::Symbol && !closes && !isJoined);
     return begin;
   }
 
@@ -262,24 +197,29 @@ class ValueBegin {
   bool isJoined = false;               // whether the next token continues a calculation
 };
 
-std::optional<Text> ExplainSign(TextView text, const Token& before, const Token& sign, bool hasStatements) {
-  const auto with = [&](TextView explanation, TextView instead) {
-    return Text(explanation) +
-           ApplyCorrections(text, sign.position, {Replace(text, sign.position, sign.end, instead)});
-  };
-  if (sign.Is("!")) return with(U"Use \"not\": ", U"not ");
-  if (sign.Is("^")) return with(U"Use \"**\" for powers: ", U"**");
-  if (sign.Is("%")) return U"Write 5% as 0.05, and the remainder of a division as mod(a, b).";
-  if (!sign.Is("{") && !sign.Is("[")) return {};
-  if (before.Is("in")) {
-    const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);
-    const TextView inner = text.substr(sign.end, end - sign.end);
-    if (const std::optional<Text> mistake = ExplainElements(inner)) return mistake;
-    return U"Use parentheses for lists: " +
-           ApplyCorrections(text, sign.position, {{sign.position, end + 1, U'(' + QuoteNames(inner) + U')'}});
-  }
-  constexpr std::string_view kBefore[] = {"and", "or", "not", "if", "then", "else"};
-  const bool isElement = before.kind == Token::Name && !IsAmong(before, kBefore);
+// Replaces {'a', 'b'}, ['a', 'b'] and %in% c('a', 'b').
+ForeignSyntax ReplaceList(TextView text, std::size_t begin) {
+  const std::size_t open = text.find_first_of(U"([{", begin),
+                    end = std::min(text.find_first_of(U")]}", open), text.size() - 1);
+  const TextView list = text.substr(open + 1, end - open - 1);
+  // {East West} and {Los Angeles} may be one text or two.
+  const bool hasQuotes = list.find_first_of(U"'\"") != list.npos,
+             areWords =
+                 TrimRight(list).find(U' ') != list.npos && list.find_first_of(U",0123456789") == list.npos;
+  if (!hasQuotes && (areWords || list.find(U'/') != list.npos))
+    return {U"Write lists in parentheses, texts in quotes, and numbers such as 0.02 instead of 2/100."};
+  const TextView in = text[begin] == U'%' ? U"in (" : U"(";
+  return {U"Use parentheses for lists: ", {{begin, end + 1, Text(in) + QuoteNames(list) + U')'}}};
+}
+
+std::optional<ForeignSyntax> FindSign(TextView text, const Token& before, const Token& sign,
+                                      bool hasStatements) {
+  const bool opens = IsAmong(sign, {"{", "["});
+  if ((opens && before.Is("in")) || text.substr(sign.position).starts_with(U"%in% c("))
+    return ReplaceList(text, sign.position);
+  if (sign.Is("%")) return {{U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."}};
+  if (!opens) return {};
+  const bool isElement = before.kind == Token::Name && !IsKeyword(before);  // of an array
   const bool isName =
       sign.Is("[") && text.substr(0, text.find(U']')).find_first_of(U"'\"=,", sign.end) == text.npos;
   if (isName && !isElement) {
@@ -287,10 +227,10 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
     for (std::size_t begin = sign.position, end; (end = text.find(U']', begin)) != text.npos;
          begin = std::min(text.find(U'[', end), text.size()))
       names.push_back({begin, end + 1, U'\'' + Text(text.substr(begin + 1, end - begin - 1)) + U"'n"});
-    return U"Write column names without brackets: " + ApplyCorrections(text, sign.position, names);
+    return {{U"Write column names without brackets: ", names}};
   }
-  if (isElement || !hasStatements) return {};  // an element of an array
-  return U"Enclose a block of statements in \"do;\" and \"end;\".";
+  if (isElement || !hasStatements) return {};
+  return {{U"Enclose a block of statements in \"do;\" and \"end;\"."}};
 }
 
 // Returns a part of a text with the corrections applied.
@@ -305,6 +245,12 @@ Text Corrected(TextView text, std::size_t at, std::size_t end, const std::vector
 }
 
 }  // namespace
+
+TextView WithoutTypographicQuotes(TextView words) {
+  while (!words.empty() && IsTypographicQuote(words.front())) words.remove_prefix(1);
+  while (!words.empty() && IsTypographicQuote(words.back())) words.remove_suffix(1);
+  return words;
+}
 
 Text Fill(TextView calculation, TextView value) {
   Text filled;
@@ -358,36 +304,38 @@ Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView w
   return {begin, end, (touches ? U" " : U"") + Text(word) + (isTouched ? U" " : U"")};
 }
 
-// Texts with && probably use || for `or`, which is corrected, too.
-std::optional<ForeignOperators> FindForeignOperators(TextView text) {
-  const ForeignSign* found = nullptr;
-  std::size_t place = 0;
-  std::vector<Correction> corrections;
+bool IsAmong(const Token& token, std::initializer_list<std::string_view> words) {
+  return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
+}
+bool IsKeyword(const Token& token) { return IsAmong(token, {"and", "or", "not", "if", "then", "else"}); }
+
+std::optional<ForeignSyntax> FindForeignOperators(TextView text, bool joinsConditions) {
+  ForeignSyntax found;
+  bool isForeign = joinsConditions;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token token = lexer.Current(), next = lexer.Peek();
-    if (token.Is("||")) corrections.push_back(Replace(text, token.position, token.end, U"or"));
     const auto* const sign = std::ranges::find_if(kSigns, [&](const ForeignSign& each) {
-      return token.Is(each.first) && next.Is(each.second) && next.position == token.end;
+      const bool isWhole = each.second.empty() || (next.Is(each.second) && next.position == token.end);
+      return token.Is(each.first) && isWhole;
     });
     if (sign == std::end(kSigns)) continue;
-    corrections.push_back(Replace(text, token.position, next.end, sign->instead));
-    if (!found) found = sign, place = token.position;
-    lexer.Next();
+    isForeign |= !token.Is("||");
+    if (found.explanation.empty()) found.explanation = sign->explanation;
+    if (!sign->second.empty()) lexer.Next();
+    found.corrections.push_back(Replace(text, token.position, lexer.Current().end, sign->instead));
   }
-  if (!found) return {};
-  return ForeignOperators{Text(found->explanation) + ApplyCorrections(text, place, corrections),
-                          Corrected(text, corrections)};
+  return isForeign ? std::optional(found) : std::nullopt;
 }
 
-std::optional<Text> ExplainForeignSyntax(TextView text, bool hasStatements) {
+std::optional<ForeignSyntax> FindForeignPhrase(TextView text, bool hasStatements) {
   Token before;
   ValueBegin values;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
     const Token& token = lexer.Current();
     const std::size_t begin = values.Pass(token);
-    const bool isEnd = token.kind != Token::Symbol || token.Is(")") || token.Is("]") || token.Is("}");
-    const std::optional<Text> found =
-        isEnd ? ExplainPhrase(text, begin, lexer) : ExplainSign(text, before, token, hasStatements);
+    const bool isEnd = token.kind != Token::Symbol || IsAmong(token, {")", "]", "}"});
+    const std::optional<ForeignSyntax> found =
+        isEnd ? FindPhrase(text, begin, lexer) : FindSign(text, before, token, hasStatements);
     if (found) return found;
   }
   return {};

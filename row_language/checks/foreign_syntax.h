@@ -1,11 +1,14 @@
-// Recognizes syntax of other languages and suggests the equivalent in the row language.
+// Recognizes syntax of other languages and suggests the equivalent in the row language. Each operator, phrase
+// and function is a line in the tables of foreign_syntax.cpp.
 #pragma once
 
+#include <initializer_list>
 #include <optional>
 #include <string_view>
 #include <vector>
 
 #include "host/api/text.h"
+#include "row_language/lexer.h"
 
 namespace zolt::programs {
 
@@ -29,19 +32,24 @@ Text MatchPattern(TextView value, TextView pattern, bool isNegated);
 // The last characters of a text.
 Text LastCharacters(TextView value, std::size_t count);
 
-// The quotes of text editors, which are parts of names here.
-inline bool IsTypographicQuote(QJChar each) {
-  return (0x2018 <= each && each <= 0x201F) || each == U'´' || each == U'«' || each == U'»';
-}
+// Whether the token is one of these words or signs.
+bool IsAmong(const Token& token, std::initializer_list<std::string_view> words);
+// Whether the token is `and`, `or`, `not`, `if`, `then` or `else`, and so no value.
+bool IsKeyword(const Token& token);
+// Leaves out the quotes of text editors around words: “O’Neill”. The lexer takes them for parts of names.
+TextView WithoutTypographicQuotes(TextView words);
 
-// Explains the first unknown operator, if there is one, and replaces all of them.
-struct ForeignOperators {
-  Text explanation, corrected;
+// Syntax of another language, and how to replace it. Without corrections, the explanation tells all.
+struct ForeignSyntax {
+  Text explanation;
+  std::vector<Correction> corrections{};
 };
-std::optional<ForeignOperators> FindForeignOperators(TextView text);
+// Finds all operators such as && and !=, and explains the first one. Texts with them probably use || for
+// `or`, which is replaced, too. By itself, || is only foreign if it `joinsConditions`.
+std::optional<ForeignSyntax> FindForeignOperators(TextView text, bool joinsConditions = false);
+// Finds the first other sign or phrase in a text that doesn't compile, such as `between 3 and 5`.
+std::optional<ForeignSyntax> FindForeignPhrase(TextView text, bool hasStatements);
 inline constexpr TextView kSelectRange = U"To select a range, write: ";
-// Explains the first unknown operator or phrase in a text that doesn't compile, if there is one.
-std::optional<Text> ExplainForeignSyntax(TextView text, bool hasStatements);
 
 // The equivalent of another language's function or unquoted value: `length` for `len`, a dot for `null`.
 // Empty if unknown.

@@ -8,7 +8,7 @@ namespace zolt::programs {
 namespace {
 
 // Columns from one to another, as sales2019-sales2021, jan--dec and '2019'n-'2021'n mean in other languages.
-std::vector<Text> ReadColumnRange(const AnalyzedText& text, const Node& value) {
+Text ReadColumnRange(const AnalyzedText& text, const Node& value) {
   if (!Is(value, Opcode::Subtract)) return {};
   const bool isDouble = value.arguments[1]->opcode == Opcode::Negate;  // whatever the names are
   const KnownColumn *const first = text.ColumnOf(*value.arguments[0]),
@@ -20,10 +20,11 @@ std::vector<Text> ReadColumnRange(const AnalyzedText& text, const Node& value) {
   };
   const Text stem = stemOf(*first);
   if (!isDouble && (stem != stemOf(*last) || stem == first->name || stem == last->name)) return {};
-  std::vector<Text> names;
+  Text names;
   for (const KnownColumn* column = first; column <= last; ++column) {
     if (column->isText || (!isDouble && stemOf(*column) != stem)) continue;
-    names.push_back(IsPlainName(column->name) ? column->name : NameLiteral(*column));
+    names +=
+        (names.empty() ? U"" : U", ") + (IsPlainName(column->name) ? column->name : NameLiteral(*column));
   }
   return names;
 }
@@ -40,12 +41,10 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
   if (node.position == Text::npos || std::ranges::none_of(combined.arguments, isAdded)) return;
   if (text.Source().purpose == Purpose::Objective) return;
   const Node& value = *combined.arguments[isAdded(combined.arguments[0]) ? 1 : 0];
-  if (const std::vector<Text> columns = ReadColumnRange(text, value); !columns.empty()) {
-    Text list;
-    for (const Text& column : columns) list += (list.empty() ? U"" : U", ") + column;
+  const Text columns = ReadColumnRange(text, value);
+  if (!columns.empty())
     throw LikelyMistake(text.Whole(value), U" is a difference. For these columns, write: ",
-                        text.With(text.Replace(value, list)));
-  }
+                        text.With(text.Replace(value, columns)));
   throw LikelyMistake(text.Spelling(node),
                       U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:",
                       FoldCase(Lexer(text.Spelling(node)).Spelling()), U"'.");

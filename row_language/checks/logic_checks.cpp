@@ -14,12 +14,15 @@ namespace zolt::programs {
 namespace {
 
 bool IsJoin(const Node& node) { return Is(node, Opcode::Join); }
+bool HasVariable(const Node& value) {
+  return HasPart(value, [](const Node& part) { return part.kind == Node::Variable; });
+}
 
 Text Part(const AnalyzedText& text, std::size_t begin, std::size_t end) {
   return Text(text.Written().substr(begin, end - begin));
 }
 
-bool IsOr(const Token& token) { return token.Is("or") || token.Is("|"); }
+bool IsOr(const Token& token) { return IsAmong(token, {"or", "|"}); }
 
 // The tokens on both sides of a place between them.
 std::pair<Token, Token> TokensAt(const AnalyzedText& text, std::size_t place) {
@@ -33,8 +36,7 @@ std::pair<Token, Token> TokensAt(const AnalyzedText& text, std::size_t place) {
 // Encloses conditions that belong together if there is an `and` beside them, which has a higher precedence.
 void Enclose(const AnalyzedText& text, const SourceRange& all, std::vector<Correction>& corrections) {
   const Token before = TokensAt(text, all.begin).first, next = TokensAt(text, all.end).second;
-  const auto isAnd = [](const Token& token) { return token.Is("and") || token.Is("&"); };
-  if (!isAnd(before) && !isAnd(next)) return;
+  if (!IsAmong(before, {"and", "&"}) && !IsAmong(next, {"and", "&"})) return;
   corrections.insert(corrections.begin(), {all.begin, all.begin, U"("});
   corrections.push_back({all.end, all.end, U")"});
 }
@@ -125,8 +127,7 @@ std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
   return found;
 }
 
-// Nobody means region <> 'East' or region <> 'West', which is always true.
-Text WithAllCompleted(const AnalyzedText& text, std::size_t place) {
+Text WithAllCompleted(const AnalyzedText& text) {
   std::vector<Correction> corrections;
   std::map<const Node*, SourceRange> joined;  // by `or`
   for (const Incomplete& its : FindIncomplete(text)) {
@@ -137,9 +138,7 @@ Text WithAllCompleted(const AnalyzedText& text, std::size_t place) {
                       replaced = test->isNegative ? whole : text.RangeOf(*its.operand);
     const Token word =
         all.begin < whole.begin ? TokensAt(text, whole.begin).first : TokensAt(text, whole.end).second;
-    if (IsOr(word) && test->isNegative && text.IsConstant(*its.operand)) {
-      corrections.push_back(Replace(text.Written(), word.position, word.end, U"and"));
-    } else if (IsOr(word)) {
+    if (IsOr(word)) {
       SourceRange& range = joined.try_emplace(test->whole, all).first->second;
       range = {std::min(range.begin, whole.begin), std::max(range.end, whole.end)};
     }
@@ -149,14 +148,16 @@ Text WithAllCompleted(const AnalyzedText& text, std::size_t place) {
   }
   for (const auto& [test, range] : joined) Enclose(text, range, corrections);
   std::ranges::stable_sort(corrections, {}, &Correction::begin);
-  return ApplyCorrections(text.Written(), place, corrections);
+  // region <> 'a' or 'b', where nobody means region <> 'a' or region <> 'b'
+  CheckOperators(AnalyzedText(text, Corrected(text.Written(), corrections)));
+  return text.WithAll(std::move(corrections));
 }
 
 [[noreturn]] void Refuse(const AnalyzedText& text, const Incomplete& its) {
   const auto& [first, second, third] = its.node->arguments;
   Text advice;
   if (FindTest(text, *its.operand)) {
-    advice = U" Write: " + WithAllCompleted(text, text.RangeOf(*its.operand).begin);
+    advice = U" Write: " + WithAllCompleted(text);
   } else if (!text.Clause() && its.node->kind == Node::Or && !IsTruth(*second)) {  // x = bonus or 0
     advice = U" To replace missing values, write for example: if missing(" + Text(text.Whole(*first)) +
              U") then ...";
@@ -201,10 +202,17 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
     const std::optional<std::int32_t> day = ReadDay(written);
     return day ? std::optional<double>(*day) : TextToNumber(node.text);
   };
-  if (a.kind == Node::Text && b.kind == Node::Text && numberOf(a) && numberOf(b))
-    return (*numberOf(a) > *numberOf(b)) - (*numberOf(a) < *numberOf(b));
+  if (a.kind == Node::Text && b.kind == Node::Text) {
+    const std::optional<double> x = numberOf(a), y = numberOf(b);
+    if (x && y) return (*x > *y) - (*x < *y);
+  }
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
-  if ((isOrder(first) || isOrder(second)) && a.text.size() != b.text.size()) return {};
+  if (isOrder(first) || isOrder(second)) {
+    // With times, dates have the order of their characters, but '31.01.2024 10:00' is invalid.
+    const bool areDates = a.text.find('-') == 4 && b.text.find('-') == 4,
+               areOrdered = a.text.empty() || first.value->isText || areDates;
+    if (a.text.size() != b.text.size() || !areOrdered) return {};
+  }
   const Text x = U'(' + Text(text.Whole(a)) + U')', y = U'(' + Text(text.Whole(b)) + U')';
   const std::optional<bool> isLess = Evaluate(text, x + U" < " + y), isMore = Evaluate(text, x + U" > " + y);
   return isLess && isMore ? std::optional(*isMore - *isLess) : std::nullopt;
@@ -238,13 +246,6 @@ bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
   return isAlways != isNever && (node.kind == Node::Or ? isAlways : isNever);
 }
 
-// 'East' || 'West', which is unlikely to mean 'EastWest'.
-bool JoinsConstants(const AnalyzedText& text, const Node& node) {
-  const Node* first = &node;
-  while (IsJoin(*first) && text.IsConstant(*first->arguments[1])) first = first->arguments[0];
-  return IsJoin(node) && text.IsConstant(*first);
-}
-
 }  // namespace
 
 const Node& ConditionWith(const AnalyzedText& text, const Node& operand) {
@@ -271,9 +272,8 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
   Text others;
   for (; first->kind == Node::And && isAssignment(*first->arguments[1]); first = first->arguments[0])
     others = U"; " + Text(text.Whole(*first->arguments[1])) + others;
-  const auto isEnclosed = [&] { return text.Written()[text.RangeOf(*first).begin] == U'('; };
-  if (others.empty() && isAssignment(*first) && !isEnclosed() && text.IsConstant(*first->arguments[1]) &&
-      holdsNumbers()) {
+  if (others.empty() && isAssignment(*first) && text.Written()[text.RangeOf(*first).begin] != U'(' &&
+      text.IsConstant(*first->arguments[1]) && holdsNumbers()) {
     others = U"; " + Text(text.Whole(*first));
     first = first->arguments[1];
   }
@@ -307,11 +307,12 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
   Text corrected;
   if (truth.kind == Node::Not && negated.kind == Node::Text &&
       text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
-    Text pattern(text.Spelling(negated));
-    pattern[1] == U'^' ? (void)pattern.erase(1, 1) : (void)pattern.insert(1, U"%");
-    const std::size_t last = pattern.size() - 1;
-    pattern[last - 1] == U'$' ? (void)pattern.erase(last - 1, 1) : (void)pattern.insert(last, U"%");
-    corrected = MatchPattern(text.Whole(other), pattern, isUnequal);
+    TextView pattern = WithoutQuotes(text.Spelling(negated));
+    const bool isBegin = pattern.starts_with(U'^'), isEnd = pattern.ends_with(U'$');
+    pattern = pattern.substr(isBegin, pattern.size() - isBegin - isEnd);
+    corrected =
+        MatchPattern(text.Whole(other),
+                     InQuotes((isBegin ? U"" : U"%") + Text(pattern) + (isEnd ? U"" : U"%")), isUnequal);
   } else if (truth.kind == Node::Not && text.IsConstant(negated)) {
     corrected = Text(text.Whole(other)) + (isUnequal ? U" = " : U" <> ") + Text(text.Whole(negated));
   }
@@ -384,37 +385,28 @@ void CheckOperators(const AnalyzedText& text) {
                       isOr ? U"all values" : U"no value", U". Write: ", text.WithAll(std::move(corrections)));
 }
 
-// In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than
-// comparisons.
+// price < 3 || price > 9, where || joins 3 and `price`, since it has a higher precedence than comparisons
 void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
-  const auto isAll = [&](const Statement& each) {
-    return each.value == &node && each.target->symbol == node.arguments[0]->symbol;
+  const auto& [first, second, third] = node.arguments;
+  const auto isForOr = [&](const auto& operands) {
+    const auto& [joined, other] = operands;
+    if (!IsJoin(*joined)) return false;
+    const bool isEnclosed = text.Written()[text.RangeOf(*joined).begin] == U'(';  // 'a' <= (x || y) <= 'b'
+    return (joined->isShared && !isEnclosed) || !other->isText;
   };
-  const bool mayReplace = IsJoin(node) && node.arguments[1]->kind == Node::Number &&  // bonus = bonus || 0
-                          text.HasOtherNumbers(*node.arguments[0]) &&
-                          std::ranges::any_of(text.Statements(), isAll);
-  bool isForOr = mayReplace;
-  if (IsJoin(node) && !mayReplace) {
-    isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
+  const auto replacesMissing = [&](const Statement& each) {  // bonus = bonus || 0
+    return each.value == &node && each.target && each.target->symbol == first->symbol && !first->isText;
+  };
+  bool isFound = false;
+  if (IsJoin(node)) {
+    isFound = IsTruth(*first) || IsTruth(*second) || std::ranges::any_of(text.Statements(), replacesMissing);
   } else if (IsComparison(node)) {
-    const Node &first = *node.arguments[0], &second = *node.arguments[1];
-    const bool isEnclosed = text.Written()[text.RangeOf(first).begin] == U'(';  // 'a' <= (x || y) <= 'b'
-    isForOr = (text.ColumnOf(first) && JoinsConstants(text, second)) ||
-              (IsJoin(first) && first.isShared && !isEnclosed) ||
-              (IsJoin(first) && second.kind == Node::Number) || (IsJoin(second) && !first.isText);
-  } else if (IsList(node) && IsComparison(*node.arguments[0])) {
-    isForOr = IsJoin(*node.arguments[0]->arguments[1]);
+    const bool joinsConstants = IsJoin(*second) && !HasVariable(*second);  // region = 'East' || 'West'
+    isFound = (joinsConstants && text.ColumnOf(*first)) || std::ranges::any_of(BothOrders(node), isForOr);
+  } else if (IsList(node) && IsComparison(*first)) {
+    isFound = IsJoin(*first->arguments[1]);
   }
-  if (!isForOr) return;
-  const std::size_t place = text.RangeOf(node).begin;
-  std::vector<Correction> corrections;
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token& token = lexer.Current();
-    if (token.Is("||")) corrections.push_back(Replace(text.Written(), token.position, token.end, U"or"));
-  }
-  const AnalyzedText analysis(text, Corrected(text.Written(), corrections));
-  if (mayReplace) CheckConditions(analysis);
-  throw LikelyMistake(U"\"||\" concatenates texts. Use \"or\": ", WithAllCompleted(analysis, place));
+  if (isFound) RefuseForeign(text, *FindForeignOperators(text.Written(), true));
 }
 
 }  // namespace zolt::programs
@@ -431,7 +423,7 @@ std::optional<bool> TruthOfPart(const AnalyzedText& text, const Node& part) {
              isSame = isPair && (first->symbol ? first->symbol == second->symbol
                                                : text.Whole(*first) == text.Whole(*second));
   if (isSame) return AcceptedOrders(part, 0)[1];
-  if (HasPart(part, [](const Node& each) { return each.kind == Node::Variable; })) return {};
+  if (HasVariable(part)) return {};
   return Evaluate(text, IsList(part) ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(part))
                                      : Text(text.Whole(part)));
 }

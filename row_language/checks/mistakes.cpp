@@ -6,10 +6,8 @@
 #include "row_language/checks/nearest_name.h"
 #include "row_language/function_names.h"
 
-namespace zolt {
+namespace zolt::programs {
 namespace {
-
-using namespace programs;
 
 // All checks of texts that compile, in their order.
 void CheckAll(const AnalyzedText& text) {
@@ -29,8 +27,7 @@ void CheckAll(const AnalyzedText& text) {
   CheckUnits(text);
   for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
   if (text.IsNew()) {
-    checkNodes({CheckStatistic, CheckDecimals, CheckPosition});
-    checkNodes({CheckJoinForOr});
+    checkNodes({CheckStatistic, CheckDecimals, CheckPosition, CheckJoinForOr});
     checkAssignments(CheckDeclaredLength);
     checkAssignments(CheckSeveralAssigned);
     checkNodes({CheckComparedTruth});
@@ -55,7 +52,7 @@ void CheckDatePatterns(const AnalyzedText& text) {
       return column.isDate && FoldCase(column.name) == name;
     };
     const Token next = lexer.Peek(), pattern = next.Is("not") ? lexer.Peek(next) : next;
-    if (!pattern.Is("like") && !pattern.Is("contains")) continue;
+    if (!IsAmong(pattern, {"like", "contains"})) continue;
     if (std::ranges::none_of(text.Source().columns, isIt)) continue;
     throw LikelyMistake(U"To select a range of dates, write for example: '2024-01-01' <= ", lexer.Spelling(),
                         U" < '2024-02-01'");
@@ -70,29 +67,19 @@ void CheckDatePatterns(const AnalyzedText& text) {
 
 // Explains why a text doesn't compile, unless the compiler reports the error more precisely.
 void ExplainFailure(const AnalyzedText& text) {
-  if (const std::optional<ForeignOperators> foreign = FindForeignOperators(text.Written())) {
-    // In retired == True, the text would remain wrong with the right operator.
-    const AnalyzedText analysis(text, foreign->corrected);
-    analysis.Compiles() ? CheckTruths(analysis) : CheckBareWords(analysis);
-    throw LikelyMistake(foreign->explanation);
-  }
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
     const Token &token = lexer.Current(), next = lexer.Peek();
-    const bool isOther = next.kind != Token::Name || next.Is("and") || next.Is("or") || next.Is("then");
+    const bool isOther = next.kind != Token::Name || IsAmong(next, {"and", "or", "then", "in"});
     if (token.kind == Token::Name || (!isOther && next.position == token.end))  // also 7a > 20
       CheckBareName(text, token.position);
     if (token.kind == Token::TextLiteral && !isOther)  // 'unit price' between 2 and 3
       CheckNameInQuotes(text, token.text, token.position);
   }
+  if (const auto foreign = FindForeignOperators(text.Written())) RefuseForeign(text, *foreign);
   CheckThousands(text);
   CheckDatePatterns(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
-  if (const std::optional<Text> foreign = ExplainForeignSyntax(text.Written(), hasStatements)) {
-    const AnalyzedText analysis(text, foreign->substr(foreign->find(U": ") + 2));
-    if (analysis.Compiles()) CheckConditions(analysis), CheckOperators(analysis);  // a or b is null
-    if (!foreign->starts_with(kSelectRange)) throw LikelyMistake(*foreign);
-    throw LikelyMistake(kSelectRange, WithWholeDays(text, foreign->substr(kSelectRange.size())));
-  }
+  if (const auto foreign = FindForeignPhrase(text.Written(), hasStatements)) RefuseForeign(text, *foreign);
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME)
     RefuseFunction(Lexer(text.Written().substr(failure->position)).Spelling());
@@ -101,6 +88,21 @@ void ExplainFailure(const AnalyzedText& text) {
 }
 
 }  // namespace
+
+void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign) {
+  if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
+  const AnalyzedText corrected(text, Corrected(text.Written(), foreign.corrections));
+  corrected.Compiles() ? CheckAll(corrected) : CheckBareWords(corrected);
+  const Text advice = text.WithAll(foreign.corrections);
+  throw LikelyMistake(foreign.explanation,
+                      foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);
+}
+
+}  // namespace zolt::programs
+
+namespace zolt {
+
+using namespace programs;
 
 Text SourceText::OwnPrefix() const {
   Text prefix = U"__";

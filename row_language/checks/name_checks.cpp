@@ -3,6 +3,7 @@
 #include <optional>
 #include <tuple>
 
+#include "host/api/language.h"
 #include "row_language/checks/checks.h"
 #include "row_language/checks/nearest_name.h"
 
@@ -10,9 +11,7 @@ namespace zolt::programs {
 namespace {
 
 [[noreturn]] void RefuseWithoutQuotes(const KnownColumn& column) {
-  const bool hasSpaces = column.name.find(U' ') != Text::npos;
-  throw LikelyMistake(hasSpaces ? U"Write a name with spaces as " : U"Write this name as ",
-                      NameLiteral(column), U".");
+  throw LikelyMistake(U"Write this name as ", NameLiteral(column), U".");
 }
 
 // region = East, but not shop = 'East'
@@ -26,12 +25,14 @@ bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
   });
 }
 
-Text PutInQuotes(const AnalyzedText& text, const Symbol& word) {
-  const std::size_t end = word.position + word.name.size();
-  Text value = word.name;  // may have an apostrophe, as in O’Neill
-  while (!value.empty() && IsTypographicQuote(value.front())) value.erase(0, 1);
-  while (!value.empty() && IsTypographicQuote(value.back())) value.pop_back();
-  return U" Put text in quotes: " + text.With({word.position, end, U'"' + value + U'"'});
+// Writes words without quotes, or in those of text editors, as a text.
+Correction PutInQuotes(const AnalyzedText& text, std::size_t begin, std::size_t end) {
+  const TextView words = text.Written().substr(begin, end - begin);
+  return {begin, end, U'"' + Text(WithoutTypographicQuotes(words)) + U'"'};
+}
+Text AdviseQuotes(const AnalyzedText& text, const Symbol& word) {
+  return U" Put text in quotes: " +
+         text.With(PutInQuotes(text, word.position, word.position + word.name.size()));
 }
 
 // price > 5, where the column is called unit price
@@ -63,23 +64,23 @@ void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
     const Text call = node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(";
     throw LikelyMistake(U"To test for missing values, write: ",
                         text.With({column.position, end, call + Text(text.Spelling(column)) + U")"}),
-                        column.isText ? U"." + PutInQuotes(text, symbol) : U"");
+                        column.isText ? U"." + AdviseQuotes(text, symbol) : U"");
   }
   throw LikelyMistake(U"Use \"", own, U"\" instead of ", symbol.name, U": ",
                       text.With({symbol.position, end, own}));
 }
 
-// The column whose name is written at the place of a number, such as 2022 or 2022-23.
-const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t number) {
-  if (number >= text.Written().size()) return nullptr;
-  const TextView rest = text.Written().substr(number);
-  const auto isIt = [&](const KnownColumn& column) {
-    const std::size_t size = column.name.size();
-    return rest.starts_with(column.name) && rest.find_first_of(U"0123456789.eE", size) != size;
-  };
+// The column whose name is written at this place, also if it begins with a number, as 2022-23 does.
+const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t place) {
+  if (place >= text.Written().size()) return nullptr;
+  const TextView rest = text.Written().substr(place);
+  const auto fold = [](QJChar each) { return zolt::FoldCase(each); };
   const KnownColumn* longest = nullptr;
   for (const KnownColumn& column : text.Source().columns) {
-    if (isIt(column) && (!longest || column.name.size() > longest->name.size())) longest = &column;
+    const std::size_t size = column.name.size();
+    if (longest && size <= longest->name.size()) continue;
+    const bool isWhole = rest.find_first_of(U"0123456789.eE", size) != size;
+    if (isWhole && std::ranges::equal(rest.substr(0, size), column.name, {}, fold, fold)) longest = &column;
   }
   return longest;
 }
@@ -108,27 +109,19 @@ Text NameLiteral(const KnownColumn& column) { return InQuotes(column.name) + U'n
 
 // us gross > 3
 void CheckBareName(const AnalyzedText& text, std::size_t place) {
-  for (const KnownColumn& column : text.Source().columns) {
-    const Text written = FoldCase(text.Written().substr(place, column.name.size()));
-    if (!IsPlainName(column.name) && written == FoldCase(column.name)) RefuseWithoutQuotes(column);
-  }
+  const KnownColumn* const column = ColumnAt(text, place);
+  if (column && !IsPlainName(column->name)) RefuseWithoutQuotes(*column);
 }
 
 // city = Los Angeles
 void CheckBareWords(const AnalyzedText& text) {
-  constexpr std::string_view kSigns[] = {"=", "~=", "<>", "<", "<=", ">", ">="},
-                             kOther[] = {"and", "or", "not"};
-  const auto isAmong = [](const Token& token, const auto& words) {
-    return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
-  };
+  if (text.Source().purpose != Purpose::Clause) return;
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
+    if (!IsAmong(lexer.Current(), {"=", "~=", "<>", "<", "<=", ">", ">="})) continue;
     const std::size_t begin = lexer.Peek().position;
-    if (text.Source().purpose != Purpose::Clause || !isAmong(lexer.Current(), kSigns)) continue;
-    if (IsTypographicQuote(text.Written()[std::min(begin, text.Written().size() - 1)])) continue;
-    while (lexer.Peek().kind == Token::Name && !isAmong(lexer.Peek(), kOther)) {
+    while (lexer.Peek().kind == Token::Name && !IsKeyword(lexer.Peek())) {
       lexer.Next();
-      const std::size_t end = lexer.Current().end;
-      const Correction quoted{begin, end, InQuotes(text.Written().substr(begin, end - begin))};
+      const Correction quoted = PutInQuotes(text, begin, lexer.Current().end);
       if (AnalyzedText(text, Corrected(text.Written(), {quoted})).Compiles())
         throw LikelyMistake(U"Put text in quotes: ", text.With(quoted));
     }
@@ -144,13 +137,11 @@ void CheckNewName(const AnalyzedText& text, const CompileError& failure) {
   if (first.Is("else"))
     throw LikelyMistake(
         U"\"else\" must follow the statement behind \"then\". For several statements, write: do; ... end;");
-  for (const std::string_view other : {"elseif", "elsif", "elif", "set", "let", "update"}) {
-    const bool isBranch = other.front() == 'e';
-    if (!first.Is(other)) continue;
-    throw LikelyMistake(isBranch ? U"Write \"else if\": " : U"Write the assignment as: ",
-                        text.With({first.position, isBranch ? first.end : lexer.Peek().position,
-                                   isBranch ? U"else if" : U""}));
-  }
+  if (IsAmong(first, {"elseif", "elsif", "elif"}))
+    throw LikelyMistake(U"Write \"else if\": ", text.With({first.position, first.end, U"else if"}));
+  if (IsAmong(first, {"set", "let", "update"}))
+    throw LikelyMistake(U"Write the assignment as: ",
+                        text.With({first.position, lexer.Peek().position, U""}));
   while (lexer.Peek().kind == Token::Name || lexer.Peek().Is("-")) lexer.Next();
   const std::size_t end = lexer.Current().end;
   if (first.kind != Token::Name || first.end == end || !lexer.Peek().Is("=")) return;
@@ -211,7 +202,7 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   if (similar && (similar->isText || !isText)) {
     sentence += IsPlainName(near) ? U" Did you mean " + near + U"?" : PutInstead(text, symbol, near);
   } else if (isText && written == symbol.name) {
-    sentence += PutInQuotes(text, symbol);
+    sentence += AdviseQuotes(text, symbol);
   }
   throw LikelyMistake(sentence);
 }

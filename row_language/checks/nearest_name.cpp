@@ -10,15 +10,13 @@
 namespace zolt {
 namespace {
 
-bool IsDigit(QJChar each) { return each >= U'0' && each <= U'9'; }
-
 // The words of a name in lower case, with a blank before and after each: " unit price " for Unit_Price.
 Text WordsOf(TextView name) {
   constexpr QJChar kLastAscii = 0x7F;
   Text words = U" ";
   for (const QJChar each : name) {
     const QJChar letter = FoldCase(each);
-    const bool isPart = IsDigit(letter) || (letter >= U'a' && letter <= U'z') || letter > kLastAscii;
+    const bool isPart = IsAsciiDigit(letter) || IsAsciiLetter(letter) || letter > kLastAscii;
     if (isPart || words.back() != U' ') words += isPart ? letter : U' ';
   }
   if (words.back() != U' ') words += U' ';
@@ -26,7 +24,7 @@ Text WordsOf(TextView name) {
 }
 
 Text DigitsOf(Text words) {
-  std::erase_if(words, [](QJChar each) { return !IsDigit(each); });
+  std::erase_if(words, [](QJChar each) { return !IsAsciiDigit(each); });
   return words;
 }
 

@@ -79,8 +79,7 @@ void CheckTruths(const AnalyzedText& text, const Node& list) {
   const Constant& first = text.Parsed().tree.lists[static_cast<std::size_t>(list.constant)].front();
   const TextValues values = std::holds_alternative<double>(first) ? text.TextsOf(flag) : TextValues();
   if (values.yes.empty()) return;
-  const std::size_t end = text.Written().find(U')', list.position) + 1;
-  RefuseTruth(text, flag, values, {flag.position, end, IsYes(text, flag, values)});
+  RefuseTruth(text, flag, values, text.Replace(list, IsYes(text, flag, values)));
 }
 
 // Replaces the signs of a sum or of a & b by ||, and removes the blanks behind the texts of its columns.
@@ -96,11 +95,11 @@ std::vector<Correction> JoinTexts(const AnalyzedText& text, const Node& part) {
   std::vector<Correction> corrections;
   for (const Node* each = sum; continues(*each); each = each->arguments[0]) {
     const Node &before = *each->arguments[0], &first = continues(before) ? *before.arguments[1] : before;
-    const std::size_t sign = text.Written().find_first_not_of(U' ', text.RangeOf(before).end);
-    const bool isSign =
-        text.Written().substr(std::min(sign, text.Written().size())).find_first_of(U"+&") == 0;
-    if (!isSign || each->arguments[1]->kind == Node::Number || first.kind == Node::Number) return {};
-    corrections.push_back(Replace(text.Written(), sign, sign + 1, U"||"));
+    const std::size_t end = text.RangeOf(before).end;
+    const Token sign = Lexer(text.Written().substr(end)).Current();
+    const bool haveNumber = each->arguments[1]->kind == Node::Number || first.kind == Node::Number;
+    if (!IsAmong(sign, {"+", "&"}) || haveNumber) return {};
+    corrections.push_back(Replace(text.Written(), end + sign.position, end + sign.end, U"||"));
     if (first.kind == Node::Variable && first.isText)
       corrections.push_back(text.Replace(first, U"trim(" + Text(text.Spelling(first)) + U')'));
   }
