@@ -220,10 +220,11 @@ void CheckNameInQuotes(const AnalyzedText& text, const Text& name, std::size_t p
   }
 }
 
-// missing('units')
+// missing('units'), upper("region")
 void CheckNamesInFunctions(const AnalyzedText& text, const Node& node) {
   if (IsComparison(node) || IsList(node)) return;
-  for (const Node* const each : OperandsAs(OperandKind::Number, node)) {
+  const bool isOfText = Is(node, Opcode::Left, Opcode::Trim, Opcode::Upper, Opcode::Lower, Opcode::Substring);
+  for (const Node* const each : OperandsAs(isOfText ? OperandKind::Text : OperandKind::Number, node)) {
     if (each->kind == Node::Text) CheckNameInQuotes(text, *each);
   }
 }

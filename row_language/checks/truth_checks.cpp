@@ -46,22 +46,27 @@ void CheckCondition(const AnalyzedText& text, const Node& condition) {
   RefuseTruth(text, condition, values, text.Replace(condition, IsYes(text, condition, values)));
 }
 
-// The truth value that is written as 1 or TRUE, or as 'yes' if the column has other words.
-std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, const Node& node) {
-  if (node.kind == Node::Text) {
-    const Text word = FoldCase(text.Source().encoding.Decode(node.text));
-    const bool isYes = word == U"yes" || word == U"true", isNo = word == U"no" || word == U"false";
-    const KnownColumn* const column = text.ColumnOf(flag);
-    // A column of yes and no has 3 bytes, one of true and false 5: then it isn't read.
-    const bool isUsual = column && column->length == (word == U"yes" || word == U"no" ? 3 : 5) &&
-                         word == text.Source().encoding.Decode(node.text);
-    if (!(isYes || isNo) || !column || isUsual || !text.LacksText(flag, text.Spelling(node))) return {};
-    return isYes;
+// The truth value of a constant: of 1, or of 'yes' if the column has other words.
+std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, TextView written) {
+  const TextView word = WithoutQuotes(written);
+  if (!IsQuoted(written)) {
+    const std::optional<double> number = TextToNumber(ToUtf8(word));
+    return number ? std::optional(*number != 0) : std::nullopt;
   }
-  if (node.kind == Node::Number && !IsMissing(node.number)) return node.number != 0;
+  const Text lower = FoldCase(word);
+  const bool isYes = lower == U"yes" || lower == U"true", isNo = lower == U"no" || lower == U"false";
+  const KnownColumn* const column = text.ColumnOf(flag);
+  // A column of yes and no has 3 bytes, one of true and false 5: then it isn't read.
+  const bool isUsual =
+      column && column->length == (lower == U"yes" || lower == U"no" ? 3 : 5) && word == lower;
+  if (!(isYes || isNo) || !column || isUsual || !text.LacksText(flag, written)) return {};
+  return isYes;
+}
+// The same for a value, which may also be the unknown name TRUE.
+std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, const Node& node) {
+  if (IsLiteral(node)) return TruthOf(text, flag, text.Spelling(node));
   if (node.kind != Node::Variable || !node.symbol->IsUnknown()) return {};
-  const TextView value = EquivalentName(node.symbol->name);
-  return value == U"1" ? std::optional(true) : value == U"0" ? std::optional(false) : std::nullopt;
+  return TruthOf(text, flag, EquivalentName(node.symbol->name));
 }
 // retired = 1, as a condition or assignment, or retired > 0
 void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, bool isOrder = false) {
@@ -73,13 +78,16 @@ void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, b
                       : text.Replace(other, InQuotes(*truth ? values.yes : values.no)));
 }
 
-// retired in (1)
+// retired in (1), paid not in ('yes')
 void CheckTruths(const AnalyzedText& text, const Node& list) {
-  const Node& flag = *list.arguments[0];
-  const Constant& first = text.Parsed().tree.lists[static_cast<std::size_t>(list.constant)].front();
-  const TextValues values = std::holds_alternative<double>(first) ? text.TextsOf(flag) : TextValues();
-  if (values.yes.empty()) return;
-  RefuseTruth(text, flag, values, text.Replace(list, IsYes(text, flag, values)));
+  for (const ComparedConstant& its : FindComparedConstants(text)) {
+    const std::optional<bool> truth =
+        its.node == &list ? TruthOf(text, *its.value, its.written) : std::nullopt;
+    const TextValues values = truth ? text.TextsOf(*its.value) : TextValues();
+    if (values.yes.empty()) continue;
+    RefuseTruth(text, *its.value, values,
+                {its.place.begin, its.place.end, InQuotes(*truth ? values.yes : values.no)});
+  }
 }
 
 // Replaces the signs of a sum or of a & b by ||, and removes the blanks behind the texts of its columns.
