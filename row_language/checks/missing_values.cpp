@@ -435,14 +435,15 @@ class RowNoteWriter {
     const bool isFull = known == made.notes.end() && made.notes.size() >= kMostNotes && !stops;
     if (isFull && note.kind != RowNotes::Clears) return;
     if (isFull) known = std::ranges::find(made.notes, note.kind, &RowNotes::Note::kind);  // counts all others
+    const bool isLookup = note.kind == RowNotes::FindsNothing;
+    if (isLookup && known != made.notes.end()) return;
     const Text variable = Own(U"note_", known - made.notes.begin());
-    const bool isOfAll = note.kind == RowNotes::FindsNothing;
     if (known == made.notes.end()) {
       note.rows = text.Clause() ? condition : variable;
       made.notes.push_back(std::move(note));
     }
     if (text.Clause()) return;
-    made.program += isOfAll
+    made.program += isLookup
                         ? variable + U" = " + condition + U"; "
                         : U"if " + condition + U" then " + (stops ? own + U"stop{0}" : variable) + U" = 1; ";
   }
