@@ -269,12 +269,7 @@ bool AnalyzedText::LacksText(const Node& value, TextView literal) const {
 
 bool AnalyzedText::HasOtherNumbers(const Node& node) const {
   const KnownColumn* const column = ColumnOf(node);
-  const Node& value = SourceOf(node);
-  const auto isChanged = [&](const Statement& each) {  // before
-    return each.target && each.value && each.target->symbol == value.symbol &&
-           RangeOf(*each.value).end <= value.position;
-  };
-  return column && std::ranges::none_of(program.statements, isChanged) && HasOtherNumbers(*column);
+  return column && !InClauses(node).empty() && HasOtherNumbers(*column);
 }
 bool AnalyzedText::HasOtherNumbers(const KnownColumn& column) const {
   return isNew && !column.isText && HasRows(U"not missing(#) and not (# in (0 1))", NameLiteral(column));
@@ -341,8 +336,7 @@ Text AnalyzedText::With(const Correction& correction) const {
   const TextView replaced = Written().substr(correction.begin, correction.end - correction.begin);
   const std::size_t when = replaced.find(U"when");
   const bool isSelect = when != replaced.npos && replaced.find(U';') < when;  // select (x); when (5)
-  return isSelect ? U"select; when (" + correction.text + U')'
-                  : ApplyCorrections(source.text, correction.begin, {correction});
+  return isSelect ? U"select; when (" + correction.text + U')' : WithAll({correction});
 }
 
 Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {

@@ -196,15 +196,21 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
     corrections.push_back(text.Replace(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
   }
   if (!mayDiffer || corrections.empty()) return;
-  const Text &first = values.front(), &second = values.back(), rounded = U"round(" + first + U", 1e-9)";
-  const bool isMore = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsLessOrEqual;
-  const Text difference = IsOrder(node) && !isMore ? second + U" - " + first : first + U" - " + second;
-  notes.push_back(
-      {U"Some values differ only by rounding errors. To treat them as equal, write: " +
-           text.WithAll(std::move(corrections)),
-       list.empty() ? (IsOrder(node) ? U"0 < " + difference : U"0 < abs(" + difference + U')') + U" < 5e-10" +
-                          (isZero ? U"" : U" * min(1, abs(" + second + U")) and abs(" + second + U") > 1e-6")
-                    : rounded + list + U" and not (" + first + list + U')'});
+  const Text &first = values.front(), &second = values.back();
+  Text rows;
+  if (IsList(node)) {
+    rows = U"round(" + first + U", 1e-9)" + list + U" and not (" + first + list + U')';
+  } else {
+    const bool isMore = Is(node, Opcode::IsGreater, Opcode::IsLessOrEqual);
+    const Text difference = !IsOrder(node) ? U"abs(" + first + U" - " + second + U')'
+                            : isMore       ? first + U" - " + second
+                                           : second + U" - " + first;
+    rows = U"0 < " + difference + U" < 5e-10";
+    if (!isZero) rows += U" * min(1, abs(" + second + U")) and abs(" + second + U") > 1e-6";
+  }
+  notes.push_back({U"Some values differ only by rounding errors. To treat them as equal, write: " +
+                       text.WithAll(std::move(corrections)),
+                   rows});
 }
 
 // Whether a column only has small whole numbers.
