@@ -181,26 +181,22 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
   const auto begin = static_cast<std::size_t>(whole.data() - Written().data());
-  std::map<std::size_t, std::pair<const Node*, Text>> variables;
+  std::vector<Correction> variables;
   VisitOperands(value, [&](const Node& each) {
     const KnownColumn* const column = ColumnOf(each);
     const auto known = sources.find(&each);
-    if (!IsWritten(each)) return true;
-    if (known != sources.end())
-      variables.emplace(each.position, std::pair(&each, known->second->written));
-    else if (column && Spelling(each).find_first_of(U"[{(") != TextView::npos)  // a{1}
-      variables.emplace(each.position, std::pair(&each, NameLiteral(*column)));
+    const bool isVariable = known != sources.end();
+    if (!IsWritten(each) || !(isVariable || column)) return true;
+    const TextView name = Spelling(each);
+    const std::size_t place = each.position - begin;
+    if (isVariable || name.find_first_of(U"[{(") != TextView::npos)  // a{1}
+      variables.push_back({place, place + name.size(),
+                           U'(' + (isVariable ? known->second->written : NameLiteral(*column)) + U')'});
     return true;
   });
-  Text all;
-  std::size_t done = 0;
-  for (const auto& [position, variable] : variables) {
-    all.append(whole.substr(done, position - begin - done));
-    all.append(U"(").append(variable.second).append(U")");
-    done = position - begin + Spelling(*variable.first).size();
-    if (all.size() > kMost) return {};
-  }
-  return all.append(whole.substr(done));
+  std::ranges::sort(variables, {}, &Correction::begin);
+  Text all = Corrected(whole, variables);
+  return all.size() > kMost ? std::nullopt : std::optional(std::move(all));
 }
 
 DateKind AnalyzedText::DatesOf(const Node& node) const {
