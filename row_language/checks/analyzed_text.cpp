@@ -295,27 +295,18 @@ DateKind AnalyzedText::DatesInTarget(const Node& target) const {
 }
 
 SourceRange AnalyzedText::RangeOf(const Node& node) const {
-  const auto find = [&](const Node& each) -> std::optional<SourceRange> {
-    const auto found = program.tree.ranges->find(&each);
-    if (found != program.tree.ranges->end()) return found->second;
-    if (IsWritten(each)) return SourceRange{each.position, each.position + Spelling(each).size()};
-    return {};
-  };
+  SourceRange all{Written().size(), 0};
   // The parser makes several nodes of max(a, b, c) and a < b < c, and adds numbers.
-  const auto findEdge = [&](bool isLast) {
-    const auto mayBeWritten = [](const Node* each) {
-      return each && !(IsLiteral(*each) && each->position == Text::npos);
-    };
-    const Node* edge = &node;
-    while (edge && !find(*edge)) {
-      std::array<Node*, 3> arguments = edge->arguments;
-      if (isLast) std::ranges::reverse(arguments);
-      const auto next = std::ranges::find_if(arguments, mayBeWritten);
-      edge = next == arguments.end() ? nullptr : *next;
-    }
-    return edge ? *find(*edge) : SourceRange{Written().size(), 0};
-  };
-  return {findEdge(false).begin, findEdge(true).end};
+  VisitOperands(node, [&](const Node& each) {
+    const auto found = program.tree.ranges->find(&each);
+    const bool isKnown = found != program.tree.ranges->end();
+    if (!isKnown && !IsWritten(each)) return true;
+    const auto [begin, end] =
+        isKnown ? found->second : SourceRange{each.position, each.position + Spelling(each).size()};
+    all = {std::min(all.begin, begin), std::max(all.end, end)};
+    return false;
+  });
+  return all;
 }
 
 TextView AnalyzedText::Whole(const Node& value) const {
