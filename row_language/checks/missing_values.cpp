@@ -260,7 +260,7 @@ class RowNoteWriter {
       if (known != operandsBehind.end())
         all.insert(known->second.begin(), known->second.end());
       else if (mayBeMissing.contains(&each))
-        all.insert(U"missing(" + Write(each) + U')');
+        all.insert(IsAbsent(each));
       return false;
     });
     return all;
@@ -283,7 +283,7 @@ class RowNoteWriter {
     return IsAbsent(value, isConverted) + (absent.empty() ? U"" : U" and not (" + absent + U')');
   }
   // Whether a value is missing, also as a number if it is converted to one.
-  Text IsAbsent(const Node& value, bool isConverted) const {
+  Text IsAbsent(const Node& value, bool isConverted = false) const {
     return U"missing(" + Write(value) + (isConverted ? U" + 0)" : U")");
   }
   // Adds a note about rows in which an assigned calculation fails.
@@ -332,8 +332,8 @@ class RowNoteWriter {
     VisitOperands(value, [&](const Node& each) {
       const Node& source = text.SourceOf(each);
       const bool isSource = !each.isText || IsLookup(each), isVariable = each.symbol && !text.ColumnOf(each);
-      if (isSource && !IsLiteral(each)) failed += U" or " + IsAbsent(each, false);
-      if (each.isText && isVariable) failed += U" or " + IsAbsent(each, false) + U" and not " + MarkOf(each);
+      if (isSource && !IsLiteral(each)) failed += U" or " + IsAbsent(each);
+      if (each.isText && isVariable) failed += U" or " + IsAbsent(each) + U" and not " + MarkOf(each);
       if (Is(source, Opcode::Index)) failed += U" or " + Write(each) + U" = 0";
       return !IsLookup(each);
     });
@@ -347,17 +347,17 @@ class RowNoteWriter {
                  : isCopy                       ? MarkOf(value)
                  : value.isText && !isConverted ? U"not (" + FailureOfText(value) + U')'
                                                 : U"0";
-    if (isCopy && isConverted) meant += U" and " + IsAbsent(value, false);
+    if (isCopy && isConverted) meant += U" and " + IsAbsent(value);
     if (IsReplaced(target) && !IsBlank(value)) {
       // The server refuses texts that aren't numbers.
-      Text lost = isConverted ? U"left(" + Write(value) + U") in ('' '.')" : IsAbsent(value, false);
+      Text lost = isConverted ? U"left(" + Write(value) + U") in ('' '.')" : IsAbsent(value);
       if (HasPart(value, ConvertsTexts)) {
         std::set<Text> operands = MissingOperands(value, false);
         operands.insert(U"0");  // if there are no others
         lost += U" and (" + Join(operands, U" or ") + U')';
       }
       Add({RowNotes::Clears, Text(text.Whole(value))},
-          lost + U" and not " + IsAbsent(target, false) + U" and not (" + meant + U')');
+          lost + U" and not " + IsAbsent(target) + U" and not (" + meant + U')');
     }
     made.program += MarkOf(target) + U" = " + meant + U"; ";
   }
