@@ -14,7 +14,9 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/words.h"
 #include "row_language/lexer.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -164,8 +166,9 @@ class CountedNotes {
 
   // Without the numbers and conversions of dates, such as `day` instead of day * 86400.
   void TakeNames(const ParsedText& written) {
-    const auto [shown, certain, program, changes, hasBranches] = written.FindRowNotes();
-    found.certain = certain;
+    const RowNotes its = written.FindRowNotes();
+    const std::vector<RowNotes::Note>& shown = its.notes;
+    found.certain = its.certain;
     const bool areInOrder = shown.size() == found.notes.size();
     for (std::size_t i = 0; i < found.notes.size(); ++i) {
       RowNotes::Note& note = found.notes[i];
@@ -226,8 +229,7 @@ std::string Describe(const RowNotes::Note& note, std::int64_t count) {
     case RowNotes::IsText: return value + " isn't a number in " + some + '.';
     case RowNotes::LosesDigits:
       return "In computed columns, numbers with more than 12 digits become texts such as 1.2345679E12. To "
-             "keep all "
-             "digits, write: left(put(" +
+             "keep all digits, write: left(put(" +
              WithoutControls(Encode(note.value)) + ", BEST22.15))";
     case RowNotes::IsTooLong:
       return "Values of " + value + " are too long for the length that the program declares, in " + some +

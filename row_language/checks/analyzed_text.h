@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <array>
+#include <concepts>
 #include <iterator>
 #include <map>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <unordered_set>
 #include <vector>
@@ -131,6 +133,8 @@ DateUses FindDateUses(const AnalyzedText& text);
 
 // The index of the statement at which each label is.
 std::vector<std::size_t> PlacesOfLabels(const Program& program);
+
+inline Text InDigits(std::integral auto number) { return FromAscii(std::to_string(number)); }
 
 // Whether the node is one of these operations.
 template <typename... Opcodes>

@@ -69,7 +69,7 @@ class DateFinder {
   void Look(const Node& node) {
     const Node &first = *node.arguments[0], *const second = node.arguments[1];
     if (const DateKind wanted = ArgumentOf(node); wanted != DateKind::None) {
-      analysis.DatesOf(first) > wanted ? Enclose(node, first) : Meet(wanted, first);
+      analysis.DatesOf(first) > wanted ? Enclose(first) : Meet(wanted, first);
     } else if (node.opcode == Opcode::IsAmongNumbers) {
       if (analysis.HasDates(first)) AddList(node, analysis.DatesOf(first) == DateKind::DateTimes);
     } else if (node.opcode == Opcode::AddNumberToKey) {
@@ -237,15 +237,11 @@ class DateFinder {
   }
 
   // Converts the argument of a function such as year() to days.
-  void Enclose(const Node& call, const Node& argument) {
-    if (argument.kind == Node::Variable && argument.position < text.size()) {
-      Insert(argument.position, U"floor(");
-      return Insert(EndOf(argument), U" / 86400)");
-    }
-    Insert(call.position + Lexer(text.substr(call.position)).Peek().end, U"floor((");
-    const TextView all = analysis.Spelling(call);
-    const std::size_t end = call.opcode == Opcode::PutNumber ? all.rfind(U',') : all.size() - 1;
-    Insert(call.position + end, U") / 86400)");
+  void Enclose(const Node& argument) {
+    const auto [begin, end] = analysis.RangeOf(argument);
+    const bool isName = argument.kind == Node::Variable;
+    Insert(begin, isName ? U"floor(" : U"floor((");
+    Insert(end, isName ? U" / 86400)" : U") / 86400)");
   }
   std::size_t EndOf(const Node& node) const { return node.position + analysis.Spelling(node).size(); }
 

@@ -45,6 +45,22 @@ TextView OperatorOf(const Node& comparison) {
   return kAll[ifLess + 2 * ifEqual + 4 * ifGreater];
 }
 
+// The values that decide a condition by being missing.
+struct DecidingValue {
+  Text written, failure;  // `failure` is a condition for rows in which its calculation has no result
+};
+struct DecidingValues {
+  bool isAfterElse = false;  // where nobody expects that x = 3 was true
+  bool mayBeOther = false;   // whether they may be missing without deciding
+  std::vector<DecidingValue> values{};
+};
+
+Text Join(const auto& texts, TextView separator) {
+  Text all;
+  for (const Text& each : texts) all.append(&each == &*texts.begin() ? U"" : separator).append(each);
+  return all;
+}
+
 class RowNoteWriter {
  public:
   // With `itsStops`, the program fails in these rows.
@@ -68,8 +84,10 @@ class RowNoteWriter {
         Add(place);
       }
       CopyUntil(text.Written().size());
-      stops ? (void)made.program.insert(0, declarations + U"array " + own + U"stop{1} _temporary_; ")
-            : SeparateColumns();
+      if (stops)
+        made.program = declarations + U"array " + own + U"stop{1} _temporary_; " + made.program;
+      else
+        SeparateColumns();
     }
     return std::move(made);
   }
@@ -114,7 +132,7 @@ class RowNoteWriter {
   }
 
   // Whether an operand may give a comparison this truth by being missing, and thus less than all others.
-  bool MayDecide(const Node& comparison, std::size_t operand, bool sense) const {
+  bool MayDecide(const Node& comparison, std::size_t operand, bool sense, bool isAfterElse) const {
     const Node &value = *comparison.arguments[operand], *const other = comparison.arguments[1 - operand];
     if (!mayBeMissing.contains(&value) || IsBlank(value) || tested.contains(Write(value))) return false;
     const Opcode opcode = comparison.opcode;
@@ -158,66 +176,71 @@ class RowNoteWriter {
   }
 
   // Returns a condition for the rows that certainly give `condition` this truth. Adds the values that decide
-  // in others.
-  Text Confirm(const Node& condition, bool sense) {
+  // in others to `missing`.
+  Text Confirm(const Node& condition, bool sense, DecidingValues& missing) const {
     const Node* node = &ConditionOf(condition);
     for (; node->kind == Node::Not; node = &ConditionOf(*node->arguments[0])) sense = !sense;
-    if (!IsJoined(*node)) return ConfirmPart(*node, sense);
+    if (!IsJoined(*node)) return ConfirmPart(*node, sense, missing);
     const Node::Kind kind = node->kind;
     const bool areAllNeeded = (kind == Node::And) == sense;
-    mayBeOther |= !areAllNeeded;
+    missing.mayBeOther |= !areAllNeeded;
     std::vector<const Node*> parts;
     for (; node->kind == kind; node = node->arguments[0]) parts.push_back(node->arguments[1]);
-    const auto known = static_cast<std::ptrdiff_t>(deciding.size());
-    Text all = U'(' + Confirm(*node, sense);
-    std::ranges::reverse(parts);
-    for (const Node* const part : parts)
-      all.append(areAllNeeded ? U" and " : U" or ").append(Confirm(*part, sense));
     parts.push_back(node);
-    const auto isExcluded = [&](const Deciding& value) {
+    std::ranges::reverse(parts);
+    auto& values = missing.values;
+    const auto known = static_cast<std::ptrdiff_t>(values.size());
+    std::vector<Text> confirmed;
+    for (const Node* const part : parts) confirmed.push_back(Confirm(*part, sense, missing));
+    const auto isExcluded = [&](const DecidingValue& value) {
       return std::ranges::any_of(
-          parts, [&](const Node* part) { return Excludes(ConditionOf(*part), value.first, sense); });
+          parts, [&](const Node* part) { return Excludes(ConditionOf(*part), value.written, sense); });
     };
     if (areAllNeeded)
-      deciding.erase(std::remove_if(deciding.begin() + known, deciding.end(), isExcluded), deciding.end());
-    return all + U')';
+      values.erase(std::remove_if(values.begin() + known, values.end(), isExcluded), values.end());
+    return U'(' + Join(confirmed, areAllNeeded ? U" and " : U" or ") + U')';
   }
-  Text ConfirmPart(const Node& part, bool sense) {
+  Text ConfirmPart(const Node& part, bool sense, DecidingValues& missing) const {
+    auto& values = missing.values;
     Text all = (sense ? U"(" : U"(not ") + Write(part);
     const auto decide = [&](const Node& value, bool isConverted) {
       const Text written = isConverted ? Write(value) + U" + 0" : Text(text.Whole(value));
-      if (std::ranges::find(deciding, written, &Deciding::first) == deciding.end())
-        deciding.emplace_back(written, text.Clause() ? FailureOf(value, isConverted) : Text());
+      if (std::ranges::find(values, written, &DecidingValue::written) == values.end())
+        values.push_back({written, text.Clause() ? FailureOf(value, isConverted) : Text()});
       all += U" and not missing(" + written + U')';
     };
     const bool isColumn = text.ColumnOf(part) && !part.isText;  // not late
-    if (isColumn && !sense && !isAfterElse && !tested.contains(Write(part))) decide(part, false);
+    if (isColumn && !sense && !missing.isAfterElse && !tested.contains(Write(part))) decide(part, false);
     for (std::size_t i = 0; i < 2 && (IsComparison(part) || IsList(part)); ++i) {
-      if (!part.arguments[i] || !MayDecide(part, i, sense)) continue;
+      if (!part.arguments[i] || !MayDecide(part, i, sense, missing.isAfterElse)) continue;
       const Node &value = *part.arguments[i], *const other = part.arguments[1 - i];
       decide(value, value.isText && other && !other->isText);
     }
-    const std::size_t known = deciding.size();  // (math < 2) + (german < 2) = 2
+    const std::size_t known = values.size();  // (math < 2) + (german < 2) = 2
     for (const Node* const operand : part.arguments) {
-      if (operand)
-        VisitTruths(*operand, [&](const Node& each) { Confirm(each, true), Confirm(each, false); });
+      if (!operand) continue;
+      VisitTruths(*operand, [&](const Node& each) {
+        for (const bool truth : {true, false}) Confirm(each, truth, missing);
+      });
     }
-    for (std::size_t i = known; i < deciding.size(); ++i)
-      all += U" and not missing(" + deciding[i].first + U')';
+    for (std::size_t i = known; i < values.size(); ++i)
+      all += U" and not missing(" + values[i].written + U')';
     return all + U')';
   }
 
   // Adds notes about rows that give a condition this truth, or any, because a value is missing.
   void AddDoubts(const Node& written, std::optional<bool> sense) {
     const Node& condition = ConditionOf(written);
-    deciding.clear();
-    mayBeOther = !sense && (IsJoined(condition) || condition.kind == Node::Not);
+    DecidingValues missing{.isAfterElse = sense == false,
+                           .mayBeOther = !sense && (IsJoined(condition) || condition.kind == Node::Not)};
     Text doubt;
     for (const bool each : {true, false}) {
-      if (sense.value_or(each) == each) doubt += U" and not " + (made.certain = Confirm(condition, each));
+      if (sense.value_or(each) != each) continue;
+      made.certain = Confirm(condition, each, missing);
+      doubt += U" and not " + made.certain;
     }
-    if (!mayBeOther) doubt = made.certain = {};
-    for (const auto& [value, failure] : std::exchange(deciding, {}))
+    if (!missing.mayBeOther) doubt = made.certain = {};
+    for (const auto& [value, failure] : missing.values)
       Add({RowNotes::Decides, value, {}, failure.empty() ? Text() : failure + doubt},
           U"missing(" + value + U')' + doubt);
   }
@@ -237,7 +260,7 @@ class RowNoteWriter {
       if (known != operandsBehind.end())
         all.insert(known->second.begin(), known->second.end());
       else if (mayBeMissing.contains(&each))
-        all.insert(U"missing(" + Write(each) + U')');
+        all.insert(IsAbsent(each));
       return false;
     });
     return all;
@@ -256,13 +279,11 @@ class RowNoteWriter {
     const std::set<Text> operands = MissingOperands(value, isSum);
     const bool maySkip = isSum && operands.size() > 1;
     if (!mayFail && !maySkip) return {};
-    Text absent;
-    for (const Text& operand : operands)
-      absent += (absent.empty() ? U"" : maySkip ? U" and " : U" or ") + operand;
+    const Text absent = Join(operands, maySkip ? U" and " : U" or ");
     return IsAbsent(value, isConverted) + (absent.empty() ? U"" : U" and not (" + absent + U')');
   }
   // Whether a value is missing, also as a number if it is converted to one.
-  Text IsAbsent(const Node& value, bool isConverted) const {
+  Text IsAbsent(const Node& value, bool isConverted = false) const {
     return U"missing(" + Write(value) + (isConverted ? U" + 0)" : U")");
   }
   // Adds a note about rows in which an assigned calculation fails.
@@ -278,8 +299,7 @@ class RowNoteWriter {
   // The variable that is 1 while a value of an update is meant to be missing: the program has cleared it, or
   // copied a column. Only the program knows which branch a row takes.
   const Text& MarkOf(const Symbol& symbol) {
-    const auto [mark, isNew] =
-        marks.try_emplace(&symbol, own + U"mark_" + FromAscii(std::to_string(marks.size())));
+    const auto [mark, isNew] = marks.try_emplace(&symbol, Own(U"mark_", marks.size()));
     if (isNew)
       declarations += symbol.isRetained ? U"retain " + mark->second + U" 1; "
                                         : mark->second + (symbol.isInput ? U" = 1; " : U" = 0; ");
@@ -289,16 +309,14 @@ class RowNoteWriter {
   Text MarkOf(const Node& place) {
     if (place.kind != Node::Element) return MarkOf(*place.symbol);
     const Array& array = *place.array;
-    const auto [all, isNew] =
-        arrays.try_emplace(&array, own + U"marks_" + FromAscii(std::to_string(arrays.size())));
+    const auto [all, isNew] = arrays.try_emplace(&array, Own(U"marks_", arrays.size()));
     if (isNew) {
-      Text bounds, members;
+      std::vector<Text> bounds, members;
       for (const auto& [lower, count] : array.dimensions)
-        bounds += (bounds.empty() ? U"{" : U", ") + FromAscii(std::to_string(lower)) + U':' +
-                  FromAscii(std::to_string(lower + count - 1));
-      for (const Symbol* const member : array.members) members += U' ' + MarkOf(*member);
-      declarations +=
-          U"array " + all->second + bounds + U'}' + (members.empty() ? U" _temporary_" : members) + U"; ";
+        bounds.push_back(InDigits(lower) + U':' + InDigits(lower + count - 1));
+      for (const Symbol* const member : array.members) members.push_back(MarkOf(*member));
+      declarations += U"array " + all->second + U'{' + Join(bounds, U", ") + U"} " +
+                      (members.empty() ? U"_temporary_" : Join(members, U" ")) + U"; ";
     }
     const TextView written = text.Spelling(place);
     return all->second + Text(written.substr(Lexer(written).Current().end));
@@ -314,8 +332,8 @@ class RowNoteWriter {
     VisitOperands(value, [&](const Node& each) {
       const Node& source = text.SourceOf(each);
       const bool isSource = !each.isText || IsLookup(each), isVariable = each.symbol && !text.ColumnOf(each);
-      if (isSource && !IsLiteral(each)) failed += U" or " + IsAbsent(each, false);
-      if (each.isText && isVariable) failed += U" or " + IsAbsent(each, false) + U" and not " + MarkOf(each);
+      if (isSource && !IsLiteral(each)) failed += U" or " + IsAbsent(each);
+      if (each.isText && isVariable) failed += U" or " + IsAbsent(each) + U" and not " + MarkOf(each);
       if (Is(source, Opcode::Index)) failed += U" or " + Write(each) + U" = 0";
       return !IsLookup(each);
     });
@@ -329,17 +347,17 @@ class RowNoteWriter {
                  : isCopy                       ? MarkOf(value)
                  : value.isText && !isConverted ? U"not (" + FailureOfText(value) + U')'
                                                 : U"0";
-    if (isCopy && isConverted) meant += U" and " + IsAbsent(value, false);
+    if (isCopy && isConverted) meant += U" and " + IsAbsent(value);
     if (IsReplaced(target) && !IsBlank(value)) {
       // The server refuses texts that aren't numbers.
-      Text lost = isConverted ? U"left(" + Write(value) + U") in ('' '.')" : IsAbsent(value, false);
+      Text lost = isConverted ? U"left(" + Write(value) + U") in ('' '.')" : IsAbsent(value);
       if (HasPart(value, ConvertsTexts)) {
-        lost += U" and (0";
-        for (const Text& operand : MissingOperands(value, false)) lost += U" or " + operand;
-        lost += U')';
+        std::set<Text> operands = MissingOperands(value, false);
+        operands.insert(U"0");  // if there are no others
+        lost += U" and (" + Join(operands, U" or ") + U')';
       }
       Add({RowNotes::Clears, Text(text.Whole(value))},
-          lost + U" and not " + IsAbsent(target, false) + U" and not (" + meant + U')');
+          lost + U" and not " + IsAbsent(target) + U" and not (" + meant + U')');
     }
     made.program += MarkOf(target) + U" = " + meant + U"; ";
   }
@@ -348,9 +366,8 @@ class RowNoteWriter {
   void AddLosses(const Node& target, const Node& value) {
     const bool isDeclared = target.symbol && target.symbol->isDeclared && !text.ColumnOf(target);
     if (isDeclared && target.isText && value.isText && TextLength(value) > target.symbol->length) {
-      const Text shortened = own + U"short_" + FromAscii(std::to_string(made.notes.size()));
-      declarations +=
-          U"length " + shortened + U" $" + FromAscii(std::to_string(target.symbol->length)) + U"; ";
+      const Text shortened = Own(U"short_", made.notes.size());
+      declarations += U"length " + shortened + U" $" + InDigits(target.symbol->length) + U"; ";
       made.program += shortened + U" = " + Write(value) + U"; ";
       Add({RowNotes::IsTooLong, target.symbol->name}, shortened + U" ~= " + Write(value));
     }
@@ -377,9 +394,8 @@ class RowNoteWriter {
     VisitOperands(value, [&](const Node& each) {
       if (!each.array || each.array->dimensions.size() > 1 || !each.arguments[0]) return true;
       const auto& [lower, count] = each.array->dimensions.front();
-      Add({RowNotes::HasNoResult, Text(text.Whole(each))}, U"not " + FromAscii(std::to_string(lower)) +
-                                                               U" <= " + Write(*each.arguments[0]) + U" < " +
-                                                               FromAscii(std::to_string(lower + count)));
+      Add({RowNotes::HasNoResult, Text(text.Whole(each))},
+          U"not " + InDigits(lower) + U" <= " + Write(*each.arguments[0]) + U" < " + InDigits(lower + count));
       return true;
     });
   }
@@ -390,21 +406,15 @@ class RowNoteWriter {
     std::vector<Text> values;
     for (const Node* key = lookup.arguments[0]; key->kind == Node::Operation; key = key->arguments[0])
       values.push_back(text.InClauses(*key->arguments[1]));
-    const auto names = NamesInLookup(text.Spelling(lookup));  // table, column, keys
-    if (std::ranges::count(values, Text()) > 0 || made.notes.size() == kMostNotes) return;
+    if (std::ranges::count(values, Text()) > 0) return;
     std::ranges::reverse(values);
-    Text found = U"lookup(" + InQuotes(names[0]) + U", " + InQuotes(names[2]), there, here;
-    for (std::size_t i = 0; i < values.size(); ++i) {
-      const TextView key = names[i + 2];
-      found += U", " + InQuotes(key) + U", " + values[i];
-      there.append(i > 0 ? U", " : U"").append(key);
-      here.append(i > 0 ? U", " : U"").append(WithoutParentheses(values[i]));
-    }
-    RowNotes::Note note{RowNotes::FindsNothing, DescribeNoMatch(names[0], there, here)};
-    if (std::ranges::find(made.notes, note) != made.notes.end()) return;
-    note.rows = own + U"note_" + FromAscii(std::to_string(made.notes.size()));
-    made.program += note.rows + U" = not missing(" + found + U")); ";
-    made.notes.push_back(std::move(note));
+    const std::vector<Text> names = NamesInLookup(text.Spelling(lookup));  // table, column, keys
+    const std::vector<Text> keys(names.begin() + 2, names.end());
+    Text found = U"lookup(" + InQuotes(names[0]) + U", " + InQuotes(keys[0]);
+    for (std::size_t i = 0; i < keys.size(); ++i) found += U", " + InQuotes(keys[i]) + U", " + values[i];
+    for (Text& value : values) value = WithoutParentheses(value);
+    Add({RowNotes::FindsNothing, DescribeNoMatch(names[0], Join(keys, U", "), Join(values, U", "))},
+        U"not missing(" + found + U"))");
   }
   // The texts in quotes of a call that aren't part of a key's value.
   static std::vector<Text> NamesInLookup(TextView call) {
@@ -425,13 +435,17 @@ class RowNoteWriter {
     const bool isFull = known == made.notes.end() && made.notes.size() >= kMostNotes && !stops;
     if (isFull && note.kind != RowNotes::Clears) return;
     if (isFull) known = std::ranges::find(made.notes, note.kind, &RowNotes::Note::kind);  // counts all others
-    const Text variable = own + U"note_" + FromAscii(std::to_string(known - made.notes.begin()));
+    const bool isLookup = note.kind == RowNotes::FindsNothing;
+    if (isLookup && known != made.notes.end()) return;
+    const Text variable = Own(U"note_", known - made.notes.begin());
     if (known == made.notes.end()) {
       note.rows = text.Clause() ? condition : variable;
       made.notes.push_back(std::move(note));
     }
-    if (!text.Clause())
-      made.program += U"if " + condition + U" then " + (stops ? own + U"stop{0}" : variable) + U" = 1; ";
+    if (text.Clause()) return;
+    made.program += isLookup
+                        ? variable + U" = " + condition + U"; "
+                        : U"if " + condition + U" then " + (stops ? own + U"stop{0}" : variable) + U" = 1; ";
   }
 
   void Add(const SourcePlace& place) {
@@ -466,17 +480,15 @@ class RowNoteWriter {
   }
   void AddBranch(const Node& condition, bool sense) {
     AddLostDigitsIn(condition);
-    isAfterElse = !sense;
     AddDoubts(condition, sense);
-    isAfterElse = false;
   }
-  bool MayDecideElse(const Node& condition) {
-    deciding.clear();
-    isAfterElse = true;
-    (void)Confirm(condition, false);
-    isAfterElse = false;
-    return !deciding.empty();
+  bool MayDecideElse(const Node& condition) const {
+    DecidingValues missing{.isAfterElse = true};
+    Confirm(condition, false, missing);
+    return !missing.values.empty();
   }
+  // A name that the source doesn't have.
+  Text Own(TextView kind, std::integral auto number) const { return own + Text(kind) + InDigits(number); }
   void CopyUntil(std::size_t end) {
     made.program.append(text.Written().substr(copied, end - copied));
     copied = end;
@@ -490,17 +502,16 @@ class RowNoteWriter {
     for (const KnownColumn& column : text.Source().columns) {
       const Symbol* const symbol = text.Parsed().symbols.Find(column.name);
       if (!symbol || !symbol->isAssigned) continue;
-      const Text variable = own + U"new_" + FromAscii(std::to_string(names.size()));
+      const Text variable = Own(U"new_", names.size());
       names.emplace(FoldCase(column.name), variable);
       if (marks.contains(symbol)) made.changes.push_back({column.name, variable, marks.at(symbol)});
-      if (column.isText)
-        before += U"length " + variable + U" $" + FromAscii(std::to_string(column.length)) + U"; ";
+      if (column.isText) before += U"length " + variable + U" $" + InDigits(column.length) + U"; ";
       before += variable + U" = " + NameLiteral(column) + U"; ";
     }
     // The formula may replace that of a column, which the source doesn't know then.
     for (const Symbol& symbol : text.Parsed().symbols.InOrder()) {
       if (text.Source().isStored && symbol.isAssigned && !symbol.isSpecial)
-        names.emplace(FoldCase(symbol.name), own + U"new_" + FromAscii(std::to_string(names.size())));
+        names.emplace(FoldCase(symbol.name), Own(U"new_", names.size()));
     }
     std::size_t done = 0;
     for (Lexer lexer(made.program); lexer.Current().kind != Token::End; lexer.Next()) {
@@ -523,8 +534,6 @@ class RowNoteWriter {
     made.program = declarations + before + after + made.program.substr(done);
   }
 
-  using Deciding = std::pair<Text, Text>;  // a value, and a condition for rows in which its calculation fails
-
   static constexpr std::size_t kMostNotes = 40;   // programs can compute up to 50 columns efficiently
   static constexpr std::size_t kMostBefore = 50;  // conditions of a `select` that each statement repeats
 
@@ -540,10 +549,6 @@ class RowNoteWriter {
   Text declarations;                              // at the beginning of the program
   std::size_t copied = 0;                         // end of the source that is in the program
   std::vector<std::vector<const Node*>> selects;  // conditions of the statements that aren't complete
-  // For the condition that is being confirmed.
-  bool isAfterElse = false;        // where nobody expects that x = 3 was true
-  std::vector<Deciding> deciding;  // values that decide by being missing
-  bool mayBeOther = false;         // whether they may be missing without deciding
 };
 
 }  // namespace

@@ -1,8 +1,8 @@
 // Finds what may be intended in conditions and programs, but often isn't.
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
-#include "host/api/missing.h"
 #include "row_language/checks/checks.h"
 
 namespace zolt {
@@ -97,30 +97,35 @@ const Node& WithoutSign(const AnalyzedText& text, const Node& value) {
              : source;
 }
 
-// shipped - ordered > 5, (shipped - ordered) / 7, (end - start) * 24, as if the difference had days
+struct TimeUnit {
+  TextView name, seconds;
+};
+// The unit that a difference is meant to have in shipped - ordered > 5, (shipped - ordered) / 7 and
+// (end - start) * 24. Nothing if that isn't known.
+std::optional<TimeUnit> MeantUnit(const AnalyzedText& text, const Node& node, const Node& difference,
+                                  const Node& other) {
+  constexpr TimeUnit kDays{U"days", U"86400"}, kHours{U"hours", U"3600"}, kMinutes{U"minutes", U"60"};
+  const double factor = Is(node, Opcode::Multiply) ? FactorOf(text, difference) : 0;
+  if (factor == 24) return kHours;
+  if (factor == 1440) return kMinutes;
+  const bool areDays = IsComparison(node) ? MayBeDays(text, WithoutSign(text, other))
+                                          : Is(node, Opcode::Divide) && IsPeriod(text.SourceOf(other));
+  return areDays ? std::optional(kDays) : std::nullopt;
+}
+
 void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  const bool isProduct = Is(node, Opcode::Multiply), isQuotient = Is(node, Opcode::Divide);
-  if (!IsComparison(node) && !isQuotient && !isProduct) return;
-  for (const auto& [value, limit] : BothOrders(node)) {
+  if (!IsComparison(node) && !IsProduct(node)) return;
+  for (const auto& [value, other] : BothOrders(node)) {
     const Node& difference = WithoutSign(text, *value);
     if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) continue;
-    const double factor = isProduct ? FactorOf(text, *value) : 0;
-    const bool areHours = factor == 24, areMinutes = factor == 1440;
-    if (isProduct    ? !areHours && !areMinutes
-        : isQuotient ? !IsPeriod(text.SourceOf(*limit))
-                     : !MayBeDays(text, WithoutSign(text, *limit)))
-      continue;
     const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
     const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
     if (!text.IsWritten(from) || !text.IsWritten(to) || !haveTimes) continue;
-    notes.push_back({Text(U"Differences of times are in seconds. For ") +
-                     (areHours     ? U"hours"
-                      : areMinutes ? U"minutes"
-                                   : U"days") +
-                     U", write: (" + Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) + U") / " +
-                     (areHours     ? U"3600"
-                      : areMinutes ? U"60"
-                                   : U"86400")});
+    const std::optional<TimeUnit> unit = MeantUnit(text, node, *value, *other);
+    if (!unit) continue;
+    notes.push_back({U"Differences of times are in seconds. For " + Text(unit->name) + U", write: (" +
+                     Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) + U") / " +
+                     Text(unit->seconds)});
   }
 }
 
@@ -191,15 +196,21 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
     corrections.push_back(text.Replace(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
   }
   if (!mayDiffer || corrections.empty()) return;
-  const Text &first = values.front(), &second = values.back(), rounded = U"round(" + first + U", 1e-9)";
-  const bool isMore = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsLessOrEqual;
-  const Text difference = IsOrder(node) && !isMore ? second + U" - " + first : first + U" - " + second;
-  notes.push_back(
-      {U"Some values differ only by rounding errors. To treat them as equal, write: " +
-           text.WithAll(std::move(corrections)),
-       list.empty() ? (IsOrder(node) ? U"0 < " + difference : U"0 < abs(" + difference + U')') + U" < 5e-10" +
-                          (isZero ? U"" : U" * min(1, abs(" + second + U")) and abs(" + second + U") > 1e-6")
-                    : rounded + list + U" and not (" + first + list + U')'});
+  const Text &first = values.front(), &second = values.back();
+  Text rows;
+  if (IsList(node)) {
+    rows = U"round(" + first + U", 1e-9)" + list + U" and not (" + first + list + U')';
+  } else {
+    const bool isMore = Is(node, Opcode::IsGreater, Opcode::IsLessOrEqual);
+    const Text difference = !IsOrder(node) ? U"abs(" + first + U" - " + second + U')'
+                            : isMore       ? first + U" - " + second
+                                           : second + U" - " + first;
+    rows = U"0 < " + difference + U" < 5e-10";
+    if (!isZero) rows += U" * min(1, abs(" + second + U")) and abs(" + second + U") > 1e-6";
+  }
+  notes.push_back({U"Some values differ only by rounding errors. To treat them as equal, write: " +
+                       text.WithAll(std::move(corrections)),
+                   rows});
 }
 
 // Whether a column only has small whole numbers.
@@ -272,6 +283,16 @@ void NoteZones(const AnalyzedText& text, std::vector<Note>& notes) {
   }
 }
 
+// length v 8; if price > 3 then v = day; else v = at
+void NoteMixedVariables(const AnalyzedText& text, std::vector<Note>& notes) {
+  for (const Symbol* const variable : text.MixedVariables())
+    notes.push_back(
+        {.sentence = U'"' + variable->name +
+                     U"\" has days in some rows and seconds in others, since it gets dates and dates with "
+                     U"times. Use a variable for each.",
+         .variable = variable->name});
+}
+
 // 'Day ' || day, but region || day may be a key
 void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   for (const Node* const value : OperandsAs(OperandKind::Text, node)) {
@@ -284,25 +305,15 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
 }  // namespace
 
 std::vector<Note> ParsedText::FindNotes() const {
-  using Find = void (*)(const AnalyzedText&, const Node&, std::vector<Note>&);
-  constexpr Find kAll[] = {NoteLeadingSpaces,     NoteNamesInQuotes,  NoteDifferences, NoteConverted,
-                           NoteTextsAmongNumbers, NoteRoundingErrors, NoteLeftOutTexts};
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
-  NoteSumsOfTimes(*analysis, notes);
-  NotePartsOfDays(*analysis, notes);
-  NoteZones(*analysis, notes);
-  NoteWholeDays(*analysis, notes);
-  NoteOrderOfTexts(*analysis, notes);
-  for (const Symbol* const variable : analysis->MixedVariables()) {
-    notes.push_back(
-        {.sentence = U'"' + variable->name +
-                     U"\" has days in some rows and seconds in others, since it gets dates and dates with "
-                     U"times. Use a variable for each.",
-         .variable = variable->name});
-  }
+  for (const auto find :
+       {NoteSumsOfTimes, NotePartsOfDays, NoteZones, NoteWholeDays, NoteOrderOfTexts, NoteMixedVariables})
+    find(*analysis, notes);
   for (const Node& node : analysis->Nodes()) {
-    for (const Find find : kAll) find(*analysis, node, notes);
+    for (const auto find : {NoteLeadingSpaces, NoteNamesInQuotes, NoteDifferences, NoteConverted,
+                            NoteTextsAmongNumbers, NoteRoundingErrors, NoteLeftOutTexts})
+      find(*analysis, node, notes);
   }
   return notes;
 }

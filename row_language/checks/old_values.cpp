@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "host/api/missing.h"
-#include "row_language/checks/analyzed_text.h"
-#include "row_language/mistakes.h"
+#include "row_language/checks/checks.h"
 
 namespace zolt {
 namespace {
@@ -103,8 +101,7 @@ OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old) 
     if (each.kind != Statement::Assign ||
         analysis.ColumnOf(*each.target) != &analysis.Source().columns.back())
       return false;
-    const bool isMissing = each.value->kind == Node::Number && IsMissing(each.value->number);
-    return each.value->isText != old.isText && !isMissing;
+    return each.value->isText != old.isText && !IsMissingLiteral(*each.value);
   };
   const bool isConverted = std::ranges::any_of(analysis.Parsed().statements, converts);
   return analysis.Compiles() && isConverted ? OldValues::Converted : OldValues::Used;
