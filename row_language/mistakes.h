@@ -116,7 +116,8 @@ struct Note {
   Text variable{};  // the note only applies if the command returns this variable
   // Further clauses, which are only asked then: the first one must select rows, too, and the second one none.
   Text others{}, without{};
-  bool isAbsent = false;  // whether `rows` must select none instead
+  bool isAbsent = false;    // whether `rows` must select none instead
+  bool isOfCounts = false;  // whether only `count` tells it, where it needs no request of its own
   // What commands do that refuse the text then: nothing that can't be restored, no change, or nothing at all.
   enum Refusal : std::uint8_t { OfPurges, OfChanges, OfAll } refusal = OfPurges;
 };

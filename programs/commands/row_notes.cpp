@@ -66,6 +66,12 @@ std::vector<std::int64_t> CountRows(const ServerAddress& server, const std::stri
   return counts;
 }
 
+std::vector<Note> FindNotes(const ParsedText& written, UseOfRows use) {
+  std::vector<Note> notes = written.FindNotes();
+  std::erase_if(notes, [&](const Note& note) { return note.isOfCounts && use != UseOfRows::Count; });
+  return notes;
+}
+
 // Notes with the number of rows to which they apply.
 class CountedNotes {
  public:
@@ -74,7 +80,7 @@ class CountedNotes {
                UseOfRows use, const std::vector<Text>& results)
       : server(itsServer), rows(itsRows), found(ForServer(written).FindRowNotes()) {
     std::vector<Text> conditions;
-    std::vector<Note> notes = written.FindNotes();
+    std::vector<Note> notes = FindNotes(written, use);
     std::erase_if(notes, [&](const Note& note) {
       const auto isIt = [&](const Text& result) { return IsSameName(result, note.variable); };
       return !note.variable.empty() && !results.empty() && std::ranges::none_of(results, isIt);
@@ -277,9 +283,14 @@ void TellGeneral(const std::vector<Note>& notes, UseOfRows use, const std::strin
   std::string refused = WithoutControls(Encode(first->sentence));
   if (use == UseOfRows::Load) return PrintInfo(refused);
   if (use >= UseOfRows::Change) refused += "\nNothing was changed.";
-  if (use >= UseOfRows::Change && isClause && first->refusal < Note::OfAll) {
-    refused += " If this is intended, choose the rows by a column: zolt columns " + ForShell(table) + ' ' +
-               ForShell("chosen = " + Encode(written.text)) + ", and write: --where 'chosen = 1'";
+  if (use >= UseOfRows::Change && first->refusal < Note::OfAll) {
+    const std::string columns = "zolt columns " + ForShell(table) + ' ';
+    refused += isClause
+                   ? " If this is intended, choose the rows by a column: " + columns +
+                         ForShell("chosen = " + Encode(written.text)) + ", and write: --where 'chosen = 1'"
+                   : " If this is intended, compute the condition or value in a column first, and use "
+                     "that: " +
+                         columns + "'new = ...'";
   }
   throw std::runtime_error(refused);
 }
@@ -333,7 +344,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
 
 std::optional<std::int64_t> UpdateWithoutNotes(const ServerAddress& server, const Selection& rows,
                                                const ParsedText& written) {
-  const bool hasNotes = written.Source().isGenerated || !written.FindNotes().empty();
+  const bool hasNotes = written.Source().isGenerated || !FindNotes(written, UseOfRows::Change).empty();
   const Text program = hasNotes ? Text() : ForServer(written).FailWhereNoted();
   if (program.empty()) return {};
   const TableSnapshot before = server.snapshot ? *server.snapshot : TableSnapshot();

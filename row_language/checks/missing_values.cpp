@@ -389,6 +389,17 @@ class RowNoteWriter {
       return true;
     });
   }
+  // Adds notes about calculations without a result that functions leave out: min(rate / weight, 1)
+  void AddHidden(const Node& value) {
+    VisitOperands(value, [&](const Node& each) {
+      for (const Node* const operand : each.arguments) {
+        const bool isHidden = operand && LeavesOutMissing(each) && IsCalculation(*operand);
+        const Text failure = isHidden ? FailureOf(*operand, false) : Text();
+        if (!failure.empty()) Add({RowNotes::HasNoResult, Text(text.Whole(*operand))}, failure);
+      }
+      return true;
+    });
+  }
   // Adds notes about elements that their array doesn't have.
   void AddElementsOutside(const Node& value) {
     VisitOperands(value, [&](const Node& each) {
@@ -455,6 +466,7 @@ class RowNoteWriter {
         VisitTruths(*place.value, [&](const Node& each) { AddDoubts(each, {}); });
         AddLosses(*place.target, *place.value);
         AddElementsOutside(*place.value);
+        AddHidden(*place.value);
         if (isUpdate && !place.isSum) AddLoss(*place.target, *place.value);
         if (!IsReplaced(*place.target)) AddFailure(*place.target, *place.value, place.isSum);
         if (!place.isSum && place.target->symbol)

@@ -97,35 +97,67 @@ const Node& WithoutSign(const AnalyzedText& text, const Node& value) {
              : source;
 }
 
+// Whether a column only has small whole numbers.
+bool HasDays(const AnalyzedText& text, const Node& value) {
+  const KnownColumn* const column = text.ColumnOf(value);
+  const Text number = column && !column->isText && !column->isDate ? NameLiteral(*column) : Text();
+  return !number.empty() && text.HasRows(U"# > 0", number) &&
+         !text.HasRows(U"not missing(#) and (# > 31 or # ~= floor(#))", number);
+}
+
 struct TimeUnit {
   TextView name, seconds;
 };
+constexpr TimeUnit kDays{U"days", U"86400"};
+
 // The unit that a difference is meant to have in shipped - ordered > 5, (shipped - ordered) / 7 and
 // (end - start) * 24. Nothing if that isn't known.
 std::optional<TimeUnit> MeantUnit(const AnalyzedText& text, const Node& node, const Node& difference,
-                                  const Node& other) {
-  constexpr TimeUnit kDays{U"days", U"86400"}, kHours{U"hours", U"3600"}, kMinutes{U"minutes", U"60"};
+                                  const Node* other) {
+  constexpr TimeUnit kHours{U"hours", U"3600"}, kMinutes{U"minutes", U"60"};
   const double factor = Is(node, Opcode::Multiply) ? FactorOf(text, difference) : 0;
   if (factor == 24) return kHours;
   if (factor == 1440) return kMinutes;
-  const bool areDays = IsComparison(node) ? MayBeDays(text, WithoutSign(text, other))
-                                          : Is(node, Opcode::Divide) && IsPeriod(text.SourceOf(other));
+  const auto isDay = [](const Constant& each) {
+    const double* const number = std::get_if<double>(&each);
+    return number && 0 < *number && *number <= kMostDays;
+  };
+  const bool areDays =
+      IsList(node)
+          ? std::ranges::all_of(text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)], isDay)
+      : IsComparison(node) ? MayBeDays(text, WithoutSign(text, *other)) || HasDays(text, *other)
+                           : Is(node, Opcode::Divide) && IsPeriod(text.SourceOf(*other));
   return areDays ? std::optional(kDays) : std::nullopt;
 }
 
+// Notes that a value is in seconds, if it is a difference of times.
+void NoteDifference(const AnalyzedText& text, const Node& value, const auto& findUnit,
+                    std::vector<Note>& notes) {
+  const Node& difference = WithoutSign(text, value);
+  if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) return;
+  const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
+  const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
+  const std::optional<TimeUnit> unit =
+      text.IsWritten(from) && text.IsWritten(to) && haveTimes ? findUnit() : std::nullopt;
+  if (!unit) return;
+  notes.push_back({.sentence = U"Differences of times are in seconds. For " + Text(unit->name) +
+                               U", write: (" + Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) +
+                               U") / " + Text(unit->seconds),
+                   .refusal = Note::OfChanges});
+}
 void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  if (!IsComparison(node) && !IsProduct(node)) return;
+  if (!IsComparison(node) && !IsProduct(node) && !IsList(node)) return;
   for (const auto& [value, other] : BothOrders(node)) {
-    const Node& difference = WithoutSign(text, *value);
-    if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) continue;
-    const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
-    const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
-    if (!text.IsWritten(from) || !text.IsWritten(to) || !haveTimes) continue;
-    const std::optional<TimeUnit> unit = MeantUnit(text, node, *value, *other);
-    if (!unit) continue;
-    notes.push_back({U"Differences of times are in seconds. For " + Text(unit->name) + U", write: (" +
-                     Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) + U") / " +
-                     Text(unit->seconds)});
+    if (value)
+      NoteDifference(
+          text, *value, [&] { return MeantUnit(text, node, *value, other); }, notes);
+  }
+}
+// days = shipped - ordered, if the column has days
+void NoteStoredDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
+  for (const Statement& each : text.Statements()) {
+    const auto findUnit = [&] { return HasDays(text, *each.target) ? std::optional(kDays) : std::nullopt; };
+    if (each.kind == Statement::Assign) NoteDifference(text, *each.value, findUnit, notes);
   }
 }
 
@@ -213,14 +245,6 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
                    rows});
 }
 
-// Whether a column only has small whole numbers.
-bool HasDays(const AnalyzedText& text, const Node& value) {
-  const KnownColumn* const column = text.ColumnOf(value);
-  const Text number = column && !column->isText && !column->isDate ? text.InClauses(value) : Text();
-  return !number.empty() && text.HasRows(U"# > 0", number) &&
-         !text.HasRows(U"not missing(#) and (# > 31 or # ~= floor(#))", number);
-}
-
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30, shipped > ordered + days
 void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
   const auto isTime = [&](const Node& value) {
@@ -238,8 +262,9 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
     }
   }
   if (days.empty()) return;
-  notes.push_back(
-      {U"Numbers that are added to times are seconds. For days, write: " + text.WithAll(std::move(days))});
+  notes.push_back({.sentence = U"Numbers that are added to times are seconds. For days, write: " +
+                               text.WithAll(std::move(days)),
+                   .refusal = Note::OfChanges});
 }
 
 // at <= '2024-03-31', which leaves out nearly all of this day
@@ -307,8 +332,8 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
 std::vector<Note> ParsedText::FindNotes() const {
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
-  for (const auto find :
-       {NoteSumsOfTimes, NotePartsOfDays, NoteZones, NoteWholeDays, NoteOrderOfTexts, NoteMixedVariables})
+  for (const auto find : {NoteSumsOfTimes, NoteStoredDifferences, NotePartsOfDays, NoteZones, NoteWholeDays,
+                          NoteOrderOfTexts, NoteMixedVariables})
     find(*analysis, notes);
   for (const Node& node : analysis->Nodes()) {
     for (const auto find : {NoteLeadingSpaces, NoteNamesInQuotes, NoteDifferences, NoteConverted,

@@ -15,11 +15,9 @@ constexpr TextView kByCharacters =
                        U"9, and Q1 2024 less than Q4 2023.",
                    kAsTimes = U"Texts are compared by their characters, so 10:00 is less than 9:05.";
 
-Text Write(auto number) { return FromAscii(std::to_string(number)); }
-
 // Whether a text has a digit at this place, the first of which is 1.
 Text HasDigit(const Text& value, std::size_t place) {
-  return U"'0' <= substr(" + value + U", " + Write(place) + U", 1) <= '9'";
+  return U"'0' <= substr(" + value + U", " + InDigits(place) + U", 1) <= '9'";
 }
 
 // start > stop beside 9:30 and 10:15, paid > ordered beside 13.06.2024 and 2024-05-02
@@ -88,7 +86,8 @@ void NoteAbsent(const AnalyzedText& text, const ComparedText& its, std::vector<N
                    .rows = value + U" = " + constant,
                    .others = hasIt,
                    .isAbsent = true,
-                   .refusal = leavesOut ? Note::OfChanges : Note::OfPurges});
+                   .isOfCounts = !leavesOut,
+                   .refusal = Note::OfChanges});
   if (!leavesOut) return;
   notes.push_back({.sentence = sentence,
                    .rows = value + U" = " + constant,
@@ -152,7 +151,7 @@ Text WithZeros(const AnalyzedText& text, const std::vector<ComparedText>& all, c
                std::size_t digits) {
   constexpr int kHour = 3600;
   const auto write = [](int number, std::size_t width) {
-    const Text written = Write(number);
+    const Text written = InDigits(number);
     return Text(width - std::min(written.size(), width), U'0') + written;
   };
   std::vector<Correction> corrections;
@@ -174,12 +173,12 @@ Text WithZeros(const AnalyzedText& text, const std::vector<ComparedText>& all, c
 void NoteTimes(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& its,
                std::vector<OrderNote>& notes) {
   if (!its.time || (its.time->IsNumber() && !its.IsOrdered())) return;
-  const Text constant = InQuotes(its.constant), time(kSeconds), limit = Write(its.time->seconds),
+  const Text constant = InQuotes(its.constant), time(kSeconds), limit = InDigits(its.time->seconds),
              sign = its.IsBegin() ? U" < " : U" > ",
              whole = InQuotes(Text(its.constant.substr(0, its.constant.find(U'.'))) + U'.'),  // of 1:59.75
       hasOtherForm = U"index(#, ':') > 0" +
-                     (its.IsUsual() ? U" and (index(#, ':') ~= " + Write(its.constant.find(U':') + 1) +
-                                          U" or length(#) ~= " + Write(its.constant.size()) + U')'
+                     (its.IsUsual() ? U" and (index(#, ':') ~= " + InDigits(its.constant.find(U':') + 1) +
+                                          U" or length(#) ~= " + InDigits(its.constant.size()) + U')'
                                     : Text()),
              isWrong = its.IsOrdered() ? U"(# " + sign + constant + U") ~= (" + time + sign + limit +
                                              U") and index(#, " + whole + U") ~= 1"
@@ -234,7 +233,7 @@ void NoteBeginnings(const AnalyzedText& text, const ComparedText& its, std::vect
   const bool isDate = IsWholeDate(its.constant) || !ReadMonth(its.constant).first.empty();
   if (its.IsBegin() || !isDate) return;
   const Text constant = InQuotes(its.constant),
-             first = Fill(U"substr(#, 1, " + Write(its.constant.size()) + U')', its.name);
+             first = Fill(U"substr(#, 1, " + InDigits(its.constant.size()) + U')', its.name);
   notes.push_back({{.sentence = U"Some texts begin with " + constant +
                                 U", but aren't equal to it. For all of them, write: " +
                                 text.With(text.Replace(*its.value, first))},

@@ -286,8 +286,6 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
       {"pay not in ('Out' 'in')",
        "pay is never 'in', so this leaves out no row. To ignore capitals, write: "
        "lower(pay) not in ('out' 'in')\nNothing was changed."},
-      {"pay = 'out'",
-       "pay is never 'out'. To ignore capitals, write: lower(pay) = 'out'\ns: 0 rows deleted."},
       {"pay <> 'lost' and class = '5a'", "s: 1 row deleted."},
       {"read <= '2024-06-01'",
        "Some texts begin with '2024-06-01', but aren't equal to it. For all of them, write: "
@@ -304,10 +302,12 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
     Run("zolt restore-rows s");
   }
   EXPECT_THAT(Run("zolt update s \"if class >= '10a' then room = 'x'\"").text,
-              testing::EndsWith("Nothing was changed.\n"));
+              testing::HasSubstr("Nothing was changed. If this is intended, compute the condition"));
   EXPECT_THAT(Run("zolt purge-rows s --where \"read > '2024-06-01'\"").text,
               testing::EndsWith("write: --where 'chosen = 1'\n"));
   EXPECT_THAT(Run("zolt count s --where \"start < '9:00'\"").text, testing::StartsWith("Texts are compared"));
+  EXPECT_EQ(Run("zolt count s --where \"pay = 'out'\"").text,
+            "pay is never 'out'. To ignore capitals, write: lower(pay) = 'out'\n0\n");
   EXPECT_EQ(Run("zolt derive s \"early = start < '9:00'\" --where 'length(start) = 4' --csv").text,
             "early\n1\n0\n");
   EXPECT_EQ(Run("zolt load " + file + " loaded --where \"start < '9:00'\"").exitCode, 0);
