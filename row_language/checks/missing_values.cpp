@@ -389,11 +389,12 @@ class RowNoteWriter {
       return true;
     });
   }
-  // Adds notes about calculations without a result that functions leave out: min(rate / weight, 1)
+  // Adds notes about calculations without a result that functions leave out: min(rate / weight, 1). But
+  // sum(rate / weight, 0) and max(lookup(...), 1) probably replace them.
   void AddHidden(const Node& value) {
     VisitOperands(value, [&](const Node& each) {
       for (const Node* const operand : each.arguments) {
-        const bool isHidden = operand && LeavesOutMissing(each) && IsCalculation(*operand);
+        const bool isHidden = operand && Is(each, Opcode::Minimum, Opcode::Maximum) && KeepsMissing(*operand);
         const Text failure = isHidden ? FailureOf(*operand, false) : Text();
         if (!failure.empty()) Add({RowNotes::HasNoResult, Text(text.Whole(*operand))}, failure);
       }
