@@ -107,6 +107,8 @@ TEST_F(RowNotes, TellCalculationsWithoutResults) {
       {"if units > 0 then x = log(units)", ""},
       {"x = log(units); if missing(x) then x = 0", ""},
       {"x = price / 365.25 + mean(price, units) - max(units, 1)", ""},
+      {"x = min(price / units, 1)", "1 \"price / units\""},
+      {"x = sum(price / units, 0)", ""},
       {"length n 8; n = region; x = upper(n)", "4 region"},
       {"x + (price - units)", "2 \"price - units\""},
       {"gain = price - units; x + gain", "2 \"price - units\""},
@@ -313,6 +315,28 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
   EXPECT_EQ(Run("zolt load " + file + " loaded --where \"start < '9:00'\"").exitCode, 0);
   EXPECT_EQ(Run("zolt update s \"if length(class) = 3 and class >= '10a' then room = 'x'\"").text,
             "s: 3 rows updated.\n");
+}
+
+// Times are in seconds, but columns of days are not.
+TEST_F(RowNotes, DaysAreNotMixedWithSeconds) {
+  Run("printf 'pickup,due,days\\n2024-07-08 05:45,2024-07-10 05:45,2\\n2024-07-02 14:15,2024-07-09 "
+      "14:15,7\\n' > " +
+      file + "; zolt load " + file + " d");
+  const std::string difference =
+                        "Differences of times are in seconds. For days, write: (due - pickup) / 86400\n",
+                    sum = "Numbers that are added to times are seconds. For days, write: ",
+                    isRefused = "Nothing was changed. If this is intended, compute the condition";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"count d --where 'due - pickup > days'", difference + "2\n"},
+      {"count d --where 'due - pickup in (2 7)'", difference + "0\n"},
+      {"update d 'days = due - pickup'", difference + isRefused},
+      {"update d 'due = pickup + days'", sum + "due = pickup + days * 86400\n" + isRefused},
+      {"update d 'days = (due - pickup) / 86400'", "d: 2 rows updated."},
+      {"update d 'due = pickup + days * 86400'", "d: 2 rows updated."},
+      {"derive d 'seconds = due - pickup' --csv", "seconds\n172800\n604800\n"},
+  };
+  for (const auto& [command, result] : kCases)
+    EXPECT_THAT(Run("zolt " + command).text, testing::StartsWith(result)) << command;
 }
 
 TEST_F(RowNotes, AreCountedByOneRequest) {
