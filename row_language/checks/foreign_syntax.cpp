@@ -1,7 +1,6 @@
 #include "row_language/checks/foreign_syntax.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "host/api/language.h"
 #include "row_language/checks/constants.h"
@@ -136,8 +135,9 @@ std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lex
   if (values.front().find(U'\n') != Text::npos) return {};  // only the last line is shown
   bool isNegated = false;
   lexer.Next();
-  for (const auto part : std::views::split(phrase.words, ' ')) {
-    const std::string_view word(part.begin(), part.end());
+  for (std::string_view rest = phrase.words; !rest.empty();) {
+    const std::string_view word = rest.substr(0, rest.find(' '));
+    rest.remove_prefix(std::min(word.size() + 1, rest.size()));
     if (lexer.Current().Is("not")) isNegated = true, lexer.Next();
     if (word == "?" || word == "'") {
       const bool fits = word == "?" || lexer.Current().kind == Token::TextLiteral;

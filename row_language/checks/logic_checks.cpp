@@ -387,7 +387,7 @@ void CheckOperators(const AnalyzedText& text) {
 
 // price < 3 || price > 9, where || joins 3 and `price`, since it has a higher precedence than comparisons
 void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
-  const auto& [first, second, third] = node.arguments;
+  const Node *const first = node.arguments[0], *const second = node.arguments[1];
   const auto isForOr = [&](const auto& operands) {
     const auto& [joined, other] = operands;
     if (!IsJoin(*joined)) return false;

@@ -147,7 +147,8 @@ void NoteDifference(const AnalyzedText& text, const Node& value, const auto& fin
 }
 void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   if (!IsComparison(node) && !IsProduct(node) && !IsList(node)) return;
-  for (const auto& [value, other] : BothOrders(node)) {
+  for (const auto& operands : BothOrders(node)) {
+    const Node *const value = operands.first, *const other = operands.second;
     if (value)
       NoteDifference(
           text, *value, [&] { return MeantUnit(text, node, *value, other); }, notes);
