@@ -3,6 +3,7 @@
 #include <cmath>
 #include <optional>
 
+#include "host/api/formats.h"
 #include "row_language/checks/checks.h"
 
 namespace zolt {
@@ -268,6 +269,29 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
                    .refusal = Note::OfChanges});
 }
 
+// discount < 10, which is true for 5% and 20%, since these are 0.05 and 0.2
+void NoteShares(const AnalyzedText& text, std::vector<Note>& notes) {
+  constexpr int kWidth = 24;
+  for (const ComparedConstant& its : FindComparedConstants(text)) {
+    const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
+    const double percent = text.SourceOf(its.IsInList() ? *its.value : its.Constant()).number;
+    const bool mayBePercent = ifLess && 1 < percent && percent <= 100 && percent == std::floor(percent);
+    const Text value =
+        mayBePercent && text.ColumnOf(*its.value) && !its.value->isText && !text.HasDates(*its.value)
+            ? text.InClauses(*its.value)
+            : Text();
+    if (value.empty()) continue;
+    notes.push_back({.sentence = U"All values of " + Text(text.Whole(*its.value)) +
+                                 U" are between 0 and 1. If they are percentages, write " +
+                                 FromAscii(NumberToText(percent / 100, kWidth)) + U" for " +
+                                 Text(its.written) + U" %.",
+                     .rows = Fill(U"not missing(#) and not 0 <= # <= 1", value),
+                     .others = Fill(U"0 < # < 1", value),
+                     .isAbsent = true,
+                     .refusal = Note::OfChanges});
+  }
+}
+
 // at <= '2024-03-31', which leaves out nearly all of this day
 void NoteWholeDays(const AnalyzedText& text, std::vector<Note>& notes) {
   WholeDays found = FindWholeDays(text);
@@ -334,7 +358,7 @@ std::vector<Note> ParsedText::FindNotes() const {
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   for (const auto find : {NoteSumsOfTimes, NoteStoredDifferences, NotePartsOfDays, NoteZones, NoteWholeDays,
-                          NoteOrderOfTexts, NoteMixedVariables})
+                          NoteShares, NoteOrderOfTexts, NoteMixedVariables})
     find(*analysis, notes);
   for (const Node& node : analysis->Nodes()) {
     for (const auto find : {NoteLeadingSpaces, NoteNamesInQuotes, NoteDifferences, NoteConverted,
