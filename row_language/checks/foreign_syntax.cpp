@@ -49,6 +49,7 @@ constexpr ForeignPhrase kPhrases[] = {
     {"- = ?", U"#0 = #0 - (#1)", kChange},
     {"* = ?", U"#0 = #0 * (#1)", kChange},
     {"/ = ?", U"#0 = #0 / (#1)", kChange},
+    {". na ( ? )", U"missing(#1)", kGap, "is"},
     {"( ? )", U"left(#1)", kSpaces, "ltrim"},
     {"( ? )", U"left(trim(#1))", kSpaces, "strip"},
     {"( ' , ? )", U"index(#2, #1)", kPart, "find"},

@@ -392,7 +392,10 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
     const auto& [joined, other] = operands;
     if (!IsJoin(*joined)) return false;
     const bool isEnclosed = text.Written()[text.RangeOf(*joined).begin] == U'(';  // 'a' <= (x || y) <= 'b'
-    return (joined->isShared && !isEnclosed) || !other->isText;
+    const bool isFlag = text.ColumnOf(*joined->arguments[0]) && !joined->arguments[0]->isText &&
+                        other->kind == Node::Text && !isEnclosed;  // paid || city = 'Rome'
+    return (joined->isShared && !isEnclosed) || !other->isText ||
+           (isFlag && text.LacksText(*joined, text.Spelling(*other)));
   };
   const auto replacesMissing = [&](const Statement& each) {  // bonus = bonus || 0
     return each.value == &node && each.target && each.target->symbol == first->symbol && !first->isText;

@@ -92,7 +92,14 @@ void ExplainFailure(const AnalyzedText& text) {
 void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign) {
   if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
   const AnalyzedText corrected(text, Corrected(text.Written(), foreign.corrections));
-  corrected.Compiles() ? CheckAll(corrected) : CheckBareWords(corrected);
+  if (corrected.Compiles()) {
+    CheckAll(corrected);
+  } else {
+    CheckBareWords(corrected);
+    const auto next = FindForeignPhrase(corrected.Written(), text.Source().purpose != Purpose::Clause);
+    if (next && !next->corrections.empty())  // !is.na(price)
+      throw LikelyMistake(next->explanation, corrected.WithAll(next->corrections));
+  }
   const Text advice = text.WithAll(foreign.corrections);
   throw LikelyMistake(foreign.explanation,
                       foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);

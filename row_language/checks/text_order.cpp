@@ -70,38 +70,54 @@ std::vector<ComparedText> FindComparedTexts(const AnalyzedText& text) {
 
 // city = 'bonn', pay <> 'out' and pay not in ('out'), if the table has only Bonn and Out, and done <> 'y'
 // beside yes and no
-void NoteAbsent(const AnalyzedText& text, const ComparedText& its, std::vector<Note>& notes) {
+void NoteAbsent(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& its,
+                std::vector<Note>& notes) {
   if (its.IsOrdered()) return;
-  const bool leavesOut = IsNegated(text, *its.node) != Is(*its.node, Opcode::IsUnequal);
-  const Text value = text.InClauses(*its.value), constant = InQuotes(its.constant),
-             lower = FoldCase(constant),
+  const Text lower = FoldCase(its.constant);
+  bool isOnly = true;
+  for (const ComparedText& other : all) {
+    if (&other == &its || other.name != its.name) continue;
+    if (FoldCase(other.constant) == lower) return;  // status in ('paid' 'Paid')
+    isOnly = false;
+  }
+  const bool isNegative = IsNegated(text, *its.node) != Is(*its.node, Opcode::IsUnequal);
+  const Text value = text.InClauses(*its.value), constant = InQuotes(its.constant), folded = InQuotes(lower),
              sentence = Text(its.name) + U" is never " + constant +
-                        (leavesOut ? U", so this leaves out no row." : U"."),
-             hasIt = U"lower" + value + U" = " + lower;
+                        (isNegative && isOnly ? U", so this leaves out no row." : U"."),
+             hasIt = U"lower" + value + U" = " + folded;
+  const Node& inner = Is(*its.value, Opcode::Lower, Opcode::Upper) ? *its.value->arguments[0] : *its.value;
   const SourceRange place = its.IsInList() ? SourceRange{its.node->position, its.all.end} : its.place;
   const Text constants(text.Written().substr(place.begin, place.end - place.begin));
-  notes.push_back({.sentence = sentence + U" To ignore capitals, write: " +
-                               text.WithAll({text.Replace(*its.value, U"lower(" + Text(its.name) + U')'),
-                                             {place.begin, place.end, FoldCase(constants)}}),
-                   .rows = value + U" = " + constant,
-                   .others = hasIt,
-                   .isAbsent = true,
-                   .isOfCounts = !leavesOut,
-                   .refusal = Note::OfChanges});
-  if (!leavesOut) return;
-  notes.push_back({.sentence = sentence,
-                   .rows = value + U" = " + constant,
-                   .others = Fill(U"# ~= '' and (index(lower(#), " + lower + U") = 1 or index(" + lower +
-                                      U", trim(lower(#))) = 1)",
-                                  value),
-                   .without = hasIt,
-                   .isAbsent = true,
-                   .refusal = Note::OfChanges});
+  notes.push_back(
+      {.sentence = sentence + U" To ignore capitals, write: " +
+                   text.WithAll({text.Replace(*its.value, U"lower(" + Text(text.Whole(inner)) + U')'),
+                                 {place.begin, place.end, FoldCase(constants)}}),
+       .rows = value + U" = " + constant,
+       .others = hasIt,
+       .isAbsent = true,
+       .isOfCounts = !isNegative,
+       .refusal = Note::OfChanges});
+  if (!isNegative || !isOnly) return;
+  Note note{.sentence = sentence,
+            .rows = value + U" = " + constant,
+            .others = Fill(U"# ~= '' and (index(lower(#), " + folded + U") = 1 or index(" + folded +
+                               U", trim(lower(#))) = 1)",
+                           value),
+            .without = hasIt,
+            .isAbsent = true,
+            .refusal = Note::OfChanges};
+  notes.push_back(note);
+  if (text.Clause() != its.node) return;
+  note.others.clear();  // city <> 'Osslo', which may also be intended
+  note.refusal = Note::OfPurges;
+  notes.push_back(std::move(note));
 }
 
 // A note about rows in which characters decide otherwise than meant. In its clauses, # stands for the value.
 struct OrderNote : Note {
   Text wrong;  // a clause for these rows; `rows` may be one that is quick and tells whether there can be any
+  bool isUnclear =
+      false;  // whether the rest of the condition may not make up for it, as for months such as 9/87
 };
 
 constexpr TextView kIsTime = U"(index(#, ':') > 0 and '0' <= substr(#, index(#, ':') + 1, 1) <= '9')";
@@ -120,6 +136,8 @@ void NoteNumbers(const ComparedText& its, std::vector<OrderNote>& notes) {
         isAlike = InQuotes(before + U'0') + U" <= # < " + InQuotes(before + U':') + isVersion +
                   (its.time ? U" and not " + Text(kIsTime) : Text()) + U" and ",
         isLong = U'(' + HasDigit(U"#", end) + U" and " + HasDigit(U"#", end + 1) + U')';
+    const std::size_t next = its.constant.find_first_of(kDigits, end);
+    const bool isFollowed = next < its.constant.size() && its.constant[next - 1] != U'.' && !its.time;
     const bool isNegative = before == U"-",  // -5 is less than -7
         isYear = before.find_first_of(kDigits) != before.npos && HasYear(number);
     // Codes are ordered by their characters, as in account < '45' for 445100 and zip < '1' for 01067.
@@ -135,7 +153,8 @@ void NoteNumbers(const ComparedText& its, std::vector<OrderNote>& notes) {
                       .others = mayBeginCodes ? isAlike + U"not " + isLong : U"",
                       .without = mayBeCode ? U"'00' <= # < '0:' and not " + Text(kIsTime) : U"",
                       .refusal = Note::OfChanges},
-                     rows + U')'});
+                     rows + U')',
+                     begin == 0 && isFollowed});
   }
 }
 
@@ -240,12 +259,16 @@ void NoteBeginnings(const AnalyzedText& text, const ComparedText& its, std::vect
                    constant + U" < # < " + InQuotes(Text(its.constant) + U'U')});  // behind a blank or T
 }
 
-// Whether the constant ends a range of all texts that begin with another one: 'DE1' <= code < 'DE2'
-bool EndsBeginnings(const std::vector<ComparedText>& all, const ComparedText& its) {
+// Whether two constants select all texts that begin with the first one: 'DE1' <= code < 'DE2'
+bool SelectBeginnings(const std::vector<ComparedText>& all, const ComparedText& its) {
   return std::ranges::any_of(all, [&](const ComparedText& other) {
-    Text next(other.constant);
-    ++next.back();
-    return its.IsBegin() && other.IsBegin() && other.name == its.name && next == its.constant;
+    const auto isNext = [](const ComparedText& first, const ComparedText& second) {
+      Text next(first.constant);
+      ++next.back();
+      return next == second.constant;
+    };
+    return its.IsBegin() && other.IsBegin() && other.name == its.name &&
+           (isNext(its, other) || isNext(other, its));
   });
 }
 
@@ -280,12 +303,12 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   // Notes with the same sentence about a condition are one, since each would repeat all of it.
   std::vector<std::pair<const ComparedText*, OrderNote>> found;
   for (const ComparedText& its : all) {
-    NoteAbsent(text, its, notes);
+    NoteAbsent(text, all, its, notes);
     std::vector<OrderNote> own;
     NoteTimes(text, all, its, own);
     NoteBeginnings(text, its, own);
     if (its.IsOrdered()) NoteWords(text, its, own);
-    if (its.IsOrdered() && !ReadDay(its.constant) && !EndsBeginnings(all, its)) NoteNumbers(its, own);
+    if (its.IsOrdered() && !ReadDay(its.constant) && !SelectBeginnings(all, its)) NoteNumbers(its, own);
     for (OrderNote& note : own) {
       for (Text* const clause : {&note.rows, &note.others, &note.without, &note.wrong})
         *clause = Fill(*clause, text.InClauses(*its.value));
@@ -296,8 +319,9 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
                other.second.sentence == note.sentence && other.second.others == note.others &&
                other.second.without == note.without && other.second.wrong.empty() == note.wrong.empty();
       });
-      OrderNote& merged =
-          known == found.end() ? found.emplace_back(&its, OrderNote{note, {}}).second : known->second;
+      OrderNote& merged = known == found.end()
+                              ? found.emplace_back(&its, OrderNote{note, {}, note.isUnclear}).second
+                              : known->second;
       if (known != found.end()) AddOr(merged.rows, note.rows);
       AddOr(merged.wrong, note.wrong);
     }
@@ -305,7 +329,7 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   for (auto& [its, note] : found) {
     // Ranges such as '10a' <= class <= '10b' are right although 9b isn't less than '10a'.
     const Node& condition = ConditionWith(text, *its->node);
-    const bool isAlone = &condition == its->node || all.size() > kMost;
+    const bool isAlone = &condition == its->node || all.size() > kMost || note.isUnclear;
     const Text written = isAlone ? Text() : text.InClauses(condition);
     if (!written.empty() && !note.wrong.empty())
       note.wrong = U'(' + note.wrong + U") and (" + written + U" ~= " + Meant(text, condition, wrong) +

@@ -81,8 +81,8 @@ void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, b
 // retired in (1), paid not in ('yes')
 void CheckTruths(const AnalyzedText& text, const Node& list) {
   for (const ComparedConstant& its : FindComparedConstants(text)) {
-    const std::optional<bool> truth =
-        its.node == &list ? TruthOf(text, *its.value, its.written) : std::nullopt;
+    const bool isIt = its.node == &list && (its.isOnly || !IsQuoted(its.written));  // not ('yes' 'Yes')
+    const std::optional<bool> truth = isIt ? TruthOf(text, *its.value, its.written) : std::nullopt;
     const TextValues values = truth ? text.TextsOf(*its.value) : TextValues();
     if (values.yes.empty()) continue;
     RefuseTruth(text, *its.value, values,

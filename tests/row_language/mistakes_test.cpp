@@ -81,6 +81,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"'pryce' > 3", U"There is no column pryce."},
       {U"region = East and price > 1",
        U"There is no column East. Put text in quotes: region = \"East\" and price > 1"},
+      {U"!is.na(price)", U"To test for missing values, write: not missing(price)"},
       {U"region = North East and price > 1", U"Put text in quotes: region = \"North East\" and price > 1"},
       {U"region = “North East” and price > 1", U"Put text in quotes: region = \"North East\" and price > 1"},
       {U"region == North East or price > 1", U"Put text in quotes: region = \"North East\" or price > 1"},

@@ -286,9 +286,12 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
       {"pay <> 'Out'", "s: 2 rows deleted."},
       {"pay <> 'O'", "pay is never 'O', so this leaves out no row.\nNothing was changed."},
       {"pay not in ('Out' 'in')",
-       "pay is never 'in', so this leaves out no row. To ignore capitals, write: "
+       "pay is never 'in'. To ignore capitals, write: "
        "lower(pay) not in ('out' 'in')\nNothing was changed."},
       {"pay <> 'lost' and class = '5a'", "s: 1 row deleted."},
+      {"pay not in ('Out' 'out' 'Outside')", "s: 2 rows deleted."},
+      {"pay <> 'lost'", "pay is never 'lost', so this leaves out no row.\ns: 3 rows deleted."},
+      {"room >= 'R-98' and room < 'R-99'", "s: 1 row deleted."},
       {"read <= '2024-06-01'",
        "Some texts begin with '2024-06-01', but aren't equal to it. For all of them, write: "
        "substr(read, 1, 10) <= '2024-06-01'\ns: 0 rows deleted."},
