@@ -89,7 +89,8 @@ class CountedNotes {
     const Text selected = written.Source().purpose == Purpose::Clause ? Text() : And(rows.where);
     for (const Note& note : notes) {
       const Text clause = ForServer(written, note.rows);
-      conditions.push_back(clause.empty() || selected.empty() ? clause : U'(' + clause + U')' + selected);
+      conditions.push_back(
+          clause.empty() || selected.empty() || note.isAbsent ? clause : U'(' + clause + U')' + selected);
     }
     if (found.program.empty()) {
       for (const RowNotes::Note& note : found.notes) conditions.push_back(note.rows + And(rows.where));

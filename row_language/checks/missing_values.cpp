@@ -395,7 +395,7 @@ class RowNoteWriter {
     VisitOperands(value, [&](const Node& each) {
       for (const Node* const operand : each.arguments) {
         const bool isHidden = operand && Is(each, Opcode::Minimum, Opcode::Maximum) && KeepsMissing(*operand);
-        const Text failure = isHidden ? FailureOf(*operand, false) : Text();
+        const Text failure = !isHidden ? Text() : isUpdate ? IsAbsent(*operand) : FailureOf(*operand, false);
         if (!failure.empty()) Add({RowNotes::HasNoResult, Text(text.Whole(*operand))}, failure);
       }
       return true;

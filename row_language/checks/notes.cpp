@@ -143,8 +143,7 @@ void NoteDifference(const AnalyzedText& text, const Node& value, const auto& fin
   if (!unit) return;
   notes.push_back({.sentence = U"Differences of times are in seconds. For " + Text(unit->name) +
                                U", write: (" + Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) +
-                               U") / " + Text(unit->seconds),
-                   .refusal = Note::OfChanges});
+                               U") / " + Text(unit->seconds)});
 }
 void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   if (!IsComparison(node) && !IsProduct(node) && !IsList(node)) return;
@@ -265,8 +264,7 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
   }
   if (days.empty()) return;
   notes.push_back({.sentence = U"Numbers that are added to times are seconds. For days, write: " +
-                               text.WithAll(std::move(days)),
-                   .refusal = Note::OfChanges});
+                               text.WithAll(std::move(days))});
 }
 
 // discount < 10, which is true for 5% and 20%, since these are 0.05 and 0.2

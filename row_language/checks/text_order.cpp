@@ -202,33 +202,35 @@ void NoteTimes(const AnalyzedText& text, const std::vector<ComparedText>& all, c
              isWrong = its.IsOrdered() ? U"(# " + sign + constant + U") ~= (" + time + sign + limit +
                                              U") and index(#, " + whole + U") ~= 1"
                                        : U"# ~= " + constant,
-             isOther = U"not missing(" + time + U") and " + isWrong,
-             hasSeconds = U"index(substr(#, index(#, ':') + 1), ':') > 0";
-  notes.push_back({{.sentence = U"Some times in " + Text(its.name) + U" are written in another way than " +
-                                (its.IsOrdered() ? Text(U"in the condition") : constant) +
-                                U". Write them in the same way.",
-                    .rows = hasOtherForm,
-                    .without = its.IsOrdered() ? Text() : U"# = " + constant,
-                    .refusal = Note::OfAll},
-                   time + U" = " + limit + U" and " + isWrong});
+             isOther = U"not missing(" + time + U") and " + isWrong;
+  const OrderNote otherForm{
+      {.sentence = U"Some times in " + Text(its.name) + U" are written in another way than " +
+                   (its.IsOrdered() ? Text(U"in the condition") : constant) +
+                   U". Write them in the same way.",
+       .rows = hasOtherForm,
+       .without = its.IsOrdered() ? Text() : U"# = " + constant,
+       .refusal = Note::OfAll},
+      time + U" = " + limit + U" and " + isWrong};
   if (its.time->colons == 2) {  // '00:01:30' beside 01:39, which may be minutes
-    notes.push_back(notes.front());
+    notes.push_back(otherForm);
     notes.back().wrong.clear();
-    notes.back().rows = U"index(#, ':') > 0 and not " + hasSeconds;
+    notes.back().rows = U"index(#, ':') > 0 and index(substr(#, index(#, ':') + 1), ':') = 0";
   }
-  if (!its.IsOrdered()) return;
-  for (const std::size_t digits : {2, 5, 0}) {
-    const Text isLong = digits == 2 ? U" or index(#, ':') > 3" : U"",
-               others = its.time->colons < 2 ? U" or " + hasSeconds : Text();
+  if (!its.IsOrdered()) return notes.push_back(otherForm);
+  // Zeros before them are enough if all are written like the constant otherwise.
+  const std::size_t rest = its.IsUsual() ? its.constant.size() - its.constant.find(U':') : 3;
+  for (const std::size_t digits : {2, 5}) {
     notes.push_back(
-        {{.sentence = Text(kAsTimes) + (digits > 0 ? U" Write: " + WithZeros(text, all, its, digits) : U""),
+        {{.sentence = Text(kAsTimes) + U" Write: " + WithZeros(text, all, its, digits),
           .rows = hasOtherForm,
-          .without = digits > 0 ? U"not missing(" + time + U") and (# < '0' or index(upper(#), 'M') > 0" +
-                                      others + isLong + U')'
-                                : U"",
+          .without = U"not missing(" + time +
+                     U") and (# < '0' or index(upper(#), 'M') > 0 or index(#, ':') > " +
+                     InDigits(digits + 1) + U" or length(#) >= index(#, ':') + " + InDigits(rest) + U')',
           .refusal = Note::OfAll},
          isOther});
   }
+  notes.push_back(otherForm);
+  notes.push_back({{.sentence = Text(kAsTimes), .rows = hasOtherForm, .refusal = Note::OfAll}, isOther});
 }
 
 // due > '2024-06-16' beside `unknown`
@@ -297,7 +299,8 @@ void AddOr(Text& all, const Text& clause) {
 void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   constexpr std::size_t kMost = 8;  // comparisons that each note can repeat
   for (const Node& node : text.Nodes()) NoteColumns(text, node, notes);
-  const std::vector<ComparedText> all = FindComparedTexts(text);
+  std::vector<ComparedText> all = FindComparedTexts(text);
+  if (all.size() > kMost) std::erase_if(all, [](const ComparedText& its) { return !its.IsOrdered(); });
   Wrong wrong;
   std::map<TextView, Wrong> ofSame;  // by the compared value
   // Notes with the same sentence about a condition are one, since each would repeat all of it.

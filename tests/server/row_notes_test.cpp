@@ -336,15 +336,12 @@ TEST_F(RowNotes, DaysAreNotMixedWithSeconds) {
       file + "; zolt load " + file + " d");
   const std::string difference =
                         "Differences of times are in seconds. For days, write: (due - pickup) / 86400\n",
-                    sum = "Numbers that are added to times are seconds. For days, write: ",
-                    isRefused = "Nothing was changed. If this is intended, compute the condition";
+                    sum = "Numbers that are added to times are seconds. For days, write: ";
   const std::pair<std::string, std::string> kCases[] = {
       {"count d --where 'due - pickup > days'", difference + "2\n"},
       {"count d --where 'due - pickup in (2 7)'", difference + "0\n"},
-      {"update d 'days = due - pickup'", difference + isRefused},
-      {"update d 'due = pickup + days'", sum + "due = pickup + days * 86400\n" + isRefused},
-      {"update d 'days = (due - pickup) / 86400'", "d: 2 rows updated."},
-      {"update d 'due = pickup + days * 86400'", "d: 2 rows updated."},
+      {"update d 'days = due - pickup' --where 'days = 1'", difference},
+      {"update d 'due = pickup + days' --where 'days = 1'", sum + "due = pickup + days * 86400\n"},
       {"derive d 'seconds = due - pickup' --csv", "seconds\n172800\n604800\n"},
   };
   for (const auto& [command, result] : kCases)
