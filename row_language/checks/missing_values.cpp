@@ -394,9 +394,11 @@ class RowNoteWriter {
   void AddHidden(const Node& value) {
     VisitOperands(value, [&](const Node& each) {
       for (const Node* const operand : each.arguments) {
-        const bool isHidden = operand && Is(each, Opcode::Minimum, Opcode::Maximum) && KeepsMissing(*operand);
-        const Text failure = !isHidden ? Text() : isUpdate ? IsAbsent(*operand) : FailureOf(*operand, false);
-        if (!failure.empty()) Add({RowNotes::HasNoResult, Text(text.Whole(*operand))}, failure);
+        const Node* const hidden =
+            operand && Is(each, Opcode::Minimum, Opcode::Maximum) ? &text.SourceThere(*operand) : nullptr;
+        if (!hidden || !KeepsMissing(*hidden)) continue;
+        const Text failure = isUpdate ? IsAbsent(*hidden) : FailureOf(*hidden, false);
+        if (!failure.empty()) Add({RowNotes::HasNoResult, Text(text.Whole(*hidden))}, failure);
       }
       return true;
     });

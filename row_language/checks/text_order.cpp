@@ -1,5 +1,5 @@
-// Notes about texts that are compared by their characters, although the numbers, times or dates in them are
-// meant.
+// Notes about texts that are compared with constants in another form: with other capitals, or by their
+// characters although the numbers, times or dates in them are meant.
 #include <algorithm>
 #include <cstdlib>
 #include <map>
@@ -20,6 +20,21 @@ Text HasDigit(const Text& value, std::size_t place) {
   return U"'0' <= substr(" + value + U", " + InDigits(place) + U", 1) <= '9'";
 }
 
+// The whole seconds of a text such as 9:05, 1:45 PM or -0:30:15. Missing for others.
+constexpr TextView kSeconds =
+    U"((1 - 2 * (# < '0')) * (abs(substr(#, 1, index(#, ':') - 1) + 0) * 3600 + substr(#, index(#, ':') + 1, "
+    U"2) * 60 + max(substr(#, index(#, ':') + 4, 2) * (substr(#, index(#, ':') + 3, 1) = ':'), 0)) + 43200 * "
+    U"((index(upper(#), 'P') > 0) - (index(upper(#), 'M') > 0 and substr(#, 1, 2) = '12')))";
+
+// The value with so many digits before its colon.
+Text WithZeros(TextView value, std::size_t digits) {
+  return Fill(U"(substr(" + InQuotes(Text(digits - 1, U'0')) + U", index(#, ':') - 1) || #)", value);
+}
+// Whether zeros aren't enough to compare texts as times.
+Text HasOtherOrder(std::size_t digits) {
+  return U"('' < # < '0' or index(upper(#), 'M') > 0 or index(#, ':') > " + InDigits(digits + 1) + U')';
+}
+
 // start > stop beside 9:30 and 10:15, paid > ordered beside 13.06.2024 and 2024-05-02
 void NoteColumns(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   constexpr std::size_t kLongest = 4;  // as years
@@ -36,7 +51,14 @@ void NoteColumns(const AnalyzedText& text, const Node& node, std::vector<Note>& 
              U" and not " + HasDigit(other, place);
     return any + U") and " + longer + U" < " + other;
   };
-  const Text isNumber = U"'0' <= # < ':' and ";
+  const Text timeA = Fill(kSeconds, a), timeB = Fill(kSeconds, b), isNumber = U"'0' <= # < ':' and ";
+  notes.push_back({.sentence = Text(kAsTimes) + U" Write: " +
+                               text.WithAll({text.Replace(*first, WithZeros(text.Whole(*first), 2)),
+                                             text.Replace(*second, WithZeros(text.Whole(*second), 2))}),
+                   .rows = U"not missing(" + timeA + U") and not missing(" + timeB + U") and (" + a + U" < " +
+                           b + U") ~= (" + timeA + U" < " + timeB + U')',
+                   .without = Fill(HasOtherOrder(2), a) + U" or " + Fill(HasOtherOrder(2), b),
+                   .refusal = Note::OfAll});
   notes.push_back({.sentence = Text(kByCharacters),
                    .rows = Fill(isNumber, a) + Fill(isNumber, b) + U'(' + isLongerAndLess(a, b) + U" or " +
                            isLongerAndLess(b, a) + U')',
@@ -116,8 +138,7 @@ void NoteAbsent(const AnalyzedText& text, const std::vector<ComparedText>& all, 
 // A note about rows in which characters decide otherwise than meant. In its clauses, # stands for the value.
 struct OrderNote : Note {
   Text wrong;  // a clause for these rows; `rows` may be one that is quick and tells whether there can be any
-  bool isUnclear =
-      false;  // whether the rest of the condition may not make up for it, as for months such as 9/87
+  bool isUnclear = false;  // whether other comparisons can't make up for it, as for months such as 9/87
 };
 
 constexpr TextView kIsTime = U"(index(#, ':') > 0 and '0' <= substr(#, index(#, ':') + 1, 1) <= '9')";
@@ -158,12 +179,6 @@ void NoteNumbers(const ComparedText& its, std::vector<OrderNote>& notes) {
   }
 }
 
-// The whole seconds of a text such as 9:05, 1:45 PM or -0:30:15. Missing for others.
-constexpr TextView kSeconds =
-    U"((1 - 2 * (# < '0')) * (abs(substr(#, 1, index(#, ':') - 1) + 0) * 3600 + substr(#, index(#, ':') + 1, "
-    U"2) * 60 + max(substr(#, index(#, ':') + 4, 2) * (substr(#, index(#, ':') + 3, 1) = ':'), 0)) + 43200 * "
-    U"((index(upper(#), 'P') > 0) - (index(upper(#), 'M') > 0 and substr(#, 1, 2) = '12')))";
-
 // The condition with as many digits before all colons: '07:30' <= (substr('0', index(opens, ':') - 1) ||
 // opens)
 Text WithZeros(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& first,
@@ -181,9 +196,7 @@ Text WithZeros(const AnalyzedText& text, const std::vector<ComparedText>& all, c
                rest = its.IsUsual() ? Text(its.constant.substr(its.constant.find(U':')))
                                     : U':' + write(seconds % kHour / 60, 2);
     corrections.push_back({its.place.begin, its.place.end, InQuotes(hour + rest)});
-    corrections.push_back(text.Replace(
-        *its.value,
-        Fill(U"(substr(" + InQuotes(write(0, digits - 1)) + U", index(#, ':') - 1) || #)", its.name)));
+    corrections.push_back(text.Replace(*its.value, WithZeros(its.name, digits)));
   }
   return text.WithAll(std::move(corrections));
 }
@@ -220,24 +233,25 @@ void NoteTimes(const AnalyzedText& text, const std::vector<ComparedText>& all, c
   // Zeros before them are enough if all are written like the constant otherwise.
   const std::size_t rest = its.IsUsual() ? its.constant.size() - its.constant.find(U':') : 3;
   for (const std::size_t digits : {2, 5}) {
-    notes.push_back(
-        {{.sentence = Text(kAsTimes) + U" Write: " + WithZeros(text, all, its, digits),
-          .rows = hasOtherForm,
-          .without = U"not missing(" + time +
-                     U") and (# < '0' or index(upper(#), 'M') > 0 or index(#, ':') > " +
-                     InDigits(digits + 1) + U" or length(#) >= index(#, ':') + " + InDigits(rest) + U')',
-          .refusal = Note::OfAll},
-         isOther});
+    notes.push_back({{.sentence = Text(kAsTimes) + U" Write: " + WithZeros(text, all, its, digits),
+                      .rows = hasOtherForm,
+                      .without = U"not missing(" + time + U") and (" + HasOtherOrder(digits) +
+                                 U" or length(#) >= index(#, ':') + " + InDigits(rest) + U')',
+                      .refusal = Note::OfAll},
+                     isOther});
   }
   notes.push_back(otherForm);
   notes.push_back({{.sentence = Text(kAsTimes), .rows = hasOtherForm, .refusal = Note::OfAll}, isOther});
 }
 
 // due > '2024-06-16' beside `unknown`
-void NoteWords(const AnalyzedText& text, const ComparedText& its, std::vector<OrderNote>& notes) {
+void NoteWords(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& its,
+               std::vector<OrderNote>& notes) {
+  // if due = 'unknown' then ...; else if due > '2024-06-16' then ...
+  const bool mayBeKnown = !text.Clause() && std::ranges::count(all, its.name, &ComparedText::name) > 1;
   const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
   const bool isNegated = IsNegated(text, *its.node);
-  if (!text.Clause() || ifGreater == isNegated || !IsAsciiDigit(its.constant.front())) return;
+  if (mayBeKnown || ifGreater == isNegated || !IsAsciiDigit(its.constant.front())) return;
   const auto [begin, end] = text.RangeOf(*its.node);
   const Text areNumbers = U" and " + Text(its.name) + U" < ':'";
   notes.push_back(
@@ -310,7 +324,7 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
     std::vector<OrderNote> own;
     NoteTimes(text, all, its, own);
     NoteBeginnings(text, its, own);
-    if (its.IsOrdered()) NoteWords(text, its, own);
+    if (its.IsOrdered()) NoteWords(text, all, its, own);
     if (its.IsOrdered() && !ReadDay(its.constant) && !SelectBeginnings(all, its)) NoteNumbers(its, own);
     for (OrderNote& note : own) {
       for (Text* const clause : {&note.rows, &note.others, &note.without, &note.wrong})

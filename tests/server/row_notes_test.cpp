@@ -274,7 +274,9 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
       {"class < '9b' or room < 'R-99'", byCharacters},
       {"day < 'Mon 9:00'", byCharacters},
       {"version < '1.9'", byCharacters},
-      {"start > stop", byCharacters},
+      {"start > stop",
+       "Texts are compared by their characters, so 10:00 is less than 9:05. Write: "
+       "(substr('0', index(start, ':') - 1) || start) > (substr('0', index(stop, ':') - 1) || stop)\n"},
       {"start < '9:00'", "Texts are compared by their characters, so 10:00 is less than 9:05. Write: "},
       {"due > '2024-06-16' or zip = ''",
        "Words are greater than '2024-06-16'. To leave them out, write: (due > '2024-06-16' and due < ':') or "
@@ -308,6 +310,12 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
   }
   EXPECT_THAT(Run("zolt update s \"if class >= '10a' then room = 'x'\"").text,
               testing::HasSubstr("Nothing was changed. If this is intended, compute the condition"));
+  EXPECT_THAT(Run("zolt update s \"if due > '2024-06-16' then room = 'x'\"").text,
+              testing::StartsWith("Words are greater"));
+  EXPECT_EQ(
+      Run("zolt update s \"if due = 'unknown' then room = 'y'; else if due > '2024-06-16' then room = 'x'\"")
+          .text,
+      "s: 3 rows updated.\n");
   EXPECT_THAT(Run("zolt purge-rows s --where \"read > '2024-06-01'\"").text,
               testing::EndsWith("write: --where 'chosen = 1'\n"));
   EXPECT_THAT(Run("zolt count s --where \"start < '9:00'\"").text, testing::StartsWith("Texts are compared"));
