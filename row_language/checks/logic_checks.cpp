@@ -398,7 +398,8 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
            (isFlag && text.LacksText(*joined, text.Spelling(*other)));
   };
   const auto replacesMissing = [&](const Statement& each) {  // bonus = bonus || 0
-    return each.value == &node && each.target && each.target->symbol == first->symbol && !first->isText;
+    return each.value == &node && each.target && each.target->symbol == first->symbol && !first->isText &&
+           second->kind == Node::Number;
   };
   bool isFound = false;
   if (IsJoin(node)) {

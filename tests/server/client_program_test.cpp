@@ -2196,7 +2196,7 @@ TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
       {"not (upper(TRIM(lower(city))) ~= 'BERLIN')", note + "1\n"},
       {"trim(city) in ('Rome' 'Berlin') and trim(city) ~= 'Paris'", note + "1\n"},
       {"left(city) = 'Berlin' or left(trim(city)) = 'Berlin'", "2\n"},
-      {"trim(city) = 'Paris' or trim(city) in ('berlin' 'Ber') or city = 'trim(city)'", "1\n"},
+      {"trim(city) = 'Paris' or trim(city) in ('Bonn' 'Ber') or city = 'trim(city)'", "1\n"},
       {"trim(city) in (' Berlin')", "1\n"},
       {"substr(trim(city), 1, 3) = 'Ber'", note + "1\n"},
   };
