@@ -861,7 +861,8 @@ TEST_P(SavedFilesTest, BelongToTheirUsersAndTeams) {
         AskDrop(server, "T");
       });
     }
-    EXPECT_TRUE(KeyFilesOf("USER", keys).empty());
+    // The server removes such a key when the request ends, which may be after its answer.
+    Await([&] { return KeyFilesOf("USER", keys).empty(); });
   };
   if (!RunWithFolder(keys, GetParam(), test)) GTEST_LOG_(INFO) << "Can't mount a file system.";
   fs::remove_all(folder);
