@@ -74,15 +74,19 @@ bool HasLargeAmounts(const AnalyzedText& text, const Node& value) {
   return areLarge;
 }
 
-// amount > 10.000, if the column has amounts from 1000 on, which people write with separators
+// amount > 10.000 and sales = 380-12.000, if the column has amounts from 1000 on, which people write with
+// separators
 void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView written) {
   constexpr int kWidth = 24;
-  static const std::regex kGroups(R"([- ]*[1-9]\d{0,2}\.\d\d0)");  // nobody writes the last zero of 2.5
-  std::string number = ToUtf8(WithoutQuotes(written));
-  if (!std::regex_match(number, kGroups) || !HasLargeAmounts(text, value)) return;
+  // Nobody writes the last zero of 2.5.
+  static const std::regex kGroups(R"((^|-)[' ]*(-? *[1-9]\d{0,2}\.\d\d0)(?=[' ]*(-|$)))");
+  const std::string constant = ToUtf8(written);
+  std::smatch parts;
+  if (!std::regex_search(constant, parts, kGroups) || !HasLargeAmounts(text, value)) return;
+  std::string number = parts.str(2);
   std::erase(number, ' ');
   const double decimal = TextToNumber(number).value_or(0);
-  throw LikelyMistake(WithoutQuotes(written), U" may mean ", FromAscii(NumberToText(decimal, kWidth)),
+  throw LikelyMistake(FromAscii(parts.str(2)), U" may mean ", FromAscii(NumberToText(decimal, kWidth)),
                       U" or ", FromAscii(NumberToText(1000 * decimal, kWidth)), U". Write one of these.");
 }
 
@@ -130,16 +134,13 @@ void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
 
 // rate in (1,7, 2,3), if the column has decimals
 void CheckCommas(const AnalyzedText& text, const ComparedConstant& its) {
-  TextView written = text.Written().substr(text.Written().find_last_of(U" (", its.place.begin) + 1);
-  written = written.substr(0, written.find_first_of(U" )"));
-  written.remove_suffix(written.ends_with(U','));
-  const bool isDecimal = std::ranges::count(written, U',') == 1 && written.find(U'.') == written.npos &&
-                         written.size() - written.find(U',') <= 3;
-  if (!isDecimal || text.Spelling(*its.node).find(U", ") == TextView::npos) return;
-  Text decimal(written);
-  std::ranges::replace(decimal, U',', U'.');
-  if (!text.HasRows(text.InClauses(*its.value) + U" = " + decimal)) return;
-  throw LikelyMistake(written,
+  static const std::regex kDecimal(R"((^\(|, ?)(\d+),(\d\d?), )");
+  const std::string list = ToUtf8(text.Spelling(*its.node));
+  std::smatch parts;
+  if (!std::regex_search(list, parts, kDecimal)) return;
+  const Text whole = FromAscii(parts.str(2)), rest = FromAscii(parts.str(3));
+  if (!text.HasRows(text.InClauses(*its.value) + U" = " + whole + U'.' + rest)) return;
+  throw LikelyMistake(whole, U",", rest,
                       U" may be one value or two. Write decimals with a point, and blanks between values.");
 }
 
@@ -151,10 +152,7 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
       ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
     throw LikelyMistake(U"A list can't contain a calculation such as ", its.written, U".");
   if (!its.IsInList()) CheckMonth(text, its);
-  const TextView written = WithoutQuotes(its.written);  // also 380-12.000 and -9.200--30
-  const std::size_t sign = std::min(written.find(U'-', 1), written.size());
-  CheckWrittenPoint(text, *its.value, TrimRight(written.substr(0, sign)));
-  CheckWrittenPoint(text, *its.value, written.substr(std::min(sign + 1, written.size())));
+  CheckWrittenPoint(text, *its.value, its.written);
   CheckCode(text, its);
   const bool isNumber = !its.value->isText && !text.HasDates(*its.value);
   if (isNumber && its.IsInList()) CheckCommas(text, its);
@@ -217,73 +215,46 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
                       text.With(text.Replace(value, InQuotes(written))));
 }
 
-// Refuses 1,02 and 1.2 * 12,50, but not lists, and 1,022 if that is a factor, since it may also mean 1022.
-void CheckDecimalComma(const AnalyzedText& text, const Token& number, const Token& decimals, bool isFactor) {
-  constexpr std::size_t kDigits = 3;
-  const TextView written = text.Written().substr(number.position, decimals.end - number.position),
-                 whole = written.substr(0, number.end - number.position),
-                 rest = written.substr(whole.size() + 1);
-  const bool isWhole = written.find(U'.') == written.npos && rest != U"000" &&
-                       !text.Written().substr(decimals.end).starts_with(U','),
-             isGroup = rest.size() == kDigits && whole != U"0";
-  if (!isWhole || whole.size() + rest.size() + 1 != written.size() || (isGroup && !isFactor)) return;
-  const Correction point{number.position, decimals.end, Text(whole) + U'.' + Text(rest)};
-  if (!AnalyzedText(text, Corrected(text.Written(), {point})).Compiles()) return;
-  throw LikelyMistake(isGroup ? Text(written) + U" may mean " + point.text + U" or " + Text(whole) +
-                                    Text(rest) + U". Write one of these."
-                              : U"Write decimals with a point: " + text.With(point));
-}
-
-// Finds numbers with separators. In lists, 1,250 may also be two numbers, unless there are blanks elsewhere:
-// min(amount, 1,000), amount in (999.5, 1,250)
-void CheckThousands(const AnalyzedText& text) {
-  const auto refuse = [&](std::size_t begin) {
-    const TextView rest = text.Written().substr(begin),
-                   written = rest.substr(0, rest.find_first_not_of(U"0123456789,._"));
-    Text plain(written);
-    std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
-    const Correction correction{begin, begin + written.size(), plain};
-    static const std::regex kNumber(R"(\d{1,3}([,_]?\d{3})+(\.\d*)?)");
-    const bool isNumber = std::regex_match(ToUtf8(written), kNumber);  // not 1,000,2,500
-    const AnalyzedText corrected(text, Corrected(text.Written(), {correction}));
-    throw LikelyMistake(U"Write numbers without separators",  // there may be more mistakes
-                        !isNumber              ? U", and blanks between values."
-                        : corrected.Compiles() ? U": " + text.With(correction)
-                                               : U", such as " + plain + U'.');
-  };
-  struct Parentheses {
-    std::optional<std::size_t> number;  // the first one with a separator
-    bool haveBlanks = false;            // between values
-  };
-  std::vector<Parentheses> open(1);
-  bool isFactor = false;
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token &token = lexer.Current(), next = lexer.Peek();
-    const bool isApart = next.position > token.end;
-    if (token.Is("(")) {
-      open.emplace_back();
-    } else if (token.Is(")") && open.size() > 1) {
-      if (open.back().number && open.back().haveBlanks) refuse(*open.back().number);
-      open.pop_back();
-    } else {
-      open.back().haveBlanks |= isApart && !next.Is(")");
+// Refuses 1,250.00, 1_000 and 12,50. In parentheses, commas may separate values, unless there are blanks
+// between others: min(amount, 1,000)
+void CheckSeparators(const AnalyzedText& text) {
+  static const std::regex kNumber(R"(([1-9]\d{0,2})([,_]\d{3})+(?!\d)(\.\d+)?|\d+,\d+)");
+  const TextView all = text.Written();
+  Text sentence;
+  std::vector<Correction> corrections;
+  std::vector<std::size_t> open;  // the places behind open parentheses
+  Token before;
+  for (Lexer lexer(all); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
+    const Token& token = lexer.Current();
+    if (token.Is("(")) open.push_back(token.end);
+    if (token.Is(")") && !open.empty()) open.pop_back();
+    if (token.kind != Token::Number || (!corrections.empty() && token.position < corrections.back().end))
+      continue;
+    const std::size_t end = all.find_first_not_of(U"0123456789,._", token.position);
+    const std::string digits = ToUtf8(all.substr(token.position, end - token.position));
+    std::smatch parts;
+    if (!std::regex_search(digits, parts, kNumber, std::regex_constants::match_continuous)) continue;
+    const Text written = FromAscii(parts.str());
+    const bool hasGroups = parts[1].matched, endsWithZeros = written.ends_with(U"000");
+    if (!open.empty()) {
+      const TextView values = all.substr(open.back(), all.find(U')', token.end) - open.back());
+      const bool haveBlanks = TrimRight(values).find(U' ', 1) != values.npos,
+                 areTwo = parts.length(1) == 3 && written[4] != U'0';  // 100,200
+      if (!hasGroups || areTwo || !(haveBlanks || endsWithZeros)) continue;
     }
-    const bool isNext = std::exchange(isFactor, token.Is("*") || token.Is("/"));
-    if (token.kind != Token::Number) continue;
-    if (next.kind == Token::Name && next.text.starts_with(U'_') && !isApart) refuse(token.position);  // 1_250
-    const Token group = next.Is(",") ? lexer.Peek(next) : Token();
-    const TextView digits = text.Written().substr(group.position, group.end - group.position);
-    if (group.kind == Token::Number && group.position == token.end + 1 && open.size() == 1)
-      CheckDecimalComma(text, token, group, isNext);
-    constexpr std::size_t kDigits = 3;
-    const bool isGroup =
-        group.position == token.end + 1 && digits.substr(0, digits.find(U'.')).size() == kDigits;
-    const bool areTwo = token.end - token.position >= kDigits && !digits.starts_with(U'0');  // 100,200
-    if (group.kind != Token::Number || !isGroup || (areTwo && open.size() > 1)) continue;
-    const bool isZero = digits.starts_with(U"000") && token.number > 0;  // never a value
-    if (open.size() == 1 || isZero) refuse(token.position);
-    if (!open.back().number) open.back().number = token.position;
+    Text plain = written, decimal = written;
+    std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
+    std::ranges::replace(decimal, U',', U'.');
+    if (hasGroups && !endsWithZeros && IsAmong(before, {"*", "/"}))
+      throw LikelyMistake(written, U" may mean ", decimal, U" or ", plain, U". Write one of these.");
+    if (corrections.empty())
+      sentence = hasGroups ? U"Write numbers without separators" : U"Write decimals with a point";
+    corrections.push_back({token.position, token.position + written.size(), hasGroups ? plain : decimal});
   }
+  if (corrections.empty()) return;
+  if (AnalyzedText(text, Corrected(all, corrections)).Compiles())
+    RefuseForeign(text, {sentence + U": ", corrections});
+  throw LikelyMistake(sentence, U", such as ", corrections.front().text, U".");
 }
 
 std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {
@@ -313,7 +284,7 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {
 }
 
 void CheckConstants(const AnalyzedText& text) {
-  CheckThousands(text);
+  CheckSeparators(text);
   for (const Node& node : text.Nodes()) {
     CheckPointIn(text, node);
     CheckChain(text, node);

@@ -76,7 +76,7 @@ void ExplainFailure(const AnalyzedText& text) {
       CheckNameInQuotes(text, token.text, token.position);
   }
   if (const auto foreign = FindForeignOperators(text.Written())) RefuseForeign(text, *foreign);
-  CheckThousands(text);
+  CheckSeparators(text);
   CheckDatePatterns(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
   if (const auto foreign = FindForeignPhrase(text.Written(), hasStatements)) RefuseForeign(text, *foreign);
