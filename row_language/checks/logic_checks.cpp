@@ -57,23 +57,19 @@ const Node* PartFor(const AnalyzedText& text, const Node& test, const Node& oper
   const std::size_t place = text.IsConstant(*test.arguments[0]) ? 1 : 0;
   const Node *const value = test.arguments[place], *const constant = test.arguments[1 - place];
   const Node* const part = text.IsConstant(operand) ? constant : value;
-  const bool isTest = value && !text.IsConstant(*value) && (!constant || text.IsConstant(*constant));
-  if (!isTest || !part || part->isText != operand.isText) return nullptr;
-  if (part == constant) return part;
-  if (text.DatesOf(*value) != text.DatesOf(operand)) return nullptr;
-  const bool isZero = constant && !constant->isText && text.SourceOf(*constant).number == 0;
-  if (!constant || text.HasDates(*value) || isZero) return part;
+  if (!part || part->isText != operand.isText || text.DatesOf(*part) != text.DatesOf(operand)) return nullptr;
   // A discount isn't compared with the limit of a price.
-  const Text name = NameLiteral(*text.ColumnOf(text.SourceOf(operand))), limit = text.InClauses(*constant);
-  if (constant->isText) return text.HasRows(name + U" = " + limit) ? part : nullptr;
-  return text.HasRows(name + U" <= " + limit) && text.HasRows(name + U" >= " + limit) ? part : nullptr;
+  const bool isLimited = part == value && constant && !text.HasDates(*value);
+  return isLimited &&
+                 !text.HasRows(NameLiteral(*text.ColumnOf(operand)) + U" >= " + text.InClauses(*constant))
+             ? nullptr
+             : part;
 }
 
-// The nearest test: before a constant, as in age = 15 or 30, but behind a column, as in a or b > 8, if there
-// is one, and the reverse for 8 < a or b. Nothing if it is in other parentheses.
+// The nearest test, if possible before a constant, as in age = 15 or 30, but behind a column, as in a or b
+// > 8. Nothing if it is in other parentheses.
 std::optional<Test> FindTest(const AnalyzedText& text, const Node& operand) {
   const SourceRange place = text.RangeOf(operand);
-  const bool isConstant = text.IsConstant(operand);
   std::optional<Test> nearest;
   std::pair<bool, std::size_t> least{true,
                                      text.Written().size()};  // whether it is on the other side, distance
@@ -84,11 +80,11 @@ std::optional<Test> FindTest(const AnalyzedText& text, const Node& operand) {
     if (!IsTruth(*test) || IsJoined(*test)) return IsJoined(*test);
     const SourceRange range = text.RangeOf(node);
     const bool isBefore = range.end <= place.begin;
-    const std::size_t begin = isBefore ? range.end : place.end, end = isBefore ? place.begin : range.begin;
-    const TextView between = text.Written().substr(begin, end - begin);
+    const std::size_t begin = isBefore ? range.end : place.end;
+    const TextView between = text.Written().substr(begin, (isBefore ? place.begin : range.begin) - begin);
     const bool isReversed = text.IsConstant(*test->arguments[0]);
-    const std::pair distance{isBefore != (isConstant != isReversed), between.size()};
-    const bool isNear = begin <= end && between.find_first_of(U"()") == between.npos && distance <= least;
+    const std::pair distance{isBefore != (text.IsConstant(operand) != isReversed), between.size()};
+    const bool isNear = between.find_first_of(U"()") == between.npos && distance <= least;
     const Node* const part = isNear ? PartFor(text, *test, operand) : nullptr;
     if (!part) return false;
     nearest = {&node, part, isNegative != Is(*test, Opcode::IsUnequal)};
@@ -98,8 +94,8 @@ std::optional<Test> FindTest(const AnalyzedText& text, const Node& operand) {
   return nearest;
 }
 
-// Whether an operand is a column of other numbers than 0 and 1, or of texts by which `or` is always true. But
-// late and not excused may ask which columns have other values than 0, unlike x = bonus or discount.
+// Whether an operand is a column of other numbers than 0 and 1. But late and not excused may ask which
+// columns have other values than 0, unlike x = bonus or discount.
 bool IsOtherColumn(const AnalyzedText& text, const Node& node, const Node& operand) {
   const Node& all = ConditionWith(text, operand);
   const auto isCondition = [&](const Statement& each) {
@@ -107,11 +103,9 @@ bool IsOtherColumn(const AnalyzedText& text, const Node& node, const Node& opera
   };
   const auto isOther = [](const Node& part) { return part.kind == Node::Operation || IsLiteral(part); };
   const bool mayAsk =
-      node.kind == Node::And || &all == text.Clause() || std::ranges::any_of(text.Statements(), isCondition);
-  if (operand.kind != Node::Variable || (mayAsk && !HasPart(all, isOther))) return false;
-  return text.HasOtherNumbers(operand) ||
-         (operand.isText && node.kind == Node::Or &&
-          text.LacksRows(text.InClauses(operand), U"not " + text.InClauses(node)));
+      node.kind == Node::And || text.Clause() || std::ranges::any_of(text.Statements(), isCondition);
+  return operand.kind == Node::Variable && !(mayAsk && !HasPart(all, isOther)) &&
+         text.HasOtherNumbers(operand);
 }
 
 std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
@@ -207,12 +201,11 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
     if (x && y) return (*x > *y) - (*x < *y);
   }
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
-  if (isOrder(first) || isOrder(second)) {
-    // With times, dates have the order of their characters, but '31.01.2024 10:00' is invalid.
-    const bool areDates = a.text.find('-') == 4 && b.text.find('-') == 4,
-               areOrdered = a.text.empty() || first.value->isText || areDates;
-    if (a.text.size() != b.text.size() || !areOrdered) return {};
-  }
+  // With times, dates have the order of their characters, but '31.01.2024 10:00' is invalid.
+  const bool areDates = a.text.find('-') == 4 && b.text.find('-') == 4,
+             areSorted =
+                 a.text.size() == b.text.size() && (a.text.empty() || first.value->isText || areDates);
+  if ((isOrder(first) || isOrder(second)) && !areSorted) return {};
   const Text x = U'(' + Text(text.Whole(a)) + U')', y = U'(' + Text(text.Whole(b)) + U')';
   const std::optional<bool> isLess = Evaluate(text, x + U" < " + y), isMore = Evaluate(text, x + U" > " + y);
   return isLess && isMore ? std::optional(*isMore - *isLess) : std::nullopt;
@@ -262,22 +255,20 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
   const Node &target = *statement.target, *first = statement.value;
   const KnownColumn* const column = text.ColumnOf(target);
   const auto isAssignment = [&](const Node& part) {
-    const KnownColumn* const other = Is(part, Opcode::IsEqual) ? text.ColumnOf(*part.arguments[0]) : nullptr;
-    return other && other != column;
+    return Is(part, Opcode::IsEqual) && text.ColumnOf(*part.arguments[0]);
   };
   if (!column) return;
-  const auto holdsNumbers = [&] {
-    return text.Source().purpose == Purpose::Update && text.HasOtherNumbers(*column);
-  };
   Text others;
   for (; first->kind == Node::And && isAssignment(*first->arguments[1]); first = first->arguments[0])
     others = U"; " + Text(text.Whole(*first->arguments[1])) + others;
-  if (others.empty() && isAssignment(*first) && text.Written()[text.RangeOf(*first).begin] != U'(' &&
-      text.IsConstant(*first->arguments[1]) && holdsNumbers()) {
+  const bool isEnclosed = text.Written()[text.RangeOf(*first).begin] == U'(';
+  if (others.empty() && !isEnclosed && isAssignment(*first) && text.IsConstant(*first->arguments[1]) &&
+      text.HasOtherNumbers(*column)) {
     others = U"; " + Text(text.Whole(*first));
     first = first->arguments[1];
   }
-  if (others.empty() || IsTruth(*first) || !(text.IsConstant(*first) || holdsNumbers())) return;
+  if (others.empty() || IsTruth(*first) || !(text.IsConstant(*first) || text.HasOtherNumbers(*column)))
+    return;
   const Text all = Text(text.Spelling(target)) + U" = " + Text(text.Whole(*first)) + others;
   const auto& statements = text.Statements();
   const bool hasBranches =
@@ -296,25 +287,19 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
   const Node &truth = *comparison.arguments[place], &other = *comparison.arguments[1 - place],
              &negated = *truth.arguments[0];
   const SourceRange all = text.RangeOf(comparison), range = text.RangeOf(truth);
-  const bool isUnequal = comparison.opcode == Opcode::IsUnequal, hasOthers = text.HasOtherNumbers(other);
-  if (Part(text, all.begin, range.begin).find(U';') != Text::npos) {
-    if (!hasOthers && !other.isText) return;
+  if (Part(text, all.begin, range.begin).find(U';') != Text::npos)
     throw LikelyMistake(
         text.Whole(truth),
         U" is true or false. Write values such as when (18, 35), or begin with \"select;\" to "
         U"write conditions.");
-  }
   Text corrected;
-  if (truth.kind == Node::Not && negated.kind == Node::Text &&
-      text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
-    TextView pattern = WithoutQuotes(text.Spelling(negated));
-    const bool isBegin = pattern.starts_with(U'^'), isEnd = pattern.ends_with(U'$');
-    pattern = pattern.substr(isBegin, pattern.size() - isBegin - isEnd);
-    corrected =
-        MatchPattern(text.Whole(other),
-                     InQuotes((isBegin ? U"" : U"%") + Text(pattern) + (isEnd ? U"" : U"%")), isUnequal);
+  if (truth.kind == Node::Not && text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
+    Text pattern(WithoutQuotes(text.Spelling(negated)));
+    pattern = pattern.starts_with(U'^') ? pattern.substr(1) : U'%' + pattern;
+    pattern = pattern.ends_with(U'$') ? pattern.substr(0, pattern.size() - 1) : pattern + U'%';
+    corrected = MatchPattern(text.Whole(other), InQuotes(pattern), false);
   } else if (truth.kind == Node::Not && text.IsConstant(negated)) {
-    corrected = Text(text.Whole(other)) + (isUnequal ? U" = " : U" <> ") + Text(text.Whole(negated));
+    corrected = Text(text.Whole(other)) + U" <> " + Text(text.Whole(negated));
   }
   if (!corrected.empty())
     throw LikelyMistake(text.Whole(truth), U" is true or false. Write: ",
@@ -323,7 +308,7 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
     const Correction without{range.begin, range.end, Text(text.Whole(truth))};
     CheckConditions(AnalyzedText(text, Corrected(text.Written(), {without})));
   }
-  if (hasOthers)
+  if (text.HasOtherNumbers(other))
     throw LikelyMistake(text.Whole(truth), U" is true or false, but ", text.Whole(other),
                         U" has other numbers than 0 and 1.");
 }
@@ -344,8 +329,6 @@ void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
 
 // region = 'East' or 'West'
 void CheckConditions(const AnalyzedText& text) {
-  const Node* const clause = text.Clause();
-  if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause, clause});
   for (const Incomplete& its : FindIncomplete(text)) {
     // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
     const Node& operand = *its.operand;
@@ -390,12 +373,8 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
   const Node *const first = node.arguments[0], *const second = node.arguments[1];
   const auto isForOr = [&](const auto& operands) {
     const auto& [joined, other] = operands;
-    if (!IsJoin(*joined)) return false;
     const bool isEnclosed = text.Written()[text.RangeOf(*joined).begin] == U'(';  // 'a' <= (x || y) <= 'b'
-    const bool isFlag = text.ColumnOf(*joined->arguments[0]) && !joined->arguments[0]->isText &&
-                        other->kind == Node::Text && !isEnclosed;  // paid || city = 'Rome'
-    return (joined->isShared && !isEnclosed) || !other->isText ||
-           (isFlag && text.LacksText(*joined, text.Spelling(*other)));
+    return IsJoin(*joined) && (!other->isText || (joined->isShared && !isEnclosed));
   };
   const auto replacesMissing = [&](const Statement& each) {  // bonus = bonus || 0
     return each.value == &node && each.target && each.target->symbol == first->symbol && !first->isText &&
@@ -406,9 +385,7 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
     isFound = IsTruth(*first) || IsTruth(*second) || std::ranges::any_of(text.Statements(), replacesMissing);
   } else if (IsComparison(node)) {
     const bool joinsConstants = IsJoin(*second) && !HasVariable(*second);  // region = 'East' || 'West'
-    isFound = (joinsConstants && text.ColumnOf(*first)) || std::ranges::any_of(BothOrders(node), isForOr);
-  } else if (IsList(node) && IsComparison(*first)) {
-    isFound = IsJoin(*first->arguments[1]);
+    isFound = joinsConstants || std::ranges::any_of(BothOrders(node), isForOr);
   }
   if (isFound) RefuseForeign(text, *FindForeignOperators(text.Written(), true));
 }
@@ -420,39 +397,36 @@ namespace {
 
 using namespace programs;
 
-// The truth of a condition without columns, such as 1 = 1, or that compares a value with itself.
-std::optional<bool> TruthOfPart(const AnalyzedText& text, const Node& part) {
-  const auto& [first, second, third] = part.arguments;
-  const bool isPair = IsComparison(part) && !first->isShared && !second->isShared,
+// The truth of a condition that doesn't depend on columns, such as 1 = 1, or that compares a value with
+// itself.
+std::optional<bool> TruthOf(const AnalyzedText& text, const Node& condition) {
+  const auto& [first, second, third] = condition.arguments;
+  if (condition.kind == Node::Not) {
+    const std::optional<bool> truth = TruthOf(text, *first);
+    return truth ? std::optional(!*truth) : std::nullopt;
+  }
+  if (IsJoined(condition)) {
+    const bool decisive = condition.kind == Node::Or;
+    const std::optional<bool> left = TruthOf(text, *first), right = TruthOf(text, *second);
+    return left == decisive || right == decisive ? std::optional(decisive)
+           : left && right                       ? left
+                                                 : std::nullopt;
+  }
+  const bool isPair = IsComparison(condition) && !first->isShared && !second->isShared,
              isSame = isPair && (first->symbol ? first->symbol == second->symbol
                                                : text.Whole(*first) == text.Whole(*second));
-  if (isSame) return AcceptedOrders(part, 0)[1];
-  if (HasVariable(part)) return {};
-  return Evaluate(text, IsList(part) ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(part))
-                                     : Text(text.Whole(part)));
+  if (isSame) return AcceptedOrders(condition, 0)[1];
+  if (HasVariable(condition)) return {};
+  return Evaluate(text, IsList(condition)
+                            ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(condition))
+                            : Text(text.Whole(condition)));
 }
 
 }  // namespace
 
 std::optional<bool> ParsedText::FindFixedTruth() const {
-  const Node* const clause = analysis->Clause();
-  if (!clause || !analysis->Compiles()) return {};
-  std::map<const Node*, std::optional<bool>> truths;
-  for (const Node& node : analysis->Nodes()) {  // arguments first
-    const auto of = [&](std::size_t i) { return truths.at(node.arguments[i]); };
-    std::optional<bool> truth;
-    if (node.kind == Node::Not) {
-      if (of(0)) truth = !*of(0);
-    } else if (IsJoined(node)) {
-      const std::optional<bool> decisive = node.kind == Node::Or;
-      if (of(0) == decisive || of(1) == decisive || (of(0) && of(1)))
-        truth = of(1) == decisive ? decisive : of(0);
-    } else {
-      truth = TruthOfPart(*analysis, node);
-    }
-    truths.emplace(&node, truth);
-  }
-  return truths.at(clause);
+  if (!analysis->Clause() || !analysis->Compiles()) return {};
+  return TruthOf(*analysis, *analysis->Clause());
 }
 
 }  // namespace zolt
