@@ -106,59 +106,42 @@ bool HasDays(const AnalyzedText& text, const Node& value) {
          !text.HasRows(U"not missing(#) and (# > 31 or # ~= floor(#))", number);
 }
 
-struct TimeUnit {
-  TextView name, seconds;
-};
-constexpr TimeUnit kDays{U"days", U"86400"};
-
-// The unit that a difference is meant to have in shipped - ordered > 5, (shipped - ordered) / 7 and
-// (end - start) * 24. Nothing if that isn't known.
-std::optional<TimeUnit> MeantUnit(const AnalyzedText& text, const Node& node, const Node& difference,
-                                  const Node* other) {
-  constexpr TimeUnit kHours{U"hours", U"3600"}, kMinutes{U"minutes", U"60"};
-  const double factor = Is(node, Opcode::Multiply) ? FactorOf(text, difference) : 0;
-  if (factor == 24) return kHours;
-  if (factor == 1440) return kMinutes;
+// Whether an operation takes a difference of times for days: late > 5, late in (2 7), late / 7 and late * 24.
+bool TakesDays(const AnalyzedText& text, const Node& operation, const Node& difference, const Node* other) {
+  if (IsComparison(operation)) return MayBeDays(text, WithoutSign(text, *other)) || HasDays(text, *other);
+  if (Is(operation, Opcode::Divide)) return IsPeriod(text.SourceOf(*other));
+  if (Is(operation, Opcode::Multiply)) {
+    const double factor = FactorOf(text, difference);
+    return factor == 24 || factor == 1440;
+  }
   const auto isDay = [](const Constant& each) {
     const double* const number = std::get_if<double>(&each);
     return number && 0 < *number && *number <= kMostDays;
   };
-  const bool areDays =
-      IsList(node)
-          ? std::ranges::all_of(text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)], isDay)
-      : IsComparison(node) ? MayBeDays(text, WithoutSign(text, *other)) || HasDays(text, *other)
-                           : Is(node, Opcode::Divide) && IsPeriod(text.SourceOf(*other));
-  return areDays ? std::optional(kDays) : std::nullopt;
+  return IsList(operation) &&
+         std::ranges::all_of(text.Parsed().tree.lists[static_cast<std::size_t>(operation.constant)], isDay);
 }
 
-// Notes that a value is in seconds, if it is a difference of times.
-void NoteDifference(const AnalyzedText& text, const Node& value, const auto& findUnit,
-                    std::vector<Note>& notes) {
-  const Node& difference = WithoutSign(text, value);
-  if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) return;
-  const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
-  const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
-  const std::optional<TimeUnit> unit =
-      text.IsWritten(from) && text.IsWritten(to) && haveTimes ? findUnit() : std::nullopt;
-  if (!unit) return;
-  notes.push_back({.sentence = U"Differences of times are in seconds. For " + Text(unit->name) +
-                               U", write: (" + Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) +
-                               U") / " + Text(unit->seconds)});
-}
-void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  if (!IsComparison(node) && !IsProduct(node) && !IsList(node)) return;
-  for (const auto& operands : BothOrders(node)) {
-    const Node *const value = operands.first, *const other = operands.second;
-    if (value)
-      NoteDifference(
-          text, *value, [&] { return MeantUnit(text, node, *value, other); }, notes);
-  }
-}
-// days = shipped - ordered, if the column has days
-void NoteStoredDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
+// shipped - ordered > 5 and days = shipped - ordered, if the column has days
+void NoteDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
+  const auto check = [&](const Node& value, const auto& isInDays) {
+    const Node& difference = WithoutSign(text, value);
+    if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) return;
+    const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
+    const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
+    if (!haveTimes || !text.IsWritten(from) || !text.IsWritten(to) || !isInDays()) return;
+    notes.push_back({.sentence = U"Differences of times are in seconds. For days, write: (" +
+                                 Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) +
+                                 U") / 86400"});
+  };
   for (const Statement& each : text.Statements()) {
-    const auto findUnit = [&] { return HasDays(text, *each.target) ? std::optional(kDays) : std::nullopt; };
-    if (each.kind == Statement::Assign) NoteDifference(text, *each.value, findUnit, notes);
+    if (each.kind == Statement::Assign) check(*each.value, [&] { return HasDays(text, *each.target); });
+  }
+  for (const Node& node : text.Nodes()) {
+    for (const auto& operands : BothOrders(node)) {
+      const Node *const value = operands.first, *const other = operands.second;
+      if (value) check(*value, [&] { return TakesDays(text, node, *value, other); });
+    }
   }
 }
 
@@ -355,12 +338,12 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
 std::vector<Note> ParsedText::FindNotes() const {
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
-  for (const auto find : {NoteSumsOfTimes, NoteStoredDifferences, NotePartsOfDays, NoteZones, NoteWholeDays,
+  for (const auto find : {NoteSumsOfTimes, NoteDifferences, NotePartsOfDays, NoteZones, NoteWholeDays,
                           NoteShares, NoteOrderOfTexts, NoteMixedVariables})
     find(*analysis, notes);
   for (const Node& node : analysis->Nodes()) {
-    for (const auto find : {NoteLeadingSpaces, NoteNamesInQuotes, NoteDifferences, NoteConverted,
-                            NoteTextsAmongNumbers, NoteRoundingErrors, NoteLeftOutTexts})
+    for (const auto find : {NoteLeadingSpaces, NoteNamesInQuotes, NoteConverted, NoteTextsAmongNumbers,
+                            NoteRoundingErrors, NoteLeftOutTexts})
       find(*analysis, node, notes);
   }
   return notes;
