@@ -194,39 +194,29 @@ bool MayBeInexact(const AnalyzedText& text, const Node& value) {
 // net <> units * price, which finds equal ones, and off = 0.1, which doesn't find 1 - 18 / 20
 void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   if (!IsComparison(node) && !IsList(node)) return;
-  const Text list = IsList(node) ? U" in " + Text(text.Spelling(node)) : Text();
-  bool mayDiffer = list.find(U'.') != Text::npos, isZero = false;
-  std::vector<Text> values;
+  const auto& [first, second, third] = node.arguments;
+  const std::size_t end = text.RangeOf(*first).end;
+  const Text rest = IsList(node) ? U" in " + Text(text.Spelling(node)) : Text(),
+             sign(second ? text.Written().substr(end, text.RangeOf(*second).begin - end) : TextView());
+  bool mayDiffer = rest.find(U'.') != Text::npos;
+  Text plain, rounded;
   std::vector<Correction> corrections;
-  for (const Node* const value : {node.arguments[0], node.arguments[1]}) {
+  for (const Node* const value : {first, second}) {
     if (!value) continue;
-    values.push_back(value->isText || value->isShared ? Text() : text.InClauses(*value));
-    if (values.back().empty() || text.HasDates(*value)) return;
-    if (text.IsConstant(*value)) {
-      const double number = text.SourceOf(*value).number;
-      isZero |= number == 0;
-      mayDiffer |= number != std::floor(number) && !IsOrder(node);
-      continue;
-    }
-    mayDiffer |= MayBeInexact(text, *value);
-    corrections.push_back(text.Replace(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
+    const Text each = value->isText || value->isShared ? Text() : text.InClauses(*value);
+    if (each.empty() || text.HasDates(*value)) return;
+    const double number = text.SourceOf(*value).number;
+    mayDiffer |=
+        text.IsConstant(*value) ? number != std::floor(number) && !IsOrder(node) : MayBeInexact(text, *value);
+    plain += (value == second ? sign : Text()) + each;
+    rounded += (value == second ? sign : Text()) + U"round(" + each + U", 1e-9)";
+    if (!text.IsConstant(*value))
+      corrections.push_back(text.Replace(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
   }
-  if (!mayDiffer || corrections.empty()) return;
-  const Text &first = values.front(), &second = values.back();
-  Text rows;
-  if (IsList(node)) {
-    rows = U"round(" + first + U", 1e-9)" + list + U" and not (" + first + list + U')';
-  } else {
-    const bool isMore = Is(node, Opcode::IsGreater, Opcode::IsLessOrEqual);
-    const Text difference = !IsOrder(node) ? U"abs(" + first + U" - " + second + U')'
-                            : isMore       ? first + U" - " + second
-                                           : second + U" - " + first;
-    rows = U"0 < " + difference + U" < 5e-10";
-    if (!isZero) rows += U" * min(1, abs(" + second + U")) and abs(" + second + U") > 1e-6";
-  }
-  notes.push_back({U"Some values differ only by rounding errors. To treat them as equal, write: " +
-                       text.WithAll(std::move(corrections)),
-                   rows});
+  if (mayDiffer && !corrections.empty())
+    notes.push_back({U"Some values differ only by rounding errors. To treat them as equal, write: " +
+                         text.WithAll(std::move(corrections)),
+                     U'(' + rounded + rest + U") ~= (" + plain + rest + U')'});
 }
 
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30, shipped > ordered + days
