@@ -78,19 +78,13 @@ void ExplainFailure(const AnalyzedText& text) {
   if (failure) CheckNewName(text, *failure);
 }
 
+void Check(const AnalyzedText& text) { text.Compiles() ? CheckAll(text) : ExplainFailure(text); }
+
 }  // namespace
 
 void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign) {
   if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
-  const AnalyzedText corrected(text, Corrected(text.Written(), foreign.corrections));
-  if (corrected.Compiles()) {
-    CheckAll(corrected);
-  } else {
-    CheckBareWords(corrected);
-    const auto next = FindForeignPhrase(corrected.Written(), text.Source().purpose != Purpose::Clause);
-    if (next && !next->corrections.empty())  // !is.na(price)
-      throw LikelyMistake(next->explanation, corrected.WithAll(next->corrections));
-  }
+  Check(AnalyzedText(text, Corrected(text.Written(), foreign.corrections)));
   const Text advice = text.WithAll(foreign.corrections);
   throw LikelyMistake(foreign.explanation,
                       foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);
@@ -124,7 +118,7 @@ bool ParsedText::UsesAutomatic(TextView variable) const {
 
 std::optional<Text> ParsedText::FindMistake() const {
   try {
-    analysis->Compiles() ? CheckAll(*analysis) : ExplainFailure(*analysis);
+    Check(*analysis);
   } catch (LikelyMistake& mistake) {
     return std::move(mistake.sentence);
   } catch (const CompileError&) {  // unterminated quotes or comments
