@@ -42,7 +42,7 @@ constexpr ForeignPhrase kPhrases[] = {
     {"in ?", U"index(#1, #0) > 0", kPart, "'"},
     {"is null", U"missing(#0)", kGap},
     {"is missing", U"missing(#0)", kGap},
-    {"like ?", U"", kPart},  // see MatchPattern
+    {"like '", U"", kPart},  // see MatchPattern
     {". str . contains ( ? )", U"index(#0, #1) > 0", kPart},
     {"contains ?", U"index(#0, #1) > 0", kPart},
     {"+ = ?", U"#0 = #0 + #1", kChange},
@@ -123,10 +123,11 @@ TextView ReadValue(TextView text, Lexer& lexer) {
 
 // like 'E%t' or 'E_st', but not 'unit_%', whose underscore is probably meant as such
 bool HasInnerWildcard(TextView pattern) {
-  if (!IsQuoted(pattern)) return false;
-  if (pattern[1] == U'_' || pattern.find(U'%') == pattern.npos) return pattern.find(U'_') != pattern.npos;
   constexpr TextView kOutside = U"'\"%";
-  return pattern.find(U'%', pattern.find_first_not_of(kOutside)) < pattern.find_last_not_of(kOutside);
+  const TextView inner = pattern.substr(0, pattern.find_last_not_of(kOutside) + 1);
+  return pattern.find(U'%') == pattern.npos
+             ? inner.find(U'_') != inner.npos
+             : inner.find(U'%', inner.find_first_not_of(kOutside)) != inner.npos;
 }
 
 // Replaces a value and the phrase behind it. The value begins at `begin` and ends with the current token.
@@ -234,17 +235,6 @@ std::optional<ForeignSyntax> FindSign(TextView text, const Token& before, const 
   return {{U"Enclose a block of statements in \"do;\" and \"end;\"."}};
 }
 
-// Returns a part of a text with the corrections applied.
-Text Corrected(TextView text, std::size_t at, std::size_t end, const std::vector<Correction>& corrections) {
-  Text correct;
-  for (const Correction& each : corrections) {
-    if (each.begin < at || each.end > end) continue;
-    correct.append(text.substr(at, each.begin - at)).append(each.text);
-    at = each.end;
-  }
-  return correct.append(text.substr(at, end - at));
-}
-
 }  // namespace
 
 TextView WithoutTypographicQuotes(TextView words) {
@@ -261,17 +251,15 @@ Text Fill(TextView calculation, TextView value) {
 
 Text MatchPattern(TextView value, TextView pattern, bool isNegated) {
   constexpr TextView kAny = U"%*";
-  const QJChar quote = pattern.front();
-  if (quote != U'\'' && quote != U'"') return Text(value) + (isNegated ? U" ~= " : U" = ") + Text(pattern);
-  const TextView inner = pattern.substr(1, pattern.size() - 2);
+  const TextView inner = WithoutQuotes(pattern);
   const std::size_t begin = std::min(inner.find_first_not_of(kAny), inner.size()),
                     end = std::max(inner.find_last_not_of(kAny) + 1, begin);
-  const Text part(inner.substr(begin, end - begin)), literal = quote + part + quote,
-                                                     index = U"index(" + Text(value) + U", " + literal + U')';
-  const TextView is = isNegated ? U" ~= " : U" = ";
-  if (begin > 0 && end < inner.size()) return index + (isNegated ? U" = 0" : U" > 0");
-  if (end < inner.size()) return index + Text(is) + U'1';
-  return (begin > 0 ? LastCharacters(value, part.size()) : Text(value)) + Text(is) + literal;
+  const Text part(inner.substr(begin, end - begin)), literal = pattern.front() + part + pattern.front(),
+                                                     index = U"index(" + Text(value) + U", " + literal + U')',
+                                                     is = isNegated ? U" ~= " : U" = ";
+  if (end == inner.size())
+    return (begin > 0 ? LastCharacters(value, part.size()) : Text(value)) + is + literal;
+  return index + (begin == 0 ? is + U'1' : isNegated ? U" = 0" : U" > 0");
 }
 
 Text LastCharacters(TextView value, std::size_t count) {
@@ -281,21 +269,23 @@ Text LastCharacters(TextView value, std::size_t count) {
 }
 
 Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
-  Text statements(text);  // without the texts in quotes
-  for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token& token = lexer.Current();
-    const std::size_t size = token.end - token.position;
-    if (token.kind != Token::Symbol) statements.replace(token.position, size, size, U'x');
+  std::size_t begin = 0, end = text.size();
+  for (Lexer lexer(text); lexer.Current().kind != Token::End && end == text.size(); lexer.Next()) {
+    if (lexer.Current().Is(";")) (lexer.Current().position < place ? begin : end) = lexer.Current().position;
   }
-  const std::size_t before = TextView(statements).substr(0, place).rfind(U';');
-  std::size_t at = before == text.npos ? 0 : before + 1;
-  at = std::min(text.find_first_not_of(U" \n", at), place);
-  const std::size_t end = std::min(statements.find(U';', place), text.size());
-  return Text(TrimRight(Corrected(text, at, end, corrections)));
+  begin = std::min(text.find_first_not_of(U"; \n", begin), place);
+  return Text(TrimRight(Corrected(text, corrections, begin, end)));
 }
 
-Text Corrected(TextView text, const std::vector<Correction>& corrections) {
-  return Corrected(text, 0, text.size(), corrections);
+Text Corrected(TextView text, const std::vector<Correction>& corrections, std::size_t begin,
+               std::size_t end) {
+  Text correct;
+  for (const Correction& each : corrections) {
+    if (each.begin < begin || each.end > end) continue;
+    correct.append(text.substr(begin, each.begin - begin)).append(each.text);
+    begin = each.end;
+  }
+  return correct.append(text.substr(begin, end - begin));
 }
 
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word) {
