@@ -41,15 +41,16 @@ void Enclose(const AnalyzedText& text, const SourceRange& all, std::vector<Corre
   corrections.push_back({all.end, all.end, U")"});
 }
 
-// An operand of `and` or `or` that isn't a condition.
-struct Incomplete {
-  const Node *node, *operand, *whole;  // `whole` has the `not` before the operand
-};
-
 // A comparison or other test that an incomplete operand lacks.
 struct Test {
   const Node *whole, *part;  // the operand stands for this part: the value, or the constant
   bool isNegative;           // <> or `not`
+};
+
+// An operand of `and` or `or` that isn't a condition.
+struct Incomplete {
+  const Node *node, *operand, *whole;  // `whole` has the `not` before the operand
+  std::optional<Test> test;
 };
 
 // The part of a test for which an operand can stand, which is of the same kind. Null if there is none.
@@ -114,22 +115,26 @@ std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
     if (!IsJoined(node)) continue;
     for (const Node* const whole : {node.arguments[0], node.arguments[1]}) {
       const Node& operand = whole->kind == Node::Not ? *whole->arguments[0] : *whole;
-      if (text.IsConstant(operand) || IsOtherColumn(text, node, *whole))
-        found.push_back({&node, &operand, whole});
+      if (!text.IsConstant(operand) && !IsOtherColumn(text, node, *whole)) continue;
+      const std::optional<Test> test = FindTest(text, operand);
+      // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
+      const bool isNeutral = operand.number == (node.kind == Node::And ? 1 : 0),
+                 isElement = test && whole == node.arguments[1] && text.ColumnOf(*test->whole->arguments[0]);
+      if (operand.kind != Node::Number || (test && (!isNeutral || isElement)))
+        found.push_back({&node, &operand, whole, test});
     }
   }
   return found;
 }
 
-Text WithAllCompleted(const AnalyzedText& text) {
+Text WithCompleted(const AnalyzedText& text, const std::vector<Incomplete>& operands) {
   std::vector<Correction> corrections;
   std::map<const Node*, SourceRange> joined;  // by `or`
-  for (const Incomplete& its : FindIncomplete(text)) {
-    const std::optional<Test> test = FindTest(text, *its.operand);
+  for (const auto& [node, operand, complete, test] : operands) {
     if (!test) continue;
     const SourceRange all = text.RangeOf(*test->whole), part = text.RangeOf(*test->part),
-                      whole = text.RangeOf(*its.whole),
-                      replaced = test->isNegative ? whole : text.RangeOf(*its.operand);
+                      whole = text.RangeOf(*complete),
+                      replaced = test->isNegative ? whole : text.RangeOf(*operand);
     const Token word =
         all.begin < whole.begin ? TokensAt(text, whole.begin).first : TokensAt(text, whole.end).second;
     if (IsOr(word)) {
@@ -138,25 +143,13 @@ Text WithAllCompleted(const AnalyzedText& text) {
     }
     corrections.push_back(
         {replaced.begin, replaced.end,
-         Part(text, all.begin, part.begin) + Text(text.Whole(*its.operand)) + Part(text, part.end, all.end)});
+         Part(text, all.begin, part.begin) + Text(text.Whole(*operand)) + Part(text, part.end, all.end)});
   }
   for (const auto& [test, range] : joined) Enclose(text, range, corrections);
   std::ranges::stable_sort(corrections, {}, &Correction::begin);
   // region <> 'a' or 'b', where nobody means region <> 'a' or region <> 'b'
   CheckOperators(AnalyzedText(text, Corrected(text.Written(), corrections)));
   return text.WithAll(std::move(corrections));
-}
-
-[[noreturn]] void Refuse(const AnalyzedText& text, const Incomplete& its) {
-  const auto& [first, second, third] = its.node->arguments;
-  Text advice;
-  if (FindTest(text, *its.operand)) {
-    advice = U" Write: " + WithAllCompleted(text);
-  } else if (!text.Clause() && its.node->kind == Node::Or && !IsTruth(*second)) {  // x = bonus or 0
-    advice = U" To replace missing values, write for example: if missing(" + Text(text.Whole(*first)) +
-             U") then ...";
-  }
-  throw LikelyMistake(text.Whole(*its.operand), U" isn't a condition.", advice);
 }
 
 // A condition such as age > 18, or not 18 >= age.
@@ -329,17 +322,18 @@ void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
 
 // region = 'East' or 'West'
 void CheckConditions(const AnalyzedText& text) {
-  for (const Incomplete& its : FindIncomplete(text)) {
-    // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
-    const Node& operand = *its.operand;
-    const bool isNeutral = operand.number == (its.node->kind == Node::And ? 1 : 0);
-    if (operand.kind == Node::Number) {
-      const std::optional<Test> test = FindTest(text, operand);
-      const bool isOfColumn = test && text.ColumnOf(*test->whole->arguments[0]);
-      if (!test || (isNeutral && !(its.node->arguments[1] == its.whole && isOfColumn))) continue;
-    }
-    Refuse(text, its);
+  const std::vector<Incomplete> found = FindIncomplete(text);
+  if (found.empty()) return;
+  const Incomplete& its = found.front();
+  Text advice;
+  if (its.test) {
+    advice = U" Write: " + WithCompleted(text, found);
+  } else if (!text.Clause() && its.node->kind == Node::Or &&
+             !IsTruth(*its.node->arguments[1])) {  // x = bonus or 0
+    advice = U" To replace missing values, write for example: if missing(" +
+             Text(text.Whole(*its.node->arguments[0])) + U") then ...";
   }
+  throw LikelyMistake(text.Whole(*its.operand), U" isn't a condition.", advice);
 }
 
 void CheckOperators(const AnalyzedText& text) {
