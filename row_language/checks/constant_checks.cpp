@@ -220,16 +220,13 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value) {
 void CheckSeparators(const AnalyzedText& text) {
   static const std::regex kNumber(R"(([1-9]\d{0,2})([,_]\d{3})+(?!\d)(\.\d+)?|\d+,\d+)");
   const TextView all = text.Written();
-  Text sentence;
-  std::vector<Correction> corrections;
   std::vector<std::size_t> open;  // the places behind open parentheses
   Token before;
   for (Lexer lexer(all); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
     const Token& token = lexer.Current();
     if (token.Is("(")) open.push_back(token.end);
     if (token.Is(")") && !open.empty()) open.pop_back();
-    if (token.kind != Token::Number || (!corrections.empty() && token.position < corrections.back().end))
-      continue;
+    if (token.kind != Token::Number) continue;
     const std::size_t end = all.find_first_not_of(U"0123456789,._", token.position);
     const std::string digits = ToUtf8(all.substr(token.position, end - token.position));
     std::smatch parts;
@@ -247,14 +244,9 @@ void CheckSeparators(const AnalyzedText& text) {
     std::ranges::replace(decimal, U',', U'.');
     if (hasGroups && !endsWithZeros && IsAmong(before, {"*", "/"}))
       throw LikelyMistake(written, U" may mean ", decimal, U" or ", plain, U". Write one of these.");
-    if (corrections.empty())
-      sentence = hasGroups ? U"Write numbers without separators" : U"Write decimals with a point";
-    corrections.push_back({token.position, token.position + written.size(), hasGroups ? plain : decimal});
+    RefuseForeign(text, {hasGroups ? U"Write numbers without separators: " : U"Write decimals with a point: ",
+                         {{token.position, token.position + written.size(), hasGroups ? plain : decimal}}});
   }
-  if (corrections.empty()) return;
-  if (AnalyzedText(text, Corrected(all, corrections)).Compiles())
-    RefuseForeign(text, {sentence + U": ", corrections});
-  throw LikelyMistake(sentence, U", such as ", corrections.front().text, U".");
 }
 
 std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {

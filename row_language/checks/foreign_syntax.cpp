@@ -222,15 +222,11 @@ std::optional<ForeignSyntax> FindSign(TextView text, const Token& before, const 
   if (sign.Is("%")) return {{U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."}};
   if (!opens) return {};
   const bool isElement = before.kind == Token::Name && !IsKeyword(before);  // of an array
-  const bool isName =
-      sign.Is("[") && text.substr(0, text.find(U']')).find_first_of(U"'\"=,", sign.end) == text.npos;
-  if (isName && !isElement) {
-    std::vector<Correction> names;
-    for (std::size_t begin = sign.position, end; (end = text.find(U']', begin)) != text.npos;
-         begin = std::min(text.find(U'[', end), text.size()))
-      names.push_back({begin, end + 1, U'\'' + Text(text.substr(begin + 1, end - begin - 1)) + U"'n"});
-    return {{U"Write column names without brackets: ", names}};
-  }
+  const std::size_t end = std::min(text.find(U']'), text.size());
+  const TextView name = text.substr(sign.end, end - sign.end);
+  if (sign.Is("[") && !isElement && name.find_first_of(U"'\"=,") == name.npos)
+    return {
+        {U"Write column names without brackets: ", {{sign.position, end + 1, U'\'' + Text(name) + U"'n"}}}};
   if (isElement || !hasStatements) return {};
   return {{U"Enclose a block of statements in \"do;\" and \"end;\"."}};
 }
