@@ -73,22 +73,6 @@ bool MayBeDays(const AnalyzedText& text, const Node& value) {
          });
 }
 
-// The number by which a value is multiplied, as 1440 in (end - start) * 24 * 60.
-double FactorOf(const AnalyzedText& text, const Node& value) {
-  const Node* whole = &value;
-  double factor = 1;
-  for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
-    const auto& [first, second, third] = node.arguments;
-    const bool isProduct = Is(node, Opcode::Multiply);
-    if (!IsProduct(node) || (first != whole && !(isProduct && second == whole))) continue;
-    const Node& other = first == whole ? *second : *first;
-    if (other.kind != Node::Number) break;
-    isProduct ? factor *= other.number : factor /= other.number;
-    whole = &node;
-  }
-  return factor;
-}
-
 // A value without its sign and decimals: the difference in late > 5 and ceil(late) > 5, where late = end -
 // start.
 const Node& WithoutSign(const AnalyzedText& text, const Node& value) {
@@ -106,13 +90,14 @@ bool HasDays(const AnalyzedText& text, const Node& value) {
          !text.HasRows(U"not missing(#) and (# > 31 or # ~= floor(#))", number);
 }
 
-// Whether an operation takes a difference of times for days: late > 5, late in (2 7), late / 7 and late * 24.
-bool TakesDays(const AnalyzedText& text, const Node& operation, const Node& difference, const Node* other) {
+// Whether an operation takes a difference of times for days: late > 5, late in (2 7), late / 7 and late * 24,
+// but not late * 24 / 86400.
+bool TakesDays(const AnalyzedText& text, const Node& operation, const Node* other) {
   if (IsComparison(operation)) return MayBeDays(text, WithoutSign(text, *other)) || HasDays(text, *other);
   if (Is(operation, Opcode::Divide)) return IsPeriod(text.SourceOf(*other));
   if (Is(operation, Opcode::Multiply)) {
-    const double factor = FactorOf(text, difference);
-    return factor == 24 || factor == 1440;
+    const auto isDay = [](const Node& each) { return each.kind == Node::Number && each.number == 86400; };
+    return (other->number == 24 || other->number == 1440) && std::ranges::none_of(text.Nodes(), isDay);
   }
   const auto isDay = [](const Constant& each) {
     const double* const number = std::get_if<double>(&each);
@@ -140,7 +125,7 @@ void NoteDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
   for (const Node& node : text.Nodes()) {
     for (const auto& operands : BothOrders(node)) {
       const Node *const value = operands.first, *const other = operands.second;
-      if (value) check(*value, [&] { return TakesDays(text, node, *value, other); });
+      if (value) check(*value, [&] { return TakesDays(text, node, other); });
     }
   }
 }
