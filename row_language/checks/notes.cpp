@@ -259,18 +259,15 @@ void NoteWholeDays(const AnalyzedText& text, std::vector<Note>& notes) {
 
 // start = day + minutes / 1440: such dates look like others, but aren't equal to them.
 void NotePartsOfDays(const AnalyzedText& text, std::vector<Note>& notes) {
-  for (const Statement& statement : text.Statements()) {
-    if (statement.kind != Statement::Assign) continue;
-    const Text value = text.InClauses(*statement.value);
-    bool hasDate = false, isDivided = false;
-    VisitOperands(*statement.value, [&](const Node& part) {
-      hasDate |= text.ColumnOf(part) && text.DatesOf(part) == DateKind::Dates;
-      isDivided |=
-          part.kind == Node::Number ? part.number != std::floor(part.number) : part.opcode == Opcode::Divide;
-      return IsSum(part);
-    });
-    if (value.empty() || !hasDate || !isDivided || text.DatesOf(*statement.value) != DateKind::Dates)
-      continue;
+  const auto isFraction = [](const Node& part) {
+    return part.opcode == Opcode::Divide ||
+           (part.kind == Node::Number && part.number != std::floor(part.number));
+  };
+  for (const Statement& each : text.Statements()) {
+    const bool mayBePart = each.kind == Statement::Assign && IsSum(*each.value) &&
+                           text.DatesOf(*each.value) == DateKind::Dates && HasPart(*each.value, isFraction);
+    const Text value = mayBePart ? text.InClauses(*each.value) : Text();
+    if (value.empty()) continue;
     notes.push_back(
         {U"Dates have no times, but some results aren't whole days. To leave out the times, write: floor" +
              value + U". To keep them in seconds, write: round(" + value + U" * 86400)",
