@@ -26,19 +26,23 @@ constexpr ForeignSign kSigns[] = {
 };
 
 // A phrase of other languages that follows a value, also with a `not` in it. In `words`, a question mark
-// stands for a value, and a quote for one that begins with a text literal. In `instead`, #0 is the value
-// before the phrase, and #1 and #2 are those in it.
+// stands for a value, a quote for one that begins with a text literal, and dots for a list. In
+// `instead`, #0 is the value before the phrase, and #1 and #2 are those in it.
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
   std::string_view name{};  // if the phrase only follows this name, or a quote for a text literal
 };
 constexpr TextView kGap = U"To test for missing values, write: ", kPart = U"To search in a text, write: ",
-                   kChange = U"Write the assignment as: ", kSpaces = U"To remove spaces, write: ";
+                   kList = U"Use parentheses for lists: ", kChange = U"Write the assignment as: ",
+                   kSpaces = U"To remove spaces, write: ";
 constexpr ForeignPhrase kPhrases[] = {
     {"between ( ? , ? )", U"#1 <= #0 <= #2", kSelectRange},
     {"between ? and ?", U"#1 <= #0 <= #2", kSelectRange},
     {"in ( ? : ? )", U"#1 <= #0 <= #2", kSelectRange},
+    {"in { ... }", U"#0 in (#1)", kList},
+    {"in [ ... ]", U"#0 in (#1)", kList},
+    {"% in % c ( ... )", U"#0 in (#1)", kList},
     {"in ?", U"index(#1, #0) > 0", kPart, "'"},
     {"is null", U"missing(#0)", kGap},
     {"is missing", U"missing(#0)", kGap},
@@ -147,6 +151,13 @@ std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lex
       if (value.empty()) return {};
       const bool isText = phrase.explanation == kPart && std::ranges::all_of(value, IsAsciiDigit);
       values.push_back(isText ? U"'" + Text(value) + U"'" : Text(value));  // contains 004
+    } else if (word == "...") {
+      const std::size_t from = lexer.Current().position;
+      while (!lexer.Current().Is(rest) && lexer.Current().kind != Token::End) lexer.Next();
+      const TextView list = text.substr(from, lexer.Current().position - from);
+      if (list.find_first_of(U"/'\"") != list.npos && list.find_first_of(U"'\"") == list.npos)
+        return {{U"Write lists in parentheses, texts in quotes, and numbers such as 0.02 instead of 2/100."}};
+      values.push_back(QuoteNames(list));
     } else {
       if (!lexer.Current().Is(word) && !(word == "." && lexer.Spelling() == U".")) return {};
       lexer.Next();
@@ -199,26 +210,9 @@ class ValueBegin {
   bool isJoined = false;               // whether the next token continues a calculation
 };
 
-// Replaces {'a', 'b'}, ['a', 'b'] and %in% c('a', 'b').
-ForeignSyntax ReplaceList(TextView text, std::size_t begin) {
-  const std::size_t open = text.find_first_of(U"([{", begin),
-                    end = std::min(text.find_first_of(U")]}", open), text.size() - 1);
-  const TextView list = text.substr(open + 1, end - open - 1);
-  // {East West} and {Los Angeles} may be one text or two.
-  const bool hasQuotes = list.find_first_of(U"'\"") != list.npos,
-             areWords =
-                 TrimRight(list).find(U' ') != list.npos && list.find_first_of(U",0123456789") == list.npos;
-  if (!hasQuotes && (areWords || list.find(U'/') != list.npos))
-    return {U"Write lists in parentheses, texts in quotes, and numbers such as 0.02 instead of 2/100."};
-  const TextView in = text[begin] == U'%' ? U"in (" : U"(";
-  return {U"Use parentheses for lists: ", {{begin, end + 1, Text(in) + QuoteNames(list) + U')'}}};
-}
-
 std::optional<ForeignSyntax> FindSign(TextView text, const Token& before, const Token& sign,
                                       bool hasStatements) {
   const bool opens = IsAmong(sign, {"{", "["});
-  if ((opens && before.Is("in")) || text.substr(sign.position).starts_with(U"%in% c("))
-    return ReplaceList(text, sign.position);
   if (sign.Is("%")) return {{U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."}};
   if (!opens) return {};
   const bool isElement = before.kind == Token::Name && !IsKeyword(before);  // of an array
