@@ -97,9 +97,8 @@ void CheckPattern(const AnalyzedText& text, const ComparedConstant& its) {
   const bool isPattern = pattern.size() > 1 &&
                          (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos);
   if (!isPattern || !text.LacksText(*its.value, its.written)) return;
-  const bool isNumber =
-      pattern.find_first_not_of(U"0123456789.,% ") == pattern.npos;  // 5% is a value beside 10%
-  const Text value = text.InClauses(*its.value);
+  const bool isNumber = pattern.find_first_not_of(U"0123456789.,% ") == pattern.npos;
+  const Text value = text.InClauses(*its.value);  // 5% is a value beside 10%
   if (isNumber &&
       (text.HasRows(U"index(#, '%') > 0", value) || !text.HasRows(MatchPattern(value, its.written, false))))
     return;
@@ -119,17 +118,15 @@ void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
   const Text value = !its.IsOrdered() && isNumber && its.value->isText ? text.InClauses(*its.value) : Text();
   const auto has = [&](const Text& code) { return text.HasRows(value + U" = " + InQuotes(code)); };
   if (value.empty() || has(Text(digits)) || !text.HasRows(value + U" + 0 = " + Text(digits))) return;
-  const Text number = Text(text.Whole(*its.value)) + U" + 0";
-  Text code = U'0' + Text(digits);
-  while (code.size() <= digits.size() + kMostZeros && !has(code)) code.insert(0, 1, U'0');
-  if (code.size() > digits.size() + kMostZeros) {
-    if (!its.isOnly) return;
-    throw LikelyMistake(
-        U"No text is ", InQuotes(digits), U". To compare numbers, write: ",
-        text.WithAll({text.Replace(*its.value, number), {its.place.begin, its.place.end, Text(digits)}}));
+  for (Text code = U'0' + Text(digits); code.size() <= digits.size() + kMostZeros; code.insert(0, 1, U'0')) {
+    if (has(code))
+      throw LikelyMistake(U"Codes in \"", text.Whole(text.SourceOf(*its.value)),
+                          U"\" have leading zeros. Write ", InQuotes(code), U" instead of ", digits, U".");
   }
-  throw LikelyMistake(U"Codes in \"", text.Whole(text.SourceOf(*its.value)), U"\" have leading zeros. Write ",
-                      InQuotes(code), U" instead of ", digits, U".");
+  if (its.isOnly)
+    throw LikelyMistake(U"No text is ", InQuotes(digits), U". To compare numbers, write: ",
+                        text.WithAll({text.Replace(*its.value, Text(text.Whole(*its.value)) + U" + 0"),
+                                      {its.place.begin, its.place.end, Text(digits)}}));
 }
 
 // rate in (1,7, 2,3), if the column has decimals

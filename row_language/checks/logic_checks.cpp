@@ -58,13 +58,11 @@ const Node* PartFor(const AnalyzedText& text, const Node& test, const Node& oper
   const std::size_t place = text.IsConstant(*test.arguments[0]) ? 1 : 0;
   const Node *const value = test.arguments[place], *const constant = test.arguments[1 - place];
   const Node* const part = text.IsConstant(operand) ? constant : value;
-  if (!part || part->isText != operand.isText || text.DatesOf(*part) != text.DatesOf(operand)) return nullptr;
+  if (!part || part->isText != operand.isText) return nullptr;
+  if (part != value || !constant || text.HasDates(*value)) return part;
   // A discount isn't compared with the limit of a price.
-  const bool isLimited = part == value && constant && !text.HasDates(*value);
-  return isLimited &&
-                 !text.HasRows(NameLiteral(*text.ColumnOf(operand)) + U" >= " + text.InClauses(*constant))
-             ? nullptr
-             : part;
+  const Text name = NameLiteral(*text.ColumnOf(operand));
+  return text.HasRows(name + U" >= " + text.InClauses(*constant)) ? part : nullptr;
 }
 
 // The nearest test, if possible before a constant, as in age = 15 or 30, but behind a column, as in a or b
@@ -72,8 +70,7 @@ const Node* PartFor(const AnalyzedText& text, const Node& test, const Node& oper
 std::optional<Test> FindTest(const AnalyzedText& text, const Node& operand) {
   const SourceRange place = text.RangeOf(operand);
   std::optional<Test> nearest;
-  std::pair<bool, std::size_t> least{true,
-                                     text.Written().size()};  // whether it is on the other side, distance
+  std::pair least{true, text.Written().size()};  // whether it is on the other side, and its distance
   VisitOperands(ConditionWith(text, operand), [&](const Node& node) {
     const Node* test = &node;
     bool isNegative = false;
