@@ -37,11 +37,10 @@ void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<N
     const bool isUsed = IsComparison(node) || Is(node, Opcode::Join);
     if (!isUsed || value->kind != Node::Text || !text.IsWritten(*value) || !text.IsNew()) continue;
     const TextView written = text.Spelling(*value), name = WithoutQuotes(written);
-    const bool isName = written.front() == U'"' && !name.ends_with(U' '),
-               hasBlank = name.find(U' ') != name.npos;
+    const bool isName = written.front() == U'"' && !name.ends_with(U' ');
+    const KnownColumn* const compared = other ? text.ColumnOf(*other) : nullptr;
     for (const KnownColumn& column : text.Source().columns) {
-      const KnownColumn* const compared = other ? text.ColumnOf(*other) : nullptr;
-      const bool mayBeIt = isName || (hasBlank && column.isText && compared);
+      const bool mayBeIt = isName || (column.isText && compared);
       if (!mayBeIt || &column == compared || FoldCase(column.name) != FoldCase(name)) continue;
       // Tables may have both: status = "open" beside a column called open.
       const Text others = other && IsComparison(node) ? text.InClauses(*other) : Text();
@@ -82,8 +81,9 @@ const Node& WithoutSign(const AnalyzedText& text, const Node& value) {
              : source;
 }
 
-// Whether a column only has small whole numbers.
-bool HasDays(const AnalyzedText& text, const Node& value) {
+// Whether a value that meets times seems to be in days, also if it is a column of small whole numbers.
+bool AreDays(const AnalyzedText& text, const Node& value) {
+  if (MayBeDays(text, WithoutSign(text, value))) return true;
   const KnownColumn* const column = text.ColumnOf(value);
   const Text number = column && !column->isText && !column->isDate ? NameLiteral(*column) : Text();
   return !number.empty() && text.HasRows(U"# > 0", number) &&
@@ -93,7 +93,7 @@ bool HasDays(const AnalyzedText& text, const Node& value) {
 // Whether an operation takes a difference of times for days: late > 5, late in (2 7), late / 7 and late * 24,
 // but not late * 24 / 86400.
 bool TakesDays(const AnalyzedText& text, const Node& operation, const Node* other) {
-  if (IsComparison(operation)) return MayBeDays(text, WithoutSign(text, *other)) || HasDays(text, *other);
+  if (IsComparison(operation)) return AreDays(text, *other);
   if (Is(operation, Opcode::Divide)) return IsPeriod(text.SourceOf(*other));
   if (Is(operation, Opcode::Multiply)) {
     const auto isDay = [](const Node& each) { return each.kind == Node::Number && each.number == 86400; };
@@ -120,7 +120,7 @@ void NoteDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
                                  U") / 86400"});
   };
   for (const Statement& each : text.Statements()) {
-    if (each.kind == Statement::Assign) check(*each.value, [&] { return HasDays(text, *each.target); });
+    if (each.kind == Statement::Assign) check(*each.value, [&] { return AreDays(text, *each.target); });
   }
   for (const Node& node : text.Nodes()) {
     for (const auto& operands : BothOrders(node)) {
@@ -215,7 +215,7 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
   for (const Node& node : text.Nodes()) {
     if (!IsSum(node)) continue;
     for (const auto& [time, number] : BothOrders(node)) {
-      if (!isTime(*time) || !(MayBeDays(text, text.SourceOf(*number)) || HasDays(text, *number))) continue;
+      if (!isTime(*time) || !AreDays(text, *number)) continue;
       const std::size_t end = text.RangeOf(*number).end;
       days.push_back({end, end, U" * 86400"});
     }
