@@ -110,19 +110,23 @@ Text QuoteNames(TextView list) {
   return quoted.append(list.substr(done));
 }
 
-// Reads a value with its calculations and calls, such as -2 * price or upper(city). Empty if there is none.
+// Reads a value with its calculations and calls, such as -2 * price or upper(city), and advances to the token
+// behind it. Empty if there is none.
 TextView ReadValue(TextView text, Lexer& lexer) {
   const std::size_t from = lexer.Current().position;
+  Lexer next = lexer;
   bool isIncomplete = true;
-  for (int depth = 0; lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token& token = lexer.Current();
-    const bool opens = token.Is("("), joins = IsArithmetic(token),
+  for (int depth = 0; next.Current().kind != Token::End;) {
+    const Token token = next.Current();
+    const bool opens = IsAmong(token, {"(", "[", "{"}), joins = IsArithmetic(token),
                isOperand = isIncomplete && token.kind != Token::Symbol;
     if (depth == 0 && !opens && !joins && !isOperand) break;
-    depth += opens - token.Is(")");
+    depth += opens - IsAmong(token, {")", "]", "}"});
     isIncomplete = opens || joins;
+    next.Next();
+    if (depth == 0 && !isIncomplete) lexer = next;
   }
-  return isIncomplete ? TextView() : text.substr(from, lexer.Passed() - from);
+  return text.substr(from, std::max(lexer.Passed(), from) - from);
 }
 
 // like 'E%t' or 'E_st', but not 'unit_%', whose underscore is probably meant as such
@@ -134,13 +138,11 @@ bool HasInnerWildcard(TextView pattern) {
              : inner.find(U'%', inner.find_first_not_of(kOutside)) != inner.npos;
 }
 
-// Replaces a value and the phrase behind it. The value begins at `begin` and ends with the current token.
+// Replaces a value that begins at `begin`, and the phrase behind it, which begins with the current token.
 std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lexer lexer,
                                            const ForeignPhrase& phrase) {
-  std::vector<Text> values{Text(text.substr(begin, lexer.Current().end - begin))};
-  if (values.front().find(U'\n') != Text::npos) return {};  // only the last line is shown
+  std::vector<Text> values{Text(text.substr(begin, lexer.Passed() - begin))};
   bool isNegated = false;
-  lexer.Next();
   for (std::string_view rest = phrase.words; !rest.empty();) {
     const std::string_view word = rest.substr(0, rest.find(' '));
     rest.remove_prefix(std::min(word.size() + 1, rest.size()));
@@ -178,37 +180,21 @@ std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lex
   return {{Text(phrase.explanation), {{begin, lexer.Passed(), instead}}}};
 }
 
-std::optional<ForeignSyntax> FindPhrase(TextView text, std::size_t begin, const Lexer& last) {
-  if (IsKeyword(last.Current())) return {};
+// Replaces a phrase behind the value or name that begins with the current token.
+std::optional<ForeignSyntax> FindPhrase(TextView text, const Lexer& first) {
+  const Token& token = first.Current();
+  Lexer name = first, value = first;
+  name.Next();
+  if (IsKeyword(token) || ReadValue(text, value).empty()) return {};
   for (const ForeignPhrase& phrase : kPhrases) {
-    const bool isText = last.Current().kind == Token::TextLiteral, isCall = !phrase.name.empty();
-    if (isCall && !(phrase.name == "'" ? isText : last.Current().Is(phrase.name))) continue;
+    const bool isText = token.kind == Token::TextLiteral, isCall = !phrase.name.empty();
+    if (isCall && !(phrase.name == "'" ? isText : token.Is(phrase.name))) continue;
     const std::optional<ForeignSyntax> found =
-        ReplacePhrase(text, isCall ? last.Current().position : begin, last, phrase);
+        ReplacePhrase(text, token.position, isCall ? name : value, phrase);
     if (found) return found;
   }
   return {};
 }
-
-// Tells where the value begins that ends with a token: `price` in price * units between 5 and 9.
-class ValueBegin {
- public:
-  std::size_t Pass(const Token& token) {
-    const bool opens = IsAmong(token, {"(", "[", "{"}), closes = IsAmong(token, {")", "]", "}"});
-    if (closes && begins.size() > 1) begins.pop_back();
-    if (isNext || (token.kind != Token::Symbol && !isJoined)) begins.back() = token.position;
-    const std::size_t begin = begins.back();
-    if (opens) begins.push_back(token.end);
-    isJoined = IsArithmetic(token);
-    isNext = opens || IsKeyword(token) || (token.kind == Token::Symbol && !closes && !isJoined);
-    return begin;
-  }
-
- private:
-  std::vector<std::size_t> begins{0};  // in each of the open parentheses
-  bool isNext = true;                  // whether the next token begins a value
-  bool isJoined = false;               // whether the next token continues a calculation
-};
 
 std::optional<ForeignSyntax> FindSign(TextView text, const Token& before, const Token& sign,
                                       bool hasStatements) {
@@ -310,13 +296,9 @@ std::optional<ForeignSyntax> FindForeignOperators(TextView text, bool joinsCondi
 
 std::optional<ForeignSyntax> FindForeignPhrase(TextView text, bool hasStatements) {
   Token before;
-  ValueBegin values;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
-    const Token& token = lexer.Current();
-    const std::size_t begin = values.Pass(token);
-    const bool isEnd = token.kind != Token::Symbol || IsAmong(token, {")", "]", "}"});
-    const std::optional<ForeignSyntax> found =
-        isEnd ? FindPhrase(text, begin, lexer) : FindSign(text, before, token, hasStatements);
+    std::optional<ForeignSyntax> found = FindPhrase(text, lexer);
+    if (!found) found = FindSign(text, before, lexer.Current(), hasStatements);
     if (found) return found;
   }
   return {};
