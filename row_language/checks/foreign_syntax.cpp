@@ -157,7 +157,7 @@ std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lex
       const std::size_t from = lexer.Current().position;
       while (!lexer.Current().Is(rest) && lexer.Current().kind != Token::End) lexer.Next();
       const TextView list = text.substr(from, lexer.Current().position - from);
-      if (list.find_first_of(U"/'\"") != list.npos && list.find_first_of(U"'\"") == list.npos)
+      if (list.find(U'/') != list.npos && list.find_first_of(U"'\"") == list.npos)
         return {{U"Write lists in parentheses, texts in quotes, and numbers such as 0.02 instead of 2/100."}};
       values.push_back(QuoteNames(list));
     } else {
@@ -202,7 +202,7 @@ std::optional<ForeignSyntax> FindSign(TextView text, const Token& before, const 
   if (sign.Is("%")) return {{U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."}};
   if (!opens) return {};
   const bool isElement = before.kind == Token::Name && !IsKeyword(before);  // of an array
-  const std::size_t end = std::min(text.find(U']'), text.size());
+  const std::size_t end = std::min(text.find(U']', sign.end), text.size());
   const TextView name = text.substr(sign.end, end - sign.end);
   if (sign.Is("[") && !isElement && name.find_first_of(U"'\"=,") == name.npos)
     return {
