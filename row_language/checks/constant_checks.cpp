@@ -21,13 +21,6 @@ bool MayBeResult(const AnalyzedText& text, const ComparedConstant& its) {
       value, Fill(its.IsOrdered() ? isLike : isLike + U" and " + result + U" = floor" + result, value));
 }
 
-// Whether a constant is a range, also 5-2000 if no date is meant.
-bool IsRange(const AnalyzedText& text, const ComparedConstant& its, const WrittenConstant& constant) {
-  if (its.value->isText || text.HasDates(*its.value)) return constant.kind == Kind::Range;
-  const bool isUnclear = constant.from == U"0" && !constant.isCalculated && !its.IsInList();  // 0 - 5
-  return !constant.from.empty() && !(isUnclear && MayBeResult(text, its));
-}
-
 // age = 18-64, month(when) in (1-3)
 void CheckRange(const AnalyzedText& text, const ComparedConstant& its, const WrittenConstant& constant) {
   const bool isDate = text.HasDates(*its.value);
@@ -143,7 +136,8 @@ void CheckCommas(const AnalyzedText& text, const ComparedConstant& its) {
 
 void Check(const AnalyzedText& text, const ComparedConstant& its) {
   const WrittenConstant constant = ReadConstant(its.written);
-  const bool isRange = IsRange(text, its, constant);
+  // Also 5-2000, but not 0 - 5 if the column has -5.
+  const bool isRange = !constant.from.empty() && !(constant.from == U"0" && MayBeResult(text, its));
   // Which the parser reads as two elements, such as 250 and -1.
   if (its.IsInList() &&
       ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
