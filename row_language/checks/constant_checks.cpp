@@ -25,11 +25,8 @@ bool MayBeResult(const AnalyzedText& text, const ComparedConstant& its) {
 void CheckRange(const AnalyzedText& text, const ComparedConstant& its, const WrittenConstant& constant) {
   const bool isDate = text.HasDates(*its.value);
   const auto limit = [&](const Text& written) {
-    if (!isDate) return written;
-    const Text date(WithoutQuotes(written));
-    CheckDate(text, ToUtf8(date));
-    if (LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0))) RefuseDate(its.written);
-    return InQuotes(date);
+    if (isDate) CheckDate(text, ToUtf8(WithoutQuotes(written)));
+    return isDate ? InQuotes(WithoutQuotes(written)) : written;
   };
   const Text range =
       limit(constant.from) + U" <= " + Text(text.Whole(*its.value)) + U" <= " + limit(constant.to);
@@ -56,11 +53,10 @@ bool HasLargeAmounts(const AnalyzedText& text, const Node& value) {
   bool areLarge = false;
   VisitOperands(text.SourceOf(value), [&](const Node& each) {
     if (IsSum(each) || Is(each, Opcode::Negate, Opcode::Absolute)) return true;
-    const bool isAmount = !each.isText && !text.HasDates(each) && !text.IsConstant(each);
     const KnownColumn* const column = text.ColumnOf(each);
     const Text amount = column ? NameLiteral(*column) : text.InClauses(each);
     const auto has = [&](TextView rows) { return text.HasRows(rows, amount); };
-    areLarge |= isAmount && !amount.empty() && has(U"abs(#) >= 1000") &&
+    areLarge |= !text.IsConstant(each) && !amount.empty() && has(U"abs(#) >= 1000") &&
                 (!column || !has(U"# ~= round(#, 0.01)") || has(U"# ~= round(#, 0.001)"));
     return false;
   });
