@@ -1,9 +1,7 @@
 // Finds constants that the parser reads as something else than people mean: as a calculation, such as 18-64
 // and 2024-03, or as a text that no row has, such as 'Ea%'.
 #include <algorithm>
-#include <optional>
 #include <regex>
-#include <utility>
 
 #include "host/api/formats.h"
 #include "row_language/checks/checks.h"

@@ -388,36 +388,39 @@ namespace {
 
 using namespace programs;
 
-// The truth of a condition that doesn't depend on columns, such as 1 = 1, or that compares a value with
-// itself.
-std::optional<bool> TruthOf(const AnalyzedText& text, const Node& condition) {
-  const auto& [first, second, third] = condition.arguments;
-  if (condition.kind == Node::Not) {
-    const std::optional<bool> truth = TruthOf(text, *first);
-    return truth ? std::optional(!*truth) : std::nullopt;
-  }
-  if (IsJoined(condition)) {
-    const bool decisive = condition.kind == Node::Or;
-    const std::optional<bool> left = TruthOf(text, *first), right = TruthOf(text, *second);
-    return left == decisive || right == decisive ? std::optional(decisive)
-           : left && right                       ? left
-                                                 : std::nullopt;
-  }
-  const bool isPair = IsComparison(condition) && !first->isShared && !second->isShared,
+// The truth of a condition without columns, such as 1 = 1, or that compares a value with itself.
+std::optional<bool> TruthOfPart(const AnalyzedText& text, const Node& part) {
+  const auto& [first, second, third] = part.arguments;
+  const bool isPair = IsComparison(part) && !first->isShared && !second->isShared,
              isSame = isPair && (first->symbol ? first->symbol == second->symbol
                                                : text.Whole(*first) == text.Whole(*second));
-  if (isSame) return AcceptedOrders(condition, 0)[1];
-  if (HasVariable(condition)) return {};
-  return Evaluate(text, IsList(condition)
-                            ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(condition))
-                            : Text(text.Whole(condition)));
+  if (isSame) return AcceptedOrders(part, 0)[1];
+  if (HasVariable(part)) return {};
+  return Evaluate(text, IsList(part) ? Text(text.Whole(*first)) + U" in " + Text(text.Spelling(part))
+                                     : Text(text.Whole(part)));
 }
 
 }  // namespace
 
 std::optional<bool> ParsedText::FindFixedTruth() const {
-  if (!analysis->Clause() || !analysis->Compiles()) return {};
-  return TruthOf(*analysis, *analysis->Clause());
+  const Node* const clause = analysis->Clause();
+  if (!clause || !analysis->Compiles()) return {};
+  std::map<const Node*, std::optional<bool>> truths;
+  for (const Node& node : analysis->Nodes()) {  // arguments first
+    const auto of = [&](std::size_t i) { return truths.at(node.arguments[i]); };
+    std::optional<bool>& truth = truths[&node];
+    const bool decisive = node.kind == Node::Or;
+    if (node.kind == Node::Not) {
+      if (of(0)) truth = !*of(0);
+    } else if (!IsJoined(node)) {
+      truth = TruthOfPart(*analysis, node);
+    } else if (of(0) == decisive || of(1) == decisive) {
+      truth = decisive;
+    } else if (of(0) && of(1)) {
+      truth = !decisive;
+    }
+  }
+  return truths.at(clause);
 }
 
 }  // namespace zolt

@@ -84,7 +84,10 @@ void Check(const AnalyzedText& text) { text.Compiles() ? CheckAll(text) : Explai
 
 void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign) {
   if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
-  Check(AnalyzedText(text, Corrected(text.Written(), foreign.corrections)));
+  // Programs write long texts, which would be read again for each of their mistakes.
+  constexpr std::size_t kLongest = 2000;
+  if (text.Written().size() <= kLongest)
+    Check(AnalyzedText(text, Corrected(text.Written(), foreign.corrections)));
   const Text advice = text.WithAll(foreign.corrections);
   throw LikelyMistake(foreign.explanation,
                       foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);

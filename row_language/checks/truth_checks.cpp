@@ -4,7 +4,6 @@
 #include <tuple>
 
 #include "host/api/formats.h"
-#include "host/api/missing.h"
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {
