@@ -218,7 +218,7 @@ void CheckSeparators(const AnalyzedText& text) {
     if (!std::regex_search(digits, parts, kNumber, std::regex_constants::match_continuous)) continue;
     const Text written = FromAscii(parts.str());
     const bool hasGroups = parts[1].matched, endsWithZeros = written.ends_with(U"000");
-    if (!open.empty()) {
+    if (!open.empty() && written.find(U'_') == written.npos) {
       const TextView values = all.substr(open.back(), all.find(U')', token.end) - open.back());
       const bool haveBlanks = TrimRight(values).find(U' ', 1) != values.npos,
                  areTwo = parts.length(1) == 3 && written[4] != U'0';  // 100,200
