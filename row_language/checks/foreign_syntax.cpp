@@ -9,20 +9,19 @@
 namespace zolt::programs {
 namespace {
 
-// An operator of other languages that consists of one token or two adjacent ones.
+// An operator of other languages, which the lexer may read as two.
 struct ForeignSign {
-  std::string_view first, second;
-  TextView instead, explanation;
+  TextView sign, instead, explanation;
 };
 constexpr ForeignSign kSigns[] = {
-    {"=", "=", U"=", U"Use \"=\" for equality: "},
-    {"!", "=", U"~=", U"Use \"~=\" or \"<>\" for inequality: "},
-    {"&", "&", U"and", U"Use \"and\": "},
-    {"=", ">", U">=", U"Use \">=\": "},
-    {"=", "<", U"<=", U"Use \"<=\": "},
-    {"!", "", U"not ", U"Use \"not\": "},
-    {"^", "", U"**", U"Use \"**\" for powers: "},
-    {"||", "", U"or", U"\"||\" concatenates texts. Use \"or\": "},
+    {U"==", U"=", U"Use \"=\" for equality: "},
+    {U"!=", U"~=", U"Use \"~=\" or \"<>\" for inequality: "},
+    {U"&&", U"and", U"Use \"and\": "},
+    {U"=>", U">=", U"Use \">=\": "},
+    {U"=<", U"<=", U"Use \"<=\": "},
+    {U"!", U"not ", U"Use \"not\": "},
+    {U"^", U"**", U"Use \"**\" for powers: "},
+    {U"||", U"or", U"\"||\" concatenates texts. Use \"or\": "},
 };
 
 // A phrase of other languages that follows a value, also with a `not` in it. In `words`, a question mark
@@ -277,21 +276,22 @@ bool IsAmong(const Token& token, std::initializer_list<std::string_view> words) 
 bool IsKeyword(const Token& token) { return IsAmong(token, {"and", "or", "not", "if", "then", "else"}); }
 
 std::optional<ForeignSyntax> FindForeignOperators(TextView text, bool joinsConditions) {
-  ForeignSyntax found;
+  ForeignSyntax foreign;
   bool isForeign = joinsConditions;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token token = lexer.Current(), next = lexer.Peek();
-    const auto* const sign = std::ranges::find_if(kSigns, [&](const ForeignSign& each) {
-      const bool isWhole = each.second.empty() || (next.Is(each.second) && next.position == token.end);
-      return token.Is(each.first) && isWhole;
+    const Token token = lexer.Current();
+    const auto* const found = std::ranges::find_if(kSigns, [&](const ForeignSign& each) {
+      const bool isWhole = token.end <= token.position + each.sign.size();
+      return isWhole && text.substr(token.position).starts_with(each.sign);
     });
-    if (sign == std::end(kSigns)) continue;
+    if (found == std::end(kSigns)) continue;
+    const std::size_t end = token.position + found->sign.size();
+    if (token.end < end) lexer.Next();
     isForeign |= !token.Is("||");
-    if (found.explanation.empty()) found.explanation = sign->explanation;
-    if (!sign->second.empty()) lexer.Next();
-    found.corrections.push_back(Replace(text, token.position, lexer.Current().end, sign->instead));
+    if (foreign.explanation.empty()) foreign.explanation = found->explanation;
+    foreign.corrections.push_back(Replace(text, token.position, end, found->instead));
   }
-  return isForeign ? std::optional(found) : std::nullopt;
+  return isForeign ? std::optional(foreign) : std::nullopt;
 }
 
 std::optional<ForeignSyntax> FindForeignPhrase(TextView text, bool hasStatements) {

@@ -317,6 +317,9 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
        "12-2 may be a date, a range or a calculation. Write dates as '2005-01-31', and calculations with "
        "blanks around their signs."},
       {U"price in (1,000)", "Write numbers without separators: price in (1000)"},
+      {U"price in (1_250)", "Write numbers without separators: price in (1250)"},
+      {U"price = 1,250.00 or price = 2,500", "without separators: price = 1250.00 or price = 2500"},
+      {U"price = 1,250 or 2,500", "2500 isn't a condition. Write: price = 1250 or price = 2500"},
       {U"price in (1,7, 2,3)",
        "1,7 may be one value or two. Write decimals with a point, and blanks between values."},
       {U"price >= 18 <= 64", "18 is compared with 64. To select a range, write for example: 18 <= age <= 64"},
