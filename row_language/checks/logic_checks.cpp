@@ -178,13 +178,10 @@ std::optional<bool> Evaluate(const AnalyzedText& text, const Text& condition) {
 // numbers, which only have the order of their characters if they are equally long.
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
   const Node &a = text.SourceOf(*first.constant), &b = text.SourceOf(*second.constant);
-  const auto numberOf = [&](const Node& node) -> std::optional<double> {  // '9:30 AM', '250' or '2024-3-5'
-    const Text written = text.Source().encoding.Decode(node.text);
-    const std::optional<WrittenTime> time = ReadTime(written);
+  const auto numberOf = [&](const Node& node) -> std::optional<double> {  // '9:30 AM', or '250' for a number
+    const std::optional<WrittenTime> time = ReadTime(text.Source().encoding.Decode(node.text));
     if (time && !time->IsNumber()) return time->seconds;
-    if (first.value->isText) return {};
-    const std::optional<std::int32_t> day = ReadDay(written);
-    return day ? std::optional<double>(*day) : TextToNumber(node.text);
+    return first.value->isText ? std::nullopt : TextToNumber(node.text);
   };
   if (a.kind == Node::Text && b.kind == Node::Text) {
     const std::optional<double> x = numberOf(a), y = numberOf(b);

@@ -214,8 +214,9 @@ void CheckTruths(const AnalyzedText& text) {
       std::ranges::any_of(nodes, [&](const Node& node) { return FindsMissing(text, node); });
   for (const Node& node : nodes) {
     if (IsJoined(node) || node.kind == Node::Not) {
-      CheckCondition(text, *node.arguments[0]);
-      if (node.arguments[1]) CheckCondition(text, *node.arguments[1]);
+      for (const Node* const each : node.arguments) {
+        if (each) CheckCondition(text, *each);
+      }
     } else if (IsComparison(node)) {
       for (const auto& [flag, other] : BothOrders(node)) CheckTruth(text, *flag, *other, IsOrder(node));
     } else if (node.kind == Node::Operation && !IsList(node) && TextVariant(node.opcode) == node.opcode &&
