@@ -17,8 +17,10 @@ struct LikelyMistake {
   Text sentence;
 };
 
-// mistakes.cpp: proposes what to write instead of syntax of another language, or explains another mistake of
-// the corrected text, whose advice contains these corrections
+// mistakes.cpp: explains other mistakes of the corrected text, so that their advice contains these
+// corrections, too. Returns whether it compiles.
+bool CheckCorrected(const AnalyzedText& text, const std::vector<Correction>& corrections);
+// Proposes what to write instead of syntax of another language, or explains another mistake.
 [[noreturn]] void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign);
 
 // name_checks.cpp: unknown names, and names with missing or needless quotes

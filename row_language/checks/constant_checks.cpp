@@ -229,8 +229,10 @@ void CheckSeparators(const AnalyzedText& text) {
     std::ranges::replace(decimal, U',', U'.');
     if (hasGroups && !endsWithZeros && IsAmong(before, {"*", "/"}))
       throw LikelyMistake(written, U" may mean ", decimal, U" or ", plain, U". Write one of these.");
-    RefuseForeign(text, {hasGroups ? U"Write numbers without separators: " : U"Write decimals with a point: ",
-                         {{token.position, token.position + written.size(), hasGroups ? plain : decimal}}});
+    const Correction number{token.position, token.position + written.size(), hasGroups ? plain : decimal};
+    const bool isComplete = CheckCorrected(text, {number});  // unlike $1,250
+    throw LikelyMistake(hasGroups ? U"Write numbers without separators" : U"Write decimals with a point",
+                        isComplete ? U": " + text.With(number) : U", such as " + number.text + U'.');
   }
 }
 

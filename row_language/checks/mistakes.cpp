@@ -82,12 +82,16 @@ void Check(const AnalyzedText& text) { text.Compiles() ? CheckAll(text) : Explai
 
 }  // namespace
 
+bool CheckCorrected(const AnalyzedText& text, const std::vector<Correction>& corrections) {
+  const AnalyzedText corrected(text, Corrected(text.Written(), corrections));
+  constexpr std::size_t kLongest = 2000;  // longer texts have been generated, maybe with hundreds of mistakes
+  if (text.Written().size() <= kLongest) Check(corrected);
+  return corrected.Compiles();
+}
+
 void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign) {
   if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
-  // Programs write long texts, which would be read again for each of their mistakes.
-  constexpr std::size_t kLongest = 2000;
-  if (text.Written().size() <= kLongest)
-    Check(AnalyzedText(text, Corrected(text.Written(), foreign.corrections)));
+  CheckCorrected(text, foreign.corrections);
   const Text advice = text.WithAll(foreign.corrections);
   throw LikelyMistake(foreign.explanation,
                       foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);
