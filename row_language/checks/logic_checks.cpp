@@ -101,7 +101,7 @@ bool IsOtherColumn(const AnalyzedText& text, const Node& node, const Node& opera
   };
   const auto isOther = [](const Node& part) { return part.kind == Node::Operation || IsLiteral(part); };
   const bool mayAsk =
-      node.kind == Node::And || text.Clause() || std::ranges::any_of(text.Statements(), isCondition);
+      node.kind == Node::And || &all == text.Clause() || std::ranges::any_of(text.Statements(), isCondition);
   return operand.kind == Node::Variable && !(mayAsk && !HasPart(all, isOther)) &&
          text.HasOtherNumbers(operand);
 }
