@@ -231,10 +231,7 @@ void NoteShares(const AnalyzedText& text, std::vector<Note>& notes) {
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
     const double percent = text.SourceOf(its.IsInList() ? *its.value : its.Constant()).number;
     const bool mayBePercent = ifLess && 1 < percent && percent <= 100 && percent == std::floor(percent);
-    const Text value =
-        mayBePercent && text.ColumnOf(*its.value) && !its.value->isText && !text.HasDates(*its.value)
-            ? text.InClauses(*its.value)
-            : Text();
+    const Text value = mayBePercent && text.ColumnOf(*its.value) ? text.InClauses(*its.value) : Text();
     if (value.empty()) continue;
     notes.push_back({.sentence = U"All values of " + Text(text.Whole(*its.value)) +
                                  U" are between 0 and 1. If they are percentages, write " +
