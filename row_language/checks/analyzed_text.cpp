@@ -142,6 +142,12 @@ void AnalyzedText::FindSources() {
     std::ranges::for_each(program.statements, add);
     break;
   }
+  const auto isChanged = [&](const Node& part) {  // since a variable got this value
+    const auto origin = sources.find(&part);
+    if (origin == sources.end()) return part.symbol && changed.contains(part.symbol);
+    const AssignedValue* const now = known.Of(part.symbol);
+    return !now || !(*now == *origin->second);
+  };
   auto node = program.tree.nodes.begin();
   for (std::size_t i = 0; i <= count; ++i) {
     const Statement* const statement = i < count ? &program.statements[i] : nullptr;
@@ -150,6 +156,7 @@ void AnalyzedText::FindSources() {
       const bool isTarget = statement && statement->target == &*node;
       const AssignedValue* const value = isTarget ? nullptr : known.Of(node->symbol);
       if (value) sources.emplace(&*node, value);
+      if (value && HasPart(*value->value, isChanged)) outdated.insert(&*node);
       if (!isTarget) Classify(*node, changed);
     }
     if (statement) add(*statement);
@@ -212,14 +219,7 @@ const Node& AnalyzedText::SourceOf(const Node& node) const {
 }
 
 const Node& AnalyzedText::SourceThere(const Node& node) const {
-  const auto isChanged = [&](const Node& part) {
-    if (columns.contains(part.symbol)) return part.symbol->isAssigned;
-    return sources.contains(&part) && std::ranges::count_if(program.statements, [&](const Statement& each) {
-                                        return each.target && each.target->symbol == part.symbol;
-                                      }) > 1;
-  };
-  const Node& value = SourceOf(node);
-  return HasPart(value, isChanged) ? node : value;
+  return outdated.contains(&node) ? node : SourceOf(node);
 }
 
 const Node* AnalyzedText::TextLiteral(const Node& node) const {
@@ -335,8 +335,11 @@ Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {
   };
   corrections.erase(std::unique(corrections.begin(), corrections.end(), isSame), corrections.end());
   const std::size_t begin = corrections.front().begin, end = corrections.back().begin;
-  const bool areApart = Written().substr(begin, end - begin).find(U';') != TextView::npos;
-  return areApart ? Corrected(Written(), corrections) : ApplyCorrections(Written(), begin, corrections);
+  constexpr std::size_t kShort = 300;
+  const bool areApart = Written().substr(begin, end - begin).find(U';') != TextView::npos,
+             isShort = Written().size() <= kShort && Written().find(U'\n') == TextView::npos;
+  return areApart || isShort ? Corrected(Written(), corrections)
+                             : ApplyCorrections(Written(), begin, corrections);
 }
 
 std::vector<std::size_t> PlacesOfLabels(const Program& program) {

@@ -100,7 +100,7 @@ class AnalyzedText {
   SourceRange RangeOf(const Node& value) const;
   TextView Whole(const Node& value) const;                           // without parentheses around it
   Correction Replace(const Node& value, const Text& instead) const;  // in its parentheses
-  // The line or statement of the correction with it, ready to be copied.
+  // The text with the correction, ready to be copied. Of long texts, only the line or statement.
   Text With(const Correction& correction) const;
   // The same for several corrections in any order. Returns the whole text if they are in different lines or
   // statements.
@@ -121,8 +121,9 @@ class AnalyzedText {
   std::map<const Symbol*, const KnownColumn*> columns;
   std::deque<AssignedValue> values;
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
-  std::unordered_set<const Node*> constant;                       // literals and calculations with them
-  std::unordered_set<const Node*> fixed;  // values that only depend on columns as they are in the table
+  std::unordered_set<const Node*> outdated;  // variables whose sources have other values by now
+  std::unordered_set<const Node*> constant;  // literals and calculations with them
+  std::unordered_set<const Node*> fixed;     // values that only depend on columns as they are in the table
   NodeUnits units;
   mutable std::map<const KnownColumn*, TextValues> texts;
   mutable std::map<Text, bool> rowsOfClauses;  // whether the table has such rows

@@ -26,6 +26,7 @@ bool CheckCorrected(const AnalyzedText& text, const std::vector<Correction>& cor
 // name_checks.cpp: unknown names, and names with missing or needless quotes
 void CheckBareName(const AnalyzedText& text, std::size_t place);
 void CheckBareWords(const AnalyzedText& text);
+void CheckWhere(const AnalyzedText& text);
 void CheckNewName(const AnalyzedText& text, const CompileError& failure);
 void CheckName(const AnalyzedText& text, const Symbol& symbol);
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
@@ -65,7 +66,8 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text);
 void CheckConstants(const AnalyzedText& text);
 void CheckSeparators(const AnalyzedText& text);
 void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constant);  // amount > 10.000
-void CheckWrittenText(const AnalyzedText& text, const Node& value);                  // code = 0104
+// code = 0104, and score = 3-2 if the value `isOfText` for certain
+void CheckWrittenText(const AnalyzedText& text, const Node& value, bool isOfText = false);
 
 // time_checks.cpp: times of the day, dates that are compared with texts, and whole days
 void CheckTimes(const AnalyzedText& text);

@@ -187,13 +187,13 @@ void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constan
 }
 
 // code = 0104, phone = 555-1234
-void CheckWrittenText(const AnalyzedText& text, const Node& value) {
+void CheckWrittenText(const AnalyzedText& text, const Node& value, bool isOfText) {
   const TextView written = text.IsNew() && text.IsConstant(value) ? text.Whole(value) : TextView();
   const WrittenConstant constant = ReadConstant(written);
   const bool isCalculation = constant.kind == Kind::Number ||
                              (constant.kind == Kind::Date && !HasYear(written)) ||
                              (!ReadMonth(written).first.empty() && !HasLeadingZeros(written)),
-             isText = constant.kind == Kind::Code || (constant.isCalculated && !isCalculation);
+             isText = constant.kind == Kind::Code || (constant.isCalculated && (isOfText || !isCalculation));
   if (!isText || IsQuoted(written)) return;
   if (constant.kind == Kind::Date) RefuseDate(written);
   throw LikelyMistake(written, U" is read as a number. Put text in quotes: ",

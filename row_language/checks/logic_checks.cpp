@@ -336,11 +336,15 @@ void CheckOperators(const AnalyzedText& text) {
   for (const Node& node : text.Nodes()) {
     if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
     if (IsChain(node)) {  // 9 <= price <= 3
-      const Node &from = *ReadLimit(text, *node.arguments[0]).constant,
-                 &to = *ReadLimit(text, *node.arguments[1]).constant;
-      throw LikelyMistake(
-          text.Whole(node), U" is true for no value. Write: ",
-          text.WithAll({text.Replace(from, Text(text.Whole(to))), text.Replace(to, Text(text.Whole(from)))}));
+      const auto& [value, from, meetsFrom] = ReadLimit(text, *node.arguments[0]);
+      const Node& to = *ReadLimit(text, *node.arguments[1]).constant;
+      const Text whole(text.Whole(*value)), begin(text.Whole(*from)), end(text.Whole(to));
+      const bool isRound = IsOfDates(*value) && !Is(*value, Opcode::Year) && meetsFrom.back();
+      throw LikelyMistake(text.Whole(node), U" is true for no value. Write: ",
+                          isRound  // 11 <= month(day) <= 2
+                              ? text.With(text.Replace(node, U'(' + whole + U" >= " + begin + U" or " +
+                                                                 whole + U" <= " + end + U')'))
+                              : text.WithAll({text.Replace(*from, end), text.Replace(to, begin)}));
     }
     if (!first) first = &node;
     last = &node;

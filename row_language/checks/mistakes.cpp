@@ -69,6 +69,7 @@ void ExplainFailure(const AnalyzedText& text) {
   }
   if (const auto foreign = FindForeignOperators(text.Written())) RefuseForeign(text, *foreign);
   CheckSeparators(text);
+  CheckWhere(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
   if (const auto foreign = FindForeignPhrase(text.Written(), hasStatements)) RefuseForeign(text, *foreign);
   const std::optional<CompileError>& failure = text.Failure();

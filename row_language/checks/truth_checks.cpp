@@ -50,7 +50,7 @@ std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, TextView
   const TextView word = WithoutQuotes(written);
   if (!IsQuoted(written)) {
     const std::optional<double> number = TextToNumber(ToUtf8(word));
-    return number ? std::optional(*number != 0) : std::nullopt;
+    return number && !IsMissing(*number) ? std::optional(*number != 0) : std::nullopt;
   }
   const Text lower = FoldCase(word);
   const bool isYes = lower == U"yes" || lower == U"true", isNo = lower == U"no" || lower == U"false";
