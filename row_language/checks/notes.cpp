@@ -106,7 +106,7 @@ bool TakesDays(const AnalyzedText& text, const Node& operation, const Node* othe
          std::ranges::all_of(text.Parsed().tree.lists[static_cast<std::size_t>(operation.constant)], isDay);
 }
 
-// shipped - ordered > 5 and days = shipped - ordered, if the column has days
+// shipped - ordered > 5 and days = shipped - ordered, if the column has days or is a new one with this name
 void NoteDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
   const auto check = [&](const Node& value, const auto& isInDays) {
     const Node& difference = WithoutSign(text, value);
@@ -119,7 +119,11 @@ void NoteDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
                                  U") / 86400"});
   };
   for (const Statement& each : text.Statements()) {
-    if (each.kind == Statement::Assign) check(*each.value, [&] { return AreDays(text, *each.target); });
+    if (each.kind != Statement::Assign) continue;
+    const Symbol* const variable = each.target->symbol;
+    const bool isCalledDays =
+        variable && !variable->isRead && FoldCase(variable->name).find(U"days") != Text::npos;
+    check(*each.value, [&] { return isCalledDays || AreDays(text, *each.target); });
   }
   for (const Node& node : text.Nodes()) {
     for (const auto& operands : BothOrders(node)) {
@@ -163,9 +167,11 @@ void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vect
   }
 }
 
-// Whether a value is a sum, product or quotient, which may have rounding errors, unlike region + 0.
+// Whether a value is a sum, product, quotient or computed column, which may have rounding errors, unlike
+// region + 0.
 bool MayBeInexact(const AnalyzedText& text, const Node& value) {
-  const auto isInexact = [](const Node& part) {
+  const auto isInexact = [&](const Node& part) {
+    if (const KnownColumn* const column = text.ColumnOf(part)) return column->isComputed && !column->isText;
     if (!IsSum(part) && !IsProduct(part) && !Is(part, Opcode::AddSkipping)) return false;
     const Node& second = *part.arguments[1];
     return second.kind != Node::Number || (second.number != 0 && second.number != 1);
@@ -178,29 +184,41 @@ bool MayBeInexact(const AnalyzedText& text, const Node& value) {
 // net <> units * price, which finds equal ones, and off = 0.1, which doesn't find 1 - 18 / 20
 void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   if (!IsComparison(node) && !IsList(node)) return;
-  const auto& [first, second, third] = node.arguments;
-  const std::size_t end = text.RangeOf(*first).end;
-  const Text rest = IsList(node) ? U" in " + Text(text.Spelling(node)) : Text(),
-             sign(second ? text.Written().substr(end, text.RangeOf(*second).begin - end) : TextView());
-  bool mayDiffer = rest.find(U'.') != Text::npos;
-  Text plain, rounded;
+  const Text list = IsList(node) ? U" in " + Text(text.Spelling(node)) : Text();
+  bool mayDiffer = list.find(U'.') != Text::npos, isZero = false;
+  std::vector<Text> values;
   std::vector<Correction> corrections;
-  for (const Node* const value : {first, second}) {
+  for (const Node* const value : {node.arguments[0], node.arguments[1]}) {
     if (!value) continue;
-    const Text each = value->isText || value->isShared ? Text() : text.InClauses(*value);
-    if (each.empty() || text.HasDates(*value)) return;
-    const double number = text.SourceOf(*value).number;
-    mayDiffer |=
-        text.IsConstant(*value) ? number != std::floor(number) && !IsOrder(node) : MayBeInexact(text, *value);
-    plain += (value == second ? sign : Text()) + each;
-    rounded += (value == second ? sign : Text()) + U"round(" + each + U", 1e-9)";
-    if (!text.IsConstant(*value))
-      corrections.push_back(text.Replace(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
+    values.push_back(value->isText || value->isShared ? Text() : text.InClauses(*value));
+    if (values.back().empty() || text.HasDates(*value)) return;
+    if (text.IsConstant(*value)) {
+      const double number = text.SourceOf(*value).number;
+      isZero |= number == 0;
+      mayDiffer |= number != std::floor(number) && !IsOrder(node);
+      continue;
+    }
+    mayDiffer |= MayBeInexact(text, *value);
+    corrections.push_back(text.Replace(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
   }
-  if (mayDiffer && !corrections.empty())
-    notes.push_back({U"Some values differ only by rounding errors. To treat them as equal, write: " +
-                         text.WithAll(std::move(corrections)),
-                     U'(' + rounded + rest + U") ~= (" + plain + rest + U')'});
+  if (!mayDiffer || corrections.empty()) return;
+  const Text &first = values.front(), &second = values.back();
+  Text rows;
+  if (IsList(node)) {
+    rows = U"round(" + first + U", 1e-9)" + list + U" and not (" + first + list + U')';
+  } else {
+    const bool isMore = Is(node, Opcode::IsGreater, Opcode::IsLessOrEqual);
+    const Text difference = !IsOrder(node) ? U"abs(" + first + U" - " + second + U')'
+                            : isMore       ? first + U" - " + second
+                                           : second + U" - " + first;
+    rows = U"0 < " + difference + U" < 5e-10";
+    if (!isZero) rows += U" * min(1, abs(" + second + U")) and abs(" + second + U") > 1e-6";
+  }
+  notes.push_back(
+      {.sentence = U"Some values differ only by rounding errors. To treat them as equal, write: " +
+                   text.WithAll(std::move(corrections)),
+       .rows = rows,
+       .refusal = Note::OfChanges});
 }
 
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30, shipped > ordered + days
