@@ -431,8 +431,9 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
 // `founded` has years, and the other numbers haven't.
 TEST(Mistakes, OfOtherLanguagesAreFoundByTheirColumns) {
   const std::tuple<TextView, Purpose, TextView> kCases[] = {
-      {U"when = founded", Purpose::Clause, U"founded contains years. Write: year(when) = founded"},
-      {U"founded + 1 <= at", Purpose::Clause, U"founded + 1 contains years. Write: founded + 1 <= year(at)"},
+      {U"when = founded", Purpose::Clause, U"founded contains years, not dates. Write: year(when) = founded"},
+      {U"founded + 1 <= at", Purpose::Clause,
+       U"founded + 1 contains years, not dates. Write: founded + 1 <= year(at)"},
       {U"when > units and year(when) = founded", Purpose::Clause, U""},
       {U"units = 1 or year(founded) = 2024", Purpose::Clause,
        U"founded contains years, not dates. Write: units = 1 or founded = 2024"},
