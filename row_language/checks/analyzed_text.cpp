@@ -81,7 +81,7 @@ class KnownValues {
 AnalyzedText::AnalyzedText(SourceText itsSource)
     : source(std::move(itsSource)),
       isNew(FindCopiedFormulas(source.text).empty() && source.text.find(kGenerated) == Text::npos) {
-  source.text = QuoteDates(source.text);
+  if (isNew) source.text = QuoteDates(source.text);
   for (const KnownColumn& column : source.columns) {
     Symbol& symbol = program.symbols.Mention(column.name, 0);
     symbol.isText = column.isText;

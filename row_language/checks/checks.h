@@ -111,10 +111,11 @@ void CheckUnits(const AnalyzedText& text);
 void CheckDate(const AnalyzedText& text, const std::string& value);
 [[noreturn]] void RefuseDate(TextView written);
 void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value);
-void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared);
+void CheckYears(const AnalyzedText& text, const Node& value,
+                const std::optional<Correction>& correction = {});
 void CheckArgument(const AnalyzedText& text, const Node& call);
 void CheckCalculatedDate(const AnalyzedText& text, const Node& node);
-void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other);
+[[noreturn]] void RefuseDateWithText(const AnalyzedText& text, const Node& date, const Node& other);
 void CheckDatesAsTexts(const AnalyzedText& text, const Node& node);
 void CheckKey(const AnalyzedText& text, const Node& node);
 void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node& value);

@@ -8,7 +8,6 @@
 #include "host/api/calendar.h"
 #include "host/api/formats.h"
 #include "host/api/language.h"
-#include "row_language/copied_formulas.h"
 #include "row_language/lexer.h"
 #include "row_language/mistakes.h"
 
@@ -42,7 +41,7 @@ Parts Split(TextView text) {
   const auto has = [&](TextView sign) { return text.substr(at).starts_with(sign); };
   for (skip(); parts.isConstant; skip()) {
     const std::size_t begin = at;
-    if (has(U"'") || has(U"\"")) {
+    if (IsQuoted(text.substr(at))) {
       at = Lexer(text.substr(at)).Current().end + begin;
     } else {
       if (has(U"-")) ++at, skip();
@@ -70,49 +69,44 @@ bool AreDate(const std::vector<TextView>& numbers) {
   return years + others == count && ((count == 3 && years <= 1) || (count == 2 && years == 1));
 }
 
-// An existing date that is written with the year first, as 2024-03-05. Empty for other texts.
-Text WholeDate(TextView text) {
+// The number of days of an existing date that is written with the year first, as 2024-03-05.
+std::optional<std::int32_t> DayIn(TextView text) {
   const Parts parts = Split(text);
   const std::vector<TextView>& numbers = parts.values;
   if (!parts.isConstant || numbers.size() != 3 || !AreDate(numbers) || !IsYear(numbers[0])) return {};
   const auto number = [&](std::size_t i) { return static_cast<std::int32_t>(NumberIn(numbers[i])); };
-  if (number(1) < 1 || number(1) > 12 || number(2) < 1 || number(2) > DaysInMonth(number(0), number(1)))
-    return {};
-  Text date(numbers[0]);
-  for (const TextView part : {numbers[1], numbers[2]}) date += (part.size() < 2 ? U"-0" : U"-") + Text(part);
-  return date;
+  const CalendarDate date{number(0), number(1), number(2)};
+  const bool exists =
+      1 <= date.month && date.month <= 12 && 1 <= date.day && date.day <= DaysInMonth(date.year, date.month);
+  return exists ? std::optional(DayOf(date)) : std::nullopt;
 }
 
 }  // namespace
+
+Text QuotedDay(std::int32_t day) {
+  const auto [year, month, dayOfMonth] = CalendarDateOf(day);
+  const Text digits = FromAscii(std::to_string(year * 10000 + month * 100 + dayOfMonth));
+  return U'\'' + digits.substr(0, 4) + U'-' + digits.substr(4, 2) + U'-' + digits.substr(6) + U'\'';
+}
 
 Month ReadMonth(TextView text) {
   const auto [numbers, signs, hasBlanks, isConstant] = Split(text);
   if (!isConstant || numbers.size() != 2 || !AreDate(numbers)) return {};
   const bool isYearFirst = IsYear(numbers[0]);
-  const TextView year = numbers[isYearFirst ? 0 : 1], month = numbers[isYearFirst ? 1 : 0];
-  const Text first = WholeDate(Text(year) + U'-' + Text(month) + U"-1");
-  if (first.empty()) return {};
-  const int days =
-      DaysInMonth(static_cast<std::int32_t>(NumberIn(year)), static_cast<std::int32_t>(NumberIn(month)));
-  return {U'\'' + first + U'\'',
-          U'\'' + first.substr(0, first.size() - 2) + FromAscii(std::to_string(days)) + U'\''};
+  const Text year(numbers[isYearFirst ? 0 : 1]), month(numbers[isYearFirst ? 1 : 0]);
+  const std::optional<std::int32_t> first = DayIn(year + U'-' + month + U"-1");
+  if (!first) return {};
+  const CalendarDate date = CalendarDateOf(*first);
+  return {QuotedDay(*first), QuotedDay(*first + DaysInMonth(date.year, date.month) - 1)};
 }
 
 std::optional<std::int32_t> ReadDay(TextView text) {
-  if (IsQuoted(text)) {
-    const std::size_t end = text.find(text.front(), 1), sign = text.find_first_of(U"+-", end);
-    const std::optional<std::int32_t> day = ReadDay(text.substr(1, end - 1));
-    const TextView days = sign < text.size() ? text.substr(sign + 1) : TextView();
-    const double number = days.find_first_not_of(U"0123456789 ") == days.npos ? NumberIn(days) : 0;
-    if (!day || number <= 0 || number > kMostDays) return {};
-    return *day + static_cast<std::int32_t>(text[sign] == U'-' ? -number : number);
-  }
-  const Text date = WholeDate(text);
-  if (date.empty()) return {};
-  const auto number = [&](std::size_t begin, std::size_t count) {
-    return static_cast<std::int32_t>(NumberIn(TextView(date).substr(begin, count)));
-  };
-  return DayOf(CalendarDate{number(0, 4), number(5, 2), number(8, 2)});
+  if (!IsQuoted(text)) return DayIn(text);
+  const std::size_t end = text.find(text.front(), 1), sign = text.find_first_of(U"+-", end);
+  const std::optional<std::int32_t> day = DayIn(text.substr(1, end - 1));
+  const double added = sign < text.size() ? NumberIn(text.substr(sign + 1)) : 0;
+  if (!day || added <= 0 || added > kMostDays) return {};
+  return *day + static_cast<std::int32_t>(text[sign] == U'-' ? -added : added);
 }
 
 std::optional<WrittenTime> ReadTime(TextView text) {
@@ -127,7 +121,6 @@ std::optional<WrittenTime> ReadTime(TextView text) {
   const bool hasHalf = parts[7].matched, isNegative = parts.length(1) > 0;
   const int hours = hasHalf ? number(2) % kHalf + (parts.str(7) == "p" ? kHalf : 0) : number(2),
             seconds = hours * kHour + (number(3) + number(4)) * 60 + number(6);
-  if (!parts[4].matched && (parts.length(2) > 2 || hours > 2 * kHalf)) return {};
   return WrittenTime{isNegative ? -seconds : seconds, parts[4].matched + (parts.str(5) == ":"), hasHalf};
 }
 
@@ -143,7 +136,7 @@ bool HasYear(TextView text) {
                              [](TextView part) { return IsYear(part) && NumberIn(part) >= kFirst; });
 }
 
-bool IsWholeDate(TextView text) { return !WholeDate(text.substr(0, text.find_first_of(U" T"))).empty(); }
+bool IsWholeDate(TextView text) { return DayIn(text.substr(0, text.find_first_of(U" T"))).has_value(); }
 
 Text WithinYears(const Text& value) {
   return FromAscii(std::to_string(kEarliestYear)) + U" <= " + value + U" <= " +
@@ -184,14 +177,10 @@ WrittenConstant ReadConstant(TextView written) {
   const auto isDate = [](TextView part) {
     return std::ranges::count(part, U'.') == 2 || AreDate(Split(part).values);
   };
-  const auto quotient = [](TextView part) {
-    const std::size_t sign = std::min(part.find(U'/'), part.size());
-    return NumberIn(part.substr(0, sign)) / (sign < part.size() ? NumberIn(part.substr(sign + 1)) : 1);
-  };
-  const bool areNumbers =
-      std::ranges::none_of(values, IsQuoted) && count <= 4 && quotient(from) < quotient(to);
-  const bool isRange =
-      count % 2 == 0 && text[middle] != U'/' && (areQuoted || areNumbers || (isDate(from) && isDate(to)));
+  const auto first = [](TextView part) { return NumberIn(part.substr(0, part.find(U'/'))); };  // of 2/100
+  const bool areNumbers = std::ranges::none_of(values, IsQuoted) && count <= 4 && first(from) < first(to),
+             isRange = count % 2 == 0 && text[middle] != U'/' &&
+                       (areQuoted || areNumbers || (isDate(from) && isDate(to)));
   if (!isRange) return {areDate ? WrittenConstant::Date : WrittenConstant::Number, {}, {}, isCalculated};
   return {areDate ? WrittenConstant::Date : WrittenConstant::Range, Text(from), to, isCalculated};
 }
@@ -223,37 +212,26 @@ std::vector<TextView> ReadList(TextView list) {
 
 Text QuoteDates(TextView text) try {
   constexpr TextView kDate = U"0123456789-/", kTime = U"0123456789:";
-  const std::vector<CopiedFormula> copied = FindCopiedFormulas(text);
   Text quoted;
   std::size_t done = 0, passed = 0;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
     const std::size_t begin = lexer.Current().position;
-    const auto has = [&](const CopiedFormula& formula) {
-      return formula.begin < begin && begin < formula.end;
-    };
-    // A date that has been replaced by its number of days may be +2005 - 7.
-    const bool mayBegin = lexer.Current().kind == Token::Number && begin >= passed &&
-                          (begin == 0 || (text[begin - 1] != U'+' && text[begin - 1] != U'/'));
-    if (!mayBegin || std::ranges::any_of(copied, has)) continue;
+    if (lexer.Current().kind != Token::Number || begin < passed) continue;
     // A number behind the date is subtracted: 2024-03-05-30
     passed = begin;
     for (int signs = 0; passed < text.size() && kDate.find(text[passed]) != kDate.npos; ++passed) {
       if (!IsAsciiDigit(text[passed]) && ++signs == 3 && text[passed] == U'-') break;
     }
-    constexpr std::size_t kShortest = 8;  // 2024-3-5
-    if (passed - begin < kShortest) continue;
-    Text date = WholeDate(text.substr(begin, passed - begin));
-    const QJChar next = passed < text.size() ? text[passed] : U' ';
-    if (date.empty() || (next != U'T' && (next == U'.' || next == U':' || IsAsciiLetter(next)))) continue;
+    const std::optional<std::int32_t> day = DayIn(text.substr(begin, passed - begin));
+    if (!day || text.substr(passed).starts_with(U'.')) continue;  // 2024-03-05..2024-03-07
+    Text date = QuotedDay(*day);
     // 2024-03-05 09:30 or 2024-03-05T09:30
-    const std::size_t time = std::min(passed + 1, text.size()),
-                      end = std::min(text.find_first_not_of(kTime, time), text.size());
-    const TextView hour = text.substr(time, end - time);
-    if (hour.find(U':') != hour.npos && IsAsciiDigit(hour.front())) {
-      date += text.substr(passed, end - passed);
-      passed = end;
+    const TextView time = text.substr(passed, text.find_first_not_of(kTime, passed + 1) - passed);
+    if (time.find(U':', 2) != time.npos) {
+      date.insert(date.size() - 1, time);
+      passed += time.size();
     }
-    quoted.append(text.substr(done, begin - done)).append(U"'").append(date).append(U"'");
+    quoted.append(text.substr(done, begin - done)).append(date);
     done = passed;
   }
   return quoted.append(text.substr(done));

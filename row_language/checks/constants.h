@@ -33,8 +33,7 @@ inline TextView WithoutQuotes(TextView text) {
 // The elements of a list in parentheses, without these.
 std::vector<TextView> ReadList(TextView list);
 
-// Puts dates such as 2024-03-05 in quotes, so that they mean the same with and without them. Formulas that
-// the server has copied into a program remain as they are.
+// Puts dates such as 2024-03-05 in quotes, so that they mean the same with and without them.
 Text QuoteDates(TextView text);
 
 // The first and the last day of a month such as 2024-03 or 03/2024, in quotes. Empty for other texts.
@@ -49,6 +48,7 @@ inline constexpr double kMostDays = 366;
 // The number of days of a date that is written with the year first, without a time. In quotes, also of a sum
 // such as '2024-03-05' + 7.
 std::optional<std::int32_t> ReadDay(TextView text);
+Text QuotedDay(std::int32_t day);  // '2024-03-05'
 
 // A time of the day or a duration: 9:00, 1:05:30, -0:45, 5:30 PM, or 9 and 9.30, which may also be numbers.
 struct WrittenTime {

@@ -20,20 +20,10 @@ namespace {
 // Whether a number means a day many years before or after those in the table: 12, or 45000, which is a day in
 // 2023 only for spreadsheets.
 bool IsFarFrom(const AnalyzedText& text, const Node& date, const Node& number) {
-  const KnownColumn* const column = text.ColumnOf(date);
-  const Text dates = column ? NameLiteral(*column) : text.InClauses(date),
+  const Text dates = text.InClauses(date),
              days = text.DatesOf(date) == DateKind::DateTimes ? U") / 86400" : U")";
   return text.LacksRows(
       dates, U"0 <= abs(" + dates + U" - (" + Text(text.Whole(number)) + U')' + days + U" < 20 * 365");
-}
-
-// Whether all values of a number are years.
-bool AreYears(const AnalyzedText& text, const Node& value) {
-  const Text written =
-      value.isText || text.HasDates(value) || text.IsConstant(value) ? Text() : text.InClauses(value);
-  const Text isYear = WithinYears(written);
-  return !written.empty() && text.HasRows(isYear) &&
-         !text.HasRows(U"not missing(" + written + U") and not (" + isYear + U')');
 }
 
 // when > when - at, year('2024-06-30' - when)
@@ -47,14 +37,14 @@ void CheckDifference(const AnalyzedText& text, const Node& value) {
 // Refuses constants that were written as dates but aren't read as such: 2005, which means a day in 1965,
 // '20050131', 1/31/2005, 31-1-2005 + 7
 void CheckWrittenDate(const AnalyzedText& text, const Node& date, const Node& value) {
-  if (!text.HasDates(date) || text.HasDates(value)) return;
+  constexpr double kFirstYear = 1900;  // when - 1826 is five years earlier
+  const bool mayBeDays = value.kind == Node::Number && value.number < kFirstYear;
+  if (!text.HasDates(date) || text.HasDates(value) || mayBeDays) return;
   const Node* const literal = text.TextLiteral(value);
   const TextView all = text.Whole(text.SourceOf(value)),
                  whole = literal && TextToNumber(literal->text) ? WithoutQuotes(all) : all;
   for (const TextView written : {whole, IsQuoted(whole) ? TextView() : whole.substr(0, whole.find(U' '))}) {
-    const WrittenConstant constant = ReadConstant(written);
-    const bool isDate = constant.kind == WrittenConstant::Date || constant.kind == WrittenConstant::Range;
-    if (isDate) RefuseDate(written);
+    if (ReadConstant(written).kind == WrittenConstant::Date) RefuseDate(written);
   }
 }
 
@@ -99,14 +89,19 @@ void CheckIsDate(const AnalyzedText& text, const Node& date, const Node& value) 
   const bool hasNoYear = source.kind == Node::Operation && !HasPart(source, isLarge);  // 12/24
   if (isNumber && !HasPart(source, isText) && (hasNoYear || IsFarFrom(text, date, source)))
     RefuseDate(text.Whole(source));
-  if (AreYears(text, value)) throw LikelyMistake(text.Whole(value), U" contains years, not dates.");
+  CheckYears(text, value);
 }
 
-// when > founded, where founded has years
-void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared) {
-  if (!text.HasDates(date) || !AreYears(text, compared)) return;
-  throw LikelyMistake(text.Whole(compared), U" contains years. Write: ",
-                      text.With(text.Replace(date, U"year(" + Text(text.Whole(date)) + U')')));
+// when > founded, where all values of `founded` are years
+void CheckYears(const AnalyzedText& text, const Node& value, const std::optional<Correction>& correction) {
+  const Text written =
+      value.isText || text.HasDates(value) || text.IsConstant(value) ? Text() : text.InClauses(value);
+  const Text isYear = WithinYears(written);
+  if (written.empty() || !text.HasRows(isYear) ||
+      text.HasRows(U"not missing(" + written + U") and not (" + isYear + U')'))
+    return;
+  throw LikelyMistake(text.Whole(value), U" contains years, not dates.",
+                      correction ? U" Write: " + text.With(*correction) : Text());
 }
 
 // year(founded), month(period) and day(visited), where the columns have numbers such as 1987, 202311 and 7,
@@ -115,31 +110,25 @@ void CheckArgument(const AnalyzedText& text, const Node& call) {
   if (!IsOfDates(call)) return;
   const Node& argument = *call.arguments[0];
   CheckDifference(text, argument);
+  CheckYears(text, argument,
+             call.opcode == Opcode::Year ? std::optional(text.Replace(call, Text(text.Whole(argument))))
+                                         : std::nullopt);
   const bool isNumber = !argument.isText && !text.HasDates(argument) && !text.IsConstant(argument);
   const Text value = isNumber ? text.InClauses(argument) : Text();
-  if (!text.LacksRows(value, U"1970 <= year" + value + U" <= 2100")) return;
-  const Text whole(text.Whole(argument));
-  if (!AreYears(text, argument)) throw LikelyMistake(whole, U" contains numbers, not dates.");
-  throw LikelyMistake(
-      whole, U" contains years, not dates.",
-      call.opcode == Opcode::Year ? U" Write: " + text.With(text.Replace(call, whole)) : Text());
+  if (text.LacksRows(value, U"1970 <= year" + value + U" <= 2100"))
+    throw LikelyMistake(text.Whole(argument), U" contains numbers, not dates.");
 }
 
 // max(when, 2024-03), 2025 - when
 void CheckCalculatedDate(const AnalyzedText& text, const Node& node) {
   const bool isChoice = Is(node, Opcode::Minimum, Opcode::Maximum);
   if (!isChoice && !Is(node, Opcode::Subtract)) return;
-  const Node &first = *node.arguments[0], &second = *node.arguments[1];
-  const auto check = isChoice ? CheckIsDate : CheckWrittenDate;
-  check(text, second, first);
-  constexpr double kFirstYear = 1900;  // when - 1826 is five years earlier
-  const bool areDays = second.kind == Node::Number && second.number < kFirstYear;
-  if (isChoice || (text.DatesOf(first) == DateKind::Dates && !areDays)) check(text, first, second);
+  for (const auto& [date, value] : BothOrders(node))
+    isChoice ? CheckIsDate(text, *date, *value) : CheckWrittenDate(text, *date, *value);
 }
 
 // shipped > note
-void CheckDateWithText(const AnalyzedText& text, const Node& date, const Node& other) {
-  if (const Node* const literal = text.TextLiteral(other)) return CheckDate(text, literal->text);
+void RefuseDateWithText(const AnalyzedText& text, const Node& date, const Node& other) {
   CheckHasValues(text, other);
   if (!text.TextsOf(other).dates.empty()) CheckUnreadDate(text, other, U"2005-01-31", true);
   RefuseAsText(text, date);
@@ -159,11 +148,8 @@ void CheckDatesAsTexts(const AnalyzedText& text, const Node& node) {
 void CheckKey(const AnalyzedText& text, const Node& node) {
   if (!Is(node, Opcode::AddNumberToKey) || node.constant == 0) return;
   const Node& value = *node.arguments[1];
-  if (ReadConstant(text.Whole(text.SourceOf(value))).kind == WrittenConstant::Date)
-    RefuseDate(text.Whole(value));
   if (const Node* const literal = text.TextLiteral(value)) CheckDate(text, literal->text);
-  const bool hasTimes = static_cast<DateKind>(node.constant) < text.DatesOf(value);
-  if (hasTimes) RefuseTimes(text, U"The key column", value);
+  if (static_cast<DateKind>(node.constant) < text.DatesOf(value)) RefuseTimes(text, U"The key column", value);
 }
 
 // day = ordered
@@ -175,7 +161,7 @@ void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node&
   }
   if (!target.isText && value.isText) RefuseDateInText(text, value);
   const KnownColumn* const column = text.ColumnOf(target);
-  const bool isVariable = text.IsNew() && target.symbol && text.IsConstant(value);
+  const bool isVariable = target.symbol && text.IsConstant(value);
   for (const Statement& each : text.Statements()) {  // if missing(day) then first = 1981; else first = day
     if (isVariable && each.kind == Statement::Assign && each.target->symbol == target.symbol)
       CheckIsDate(text, *each.value, value);

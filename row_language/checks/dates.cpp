@@ -5,7 +5,6 @@
 
 #include "host/api/formats.h"
 #include "row_language/checks/analyzed_text.h"
-#include "row_language/lexer.h"
 #include "row_language/mistakes.h"
 
 namespace zolt {
@@ -103,7 +102,6 @@ class DateFinder {
 
   void Meet(const Node& first, const Node& second, const DatePosition& use = {}) {
     const DateKind unit = UnitOf(first), other = UnitOf(second);
-    if (analysis.HasMixedDates(first) && IsDate(second)) return Refuse();
     Meet(other, first, {.isCompared = use.isCompared});
     Meet(unit, second, use);
     const bool isConverted = converted.contains(&second) ||
@@ -112,11 +110,6 @@ class DateFinder {
     if (use.isSubtracted && isConverted) Append(first, U" * 1");
     if (inSeconds.contains(&second) && HasUnit(first)) Refuse();
     if (inSeconds.contains(&first) && HasUnit(second)) Refuse();
-  }
-  bool IsDate(const Node& value) const {
-    const Node* const literal = analysis.TextLiteral(value);
-    return analysis.HasMixedDates(value) ||
-           (literal && !literal->text.empty() && !TextToNumber(literal->text));
   }
   // Whether a number would have to be converted, too, unlike 0 and missing values.
   bool HasUnit(const Node& value) const {
@@ -137,20 +130,20 @@ class DateFinder {
     if (date || IsLiteral(value)) Add(value, date ? *date : value, use);
   }
 
-  // Visits the parts of a sum, the last one first: 7 and '2015-01-31' of '2015-01-31' + 7.
-  template <typename Visit>
-  static void VisitParts(const Node& sum, Visit visit) {
+  // The parts of a sum, the last one first: 7 and '2015-01-31' of '2015-01-31' + 7.
+  static std::vector<const Node*> PartsOf(const Node& sum) {
+    std::vector<const Node*> parts;
     const Node* first = &sum;
-    for (; IsSum(*first); first = first->arguments[0]) visit(*first->arguments[1]);
-    visit(*first);
+    for (; IsSum(*first); first = first->arguments[0]) parts.push_back(first->arguments[1]);
+    parts.push_back(first);
+    return parts;
   }
   // The literal of the date in a value to which numbers may be added. Null if there is none.
   const Node* DateIn(const Node& value) const {
-    const Node* date = nullptr;
-    VisitParts(value, [&](const Node& part) {
-      if (analysis.TextLiteral(part)) date = &part;
-    });
-    return date;
+    const std::vector<const Node*> parts = PartsOf(value);
+    const auto isText = [&](const Node* part) { return analysis.TextLiteral(*part); };
+    const auto date = std::find_if(parts.rbegin(), parts.rend(), isText);
+    return date == parts.rend() ? nullptr : *date;
   }
   // Adds the place of a date, and converts days that are added to it where it meets dates with times.
   void Add(const Node& sum, const Node& date, DatePosition place) {
@@ -159,15 +152,15 @@ class DateFinder {
     if (literal && literal != &date) place.literal = analysis.Spelling(*literal);
     place.begin = date.position;
     place.end = EndOf(date);
-    std::vector<const Node*> added;
-    VisitParts(sum, [&](const Node& part) {
-      if (&part != &date) added.push_back(&part);
-    });
+    std::vector<const Node*> added = PartsOf(sum);
+    std::erase(added, &date);
     const bool hasTime = literal && literal->text.find(':') != std::string::npos;
     if (hasTime && !place.hasTimes && !added.empty()) Refuse();
     if (!added.empty()) place.isAlone = true, place.isSubtracted = false;
     if (!place.isCompared && !place.isSubtracted) place.column = ColumnWith(place.hasTimes);
-    if (place.hasTimes && AreDays(literal, added)) {
+    // Numbers that are added are days unless they are 7 * 86400 or a column, as in '1970-01-01' + seconds.
+    const auto isDay = [](const Node* number) { return MayBeDays(*number); };
+    if (place.hasTimes && !hasTime && !added.empty() && std::ranges::all_of(added, isDay)) {
       place.hasTimes = false;
       if (converted.insert(&sum).second) {
         Insert(place.end, kDay);
@@ -187,22 +180,11 @@ class DateFinder {
     }
     return any;
   }
-  // Whether numbers that are added to a date are days: it has no time, and they aren't 7 * 86400 or a column,
-  // as in '1970-01-01' + seconds.
-  bool AreDays(const Node* literal, const std::vector<const Node*>& added) const {
-    const bool isDay =
-        !literal || (!TextToNumber(literal->text) && literal->text.find(':') == std::string::npos);
-    return isDay && !added.empty() &&
-           std::ranges::all_of(added, [](const Node* number) { return MayBeDays(*number); });
-  }
   void AddList(const Node& list, bool hasTimes) {
-    for (Lexer lexer(text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
-      const Token& token = lexer.Current();
-      if (token.kind == Token::Symbol) continue;
-      found.places.push_back({.begin = list.position + token.position,
-                              .end = list.position + token.end,
-                              .hasTimes = hasTimes,
-                              .isCompared = true});
+    for (const TextView each : ReadList(analysis.Spelling(list))) {
+      const auto begin = static_cast<std::size_t>(each.data() - text.data());
+      found.places.push_back(
+          {.begin = begin, .end = begin + each.size(), .hasTimes = hasTimes, .isCompared = true});
     }
   }
   void Insert(std::size_t place, TextView inserted) {

@@ -30,7 +30,7 @@ void CheckTimes(const AnalyzedText& text) {
         IsQuoted(its.written) ? ReadTime(WithoutQuotes(its.written)) : std::nullopt;
     if (!time || time->IsNumber() || text.DatesOf(*its.value) != DateKind::DateTimes) continue;
     corrections.push_back(text.Replace(*its.value, U"mod(" + Text(text.Whole(*its.value)) + U", 86400)"));
-    corrections.push_back({its.place.begin, its.place.end, FromAscii(std::to_string(time->seconds))});
+    corrections.push_back({its.place.begin, its.place.end, InDigits(time->seconds)});
   }
   if (!corrections.empty())
     throw LikelyMistake(U"To compare times of the day, write: ", text.WithAll(std::move(corrections)));
@@ -47,7 +47,7 @@ WholeDays FindWholeDays(const AnalyzedText& text) {
     const Text value = day ? text.InClauses(*its.value) : Text();
     if (value.empty()) continue;
     found.rows += (found.rows.empty() ? U"floor(" : U" or floor(") + value + U" / 86400) = " +
-                  FromAscii(std::to_string(*day)) + U" and mod(" + value + U", 86400) > 0";
+                  InDigits(*day) + U" and mod(" + value + U", 86400) > 0";
     const auto [begin, end] = text.RangeOf(*its.value);
     if (!its.IsOrdered()) {
       found.corrections.push_back({begin, end, U"floor(" + Text(text.Whole(*its.value)) + U" / 86400)"});
@@ -56,11 +56,8 @@ WholeDays FindWholeDays(const AnalyzedText& text) {
     const auto [from, to] = text.RangeOf(its.Constant());
     const std::size_t sign = text.Written().find_first_not_of(U") ", its.isReversed ? to : end),
                       last = text.Written().find_last_not_of(U"( ", (its.isReversed ? begin : from) - 1);
-    const auto [year, month, dayOfMonth] = CalendarDateOf(*day + 1);
-    Text next = FromAscii(std::to_string(year * 10000 + month * 100 + dayOfMonth));
-    next.insert(6, U"-").insert(4, U"-");
     found.corrections.push_back({sign, last + 1, Text(kOperators[2 * ifLess + its.isReversed])});
-    found.corrections.push_back({from, to, InQuotes(next)});
+    found.corrections.push_back({from, to, QuotedDay(*day + 1)});
   }
   return found;
 }
@@ -76,7 +73,7 @@ Text WithWholeDays(const AnalyzedText& text, const Text& advice) {
 void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView written, bool isOrder) {
   const KnownColumn* const column = text.ColumnOf(value);
   const TextView date = WithoutQuotes(written);
-  const bool hasSigns = date.find_first_of(U"/.-") != date.npos && IsAsciiDigit(date.front()),
+  const bool hasSigns = date.find_first_of(U"/.-") != date.npos,
              isYear = isOrder && LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0)),
              beginsWithYear = LooksLikeDate(TextToNumber(ToUtf8(date.substr(0, 4))).value_or(0)),
              isWhole = IsWholeDate(date),

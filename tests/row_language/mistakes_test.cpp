@@ -449,8 +449,9 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
 // `founded` has years, and the other numbers haven't.
 TEST(Mistakes, OfOtherLanguagesAreFoundByTheirColumns) {
   const std::tuple<TextView, Purpose, TextView> kCases[] = {
-      {U"when = founded", Purpose::Clause, U"founded contains years. Write: year(when) = founded"},
-      {U"founded + 1 <= at", Purpose::Clause, U"founded + 1 contains years. Write: founded + 1 <= year(at)"},
+      {U"when = founded", Purpose::Clause, U"founded contains years, not dates. Write: year(when) = founded"},
+      {U"founded + 1 <= at", Purpose::Clause,
+       U"founded + 1 contains years, not dates. Write: founded + 1 <= year(at)"},
       {U"when > units and year(when) = founded", Purpose::Clause, U""},
       {U"units = 1 or year(founded) = 2024", Purpose::Clause,
        U"founded contains years, not dates. Write: units = 1 or founded = 2024"},
@@ -1068,6 +1069,14 @@ TEST(Mistakes, MissingTextsOfFormulasAreWrittenInQuotes) {
     written.isStored = true;
     EXPECT_EQ(ParsedText(written).FindMistake().value_or(Text()), sentence) << ToUtf8(program);
   }
+}
+
+// Other clients may have meant a subtraction in a formula that the server has copied.
+TEST(Mistakes, DatesAreOnlyPutInQuotesInNewTexts) {
+  const Text program =
+      U"/*- Permanent Computed column r -*/ r = 2024-03-05; /*-------------------------------------------*/";
+  EXPECT_EQ(ParsedText(Written(program, Purpose::Program)).Source().text, program);
+  EXPECT_EQ(ParsedText(Written(U"r = 2024-03-05", Purpose::Program)).Source().text, U"r = '2024-03-05'");
 }
 
 TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
