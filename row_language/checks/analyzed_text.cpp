@@ -29,7 +29,10 @@ class KnownValues {
       : statements(program.statements),
         atLabels(static_cast<std::size_t>(program.labelCount)),
         lastJumps(atLabels.size()) {
+    constexpr std::size_t kMostSteps = 1'000'000;  // nothing is known of longer programs, such as models
+    if (statements.size() * (atLabels.size() + 1) >= kMostSteps) here.reset();
     for (std::size_t i = 0; i < statements.size(); ++i) {
+      if (here) VisitTargets(statements[i], [&](const Symbol* each) { here->emplace(each, &unchanged); });
       if (statements[i].label != kNone) lastJumps[static_cast<std::size_t>(statements[i].label)] = i;
     }
   }
@@ -37,6 +40,10 @@ class KnownValues {
   const AssignedValue* Of(const Symbol* variable) const {
     const auto found = here ? here->find(variable) : Values::const_iterator();
     return here && found != here->end() ? found->second : nullptr;
+  }
+  // Whether the variable still has the value from before the program in all rows.
+  bool IsUnchanged(const Symbol& variable) const {
+    return !variable.isAssigned || Of(&variable) == &unchanged;
   }
   void Set(const Symbol* variable, const AssignedValue& value) {
     if (here) here->emplace(variable, &value);
@@ -70,6 +77,7 @@ class KnownValues {
     });
   }
 
+  const AssignedValue unchanged{};
   const std::vector<Statement>& statements;
   std::optional<Values> here{std::in_place};  // nothing behind a jump
   std::vector<std::optional<Values>> atLabels;
@@ -126,45 +134,32 @@ const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
 }
 
 void AnalyzedText::FindSources() {
-  constexpr std::size_t kMostSteps = 1'000'000;  // programs of models are long
-  const std::size_t count = program.statements.size();
-  const bool isShort = count * (static_cast<std::size_t>(program.labelCount) + 1) < kMostSteps;
   KnownValues known(program);
-  const std::vector<std::size_t> places = PlacesOfLabels(program);
-  std::unordered_set<const Symbol*> changed;  // up to a statement, or anywhere if there is a loop
-  const auto add = [&](const Statement& statement) {
-    VisitTargets(statement, [&](const Symbol* each) { changed.insert(each); });
-  };
-  for (std::size_t i = 0; i < count; ++i) {
-    const Statement& each = program.statements[i];
-    const bool isJump = each.kind == Statement::Jump || each.kind == Statement::JumpIf;
-    if (!isJump || places[static_cast<std::size_t>(each.label)] > i) continue;
-    std::ranges::for_each(program.statements, add);
-    break;
-  }
-  auto node = program.tree.nodes.begin();
-  for (std::size_t i = 0; i <= count; ++i) {
-    const Statement* const statement = i < count ? &program.statements[i] : nullptr;
-    const std::size_t end = statement ? statement->nodesEnd : program.tree.nodes.size();
-    for (; node != program.tree.nodes.begin() + static_cast<std::ptrdiff_t>(end); ++node) {
-      const bool isTarget = statement && statement->target == &*node;
-      const AssignedValue* const value = isTarget ? nullptr : known.Of(node->symbol);
-      if (value) sources.emplace(&*node, value);
-      if (!isTarget) Classify(*node, changed);
+  std::size_t next = 0;
+  const auto classifyUntil = [&](std::size_t end, const Node* target) {
+    for (; next < end; ++next) {
+      const Node& node = program.tree.nodes[next];
+      if (&node == target) continue;
+      const AssignedValue* const value = known.Of(node.symbol);
+      if (value && value->value) sources.emplace(&node, value);
+      Classify(node, node.kind == Node::Variable && known.IsUnchanged(*node.symbol));
     }
-    if (statement) add(*statement);
-    if (!statement || !isShort) continue;
+  };
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    const Statement& statement = program.statements[i];
+    classifyUntil(statement.nodesEnd, statement.target);
     known.Pass(i);
-    const bool isAssigned = statement->kind == Statement::Assign && statement->target->symbol;
-    if (!isAssigned || columns.contains(statement->target->symbol)) continue;
-    const Node& value = SourceOf(*statement->value);
-    const std::optional<Text> written = fixed.contains(&value) ? WithColumns(value) : std::nullopt;
-    if (written) known.Set(statement->target->symbol, values.emplace_back(AssignedValue{&value, *written}));
+    const Symbol* const variable = statement.kind == Statement::Assign ? statement.target->symbol : nullptr;
+    if (!variable || columns.contains(variable)) continue;
+    const Node& value = SourceOf(*statement.value);
+    if (const std::optional<Text> written = WithColumns(value))
+      known.Set(variable, values.emplace_back(AssignedValue{&value, *written}));
   }
+  classifyUntil(program.tree.nodes.size(), nullptr);  // of a clause
 }
 
 // Finds out whether a node is a constant or fixed, after its arguments. Clauses can't look up other tables.
-void AnalyzedText::Classify(const Node& node, const std::unordered_set<const Symbol*>& changed) {
+void AnalyzedText::Classify(const Node& node, bool isUnchanged) {
   const auto all = [&](const std::unordered_set<const Node*>& known) {
     return std::ranges::all_of(node.arguments,
                                [&](const Node* each) { return !each || known.contains(each); });
@@ -172,13 +167,15 @@ void AnalyzedText::Classify(const Node& node, const std::unordered_set<const Sym
   const bool isCalculation =
                  node.kind == Node::Operation && node.opcode >= Opcode::Add && node.opcode <= Opcode::Negate,
              isValue = node.kind == Node::Variable
-                           ? sources.contains(&node) || (ColumnOf(node) && !changed.contains(node.symbol))
+                           ? sources.contains(&node) || (columns.contains(node.symbol) && isUnchanged)
                            : node.kind != Node::Element && !IsLookup(node) && all(fixed);
+  if (isUnchanged && program.tree.ranges->contains(&node)) readFirst.insert(node.symbol);  // not a target
   if (IsLiteral(node) || (isCalculation && all(constant))) constant.insert(&node);
   if (isValue) fixed.insert(&node);
 }
 
 std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
+  if (!fixed.contains(&value)) return {};
   constexpr std::size_t kMost = 2000;  // characters, since a variable may contain another one many times
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
@@ -251,7 +248,7 @@ Text AnalyzedText::InClauses(const Node& value) const {
     const Text compared = InClauses(*known.arguments[0]);
     return compared.empty() ? Text() : U'(' + compared + U" in " + Text(Spelling(known)) + U')';
   }
-  const std::optional<Text> written = isNew && fixed.contains(&known) ? WithColumns(known) : std::nullopt;
+  const std::optional<Text> written = isNew ? WithColumns(known) : std::nullopt;
   return written ? U'(' + *written + U')' : Text();
 }
 
@@ -337,15 +334,6 @@ Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {
   const std::size_t begin = corrections.front().begin, end = corrections.back().begin;
   const bool areApart = Written().substr(begin, end - begin).find(U';') != TextView::npos;
   return areApart ? Corrected(Written(), corrections) : ApplyCorrections(Written(), begin, corrections);
-}
-
-std::vector<std::size_t> PlacesOfLabels(const Program& program) {
-  std::vector<std::size_t> places(static_cast<std::size_t>(program.labelCount));
-  for (std::size_t i = 0; i < program.statements.size(); ++i) {
-    const Statement& statement = program.statements[i];
-    if (statement.kind == Statement::Bind) places[static_cast<std::size_t>(statement.label)] = i;
-  }
-  return places;
 }
 
 const Node& FirstLeaf(const Node& node) {

@@ -229,6 +229,8 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
       {U"if price > 3 { half = 1 }", U"Enclose a block of statements in \"do;\" and \"end;\"."},
       {U"half = price / 2; more = haf + 1", U"There is no column haf. Did you mean half?"},
       {U"half = half / 2", U"There is no column half."},
+      {U"if price > 3 then half = 1; else half = half / 2", U"There is no column half."},
+      {U"length best 8; best = max(best, price); do i = 1 to 2; last = max(last, units); end", U""},
       {U"array sums{2} one two; sums{1} = = 1", U""},
       {U"half = price; if half > 1 then lead time = units - 1", U"Write this name as 'lead time'n."},
       {U"lead-time = units - 1", U"Write this name as 'lead-time'n."},
