@@ -39,12 +39,6 @@ bool ConvertsTexts(const Node& node) {
          std::ranges::any_of(OperandsAs(OperandKind::Number, node), &Node::isText);
 }
 
-TextView OperatorOf(const Node& comparison) {
-  constexpr TextView kAll[] = {U"", U" < ", U" = ", U" <= ", U" > ", U" ~= ", U" >= "};
-  const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(comparison, 0);
-  return kAll[ifLess + 2 * ifEqual + 4 * ifGreater];
-}
-
 // The values that decide a condition by being missing.
 struct DecidingValue {
   Text written, failure;  // `failure` is a condition for rows in which its calculation has no result
@@ -124,9 +118,7 @@ class RowNoteWriter {
 
   // The source of a value, in parentheses if it needs them.
   Text Write(const Node& value) const {
-    const auto& [first, second, third] = value.arguments;
-    if (IsComparison(value)) return Write(*first) + Text(OperatorOf(value)) + Write(*second);
-    if (IsList(value)) return Write(*first) + U" in " + Text(text.Spelling(value));
+    if (IsList(value)) return Write(*value.arguments[0]) + U" in " + Text(text.Spelling(value));
     const Text whole(text.Whole(value));
     return text.IsWritten(value) ? whole : U'(' + whole + U')';
   }
@@ -202,7 +194,7 @@ class RowNoteWriter {
   }
   Text ConfirmPart(const Node& part, bool sense, DecidingValues& missing) const {
     auto& values = missing.values;
-    Text all = (sense ? U"(" : U"(not ") + Write(part);
+    Text all = (sense ? U"(" : U"(not ") + Text(WithoutParentheses(Write(part)));
     const auto decide = [&](const Node& value, bool isConverted) {
       const Text written = isConverted ? Write(value) + U" + 0" : Text(text.Whole(value));
       if (std::ranges::find(values, written, &DecidingValue::written) == values.end())
@@ -488,19 +480,13 @@ class RowNoteWriter {
         for (const Node* const before : selects.back()) AddBranch(*before, false);
         if (!place.value) break;
         AddBranch(*place.value, true);
-        if (MayDecideElse(*place.value) && selects.back().size() < kMostBefore)
-          selects.back().push_back(place.value);
+        if (selects.back().size() < kMostBefore) selects.back().push_back(place.value);
         break;
     }
   }
   void AddBranch(const Node& condition, bool sense) {
     AddLostDigitsIn(condition);
     AddDoubts(condition, sense);
-  }
-  bool MayDecideElse(const Node& condition) const {
-    DecidingValues missing{.isAfterElse = true};
-    Confirm(condition, false, missing);
-    return !missing.values.empty();
   }
   // A name that the source doesn't have.
   Text Own(TextView kind, std::integral auto number) const { return own + Text(kind) + InDigits(number); }
