@@ -364,7 +364,7 @@ class RowNoteWriter {
       Add({RowNotes::IsTooLong, target.symbol->name}, shortened + U" ~= " + Write(value));
     }
     if (target.isText && !value.isText) AddLostDigits(value);
-    AddLostDigitsIn(value);
+    AddParts(value);
   }
   // In computed columns, numbers that are converted to texts may lose digits.
   void AddLostDigits(const Node& converted) {
@@ -373,35 +373,27 @@ class RowNoteWriter {
     Add({RowNotes::LosesDigits, Text(text.Whole(converted))},
         U"max(" + number + U", -10 * " + number + U") >= 1e12");
   }
-  void AddLostDigitsIn(const Node& value) {
+  // Adds notes about operands of a value.
+  void AddParts(const Node& value) {
     VisitOperands(value, [&](const Node& each) {
       for (const Node* const operand : OperandsAs(OperandKind::Text, each)) {
         if (!operand->isText) AddLostDigits(*operand);
       }
-      return true;
-    });
-  }
-  // Adds notes about calculations without a result that functions leave out: min(rate / weight, 1). But
-  // sum(rate / weight, 0) and max(lookup(...), 1) probably replace them.
-  void AddHidden(const Node& value) {
-    VisitOperands(value, [&](const Node& each) {
+      // Functions leave out calculations without a result: min(rate / weight, 1). But sum(rate / weight, 0)
+      // and max(lookup(...), 1) probably replace them.
       for (const Node* const operand : each.arguments) {
-        const Node* const hidden =
-            operand && Is(each, Opcode::Minimum, Opcode::Maximum) ? &text.SourceThere(*operand) : nullptr;
-        if (!hidden || !KeepsMissing(*hidden)) continue;
-        const Text failure = isUpdate ? IsAbsent(*hidden) : FailureOf(*hidden, false);
-        if (!failure.empty()) Add({RowNotes::HasNoResult, Text(text.Whole(*hidden))}, failure);
+        if (!operand || !Is(each, Opcode::Minimum, Opcode::Maximum)) continue;
+        const Node& hidden = text.SourceThere(*operand);
+        if (!KeepsMissing(hidden)) continue;
+        const Text failure = isUpdate ? IsAbsent(hidden) : FailureOf(hidden, false);
+        if (!failure.empty()) Add({RowNotes::HasNoResult, Text(text.Whole(hidden))}, failure);
       }
-      return true;
-    });
-  }
-  // Adds notes about elements that their array doesn't have.
-  void AddElementsOutside(const Node& value) {
-    VisitOperands(value, [&](const Node& each) {
-      if (!each.array || each.array->dimensions.size() > 1 || !each.arguments[0]) return true;
-      const auto& [lower, count] = each.array->dimensions.front();
-      Add({RowNotes::HasNoResult, Text(text.Whole(each))},
-          U"not " + InDigits(lower) + U" <= " + Write(*each.arguments[0]) + U" < " + InDigits(lower + count));
+      if (each.array && each.array->dimensions.size() == 1 && each.arguments[0]) {  // may be outside
+        const auto& [lower, count] = each.array->dimensions.front();
+        Add({RowNotes::HasNoResult, Text(text.Whole(each))}, U"not " + InDigits(lower) + U" <= " +
+                                                                 Write(*each.arguments[0]) + U" < " +
+                                                                 InDigits(lower + count));
+      }
       return true;
     });
   }
@@ -460,8 +452,6 @@ class RowNoteWriter {
       case SourcePlace::Assignment:
         VisitTruths(*place.value, [&](const Node& each) { AddDoubts(each, {}); });
         AddLosses(*place.target, *place.value);
-        AddElementsOutside(*place.value);
-        AddHidden(*place.value);
         if (isUpdate && !place.isSum) AddLoss(*place.target, *place.value);
         if (!IsReplaced(*place.target)) AddFailure(*place.target, *place.value, place.isSum);
         if (!place.isSum && place.target->symbol)
@@ -485,7 +475,7 @@ class RowNoteWriter {
     }
   }
   void AddBranch(const Node& condition, bool sense) {
-    AddLostDigitsIn(condition);
+    AddParts(condition);
     AddDoubts(condition, sense);
   }
   // A name that the source doesn't have.
@@ -498,41 +488,31 @@ class RowNoteWriter {
   // Replaces columns that the program assigns by variables, because a program that only computes columns
   // can't change others. Neither can it write or delete rows.
   void SeparateColumns() {
-    Text before, after;
+    Text before;
     std::map<Text, Text> names;
-    for (const KnownColumn& column : text.Source().columns) {
-      const Symbol* const symbol = text.Parsed().symbols.Find(column.name);
-      if (!symbol || !symbol->isAssigned) continue;
-      const Text variable = Own(U"new_", names.size());
-      names.emplace(FoldCase(column.name), variable);
-      if (marks.contains(symbol)) made.changes.push_back({column.name, variable, marks.at(symbol)});
-      if (column.isText) before += U"length " + variable + U" $" + InDigits(column.length) + U"; ";
-      before += variable + U" = " + NameLiteral(column) + U"; ";
-    }
-    // The formula may replace that of a column, which the source doesn't know then.
     for (const Symbol& symbol : text.Parsed().symbols.InOrder()) {
-      if (text.Source().isStored && symbol.isAssigned && !symbol.isSpecial)
-        names.emplace(FoldCase(symbol.name), Own(U"new_", names.size()));
+      // A stored formula may replace that of a column, which the source doesn't know then.
+      const bool isReplaced = text.Source().isStored && !symbol.isSpecial;
+      if (!symbol.isAssigned || !(symbol.isInput || isReplaced)) continue;
+      const Text variable = Own(U"new_", names.size());
+      names.emplace(FoldCase(symbol.name), variable);
+      if (!symbol.isInput) continue;
+      if (marks.contains(&symbol)) made.changes.push_back({symbol.name, variable, marks.at(&symbol)});
+      if (symbol.isText) before += U"length " + variable + U" $" + InDigits(symbol.length) + U"; ";
+      before += variable + U" = " + InQuotes(symbol.name) + U"n; ";
     }
-    std::size_t done = 0;
+    std::vector<Correction> corrections;
     for (Lexer lexer(made.program); lexer.Current().kind != Token::End; lexer.Next()) {
-      const Token& word = lexer.Current();
+      const Token &word = lexer.Current(), next = lexer.Peek();
       if (word.kind != Token::Name && word.kind != Token::QuotedName) continue;
       const auto name = names.find(FoldCase(word.text));
-      const Token next = lexer.Peek();
       const bool isStatement = word.kind == Token::Name && (next.Is(";") || next.kind == Token::End);
-      Text instead;
-      if (name != names.end() && !next.Is("(")) {
-        instead = name->second;
-      } else if (isStatement && word.Is("delete")) {
-        instead = U"return";
-      } else if (!isStatement || !word.Is("output")) {
-        continue;
-      }
-      after.append(TextView(made.program).substr(done, word.position - done)).append(instead);
-      done = word.end;
+      if (name != names.end() && !next.Is("("))
+        corrections.push_back({word.position, word.end, name->second});
+      else if (isStatement && (word.Is("delete") || word.Is("output")))
+        corrections.push_back({word.position, word.end, word.Is("delete") ? U"return" : U""});
     }
-    made.program = declarations + before + after + made.program.substr(done);
+    made.program = declarations + before + Corrected(made.program, corrections);
   }
 
   static constexpr std::size_t kMostNotes = 40;   // programs can compute up to 50 columns efficiently
