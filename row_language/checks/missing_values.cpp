@@ -14,29 +14,21 @@ namespace {
 
 using namespace programs;
 
-// Operations that may have no result although their operands have values.
-bool MayFail(const Node& node) {
-  const Node* const second = node.arguments[1];
-  const bool isByConstant = second && second->kind == Node::Number && second->number != 0;
-  switch (node.opcode) {
-    case Opcode::Divide:
-    case Opcode::Modulo:
-    case Opcode::Power: return !isByConstant;
-    case Opcode::Logarithm:
-    case Opcode::Logarithm10:
-    case Opcode::SquareRoot:
-    case Opcode::ArcSine:
-    case Opcode::LogGamma:
-    case Opcode::LookUp:
-    case Opcode::LookUpText: return true;
-    default: return false;
-  }
-}
-
 // Whether an operation calculates with texts, which it converts to numbers.
 bool ConvertsTexts(const Node& node) {
   return !node.isText && !IsTruth(node) &&
          std::ranges::any_of(OperandsAs(OperandKind::Number, node), &Node::isText);
+}
+
+// Operations that may have no result although their operands have values, which may be texts instead of
+// numbers.
+bool MayFail(const Node& node) {
+  const Node* const second = node.arguments[1];
+  const bool isByConstant = second && second->kind == Node::Number && second->number != 0;
+  return ConvertsTexts(node) || IsLookup(node) ||
+         Is(node, Opcode::Logarithm, Opcode::Logarithm10, Opcode::SquareRoot, Opcode::ArcSine,
+            Opcode::LogGamma) ||
+         (Is(node, Opcode::Divide, Opcode::Modulo, Opcode::Power) && !isByConstant);
 }
 
 // The values that decide a condition by being missing.
@@ -89,22 +81,13 @@ class RowNoteWriter {
  private:
   // Whether the value may be missing. Functions such as max() skip missing values.
   bool MayBeMissing(const Node& node) const {
-    const auto may = [&](std::size_t i) {
-      return node.arguments[i] && mayBeMissing.contains(node.arguments[i]);
-    };
-    if (node.kind == Node::Variable || node.kind == Node::Element) return true;
+    const auto may = [&](const Node* operand) { return operand && mayBeMissing.contains(operand); };
     if (node.kind == Node::Number) return IsMissing(node.number);  // mean() begins with one
-    if (node.kind != Node::Operation) return false;
-    switch (node.opcode) {
-      case Opcode::Minimum:
-      case Opcode::Maximum:
-      case Opcode::AddSkipping:
-      case Opcode::Join: return may(0) && may(1);
-      case Opcode::LookUp:
-      case Opcode::LookUpText:
-      case Opcode::Substring: return true;  // behind the end of a text
-      default: return KeepsMissing(node) && (may(0) || may(1) || may(2));
-    }
+    if (LeavesOutMissing(node) || Is(node, Opcode::Join))
+      return may(node.arguments[0]) && may(node.arguments[1]);
+    return node.kind == Node::Variable || node.kind == Node::Element || IsLookup(node) ||
+           Is(node, Opcode::Substring) ||  // behind the end of a text
+           (KeepsMissing(node) && std::ranges::any_of(node.arguments, may));
   }
 
   bool IsBlank(const Node& value) const {
@@ -125,6 +108,7 @@ class RowNoteWriter {
 
   // Whether an operand may give a comparison this truth by being missing, and thus less than all others.
   bool MayDecide(const Node& comparison, std::size_t operand, bool sense, bool isAfterElse) const {
+    if (!(IsComparison(comparison) || IsList(comparison)) || !comparison.arguments[operand]) return false;
     const Node &value = *comparison.arguments[operand], *const other = comparison.arguments[1 - operand];
     if (!mayBeMissing.contains(&value) || IsBlank(value) || tested.contains(Write(value))) return false;
     const Opcode opcode = comparison.opcode;
@@ -203,8 +187,8 @@ class RowNoteWriter {
     };
     const bool isColumn = text.ColumnOf(part) && !part.isText;  // not late
     if (isColumn && !sense && !missing.isAfterElse && !tested.contains(Write(part))) decide(part, false);
-    for (std::size_t i = 0; i < 2 && (IsComparison(part) || IsList(part)); ++i) {
-      if (!part.arguments[i] || !MayDecide(part, i, sense, missing.isAfterElse)) continue;
+    for (const std::size_t i : {0, 1}) {
+      if (!MayDecide(part, i, sense, missing.isAfterElse)) continue;
       const Node &value = *part.arguments[i], *const other = part.arguments[1 - i];
       decide(value, value.isText && other && !other->isText);
     }
@@ -265,7 +249,7 @@ class RowNoteWriter {
     bool mayFail = isConverted;
     VisitOperands(value, [&](const Node& each) {
       const bool isCalculation = IsCalculation(each);
-      mayFail |= isCalculation && (MayFail(each) || ConvertsTexts(each));
+      mayFail |= isCalculation && MayFail(each);
       return isCalculation;
     });
     const std::set<Text> operands = MissingOperands(value, isSum);
@@ -401,18 +385,19 @@ class RowNoteWriter {
   // Adds a note about a lookup that finds no row of its table, at the beginning of the program. Its key must
   // be known there.
   void AddLookup(const Node& lookup) {
-    std::vector<Text> values;
-    for (const Node* key = lookup.arguments[0]; key->kind == Node::Operation; key = key->arguments[0])
-      values.push_back(text.InClauses(*key->arguments[1]));
-    if (std::ranges::count(values, Text()) > 0) return;
-    std::ranges::reverse(values);
     const std::vector<Text> names = NamesInLookup(text.Spelling(lookup));  // table, column, keys
     const std::vector<Text> keys(names.begin() + 2, names.end());
-    Text found = U"lookup(" + InQuotes(names[0]) + U", " + InQuotes(keys[0]);
-    for (std::size_t i = 0; i < keys.size(); ++i) found += U", " + InQuotes(keys[i]) + U", " + values[i];
-    for (Text& value : values) value = WithoutParentheses(value);
+    std::vector<Text> values(keys.size());
+    Text found;
+    const Node* last = lookup.arguments[0];
+    for (std::size_t i = keys.size(); i-- > 0; last = last->arguments[0]) {
+      const Text value = text.InClauses(*last->arguments[1]);
+      if (value.empty()) return;
+      found = U", " + InQuotes(keys[i]) + U", " + value + found;
+      values[i] = WithoutParentheses(value);
+    }
     Add({RowNotes::FindsNothing, DescribeNoMatch(names[0], Join(keys, U", "), Join(values, U", "))},
-        U"not missing(" + found + U"))");
+        U"not missing(lookup(" + InQuotes(names[0]) + U", " + InQuotes(keys[0]) + found + U"))");
   }
   // The texts in quotes of a call that aren't part of a key's value.
   static std::vector<Text> NamesInLookup(TextView call) {
