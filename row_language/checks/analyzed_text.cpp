@@ -136,18 +136,20 @@ const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
 void AnalyzedText::FindSources() {
   KnownValues known(program);
   std::size_t next = 0;
-  const auto classifyUntil = [&](std::size_t end, const Node* target) {
+  const auto readUntil = [&](std::size_t end, const Node* target) {
     for (; next < end; ++next) {
       const Node& node = program.tree.nodes[next];
-      if (&node == target) continue;
+      if (node.kind != Node::Variable || &node == target) continue;
       const AssignedValue* const value = known.Of(node.symbol);
       if (value && value->value) sources.emplace(&node, value);
-      Classify(node, node.kind == Node::Variable && known.IsUnchanged(*node.symbol));
+      if (!known.IsUnchanged(*node.symbol)) continue;
+      unchanged.insert(&node);
+      if (program.tree.ranges->contains(&node)) readFirst.insert(node.symbol);  // not a target
     }
   };
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
-    classifyUntil(statement.nodesEnd, statement.target);
+    readUntil(statement.nodesEnd, statement.target);
     known.Pass(i);
     const Symbol* const variable = statement.kind == Statement::Assign ? statement.target->symbol : nullptr;
     if (!variable || columns.contains(variable)) continue;
@@ -155,28 +157,24 @@ void AnalyzedText::FindSources() {
     if (const std::optional<Text> written = WithColumns(value))
       known.Set(variable, values.emplace_back(AssignedValue{&value, *written}));
   }
-  classifyUntil(program.tree.nodes.size(), nullptr);  // of a clause
+  readUntil(program.tree.nodes.size(), nullptr);  // of a clause
 }
 
-// Finds out whether a node is a constant or fixed, after its arguments. Clauses can't look up other tables.
-void AnalyzedText::Classify(const Node& node, bool isUnchanged) {
-  const auto all = [&](const std::unordered_set<const Node*>& known) {
-    return std::ranges::all_of(node.arguments,
-                               [&](const Node* each) { return !each || known.contains(each); });
-  };
-  const bool isCalculation =
-                 node.kind == Node::Operation && node.opcode >= Opcode::Add && node.opcode <= Opcode::Negate,
-             isValue = node.kind == Node::Variable
-                           ? sources.contains(&node) || (columns.contains(node.symbol) && isUnchanged)
-                           : node.kind != Node::Element && !IsLookup(node) && all(fixed);
-  if (isUnchanged && program.tree.ranges->contains(&node)) readFirst.insert(node.symbol);  // not a target
-  if (IsLiteral(node) || (isCalculation && all(constant))) constant.insert(&node);
-  if (isValue) fixed.insert(&node);
+bool AnalyzedText::IsConstant(const Node& node) const {
+  return !HasPart(SourceOf(node), [](const Node& part) {
+    const bool isCalculation = part.opcode >= Opcode::Add && part.opcode <= Opcode::Negate;
+    return !IsLiteral(part) && !(part.kind == Node::Operation && isCalculation);
+  });
 }
 
 std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
-  if (!fixed.contains(&value)) return {};
   constexpr std::size_t kMost = 2000;  // characters, since a variable may contain another one many times
+  const auto isOther = [&](const Node& part) {  // clauses can't look up other tables
+    const bool isColumn = columns.contains(part.symbol) && unchanged.contains(&part);
+    return part.kind == Node::Element || IsLookup(part) ||
+           (part.kind == Node::Variable && !isColumn && !sources.contains(&part));
+  };
+  if (HasPart(value, isOther)) return {};
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
   const auto begin = static_cast<std::size_t>(whole.data() - Written().data());
@@ -273,16 +271,15 @@ bool AnalyzedText::HasOtherNumbers(const KnownColumn& column) const {
 TextView AnalyzedText::Spelling(const Node& node) const {
   const TextView text = Written().substr(node.position);
   Lexer lexer(text);
-  const auto opens = [](const Token& token) { return token.Is("(") || token.Is("[") || token.Is("{"); };
-  const auto closes = [](const Token& token) { return token.Is(")") || token.Is("]") || token.Is("}"); };
-  if (!opens(lexer.Current())) {
-    if (IsLiteral(node) || !opens(lexer.Peek())) return lexer.Spelling();
+  const auto deepens = [](const Token& token) {
+    return IsAmong(token, {"(", "[", "{"}) - IsAmong(token, {")", "]", "}"});
+  };
+  int depth = deepens(lexer.Current());  // 0 for all but lists
+  if (depth == 0 && (IsLiteral(node) || deepens(lexer.Peek()) <= 0)) return lexer.Spelling();
+  do {
     lexer.Next();
-  }
-  for (int depth = 1; depth > 0;) {
-    lexer.Next();
-    depth += opens(lexer.Current()) - closes(lexer.Current());
-  }
+    depth += deepens(lexer.Current());
+  } while (depth > 0);
   return text.substr(0, lexer.Current().end);
 }
 
@@ -352,10 +349,9 @@ std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation) {
 }
 
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) {
-  const Opcode is = comparison.opcode;
-  std::array accepted{is == Opcode::IsUnequal || is == Opcode::IsLess || is == Opcode::IsLessOrEqual,
-                      is == Opcode::IsEqual || is == Opcode::IsLessOrEqual || is == Opcode::IsGreaterOrEqual,
-                      is == Opcode::IsUnequal || is == Opcode::IsGreater || is == Opcode::IsGreaterOrEqual};
+  std::array accepted{Is(comparison, Opcode::IsUnequal, Opcode::IsLess, Opcode::IsLessOrEqual),
+                      Is(comparison, Opcode::IsEqual, Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual),
+                      Is(comparison, Opcode::IsUnequal, Opcode::IsGreater, Opcode::IsGreaterOrEqual)};
   if (operand == 1) std::swap(accepted.front(), accepted.back());
   return accepted;
 }

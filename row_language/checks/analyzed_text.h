@@ -83,7 +83,7 @@ class AnalyzedText {
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
   // Whether the value is written in the text, also as a calculation or by a variable.
-  bool IsConstant(const Node& node) const { return constant.contains(&SourceOf(node)); }
+  bool IsConstant(const Node& node) const;
   // Whether it is a column that has other numbers than 0 and 1, so that it isn't a condition.
   bool HasOtherNumbers(const Node& node) const;
   bool HasOtherNumbers(const KnownColumn& column) const;
@@ -110,7 +110,6 @@ class AnalyzedText {
 
  private:
   void FindSources();
-  void Classify(const Node& node, bool isUnchanged);
   // How a value is written with the sources of its variables. Nothing if it doesn't only depend on columns or
   // is too long.
   std::optional<Text> WithColumns(const Node& value) const;
@@ -124,8 +123,7 @@ class AnalyzedText {
   std::map<const Symbol*, const KnownColumn*> columns;
   std::deque<AssignedValue> values;
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
-  std::unordered_set<const Node*> constant;                       // literals and calculations with them
-  std::unordered_set<const Node*> fixed;  // values that only depend on columns as they are in the table
+  std::unordered_set<const Node*> unchanged;  // variables and columns that no row has assigned yet
   std::unordered_set<const Symbol*> readFirst;
   NodeUnits units;
   mutable std::map<const KnownColumn*, TextValues> texts;
