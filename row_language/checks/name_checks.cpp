@@ -35,22 +35,6 @@ Text AdviseQuotes(const AnalyzedText& text, const Symbol& word) {
          text.With(PutInQuotes(text, word.position, word.position + word.name.size()));
 }
 
-// price > 5, where the column is called unit price
-Text PutInstead(const AnalyzedText& text, const Symbol& symbol, const Text& name) {
-  const Text literal = NameLiteral({name, false, 0});
-  std::vector<Correction> corrections;
-  const auto isNewColumn = [&](const Node& node) {
-    return text.Source().purpose != Purpose::Update &&
-           std::ranges::any_of(text.Statements(),
-                               [&](const Statement& each) { return each.target == &node; });
-  };
-  for (const Node& node : text.Nodes()) {
-    if (node.kind == Node::Variable && node.symbol == &symbol && !isNewColumn(node))
-      corrections.push_back(text.Replace(node, literal));
-  }
-  return U" To use " + literal + U", write: " + text.WithAll(std::move(corrections));
-}
-
 // price = null, active = true
 void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
   const Text own(EquivalentName(symbol.name));
@@ -179,7 +163,7 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
   const bool isText = IsComparedWithTexts(text, symbol);
   if (similar && (similar->isText || !isText)) {
-    sentence += IsPlainName(near) ? U" Did you mean " + near + U"?" : PutInstead(text, symbol, near);
+    sentence += U" Did you mean " + (IsPlainName(near) ? near : NameLiteral({near, false, 0})) + U"?";
   } else if (isText && written == symbol.name) {
     sentence += AdviseQuotes(text, symbol);
   }
