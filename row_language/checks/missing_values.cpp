@@ -339,7 +339,7 @@ class RowNoteWriter {
   }
 
   // Adds notes about values that are shortened when they are converted or stored.
-  void AddLosses(const Node& target, const Node& value) {
+  void AddShortened(const Node& target, const Node& value) {
     const bool isDeclared = target.symbol && target.symbol->isDeclared && !text.ColumnOf(target);
     if (isDeclared && target.isText && value.isText && TextLength(value) > target.symbol->length) {
       const Text shortened = Own(U"short_", made.notes.size());
@@ -436,7 +436,7 @@ class RowNoteWriter {
     switch (place.kind) {
       case SourcePlace::Assignment:
         VisitTruths(*place.value, [&](const Node& each) { AddDoubts(each, {}); });
-        AddLosses(*place.target, *place.value);
+        AddShortened(*place.target, *place.value);
         if (isUpdate && !place.isSum) AddLoss(*place.target, *place.value);
         if (!IsReplaced(*place.target)) AddFailure(*place.target, *place.value, place.isSum);
         if (!place.isSum && place.target->symbol)

@@ -1,7 +1,7 @@
 // Analyses formulas that use values from before they run, those of other rows or of a computed column that
 // they replace, and formulas that may leave their column without a value.
 #include <algorithm>
-#include <unordered_set>
+#include <vector>
 
 #include "row_language/checks/checks.h"
 
@@ -69,14 +69,13 @@ OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old) 
   SourceText withOld = formula;
   withOld.columns.push_back(old);
   const AnalyzedText analysis(std::move(withOld));
+  const Symbol* const column = analysis.Parsed().symbols.Find(old.name);
   const auto converts = [&](const Statement& each) {
-    if (each.kind != Statement::Assign ||
-        analysis.ColumnOf(*each.target) != &analysis.Source().columns.back())
-      return false;
-    return each.value->isText != old.isText && !IsMissingLiteral(*each.value);
+    return each.kind == Statement::Assign && each.target->symbol == column &&
+           each.value->isText != old.isText && !IsMissingLiteral(*each.value);
   };
-  const bool isConverted = std::ranges::any_of(analysis.Parsed().statements, converts);
-  return analysis.Compiles() && isConverted ? OldValues::Converted : OldValues::Used;
+  const bool isConverted = analysis.Compiles() && std::ranges::any_of(analysis.Statements(), converts);
+  return isConverted ? OldValues::Converted : OldValues::Used;
 }
 
 bool CanFollow(const SourceText& formula, const SourceText& old, TextView column) {
