@@ -23,6 +23,7 @@ struct KnownColumn {
   bool (*isDate)(TextView text) = nullptr;
   bool hasTimes = false;
   Text wholeName{};  // if `name` is a shortened form of it
+  bool isComputed = false;
 };
 
 // The unit of the column's values, for programs that look them up.
@@ -75,6 +76,7 @@ struct SourceText {
 struct RowNotes {
   enum Kind : std::uint8_t {
     Decides,       // a missing value, by which the condition is met, or not
+    Misleads,      // the same in an update, if it is the result of a calculation whose operands have values
     HasNoResult,   // a calculation, although its operands have values
     Clears,        // a value without a result that replaces one of a column; later ones may replace it, too
     IsText,        // a value that is used as a number, but isn't one
@@ -116,8 +118,9 @@ struct Note {
   Text variable{};  // the note only applies if the command returns this variable
   // Further clauses, which are only asked then: the first one must select rows, too, and the second one none.
   Text others{}, without{};
-  bool isAbsent = false;    // whether `rows` must select none instead
-  bool isOfCounts = false;  // whether only `count` tells it, where it needs no request of its own
+  bool isAbsent = false;  // whether `rows` must select none instead
+  // Commands that tell it: all, those that only read, or `count`, which needs no request of its own for that.
+  enum Commands : std::uint8_t { Always, WhenReading, WhenCounting } told = Always;
   // What commands do that refuse the text then: nothing that can't be restored, no change, or nothing at all.
   enum Refusal : std::uint8_t { OfPurges, OfChanges, OfAll } refusal = OfPurges;
 };

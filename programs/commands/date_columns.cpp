@@ -144,6 +144,7 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
     const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
     all.push_back(Known(FieldText(record.name), !isNumeric, record.length, kind, label));
+    all.back().isComputed = record.offset < 0;
     if (kind == DateKind::None) continue;
     Form form{kind, nullptr, kLongestDate, record.formatDecimals};
     if (TextTable::IsForPeople()) {

@@ -68,7 +68,10 @@ std::vector<std::int64_t> CountRows(const ServerAddress& server, const std::stri
 
 std::vector<Note> FindNotes(const ParsedText& written, UseOfRows use) {
   std::vector<Note> notes = written.FindNotes();
-  std::erase_if(notes, [&](const Note& note) { return note.isOfCounts && use != UseOfRows::Count; });
+  const Note::Commands most = use == UseOfRows::Count    ? Note::WhenCounting
+                              : use >= UseOfRows::Change ? Note::Always
+                                                         : Note::WhenReading;
+  std::erase_if(notes, [&](const Note& note) { return note.told > most; });
   return notes;
 }
 
@@ -229,6 +232,7 @@ std::string Describe(const RowNotes::Note& note, std::int64_t count) {
   const std::string some = std::to_string(count) + " of the selected rows", value = Shown(note.value);
   switch (note.kind) {
     case RowNotes::Decides:
+    case RowNotes::Misleads:
       return some + (count == 1 ? " has" : " have") + " no value in " + value +
              ": missing values are less than all others.";
     case RowNotes::HasNoResult:
@@ -249,6 +253,11 @@ std::string Describe(const RowNotes::Note& note, std::int64_t count) {
 void RefuseLosses(const CountedNotes& notes) {
   notes.ForEach([](const RowNotes::Note& note, std::int64_t count) {
     if (note.kind == RowNotes::IsTooLong) throw std::runtime_error(Describe(note, count));
+    if (note.kind == RowNotes::Misleads)
+      throw std::runtime_error(Describe(note, count) +
+                               " Nothing was changed. To leave such rows out, add to the "
+                               "condition: not missing(" +
+                               WithoutControls(Encode(note.value)) + ')');
   });
   const Text column = notes.Has(RowNotes::Clears) ? notes.FindLoss() : Text();
   if (column.empty()) return;

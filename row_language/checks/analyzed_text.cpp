@@ -135,13 +135,22 @@ const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
 
 void AnalyzedText::FindSources() {
   KnownValues known(program);
+  const auto isChanged = [&](const Node& part) {  // since a variable got this value
+    const auto origin = sources.find(&part);
+    if (origin == sources.end()) return part.symbol && !known.IsUnchanged(*part.symbol);
+    const AssignedValue* const now = known.Of(part.symbol);
+    return !now || !(*now == *origin->second);
+  };
   std::size_t next = 0;
   const auto readUntil = [&](std::size_t end, const Node* target) {
     for (; next < end; ++next) {
       const Node& node = program.tree.nodes[next];
       if (node.kind != Node::Variable || &node == target) continue;
       const AssignedValue* const value = known.Of(node.symbol);
-      if (value && value->value) sources.emplace(&node, value);
+      if (value && value->value) {
+        sources.emplace(&node, value);
+        if (HasPart(*value->value, isChanged)) outdated.insert(&node);
+      }
       if (!known.IsUnchanged(*node.symbol)) continue;
       unchanged.insert(&node);
       if (program.tree.ranges->contains(&node)) readFirst.insert(node.symbol);  // not a target
@@ -207,14 +216,7 @@ const Node& AnalyzedText::SourceOf(const Node& node) const {
 }
 
 const Node& AnalyzedText::SourceThere(const Node& node) const {
-  const auto isChanged = [&](const Node& part) {
-    if (columns.contains(part.symbol)) return part.symbol->isAssigned;
-    return sources.contains(&part) && std::ranges::count_if(program.statements, [&](const Statement& each) {
-                                        return each.target && each.target->symbol == part.symbol;
-                                      }) > 1;
-  };
-  const Node& value = SourceOf(node);
-  return HasPart(value, isChanged) ? node : value;
+  return outdated.contains(&node) ? node : SourceOf(node);
 }
 
 const Node* AnalyzedText::TextLiteral(const Node& node) const {
@@ -329,8 +331,11 @@ Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {
   };
   corrections.erase(std::unique(corrections.begin(), corrections.end(), isSame), corrections.end());
   const std::size_t begin = corrections.front().begin, end = corrections.back().begin;
-  const bool areApart = Written().substr(begin, end - begin).find(U';') != TextView::npos;
-  return areApart ? Corrected(Written(), corrections) : ApplyCorrections(Written(), begin, corrections);
+  constexpr std::size_t kShort = 300;
+  const bool areApart = Written().substr(begin, end - begin).find(U';') != TextView::npos,
+             isShort = Written().size() <= kShort && Written().find(U'\n') == TextView::npos;
+  return areApart || isShort ? Corrected(Written(), corrections)
+                             : ApplyCorrections(Written(), begin, corrections);
 }
 
 const Node& FirstLeaf(const Node& node) {

@@ -102,7 +102,7 @@ class AnalyzedText {
   SourceRange RangeOf(const Node& value) const;
   TextView Whole(const Node& value) const;                           // without parentheses around it
   Correction Replace(const Node& value, const Text& instead) const;  // in its parentheses
-  // The line or statement of the correction with it, ready to be copied.
+  // The text with the correction, ready to be copied. Of long texts, only the line or statement.
   Text With(const Correction& correction) const;
   // The same for several corrections in any order. Returns the whole text if they are in different lines or
   // statements.
@@ -123,6 +123,7 @@ class AnalyzedText {
   std::map<const Symbol*, const KnownColumn*> columns;
   std::deque<AssignedValue> values;
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
+  std::unordered_set<const Node*> outdated;   // variables whose sources have other values by now
   std::unordered_set<const Node*> unchanged;  // variables and columns that no row has assigned yet
   std::unordered_set<const Symbol*> readFirst;
   NodeUnits units;

@@ -17,13 +17,16 @@ struct LikelyMistake {
   Text sentence;
 };
 
-// mistakes.cpp: proposes what to write instead of syntax of another language, or explains another mistake of
-// the corrected text, whose advice contains these corrections
+// mistakes.cpp: explains other mistakes of the corrected text, so that their advice contains these
+// corrections, too. Returns whether it compiles.
+bool CheckCorrected(const AnalyzedText& text, const std::vector<Correction>& corrections);
+// Proposes what to write instead of syntax of another language, or explains another mistake.
 [[noreturn]] void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign);
 
 // name_checks.cpp: unknown names, and names with missing or needless quotes
 void CheckBareName(const AnalyzedText& text, std::size_t place);
 void CheckBareWords(const AnalyzedText& text);
+void CheckWhere(const AnalyzedText& text);
 void CheckNewName(const AnalyzedText& text, const CompileError& failure);
 void CheckName(const AnalyzedText& text, const Symbol& symbol);
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
@@ -61,9 +64,10 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text);
 
 // constant_checks.cpp: constants that the parser reads as something else, such as 18-64
 void CheckConstants(const AnalyzedText& text);
-void CheckThousands(const AnalyzedText& text);
+void CheckSeparators(const AnalyzedText& text);
 void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constant);  // amount > 10.000
-void CheckWrittenText(const AnalyzedText& text, const Node& value);                  // code = 0104
+// code = 0104, and score = 3-2 if the value `isOfText` for certain
+void CheckWrittenText(const AnalyzedText& text, const Node& value, bool isOfText = false);
 
 // time_checks.cpp: times of the day, dates that are compared with texts, and whole days
 void CheckTimes(const AnalyzedText& text);

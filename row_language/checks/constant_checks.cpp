@@ -1,9 +1,7 @@
 // Finds constants that the parser reads as something else than people mean: as a calculation, such as 18-64
 // and 2024-03, or as a text that no row has, such as 'Ea%'.
 #include <algorithm>
-#include <optional>
 #include <regex>
-#include <utility>
 
 #include "host/api/formats.h"
 #include "row_language/checks/checks.h"
@@ -21,22 +19,12 @@ bool MayBeResult(const AnalyzedText& text, const ComparedConstant& its) {
       value, Fill(its.IsOrdered() ? isLike : isLike + U" and " + result + U" = floor" + result, value));
 }
 
-// Whether a constant is a range, also 5-2000 if no date is meant.
-bool IsRange(const AnalyzedText& text, const ComparedConstant& its, const WrittenConstant& constant) {
-  if (its.value->isText || text.HasDates(*its.value)) return constant.kind == Kind::Range;
-  const bool isUnclear = constant.from == U"0" && !constant.isCalculated && !its.IsInList();  // 0 - 5
-  return !constant.from.empty() && !(isUnclear && MayBeResult(text, its));
-}
-
 // age = 18-64, month(when) in (1-3)
 void CheckRange(const AnalyzedText& text, const ComparedConstant& its, const WrittenConstant& constant) {
   const bool isDate = text.HasDates(*its.value);
   const auto limit = [&](const Text& written) {
-    if (!isDate) return written;
-    const Text date(WithoutQuotes(written));
-    CheckDate(text, ToUtf8(date));
-    if (LooksLikeDate(TextToNumber(ToUtf8(date)).value_or(0))) RefuseDate(its.written);
-    return InQuotes(date);
+    if (isDate) CheckDate(text, ToUtf8(WithoutQuotes(written)));
+    return isDate ? InQuotes(WithoutQuotes(written)) : written;
   };
   const Text range =
       limit(constant.from) + U" <= " + Text(text.Whole(*its.value)) + U" <= " + limit(constant.to);
@@ -63,26 +51,29 @@ bool HasLargeAmounts(const AnalyzedText& text, const Node& value) {
   bool areLarge = false;
   VisitOperands(text.SourceOf(value), [&](const Node& each) {
     if (IsSum(each) || Is(each, Opcode::Negate, Opcode::Absolute)) return true;
-    const bool isAmount = !each.isText && !text.HasDates(each) && !text.IsConstant(each);
     const KnownColumn* const column = text.ColumnOf(each);
     const Text amount = column ? NameLiteral(*column) : text.InClauses(each);
     const auto has = [&](TextView rows) { return text.HasRows(rows, amount); };
-    areLarge |= isAmount && !amount.empty() && has(U"abs(#) >= 1000") &&
+    areLarge |= !text.IsConstant(each) && !amount.empty() && has(U"abs(#) >= 1000") &&
                 (!column || !has(U"# ~= round(#, 0.01)") || has(U"# ~= round(#, 0.001)"));
     return false;
   });
   return areLarge;
 }
 
-// amount > 10.000, if the column has amounts from 1000 on, which people write with separators
+// amount > 10.000 and sales = 380-12.000, if the column has amounts from 1000 on, which people write with
+// separators
 void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView written) {
   constexpr int kWidth = 24;
-  static const std::regex kGroups(R"([- ]*[1-9]\d{0,2}\.\d\d0)");  // nobody writes the last zero of 2.5
-  std::string number = ToUtf8(WithoutQuotes(written));
-  if (!std::regex_match(number, kGroups) || !HasLargeAmounts(text, value)) return;
+  // Nobody writes the last zero of 2.5.
+  static const std::regex kGroups(R"((^|-)[' ]*(-? *[1-9]\d{0,2}\.\d\d0)(?=[' ]*(-|$)))");
+  const std::string constant = ToUtf8(written);
+  std::smatch parts;
+  if (!std::regex_search(constant, parts, kGroups) || !HasLargeAmounts(text, value)) return;
+  std::string number = parts.str(2);
   std::erase(number, ' ');
   const double decimal = TextToNumber(number).value_or(0);
-  throw LikelyMistake(WithoutQuotes(written), U" may mean ", FromAscii(NumberToText(decimal, kWidth)),
+  throw LikelyMistake(FromAscii(parts.str(2)), U" may mean ", FromAscii(NumberToText(decimal, kWidth)),
                       U" or ", FromAscii(NumberToText(1000 * decimal, kWidth)), U". Write one of these.");
 }
 
@@ -93,9 +84,8 @@ void CheckPattern(const AnalyzedText& text, const ComparedConstant& its) {
   const bool isPattern = pattern.size() > 1 &&
                          (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos);
   if (!isPattern || !text.LacksText(*its.value, its.written)) return;
-  const bool isNumber =
-      pattern.find_first_not_of(U"0123456789.,% ") == pattern.npos;  // 5% is a value beside 10%
-  const Text value = text.InClauses(*its.value);
+  const bool isNumber = pattern.find_first_not_of(U"0123456789.,% ") == pattern.npos;
+  const Text value = text.InClauses(*its.value);  // 5% is a value beside 10%
   if (isNumber &&
       (text.HasRows(U"index(#, '%') > 0", value) || !text.HasRows(MatchPattern(value, its.written, false))))
     return;
@@ -115,46 +105,39 @@ void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
   const Text value = !its.IsOrdered() && isNumber && its.value->isText ? text.InClauses(*its.value) : Text();
   const auto has = [&](const Text& code) { return text.HasRows(value + U" = " + InQuotes(code)); };
   if (value.empty() || has(Text(digits)) || !text.HasRows(value + U" + 0 = " + Text(digits))) return;
-  const Text number = Text(text.Whole(*its.value)) + U" + 0";
-  Text code = U'0' + Text(digits);
-  while (code.size() <= digits.size() + kMostZeros && !has(code)) code.insert(0, 1, U'0');
-  if (code.size() > digits.size() + kMostZeros) {
-    if (!its.isOnly) return;
-    throw LikelyMistake(
-        U"No text is ", InQuotes(digits), U". To compare numbers, write: ",
-        text.WithAll({text.Replace(*its.value, number), {its.place.begin, its.place.end, Text(digits)}}));
+  for (Text code = U'0' + Text(digits); code.size() <= digits.size() + kMostZeros; code.insert(0, 1, U'0')) {
+    if (has(code))
+      throw LikelyMistake(U"Codes in \"", text.Whole(text.SourceOf(*its.value)),
+                          U"\" have leading zeros. Write ", InQuotes(code), U" instead of ", digits, U".");
   }
-  throw LikelyMistake(U"Codes in \"", text.Whole(text.SourceOf(*its.value)), U"\" have leading zeros. Write ",
-                      InQuotes(code), U" instead of ", digits, U".");
+  if (its.isOnly)
+    throw LikelyMistake(U"No text is ", InQuotes(digits), U". To compare numbers, write: ",
+                        text.WithAll({text.Replace(*its.value, Text(text.Whole(*its.value)) + U" + 0"),
+                                      {its.place.begin, its.place.end, Text(digits)}}));
 }
 
 // rate in (1,7, 2,3), if the column has decimals
 void CheckCommas(const AnalyzedText& text, const ComparedConstant& its) {
-  TextView written = text.Written().substr(text.Written().find_last_of(U" (", its.place.begin) + 1);
-  written = written.substr(0, written.find_first_of(U" )"));
-  written.remove_suffix(written.ends_with(U','));
-  const bool isDecimal = std::ranges::count(written, U',') == 1 && written.find(U'.') == written.npos &&
-                         written.size() - written.find(U',') <= 3;
-  if (!isDecimal || text.Spelling(*its.node).find(U", ") == TextView::npos) return;
-  Text decimal(written);
-  std::ranges::replace(decimal, U',', U'.');
-  if (!text.HasRows(text.InClauses(*its.value) + U" = " + decimal)) return;
-  throw LikelyMistake(written,
+  static const std::regex kDecimal(R"((^\(|, ?)(\d+),(\d\d?), )");
+  const std::string list = ToUtf8(text.Spelling(*its.node));
+  std::smatch parts;
+  if (!std::regex_search(list, parts, kDecimal)) return;
+  const Text whole = FromAscii(parts.str(2)), rest = FromAscii(parts.str(3));
+  if (!text.HasRows(text.InClauses(*its.value) + U" = " + whole + U'.' + rest)) return;
+  throw LikelyMistake(whole, U",", rest,
                       U" may be one value or two. Write decimals with a point, and blanks between values.");
 }
 
 void Check(const AnalyzedText& text, const ComparedConstant& its) {
   const WrittenConstant constant = ReadConstant(its.written);
-  const bool isRange = IsRange(text, its, constant);
+  // Also 5-2000, but not 0 - 5 if the column has -5.
+  const bool isRange = !constant.from.empty() && !(constant.from == U"0" && MayBeResult(text, its));
   // Which the parser reads as two elements, such as 250 and -1.
   if (its.IsInList() &&
       ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
     throw LikelyMistake(U"A list can't contain a calculation such as ", its.written, U".");
   if (!its.IsInList()) CheckMonth(text, its);
-  const TextView written = WithoutQuotes(its.written);  // also 380-12.000 and -9.200--30
-  const std::size_t sign = std::min(written.find(U'-', 1), written.size());
-  CheckWrittenPoint(text, *its.value, TrimRight(written.substr(0, sign)));
-  CheckWrittenPoint(text, *its.value, written.substr(std::min(sign + 1, written.size())));
+  CheckWrittenPoint(text, *its.value, its.written);
   CheckCode(text, its);
   const bool isNumber = !its.value->isText && !text.HasDates(*its.value);
   if (isNumber && its.IsInList()) CheckCommas(text, its);
@@ -204,85 +187,52 @@ void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constan
 }
 
 // code = 0104, phone = 555-1234
-void CheckWrittenText(const AnalyzedText& text, const Node& value) {
+void CheckWrittenText(const AnalyzedText& text, const Node& value, bool isOfText) {
   const TextView written = text.IsNew() && text.IsConstant(value) ? text.Whole(value) : TextView();
   const WrittenConstant constant = ReadConstant(written);
   const bool isCalculation = constant.kind == Kind::Number ||
                              (constant.kind == Kind::Date && !HasYear(written)) ||
                              (!ReadMonth(written).first.empty() && !HasLeadingZeros(written)),
-             isText = constant.kind == Kind::Code || (constant.isCalculated && !isCalculation);
+             isText = constant.kind == Kind::Code || (constant.isCalculated && (isOfText || !isCalculation));
   if (!isText || IsQuoted(written)) return;
   if (constant.kind == Kind::Date) RefuseDate(written);
   throw LikelyMistake(written, U" is read as a number. Put text in quotes: ",
                       text.With(text.Replace(value, InQuotes(written))));
 }
 
-// Refuses 1,02 and 1.2 * 12,50, but not lists, and 1,022 if that is a factor, since it may also mean 1022.
-void CheckDecimalComma(const AnalyzedText& text, const Token& number, const Token& decimals, bool isFactor) {
-  constexpr std::size_t kDigits = 3;
-  const TextView written = text.Written().substr(number.position, decimals.end - number.position),
-                 whole = written.substr(0, number.end - number.position),
-                 rest = written.substr(whole.size() + 1);
-  const bool isWhole = written.find(U'.') == written.npos && rest != U"000" &&
-                       !text.Written().substr(decimals.end).starts_with(U','),
-             isGroup = rest.size() == kDigits && whole != U"0";
-  if (!isWhole || whole.size() + rest.size() + 1 != written.size() || (isGroup && !isFactor)) return;
-  const Correction point{number.position, decimals.end, Text(whole) + U'.' + Text(rest)};
-  if (!AnalyzedText(text, Corrected(text.Written(), {point})).Compiles()) return;
-  throw LikelyMistake(isGroup ? Text(written) + U" may mean " + point.text + U" or " + Text(whole) +
-                                    Text(rest) + U". Write one of these."
-                              : U"Write decimals with a point: " + text.With(point));
-}
-
-// Finds numbers with separators. In lists, 1,250 may also be two numbers, unless there are blanks elsewhere:
-// min(amount, 1,000), amount in (999.5, 1,250)
-void CheckThousands(const AnalyzedText& text) {
-  const auto refuse = [&](std::size_t begin) {
-    const TextView rest = text.Written().substr(begin),
-                   written = rest.substr(0, rest.find_first_not_of(U"0123456789,._"));
-    Text plain(written);
-    std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
-    const Correction correction{begin, begin + written.size(), plain};
-    static const std::regex kNumber(R"(\d{1,3}([,_]?\d{3})+(\.\d*)?)");
-    const bool isNumber = std::regex_match(ToUtf8(written), kNumber);  // not 1,000,2,500
-    const AnalyzedText corrected(text, Corrected(text.Written(), {correction}));
-    throw LikelyMistake(U"Write numbers without separators",  // there may be more mistakes
-                        !isNumber              ? U", and blanks between values."
-                        : corrected.Compiles() ? U": " + text.With(correction)
-                                               : U", such as " + plain + U'.');
-  };
-  struct Parentheses {
-    std::optional<std::size_t> number;  // the first one with a separator
-    bool haveBlanks = false;            // between values
-  };
-  std::vector<Parentheses> open(1);
-  bool isFactor = false;
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token &token = lexer.Current(), next = lexer.Peek();
-    const bool isApart = next.position > token.end;
-    if (token.Is("(")) {
-      open.emplace_back();
-    } else if (token.Is(")") && open.size() > 1) {
-      if (open.back().number && open.back().haveBlanks) refuse(*open.back().number);
-      open.pop_back();
-    } else {
-      open.back().haveBlanks |= isApart && !next.Is(")");
-    }
-    const bool isNext = std::exchange(isFactor, token.Is("*") || token.Is("/"));
+// Refuses 1,250.00, 1_000 and 12,50. In parentheses, commas may separate values, unless there are blanks
+// between others: min(amount, 1,000)
+void CheckSeparators(const AnalyzedText& text) {
+  static const std::regex kNumber(R"(([1-9]\d{0,2})([,_]\d{3})+(?!\d)(\.\d+)?|\d+,\d+)");
+  const TextView all = text.Written();
+  std::vector<std::size_t> open;  // the places behind open parentheses
+  Token before;
+  for (Lexer lexer(all); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
+    const Token& token = lexer.Current();
+    if (token.Is("(")) open.push_back(token.end);
+    if (token.Is(")") && !open.empty()) open.pop_back();
     if (token.kind != Token::Number) continue;
-    if (next.kind == Token::Name && next.text.starts_with(U'_') && !isApart) refuse(token.position);  // 1_250
-    const Token group = next.Is(",") ? lexer.Peek(next) : Token();
-    const TextView digits = text.Written().substr(group.position, group.end - group.position);
-    if (group.kind == Token::Number && group.position == token.end + 1 && open.size() == 1)
-      CheckDecimalComma(text, token, group, isNext);
-    constexpr std::size_t kDigits = 3;
-    const bool isGroup =
-        group.position == token.end + 1 && digits.substr(0, digits.find(U'.')).size() == kDigits;
-    const bool areTwo = token.end - token.position >= kDigits && !digits.starts_with(U'0');  // 100,200
-    if (group.kind != Token::Number || !isGroup || (areTwo && open.size() > 1)) continue;
-    const bool isZero = digits.starts_with(U"000") && token.number > 0;  // never a value
-    if (open.size() == 1 || isZero) refuse(token.position);
-    if (!open.back().number) open.back().number = token.position;
+    const std::size_t end = all.find_first_not_of(U"0123456789,._", token.position);
+    const std::string digits = ToUtf8(all.substr(token.position, end - token.position));
+    std::smatch parts;
+    if (!std::regex_search(digits, parts, kNumber, std::regex_constants::match_continuous)) continue;
+    const Text written = FromAscii(parts.str());
+    const bool hasGroups = parts[1].matched, endsWithZeros = written.ends_with(U"000");
+    if (!open.empty() && written.find(U'_') == written.npos) {
+      const TextView values = all.substr(open.back(), all.find(U')', token.end) - open.back());
+      const bool haveBlanks = TrimRight(values).find(U' ', 1) != values.npos,
+                 areTwo = parts.length(1) == 3 && written[4] != U'0';  // 100,200
+      if (!hasGroups || areTwo || !(haveBlanks || endsWithZeros)) continue;
+    }
+    Text plain = written, decimal = written;
+    std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
+    std::ranges::replace(decimal, U',', U'.');
+    if (hasGroups && !endsWithZeros && IsAmong(before, {"*", "/"}))
+      throw LikelyMistake(written, U" may mean ", decimal, U" or ", plain, U". Write one of these.");
+    const Correction number{token.position, token.position + written.size(), hasGroups ? plain : decimal};
+    const bool isComplete = CheckCorrected(text, {number});  // unlike $1,250
+    throw LikelyMistake(hasGroups ? U"Write numbers without separators" : U"Write decimals with a point",
+                        isComplete ? U": " + text.With(number) : U", such as " + number.text + U'.');
   }
 }
 
@@ -313,7 +263,7 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {
 }
 
 void CheckConstants(const AnalyzedText& text) {
-  CheckThousands(text);
+  CheckSeparators(text);
   for (const Node& node : text.Nodes()) {
     CheckPointIn(text, node);
     CheckChain(text, node);

@@ -109,12 +109,17 @@ void CheckYears(const AnalyzedText& text, const Node& date, const Node& compared
                       text.With(text.Replace(date, U"year(" + Text(text.Whole(date)) + U')')));
 }
 
-// year(founded), where founded has years, and year(shipped - ordered)
+// year(founded), month(period) and day(visited), where the columns have numbers such as 1987, 202311 and 7,
+// and year(shipped - ordered)
 void CheckArgument(const AnalyzedText& text, const Node& call) {
   if (!IsOfDates(call)) return;
-  CheckDifference(text, *call.arguments[0]);
-  if (!AreYears(text, *call.arguments[0])) return;
-  const Text whole(text.Whole(*call.arguments[0]));
+  const Node& argument = *call.arguments[0];
+  CheckDifference(text, argument);
+  const bool isNumber = !argument.isText && !text.HasDates(argument) && !text.IsConstant(argument);
+  const Text value = isNumber ? text.InClauses(argument) : Text();
+  if (!text.LacksRows(value, U"1970 <= year" + value + U" <= 2100")) return;
+  const Text whole(text.Whole(argument));
+  if (!AreYears(text, argument)) throw LikelyMistake(whole, U" contains numbers, not dates.");
   throw LikelyMistake(
       whole, U" contains years, not dates.",
       call.opcode == Opcode::Year ? U" Write: " + text.With(text.Replace(call, whole)) : Text());

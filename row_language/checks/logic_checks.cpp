@@ -41,15 +41,16 @@ void Enclose(const AnalyzedText& text, const SourceRange& all, std::vector<Corre
   corrections.push_back({all.end, all.end, U")"});
 }
 
-// An operand of `and` or `or` that isn't a condition.
-struct Incomplete {
-  const Node *node, *operand, *whole;  // `whole` has the `not` before the operand
-};
-
 // A comparison or other test that an incomplete operand lacks.
 struct Test {
   const Node *whole, *part;  // the operand stands for this part: the value, or the constant
   bool isNegative;           // <> or `not`
+};
+
+// An operand of `and` or `or` that isn't a condition.
+struct Incomplete {
+  const Node *node, *operand, *whole;  // `whole` has the `not` before the operand
+  std::optional<Test> test;
 };
 
 // The part of a test for which an operand can stand, which is of the same kind. Null if there is none.
@@ -57,26 +58,19 @@ const Node* PartFor(const AnalyzedText& text, const Node& test, const Node& oper
   const std::size_t place = text.IsConstant(*test.arguments[0]) ? 1 : 0;
   const Node *const value = test.arguments[place], *const constant = test.arguments[1 - place];
   const Node* const part = text.IsConstant(operand) ? constant : value;
-  const bool isTest = value && !text.IsConstant(*value) && (!constant || text.IsConstant(*constant));
-  if (!isTest || !part || part->isText != operand.isText) return nullptr;
-  if (part == constant) return part;
-  if (text.DatesOf(*value) != text.DatesOf(operand)) return nullptr;
-  const bool isZero = constant && !constant->isText && text.SourceOf(*constant).number == 0;
-  if (!constant || text.HasDates(*value) || isZero) return part;
+  if (!part || part->isText != operand.isText) return nullptr;
+  if (part != value || !constant || text.HasDates(*value)) return part;
   // A discount isn't compared with the limit of a price.
-  const Text name = NameLiteral(*text.ColumnOf(text.SourceOf(operand))), limit = text.InClauses(*constant);
-  if (constant->isText) return text.HasRows(name + U" = " + limit) ? part : nullptr;
-  return text.HasRows(name + U" <= " + limit) && text.HasRows(name + U" >= " + limit) ? part : nullptr;
+  const Text name = NameLiteral(*text.ColumnOf(operand));
+  return text.HasRows(name + U" >= " + text.InClauses(*constant)) ? part : nullptr;
 }
 
-// The nearest test: before a constant, as in age = 15 or 30, but behind a column, as in a or b > 8, if there
-// is one, and the reverse for 8 < a or b. Nothing if it is in other parentheses.
+// The nearest test, if possible before a constant, as in age = 15 or 30, but behind a column, as in a or b
+// > 8. Nothing if it is in other parentheses.
 std::optional<Test> FindTest(const AnalyzedText& text, const Node& operand) {
   const SourceRange place = text.RangeOf(operand);
-  const bool isConstant = text.IsConstant(operand);
   std::optional<Test> nearest;
-  std::pair<bool, std::size_t> least{true,
-                                     text.Written().size()};  // whether it is on the other side, distance
+  std::pair least{true, text.Written().size()};  // whether it is on the other side, and its distance
   VisitOperands(ConditionWith(text, operand), [&](const Node& node) {
     const Node* test = &node;
     bool isNegative = false;
@@ -84,11 +78,11 @@ std::optional<Test> FindTest(const AnalyzedText& text, const Node& operand) {
     if (!IsTruth(*test) || IsJoined(*test)) return IsJoined(*test);
     const SourceRange range = text.RangeOf(node);
     const bool isBefore = range.end <= place.begin;
-    const std::size_t begin = isBefore ? range.end : place.end, end = isBefore ? place.begin : range.begin;
-    const TextView between = text.Written().substr(begin, end - begin);
+    const std::size_t begin = isBefore ? range.end : place.end;
+    const TextView between = text.Written().substr(begin, (isBefore ? place.begin : range.begin) - begin);
     const bool isReversed = text.IsConstant(*test->arguments[0]);
-    const std::pair distance{isBefore != (isConstant != isReversed), between.size()};
-    const bool isNear = begin <= end && between.find_first_of(U"()") == between.npos && distance <= least;
+    const std::pair distance{isBefore != (text.IsConstant(operand) != isReversed), between.size()};
+    const bool isNear = between.find_first_of(U"()") == between.npos && distance <= least;
     const Node* const part = isNear ? PartFor(text, *test, operand) : nullptr;
     if (!part) return false;
     nearest = {&node, part, isNegative != Is(*test, Opcode::IsUnequal)};
@@ -98,8 +92,8 @@ std::optional<Test> FindTest(const AnalyzedText& text, const Node& operand) {
   return nearest;
 }
 
-// Whether an operand is a column of other numbers than 0 and 1, or of texts by which `or` is always true. But
-// late and not excused may ask which columns have other values than 0, unlike x = bonus or discount.
+// Whether an operand is a column of other numbers than 0 and 1. But late and not excused may ask which
+// columns have other values than 0, unlike x = bonus or discount.
 bool IsOtherColumn(const AnalyzedText& text, const Node& node, const Node& operand) {
   const Node& all = ConditionWith(text, operand);
   const auto isCondition = [&](const Statement& each) {
@@ -108,10 +102,8 @@ bool IsOtherColumn(const AnalyzedText& text, const Node& node, const Node& opera
   const auto isOther = [](const Node& part) { return part.kind == Node::Operation || IsLiteral(part); };
   const bool mayAsk =
       node.kind == Node::And || &all == text.Clause() || std::ranges::any_of(text.Statements(), isCondition);
-  if (operand.kind != Node::Variable || (mayAsk && !HasPart(all, isOther))) return false;
-  return text.HasOtherNumbers(operand) ||
-         (operand.isText && node.kind == Node::Or &&
-          text.LacksRows(text.InClauses(operand), U"not " + text.InClauses(node)));
+  return operand.kind == Node::Variable && !(mayAsk && !HasPart(all, isOther)) &&
+         text.HasOtherNumbers(operand);
 }
 
 std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
@@ -120,22 +112,26 @@ std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
     if (!IsJoined(node)) continue;
     for (const Node* const whole : {node.arguments[0], node.arguments[1]}) {
       const Node& operand = whole->kind == Node::Not ? *whole->arguments[0] : *whole;
-      if (text.IsConstant(operand) || IsOtherColumn(text, node, *whole))
-        found.push_back({&node, &operand, whole});
+      if (!text.IsConstant(operand) && !IsOtherColumn(text, node, *whole)) continue;
+      const std::optional<Test> test = FindTest(text, operand);
+      // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
+      const bool isNeutral = operand.number == (node.kind == Node::And ? 1 : 0),
+                 isElement = test && whole == node.arguments[1] && text.ColumnOf(*test->whole->arguments[0]);
+      if (operand.kind != Node::Number || (test && (!isNeutral || isElement)))
+        found.push_back({&node, &operand, whole, test});
     }
   }
   return found;
 }
 
-Text WithAllCompleted(const AnalyzedText& text) {
+Text WithCompleted(const AnalyzedText& text, const std::vector<Incomplete>& operands) {
   std::vector<Correction> corrections;
   std::map<const Node*, SourceRange> joined;  // by `or`
-  for (const Incomplete& its : FindIncomplete(text)) {
-    const std::optional<Test> test = FindTest(text, *its.operand);
+  for (const auto& [node, operand, complete, test] : operands) {
     if (!test) continue;
     const SourceRange all = text.RangeOf(*test->whole), part = text.RangeOf(*test->part),
-                      whole = text.RangeOf(*its.whole),
-                      replaced = test->isNegative ? whole : text.RangeOf(*its.operand);
+                      whole = text.RangeOf(*complete),
+                      replaced = test->isNegative ? whole : text.RangeOf(*operand);
     const Token word =
         all.begin < whole.begin ? TokensAt(text, whole.begin).first : TokensAt(text, whole.end).second;
     if (IsOr(word)) {
@@ -144,25 +140,13 @@ Text WithAllCompleted(const AnalyzedText& text) {
     }
     corrections.push_back(
         {replaced.begin, replaced.end,
-         Part(text, all.begin, part.begin) + Text(text.Whole(*its.operand)) + Part(text, part.end, all.end)});
+         Part(text, all.begin, part.begin) + Text(text.Whole(*operand)) + Part(text, part.end, all.end)});
   }
   for (const auto& [test, range] : joined) Enclose(text, range, corrections);
   std::ranges::stable_sort(corrections, {}, &Correction::begin);
   // region <> 'a' or 'b', where nobody means region <> 'a' or region <> 'b'
   CheckOperators(AnalyzedText(text, Corrected(text.Written(), corrections)));
   return text.WithAll(std::move(corrections));
-}
-
-[[noreturn]] void Refuse(const AnalyzedText& text, const Incomplete& its) {
-  const auto& [first, second, third] = its.node->arguments;
-  Text advice;
-  if (FindTest(text, *its.operand)) {
-    advice = U" Write: " + WithAllCompleted(text);
-  } else if (!text.Clause() && its.node->kind == Node::Or && !IsTruth(*second)) {  // x = bonus or 0
-    advice = U" To replace missing values, write for example: if missing(" + Text(text.Whole(*first)) +
-             U") then ...";
-  }
-  throw LikelyMistake(text.Whole(*its.operand), U" isn't a condition.", advice);
 }
 
 // A condition such as age > 18, or not 18 >= age.
@@ -194,25 +178,21 @@ std::optional<bool> Evaluate(const AnalyzedText& text, const Text& condition) {
 // numbers, which only have the order of their characters if they are equally long.
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
   const Node &a = text.SourceOf(*first.constant), &b = text.SourceOf(*second.constant);
-  const auto numberOf = [&](const Node& node) -> std::optional<double> {  // '9:30 AM', '250' or '2024-3-5'
-    const Text written = text.Source().encoding.Decode(node.text);
-    const std::optional<WrittenTime> time = ReadTime(written);
+  const auto numberOf = [&](const Node& node) -> std::optional<double> {  // '9:30 AM', or '250' for a number
+    const std::optional<WrittenTime> time = ReadTime(text.Source().encoding.Decode(node.text));
     if (time && !time->IsNumber()) return time->seconds;
-    if (first.value->isText) return {};
-    const std::optional<std::int32_t> day = ReadDay(written);
-    return day ? std::optional<double>(*day) : TextToNumber(node.text);
+    return first.value->isText ? std::nullopt : TextToNumber(node.text);
   };
   if (a.kind == Node::Text && b.kind == Node::Text) {
     const std::optional<double> x = numberOf(a), y = numberOf(b);
     if (x && y) return (*x > *y) - (*x < *y);
   }
   const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
-  if (isOrder(first) || isOrder(second)) {
-    // With times, dates have the order of their characters, but '31.01.2024 10:00' is invalid.
-    const bool areDates = a.text.find('-') == 4 && b.text.find('-') == 4,
-               areOrdered = a.text.empty() || first.value->isText || areDates;
-    if (a.text.size() != b.text.size() || !areOrdered) return {};
-  }
+  // With times, dates have the order of their characters, but '31.01.2024 10:00' is invalid.
+  const bool areDates = a.text.find('-') == 4 && b.text.find('-') == 4,
+             areSorted =
+                 a.text.size() == b.text.size() && (a.text.empty() || first.value->isText || areDates);
+  if ((isOrder(first) || isOrder(second)) && !areSorted) return {};
   const Text x = U'(' + Text(text.Whole(a)) + U')', y = U'(' + Text(text.Whole(b)) + U')';
   const std::optional<bool> isLess = Evaluate(text, x + U" < " + y), isMore = Evaluate(text, x + U" > " + y);
   return isLess && isMore ? std::optional(*isMore - *isLess) : std::nullopt;
@@ -262,22 +242,20 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
   const Node &target = *statement.target, *first = statement.value;
   const KnownColumn* const column = text.ColumnOf(target);
   const auto isAssignment = [&](const Node& part) {
-    const KnownColumn* const other = Is(part, Opcode::IsEqual) ? text.ColumnOf(*part.arguments[0]) : nullptr;
-    return other && other != column;
+    return Is(part, Opcode::IsEqual) && text.ColumnOf(*part.arguments[0]);
   };
   if (!column) return;
-  const auto holdsNumbers = [&] {
-    return text.Source().purpose == Purpose::Update && text.HasOtherNumbers(*column);
-  };
   Text others;
   for (; first->kind == Node::And && isAssignment(*first->arguments[1]); first = first->arguments[0])
     others = U"; " + Text(text.Whole(*first->arguments[1])) + others;
-  if (others.empty() && isAssignment(*first) && text.Written()[text.RangeOf(*first).begin] != U'(' &&
-      text.IsConstant(*first->arguments[1]) && holdsNumbers()) {
+  const bool isEnclosed = text.Written()[text.RangeOf(*first).begin] == U'(';
+  if (others.empty() && !isEnclosed && isAssignment(*first) && text.IsConstant(*first->arguments[1]) &&
+      text.HasOtherNumbers(*column)) {
     others = U"; " + Text(text.Whole(*first));
     first = first->arguments[1];
   }
-  if (others.empty() || IsTruth(*first) || !(text.IsConstant(*first) || holdsNumbers())) return;
+  if (others.empty() || IsTruth(*first) || !(text.IsConstant(*first) || text.HasOtherNumbers(*column)))
+    return;
   const Text all = Text(text.Spelling(target)) + U" = " + Text(text.Whole(*first)) + others;
   const auto& statements = text.Statements();
   const bool hasBranches =
@@ -296,25 +274,19 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
   const Node &truth = *comparison.arguments[place], &other = *comparison.arguments[1 - place],
              &negated = *truth.arguments[0];
   const SourceRange all = text.RangeOf(comparison), range = text.RangeOf(truth);
-  const bool isUnequal = comparison.opcode == Opcode::IsUnequal, hasOthers = text.HasOtherNumbers(other);
-  if (Part(text, all.begin, range.begin).find(U';') != Text::npos) {
-    if (!hasOthers && !other.isText) return;
+  if (Part(text, all.begin, range.begin).find(U';') != Text::npos)
     throw LikelyMistake(
         text.Whole(truth),
         U" is true or false. Write values such as when (18, 35), or begin with \"select;\" to "
         U"write conditions.");
-  }
   Text corrected;
-  if (truth.kind == Node::Not && negated.kind == Node::Text &&
-      text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
-    TextView pattern = WithoutQuotes(text.Spelling(negated));
-    const bool isBegin = pattern.starts_with(U'^'), isEnd = pattern.ends_with(U'$');
-    pattern = pattern.substr(isBegin, pattern.size() - isBegin - isEnd);
-    corrected =
-        MatchPattern(text.Whole(other),
-                     InQuotes((isBegin ? U"" : U"%") + Text(pattern) + (isEnd ? U"" : U"%")), isUnequal);
+  if (truth.kind == Node::Not && text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
+    Text pattern(WithoutQuotes(text.Spelling(negated)));
+    pattern = pattern.starts_with(U'^') ? pattern.substr(1) : U'%' + pattern;
+    pattern = pattern.ends_with(U'$') ? pattern.substr(0, pattern.size() - 1) : pattern + U'%';
+    corrected = MatchPattern(text.Whole(other), InQuotes(pattern), false);
   } else if (truth.kind == Node::Not && text.IsConstant(negated)) {
-    corrected = Text(text.Whole(other)) + (isUnequal ? U" = " : U" <> ") + Text(text.Whole(negated));
+    corrected = Text(text.Whole(other)) + U" <> " + Text(text.Whole(negated));
   }
   if (!corrected.empty())
     throw LikelyMistake(text.Whole(truth), U" is true or false. Write: ",
@@ -323,7 +295,7 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
     const Correction without{range.begin, range.end, Text(text.Whole(truth))};
     CheckConditions(AnalyzedText(text, Corrected(text.Written(), {without})));
   }
-  if (hasOthers)
+  if (text.HasOtherNumbers(other))
     throw LikelyMistake(text.Whole(truth), U" is true or false, but ", text.Whole(other),
                         U" has other numbers than 0 and 1.");
 }
@@ -344,19 +316,18 @@ void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
 
 // region = 'East' or 'West'
 void CheckConditions(const AnalyzedText& text) {
-  const Node* const clause = text.Clause();
-  if (clause && clause->kind == Node::Text) Refuse(text, {clause, clause, clause});
-  for (const Incomplete& its : FindIncomplete(text)) {
-    // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
-    const Node& operand = *its.operand;
-    const bool isNeutral = operand.number == (its.node->kind == Node::And ? 1 : 0);
-    if (operand.kind == Node::Number) {
-      const std::optional<Test> test = FindTest(text, operand);
-      const bool isOfColumn = test && text.ColumnOf(*test->whole->arguments[0]);
-      if (!test || (isNeutral && !(its.node->arguments[1] == its.whole && isOfColumn))) continue;
-    }
-    Refuse(text, its);
+  const std::vector<Incomplete> found = FindIncomplete(text);
+  if (found.empty()) return;
+  const Incomplete& its = found.front();
+  Text advice;
+  if (its.test) {
+    advice = U" Write: " + WithCompleted(text, found);
+  } else if (!text.Clause() && its.node->kind == Node::Or &&
+             !IsTruth(*its.node->arguments[1])) {  // x = bonus or 0
+    advice = U" To replace missing values, write for example: if missing(" +
+             Text(text.Whole(*its.node->arguments[0])) + U") then ...";
   }
+  throw LikelyMistake(text.Whole(*its.operand), U" isn't a condition.", advice);
 }
 
 void CheckOperators(const AnalyzedText& text) {
@@ -365,11 +336,15 @@ void CheckOperators(const AnalyzedText& text) {
   for (const Node& node : text.Nodes()) {
     if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
     if (IsChain(node)) {  // 9 <= price <= 3
-      const Node &from = *ReadLimit(text, *node.arguments[0]).constant,
-                 &to = *ReadLimit(text, *node.arguments[1]).constant;
-      throw LikelyMistake(
-          text.Whole(node), U" is true for no value. Write: ",
-          text.WithAll({text.Replace(from, Text(text.Whole(to))), text.Replace(to, Text(text.Whole(from)))}));
+      const auto& [value, from, meetsFrom] = ReadLimit(text, *node.arguments[0]);
+      const Node& to = *ReadLimit(text, *node.arguments[1]).constant;
+      const Text whole(text.Whole(*value)), begin(text.Whole(*from)), end(text.Whole(to));
+      const bool isRound = IsOfDates(*value) && !Is(*value, Opcode::Year) && meetsFrom.back();
+      throw LikelyMistake(text.Whole(node), U" is true for no value. Write: ",
+                          isRound  // 11 <= month(day) <= 2
+                              ? text.With(text.Replace(node, U'(' + whole + U" >= " + begin + U" or " +
+                                                                 whole + U" <= " + end + U')'))
+                              : text.WithAll({text.Replace(*from, end), text.Replace(to, begin)}));
     }
     if (!first) first = &node;
     last = &node;
@@ -390,12 +365,8 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
   const Node *const first = node.arguments[0], *const second = node.arguments[1];
   const auto isForOr = [&](const auto& operands) {
     const auto& [joined, other] = operands;
-    if (!IsJoin(*joined)) return false;
     const bool isEnclosed = text.Written()[text.RangeOf(*joined).begin] == U'(';  // 'a' <= (x || y) <= 'b'
-    const bool isFlag = text.ColumnOf(*joined->arguments[0]) && !joined->arguments[0]->isText &&
-                        other->kind == Node::Text && !isEnclosed;  // paid || city = 'Rome'
-    return (joined->isShared && !isEnclosed) || !other->isText ||
-           (isFlag && text.LacksText(*joined, text.Spelling(*other)));
+    return IsJoin(*joined) && (!other->isText || (joined->isShared && !isEnclosed));
   };
   const auto replacesMissing = [&](const Statement& each) {  // bonus = bonus || 0
     return each.value == &node && each.target && each.target->symbol == first->symbol && !first->isText &&
@@ -406,9 +377,7 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
     isFound = IsTruth(*first) || IsTruth(*second) || std::ranges::any_of(text.Statements(), replacesMissing);
   } else if (IsComparison(node)) {
     const bool joinsConstants = IsJoin(*second) && !HasVariable(*second);  // region = 'East' || 'West'
-    isFound = (joinsConstants && text.ColumnOf(*first)) || std::ranges::any_of(BothOrders(node), isForOr);
-  } else if (IsList(node) && IsComparison(*first)) {
-    isFound = IsJoin(*first->arguments[1]);
+    isFound = joinsConstants || std::ranges::any_of(BothOrders(node), isForOr);
   }
   if (isFound) RefuseForeign(text, *FindForeignOperators(text.Written(), true));
 }
@@ -440,17 +409,17 @@ std::optional<bool> ParsedText::FindFixedTruth() const {
   std::map<const Node*, std::optional<bool>> truths;
   for (const Node& node : analysis->Nodes()) {  // arguments first
     const auto of = [&](std::size_t i) { return truths.at(node.arguments[i]); };
-    std::optional<bool> truth;
+    std::optional<bool>& truth = truths[&node];
+    const bool decisive = node.kind == Node::Or;
     if (node.kind == Node::Not) {
       if (of(0)) truth = !*of(0);
-    } else if (IsJoined(node)) {
-      const std::optional<bool> decisive = node.kind == Node::Or;
-      if (of(0) == decisive || of(1) == decisive || (of(0) && of(1)))
-        truth = of(1) == decisive ? decisive : of(0);
-    } else {
+    } else if (!IsJoined(node)) {
       truth = TruthOfPart(*analysis, node);
+    } else if (of(0) == decisive || of(1) == decisive) {
+      truth = decisive;
+    } else if (of(0) && of(1)) {
+      truth = !decisive;
     }
-    truths.emplace(&node, truth);
   }
   return truths.at(clause);
 }

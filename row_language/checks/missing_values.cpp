@@ -182,7 +182,7 @@ class RowNoteWriter {
     const auto decide = [&](const Node& value, bool isConverted) {
       const Text written = isConverted ? Write(value) + U" + 0" : Text(text.Whole(value));
       if (std::ranges::find(values, written, &DecidingValue::written) == values.end())
-        values.push_back({written, text.Clause() ? FailureOf(value, isConverted) : Text()});
+        values.push_back({written, text.Clause() || isUpdate ? FailureOf(value, isConverted) : Text()});
       all += U" and not missing(" + written + U')';
     };
     const bool isColumn = text.ColumnOf(part) && !part.isText;  // not late
@@ -216,9 +216,11 @@ class RowNoteWriter {
       doubt += U" and not " + made.certain;
     }
     if (!missing.mayBeOther) doubt = made.certain = {};
-    for (const auto& [value, failure] : missing.values)
-      Add({RowNotes::Decides, value, {}, failure.empty() ? Text() : failure + doubt},
-          U"missing(" + value + U')' + doubt);
+    for (const auto& [value, failure] : missing.values) {
+      const Text failed = failure.empty() ? Text() : failure + doubt;
+      if (isUpdate && !failed.empty()) Add({RowNotes::Misleads, value}, failed);
+      Add({RowNotes::Decides, value, {}, failed}, U"missing(" + value + U')' + doubt);
+    }
   }
 
   bool IsCalculation(const Node& node) const {

@@ -44,21 +44,6 @@ void CheckAll(const AnalyzedText& text) {
   if (text.IsNew()) CheckNumbers(text);
 }
 
-// shipped like '2024%'
-void CheckDatePatterns(const AnalyzedText& text) {
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Text name = FoldCase(lexer.Current().text);
-    const auto isIt = [&](const KnownColumn& column) {
-      return column.isDate && FoldCase(column.name) == name;
-    };
-    const Token next = lexer.Peek(), pattern = next.Is("not") ? lexer.Peek(next) : next;
-    if (!IsAmong(pattern, {"like", "contains"})) continue;
-    if (std::ranges::none_of(text.Source().columns, isIt)) continue;
-    throw LikelyMistake(U"To select a range of dates, write for example: '2024-01-01' <= ", lexer.Spelling(),
-                        U" < '2024-02-01'");
-  }
-}
-
 [[noreturn]] void RefuseFunction(TextView name) {
   const Text own(EquivalentName(name)), near = own.empty() ? NearestName(name, FunctionNames()) : own;
   throw LikelyMistake(U"There is no function ", name, U".",
@@ -68,7 +53,14 @@ void CheckDatePatterns(const AnalyzedText& text) {
 // Explains why a text doesn't compile, unless the compiler reports the error more precisely.
 void ExplainFailure(const AnalyzedText& text) {
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token &token = lexer.Current(), next = lexer.Peek();
+    const Token &token = lexer.Current(), next = lexer.Peek(),
+                second = next.Is("not") ? lexer.Peek(next) : next;
+    const auto isDate = [&](const KnownColumn& column) {
+      return column.isDate && FoldCase(column.name) == FoldCase(token.text);
+    };
+    if (IsAmong(second, {"like", "contains"}) && std::ranges::any_of(text.Source().columns, isDate))
+      throw LikelyMistake(U"To select a range of dates, write for example: '2024-01-01' <= ",
+                          lexer.Spelling(), U" < '2024-02-01'");
     const bool isOther = next.kind != Token::Name || IsAmong(next, {"and", "or", "then", "in"});
     if (token.kind == Token::Name || (!isOther && next.position == token.end))  // also 7a > 20
       CheckBareName(text, token.position);
@@ -76,8 +68,8 @@ void ExplainFailure(const AnalyzedText& text) {
       CheckNameInQuotes(text, token.text, token.position);
   }
   if (const auto foreign = FindForeignOperators(text.Written())) RefuseForeign(text, *foreign);
-  CheckThousands(text);
-  CheckDatePatterns(text);
+  CheckSeparators(text);
+  CheckWhere(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
   if (const auto foreign = FindForeignPhrase(text.Written(), hasStatements)) RefuseForeign(text, *foreign);
   const std::optional<CompileError>& failure = text.Failure();
@@ -87,19 +79,20 @@ void ExplainFailure(const AnalyzedText& text) {
   if (failure) CheckNewName(text, *failure);
 }
 
+void Check(const AnalyzedText& text) { text.Compiles() ? CheckAll(text) : ExplainFailure(text); }
+
 }  // namespace
+
+bool CheckCorrected(const AnalyzedText& text, const std::vector<Correction>& corrections) {
+  const AnalyzedText corrected(text, Corrected(text.Written(), corrections));
+  constexpr std::size_t kLongest = 2000;  // longer texts have been generated, maybe with hundreds of mistakes
+  if (text.Written().size() <= kLongest) Check(corrected);
+  return corrected.Compiles();
+}
 
 void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign) {
   if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
-  const AnalyzedText corrected(text, Corrected(text.Written(), foreign.corrections));
-  if (corrected.Compiles()) {
-    CheckAll(corrected);
-  } else {
-    CheckBareWords(corrected);
-    const auto next = FindForeignPhrase(corrected.Written(), text.Source().purpose != Purpose::Clause);
-    if (next && !next->corrections.empty())  // !is.na(price)
-      throw LikelyMistake(next->explanation, corrected.WithAll(next->corrections));
-  }
+  CheckCorrected(text, foreign.corrections);
   const Text advice = text.WithAll(foreign.corrections);
   throw LikelyMistake(foreign.explanation,
                       foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);
@@ -133,7 +126,7 @@ bool ParsedText::UsesAutomatic(TextView variable) const {
 
 std::optional<Text> ParsedText::FindMistake() const {
   try {
-    analysis->Compiles() ? CheckAll(*analysis) : ExplainFailure(*analysis);
+    Check(*analysis);
   } catch (LikelyMistake& mistake) {
     return std::move(mistake.sentence);
   } catch (const CompileError&) {  // unterminated quotes or comments

@@ -94,7 +94,20 @@ Text NameLiteral(const KnownColumn& column) { return InQuotes(column.name) + U'n
 // us gross > 3
 void CheckBareName(const AnalyzedText& text, std::size_t place) {
   const KnownColumn* const column = ColumnAt(text, place);
-  if (column && !IsPlainName(column->name)) RefuseWithoutQuotes(*column);
+  if (!column || IsPlainName(column->name)) return;
+  std::vector<Correction> names;  // also the others, as in tx.date - accept.dt > 30
+  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
+    const std::size_t begin = lexer.Current().position;
+    const KnownColumn* const each = lexer.Current().kind == Token::Name ? ColumnAt(text, begin) : nullptr;
+    const bool isNext = names.empty() || names.back().end <= begin;
+    if (!each || !isNext || IsPlainName(each->name)) continue;
+    const std::size_t end = begin + each->name.size();
+    const bool isEnclosed =
+        begin > 0 && (text.Written()[begin - 1] == U'`' || text.Written()[begin - 1] == U'[');
+    names.push_back({begin - isEnclosed, end + isEnclosed, NameLiteral(*each)});
+  }
+  if (names.size() < 2) RefuseWithoutQuotes(*column);
+  throw LikelyMistake(U"Write such names in quotes: ", text.WithAll(std::move(names)));
 }
 
 // city = Los Angeles
@@ -109,6 +122,20 @@ void CheckBareWords(const AnalyzedText& text) {
       if (AnalyzedText(text, Corrected(text.Written(), {quoted})).Compiles())
         throw LikelyMistake(U"Put text in quotes: ", text.With(quoted));
     }
+  }
+}
+
+// set price = 5 where units > 3
+void CheckWhere(const AnalyzedText& text) {
+  if (text.Source().purpose == Purpose::Clause) return;
+  const TextView written = text.Written();
+  std::size_t begin = 0;
+  for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
+    if (begin == 0 && lexer.Current().Is("set")) begin = lexer.Peek().position;
+    const std::size_t place = lexer.Current().position;
+    if (!lexer.Current().Is("where") || place == 0 || written[place - 1] != U' ') continue;  // np.where()
+    throw LikelyMistake(U"Write the condition separately: '", TrimRight(written.substr(begin, place - begin)),
+                        U"' --where \"", WithoutParentheses(written.substr(lexer.Current().end)), U"\"");
   }
 }
 
@@ -153,13 +180,18 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
     if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
   }
   const Text near = NearestName(symbol.name, names);
-  const auto decides = [&](const Statement& each) {  // if shop = last then same = 1; last = shop
-    return each.kind == Statement::JumpIf &&
-           HasPart(*each.value, [&](const Node& part) { return part.symbol == &symbol; });
+  const auto isIt = [&](const Node& part) { return part.symbol == &symbol; };
+  const auto isTotal = [&](const Statement& each) {  // total = total + price
+    return each.kind == Statement::Assign && isIt(*each.target) && Is(*each.value, Opcode::Add) &&
+           HasPart(*each.value, isIt);
   };
-  if (near.empty() && symbol.isAssigned && std::ranges::any_of(text.Statements(), decides))
+  const auto decides = [&](const Statement& each) {  // if shop = last then same = 1; last = shop
+    return each.kind == Statement::JumpIf && HasPart(*each.value, isIt);
+  };
+  const bool isSum = std::ranges::any_of(text.Statements(), isTotal);
+  if (near.empty() && symbol.isAssigned && (isSum || std::ranges::any_of(text.Statements(), decides)))
     throw LikelyMistake(sentence, U" To use the value that it gets in the previous row, begin with: retain ",
-                        written, U";");
+                        written, isSum ? U" 0;" : U";");
   const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
   const bool isText = IsComparedWithTexts(text, symbol);
   if (similar && (similar->isText || !isText)) {

@@ -37,11 +37,10 @@ void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<N
     const bool isUsed = IsComparison(node) || Is(node, Opcode::Join);
     if (!isUsed || value->kind != Node::Text || !text.IsWritten(*value) || !text.IsNew()) continue;
     const TextView written = text.Spelling(*value), name = WithoutQuotes(written);
-    const bool isName = written.front() == U'"' && !name.ends_with(U' '),
-               hasBlank = name.find(U' ') != name.npos;
+    const bool isName = written.front() == U'"' && !name.ends_with(U' ');
+    const KnownColumn* const compared = other ? text.ColumnOf(*other) : nullptr;
     for (const KnownColumn& column : text.Source().columns) {
-      const KnownColumn* const compared = other ? text.ColumnOf(*other) : nullptr;
-      const bool mayBeIt = isName || (hasBlank && column.isText && compared);
+      const bool mayBeIt = isName || (column.isText && compared);
       if (!mayBeIt || &column == compared || FoldCase(column.name) != FoldCase(name)) continue;
       // Tables may have both: status = "open" beside a column called open.
       const Text others = other && IsComparison(node) ? text.InClauses(*other) : Text();
@@ -60,33 +59,16 @@ bool IsPeriod(const Node& node) {
 }
 // 5, 65 * 365.25, 8/24 or minutes / 1440, but not 7 * 24 * 3600
 bool MayBeDays(const AnalyzedText& text, const Node& value) {
+  const auto isPartOfDay = [](const Node& part) {
+    return part.opcode == Opcode::Divide &&
+           (part.arguments[1]->number == 24 || part.arguments[1]->number == 1440);
+  };
+  const auto isOther = [](const Node& part) {
+    return part.number == 24 || part.number == 60 || part.number > 366;
+  };
   if (value.kind != Node::Operation) return MayBeDays(value) && text.IsWritten(value);
-  if (value.opcode == Opcode::Divide) {
-    const Node &divided = *value.arguments[0], &by = *value.arguments[1];
-    const bool isOfDay =
-        by.kind == Node::Number && (by.number == 24 || by.number == 1440 || by.number == 86400);
-    return isOfDay || (divided.opcode == Opcode::Divide && MayBeDays(text, divided));
-  }
-  if (value.opcode != Opcode::Multiply) return false;
-  return HasPart(value, IsPeriod) && !HasPart(value, [](const Node& part) {
-           return part.kind == Node::Number && (part.number == 24 || part.number == 60 || part.number > 366);
-         });
-}
-
-// The number by which a value is multiplied, as 1440 in (end - start) * 24 * 60.
-double FactorOf(const AnalyzedText& text, const Node& value) {
-  const Node* whole = &value;
-  double factor = 1;
-  for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
-    const auto& [first, second, third] = node.arguments;
-    const bool isProduct = Is(node, Opcode::Multiply);
-    if (!IsProduct(node) || (first != whole && !(isProduct && second == whole))) continue;
-    const Node& other = first == whole ? *second : *first;
-    if (other.kind != Node::Number) break;
-    isProduct ? factor *= other.number : factor /= other.number;
-    whole = &node;
-  }
-  return factor;
+  return HasPart(value, isPartOfDay) ||
+         (value.opcode == Opcode::Multiply && HasPart(value, IsPeriod) && !HasPart(value, isOther));
 }
 
 // A value without its sign and decimals: the difference in late > 5 and ceil(late) > 5, where late = end -
@@ -98,67 +80,56 @@ const Node& WithoutSign(const AnalyzedText& text, const Node& value) {
              : source;
 }
 
-// Whether a column only has small whole numbers.
-bool HasDays(const AnalyzedText& text, const Node& value) {
+// Whether a value that meets times seems to be in days, also if it is a column of small whole numbers.
+bool AreDays(const AnalyzedText& text, const Node& value) {
+  if (MayBeDays(text, WithoutSign(text, value))) return true;
   const KnownColumn* const column = text.ColumnOf(value);
   const Text number = column && !column->isText && !column->isDate ? NameLiteral(*column) : Text();
   return !number.empty() && text.HasRows(U"# > 0", number) &&
          !text.HasRows(U"not missing(#) and (# > 31 or # ~= floor(#))", number);
 }
 
-struct TimeUnit {
-  TextView name, seconds;
-};
-constexpr TimeUnit kDays{U"days", U"86400"};
-
-// The unit that a difference is meant to have in shipped - ordered > 5, (shipped - ordered) / 7 and
-// (end - start) * 24. Nothing if that isn't known.
-std::optional<TimeUnit> MeantUnit(const AnalyzedText& text, const Node& node, const Node& difference,
-                                  const Node* other) {
-  constexpr TimeUnit kHours{U"hours", U"3600"}, kMinutes{U"minutes", U"60"};
-  const double factor = Is(node, Opcode::Multiply) ? FactorOf(text, difference) : 0;
-  if (factor == 24) return kHours;
-  if (factor == 1440) return kMinutes;
+// Whether an operation takes a difference of times for days: late > 5, late in (2 7), late / 7 and late * 24,
+// but not late * 24 / 86400.
+bool TakesDays(const AnalyzedText& text, const Node& operation, const Node* other) {
+  if (IsComparison(operation)) return AreDays(text, *other);
+  if (Is(operation, Opcode::Divide)) return IsPeriod(text.SourceOf(*other));
+  if (Is(operation, Opcode::Multiply)) {
+    const auto isDay = [](const Node& each) { return each.kind == Node::Number && each.number == 86400; };
+    return (other->number == 24 || other->number == 1440) && std::ranges::none_of(text.Nodes(), isDay);
+  }
   const auto isDay = [](const Constant& each) {
     const double* const number = std::get_if<double>(&each);
     return number && 0 < *number && *number <= kMostDays;
   };
-  const bool areDays =
-      IsList(node)
-          ? std::ranges::all_of(text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)], isDay)
-      : IsComparison(node) ? MayBeDays(text, WithoutSign(text, *other)) || HasDays(text, *other)
-                           : Is(node, Opcode::Divide) && IsPeriod(text.SourceOf(*other));
-  return areDays ? std::optional(kDays) : std::nullopt;
+  return IsList(operation) &&
+         std::ranges::all_of(text.Parsed().tree.lists[static_cast<std::size_t>(operation.constant)], isDay);
 }
 
-// Notes that a value is in seconds, if it is a difference of times.
-void NoteDifference(const AnalyzedText& text, const Node& value, const auto& findUnit,
-                    std::vector<Note>& notes) {
-  const Node& difference = WithoutSign(text, value);
-  if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) return;
-  const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
-  const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
-  const std::optional<TimeUnit> unit =
-      text.IsWritten(from) && text.IsWritten(to) && haveTimes ? findUnit() : std::nullopt;
-  if (!unit) return;
-  notes.push_back({.sentence = U"Differences of times are in seconds. For " + Text(unit->name) +
-                               U", write: (" + Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) +
-                               U") / " + Text(unit->seconds)});
-}
-void NoteDifferences(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  if (!IsComparison(node) && !IsProduct(node) && !IsList(node)) return;
-  for (const auto& operands : BothOrders(node)) {
-    const Node *const value = operands.first, *const other = operands.second;
-    if (value)
-      NoteDifference(
-          text, *value, [&] { return MeantUnit(text, node, *value, other); }, notes);
-  }
-}
-// days = shipped - ordered, if the column has days
-void NoteStoredDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
+// shipped - ordered > 5 and days = shipped - ordered, if the column has days or is a new one with this name
+void NoteDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
+  const auto check = [&](const Node& value, const auto& isInDays) {
+    const Node& difference = WithoutSign(text, value);
+    if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) return;
+    const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
+    const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
+    if (!haveTimes || !text.IsWritten(from) || !text.IsWritten(to) || !isInDays()) return;
+    notes.push_back({.sentence = U"Differences of times are in seconds. For days, write: (" +
+                                 Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) +
+                                 U") / 86400"});
+  };
   for (const Statement& each : text.Statements()) {
-    const auto findUnit = [&] { return HasDays(text, *each.target) ? std::optional(kDays) : std::nullopt; };
-    if (each.kind == Statement::Assign) NoteDifference(text, *each.value, findUnit, notes);
+    if (each.kind != Statement::Assign) continue;
+    const Symbol* const variable = each.target->symbol;
+    const bool isCalledDays =
+        variable && !variable->isRead && FoldCase(variable->name).find(U"days") != Text::npos;
+    check(*each.value, [&] { return isCalledDays || AreDays(text, *each.target); });
+  }
+  for (const Node& node : text.Nodes()) {
+    for (const auto& operands : BothOrders(node)) {
+      const Node *const value = operands.first, *const other = operands.second;
+      if (value) check(*value, [&] { return TakesDays(text, node, other); });
+    }
   }
 }
 
@@ -196,9 +167,11 @@ void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vect
   }
 }
 
-// Whether a value is a sum, product or quotient, which may have rounding errors, unlike region + 0.
+// Whether a value is a sum, product, quotient or computed column, which may have rounding errors, unlike
+// region + 0.
 bool MayBeInexact(const AnalyzedText& text, const Node& value) {
-  const auto isInexact = [](const Node& part) {
+  const auto isInexact = [&](const Node& part) {
+    if (const KnownColumn* const column = text.ColumnOf(part)) return column->isComputed && !column->isText;
     if (!IsSum(part) && !IsProduct(part) && !Is(part, Opcode::AddSkipping)) return false;
     const Node& second = *part.arguments[1];
     return second.kind != Node::Number || (second.number != 0 && second.number != 1);
@@ -241,9 +214,11 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
     rows = U"0 < " + difference + U" < 5e-10";
     if (!isZero) rows += U" * min(1, abs(" + second + U")) and abs(" + second + U") > 1e-6";
   }
-  notes.push_back({U"Some values differ only by rounding errors. To treat them as equal, write: " +
-                       text.WithAll(std::move(corrections)),
-                   rows});
+  notes.push_back(
+      {.sentence = U"Some values differ only by rounding errors. To treat them as equal, write: " +
+                   text.WithAll(std::move(corrections)),
+       .rows = rows,
+       .refusal = Note::OfChanges});
 }
 
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30, shipped > ordered + days
@@ -257,7 +232,7 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
   for (const Node& node : text.Nodes()) {
     if (!IsSum(node)) continue;
     for (const auto& [time, number] : BothOrders(node)) {
-      if (!isTime(*time) || !(MayBeDays(text, text.SourceOf(*number)) || HasDays(text, *number))) continue;
+      if (!isTime(*time) || !AreDays(text, *number)) continue;
       const std::size_t end = text.RangeOf(*number).end;
       days.push_back({end, end, U" * 86400"});
     }
@@ -274,10 +249,7 @@ void NoteShares(const AnalyzedText& text, std::vector<Note>& notes) {
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
     const double percent = text.SourceOf(its.IsInList() ? *its.value : its.Constant()).number;
     const bool mayBePercent = ifLess && 1 < percent && percent <= 100 && percent == std::floor(percent);
-    const Text value =
-        mayBePercent && text.ColumnOf(*its.value) && !its.value->isText && !text.HasDates(*its.value)
-            ? text.InClauses(*its.value)
-            : Text();
+    const Text value = mayBePercent && text.ColumnOf(*its.value) ? text.InClauses(*its.value) : Text();
     if (value.empty()) continue;
     notes.push_back({.sentence = U"All values of " + Text(text.Whole(*its.value)) +
                                  U" are between 0 and 1. If they are percentages, write " +
@@ -301,18 +273,15 @@ void NoteWholeDays(const AnalyzedText& text, std::vector<Note>& notes) {
 
 // start = day + minutes / 1440: such dates look like others, but aren't equal to them.
 void NotePartsOfDays(const AnalyzedText& text, std::vector<Note>& notes) {
-  for (const Statement& statement : text.Statements()) {
-    if (statement.kind != Statement::Assign) continue;
-    const Text value = text.InClauses(*statement.value);
-    bool hasDate = false, isDivided = false;
-    VisitOperands(*statement.value, [&](const Node& part) {
-      hasDate |= text.ColumnOf(part) && text.DatesOf(part) == DateKind::Dates;
-      isDivided |=
-          part.kind == Node::Number ? part.number != std::floor(part.number) : part.opcode == Opcode::Divide;
-      return IsSum(part);
-    });
-    if (value.empty() || !hasDate || !isDivided || text.DatesOf(*statement.value) != DateKind::Dates)
-      continue;
+  const auto isFraction = [](const Node& part) {
+    return part.opcode == Opcode::Divide ||
+           (part.kind == Node::Number && part.number != std::floor(part.number));
+  };
+  for (const Statement& each : text.Statements()) {
+    const bool mayBePart = each.kind == Statement::Assign && IsSum(*each.value) &&
+                           text.DatesOf(*each.value) == DateKind::Dates && HasPart(*each.value, isFraction);
+    const Text value = mayBePart ? text.InClauses(*each.value) : Text();
+    if (value.empty()) continue;
     notes.push_back(
         {U"Dates have no times, but some results aren't whole days. To leave out the times, write: floor" +
              value + U". To keep them in seconds, write: round(" + value + U" * 86400)",
@@ -355,12 +324,12 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
 std::vector<Note> ParsedText::FindNotes() const {
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
-  for (const auto find : {NoteSumsOfTimes, NoteStoredDifferences, NotePartsOfDays, NoteZones, NoteWholeDays,
+  for (const auto find : {NoteSumsOfTimes, NoteDifferences, NotePartsOfDays, NoteZones, NoteWholeDays,
                           NoteShares, NoteOrderOfTexts, NoteMixedVariables})
     find(*analysis, notes);
   for (const Node& node : analysis->Nodes()) {
-    for (const auto find : {NoteLeadingSpaces, NoteNamesInQuotes, NoteDifferences, NoteConverted,
-                            NoteTextsAmongNumbers, NoteRoundingErrors, NoteLeftOutTexts})
+    for (const auto find : {NoteLeadingSpaces, NoteNamesInQuotes, NoteConverted, NoteTextsAmongNumbers,
+                            NoteRoundingErrors, NoteLeftOutTexts})
       find(*analysis, node, notes);
   }
   return notes;

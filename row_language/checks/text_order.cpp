@@ -117,7 +117,9 @@ void NoteAbsent(const AnalyzedText& text, const std::vector<ComparedText>& all, 
        .rows = value + U" = " + constant,
        .others = hasIt,
        .isAbsent = true,
-       .isOfCounts = !isNegative,
+       .told = isNegative             ? Note::Always
+               : isOnly && its.isOnly ? Note::WhenCounting
+                                      : Note::WhenReading,
        .refusal = Note::OfChanges});
   if (!isNegative || !isOnly) return;
   Note note{.sentence = sentence,
@@ -129,7 +131,7 @@ void NoteAbsent(const AnalyzedText& text, const std::vector<ComparedText>& all, 
             .isAbsent = true,
             .refusal = Note::OfChanges};
   notes.push_back(note);
-  if (text.Clause() != its.node) return;
+  if (!text.Clause()) return;
   note.others.clear();  // city <> 'Osslo', which may also be intended
   note.refusal = Note::OfPurges;
   notes.push_back(std::move(note));

@@ -4,7 +4,6 @@
 #include <tuple>
 
 #include "host/api/formats.h"
-#include "host/api/missing.h"
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {
@@ -51,7 +50,7 @@ std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, TextView
   const TextView word = WithoutQuotes(written);
   if (!IsQuoted(written)) {
     const std::optional<double> number = TextToNumber(ToUtf8(word));
-    return number ? std::optional(*number != 0) : std::nullopt;
+    return number && !IsMissing(*number) ? std::optional(*number != 0) : std::nullopt;
   }
   const Text lower = FoldCase(word);
   const bool isYes = lower == U"yes" || lower == U"true", isNo = lower == U"no" || lower == U"false";
@@ -62,32 +61,21 @@ std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, TextView
   if (!(isYes || isNo) || !column || isUsual || !text.LacksText(flag, written)) return {};
   return isYes;
 }
-// The same for a value, which may also be the unknown name TRUE.
-std::optional<bool> TruthOf(const AnalyzedText& text, const Node& flag, const Node& node) {
-  if (IsLiteral(node)) return TruthOf(text, flag, text.Spelling(node));
-  if (node.kind != Node::Variable || !node.symbol->IsUnknown()) return {};
-  return TruthOf(text, flag, EquivalentName(node.symbol->name));
-}
-// retired = 1, as a condition or assignment, or retired > 0
-void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, bool isOrder = false) {
-  const std::optional<bool> truth = TruthOf(text, flag, other);
+// retired = 1 and paid not in ('yes'), whose constants are at `place`, and retired > 0
+void CheckTruth(const AnalyzedText& text, const Node& flag, TextView written, const SourceRange& place,
+                bool isOrder = false) {
+  const std::optional<bool> truth = TruthOf(text, flag, written);
   const TextValues values = truth ? text.TextsOf(flag) : TextValues();
   if (values.yes.empty()) return;
   RefuseTruth(text, flag, values,
               isOrder ? text.Replace(flag, U'(' + IsYes(text, flag, values) + U')')
-                      : text.Replace(other, InQuotes(*truth ? values.yes : values.no)));
+                      : Correction{place.begin, place.end, InQuotes(*truth ? values.yes : values.no)});
 }
-
-// retired in (1), paid not in ('yes')
-void CheckTruths(const AnalyzedText& text, const Node& list) {
-  for (const ComparedConstant& its : FindComparedConstants(text)) {
-    const bool isIt = its.node == &list && (its.isOnly || !IsQuoted(its.written));  // not ('yes' 'Yes')
-    const std::optional<bool> truth = isIt ? TruthOf(text, *its.value, its.written) : std::nullopt;
-    const TextValues values = truth ? text.TextsOf(*its.value) : TextValues();
-    if (values.yes.empty()) continue;
-    RefuseTruth(text, *its.value, values,
-                {its.place.begin, its.place.end, InQuotes(*truth ? values.yes : values.no)});
-  }
+void CheckTruth(const AnalyzedText& text, const Node& flag, const Node& other, bool isOrder = false) {
+  const bool isUnknown = other.kind == Node::Variable && other.symbol->IsUnknown();  // retired = TRUE
+  if (IsLiteral(other) || isUnknown)
+    CheckTruth(text, flag, isUnknown ? EquivalentName(other.symbol->name) : text.Spelling(other),
+               text.RangeOf(other), isOrder);
 }
 
 // Replaces the signs of a sum or of a & b by ||, and removes the blanks behind the texts of its columns.
@@ -173,7 +161,6 @@ void RefuseDateInText(const AnalyzedText& text, const Node& variable) {
         columns, [&](const KnownColumn& column) { return column.isDate && column.isDate(date); });
   }
   if (!hasDate) return;
-  // If possible, a column with the same unit that the program reads.
   const auto rank = [&](const KnownColumn& column) {
     const Symbol* const symbol = text.Parsed().symbols.Find(column.name);
     return std::tuple(column.isDate != nullptr, column.hasTimes == hasTimes, symbol && symbol->isRead);
@@ -191,20 +178,20 @@ void CheckAmpersands(const AnalyzedText& text, const Statement& assignment) {
   const KnownColumn* const column = text.ColumnOf(*assignment.target);
   const Node& value = *assignment.value;
   if (!text.IsNew() || (column && !column->isText)) return;
-  bool areMarks = true, areWords = false;
+  bool areWords = false;
   const auto isText = [&](const Node& part) {
     const TextValues values = text.TextsOf(part);
-    const bool isNumber = text.HasOtherNumbers(part) && !text.HasDates(part);
-    areMarks &= (values.areMarks || !values.yes.empty()) && !isNumber;
-    areWords |= values.areWords || part.kind != Node::Variable || isNumber;
+    const bool isNumber = text.HasOtherNumbers(part) && !text.HasDates(part),
+               isFlag = values.areMarks || !values.yes.empty();
+    areWords |= isNumber || part.kind != Node::Variable || (values.areWords && !isFlag);
     return part.isText || isNumber;
   };
   const Node* first = &value;
   while (first->kind == Node::And && isText(*first->arguments[1])) first = first->arguments[0];
-  if (first == &value || !isText(*first) || areMarks || !areWords) return;
-  const std::vector<Correction> joins = JoinTexts(text, value);
-  if (joins.empty()) return;
-  throw LikelyMistake(U"\"&\" means \"and\". To concatenate texts, write: ", text.WithAll(joins));
+  const std::vector<Correction> joins =
+      first != &value && isText(*first) && areWords ? JoinTexts(text, value) : std::vector<Correction>();
+  if (!joins.empty())
+    throw LikelyMistake(U"\"&\" means \"and\". To concatenate texts, write: ", text.WithAll(joins));
 }
 
 void CheckTruths(const AnalyzedText& text) {
@@ -217,19 +204,22 @@ void CheckTruths(const AnalyzedText& text) {
                                statement.value->kind != Node::Text;  // to correct texts
     if (changesColumn) CheckTruth(text, *statement.target, *statement.value);
   }
+  for (const ComparedConstant& its : FindComparedConstants(text)) {
+    if (its.IsInList() && (its.isOnly || !IsQuoted(its.written)))  // not ('yes' 'Yes')
+      CheckTruth(text, *its.value, its.written, its.place);
+  }
   // Updates with missing results fail.
   const bool mayBeMissing =
       text.Source().purpose == Purpose::Update ||
       std::ranges::any_of(nodes, [&](const Node& node) { return FindsMissing(text, node); });
   for (const Node& node : nodes) {
     if (IsJoined(node) || node.kind == Node::Not) {
-      CheckCondition(text, *node.arguments[0]);
-      if (node.arguments[1]) CheckCondition(text, *node.arguments[1]);
+      for (const Node* const each : node.arguments) {
+        if (each) CheckCondition(text, *each);
+      }
     } else if (IsComparison(node)) {
       for (const auto& [flag, other] : BothOrders(node)) CheckTruth(text, *flag, *other, IsOrder(node));
-    } else if (IsList(node)) {
-      CheckTruths(text, node);
-    } else if (node.kind == Node::Operation && TextVariant(node.opcode) == node.opcode &&
+    } else if (node.kind == Node::Operation && !IsList(node) && TextVariant(node.opcode) == node.opcode &&
                node.opcode != Opcode::PutNumber) {
       CheckOperands(text, node, mayBeMissing);
     }

@@ -282,7 +282,7 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   const Node &target = *statement.target, &value = *statement.value;
   const bool isUpdate = text.Source().purpose == Purpose::Update;
   CheckIsDate(text, target, value);
-  CheckWrittenText(text, value);
+  CheckWrittenText(text, value, target.isText && text.ColumnOf(target));
   if (text.Source().isStored && target.isText && IsMissingLiteral(value)) RefuseMissingNumber(text, value);
   CheckAssignedDate(text, target, value);
   CheckTextForNumber(text, target, value);

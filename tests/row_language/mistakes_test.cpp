@@ -127,8 +127,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
        U"To test for missing values, write: missing(region). Put text in quotes: region = \"NA\""},
       {U"region in {'East', 'West'}", U"Use parentheses for lists: region in ('East', 'West')"},
       {U"region in {East, Los Angeles}", U"Use parentheses for lists: region in ('East', 'Los Angeles')"},
-      {U"region in {Los Angeles}",
-       U"Write lists in parentheses, texts in quotes, and numbers such as 0.02 instead of 2/100."},
+      {U"region in {Los Angeles}", U"Use parentheses for lists: region in ('Los Angeles')"},
       {U"region %in% c(East, \"West\") or units > units",
        U"Use parentheses for lists: region in ('East', \"West\") or units > units"},
       {U"units %in% c(2/100, 3)",
@@ -194,10 +193,10 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
   for (const auto& [clause, sentence] : kCases) EXPECT_EQ(Mistake(clause), sentence) << ToUtf8(clause);
 }
 
-TEST(Mistakes, InProgramsAreShownInTheirStatements) {
+TEST(Mistakes, InProgramsAreShownWithTheWholeProgram) {
   constexpr std::pair<TextView, TextView> kCases[] = {
       {U"half = price / 2; if half == 3 then big = 1; else big = 0;",
-       U"Use \"=\" for equality: if half = 3 then big = 1"},
+       U"Use \"=\" for equality: half = price / 2; if half = 3 then big = 1; else big = 0;"},
       {U"half = cost / 2", U"There is no column cost."},
       {U"if region = last then same = 1; last = region",
        U"There is no column last. To use the value that it gets in the previous row, begin with: retain "
@@ -205,10 +204,16 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
       {U"if price > 3 then half = 1; units = 2; else half = 0",
        U"\"else\" must follow the statement behind \"then\". For several statements, write: do; ... end;"},
       {U"if price > 3 then half = 1; elif price > 2 then half = 2",
-       U"Write \"else if\": else if price > 2 then half = 2"},
+       U"Write \"else if\": if price > 3 then half = 1; else if price > 2 then half = 2"},
       {U"set price = price * 2", U"Write the assignment as: price = price * 2"},
+      {U"set price = 2 where region = 'East'",
+       U"Write the condition separately: 'price = 2' --where \"region = 'East'\""},
+      {U"total = total + price; if total > 9 then total = 0",
+       U"There is no column total. To use the value that it gets in the previous row, begin with: retain "
+       U"total 0;"},
       {U"half = price / 2; price = round(half, 2)",
-       U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: price = round(half, 0.01)"},
+       U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: half = price / 2; price = "
+       U"round(half, 0.01)"},
       {U"price = round( price , 0 )",
        U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: price = round( price , 1.0 "
        U")"},
@@ -222,9 +227,12 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
       {U"when = 2005", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"when = 1/31/05", U"\"1/31/05\" isn't a date. Write dates as '2005-01-31'."},
       {U"price = 'x'", U"\"price\" contains numbers, but \"x\" isn't a number."},
-      {U"half = price / 2; half += units * 2;", U"Write the assignment as: half = half + units * 2"},
-      {U"select (units); when (1) price += 2; end", U"Write the assignment as: when (1) price = price + 2"},
-      {U"array a{2} price units; a{2} *= 2", U"Write the assignment as: a{2} = a{2} * (2)"},
+      {U"half = price / 2; half += units * 2;",
+       U"Write the assignment as: half = price / 2; half = half + units * 2;"},
+      {U"select (units); when (1) price += 2; end",
+       U"Write the assignment as: select (units); when (1) price = price + 2; end"},
+      {U"array a{2} price units; a{2} *= 2",
+       U"Write the assignment as: array a{2} price units; a{2} = a{2} * (2)"},
       {U"if price > 3 { half = 1 }", U"Enclose a block of statements in \"do;\" and \"end;\"."},
       {U"half = price / 2; more = haf + 1", U"There is no column haf. Did you mean half?"},
       {U"half = half / 2", U"There is no column half."},
@@ -241,12 +249,16 @@ TEST(Mistakes, InProgramsAreShownInTheirStatements) {
        U"write: region + 0"},
       {U"if price > 3 then size = 1; else size = region + 0;", U""},
       {U"array a{2} units price; if a{1} < 2 || units <= 3 then z = 5;",
-       U"\"||\" concatenates texts. Use \"or\": if a{1} < 2 or units <= 3 then z = 5"},
-      {U"array a{2} units price; z = a{1} = null", U"To test for missing values, write: z = missing(a{1})"},
+       U"\"||\" concatenates texts. Use \"or\": array a{2} units price; if a{1} < 2 or units <= 3 then z = "
+       U"5;"},
+      {U"array a{2} units price; z = a{1} = null",
+       U"To test for missing values, write: array a{2} units price; z = missing(a{1})"},
       {U"array a{2} units price; i = 2; z = a[i] > 'x'", U"\"x\" isn't a number."},
       {U"array a{2} _temporary_; if a{1} < 2 || units <= 3 then z = 5;",
-       U"\"||\" concatenates texts. Use \"or\": if a{1} < 2 or units <= 3 then z = 5"},
-      {U"select (region); when (.) half = 1; end", U"For a missing text, write: when ('') half = 1"},
+       U"\"||\" concatenates texts. Use \"or\": array a{2} _temporary_; if a{1} < 2 or units <= 3 then z = "
+       U"5;"},
+      {U"select (region); when (.) half = 1; end",
+       U"For a missing text, write: select (region); when ('') half = 1; end"},
       {U"label = region + ' (' + product", U"\" (\" isn't a number. To concatenate texts, use \"||\"."},
       {U"if price > 3 then tax = '5%'; else tax = '5%'; total = units * tax",
        U"\"5%\" isn't a number. To concatenate texts, use \"||\"."},
@@ -319,6 +331,9 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
        "12-2 may be a date, a range or a calculation. Write dates as '2005-01-31', and calculations with "
        "blanks around their signs."},
       {U"price in (1,000)", "Write numbers without separators: price in (1000)"},
+      {U"price in (1_250)", "Write numbers without separators: price in (1250)"},
+      {U"price = 1,250.00 or price = 2,500", "without separators: price = 1250.00 or price = 2500"},
+      {U"price = 1,250 or 2,500", "2500 isn't a condition. Write: price = 1250 or price = 2500"},
       {U"price in (1,7, 2,3)",
        "1,7 may be one value or two. Write decimals with a point, and blanks between values."},
       {U"price >= 18 <= 64", "18 is compared with 64. To select a range, write for example: 18 <= age <= 64"},
@@ -406,17 +421,20 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
        U"004 is read as a number. Put text in quotes: found = index(region, '004')"},
       {U"code = 04 || 10", U"04 is read as a number. Put text in quotes: code = '04' || 10"},
       {U"digits = 2; x = round(price, digits)",
-       U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: x = round(price, 0.01)"},
+       U"Write the unit, such as 0.01 or 2.0, instead of the number of decimals: digits = 2; x = "
+       U"round(price, 0.01)"},
       {U"if missing(when) then first = 1981; else first = when",
        U"\"1981\" isn't a date. Write dates as '2005-01-31'."},
       {U"code = 0104", U"0104 is read as a number. Put text in quotes: code = '0104'"},
       {U"region = 5-12", U"5-12 is read as a number. Put text in quotes: region = '5-12'"},
-      {U"first = 2024-3; ok = when > first", U"\"2024-3\" isn't a date. Write: ok = when > '2024-03-31'"},
+      {U"first = 2024-3; ok = when > first",
+       U"\"2024-3\" isn't a date. Write: first = 2024-3; ok = when > '2024-03-31'"},
       {U"next = when - 1826; rest = 1800-50; none = 0 - 1; half = 5/10; minute = 1/24/60; last = 2024-1; "
        U"since = 2024-03-05; ok = when > since",
        U""},
       {U"d = when; if missing(d) then d = 2021-03-04", U""},
-      {U"length n 20; n = region", U"Write the length of a text with a dollar sign: length n $20"},
+      {U"length n 20; n = region",
+       U"Write the length of a text with a dollar sign: length n $20; n = region"},
       {U"length n 20; n = units", U""},
       {U"price = price * 1,022", U"1,022 may mean 1.022 or 1022. Write one of these."},
       {U"price = price * 0,98", U"Write decimals with a point: price = price * 0.98"},
@@ -438,6 +456,8 @@ TEST(Mistakes, OfOtherLanguagesAreFoundByTheirColumns) {
       {U"units = 1 or year(founded) = 2024", Purpose::Clause,
        U"founded contains years, not dates. Write: units = 1 or founded = 2024"},
       {U"m = month(founded)", Purpose::Program, U"founded contains years, not dates."},
+      {U"11 <= month(when) <= 2", Purpose::Clause,
+       U"11 <= month(when) <= 2 is true for no value. Write: (month(when) >= 11 or month(when) <= 2)"},
       {U"year(units) = 1960", Purpose::Clause, U""},
       {U"when = founded", Purpose::Update, U"founded contains years, not dates."},
       {U"x = mean(pay2019-pay2021) + 1", Purpose::Program,
@@ -462,7 +482,8 @@ TEST(Mistakes, OfOtherLanguagesAreFoundByTheirColumns) {
     for (const TextView name : {U"founded", U"pay2019", U"pay2020", U"pay2021", U"1979"})
       written.columns.push_back({Text(name), false, 8});
     written.hasRows = [](const Text& rows) {
-      return rows.find(U"founded") != Text::npos && !rows.starts_with(U"not missing(");
+      const bool isOther = rows.find(U"not (") != Text::npos || rows.starts_with(U"1970 <= year");
+      return rows.find(U"founded") != Text::npos && !isOther;
     };
     EXPECT_EQ(ParsedText(written).FindMistake().value_or(Text()), explanation) << ToUtf8(text);
   }
@@ -478,7 +499,7 @@ TEST(Mistakes, TruthValuesDoNotReplaceOtherNumbers) {
       {U"price = price * 1.1 and units = 1",
        U"To change several columns, write: price = price * 1.1; units = 1"},
       {U"if units then price = (5 and units = 1); else price = 3",
-       U"To change several columns, write: if units then do; price = 5; units = 1; end"},
+       U"To change several columns, write: if units then do; price = 5; units = 1; end; else price = 3"},
       {U"price = units = 0", U"To change several columns, write: price = 0; units = 0"},
       {U"price = region = 'East' or units",
        U"\"price\" has other numbers than 0 and 1. To replace them by these, write: price = (region = 'East' "
@@ -647,9 +668,9 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
       {codes, Purpose::Update, U"region = region + 1",
        "Write for example: region = substr(put(100000 + (region + 1), 6.), 2)"},
       {codes, Purpose::Update, U"region = 104", "Write for example: region = '0104'"},
-      {codes, Purpose::Update, U"c = '20'; region = c", "Write for example: region = '0020'"},
+      {codes, Purpose::Update, U"c = '20'; region = c", "Write for example: c = '20'; region = '0020'"},
       {codes, Purpose::Update, U"array c{2} region product; do i = 1 to 2; c{i} = c{i} + 1; end",
-       "Write for example: c{i} = substr(put(100000 + (c{i} + 1), 6.), 2)"},
+       "c{i} = substr(put(100000 + (c{i} + 1), 6.), 2); end"},
       {codes, Purpose::Update, U"region = 1105", ""},
       {codes, Purpose::Update, U"if units = 1 then region = 'K9'; else region = ''", ""},
       {mixed, Purpose::Update, U"region = '12'", ""},
@@ -938,10 +959,10 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
   const std::pair<TextView, std::string> kCases[] = {
       {U"ok = not region", "ok = not region = 'True'"},
       {U"ok = price > 3 and region", "ok = price > 3 and region = 'True'"},
-      {U"if region then ok = 1; else ok = 2", "if region = 'True' then ok = 1"},
+      {U"if region then ok = 1; else ok = 2", "if region = 'True' then ok = 1; else ok = 2"},
       {U"if(region)then ok = 1", "if(region = 'True')then ok = 1"},
-      {U"do while (region); region = ''; end", "do while (region = 'True')"},
-      {U"select; when (region) ok = 1; end", "when (region = 'True') ok = 1"},
+      {U"do while (region); region = ''; end", "do while (region = 'True'); region = ''; end"},
+      {U"select; when (region) ok = 1; end", "select; when (region = 'True') ok = 1; end"},
       {U"it = region; if it then ok = 1", "if it = 'True' then ok = 1"},
       {U"ok = region = 1", "ok = region = 'True'"},
       {U"ok = 0 ~= region", "ok = 'False' ~= region"},
@@ -994,7 +1015,8 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
        "\"product\" contains texts that aren't numbers."},
       {U"half = product / 2; if half = . then half = 0", ""},
       {U"ok = missing(region + 0) or region * 1 = . or . = region + 1", ""},
-      {U"half = region / 2; if half = . then half = 0", "half = (region = 'True') / 2"},
+      {U"half = region / 2; if half = . then half = 0",
+       "half = (region = 'True') / 2; if half = . then half = 0"},
       {U"do i = 1 to product; ok = i; end", ""},
       {U"if product then ok = 1; ok = not kind", ""},
       {U"if not paid then ok = 1", "if not paid = 'yes' then ok = 1"},
@@ -1037,8 +1059,8 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
 TEST(Mistakes, MissingTextsOfFormulasAreWrittenInQuotes) {
   constexpr std::pair<TextView, TextView> kCases[] = {
       {U"size = 'big'; if price < 3 then size = .;",
-       U"For a missing text, write: if price < 3 then size = ''"},
-      {U"length size $5; size = .A", U"For a missing text, write: size = ''"},
+       U"For a missing text, write: size = 'big'; if price < 3 then size = '';"},
+      {U"length size $5; size = .A", U"For a missing text, write: length size $5; size = ''"},
       {U"size = price; if price < 3 then size = .", U""},
   };
   for (const auto& [program, sentence] : kCases) {
@@ -1067,12 +1089,10 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"late = abs(at - when) >= 2", seconds + U"(at - when) / 86400"},
       {U"late = when - at < -2", seconds + U"(when - at) / 86400"},
       {U"d = at - when; late = d > 0 or abs(d) > 3600 or d < -600", U""},
-      {U"hours = (at - when) * 24",
-       U"Differences of times are in seconds. For hours, write: (at - when) / 3600"},
-      {U"minutes = 24 * (at - when) * 60",
-       U"Differences of times are in seconds. For minutes, write: (at - when) / 60"},
+      {U"hours = (at - when) * 24", seconds + U"(at - when) / 86400"},
+      {U"minutes = 24 * (at - when) * 60", seconds + U"(at - when) / 86400"},
       {U"hours = (at - when) * 24 / 86400; costs = (at - when) * price; days = (when - when) * 24", U""},
-      {U"d = 7; at = at + d", added + U"at = at + d * 86400"},
+      {U"d = 7; at = at + d", added + U"d = 7; at = at + d * 86400"},
       {U"at = at + 8/24", added + U"at = at + 8/24 * 86400"},
       {U"late = at > at + price / 1440 or at > at + price / 60",
        added + U"late = at > at + price / 1440 * 86400 or at > at + price / 60"},
@@ -1091,12 +1111,13 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
        U"(when - '2005-01-31') / 365.25",
        U""},
       {U"old = at - 65 * 365.25 > when", added + U"old = at - 65 * 365.25 * 86400 > when"},
-      {U"half = price / 2; late = at - 7 > at + 30", added + U"late = at - 7 * 86400 > at + 30 * 86400"},
+      {U"half = price / 2; late = at - 7 > at + 30",
+       added + U"half = price / 2; late = at - 7 * 86400 > at + 30 * 86400"},
       {U"at = 7 + '2005-01-31 10:00'", added + U"at = 7 * 86400 + '2005-01-31 10:00'"},
       {U"late = at - 3600 >= '2005-01-31' or at - 2005-01-31 > 367 or at > when + 7", U""},
       {U"late = at - at > 5 or region = 'East", U""},
       {U"v = 1 - price; even = v ~= 0.5 and price > 0.5 or price = 2",
-       rounding + U"even = round(v, 1e-9) ~= 0.5 and price > 0.5 or price = 2"},
+       rounding + U"v = 1 - price; even = round(v, 1e-9) ~= 0.5 and price > 0.5 or price = 2"},
       {U"same = units < price * 3", rounding + U"same = round(units, 1e-9) < round(price * 3, 1e-9)"},
       {U"same = price - units in (0.3 0.5)", rounding + U"same = round(price - units, 1e-9) in (0.3 0.5)"},
       {U"same = price + units - 3 = 0", rounding + U"same = round(price + units - 3, 1e-9) = 0"},
@@ -1119,7 +1140,7 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"other = region ~= 'Old Kind'",
        U"'Old Kind' was read as a text. For the column, write: other = region ~= 'old kind'n"},
       {U"kind = region; other = kind ~= 'old kind'",
-       U"'old kind' was read as a text. For the column, write: other = kind ~= 'old kind'n"},
+       U"'old kind' was read as a text. For the column, write: kind = region; other = kind ~= 'old kind'n"},
       {U"other = region ~= 'us gross' or 'old kind'n = 'old kind'", U""},
       {U"other = region ~= 'units' or region || 'US Gross' = 'East'", U""},
       {U"label = region || \"product\"",

@@ -62,6 +62,13 @@ TEST_F(RowNotes, TellMissingValuesThatMeetConditions) {
   };
   for (const auto& [clause, values] : cases)
     EXPECT_EQ(ValuesIn("count t --where \"" + std::string(clause) + '"'), values) << clause;
+  Run("zolt load " + file + " t --replace");
+  EXPECT_EQ(
+      Run("zolt update t 'if price / units < 1 then id = 9; else id = 8'").text,
+      "1 of the selected rows has no value in \"price / units\": missing values are less than all others. "
+      "Nothing was changed. To leave such rows out, add to the condition: not missing(price / units)\n");
+  EXPECT_THAT(Run("zolt update t 'if units = 0 then id = 7; else if price / units < 1 then id = 9'").text,
+              testing::EndsWith("t: 5 rows updated.\n"));
 }
 
 TEST_F(RowNotes, TellMissingValuesThatDecideInPrograms) {
@@ -290,7 +297,8 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
       {"pay not in ('Out' 'in')",
        "pay is never 'in'. To ignore capitals, write: "
        "lower(pay) not in ('out' 'in')\nNothing was changed."},
-      {"pay <> 'lost' and class = '5a'", "s: 1 row deleted."},
+      {"pay <> 'lost' and class = '5a'",
+       "pay is never 'lost', so this leaves out no row.\ns: 1 row deleted."},
       {"pay not in ('Out' 'out' 'Outside')", "s: 2 rows deleted."},
       {"pay <> 'lost'", "pay is never 'lost', so this leaves out no row.\ns: 3 rows deleted."},
       {"room >= 'R-98' and room < 'R-99'", "s: 1 row deleted."},
@@ -328,6 +336,18 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
             "s: 3 rows updated.\n");
 }
 
+// Computed columns have rounding errors like the calculations that they stand for.
+TEST_F(RowNotes, ComputedColumnsAreNotExact) {
+  Run("printf 'price,qty,paid\\n1.1,3,3.3\\n2,2,4\\n4.35,100,435\\n' > " + file + "; zolt load " + file +
+      " c; zolt columns c 'total = price * qty'");
+  const std::string note = "Some values differ only by rounding errors. To treat them as equal, write: ";
+  EXPECT_EQ(Run("zolt count c --where 'total >= 435'").text, note + "round(total, 1e-9) >= 435\n0\n");
+  EXPECT_THAT(Run("zolt delete-rows c --where 'total <> paid'").text,
+              testing::StartsWith(note + "round(total, 1e-9) <> round(paid, 1e-9)\nNothing was changed."));
+  EXPECT_EQ(Run("zolt delete-rows c --where 'round(total, 1e-9) <> round(paid, 1e-9)'").text,
+            "c: 0 rows deleted.\n");
+}
+
 TEST_F(RowNotes, PercentagesAreShares) {
   Run("printf 'id,discount\\n1,5%%\\n2,10%%\\n3,20%%\\n' > " + file + "; zolt load " + file + " p");
   EXPECT_THAT(Run("zolt delete-rows p --where 'discount < 10'").text,
@@ -351,6 +371,7 @@ TEST_F(RowNotes, DaysAreNotMixedWithSeconds) {
       {"update d 'days = due - pickup' --where 'days = 1'", difference},
       {"update d 'due = pickup + days' --where 'days = 1'", sum + "due = pickup + days * 86400\n"},
       {"derive d 'seconds = due - pickup' --csv", "seconds\n172800\n604800\n"},
+      {"columns d 'late_days = due - pickup'", difference},
   };
   for (const auto& [command, result] : kCases)
     EXPECT_THAT(Run("zolt " + command).text, testing::StartsWith(result)) << command;
