@@ -29,7 +29,10 @@ class KnownValues {
       : statements(program.statements),
         atLabels(static_cast<std::size_t>(program.labelCount)),
         lastJumps(atLabels.size()) {
+    constexpr std::size_t kMostSteps = 1'000'000;  // nothing is known of longer programs, such as models
+    if (statements.size() * (atLabels.size() + 1) >= kMostSteps) here.reset();
     for (std::size_t i = 0; i < statements.size(); ++i) {
+      if (here) VisitTargets(statements[i], [&](const Symbol* each) { here->emplace(each, &unchanged); });
       if (statements[i].label != kNone) lastJumps[static_cast<std::size_t>(statements[i].label)] = i;
     }
   }
@@ -37,6 +40,10 @@ class KnownValues {
   const AssignedValue* Of(const Symbol* variable) const {
     const auto found = here ? here->find(variable) : Values::const_iterator();
     return here && found != here->end() ? found->second : nullptr;
+  }
+  // Whether the variable still has the value from before the program in all rows.
+  bool IsUnchanged(const Symbol& variable) const {
+    return !variable.isAssigned || Of(&variable) == &unchanged;
   }
   void Set(const Symbol* variable, const AssignedValue& value) {
     if (here) here->emplace(variable, &value);
@@ -70,6 +77,7 @@ class KnownValues {
     });
   }
 
+  const AssignedValue unchanged{};
   const std::vector<Statement>& statements;
   std::optional<Values> here{std::in_place};  // nothing behind a jump
   std::vector<std::optional<Values>> atLabels;
@@ -126,67 +134,56 @@ const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
 }
 
 void AnalyzedText::FindSources() {
-  constexpr std::size_t kMostSteps = 1'000'000;  // programs of models are long
-  const std::size_t count = program.statements.size();
-  const bool isShort = count * (static_cast<std::size_t>(program.labelCount) + 1) < kMostSteps;
   KnownValues known(program);
-  const std::vector<std::size_t> places = PlacesOfLabels(program);
-  std::unordered_set<const Symbol*> changed;  // up to a statement, or anywhere if there is a loop
-  const auto add = [&](const Statement& statement) {
-    VisitTargets(statement, [&](const Symbol* each) { changed.insert(each); });
-  };
-  for (std::size_t i = 0; i < count; ++i) {
-    const Statement& each = program.statements[i];
-    const bool isJump = each.kind == Statement::Jump || each.kind == Statement::JumpIf;
-    if (!isJump || places[static_cast<std::size_t>(each.label)] > i) continue;
-    std::ranges::for_each(program.statements, add);
-    break;
-  }
   const auto isChanged = [&](const Node& part) {  // since a variable got this value
     const auto origin = sources.find(&part);
-    if (origin == sources.end()) return part.symbol && changed.contains(part.symbol);
+    if (origin == sources.end()) return part.symbol && !known.IsUnchanged(*part.symbol);
     const AssignedValue* const now = known.Of(part.symbol);
     return !now || !(*now == *origin->second);
   };
-  auto node = program.tree.nodes.begin();
-  for (std::size_t i = 0; i <= count; ++i) {
-    const Statement* const statement = i < count ? &program.statements[i] : nullptr;
-    const std::size_t end = statement ? statement->nodesEnd : program.tree.nodes.size();
-    for (; node != program.tree.nodes.begin() + static_cast<std::ptrdiff_t>(end); ++node) {
-      const bool isTarget = statement && statement->target == &*node;
-      const AssignedValue* const value = isTarget ? nullptr : known.Of(node->symbol);
-      if (value) sources.emplace(&*node, value);
-      if (value && HasPart(*value->value, isChanged)) outdated.insert(&*node);
-      if (!isTarget) Classify(*node, changed);
+  std::size_t next = 0;
+  const auto readUntil = [&](std::size_t end, const Node* target) {
+    for (; next < end; ++next) {
+      const Node& node = program.tree.nodes[next];
+      if (node.kind != Node::Variable || &node == target) continue;
+      const AssignedValue* const value = known.Of(node.symbol);
+      if (value && value->value) {
+        sources.emplace(&node, value);
+        if (HasPart(*value->value, isChanged)) outdated.insert(&node);
+      }
+      if (!known.IsUnchanged(*node.symbol)) continue;
+      unchanged.insert(&node);
+      if (program.tree.ranges->contains(&node)) readFirst.insert(node.symbol);  // not a target
     }
-    if (statement) add(*statement);
-    if (!statement || !isShort) continue;
+  };
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    const Statement& statement = program.statements[i];
+    readUntil(statement.nodesEnd, statement.target);
     known.Pass(i);
-    const bool isAssigned = statement->kind == Statement::Assign && statement->target->symbol;
-    if (!isAssigned || columns.contains(statement->target->symbol)) continue;
-    const Node& value = SourceOf(*statement->value);
-    const std::optional<Text> written = fixed.contains(&value) ? WithColumns(value) : std::nullopt;
-    if (written) known.Set(statement->target->symbol, values.emplace_back(AssignedValue{&value, *written}));
+    const Symbol* const variable = statement.kind == Statement::Assign ? statement.target->symbol : nullptr;
+    if (!variable || columns.contains(variable)) continue;
+    const Node& value = SourceOf(*statement.value);
+    if (const std::optional<Text> written = WithColumns(value))
+      known.Set(variable, values.emplace_back(AssignedValue{&value, *written}));
   }
+  readUntil(program.tree.nodes.size(), nullptr);  // of a clause
 }
 
-// Finds out whether a node is a constant or fixed, after its arguments. Clauses can't look up other tables.
-void AnalyzedText::Classify(const Node& node, const std::unordered_set<const Symbol*>& changed) {
-  const auto all = [&](const std::unordered_set<const Node*>& known) {
-    return std::ranges::all_of(node.arguments,
-                               [&](const Node* each) { return !each || known.contains(each); });
-  };
-  const bool isCalculation =
-                 node.kind == Node::Operation && node.opcode >= Opcode::Add && node.opcode <= Opcode::Negate,
-             isValue = node.kind == Node::Variable
-                           ? sources.contains(&node) || (ColumnOf(node) && !changed.contains(node.symbol))
-                           : node.kind != Node::Element && !IsLookup(node) && all(fixed);
-  if (IsLiteral(node) || (isCalculation && all(constant))) constant.insert(&node);
-  if (isValue) fixed.insert(&node);
+bool AnalyzedText::IsConstant(const Node& node) const {
+  return !HasPart(SourceOf(node), [](const Node& part) {
+    const bool isCalculation = part.opcode >= Opcode::Add && part.opcode <= Opcode::Negate;
+    return !IsLiteral(part) && !(part.kind == Node::Operation && isCalculation);
+  });
 }
 
 std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
   constexpr std::size_t kMost = 2000;  // characters, since a variable may contain another one many times
+  const auto isOther = [&](const Node& part) {  // clauses can't look up other tables
+    const bool isColumn = columns.contains(part.symbol) && unchanged.contains(&part);
+    return part.kind == Node::Element || IsLookup(part) ||
+           (part.kind == Node::Variable && !isColumn && !sources.contains(&part));
+  };
+  if (HasPart(value, isOther)) return {};
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
   const auto begin = static_cast<std::size_t>(whole.data() - Written().data());
@@ -251,7 +248,7 @@ Text AnalyzedText::InClauses(const Node& value) const {
     const Text compared = InClauses(*known.arguments[0]);
     return compared.empty() ? Text() : U'(' + compared + U" in " + Text(Spelling(known)) + U')';
   }
-  const std::optional<Text> written = isNew && fixed.contains(&known) ? WithColumns(known) : std::nullopt;
+  const std::optional<Text> written = isNew ? WithColumns(known) : std::nullopt;
   return written ? U'(' + *written + U')' : Text();
 }
 
@@ -276,16 +273,15 @@ bool AnalyzedText::HasOtherNumbers(const KnownColumn& column) const {
 TextView AnalyzedText::Spelling(const Node& node) const {
   const TextView text = Written().substr(node.position);
   Lexer lexer(text);
-  const auto opens = [](const Token& token) { return token.Is("(") || token.Is("[") || token.Is("{"); };
-  const auto closes = [](const Token& token) { return token.Is(")") || token.Is("]") || token.Is("}"); };
-  if (!opens(lexer.Current())) {
-    if (IsLiteral(node) || !opens(lexer.Peek())) return lexer.Spelling();
+  const auto deepens = [](const Token& token) {
+    return IsAmong(token, {"(", "[", "{"}) - IsAmong(token, {")", "]", "}"});
+  };
+  int depth = deepens(lexer.Current());  // 0 for all but lists
+  if (depth == 0 && (IsLiteral(node) || deepens(lexer.Peek()) <= 0)) return lexer.Spelling();
+  do {
     lexer.Next();
-  }
-  for (int depth = 1; depth > 0;) {
-    lexer.Next();
-    depth += opens(lexer.Current()) - closes(lexer.Current());
-  }
+    depth += deepens(lexer.Current());
+  } while (depth > 0);
   return text.substr(0, lexer.Current().end);
 }
 
@@ -342,15 +338,6 @@ Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {
                              : ApplyCorrections(Written(), begin, corrections);
 }
 
-std::vector<std::size_t> PlacesOfLabels(const Program& program) {
-  std::vector<std::size_t> places(static_cast<std::size_t>(program.labelCount));
-  for (std::size_t i = 0; i < program.statements.size(); ++i) {
-    const Statement& statement = program.statements[i];
-    if (statement.kind == Statement::Bind) places[static_cast<std::size_t>(statement.label)] = i;
-  }
-  return places;
-}
-
 const Node& FirstLeaf(const Node& node) {
   const Node* leaf = &node;
   while (leaf->arguments[0]) leaf = leaf->arguments[0];
@@ -367,10 +354,9 @@ std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation) {
 }
 
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) {
-  const Opcode is = comparison.opcode;
-  std::array accepted{is == Opcode::IsUnequal || is == Opcode::IsLess || is == Opcode::IsLessOrEqual,
-                      is == Opcode::IsEqual || is == Opcode::IsLessOrEqual || is == Opcode::IsGreaterOrEqual,
-                      is == Opcode::IsUnequal || is == Opcode::IsGreater || is == Opcode::IsGreaterOrEqual};
+  std::array accepted{Is(comparison, Opcode::IsUnequal, Opcode::IsLess, Opcode::IsLessOrEqual),
+                      Is(comparison, Opcode::IsEqual, Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual),
+                      Is(comparison, Opcode::IsUnequal, Opcode::IsGreater, Opcode::IsGreaterOrEqual)};
   if (operand == 1) std::swap(accepted.front(), accepted.back());
   return accepted;
 }

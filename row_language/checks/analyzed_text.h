@@ -30,8 +30,8 @@ struct DateUses {
 
 // A value that a variable has in all rows.
 struct AssignedValue {
-  const Node* value;
-  Text written;  // with columns only; empty if the parser has added it
+  const Node* value = nullptr;
+  Text written{};  // with columns only; empty if the parser has added it
 
   bool operator==(const AssignedValue& other) const {
     return value == other.value || (!written.empty() && written == other.written);
@@ -56,6 +56,8 @@ class AnalyzedText {
   const Node* Clause() const { return clause; }  // null for programs
   // The column that the node is, or that its variable always contains there. Null for other values.
   const KnownColumn* ColumnOf(const Node& node) const;
+  // Whether a program reads a name before it assigns a value. Such values are missing, unless it's a column.
+  bool IsReadFirst(const Symbol& symbol) const { return readFirst.contains(&symbol); }
   // Whether the user can correct all of the text. Models keep the formulas of their columns.
   bool IsNew() const { return isNew; }
 
@@ -81,7 +83,7 @@ class AnalyzedText {
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
   // Whether the value is written in the text, also as a calculation or by a variable.
-  bool IsConstant(const Node& node) const { return constant.contains(&SourceOf(node)); }
+  bool IsConstant(const Node& node) const;
   // Whether it is a column that has other numbers than 0 and 1, so that it isn't a condition.
   bool HasOtherNumbers(const Node& node) const;
   bool HasOtherNumbers(const KnownColumn& column) const;
@@ -108,8 +110,8 @@ class AnalyzedText {
 
  private:
   void FindSources();
-  void Classify(const Node& node, const std::unordered_set<const Symbol*>& changed);
-  // How a value is written with the sources of its variables. Nothing if that is too long.
+  // How a value is written with the sources of its variables. Nothing if it doesn't only depend on columns or
+  // is too long.
   std::optional<Text> WithColumns(const Node& value) const;
 
   SourceText source;
@@ -121,9 +123,9 @@ class AnalyzedText {
   std::map<const Symbol*, const KnownColumn*> columns;
   std::deque<AssignedValue> values;
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
-  std::unordered_set<const Node*> outdated;  // variables whose sources have other values by now
-  std::unordered_set<const Node*> constant;  // literals and calculations with them
-  std::unordered_set<const Node*> fixed;     // values that only depend on columns as they are in the table
+  std::unordered_set<const Node*> outdated;   // variables whose sources have other values by now
+  std::unordered_set<const Node*> unchanged;  // variables and columns that no row has assigned yet
+  std::unordered_set<const Symbol*> readFirst;
   NodeUnits units;
   mutable std::map<const KnownColumn*, TextValues> texts;
   mutable std::map<Text, bool> rowsOfClauses;  // whether the table has such rows
@@ -131,9 +133,6 @@ class AnalyzedText {
 };
 
 DateUses FindDateUses(const AnalyzedText& text);
-
-// The index of the statement at which each label is.
-std::vector<std::size_t> PlacesOfLabels(const Program& program);
 
 inline Text InDigits(std::integral auto number) { return FromAscii(std::to_string(number)); }
 

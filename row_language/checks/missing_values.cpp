@@ -14,35 +14,21 @@ namespace {
 
 using namespace programs;
 
-// Operations that may have no result although their operands have values.
-bool MayFail(const Node& node) {
-  const Node* const second = node.arguments[1];
-  const bool isByConstant = second && second->kind == Node::Number && second->number != 0;
-  switch (node.opcode) {
-    case Opcode::Divide:
-    case Opcode::Modulo:
-    case Opcode::Power: return !isByConstant;
-    case Opcode::Logarithm:
-    case Opcode::Logarithm10:
-    case Opcode::SquareRoot:
-    case Opcode::ArcSine:
-    case Opcode::LogGamma:
-    case Opcode::LookUp:
-    case Opcode::LookUpText: return true;
-    default: return false;
-  }
-}
-
 // Whether an operation calculates with texts, which it converts to numbers.
 bool ConvertsTexts(const Node& node) {
   return !node.isText && !IsTruth(node) &&
          std::ranges::any_of(OperandsAs(OperandKind::Number, node), &Node::isText);
 }
 
-TextView OperatorOf(const Node& comparison) {
-  constexpr TextView kAll[] = {U"", U" < ", U" = ", U" <= ", U" > ", U" ~= ", U" >= "};
-  const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(comparison, 0);
-  return kAll[ifLess + 2 * ifEqual + 4 * ifGreater];
+// Operations that may have no result although their operands have values, which may be texts instead of
+// numbers.
+bool MayFail(const Node& node) {
+  const Node* const second = node.arguments[1];
+  const bool isByConstant = second && second->kind == Node::Number && second->number != 0;
+  return ConvertsTexts(node) || IsLookup(node) ||
+         Is(node, Opcode::Logarithm, Opcode::Logarithm10, Opcode::SquareRoot, Opcode::ArcSine,
+            Opcode::LogGamma) ||
+         (Is(node, Opcode::Divide, Opcode::Modulo, Opcode::Power) && !isByConstant);
 }
 
 // The values that decide a condition by being missing.
@@ -95,22 +81,13 @@ class RowNoteWriter {
  private:
   // Whether the value may be missing. Functions such as max() skip missing values.
   bool MayBeMissing(const Node& node) const {
-    const auto may = [&](std::size_t i) {
-      return node.arguments[i] && mayBeMissing.contains(node.arguments[i]);
-    };
-    if (node.kind == Node::Variable || node.kind == Node::Element) return true;
+    const auto may = [&](const Node* operand) { return operand && mayBeMissing.contains(operand); };
     if (node.kind == Node::Number) return IsMissing(node.number);  // mean() begins with one
-    if (node.kind != Node::Operation) return false;
-    switch (node.opcode) {
-      case Opcode::Minimum:
-      case Opcode::Maximum:
-      case Opcode::AddSkipping:
-      case Opcode::Join: return may(0) && may(1);
-      case Opcode::LookUp:
-      case Opcode::LookUpText:
-      case Opcode::Substring: return true;  // behind the end of a text
-      default: return KeepsMissing(node) && (may(0) || may(1) || may(2));
-    }
+    if (LeavesOutMissing(node) || Is(node, Opcode::Join))
+      return may(node.arguments[0]) && may(node.arguments[1]);
+    return node.kind == Node::Variable || node.kind == Node::Element || IsLookup(node) ||
+           Is(node, Opcode::Substring) ||  // behind the end of a text
+           (KeepsMissing(node) && std::ranges::any_of(node.arguments, may));
   }
 
   bool IsBlank(const Node& value) const {
@@ -124,15 +101,14 @@ class RowNoteWriter {
 
   // The source of a value, in parentheses if it needs them.
   Text Write(const Node& value) const {
-    const auto& [first, second, third] = value.arguments;
-    if (IsComparison(value)) return Write(*first) + Text(OperatorOf(value)) + Write(*second);
-    if (IsList(value)) return Write(*first) + U" in " + Text(text.Spelling(value));
+    if (IsList(value)) return Write(*value.arguments[0]) + U" in " + Text(text.Spelling(value));
     const Text whole(text.Whole(value));
     return text.IsWritten(value) ? whole : U'(' + whole + U')';
   }
 
   // Whether an operand may give a comparison this truth by being missing, and thus less than all others.
   bool MayDecide(const Node& comparison, std::size_t operand, bool sense, bool isAfterElse) const {
+    if (!(IsComparison(comparison) || IsList(comparison)) || !comparison.arguments[operand]) return false;
     const Node &value = *comparison.arguments[operand], *const other = comparison.arguments[1 - operand];
     if (!mayBeMissing.contains(&value) || IsBlank(value) || tested.contains(Write(value))) return false;
     const Opcode opcode = comparison.opcode;
@@ -202,7 +178,7 @@ class RowNoteWriter {
   }
   Text ConfirmPart(const Node& part, bool sense, DecidingValues& missing) const {
     auto& values = missing.values;
-    Text all = (sense ? U"(" : U"(not ") + Write(part);
+    Text all = (sense ? U"(" : U"(not ") + Text(WithoutParentheses(Write(part)));
     const auto decide = [&](const Node& value, bool isConverted) {
       const Text written = isConverted ? Write(value) + U" + 0" : Text(text.Whole(value));
       if (std::ranges::find(values, written, &DecidingValue::written) == values.end())
@@ -211,8 +187,8 @@ class RowNoteWriter {
     };
     const bool isColumn = text.ColumnOf(part) && !part.isText;  // not late
     if (isColumn && !sense && !missing.isAfterElse && !tested.contains(Write(part))) decide(part, false);
-    for (std::size_t i = 0; i < 2 && (IsComparison(part) || IsList(part)); ++i) {
-      if (!part.arguments[i] || !MayDecide(part, i, sense, missing.isAfterElse)) continue;
+    for (const std::size_t i : {0, 1}) {
+      if (!MayDecide(part, i, sense, missing.isAfterElse)) continue;
       const Node &value = *part.arguments[i], *const other = part.arguments[1 - i];
       decide(value, value.isText && other && !other->isText);
     }
@@ -275,7 +251,7 @@ class RowNoteWriter {
     bool mayFail = isConverted;
     VisitOperands(value, [&](const Node& each) {
       const bool isCalculation = IsCalculation(each);
-      mayFail |= isCalculation && (MayFail(each) || ConvertsTexts(each));
+      mayFail |= isCalculation && MayFail(each);
       return isCalculation;
     });
     const std::set<Text> operands = MissingOperands(value, isSum);
@@ -365,7 +341,7 @@ class RowNoteWriter {
   }
 
   // Adds notes about values that are shortened when they are converted or stored.
-  void AddLosses(const Node& target, const Node& value) {
+  void AddShortened(const Node& target, const Node& value) {
     const bool isDeclared = target.symbol && target.symbol->isDeclared && !text.ColumnOf(target);
     if (isDeclared && target.isText && value.isText && TextLength(value) > target.symbol->length) {
       const Text shortened = Own(U"short_", made.notes.size());
@@ -374,7 +350,7 @@ class RowNoteWriter {
       Add({RowNotes::IsTooLong, target.symbol->name}, shortened + U" ~= " + Write(value));
     }
     if (target.isText && !value.isText) AddLostDigits(value);
-    AddLostDigitsIn(value);
+    AddParts(value);
   }
   // In computed columns, numbers that are converted to texts may lose digits.
   void AddLostDigits(const Node& converted) {
@@ -383,35 +359,27 @@ class RowNoteWriter {
     Add({RowNotes::LosesDigits, Text(text.Whole(converted))},
         U"max(" + number + U", -10 * " + number + U") >= 1e12");
   }
-  void AddLostDigitsIn(const Node& value) {
+  // Adds notes about operands of a value.
+  void AddParts(const Node& value) {
     VisitOperands(value, [&](const Node& each) {
       for (const Node* const operand : OperandsAs(OperandKind::Text, each)) {
         if (!operand->isText) AddLostDigits(*operand);
       }
-      return true;
-    });
-  }
-  // Adds notes about calculations without a result that functions leave out: min(rate / weight, 1). But
-  // sum(rate / weight, 0) and max(lookup(...), 1) probably replace them.
-  void AddHidden(const Node& value) {
-    VisitOperands(value, [&](const Node& each) {
+      // Functions leave out calculations without a result: min(rate / weight, 1). But sum(rate / weight, 0)
+      // and max(lookup(...), 1) probably replace them.
       for (const Node* const operand : each.arguments) {
-        const Node* const hidden =
-            operand && Is(each, Opcode::Minimum, Opcode::Maximum) ? &text.SourceThere(*operand) : nullptr;
-        if (!hidden || !KeepsMissing(*hidden)) continue;
-        const Text failure = isUpdate ? IsAbsent(*hidden) : FailureOf(*hidden, false);
-        if (!failure.empty()) Add({RowNotes::HasNoResult, Text(text.Whole(*hidden))}, failure);
+        if (!operand || !Is(each, Opcode::Minimum, Opcode::Maximum)) continue;
+        const Node& hidden = text.SourceThere(*operand);
+        if (!KeepsMissing(hidden)) continue;
+        const Text failure = isUpdate ? IsAbsent(hidden) : FailureOf(hidden, false);
+        if (!failure.empty()) Add({RowNotes::HasNoResult, Text(text.Whole(hidden))}, failure);
       }
-      return true;
-    });
-  }
-  // Adds notes about elements that their array doesn't have.
-  void AddElementsOutside(const Node& value) {
-    VisitOperands(value, [&](const Node& each) {
-      if (!each.array || each.array->dimensions.size() > 1 || !each.arguments[0]) return true;
-      const auto& [lower, count] = each.array->dimensions.front();
-      Add({RowNotes::HasNoResult, Text(text.Whole(each))},
-          U"not " + InDigits(lower) + U" <= " + Write(*each.arguments[0]) + U" < " + InDigits(lower + count));
+      if (each.array && each.array->dimensions.size() == 1 && each.arguments[0]) {  // may be outside
+        const auto& [lower, count] = each.array->dimensions.front();
+        Add({RowNotes::HasNoResult, Text(text.Whole(each))}, U"not " + InDigits(lower) + U" <= " +
+                                                                 Write(*each.arguments[0]) + U" < " +
+                                                                 InDigits(lower + count));
+      }
       return true;
     });
   }
@@ -419,18 +387,19 @@ class RowNoteWriter {
   // Adds a note about a lookup that finds no row of its table, at the beginning of the program. Its key must
   // be known there.
   void AddLookup(const Node& lookup) {
-    std::vector<Text> values;
-    for (const Node* key = lookup.arguments[0]; key->kind == Node::Operation; key = key->arguments[0])
-      values.push_back(text.InClauses(*key->arguments[1]));
-    if (std::ranges::count(values, Text()) > 0) return;
-    std::ranges::reverse(values);
     const std::vector<Text> names = NamesInLookup(text.Spelling(lookup));  // table, column, keys
     const std::vector<Text> keys(names.begin() + 2, names.end());
-    Text found = U"lookup(" + InQuotes(names[0]) + U", " + InQuotes(keys[0]);
-    for (std::size_t i = 0; i < keys.size(); ++i) found += U", " + InQuotes(keys[i]) + U", " + values[i];
-    for (Text& value : values) value = WithoutParentheses(value);
+    std::vector<Text> values(keys.size());
+    Text found;
+    const Node* last = lookup.arguments[0];
+    for (std::size_t i = keys.size(); i-- > 0; last = last->arguments[0]) {
+      const Text value = text.InClauses(*last->arguments[1]);
+      if (value.empty()) return;
+      found = U", " + InQuotes(keys[i]) + U", " + value + found;
+      values[i] = WithoutParentheses(value);
+    }
     Add({RowNotes::FindsNothing, DescribeNoMatch(names[0], Join(keys, U", "), Join(values, U", "))},
-        U"not missing(" + found + U"))");
+        U"not missing(lookup(" + InQuotes(names[0]) + U", " + InQuotes(keys[0]) + found + U"))");
   }
   // The texts in quotes of a call that aren't part of a key's value.
   static std::vector<Text> NamesInLookup(TextView call) {
@@ -469,9 +438,7 @@ class RowNoteWriter {
     switch (place.kind) {
       case SourcePlace::Assignment:
         VisitTruths(*place.value, [&](const Node& each) { AddDoubts(each, {}); });
-        AddLosses(*place.target, *place.value);
-        AddElementsOutside(*place.value);
-        AddHidden(*place.value);
+        AddShortened(*place.target, *place.value);
         if (isUpdate && !place.isSum) AddLoss(*place.target, *place.value);
         if (!IsReplaced(*place.target)) AddFailure(*place.target, *place.value, place.isSum);
         if (!place.isSum && place.target->symbol)
@@ -490,19 +457,13 @@ class RowNoteWriter {
         for (const Node* const before : selects.back()) AddBranch(*before, false);
         if (!place.value) break;
         AddBranch(*place.value, true);
-        if (MayDecideElse(*place.value) && selects.back().size() < kMostBefore)
-          selects.back().push_back(place.value);
+        if (selects.back().size() < kMostBefore) selects.back().push_back(place.value);
         break;
     }
   }
   void AddBranch(const Node& condition, bool sense) {
-    AddLostDigitsIn(condition);
+    AddParts(condition);
     AddDoubts(condition, sense);
-  }
-  bool MayDecideElse(const Node& condition) const {
-    DecidingValues missing{.isAfterElse = true};
-    Confirm(condition, false, missing);
-    return !missing.values.empty();
   }
   // A name that the source doesn't have.
   Text Own(TextView kind, std::integral auto number) const { return own + Text(kind) + InDigits(number); }
@@ -514,41 +475,31 @@ class RowNoteWriter {
   // Replaces columns that the program assigns by variables, because a program that only computes columns
   // can't change others. Neither can it write or delete rows.
   void SeparateColumns() {
-    Text before, after;
+    Text before;
     std::map<Text, Text> names;
-    for (const KnownColumn& column : text.Source().columns) {
-      const Symbol* const symbol = text.Parsed().symbols.Find(column.name);
-      if (!symbol || !symbol->isAssigned) continue;
-      const Text variable = Own(U"new_", names.size());
-      names.emplace(FoldCase(column.name), variable);
-      if (marks.contains(symbol)) made.changes.push_back({column.name, variable, marks.at(symbol)});
-      if (column.isText) before += U"length " + variable + U" $" + InDigits(column.length) + U"; ";
-      before += variable + U" = " + NameLiteral(column) + U"; ";
-    }
-    // The formula may replace that of a column, which the source doesn't know then.
     for (const Symbol& symbol : text.Parsed().symbols.InOrder()) {
-      if (text.Source().isStored && symbol.isAssigned && !symbol.isSpecial)
-        names.emplace(FoldCase(symbol.name), Own(U"new_", names.size()));
+      // A stored formula may replace that of a column, which the source doesn't know then.
+      const bool isReplaced = text.Source().isStored && !symbol.isSpecial;
+      if (!symbol.isAssigned || !(symbol.isInput || isReplaced)) continue;
+      const Text variable = Own(U"new_", names.size());
+      names.emplace(FoldCase(symbol.name), variable);
+      if (!symbol.isInput) continue;
+      if (marks.contains(&symbol)) made.changes.push_back({symbol.name, variable, marks.at(&symbol)});
+      if (symbol.isText) before += U"length " + variable + U" $" + InDigits(symbol.length) + U"; ";
+      before += variable + U" = " + InQuotes(symbol.name) + U"n; ";
     }
-    std::size_t done = 0;
+    std::vector<Correction> corrections;
     for (Lexer lexer(made.program); lexer.Current().kind != Token::End; lexer.Next()) {
-      const Token& word = lexer.Current();
+      const Token &word = lexer.Current(), next = lexer.Peek();
       if (word.kind != Token::Name && word.kind != Token::QuotedName) continue;
       const auto name = names.find(FoldCase(word.text));
-      const Token next = lexer.Peek();
       const bool isStatement = word.kind == Token::Name && (next.Is(";") || next.kind == Token::End);
-      Text instead;
-      if (name != names.end() && !next.Is("(")) {
-        instead = name->second;
-      } else if (isStatement && word.Is("delete")) {
-        instead = U"return";
-      } else if (!isStatement || !word.Is("output")) {
-        continue;
-      }
-      after.append(TextView(made.program).substr(done, word.position - done)).append(instead);
-      done = word.end;
+      if (name != names.end() && !next.Is("("))
+        corrections.push_back({word.position, word.end, name->second});
+      else if (isStatement && (word.Is("delete") || word.Is("output")))
+        corrections.push_back({word.position, word.end, word.Is("delete") ? U"return" : U""});
     }
-    made.program = declarations + before + after + made.program.substr(done);
+    made.program = declarations + before + Corrected(made.program, corrections);
   }
 
   static constexpr std::size_t kMostNotes = 40;   // programs can compute up to 50 columns efficiently

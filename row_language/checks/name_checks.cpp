@@ -35,22 +35,6 @@ Text AdviseQuotes(const AnalyzedText& text, const Symbol& word) {
          text.With(PutInQuotes(text, word.position, word.position + word.name.size()));
 }
 
-// price > 5, where the column is called unit price
-Text PutInstead(const AnalyzedText& text, const Symbol& symbol, const Text& name) {
-  const Text literal = NameLiteral({name, false, 0});
-  std::vector<Correction> corrections;
-  const auto isNewColumn = [&](const Node& node) {
-    return text.Source().purpose != Purpose::Update &&
-           std::ranges::any_of(text.Statements(),
-                               [&](const Statement& each) { return each.target == &node; });
-  };
-  for (const Node& node : text.Nodes()) {
-    if (node.kind == Node::Variable && node.symbol == &symbol && !isNewColumn(node))
-      corrections.push_back(text.Replace(node, literal));
-  }
-  return U" To use " + literal + U", write: " + text.WithAll(std::move(corrections));
-}
-
 // price = null, active = true
 void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
   const Text own(EquivalentName(symbol.name));
@@ -175,35 +159,14 @@ void CheckNewName(const AnalyzedText& text, const CompileError& failure) {
   RefuseWithoutQuotes({Text(text.Written().substr(first.position, end - first.position)), false, 0});
 }
 
-// Whether a program reads a name before it assigns a value: x = x * 2 without a column x, or, in an update,
-// h = note; note = unit; unit = h, where the column is called units. The results would be missing.
-bool IsReadFirst(const AnalyzedText& text, const Symbol& symbol) {
-  const auto& [nodes, statements] = std::tie(text.Nodes(), text.Statements());
-  if (symbol.isDeclared) return false;
-  const std::vector<std::size_t> places = PlacesOfLabels(text.Parsed());
-  for (std::size_t i = 0; i < statements.size(); ++i) {
-    const bool isJump = statements[i].kind == Statement::Jump || statements[i].kind == Statement::JumpIf;
-    const bool isLoop = isJump && places[static_cast<std::size_t>(statements[i].label)] < i;
-    if (isLoop) return false;  // an earlier round may assign it
-  }
-  std::size_t node = 0;
-  for (const Statement& statement : statements) {
-    for (; node < statement.nodesEnd; ++node) {
-      const Node& each = nodes[node];
-      if (each.kind == Node::Variable && each.symbol == &symbol && &each != statement.target) return true;
-    }
-    if (statement.target && statement.target->symbol == &symbol) return false;
-  }
-  return false;
-}
-
-// price > cost
+// price > cost. In an update, also h = note; note = unit; unit = h, where the column is called units.
 void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   const SourceText& source = text.Source();
   if (source.purpose == Purpose::Objective) return;
   if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
   const bool isLost = symbol.isAssigned && !symbol.isRead && source.purpose == Purpose::Update;
-  if (!isLost && (symbol.isAssigned || !symbol.isRead) && !IsReadFirst(text, symbol)) return;
+  const bool isDeclared = symbol.isDeclared && symbol.isAssigned;  // length best 8; best = max(best, price)
+  if (!isLost && (isDeclared || !text.IsReadFirst(symbol))) return;
   CheckBareName(text, symbol.position);
   CheckForeignValue(text, symbol);
   const Text written(Lexer(text.Written().substr(symbol.position)).Spelling());  // such as 'order'n
@@ -232,7 +195,7 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
   const bool isText = IsComparedWithTexts(text, symbol);
   if (similar && (similar->isText || !isText)) {
-    sentence += IsPlainName(near) ? U" Did you mean " + near + U"?" : PutInstead(text, symbol, near);
+    sentence += U" Did you mean " + (IsPlainName(near) ? near : NameLiteral({near, false, 0})) + U"?";
   } else if (isText && written == symbol.name) {
     sentence += AdviseQuotes(text, symbol);
   }
