@@ -177,18 +177,21 @@ class CountedNotes {
   // Without the numbers and conversions of dates, such as `day` instead of day * 86400.
   void TakeNames(const ParsedText& written) {
     const RowNotes its = written.FindRowNotes();
-    const std::vector<RowNotes::Note>& shown = its.notes;
     found.certain = its.certain;
-    const bool areInOrder = shown.size() == found.notes.size();
-    for (std::size_t i = 0; i < found.notes.size(); ++i) {
-      RowNotes::Note& note = found.notes[i];
+    std::map<RowNotes::Kind, std::vector<Text>> shown, asked;
+    for (const RowNotes::Note& each : its.notes) shown[each.kind].push_back(each.value);
+    for (const RowNotes::Note& each : found.notes) asked[each.kind].push_back(each.value);
+    for (RowNotes::Note& note : found.notes) {
+      const std::vector<Text>&names = shown[note.kind], &values = asked[note.kind];
       if (written.Source().text.find(note.value) != Text::npos) continue;
-      const RowNotes::Note* same = areInOrder ? &shown[i] : nullptr;
-      for (const RowNotes::Note& each : shown) {
-        const bool isIt = !areInOrder && each.kind == note.kind && note.value.starts_with(each.value);
-        if (isIt && (!same || each.value.size() > same->value.size())) same = &each;  // not `day` for day - 7
+      Text same;
+      if (names.size() == values.size())  // in the same order
+        same = names[static_cast<std::size_t>(std::ranges::find(values, note.value) - values.begin())];
+      for (const Text& name : names) {
+        const bool isIt = names.size() != values.size() && note.value.starts_with(name);
+        if (isIt && name.size() > same.size()) same = name;  // not `day` for day - 7
       }
-      if (same) note.value = same->value;
+      if (!same.empty()) note.value = same;
     }
   }
 
