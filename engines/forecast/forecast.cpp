@@ -372,8 +372,12 @@ struct Jump {
 // Fits each kind of model for which there are enough values.
 class FittedSmoothers {
  public:
-  FittedSmoothers(const Series& itsSeries, const ForecastOptions& options)
-      : series(itsSeries), plain(series.values, false) {
+  // `itsSteps` is the number of steps of the series and the forecast.
+  FittedSmoothers(const Series& itsSeries, const ForecastOptions& options, std::size_t itsSteps)
+      : series(itsSeries),
+        steps(itsSteps),
+        plain(series.values, false),
+        patterns(1, {series.covariates.begin(), series.covariates.end()}) {
     const auto isPositive = [](double value) { return IsMissing(value) || value > 0; };
     if (options.season > 1 && std::ranges::all_of(series.values, isPositive)) {
       logs.emplace(series.values, true);
@@ -386,12 +390,13 @@ class FittedSmoothers {
     const bool canCompare = isShort || series.values.size() > 2 * season;  // by the criterion
     const bool isShown = CanShowSeason(series.values.size(), season);
     if (!canCompare && !(isShown && AreCyclesAlike(plain.values, season))) season = 1;
+    const bool isOnce = season == 1 && series.values.size() / 2 < options.season;
+    if (isOnce && AddWave(options.season)) return;
     // Few values can't determine the weights of a trend, and parts of a day rise or fall with its hours.
     constexpr std::size_t kFew = 10;
-    const bool isPartOfDay = options.longSeason > options.season && series.values.size() / 2 < options.season;
-    if (season == 1 && (isPartOfDay || (options.season <= 1 && plain.known < kFew))) {
-      isPartOfDay ? Add(kModels[0], 1) : AddLevelOrLine();
-      arePartOfDay = isPartOfDay;
+    arePartOfDay = isOnce && options.longSeason > options.season;
+    if (arePartOfDay || (options.season <= 1 && plain.known < kFew)) {
+      arePartOfDay ? Add(kModels[0], 1) : AddLevelOrLine();
       return;
     }
     for (const Model& model : kModels) {
@@ -478,23 +483,23 @@ class FittedSmoothers {
     const FittedSmoother* model = nullptr;
     bool isClear = false;  // not by chance
   };
-  SlowChoice FindSlow(std::size_t ahead, const FittedSmoother& likeliest, const ForecastOptions& options) {
+  SlowChoice FindSlow(const FittedSmoother& likeliest, const ForecastOptions& options) {
     constexpr double kBetter = 0.9;
     constexpr double kChance = 0.7;    // what chance can do in a single period of so many steps
     constexpr double kSimpler = 0.95;  // models with fewer components are preferred
     constexpr double kGiant = 30;      // only a giant before causes such errors, and useless limits
     const std::size_t size = series.values.size();
     const bool hasYears = static_cast<double>(size) >= 1.5 * options.year;
-    const std::size_t first = hasYears ? size * 2 / 3 : size / 2, steps = std::min(ahead, (size - first) / 3);
-    if (options.year == 0 || IsExact(likeliest) || steps == 0) return {};
-    patterns.front().assign(series.covariates.begin(), series.covariates.end());
-    if (hasYears) AddYear(size + ahead, options.year);
-    if (options.firstDay && CanShowSeason(first, kLongestMonth)) AddMonth(size + ahead, *options.firstDay);
+    const std::size_t first = hasYears ? size * 2 / 3 : size / 2;
+    const std::size_t ahead = std::min(steps - size, (size - first) / 3);
+    if (options.year == 0 || IsExact(likeliest) || ahead == 0) return {};
+    if (hasYears) AddWaves(options.year, 2);
+    if (options.firstDay && CanShowSeason(first, kLongestMonth)) AddMonth(*options.firstDay);
     double least = HUGE_VAL;
     std::size_t pattern = 0;
     const auto compare = [&](std::size_t season, std::size_t itsPattern, const SlowWeights& weights) {
       FittedSmoother fit = MakeSlow(season, itsPattern, weights);
-      const double error = MeanSquareAhead(fit, first, steps);
+      const double error = MeanSquareAhead(fit, first, ahead);
       if (error < kSimpler * least) least = error, slow = std::move(fit), pattern = itsPattern;
     };
     // The components first, and then the weights.
@@ -505,25 +510,25 @@ class FittedSmoothers {
     if (!slow.smoothing) return {};  // nothing could be compared, since many values are missing
     for (const SlowWeights& weights : {SlowWeights{1e-4, 0}, {0.02, 0.2}})
       compare(slow.season, pattern, weights);
-    const double ratio = least / MeanSquareAhead(likeliest, first, steps);
+    const double ratio = least / MeanSquareAhead(likeliest, first, ahead);
     if (!(ratio < kBetter)) return {};
     slow.smoothing->Smooth();
     if (Variance(slow) * plain.scale * plain.scale > kGiant * least) return {};
     slow.criterion = Criterion(*slow.smoothing, plain);
-    const double independent = static_cast<double>(size - first) / static_cast<double>(steps);
+    const double independent = static_cast<double>(size - first) / static_cast<double>(ahead);
     return {&slow, ratio < 1 - kChance / std::sqrt(independent)};
   }
 
  private:
   static constexpr std::size_t kLongestMonth = 31;
 
-  // Adds the waves of a yearly season.
-  void AddYear(std::size_t steps, double year) {
+  // Adds a pattern for a season: a wave of its length, one of half the length, and so on.
+  void AddWaves(double season, int count) {
     std::vector<Covariate>& pattern = patterns.emplace_back(patterns.front());
-    for (const double waves : {1, 2}) {
+    for (int waves = 1; waves <= count; ++waves) {
       Covariate sine{{}, std::vector<double>(steps)}, cosine = sine;
       for (std::size_t i = 0; i < steps; ++i) {
-        const double angle = 2 * std::numbers::pi * waves * static_cast<double>(i) / year;
+        const double angle = 2 * std::numbers::pi * waves * static_cast<double>(i) / season;
         sine.values.push_back(std::sin(angle));
         cosine.values.push_back(std::cos(angle));
       }
@@ -533,7 +538,7 @@ class FittedSmoothers {
   }
 
   // Adds the effects of the days of a month, since months have different lengths.
-  void AddMonth(std::size_t steps, std::int32_t firstDay) {
+  void AddMonth(std::int32_t firstDay) {
     std::vector<Covariate>& pattern = patterns.emplace_back(patterns.front());
     const std::size_t before = pattern.size();
     for (std::size_t day = 0; day < kLongestMonth; ++day)
@@ -581,26 +586,52 @@ class FittedSmoothers {
     });
   }
 
+  // Makes a model of few values: a level that follows them, with a trend or the waves of a season that remain
+  // the same.
+  FittedSmoother MakeSteady(const Model& model) const {
+    constexpr double kOfLevel = 0.75;  // a binary fraction, so that 1, 2, 3, 4 is continued with exactly 5
+    constexpr double kFading = 0.8;
+    const std::vector<Covariate>& covariates = model.isSeasonal ? patterns.back() : patterns.front();
+    auto smoothing = std::make_unique<Smoothing>(Series{plain.values, covariates},
+                                                 SmoothingShape{model.hasTrend, model.isDamped});
+    smoothing->SetWeights(kOfLevel, 0, model.isDamped ? kFading : 1);
+    smoothing->Smooth();
+    return {&model, 1, &plain, std::move(smoothing), HUGE_VAL};
+  }
+
+  // Adds a single model if most of a season is known, and a wave clearly explains it better than a level or a
+  // line, which would continue the last part of it without end. Returns whether it does.
+  bool AddWave(std::size_t season) {
+    constexpr double kClearly = 4;  // the criterion for two more parameters
+    if (plain.known < season * 3 / 4) return false;
+    AddWaves(static_cast<double>(season), 1);
+    FittedSmoother wave = MakeSteady(kModels[3]);
+    const auto isBetterThan = [&](const Model& model) {
+      const FittedSmoother other = MakeSteady(model);
+      const double gain = static_cast<double>(plain.known) * (LogVariance(other) - LogVariance(wave));
+      return gain > kClearly && !IsExact(other);
+    };
+    if (plain.known > wave.smoothing->Parameters() && isBetterThan(kModels[0]) && isBetterThan(kModels[1])) {
+      wave.criterion = Criterion(*wave.smoothing, plain);
+      all.push_back(std::move(wave));
+      return true;
+    }
+    patterns.pop_back();
+    return false;
+  }
+
   // Adds a single model: with a trend if all values have the same one, which may fade, and otherwise a level.
   void AddLevelOrLine() {
     constexpr std::size_t kFewest = 4;
-    constexpr double kOfLevel = 0.75;  // a binary fraction, so that 1, 2, 3, 4 is continued with exactly 5
-    constexpr double kFading = 0.8, kClearly = 0.6, kChance = 0.05;
+    constexpr double kClearly = 0.6, kChance = 0.05;
     const Model &level = kModels[0], &line = kModels[1], &curve = kModels[2];
-    const auto make = [&](const Model& model) {
-      auto smoothing = std::make_unique<Smoothing>(Series{plain.values, series.covariates},
-                                                   SmoothingShape{model.hasTrend, model.isDamped});
-      smoothing->SetWeights(kOfLevel, 0, model.isDamped ? kFading : 1);
-      smoothing->Smooth();
-      return FittedSmoother{&model, 1, &plain, std::move(smoothing), HUGE_VAL};
-    };
     const auto squaresOf = [](const FittedSmoother& fit) { return fit.smoothing->SumOfSquares(); };
     if (plain.known >= series.covariates.size() + kFewest) {
-      FittedSmoother trend = make(line), fading = make(curve);
+      FittedSmoother trend = MakeSteady(line), fading = MakeSteady(curve);
       if (squaresOf(fading) < kClearly * squaresOf(trend)) trend = std::move(fading);
       double t;
       zqt(&t, kChance / 2, DegreesOfFreedom(trend));
-      if (squaresOf(make(level)) - squaresOf(trend) > t * t * Variance(trend)) {
+      if (squaresOf(MakeSteady(level)) - squaresOf(trend) > t * t * Variance(trend)) {
         trend.criterion = Criterion(*trend.smoothing, plain);
         all.push_back(std::move(trend));
         return;
@@ -620,12 +651,13 @@ class FittedSmoothers {
   }
 
   const Series series;
+  const std::size_t steps;
   const ScaledValues plain;
   std::optional<ScaledValues> logs;
   std::vector<FittedSmoother> all;
   bool arePartOfDay = false;
-  // Covariates of slow models: those of the series, and others that also describe a year or a month.
-  std::vector<std::vector<Covariate>> patterns{1};
+  // Covariates of models: those of the series, and others that also describe a season or a month.
+  std::vector<std::vector<Covariate>> patterns;
   FittedSmoother slow{};
 };
 
@@ -777,7 +809,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const std::span<const Covariate> covariates =
       usesCovariates ? series.covariates : std::span<const Covariate>();
   const auto fit = [&](std::span<const double> some) {
-    return std::make_unique<FittedSmoothers>(Series{some, covariates}, options);
+    return std::make_unique<FittedSmoothers>(Series{some, covariates}, options, steps);
   };
   std::unique_ptr<FittedSmoothers> fits = fit(values);
   // Continues as if the series had always had its new level.
@@ -833,7 +865,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     }
     return forecast;
   };
-  const FittedSmoothers::SlowChoice slow = fits->FindSlow(steps - values.size(), likeliest, options);
+  const FittedSmoothers::SlowChoice slow = fits->FindSlow(likeliest, options);
   Forecast forecast = forecastWith(slow.isClear ? *slow.model : likeliest);
   if (slow.model && !slow.isClear) Average(forecast, forecastWith(*slow.model));
   for (std::size_t i = 0; i < steps; ++i) {

@@ -263,11 +263,14 @@ TEST(ForecastTest, SeasonsGrowWithTheLevelAndCampaignsEnd) {
 
 // Even if the new price begins after exactly one season.
 TEST(ForecastTest, NewPricesLast) {
-  for (std::size_t begin = 1; begin < 23; ++begin) {
-    std::vector<double> prices(24, 15);
-    std::fill_n(prices.begin(), begin, 10);
-    const Forecast forecast = MakeForecast({prices}, {.season = 12, .ahead = 12});
-    for (const double price : std::span(forecast.predicted).last(12)) EXPECT_NEAR(price, 15, 0.5) << begin;
+  for (const std::size_t size : {12, 18, 24}) {
+    for (std::size_t begin = 1; begin + 1 < size; ++begin) {
+      std::vector<double> prices(size, 15);
+      std::fill_n(prices.begin(), begin, 10);
+      const Forecast forecast = MakeForecast({prices}, {.season = 12, .ahead = 12});
+      for (const double price : std::span(forecast.predicted).last(12))
+        EXPECT_NEAR(price, 15, 0.5) << size << ' ' << begin;
+    }
   }
 }
 
@@ -281,6 +284,29 @@ TEST(ForecastTest, AnUnusualDecemberKeepsItsSeason) {
     EXPECT_TRUE(forecast.isLastUnusual) << last;
     EXPECT_NEAR(forecast.predicted[48], 100, 10) << last;
     EXPECT_NEAR(forecast.predicted[59], 300, 10) << last;
+  }
+}
+
+// A trend would continue the last part of the season without end.
+TEST(ForecastTest, OneCycleShowsItsSeason) {
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal;
+  for (const auto& [season, longSeason, size] :
+       {std::tuple(4u, 1u, 6u), {12, 1, 10}, {12, 1, 12}, {12, 1, 17}, {24, 168, 24}, {52, 1, 60}}) {
+    for (std::size_t first = 0; first < season; ++first) {
+      std::vector<double> use, line;
+      for (std::size_t i = 0; i < size + season; ++i) {
+        const double angle = 2 * std::numbers::pi * static_cast<double>(first + i) / season;
+        use.push_back(450 + 400 * std::cos(angle) + 10 * normal(engine));
+        line.push_back(450 + 40 * static_cast<double>(i) + 10 * normal(engine));
+      }
+      const ForecastOptions options{.season = season, .longSeason = longSeason, .ahead = season};
+      const Forecast year = MakeForecast({std::span(use).first(size)}, options);
+      for (std::size_t i = size; i < use.size(); ++i) EXPECT_NEAR(year.predicted[i], use[i], 100) << size;
+      if (size < 12 || longSeason > 1) continue;
+      const Forecast growth = MakeForecast({std::span(line).first(size)}, options);
+      EXPECT_NEAR(growth.predicted.back() / line.back(), 1, 0.1) << size;
+    }
   }
 }
 
