@@ -478,7 +478,8 @@ class FittedSmoothers {
   }
 
   // A model with slow states that would have forecast so many steps better than the likeliest one. The next
-  // value often resembles the last one, but the next day, week or year the average of previous ones.
+  // value often resembles the last one, but the next day, week or year the average of previous ones. So do
+  // values after a trend that only was a part of a cycle.
   struct SlowChoice {
     const FittedSmoother* model = nullptr;
     bool isClear = false;  // not by chance
@@ -489,10 +490,10 @@ class FittedSmoothers {
     constexpr double kSimpler = 0.95;  // models with fewer components are preferred
     constexpr double kGiant = 30;      // only a giant before causes such errors, and useless limits
     const std::size_t size = series.values.size();
-    const bool hasYears = static_cast<double>(size) >= 1.5 * options.year;
+    const bool hasYears = options.year > 0 && static_cast<double>(size) >= options.year;
     const std::size_t first = hasYears ? size * 2 / 3 : size / 2;
     const std::size_t ahead = std::min(steps - size, (size - first) / 3);
-    if (options.year == 0 || IsExact(likeliest) || ahead == 0) return {};
+    if ((options.year == 0 && !likeliest.model->hasTrend) || IsExact(likeliest) || ahead == 0) return {};
     if (hasYears) AddWaves(options.year, 2);
     if (options.firstDay && CanShowSeason(first, kLongestMonth)) AddMonth(*options.firstDay);
     double least = HUGE_VAL;

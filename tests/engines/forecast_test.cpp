@@ -310,6 +310,29 @@ TEST(ForecastTest, OneCycleShowsItsSeason) {
   }
 }
 
+// Such as sunspots, which have no season: neither their rise nor their fall continues.
+TEST(ForecastTest, PartsOfCyclesAreNoTrends) {
+  std::vector<double> spots;
+  for (double angle = 0; spots.size() < 100; angle += 0.57 + 0.1 * std::sin(spots.size()))
+    spots.push_back(60 - 50 * std::cos(angle));
+  for (std::size_t size = 60; size <= spots.size(); ++size) {
+    const Forecast forecast = MakeForecast({std::span(spots).first(size)}, {.ahead = 12});
+    for (const double value : std::span(forecast.predicted).last(12)) EXPECT_NEAR(value, 60, 80) << size;
+  }
+}
+
+// A year of days shows its season, too.
+TEST(ForecastTest, DaysOfOneYearShowItsSeason) {
+  std::vector<double> sales;
+  for (int day = 0; day < 680; ++day)
+    sales.push_back(100 + 40 * std::cos(day * 2 * std::numbers::pi / 365) + (day % 7 < 2 ? 20 : 0) +
+                    5 * std::cos(day * day));
+  const Forecast forecast =
+      MakeForecast({std::span(sales).first(500)}, {.season = 7, .year = 365.2425, .ahead = 180});
+  for (std::size_t day = 500; day < sales.size(); ++day)
+    EXPECT_NEAR(forecast.predicted[day], sales[day], 30) << day;
+}
+
 // A model of such a season has nearly as many parameters as there are values.
 TEST(ForecastTest, FewCyclesShowTheirSeason) {
   std::mt19937 engine(1);
