@@ -235,12 +235,12 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
     return hasDates = true;
   }
   const DateOrders orders = OrdersOfDate(text);
+  hasTimes |= orders.hasTime;  // also if the caller wants another order
   if (orders.withShortYears == 0) return false;
   if (orders.isMissing) return Note(hasDates, Date, place), true;
   Note(orders.possible != 0 ? hasDays : hasShortYears, Date, place);
   dateOrders &= orders.withShortYears;
   hasDateCodes |= orders.mayBeCode;
-  hasTimes |= orders.hasTime;
   hasZones |= orders.hasZone;
   timeDecimals = std::max(timeDecimals, orders.decimals);
   return hasDates = true;
@@ -312,7 +312,7 @@ void CsvColumn::SetType(const CsvColumnStatistics& found, DecimalMark mark) {
   const bool areNumbers =
       found.mustBeNumbers || (found.AreNumbers() && !found.AreCodes() && !found.AreExponents());
   isMarkAssumed = mark.isAssumed && areNumbers && (found.hasUnclearPoints || found.hasCommas);
-  const bool areDates = found.AreDates() && found.HaveClearOrder() && !found.hasDateCodes;
+  const bool areDates = found.AreDates() && found.UnclearOrders() == 0 && !found.hasDateCodes;
   dates = !areDates ? DateKind::None : found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
   const bool arePoints = found.IsEmpty() && found.hasMissingPoint;  // missing numbers
   isNumeric = areDates || arePoints || found.mustBeNumbers || (areNumbers && found.AreNumbers(decimalMark));
@@ -337,7 +337,8 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
   if (fields.mustBeNumbers && !asNumbers) refuse("numbers", "texts");
   if (fields.mustBeNumbers && itsDates != DateKind::None) refuse("numbers", "dates");
   if (itsDates == DateKind::None && mustBeDates) refuse("dates", asNumbers ? "numbers" : "texts");
-  if (itsDates != DateKind::None && NeedsOrder()) RefuseOrder(*this, "--date ");
+  if (itsDates != DateKind::None && !mustBeDates && fields.UnclearOrders() != 0)
+    RefuseOrder(*this, "--date ");
   isNumeric = asNumbers;
   dates = itsDates;
   isTypeKnown = true;
@@ -350,16 +351,10 @@ void CsvColumn::ReadAsWritten() {
   isWordMissing = false;
 }
 
-bool CsvColumn::NeedsOrder() const {
-  return (HasUnclearDates() && !fields.HaveClearOrder()) ||
-         (fields.hasShortYears && fields.dateOrders != 0 && !dateOrder);
-}
-
 void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
   mustBeDates = true;
   if (dates != DateKind::None && !order) return;
-  const bool isUnclear = fields.hasTexts && fields.dateOrders != 0 && !fields.HaveClearOrder();
-  if (!order && (isUnclear || NeedsOrder())) RefuseOrder(*this, "");
+  if (!order && fields.HaveSeveralOrders()) RefuseOrder(*this, "");
   dateOrder = order;
   isNumeric = true;
   if (dates == DateKind::None) dates = fields.hasTimes ? DateKind::DateTimes : DateKind::Dates;
@@ -404,7 +399,7 @@ std::optional<double> CsvColumn::ReadValue(std::string_view text) const {
   if (text.starts_with(kRealMinus)) return ReadValue(WithPlainMinus(text));
   if (dates != DateKind::None) {
     const auto order = dateOrder.value_or(static_cast<DateOrder>(fields.dateOrders & -fields.dateOrders));
-    value = ReadDate(text, order, dates == DateKind::DateTimes, dateOrder.has_value());
+    value = ReadDate(text, order, dates == DateKind::DateTimes, dateOrder || fields.hasShortYears);
     if (!value) value = ReadCompactDate(text, dates == DateKind::DateTimes);
     if (!value && dates == DateKind::Dates) value = ReadMonth(text);
   } else {

@@ -200,10 +200,12 @@ struct CsvColumnStatistics : CsvFindings {
   }
   bool RequirePoints() const { return ShowMark() && needsPoint; }
   TimeOrder OrderOfTimes() const;  // sorted unless most fields are times
-  // Whether one order of day, month and year fits.
-  bool HaveClearOrder() const {
-    return !hasShortYears && (std::has_single_bit(dateOrders) || dateOrders == kAnyOrder);
+  // Whether the caller must choose one of several orders of day, month and year.
+  bool HaveSeveralOrders() const {
+    return dateOrders != 0 && !std::has_single_bit(dateOrders) && (hasShortYears || dateOrders != kAnyOrder);
   }
+  // The orders to suggest for columns that aren't read as dates by themselves: 0 if any fits.
+  std::uint8_t UnclearOrders() const { return hasShortYears || HaveSeveralOrders() ? dateOrders : 0; }
   // Whether all can be read as dates in one of `dateOrders`.
   bool AreDates() const {
     const bool areAlike = !hasMonths || (hasClearMonths && !hasDays && !hasShortYears);
@@ -328,7 +330,6 @@ struct CsvColumn {
   std::optional<double> ReadValue(std::string_view text) const;
 
  private:
-  bool NeedsOrder() const;                                       // to read the column as dates
   std::optional<double> ReadPlain(std::string_view text) const;  // a number without a currency
 };
 

@@ -206,7 +206,6 @@ std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order, bool 
   const bool isNamed = parts.namedMonth != 3;
   const auto year = YearOf(parts, yearAt, isNamed ? order == kDayFirst : hasShortYears);
   if (!year || (isNamed && parts.namedMonth != monthAt)) return {};
-  if (parts.mark == '.' && order == kMonthFirst && !isNamed) return {};
   if (parts.digits[monthAt] > 2 || parts.digits[dayAt] > 2) return {};
   const std::int32_t month = parts.numbers[monthAt], day = parts.numbers[dayAt];
   const bool isInCalendar = *year > 1582 && *year <= 20'000 && month >= 1 && month <= 12;
@@ -286,8 +285,9 @@ std::uint8_t OrdersOfShortDate(std::string_view text) {
     const std::uint32_t days = kDays[parts[month]] + (parts[month] == 2 && parts[year] % 4 == 0);
     return areLong[year] & (parts[day] - 1 < days);
   };
-  return static_cast<std::uint8_t>(kYearFirst * isDate(0, 1, 2) | kDayFirst * isDate(2, 1, 0) |
-                                   kMonthFirst * (isDate(2, 0, 1) & (mark != '.')));
+  const int dayFirst = kDayFirst * isDate(2, 1, 0),
+            others = kYearFirst * isDate(0, 1, 2) | kMonthFirst * isDate(2, 0, 1);
+  return static_cast<std::uint8_t>(mark == '.' ? dayFirst : dayFirst | others);
 }
 
 // Whether the last decimals of a large number are lost: it has others if they are computed from its value.
@@ -463,8 +463,9 @@ DateOrders OrdersOfDate(std::string_view text) {
   if (IsMissingDate(*parts)) return {.isMissing = true, .withShortYears = kAnyOrder};
   const TimeOfDay time = parts->time.value_or(TimeOfDay{});
   DateOrders orders{0, parts->time.has_value(), time.decimals, time.hasZone};
+  const bool isDayFirst = parts->mark == '.' && !HasClearOrder(*parts);
   for (const DateOrder order : {kYearFirst, kDayFirst, kMonthFirst}) {
-    if (!DayOf(*parts, order, true)) continue;
+    if ((isDayFirst && order != kDayFirst) || !DayOf(*parts, order, true)) continue;
     orders.withShortYears |= order;
     const auto day = DayOf(*parts, order);
     if (!day) continue;

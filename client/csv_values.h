@@ -177,7 +177,7 @@ inline bool IsPeriod(std::string_view text) {
 enum DateOrder : std::uint8_t { kYearFirst = 1, kDayFirst = 2, kMonthFirst = 4, kAnyOrder = 7 };
 
 // In which orders of day, month and year a text can be read as a date. A month name or a leading year with
-// four digits is clear in any order.
+// four digits is clear in any order. Other dates with points begin with the day.
 struct DateOrders {
   std::uint8_t possible = 0;
   bool hasTime = false;

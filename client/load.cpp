@@ -110,10 +110,8 @@ class CsvReader {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
     for (const CsvColumn& column : file.Columns()) {
       if (column.isIgnored) continue;
-      if (column.HasUnclearDates()) {
-        const std::uint8_t orders = column.fields.HaveClearOrder() ? 0 : column.fields.dateOrders;
-        loaded.unclearDates.emplace_back(column.name, orders);
-      }
+      if (column.HasUnclearDates())
+        loaded.unclearDates.emplace_back(column.name, column.fields.UnclearOrders());
       if (!column.oddText.empty() && !column.isNumeric && !column.isTypeKnown)
         loaded.oddTexts.push_back(
             {column.name, column.oddText, column.fields.AreMostlyNumbers() || column.fields.MayBeDecimals()});

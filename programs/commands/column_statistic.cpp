@@ -44,8 +44,7 @@ struct TextsAsNumbers {
 };
 TextsAsNumbers ReadAsNumbers(const ServerAddress& server, const std::string& table,
                              const std::string& column) {
-  constexpr std::size_t kSome = 1000;
-  const std::vector<std::string> texts = ReadFirstTexts(server, table, Decode(column), kSome);
+  const std::vector<std::string> texts = ReadFirstTexts(server, table, Decode(column));
   const CsvColumnStatistics found = ReadAsFields({texts.begin(), texts.end()});
   if (!AreMostlyNumbers(found)) return {};
   if (found.MayBeChapters() && found.LoseZeros('.')) return {true};

@@ -7,6 +7,7 @@
 #include "client/columns.h"
 #include "client/csv_values.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/text_values.h"
 #include "programs/commands/words.h"
 #include "row_language/lexer.h"
 #include "runtime/text/literals.h"
@@ -96,8 +97,8 @@ Text NumberOf(TextView date, const DatePosition& place) {
   return LooksLikeDate(number) ? U'+' + written : written;
 }
 
-std::string HowToLoadDates(const std::string& column) {
-  return " To read them as dates, load it with --date " + ForShell(ForList(column)) + '.';
+std::string HowToLoadDates(const std::string& column, std::uint8_t orders = 0) {
+  return " To read them as dates, load it with " + SuggestOrders(column, orders) + '.';
 }
 
 }  // namespace
@@ -115,10 +116,12 @@ void RefuseTexts(const ServerAddress& server, const std::string& table, const Te
   const std::string name = Encode(column);
   if (known.Rows() == 0) throw std::runtime_error(WithoutControls(name) + " has no values.");
   const std::string text(known.Columns()[0].TextAt(0));
+  const std::vector<std::string> first = ReadFirstTexts(server, table, column);
+  const std::uint8_t orders = ReadAsFields({first.begin(), first.end()}).UnclearOrders();
   const bool isDate = OrdersOfDate(text).withShortYears != 0;
-  throw std::runtime_error(WithoutControls(name) + " contains texts such as \"" + WithoutControls(text) +
-                           "\"." +
-                           (isDate ? HowToLoadDates(name) : " Write them as dates, such as 2015-01-31."));
+  throw std::runtime_error(
+      WithoutControls(name) + " contains texts such as \"" + WithoutControls(text) + "\"." +
+      (isDate ? HowToLoadDates(name, orders) : " Write them as dates, such as 2015-01-31."));
 }
 
 // Missing dates are empty for programs.

@@ -71,10 +71,8 @@ void FindDates(const std::set<std::string>& texts, const Text& column, TextValue
   }
   const std::uint32_t dates = fields.counts[CsvColumnStatistics::Date];
   if (forms.empty() || dates == 0 || shortOnes > dates || fields.hasDateCodes) return;
-  if (shortOnes > 0 && date.find('.') != date.npos && !(fields.dateOrders & kDayFirst)) return;
   const bool isYearFirst = forms.begin()->starts_with("0000");
-  found.dates = Decode("load the table with " +
-                       SuggestOrders(Encode(column), fields.HaveClearOrder() ? 0 : fields.dateOrders) +
+  found.dates = Decode("load the table with " + SuggestOrders(Encode(column), fields.UnclearOrders()) +
                        (isYearFirst ? ", or compute numbers such as 20240131." : "."));
   found.date = Decode(date);
   found.areSorted = isYearFirst && forms.size() == 1 && date.size() == 10;

@@ -23,7 +23,7 @@ TextsOfColumn TextsInTables(const ServerAddress& server, std::vector<std::string
 
 // The texts in the first rows of a table.
 std::vector<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
-                                        const Text& column, std::size_t count);
+                                        const Text& column, std::size_t count = 1000);
 // What `load` would find in a column with these texts. Each is there once, since markers such as - are
 // repeated.
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts);

@@ -313,7 +313,8 @@ TEST_F(Dates, ForecastsTellWhatToWriteInsteadOfTexts) {
   const std::pair<std::string, std::string> kCases[] = {
       {"2024-W05", "Write them as dates, such as 2015-01-31."},
       {"2024Q1", "Write them as dates, such as 2015-01-31."},
-      {"3/5/2024 7:15 AM", "To read them as dates, load it with --date at."}};
+      {"3/5/2024 7:15 AM", "To read them as dates, load it with --date at:dmy or --date at:mdy."},
+      {"05.03.24", "To read them as dates, load it with --date at:dmy."}};
   for (const auto& [text, advice] : kCases) {
     Run("printf 'at,n\n" + text + ",1\n' > " + file + "; zolt load " + file + " sold --replace");
     for (const std::string step : {"", ":minute"}) {

@@ -316,6 +316,9 @@ TEST_F(LoadTest, ReadsDatesOfSeveralFormats) {
   EXPECT_EQ(days("d\n12/11/10\n31/12/50 12:30\n", "d:dmy"), seconds);
   EXPECT_EQ(days("d\n11/12/10\n12/31/1950 12:30\n", "d:mdy"), seconds);
   EXPECT_THROW(days("d\n10-11-12\n", "d"), std::runtime_error);
+  EXPECT_EQ(days("d\n12.11.10\n31.12.50 12:30\n", "d"), seconds);  // unlike 12-11-10, they begin with the day
+  EXPECT_EQ(days("d\n10.11.12\n50.12.31 12:30\n", "d:ymd"), seconds);
+  EXPECT_EQ(days("d\n11/12/10\n12/31/50 12:30\n", "d"), seconds);
   EXPECT_EQ(days("d\n202401\n20240229\n", "d:ymd"), days("d\n2024-01-01\n2024-02-29\n", "d"));
   EXPECT_EQ(days("d\n01/2024\n2.2024\n2024/11\n", "d"), days("d\n2024-01\n2024-02\n2024-11\n", "d"));
   EXPECT_EQ(days("d\n187101\n12/1871\n1/1905\n", "d"), days("d\n1871-01\n1871-12\n1905-01\n", "d"));
@@ -789,10 +792,11 @@ TEST_F(LoadTest, ReportsUnclearDates) {
       {"1/2/2024 13/4/2024", 0},
       {"1/2/2024 1/1/0001", kDayFirst | kMonthFirst},
       {"1/15/24 2/3/24", kMonthFirst},
-      {"15.01.24 28.02.24", kYearFirst | kDayFirst},
-      {"15.01.99 31.01.24", kDayFirst},
-      {"29.02.24 01.03.24", kYearFirst | kDayFirst},
-      {"29.02.23 01.03.24", kYearFirst},
+      {"15-01-24 28-02-24", kYearFirst | kDayFirst},
+      {"15.01.24 28.02.24", kDayFirst},
+      {"02.01.24 05.02.24", kDayFirst},
+      {"29.02.23 01.03.24", 0},
+      {"20.04.6 22.04.10", 0},
       {"1/15/24 2024-01", 0},
       {"10-11-12 2024-02-28", kAnyOrder},
       {"2024-02-28 1/15/24", kMonthFirst},
