@@ -136,7 +136,13 @@ void NoteSortedTexts(const ServerAddress& server, const std::string& table, cons
   if (!FindTexts(dates, column)) return;
   const TextsAsNumbers found = ReadAsNumbers(server, table, column);
   if (found.areMostlyNumbers)
-    PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." + found.advice);
+    return PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." + found.advice);
+  const std::vector<std::string> first = ReadFirstTexts(server, table, Decode(column));
+  TextValues texts;
+  FindDates({first.begin(), first.end()}, Decode(column), texts);
+  if (!texts.dates.empty() && !texts.areSorted)
+    PrintInfo(WithoutControls(column) + " has dates as texts, which have another order. To sort dates, " +
+              Encode(texts.dates));
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

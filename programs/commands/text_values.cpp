@@ -52,9 +52,8 @@ void FindUnit(const std::set<std::string>& texts, TextValues& found) {
   found.unit = Decode(unit);
 }
 
-// Finds out whether texts are dates, maybe beside others such as k.A. Versions such as 1.9.4 show
-// that 1.10.12 isn't one, and 20.04.6 that 22.04.10 isn't: dates with points begin with the day, or with four
-// digits.
+}  // namespace
+
 void FindDates(const std::set<std::string>& texts, const Text& column, TextValues& found) {
   const CsvColumnStatistics fields = ReadAsFields(texts);
   std::set<std::string> forms;
@@ -77,6 +76,8 @@ void FindDates(const std::set<std::string>& texts, const Text& column, TextValue
   found.date = Decode(date);
   found.areSorted = isYearFirst && forms.size() == 1 && date.size() == 10;
 }
+
+namespace {
 
 // Describes texts as numbers. Their other properties remain unknown.
 TextValues DescribeNumbers(const std::set<std::string>& texts) {

@@ -28,5 +28,8 @@ std::vector<std::string> ReadFirstTexts(const ServerAddress& server, const std::
 // repeated.
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts);
 bool AreMostlyNumbers(const CsvColumnStatistics& fields);
+// Finds out whether texts are dates, maybe beside others such as k.A. Versions such as 1.9.4 show
+// that 1.10.12 isn't one, and 20.04.6 that 22.04.10 isn't.
+void FindDates(const std::set<std::string>& texts, const Text& column, TextValues& found);
 
 }  // namespace zolt

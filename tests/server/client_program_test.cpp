@@ -2622,6 +2622,24 @@ TEST_F(ClientProgram, SaysHowToReadDecimalCommas) {
               testing::EndsWith("but that of the table numbers. " + advice));
 }
 
+TEST_F(ClientProgram, SaysThatTextsDontSortDates) {
+  std::ofstream(file) << "n,sent,day\n1,28.12.2023,2023-12-28\n2,open,open\n3,03.02.2024,2024-02-03\n";
+  Run("zolt load " + file + " t");
+  const std::string note =
+      " has dates as texts, which have another order. To sort dates, load the table with --date ";
+  for (const char* const command : {"aggregate t COLUMN:max", "rows t --order -COLUMN",
+                                    "copy t --by n --order COLUMN --into sorted --replace"}) {
+    const auto run = [&](const std::string& column) {
+      std::string words = std::string("zolt ") + command;
+      return Run(words.replace(words.find("COLUMN"), 6, column)).text;
+    };
+    EXPECT_THAT(run("sent"), testing::HasSubstr("sent" + note + "sent.\n")) << command;
+    EXPECT_THAT(run("day"), testing::Not(testing::HasSubstr(note))) << command;
+  }
+  Run("zolt load " + file + " t --replace --date sent");
+  EXPECT_EQ(Run("zolt aggregate t sent:max --csv").text, "sent:max\n2024-02-03\n");
+}
+
 TEST_F(ClientProgram, SaysHowToReadNumbersBesideTexts) {
   std::ofstream(file)
       << "free beds,town,staff\n1,A,1\n2,B,2\n-,C,-\n4,D,4\n5,E,5\n6,F,6\n7,G,7\n8,H,8\n9,I,9\n"
