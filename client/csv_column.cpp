@@ -246,6 +246,10 @@ bool CsvColumnStatistics::AddDate(std::string_view text, std::uint64_t place) {
   return hasDates = true;
 }
 
+std::uint8_t DecimalMarks::UnclearMarks(const CsvColumnStatistics& column) {
+  return static_cast<std::uint8_t>(kPoint * column.hasUnclearPoints | kComma * column.hasCommas);
+}
+
 DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator,
                            char itsWantedMark)
     : separator(itsSeparator), wantedMark(itsWantedMark) {
@@ -263,7 +267,9 @@ DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char it
     if (column.hasOtherMarks) continue;  // beside 1 234,5 or 20,50 kr, 1.250 may have decimals
     usual |= needed;
     hasCommas |= column.symbol == 0 && column.hasCommas;
+    if (column.symbol == 0 && column.AreThousands()) thousands |= UnclearMarks(column);
   }
+  thousands &= ~all;
   if (separator == ',') required[0] = kPoint;
   arePointsAssumed = separator == ',' && all == kComma;
   hasBothMarks = all == (kPoint | kComma);
@@ -282,7 +288,8 @@ DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   if (wantedMark) return {wantedMark};
   const std::uint8_t alike = required[column.symbol];
   if (alike == kComma) return {','};
-  if (!isAmount && column.AreThousands() && !(alike == kPoint && column.hasCommas))
+  const bool areThousands = column.AreThousands() || (thousands & UnclearMarks(column)) != 0;
+  if (!isAmount && areThousands && !(alike == kPoint && column.hasCommas))
     return {column.hasCommas ? '.' : ',', true};
   if (alike == kPoint) return {'.', !isAmount && (arePointsAssumed || (hasBothMarks && !column.needsComma))};
   if (IsMoney(column.symbol)) return OfMoney(column);

@@ -239,9 +239,10 @@ struct DecimalMark {
 // The decimal marks of the columns of a file. If the caller wants a mark, it holds for all columns that don't
 // require the other one. Otherwise, numbers have decimal commas if some require them and none a point. If
 // commas are the separator, only columns with numbers such as 1.234,5 have: quoted 1,3 may be two answers.
-// Amounts have the mark that others in the same currency require, or else that of the file if the currency
-// usually has it, too. If not, three digits after a mark are thousands. Codes such as 1.1 in the first column
-// don't determine the mark.
+// Numbers such as 12.500 beside 980 show that all of that form in the file have thousands, unless others
+// require the point. Amounts have the mark that others in the same currency require, or else that of the file
+// if the currency usually has it, too. If not, three digits after a mark are thousands. Codes such as 1.1 in
+// the first column don't determine the mark.
 class DecimalMarks {
  public:
   DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator, char itsWantedMark);
@@ -251,11 +252,13 @@ class DecimalMarks {
  private:
   enum Marks : std::uint8_t { kPoint = 1, kComma = 2 };
 
+  static std::uint8_t UnclearMarks(const CsvColumnStatistics& column);  // which may be between thousands
   DecimalMark OfMoney(const CsvColumnStatistics& column) const;
 
   const char separator, wantedMark;                                    // 0: none is wanted
   std::array<std::uint8_t, std::size(kAmountSymbols) + 1> required{};  // by symbol; 0: numbers without one
   std::uint8_t usual = 0;         // required by numbers without a symbol, or else by amounts
+  std::uint8_t thousands = 0;     // marks between thousands that some columns show and none requires
   bool hasCommas = false;         // some number without a symbol
   bool hasIndianGroups = false;   // so commas are rather between thousands
   bool arePointsAssumed = false;  // although only commas are required
