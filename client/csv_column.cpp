@@ -91,7 +91,7 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   ++counts[kind];
   if (kind == Number) AddForm(text);
   constexpr std::size_t kCompactDate = 8;
-  if (kind == Number && text.size() == kCompactDate && IsYear(text.substr(0, 4)))
+  if ((kind == Number && text.size() == kCompactDate && IsYear(text.substr(0, 4))) || IsPeriod(text))
     compactDates += ReadCompactDate(text, false).has_value();
   // Times such as " 9:05" are sorted.
   const TimeForm form = kind == Number ? TimeForm::Number
@@ -134,6 +134,7 @@ CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
 
 std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark) const {
   constexpr std::uint32_t kMany = 10;
+  if (MayBeDates()) return {};
   if (MayBeDecimals()) return std::min(places[Code], places[Text]);
   if (AreExponents()) return places[Number];
   CsvColumnStatistics numbers = *this;

@@ -92,7 +92,7 @@ struct CsvColumnStatistics : CsvFindings {
                                            kNowhere, kNowhere, kNowhere};
   std::array<std::uint32_t, kKinds> counts{};  // in the first chunk, or of all fields that must be numbers
   std::array<std::uint32_t, static_cast<std::size_t>(TimeForm::Count)> times{};  // the same by TimeForm
-  std::uint32_t compactDates = 0;                // numbers such as 20240131, in the first chunk
+  std::uint32_t compactDates = 0;                // such as 20240131 and 01.2024, in the first chunk
   DecimalCounts behindPoints{}, behindCommas{};  // in the first chunk
 
   // `place`: offset of the field in the file.
@@ -182,8 +182,11 @@ struct CsvColumnStatistics : CsvFindings {
     const DecimalCounts& its = decimalMark == ',' ? behindCommas : behindPoints;
     return its.padded > its.fewest && its.most <= 3;
   }
-  // Whether all numbers may be dates such as 20240131.
-  bool MayBeDates() const { return !mustBeNumbers && compactDates > 0 && compactDates == counts[Number]; }
+  // Whether all numbers and codes may be dates such as 20240131 and 01.2024.
+  bool MayBeDates() const {
+    return !mustBeNumbers && AreNumbers() && compactDates > 0 &&
+           compactDates == counts[Number] + counts[Code];
+  }
   // Whether numbers such as 12.500 have thousands: programs that write zeros behind decimals don't write 980.
   bool AreThousands() const {
     return hasHundreds && !hasThousands && !needsPoint && !needsComma && hasUnclearPoints != hasCommas &&
@@ -317,8 +320,11 @@ struct CsvColumn {
   // Whether it is text although it could have another type.
   bool IsUnclear() const { return !isTypeKnown && (HasUnclearDates() || !oddText.empty()); }
   // Whether it is text, but contains dates if the caller says in which order: that of day and month is
-  // ambiguous, or texts such as 10-11-12 may also be codes.
-  bool HasUnclearDates() const { return !isTypeKnown && dates == DateKind::None && fields.AreDates(); }
+  // ambiguous, or texts such as 10-11-12 and 01.2024 may also be codes.
+  bool HasUnclearDates() const {
+    return !isTypeKnown && dates == DateKind::None &&
+           (fields.AreDates() || (!isNumeric && fields.MayBeDates()));
+  }
   // Reads the column as dates. `order` is required if it is ambiguous.
   void ReadAsDate(std::optional<DateOrder> order = {});
 

@@ -135,7 +135,7 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
                  WithoutControls(ForShell(JoinList(loaded.lostZeros))).c_str());
   }
   if (!loaded.compactDates.empty()) {
-    std::fprintf(stderr, "Numbers such as 20240131 may be dates. To read them, use --date %s.\n",
+    std::fprintf(stderr, "Numbers such as 20240131 and 10.2024 may be dates. To read them, use --date %s.\n",
                  WithoutControls(ForShell(JoinList(loaded.compactDates))).c_str());
   }
   for (const auto& [column, orders] : loaded.unclearDates) {

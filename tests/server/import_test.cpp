@@ -439,6 +439,8 @@ TEST_F(Imports, SuggestOptionsForAmbiguousValues) {
       {"arrival day", "15.01.99\n31.01.24\n", "1999-01-15\n2024-01-31\n"},
       {"\"day, if known\"", "15.01.99\n31.01.24\n", "1999-01-15\n2024-01-31\n"},
       {"guest's day", "15.01.99\n31.01.24\n", "1999-01-15\n2024-01-31\n"},
+      {"month", "10.2024\n01.2025\n", "2024-10-01\n2025-01-01\n"},
+      {"month", "10.2024\n11.2024\n", "2024-10-01\n2024-11-01\n"},
       {"price", "12.500 €\n950 €\n", "12.5\n950\n"},
   };
   for (const auto& [name, values, rows] : cases) {

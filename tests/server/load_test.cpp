@@ -276,6 +276,8 @@ TEST_F(LoadTest, ReportsWhatValuesLose) {
       {"20240131||19991231", 0, 0, 0, 0, 1},
       {"20240131|20240132", 0, 0, 0, 0},
       {"20240131|5", 0, 0, 0, 0},
+      {"10.2023|11.2023", 0, 0, 0, 0, 1},
+      {"10.2023|11.5", 0, 0, 0, 0},
   };
   for (const auto& [fields, zeros, signs, unsorted, mixed, dates] : cases) {
     std::string text = "v,x\n" + std::string(fields) + ",a\n";
