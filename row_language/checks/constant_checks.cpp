@@ -209,8 +209,8 @@ void CheckSeparators(const AnalyzedText& text) {
   Token before;
   for (Lexer lexer(all); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
     const Token& token = lexer.Current();
-    if (token.Is("(")) open.push_back(token.end);
-    if (token.Is(")") && !open.empty()) open.pop_back();
+    if (IsAmong(token, {"(", "{", "["})) open.push_back(token.end);
+    if (IsAmong(token, {")", "}", "]"}) && !open.empty()) open.pop_back();
     if (token.kind != Token::Number) continue;
     const std::size_t end = all.find_first_not_of(U"0123456789,._", token.position);
     const std::string digits = ToUtf8(all.substr(token.position, end - token.position));
@@ -219,7 +219,7 @@ void CheckSeparators(const AnalyzedText& text) {
     const Text written = FromAscii(parts.str());
     const bool hasGroups = parts[1].matched, endsWithZeros = written.ends_with(U"000");
     if (!open.empty() && written.find(U'_') == written.npos) {
-      const TextView values = all.substr(open.back(), all.find(U')', token.end) - open.back());
+      const TextView values = all.substr(open.back(), all.find_first_of(U")}]", token.end) - open.back());
       const bool haveBlanks = TrimRight(values).find(U' ', 1) != values.npos,
                  areTwo = parts.length(1) == 3 && written[4] != U'0';  // 100,200
       if (!hasGroups || areTwo || !(haveBlanks || endsWithZeros)) continue;

@@ -113,8 +113,8 @@ void CheckArgument(const AnalyzedText& text, const Node& call) {
   CheckYears(text, argument,
              call.opcode == Opcode::Year ? std::optional(text.Replace(call, Text(text.Whole(argument))))
                                          : std::nullopt);
-  const bool isNumber = !argument.isText && !text.HasDates(argument) && !text.IsConstant(argument);
-  const Text value = isNumber ? text.InClauses(argument) : Text();
+  const KnownColumn* const column = text.ColumnOf(argument);
+  const Text value = column && !column->isText && !column->isDate ? text.InClauses(argument) : Text();
   if (text.LacksRows(value, U"1970 <= year" + value + U" <= 2100"))
     throw LikelyMistake(text.Whole(argument), U" contains numbers, not dates.");
 }

@@ -130,6 +130,7 @@ TextView ReadValue(TextView text, Lexer& lexer) {
 
 // like 'E%t' or 'E_st', but not 'unit_%', whose underscore is probably meant as such
 bool HasInnerWildcard(TextView pattern) {
+  if (pattern.size() > 1 && pattern[1] == U'_') return true;
   constexpr TextView kOutside = U"'\"%";
   const TextView inner = pattern.substr(0, pattern.find_last_not_of(kOutside) + 1);
   return pattern.find(U'%') == pattern.npos

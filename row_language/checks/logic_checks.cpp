@@ -92,8 +92,8 @@ std::optional<Test> FindTest(const AnalyzedText& text, const Node& operand) {
   return nearest;
 }
 
-// Whether an operand is a column of other numbers than 0 and 1. But late and not excused may ask which
-// columns have other values than 0, unlike x = bonus or discount.
+// Whether an operand is a column of other numbers than 0 and 1, or of texts by which `or` is always true. But
+// late and not excused may ask which columns have other values than 0, unlike x = bonus or discount.
 bool IsOtherColumn(const AnalyzedText& text, const Node& node, const Node& operand) {
   const Node& all = ConditionWith(text, operand);
   const auto isCondition = [&](const Statement& each) {
@@ -102,8 +102,10 @@ bool IsOtherColumn(const AnalyzedText& text, const Node& node, const Node& opera
   const auto isOther = [](const Node& part) { return part.kind == Node::Operation || IsLiteral(part); };
   const bool mayAsk =
       node.kind == Node::And || &all == text.Clause() || std::ranges::any_of(text.Statements(), isCondition);
-  return operand.kind == Node::Variable && !(mayAsk && !HasPart(all, isOther)) &&
-         text.HasOtherNumbers(operand);
+  if (operand.kind != Node::Variable || (mayAsk && !HasPart(all, isOther))) return false;
+  return text.HasOtherNumbers(operand) ||
+         (operand.isText && node.kind == Node::Or &&
+          text.LacksRows(text.InClauses(operand), U"not " + text.InClauses(node)));
 }
 
 std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
@@ -178,10 +180,13 @@ std::optional<bool> Evaluate(const AnalyzedText& text, const Text& condition) {
 // numbers, which only have the order of their characters if they are equally long.
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
   const Node &a = text.SourceOf(*first.constant), &b = text.SourceOf(*second.constant);
-  const auto numberOf = [&](const Node& node) -> std::optional<double> {  // '9:30 AM', or '250' for a number
-    const std::optional<WrittenTime> time = ReadTime(text.Source().encoding.Decode(node.text));
+  const auto numberOf = [&](const Node& node) -> std::optional<double> {  // '9:30 AM', '250' or '2024/3/5'
+    const Text written = text.Source().encoding.Decode(node.text);
+    const std::optional<WrittenTime> time = ReadTime(written);
     if (time && !time->IsNumber()) return time->seconds;
-    return first.value->isText ? std::nullopt : TextToNumber(node.text);
+    if (first.value->isText) return {};
+    const std::optional<std::int32_t> day = ReadDay(written);
+    return day ? std::optional<double>(*day) : TextToNumber(node.text);
   };
   if (a.kind == Node::Text && b.kind == Node::Text) {
     const std::optional<double> x = numberOf(a), y = numberOf(b);
@@ -274,11 +279,13 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
   const Node &truth = *comparison.arguments[place], &other = *comparison.arguments[1 - place],
              &negated = *truth.arguments[0];
   const SourceRange all = text.RangeOf(comparison), range = text.RangeOf(truth);
-  if (Part(text, all.begin, range.begin).find(U';') != Text::npos)
+  if (Part(text, all.begin, range.begin).find(U';') != Text::npos) {
+    if (text.IsConstant(other)) return;  // select (1); when (age > 18)
     throw LikelyMistake(
         text.Whole(truth),
         U" is true or false. Write values such as when (18, 35), or begin with \"select;\" to "
         U"write conditions.");
+  }
   Text corrected;
   if (truth.kind == Node::Not && text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
     Text pattern(WithoutQuotes(text.Spelling(negated)));
@@ -363,10 +370,18 @@ void CheckOperators(const AnalyzedText& text) {
 // price < 3 || price > 9, where || joins 3 and `price`, since it has a higher precedence than comparisons
 void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
   const Node *const first = node.arguments[0], *const second = node.arguments[1];
+  const auto isFlag = [&](const Node* part) {
+    return text.ColumnOf(*part) && !part->isText && !text.HasOtherNumbers(*part);
+  };
   const auto isForOr = [&](const auto& operands) {
     const auto& [joined, other] = operands;
-    const bool isEnclosed = text.Written()[text.RangeOf(*joined).begin] == U'(';  // 'a' <= (x || y) <= 'b'
-    return IsJoin(*joined) && (!other->isText || (joined->isShared && !isEnclosed));
+    // Not 'a' <= (x || y) <= 'b'.
+    if (!joined || !IsJoin(*joined) || text.Written()[text.RangeOf(*joined).begin] == U'(') return false;
+    if (joined->isShared || (other && !other->isText)) return true;
+    // late || city = 'Rome', city = 'Rome' || late
+    const Text value = text.InClauses(*joined),
+               equal = other ? value + U" = " + text.InClauses(*other) : text.InClauses(node);
+    return (isFlag(joined->arguments[0]) || isFlag(joined->arguments[1])) && text.LacksRows(value, equal);
   };
   const auto replacesMissing = [&](const Statement& each) {  // bonus = bonus || 0
     return each.value == &node && each.target && each.target->symbol == first->symbol && !first->isText &&
@@ -375,9 +390,11 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
   bool isFound = false;
   if (IsJoin(node)) {
     isFound = IsTruth(*first) || IsTruth(*second) || std::ranges::any_of(text.Statements(), replacesMissing);
-  } else if (IsComparison(node)) {
-    const bool joinsConstants = IsJoin(*second) && !HasVariable(*second);  // region = 'East' || 'West'
-    isFound = joinsConstants || std::ranges::any_of(BothOrders(node), isForOr);
+  } else if (IsComparison(node) || IsList(node)) {
+    const bool joinsConstants =
+        second && IsJoin(*second) && !HasVariable(*second);  // region = 'East' || 'West'
+    isFound = joinsConstants || std::ranges::any_of(BothOrders(node), isForOr) ||
+              (IsList(node) && IsComparison(*first) && IsJoin(*first->arguments[1]));
   }
   if (isFound) RefuseForeign(text, *FindForeignOperators(text.Written(), true));
 }

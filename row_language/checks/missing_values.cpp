@@ -218,7 +218,7 @@ class RowNoteWriter {
     if (!missing.mayBeOther) doubt = made.certain = {};
     for (const auto& [value, failure] : missing.values) {
       const Text failed = failure.empty() ? Text() : failure + doubt;
-      if (isUpdate && !failed.empty()) Add({RowNotes::Misleads, value}, failed);
+      if (isUpdate && sense == true && !failed.empty()) Add({RowNotes::Misleads, value}, failed);
       Add({RowNotes::Decides, value, {}, failed}, U"missing(" + value + U')' + doubt);
     }
   }

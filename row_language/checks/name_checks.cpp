@@ -127,15 +127,15 @@ void CheckBareWords(const AnalyzedText& text) {
 
 // set price = 5 where units > 3
 void CheckWhere(const AnalyzedText& text) {
-  if (text.Source().purpose == Purpose::Clause) return;
+  if (text.Source().purpose == Purpose::Clause || text.Source().isStored) return;
   const TextView written = text.Written();
   std::size_t begin = 0;
   for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
     if (begin == 0 && lexer.Current().Is("set")) begin = lexer.Peek().position;
     const std::size_t place = lexer.Current().position;
     if (!lexer.Current().Is("where") || place == 0 || written[place - 1] != U' ') continue;  // np.where()
-    throw LikelyMistake(U"Write the condition separately: '", TrimRight(written.substr(begin, place - begin)),
-                        U"' --where \"", WithoutParentheses(written.substr(lexer.Current().end)), U"\"");
+    throw LikelyMistake(U"Write the condition behind --where, and the assignment as: ",
+                        TrimRight(written.substr(begin, place - begin)));
   }
 }
 

@@ -40,7 +40,7 @@ void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<N
     const bool isName = written.front() == U'"' && !name.ends_with(U' ');
     const KnownColumn* const compared = other ? text.ColumnOf(*other) : nullptr;
     for (const KnownColumn& column : text.Source().columns) {
-      const bool mayBeIt = isName || (column.isText && compared);
+      const bool mayBeIt = isName || (name.find(U' ') != name.npos && column.isText && compared);
       if (!mayBeIt || &column == compared || FoldCase(column.name) != FoldCase(name)) continue;
       // Tables may have both: status = "open" beside a column called open.
       const Text others = other && IsComparison(node) ? text.InClauses(*other) : Text();

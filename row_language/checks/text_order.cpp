@@ -10,7 +10,15 @@
 namespace zolt::programs {
 namespace {
 
-constexpr TextView kAsTimes = U"Texts are compared by their characters, so 10:00 is less than 9:05.";
+constexpr TextView kByCharacters =
+                       U"Texts are compared by their characters, not by numbers in them, so 10 is less than "
+                       U"9, and Q1 2024 less than Q4 2023.",
+                   kAsTimes = U"Texts are compared by their characters, so 10:00 is less than 9:05.";
+
+// Whether a text has a digit at this place, the first of which is 1.
+Text HasDigit(const Text& value, std::size_t place) {
+  return U"'0' <= substr(" + value + U", " + InDigits(place) + U", 1) <= '9'";
+}
 
 // The whole seconds of a text such as 9:05, 1:45 PM or -0:30:15. Missing for others.
 constexpr TextView kSeconds =
@@ -27,15 +35,23 @@ Text HasOtherOrder(std::size_t digits) {
   return U"('' < # < '0' or index(upper(#), 'M') > 0 or index(#, ':') > " + InDigits(digits + 1) + U')';
 }
 
-// start > stop beside 9:30 and 10:15
+// start > stop beside 9:30 and 10:15, paid > ordered beside 13.06.2024 and 2024-05-02
 void NoteColumns(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
+  constexpr std::size_t kLongest = 4;  // as years
   if (!IsOrder(node)) return;
   const auto& [first, second, third] = node.arguments;
   const Text a = text.InClauses(*first), b = text.InClauses(*second);
   const bool areTexts =
       first->isText && second->isText && !text.IsConstant(*first) && !text.IsConstant(*second);
   if (!areTexts || a.empty() || b.empty()) return;
-  const Text timeA = Fill(kSeconds, a), timeB = Fill(kSeconds, b);
+  const auto isLongerAndLess = [](const Text& longer, const Text& other) {
+    Text any;
+    for (std::size_t place = 2; place <= kLongest; ++place)
+      any += (place > 2 ? U" or " : U"(") + HasDigit(longer, place - 1) + U" and " + HasDigit(longer, place) +
+             U" and not " + HasDigit(other, place);
+    return any + U") and " + longer + U" < " + other;
+  };
+  const Text timeA = Fill(kSeconds, a), timeB = Fill(kSeconds, b), isNumber = U"'0' <= # < ':' and ";
   notes.push_back({.sentence = Text(kAsTimes) + U" Write: " +
                                text.WithAll({text.Replace(*first, WithZeros(text.Whole(*first), 2)),
                                              text.Replace(*second, WithZeros(text.Whole(*second), 2))}),
@@ -43,6 +59,10 @@ void NoteColumns(const AnalyzedText& text, const Node& node, std::vector<Note>& 
                            b + U") ~= (" + timeA + U" < " + timeB + U')',
                    .without = Fill(HasOtherOrder(2), a) + U" or " + Fill(HasOtherOrder(2), b),
                    .refusal = Note::OfAll});
+  notes.push_back({.sentence = Text(kByCharacters),
+                   .rows = Fill(isNumber, a) + Fill(isNumber, b) + U'(' + isLongerAndLess(a, b) + U" or " +
+                           isLongerAndLess(b, a) + U')',
+                   .refusal = Note::OfChanges});
 }
 
 // A text that is compared with a constant in quotes.
@@ -127,14 +147,12 @@ void NoteNumbers(const ComparedText& its, std::vector<Note>& notes) {
         isTime = U"index(#, ':') > 0 and '0' <= substr(#, index(#, ':') + 1, 1) <= '9'",
         isAlike = InQuotes(before + U'0') + U" <= # < " + InQuotes(before + U':') + isVersion + U" and " +
                   (its.time ? U"not (" + isTime + U") and " : Text()),
-        hasDigit = U"'0' <= substr(#, " + InDigits(end) + U", 1) <= '9'",
-        isLong = U'(' + hasDigit + U" and '0' <= substr(#, " + InDigits(end + 1) + U", 1) <= '9')";
+        hasDigit = HasDigit(U"#", end), isLong = U'(' + hasDigit + U" and " + HasDigit(U"#", end + 1) + U')';
     const bool isYear = before.find_first_of(kDigits) != before.npos && HasYear(number);
     // Codes are ordered by their characters, as in account < '45' for 445100 and zip < '1' for 01067.
     const bool mayBeginCodes = end == its.constant.size() && !isYear,
                mayBeCode = begin == 0 && (!its.time || its.time->IsNumber());
-    notes.push_back({.sentence = U"Texts are compared by their characters, not by numbers in them, so 10 is "
-                                 U"less than 9, and Q1 2024 less than Q4 2023.",
+    notes.push_back({.sentence = Text(kByCharacters),
                      .rows = isYear
                                  ? U"not (" + InQuotes(before) + U" <= # < " + InQuotes(before + U':') +
                                        U") and " + hasDigit + U" and index(#, " + InQuotes(number) + U") = 0"
@@ -168,6 +186,21 @@ Text WithZeros(const AnalyzedText& text, const std::vector<ComparedText>& all, c
   return text.WithAll(std::move(corrections));
 }
 
+Text HaveOtherForm(const ComparedText& its) {
+  return U"Some times in " + Text(its.name) + U" are written in another way than " + InQuotes(its.constant) +
+         U". Write them in the same way.";
+}
+
+// time < '00:01:30' beside 01:39, which may be minutes
+void NoteMinutes(const AnalyzedText& text, const ComparedText& its, std::vector<Note>& notes) {
+  if (!its.time || its.time->colons < 2) return;
+  const Text value = text.InClauses(*its.value);
+  notes.push_back({.sentence = HaveOtherForm(its),
+                   .rows = Fill(U"index(#, ':') > 0 and index(substr(#, index(#, ':') + 1), ':') = 0", value),
+                   .without = value + U" = " + InQuotes(its.constant),
+                   .refusal = Note::OfAll});
+}
+
 // opens < '9:30' beside 10:00, opens = '9:00' beside 09:00 or 9:00 AM
 void NoteTimes(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& its,
                std::vector<Note>& notes) {
@@ -183,15 +216,10 @@ void NoteTimes(const AnalyzedText& text, const std::vector<ComparedText>& all, c
              isWrong = its.IsOrdered() ? U"(#" + sign + constant + U") ~= (" + time + sign + limit + U')'
                                        : U"# ~= " + constant,
              isOther = hasOtherForm + U"not missing(" + time + U") and " + isWrong;
-  const Note otherForm{.sentence = U"Some times in " + Text(its.name) + U" are written in another way than " +
-                                   constant + U". Write them in the same way.",
+  const Note otherForm{.sentence = HaveOtherForm(its),
                        .rows = hasOtherForm + time + U" = " + limit + U" and " + isWrong,
                        .without = U"# = " + constant,
                        .refusal = Note::OfAll};
-  if (its.time->colons == 2) {  // '00:01:30' beside 01:39, which may be minutes
-    notes.push_back(otherForm);
-    notes.back().rows = U"index(#, ':') > 0 and index(substr(#, index(#, ':') + 1), ':') = 0";
-  }
   if (!its.IsOrdered()) return notes.push_back(otherForm);
   // Zeros before them are enough if all are written like the constant otherwise.
   const std::size_t rest = its.IsUsual() ? its.constant.size() - colon : 3;
@@ -268,14 +296,17 @@ Text Meant(const AnalyzedText& text, const Node& condition, const Wrong& wrong) 
 }  // namespace
 
 void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
-  constexpr std::size_t kMost = 8;  // comparisons that each note can repeat
+  constexpr std::size_t kMost = 8;  // comparisons, all of which each note repeats
   for (const Node& node : text.Nodes()) NoteColumns(text, node, notes);
   std::vector<ComparedText> all = FindComparedTexts(text);
   if (all.size() > kMost) std::erase_if(all, [](const ComparedText& its) { return !its.IsOrdered(); });
+  const bool areMany = all.size() > kMost;
+  if (areMany) all.erase(all.begin() + kMost, all.end());
   Wrong wrong;
   std::vector<std::pair<const Node*, Note>> found;  // with their comparisons
   for (const ComparedText& its : all) {
     NoteAbsent(text, all, its, notes);
+    NoteMinutes(text, its, notes);
     std::vector<Note> own;
     NoteTimes(text, all, its, own);
     NoteBeginnings(text, its, own);
@@ -292,7 +323,7 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   for (auto& [comparison, note] : found) {
     // Ranges such as '10a' <= class <= '10b' are right although 9b isn't less than '10a'.
     const Node& condition = ConditionWith(text, *comparison);
-    const Text written = &condition == comparison ? Text() : text.InClauses(condition);
+    const Text written = &condition == comparison || areMany ? Text() : text.InClauses(condition);
     if (!written.empty())
       note.rows = U'(' + note.rows + U") and " + written + U" ~= " + Meant(text, condition, wrong);
     notes.push_back(std::move(note));

@@ -75,7 +75,8 @@ void CheckOrder(const AnalyzedText& text, const Node& comparison) {
   if (hasLimit && LeadingNumber(text, other).empty()) return;  // without reading the column
   const TextValues &its = text.TextsOf(value), &others = text.TextsOf(other);
   const Text texts = text.InClauses(value), than = text.InClauses(other);
-  if (texts.empty() || than.empty()) return;
+  const bool areCodes = !hasLimit && (its.HaveUnits() || others.HaveUnits());  // n9 < n10
+  if (texts.empty() || than.empty() || areCodes) return;
   const Text sentence = U"Texts are compared by their characters. ", number = ToNumber(texts, its),
              limit = hasLimit ? LeadingNumber(text, other) : ToNumber(than, others),
              hasNumber = U"not missing(" + number + U") and ";
@@ -94,6 +95,8 @@ void CheckOrder(const AnalyzedText& text, const Node& comparison) {
                              !text.HasRows(texts + U" ~= '' and missing(" + number + U')'));
     if (mayBeCodes && !text.HasRows(hasNumber + number + U" < 1" + Text(digits, U'0'))) return;
   }
+  constexpr TextView kIsVersion = U"index(substr(#, index(#, '.') + 1), '.') > 0";  // 1.10.2
+  if (!hasLimit && text.HasRows(kIsVersion, texts)) return;
   if (!text.HasRows(hasNumber + U"not missing(" + limit + U") and (" + texts + U" < " + than + U") ~= (" +
                     number + U" < " + limit + U')'))
     return;

@@ -207,7 +207,7 @@ TEST(Mistakes, InProgramsAreShownWithTheWholeProgram) {
        U"Write \"else if\": if price > 3 then half = 1; else if price > 2 then half = 2"},
       {U"set price = price * 2", U"Write the assignment as: price = price * 2"},
       {U"set price = 2 where region = 'East'",
-       U"Write the condition separately: 'price = 2' --where \"region = 'East'\""},
+       U"Write the condition behind --where, and the assignment as: price = 2"},
       {U"total = total + price; if total > 9 then total = 0",
        U"There is no column total. To use the value that it gets in the previous row, begin with: retain "
        U"total 0;"},

@@ -336,6 +336,35 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
             "s: 3 rows updated.\n");
 }
 
+// What the values tell about operators: || may join texts or mean `or`, and texts may be numbers, codes or
+// versions.
+TEST_F(RowNotes, OperatorsAreJudgedByTheValues) {
+  Run("printf 'id,city,late,code,old,new\\n1,Rome,1,n9,1.9.0,1.10.0\\n2,Oslo,0,n10,2.0.1,2.0.1\\n"
+      "3,Bern,1,n1,1.10.2,1.9.9\\n' > " +
+      file + "; zolt load " + file + " o; zolt columns o 'next = code'");
+  const std::string isOr = "\"||\" concatenates texts. Use \"or\": ";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"late || city <> 'Rome'", isOr + "late or city <> 'Rome'"},
+      {"city = 'Rome' || late", isOr + "city = 'Rome' or late"},
+      {"city = 'Rome' || id not in (1 3)", isOr + "city = 'Rome' or id not in (1 3)"},
+      {"city || late = 'Rome1'", "o: 1 row deleted."},
+      {"id = 1 or city", "city isn't a condition."},
+      {"old < new", "Texts are compared by their characters, not by numbers in them"},
+      {"code < next", "o: 0 rows deleted."},
+      {"code like '_1%'", "To search for parts of a text"},
+      {"city = 'late'", "o: 0 rows deleted."},
+  };
+  for (const auto& [clause, result] : kCases) {
+    EXPECT_THAT(Run("zolt delete-rows o --where \"" + clause + '"').text, testing::StartsWith(result))
+        << clause;
+    Run("zolt restore-rows o");
+  }
+  EXPECT_EQ(Run("zolt derive o 'select (1); when (id > 2) x = 5; otherwise x = 0; end' --csv").text,
+            "x\n0\n0\n5\n");
+  EXPECT_EQ(Run("zolt derive o 'array m{2,2} a b c d; m{1,2} = id; x = b' --only x --csv").text,
+            "x\n1\n2\n3\n");
+}
+
 // Computed columns have rounding errors like the calculations that they stand for.
 TEST_F(RowNotes, ComputedColumnsAreNotExact) {
   Run("printf 'price,qty,paid\\n1.1,3,3.3\\n2,2,4\\n4.35,100,435\\n' > " + file + "; zolt load " + file +
