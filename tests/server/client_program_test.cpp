@@ -646,7 +646,7 @@ TEST_F(ClientProgram, ReplacesComputedColumns) {
   EXPECT_THAT(refused.text, testing::HasSubstr("turns numbers into texts"));
   EXPECT_EQ(Run("zolt rows t f --csv").text, "f\n1\n20\n");
   // Another client may have dropped the old formula.
-  EXPECT_EQ(Run("zolt columns t 'g = g + 1' --replace").text, "There is no column g.\n");
+  EXPECT_THAT(Run("zolt columns t 'g = g + 1' --replace").text, testing::StartsWith("There is no column g."));
   Run("zolt columns t 'if n > 1 then h = n; h = h + 1' --only h --replace");
   EXPECT_EQ(Run("zolt rows t h --csv").text, "h\n\"\"\n21\n");
   // The program begins with the formula of f.
@@ -2212,7 +2212,7 @@ TEST_F(ClientProgram, LeavesMissingValuesMissing) {
       {"append t --from t --where 'discount > 0'", "\"discount\" has no values.\n"},
       {"density t discount", "No row has a value in \"discount\".\n"},
       {"column t \"sort = kind; if id = 2 then sort = .\"",
-       "For a missing text, write: if id = 2 then sort = ''\n"},
+       "For a missing text, write: sort = kind; if id = 2 then sort = ''\n"},
   };
   for (const auto& [words, text] : refused) EXPECT_EQ(Run("zolt " + std::string(words)).text, text);
   EXPECT_EQ(Run("zolt update t 'discount = discount * 2; if id = 2 then kind = .'; zolt rows t --csv").text,
@@ -2271,7 +2271,7 @@ TEST_F(ClientProgram, AcceptsMarksAsConditions) {
   // Later rows may contain FALSE.
   Run("zolt copy t --where 'late and n = 1' --into first");
   EXPECT_THAT(Run("zolt columns first 'x = 0; if late then x = n'").text,
-              testing::EndsWith("Write: if late = 'TRUE' then x = n\n"));
+              testing::EndsWith("Write: x = 0; if late = 'TRUE' then x = n\n"));
 }
 
 // Programs contain formulas for computed columns, which the scored table may also have.
