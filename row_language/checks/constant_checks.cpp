@@ -54,7 +54,7 @@ bool HasLargeAmounts(const AnalyzedText& text, const Node& value) {
     const KnownColumn* const column = text.ColumnOf(each);
     const Text amount = column ? NameLiteral(*column) : text.InClauses(each);
     const auto has = [&](TextView rows) { return text.HasRows(rows, amount); };
-    areLarge |= !text.IsConstant(each) && !amount.empty() && has(U"abs(#) >= 1000") &&
+    areLarge |= !each.isText && !text.IsConstant(each) && !amount.empty() && has(U"abs(#) >= 1000") &&
                 (!column || !has(U"# ~= round(#, 0.01)") || has(U"# ~= round(#, 0.001)"));
     return false;
   });
@@ -118,20 +118,23 @@ void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
 
 // rate in (1,7, 2,3), if the column has decimals
 void CheckCommas(const AnalyzedText& text, const ComparedConstant& its) {
-  static const std::regex kDecimal(R"((^\(|, ?)(\d+),(\d\d?), )");
-  const std::string list = ToUtf8(text.Spelling(*its.node));
-  std::smatch parts;
-  if (!std::regex_search(list, parts, kDecimal)) return;
-  const Text whole = FromAscii(parts.str(2)), rest = FromAscii(parts.str(3));
-  if (!text.HasRows(text.InClauses(*its.value) + U" = " + whole + U'.' + rest)) return;
-  throw LikelyMistake(whole, U",", rest,
+  TextView written = text.Written().substr(text.Written().find_last_of(U" (", its.place.begin) + 1);
+  written = written.substr(0, written.find_first_of(U" )"));
+  written.remove_suffix(written.ends_with(U','));
+  const bool isDecimal = std::ranges::count(written, U',') == 1 && written.find(U'.') == written.npos &&
+                         written.size() - written.find(U',') <= 3;
+  if (!isDecimal || text.Spelling(*its.node).find(U", ") == TextView::npos) return;
+  Text decimal(written);
+  std::ranges::replace(decimal, U',', U'.');
+  if (!text.HasRows(text.InClauses(*its.value) + U" = " + decimal)) return;
+  throw LikelyMistake(written,
                       U" may be one value or two. Write decimals with a point, and blanks between values.");
 }
 
 void Check(const AnalyzedText& text, const ComparedConstant& its) {
   const WrittenConstant constant = ReadConstant(its.written);
-  // Also 5-2000, but not 0 - 5 if the column has -5.
-  const bool isRange = !constant.from.empty() && !(constant.from == U"0" && MayBeResult(text, its));
+  const bool isUnclear = constant.from == U"0" && !constant.isCalculated && !its.IsInList(),  // 0 - 5
+      isRange = !constant.from.empty() && !(isUnclear && MayBeResult(text, its));
   // Which the parser reads as two elements, such as 250 and -1.
   if (its.IsInList() &&
       ((constant.isCalculated && constant.kind == Kind::Number) || (isRange && !its.isOnly)))
@@ -200,6 +203,19 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value, bool isOfText
                       text.With(text.Replace(value, InQuotes(written))));
 }
 
+// Whether there are blanks between the values in parentheses, as in min(amount, 1,000) and (999.5 1,250), but
+// not in substr('product name'n,1,100).
+bool HaveBlanks(TextView values) {
+  int depth = 0;
+  for (Lexer lexer(values); lexer.Current().kind != Token::End && depth >= 0; lexer.Next()) {
+    const Token &token = lexer.Current(), next = lexer.Peek();
+    depth += IsAmong(token, {"(", "{", "["}) - IsAmong(token, {")", "}", "]"});
+    const bool isBetween = token.Is(",") || (token.kind != Token::Symbol && next.kind != Token::Symbol);
+    if (depth == 0 && isBetween && next.position > token.end) return true;
+  }
+  return false;
+}
+
 // Refuses 1,250.00, 1_000 and 12,50. In parentheses, commas may separate values, unless there are blanks
 // between others: min(amount, 1,000)
 void CheckSeparators(const AnalyzedText& text) {
@@ -219,11 +235,11 @@ void CheckSeparators(const AnalyzedText& text) {
     const Text written = FromAscii(parts.str());
     const bool hasGroups = parts[1].matched, endsWithZeros = written.ends_with(U"000");
     if (!open.empty() && written.find(U'_') == written.npos) {
-      const TextView values = all.substr(open.back(), all.find_first_of(U")}]", token.end) - open.back());
-      const bool haveBlanks = TrimRight(values).find(U' ', 1) != values.npos,
-                 areTwo = parts.length(1) == 3 && written[4] != U'0';  // 100,200
-      if (!hasGroups || areTwo || !(haveBlanks || endsWithZeros)) continue;
+      const bool areTwo = parts.length(1) == 3 && written[4] != U'0';  // 100,200
+      if (!hasGroups || areTwo || !(endsWithZeros || HaveBlanks(all.substr(open.back())))) continue;
     }
+    const bool isInRow = parts.suffix().length() > 0 || all.substr(0, token.position).ends_with(U',');
+    if (!hasGroups && isInRow) continue;  // 1,2,3
     Text plain = written, decimal = written;
     std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
     std::ranges::replace(decimal, U',', U'.');

@@ -186,7 +186,7 @@ WrittenConstant ReadConstant(TextView written) {
 }
 
 std::vector<TextView> ReadList(TextView list) {
-  constexpr TextView kBetween = U" ,\n", kSigns = U"-/:.";
+  constexpr TextView kBetween = U" ,\n", kSigns = U"-/:";
   const TextView text = WithoutParentheses(list);
   const auto at = [&](std::size_t i) { return i < text.size() ? text[i] : U' '; };
   const auto is = [&](std::size_t i, TextView any) { return any.find(at(i)) != any.npos; };
@@ -197,7 +197,7 @@ std::vector<TextView> ReadList(TextView list) {
       const std::size_t next = std::min(text.find_first_not_of(U' ', end), text.size());
       const bool isJoined =
           next > end && !text.substr(begin).starts_with(U"- ") &&
-          ((is(next, kSigns) && at(next + 1) == U' ') || (end > begin && is(end - 1, U"-/:")));
+          ((is(next, kSigns) && at(next + 1) == U' ') || (end > begin && is(end - 1, kSigns)));
       if (isJoined) end = next;
       if (is(end, U"'\"")) {
         end = text.find(at(end), end + 1);

@@ -247,9 +247,10 @@ void CheckSeveralAssigned(const AnalyzedText& text, const Statement& statement) 
   const Node &target = *statement.target, *first = statement.value;
   const KnownColumn* const column = text.ColumnOf(target);
   const auto isAssignment = [&](const Node& part) {
-    return Is(part, Opcode::IsEqual) && text.ColumnOf(*part.arguments[0]);
+    const KnownColumn* const other = Is(part, Opcode::IsEqual) ? text.ColumnOf(*part.arguments[0]) : nullptr;
+    return other && other != column;
   };
-  if (!column) return;
+  if (!column || text.Source().purpose != Purpose::Update) return;
   Text others;
   for (; first->kind == Node::And && isAssignment(*first->arguments[1]); first = first->arguments[0])
     others = U"; " + Text(text.Whole(*first->arguments[1])) + others;
@@ -287,7 +288,8 @@ void CheckComparedTruth(const AnalyzedText& text, const Node& comparison) {
         U"write conditions.");
   }
   Text corrected;
-  if (truth.kind == Node::Not && text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
+  if (truth.kind == Node::Not && negated.kind == Node::Text &&
+      text.Written()[range.begin] == U'~') {  // city =~ '^Ne'
     Text pattern(WithoutQuotes(text.Spelling(negated)));
     pattern = pattern.starts_with(U'^') ? pattern.substr(1) : U'%' + pattern;
     pattern = pattern.ends_with(U'$') ? pattern.substr(0, pattern.size() - 1) : pattern + U'%';
@@ -344,14 +346,15 @@ void CheckOperators(const AnalyzedText& text) {
     if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
     if (IsChain(node)) {  // 9 <= price <= 3
       const auto& [value, from, meetsFrom] = ReadLimit(text, *node.arguments[0]);
-      const Node& to = *ReadLimit(text, *node.arguments[1]).constant;
-      const Text whole(text.Whole(*value)), begin(text.Whole(*from)), end(text.Whole(to));
+      const auto& [same, to, meetsTo] = ReadLimit(text, *node.arguments[1]);
+      const Text whole(text.Whole(*value)), begin(text.Whole(*from)), end(text.Whole(*to));
       const bool isRound = IsOfDates(*value) && !Is(*value, Opcode::Year) && meetsFrom.back();
       throw LikelyMistake(text.Whole(node), U" is true for no value. Write: ",
                           isRound  // 11 <= month(day) <= 2
-                              ? text.With(text.Replace(node, U'(' + whole + U" >= " + begin + U" or " +
-                                                                 whole + U" <= " + end + U')'))
-                              : text.WithAll({text.Replace(*from, end), text.Replace(to, begin)}));
+                              ? text.With(text.Replace(
+                                    node, U'(' + whole + (meetsFrom[1] ? U" >= " : U" > ") + begin + U" or " +
+                                              whole + (meetsTo[1] ? U" <= " : U" < ") + end + U')'))
+                              : text.WithAll({text.Replace(*from, end), text.Replace(*to, begin)}));
     }
     if (!first) first = &node;
     last = &node;
@@ -381,7 +384,7 @@ void CheckJoinForOr(const AnalyzedText& text, const Node& node) {
     // late || city = 'Rome', city = 'Rome' || late
     const Text value = text.InClauses(*joined),
                equal = other ? value + U" = " + text.InClauses(*other) : text.InClauses(node);
-    return (isFlag(joined->arguments[0]) || isFlag(joined->arguments[1])) && text.LacksRows(value, equal);
+    return isFlag(joined->arguments[joined == first ? 0 : 1]) && text.LacksRows(value, equal);
   };
   const auto replacesMissing = [&](const Statement& each) {  // bonus = bonus || 0
     return each.value == &node && each.target && each.target->symbol == first->symbol && !first->isText &&

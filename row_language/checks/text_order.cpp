@@ -197,7 +197,7 @@ void NoteMinutes(const AnalyzedText& text, const ComparedText& its, std::vector<
   const Text value = text.InClauses(*its.value);
   notes.push_back({.sentence = HaveOtherForm(its),
                    .rows = Fill(U"index(#, ':') > 0 and index(substr(#, index(#, ':') + 1), ':') = 0", value),
-                   .without = value + U" = " + InQuotes(its.constant),
+                   .without = its.IsOrdered() ? Text() : value + U" = " + InQuotes(its.constant),
                    .refusal = Note::OfAll});
 }
 
@@ -213,8 +213,10 @@ void NoteTimes(const AnalyzedText& text, const std::vector<ComparedText>& all, c
                  (its.IsUsual() ? U"(index(#, ':') ~= " + InDigits(colon + 1) + U" or length(#) ~= " +
                                       InDigits(its.constant.size()) + U") and "
                                 : Text()),
-             isWrong = its.IsOrdered() ? U"(#" + sign + constant + U") ~= (" + time + sign + limit + U')'
-                                       : U"# ~= " + constant,
+             whole = InQuotes(Text(its.constant.substr(0, its.constant.find(U'.'))) + U'.'),  // of 1:59.75
+      isWrong = its.IsOrdered() ? U"(#" + sign + constant + U") ~= (" + time + sign + limit +
+                                      U") and index(#, " + whole + U") ~= 1"
+                                : U"# ~= " + constant,
              isOther = hasOtherForm + U"not missing(" + time + U") and " + isWrong;
   const Note otherForm{.sentence = HaveOtherForm(its),
                        .rows = hasOtherForm + time + U" = " + limit + U" and " + isWrong,

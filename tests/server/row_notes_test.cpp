@@ -377,6 +377,32 @@ TEST_F(RowNotes, ComputedColumnsAreNotExact) {
             "c: 0 rows deleted.\n");
 }
 
+// Ranges, lists, decimals and times are read as people write them.
+TEST_F(RowNotes, ConstantsAreJudgedByTheValues) {
+  Run("printf 'id,temp,rate,day,run,swim,account,late,paid\\n1,-5,1.7,2024-06-01,45:10,1:59.75,1.200,0,1\\n"
+      "2,3,1,2024-06-02,1:02:33,1:58.02,4400,1,1\\n3,7,7,,1:10:00,2:03.10,x,1,0\\n' > " +
+      file + "; zolt load " + file + " v");
+  const std::pair<std::string, std::string> kCases[] = {
+      {"temp = 0-5", "To select a range, write: 0 <= temp <= 5"},
+      {"temp in (7, 0-5)", "A list can't contain a calculation such as 0-5."},
+      {"temp = 0 - 5", "v: 1 row deleted."},
+      {"rate in (3, 1,7)", "1,7 may be one value or two."},
+      {"rate in (1,7,3, 4)", "v: 2 rows deleted."},
+      {"substr(account,1,100) = 'x'", "v: 1 row deleted."},
+      {"max(temp, 1,000) = 7", "Write numbers without separators: max(temp, 1000) = 7"},
+      {"account = '1.200'", "v: 1 row deleted."},
+      {"day in ('2024-06-01' .)", "v: 2 rows deleted."},
+      {"run > '1:02:33'", "Some times in run are written in another way"},
+      {"swim <= '1:59'", "v: 1 row deleted."},
+      {"late = ~paid", "v: 2 rows deleted."},
+  };
+  for (const auto& [clause, result] : kCases) {
+    EXPECT_THAT(Run("zolt delete-rows v --where \"" + clause + '"').text, testing::StartsWith(result))
+        << clause;
+    Run("zolt restore-rows v");
+  }
+}
+
 TEST_F(RowNotes, PercentagesAreShares) {
   Run("printf 'id,discount\\n1,5%%\\n2,10%%\\n3,20%%\\n' > " + file + "; zolt load " + file + " p");
   EXPECT_THAT(Run("zolt delete-rows p --where 'discount < 10'").text,
