@@ -64,7 +64,7 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text);
 
 // constant_checks.cpp: constants that the parser reads as something else, such as 18-64
 void CheckConstants(const AnalyzedText& text);
-void CheckSeparators(const AnalyzedText& text);
+void CheckThousands(const AnalyzedText& text);
 void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constant);  // amount > 10.000
 // code = 0104, and score = 3-2 if the value `isOfText` for certain
 void CheckWrittenText(const AnalyzedText& text, const Node& value, bool isOfText = false);

@@ -1,7 +1,9 @@
 // Finds constants that the parser reads as something else than people mean: as a calculation, such as 18-64
 // and 2024-03, or as a text that no row has, such as 'Ea%'.
 #include <algorithm>
+#include <optional>
 #include <regex>
+#include <utility>
 
 #include "host/api/formats.h"
 #include "row_language/checks/checks.h"
@@ -203,52 +205,71 @@ void CheckWrittenText(const AnalyzedText& text, const Node& value, bool isOfText
                       text.With(text.Replace(value, InQuotes(written))));
 }
 
-// Whether there are blanks between the values in parentheses, as in min(amount, 1,000) and (999.5 1,250), but
-// not in substr('product name'n,1,100).
-bool HaveBlanks(TextView values) {
-  int depth = 0;
-  for (Lexer lexer(values); lexer.Current().kind != Token::End && depth >= 0; lexer.Next()) {
-    const Token &token = lexer.Current(), next = lexer.Peek();
-    depth += IsAmong(token, {"(", "{", "["}) - IsAmong(token, {")", "}", "]"});
-    const bool isBetween = token.Is(",") || (token.kind != Token::Symbol && next.kind != Token::Symbol);
-    if (depth == 0 && isBetween && next.position > token.end) return true;
-  }
-  return false;
+// Refuses 1,02 and 1.2 * 12,50, but not lists, and 1,022 if that is a factor, since it may also mean 1022.
+void CheckDecimalComma(const AnalyzedText& text, const Token& number, const Token& decimals, bool isFactor) {
+  constexpr std::size_t kDigits = 3;
+  const TextView written = text.Written().substr(number.position, decimals.end - number.position),
+                 whole = written.substr(0, number.end - number.position),
+                 rest = written.substr(whole.size() + 1);
+  const bool isWhole = written.find(U'.') == written.npos && rest != U"000" &&
+                       !text.Written().substr(decimals.end).starts_with(U','),
+             isGroup = rest.size() == kDigits && whole != U"0";
+  if (!isWhole || whole.size() + rest.size() + 1 != written.size() || (isGroup && !isFactor)) return;
+  const Correction point{number.position, decimals.end, Text(whole) + U'.' + Text(rest)};
+  if (!AnalyzedText(text, Corrected(text.Written(), {point})).Compiles()) return;
+  throw LikelyMistake(isGroup ? Text(written) + U" may mean " + point.text + U" or " + Text(whole) +
+                                    Text(rest) + U". Write one of these."
+                              : U"Write decimals with a point: " + text.With(point));
 }
 
-// Refuses 1,250.00, 1_000 and 12,50. In parentheses, commas may separate values, unless there are blanks
-// between others: min(amount, 1,000)
-void CheckSeparators(const AnalyzedText& text) {
-  static const std::regex kNumber(R"(([1-9]\d{0,2})([,_]\d{3})+(?!\d)(\.\d+)?|\d+,\d+)");
-  const TextView all = text.Written();
-  std::vector<std::size_t> open;  // the places behind open parentheses
-  Token before;
-  for (Lexer lexer(all); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
-    const Token& token = lexer.Current();
-    if (IsAmong(token, {"(", "{", "["})) open.push_back(token.end);
-    if (IsAmong(token, {")", "}", "]"}) && !open.empty()) open.pop_back();
-    if (token.kind != Token::Number) continue;
-    const std::size_t end = all.find_first_not_of(U"0123456789,._", token.position);
-    const std::string digits = ToUtf8(all.substr(token.position, end - token.position));
-    std::smatch parts;
-    if (!std::regex_search(digits, parts, kNumber, std::regex_constants::match_continuous)) continue;
-    const Text written = FromAscii(parts.str());
-    const bool hasGroups = parts[1].matched, endsWithZeros = written.ends_with(U"000");
-    if (!open.empty() && written.find(U'_') == written.npos) {
-      const bool areTwo = parts.length(1) == 3 && written[4] != U'0';  // 100,200
-      if (!hasGroups || areTwo || !(endsWithZeros || HaveBlanks(all.substr(open.back())))) continue;
-    }
-    const bool isInRow = parts.suffix().length() > 0 || all.substr(0, token.position).ends_with(U',');
-    if (!hasGroups && isInRow) continue;  // 1,2,3
-    Text plain = written, decimal = written;
+// Finds numbers with separators. In lists, 1,250 may also be two numbers, unless there are blanks elsewhere:
+// min(amount, 1,000), amount in (999.5, 1,250)
+void CheckThousands(const AnalyzedText& text) {
+  const auto refuse = [&](std::size_t begin) {
+    const TextView rest = text.Written().substr(begin),
+                   written = rest.substr(0, rest.find_first_not_of(U"0123456789,._"));
+    Text plain(written);
     std::erase_if(plain, [](QJChar each) { return each == U',' || each == U'_'; });
-    std::ranges::replace(decimal, U',', U'.');
-    if (hasGroups && !endsWithZeros && IsAmong(before, {"*", "/"}))
-      throw LikelyMistake(written, U" may mean ", decimal, U" or ", plain, U". Write one of these.");
-    const Correction number{token.position, token.position + written.size(), hasGroups ? plain : decimal};
-    const bool isComplete = CheckCorrected(text, {number});  // unlike $1,250
-    throw LikelyMistake(hasGroups ? U"Write numbers without separators" : U"Write decimals with a point",
-                        isComplete ? U": " + text.With(number) : U", such as " + number.text + U'.');
+    const Correction correction{begin, begin + written.size(), plain};
+    static const std::regex kNumber(R"(\d{1,3}([,_]?\d{3})+(\.\d*)?)");
+    const bool isNumber = std::regex_match(ToUtf8(written), kNumber);  // not 1,000,2,500
+    const bool isComplete = isNumber && CheckCorrected(text, {correction});
+    throw LikelyMistake(U"Write numbers without separators", !isNumber    ? U", and blanks between values."
+                                                             : isComplete ? U": " + text.With(correction)
+                                                                          : U", such as " + plain + U'.');
+  };
+  struct Parentheses {
+    std::optional<std::size_t> number;  // the first one with a separator
+    bool haveBlanks = false;            // between values
+  };
+  std::vector<Parentheses> open(1);
+  bool isFactor = false;
+  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token &token = lexer.Current(), next = lexer.Peek();
+    const bool isApart = next.position > token.end;
+    if (token.Is("(")) {
+      open.emplace_back();
+    } else if (token.Is(")") && open.size() > 1) {
+      if (open.back().number && open.back().haveBlanks) refuse(*open.back().number);
+      open.pop_back();
+    } else {
+      open.back().haveBlanks |= isApart && !next.Is(")");
+    }
+    const bool isNext = std::exchange(isFactor, token.Is("*") || token.Is("/"));
+    if (token.kind != Token::Number) continue;
+    if (next.kind == Token::Name && next.text.starts_with(U'_') && !isApart) refuse(token.position);  // 1_250
+    const Token group = next.Is(",") ? lexer.Peek(next) : Token();
+    const TextView digits = text.Written().substr(group.position, group.end - group.position);
+    if (group.kind == Token::Number && group.position == token.end + 1 && open.size() == 1)
+      CheckDecimalComma(text, token, group, isNext);
+    constexpr std::size_t kDigits = 3;
+    const bool isGroup =
+        group.position == token.end + 1 && digits.substr(0, digits.find(U'.')).size() == kDigits;
+    const bool areTwo = token.end - token.position >= kDigits && !digits.starts_with(U'0');  // 100,200
+    if (group.kind != Token::Number || !isGroup || (areTwo && open.size() > 1)) continue;
+    const bool isZero = digits.starts_with(U"000") && token.number > 0;  // never a value
+    if (open.size() == 1 || isZero) refuse(token.position);
+    if (!open.back().number) open.back().number = token.position;
   }
 }
 
@@ -279,7 +300,7 @@ std::vector<ComparedConstant> FindComparedConstants(const AnalyzedText& text) {
 }
 
 void CheckConstants(const AnalyzedText& text) {
-  CheckSeparators(text);
+  CheckThousands(text);
   for (const Node& node : text.Nodes()) {
     CheckPointIn(text, node);
     CheckChain(text, node);

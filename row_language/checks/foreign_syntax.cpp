@@ -9,43 +9,40 @@
 namespace zolt::programs {
 namespace {
 
-// An operator of other languages, which the lexer may read as two.
+// An operator of other languages that consists of one token or two adjacent ones.
 struct ForeignSign {
-  TextView sign, instead, explanation;
+  std::string_view first, second;
+  TextView instead, explanation;
 };
 constexpr ForeignSign kSigns[] = {
-    {U"==", U"=", U"Use \"=\" for equality: "},
-    {U"!=", U"~=", U"Use \"~=\" or \"<>\" for inequality: "},
-    {U"&&", U"and", U"Use \"and\": "},
-    {U"=>", U">=", U"Use \">=\": "},
-    {U"=<", U"<=", U"Use \"<=\": "},
-    {U"!", U"not ", U"Use \"not\": "},
-    {U"^", U"**", U"Use \"**\" for powers: "},
-    {U"||", U"or", U"\"||\" concatenates texts. Use \"or\": "},
+    {"=", "=", U"=", U"Use \"=\" for equality: "},
+    {"!", "=", U"~=", U"Use \"~=\" or \"<>\" for inequality: "},
+    {"&", "&", U"and", U"Use \"and\": "},
+    {"=", ">", U">=", U"Use \">=\": "},
+    {"=", "<", U"<=", U"Use \"<=\": "},
+    {"!", "", U"not ", U"Use \"not\": "},
+    {"^", "", U"**", U"Use \"**\" for powers: "},
+    {"||", "", U"or", U"\"||\" concatenates texts. Use \"or\": "},
 };
 
 // A phrase of other languages that follows a value, also with a `not` in it. In `words`, a question mark
-// stands for a value, a quote for one that begins with a text literal, and dots for a list. In
-// `instead`, #0 is the value before the phrase, and #1 and #2 are those in it.
+// stands for a value, and a quote for one that begins with a text literal. In `instead`, #0 is the value
+// before the phrase, and #1 and #2 are those in it.
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
   std::string_view name{};  // if the phrase only follows this name, or a quote for a text literal
 };
 constexpr TextView kGap = U"To test for missing values, write: ", kPart = U"To search in a text, write: ",
-                   kList = U"Use parentheses for lists: ", kChange = U"Write the assignment as: ",
-                   kSpaces = U"To remove spaces, write: ";
+                   kChange = U"Write the assignment as: ", kSpaces = U"To remove spaces, write: ";
 constexpr ForeignPhrase kPhrases[] = {
     {"between ( ? , ? )", U"#1 <= #0 <= #2", kSelectRange},
     {"between ? and ?", U"#1 <= #0 <= #2", kSelectRange},
     {"in ( ? : ? )", U"#1 <= #0 <= #2", kSelectRange},
-    {"in { ... }", U"#0 in (#1)", kList},
-    {"in [ ... ]", U"#0 in (#1)", kList},
-    {"% in % c ( ... )", U"#0 in (#1)", kList},
     {"in ?", U"index(#1, #0) > 0", kPart, "'"},
     {"is null", U"missing(#0)", kGap},
     {"is missing", U"missing(#0)", kGap},
-    {"like '", U"", kPart},  // see MatchPattern
+    {"like ?", U"", kPart},  // see MatchPattern
     {". str . contains ( ? )", U"index(#0, #1) > 0", kPart},
     {"contains ?", U"index(#0, #1) > 0", kPart},
     {"+ = ?", U"#0 = #0 + #1", kChange},
@@ -109,40 +106,36 @@ Text QuoteNames(TextView list) {
   return quoted.append(list.substr(done));
 }
 
-// Reads a value with its calculations and calls, such as -2 * price or upper(city), and advances to the token
-// behind it. Empty if there is none.
+// Reads a value with its calculations and calls, such as -2 * price or upper(city). Empty if there is none.
 TextView ReadValue(TextView text, Lexer& lexer) {
   const std::size_t from = lexer.Current().position;
-  Lexer next = lexer;
   bool isIncomplete = true;
-  for (int depth = 0; next.Current().kind != Token::End;) {
-    const Token token = next.Current();
-    const bool opens = IsAmong(token, {"(", "[", "{"}), joins = IsArithmetic(token),
+  for (int depth = 0; lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& token = lexer.Current();
+    const bool opens = token.Is("("), joins = IsArithmetic(token),
                isOperand = isIncomplete && token.kind != Token::Symbol;
     if (depth == 0 && !opens && !joins && !isOperand) break;
-    depth += opens - IsAmong(token, {")", "]", "}"});
+    depth += opens - token.Is(")");
     isIncomplete = opens || joins;
-    next.Next();
-    if (depth == 0 && !isIncomplete) lexer = next;
   }
-  return text.substr(from, std::max(lexer.Passed(), from) - from);
+  return isIncomplete ? TextView() : text.substr(from, lexer.Passed() - from);
 }
 
 // like 'E%t' or 'E_st', but not 'unit_%', whose underscore is probably meant as such
 bool HasInnerWildcard(TextView pattern) {
-  if (pattern.size() > 1 && pattern[1] == U'_') return true;
+  if (!IsQuoted(pattern)) return false;
+  if (pattern[1] == U'_' || pattern.find(U'%') == pattern.npos) return pattern.find(U'_') != pattern.npos;
   constexpr TextView kOutside = U"'\"%";
-  const TextView inner = pattern.substr(0, pattern.find_last_not_of(kOutside) + 1);
-  return pattern.find(U'%') == pattern.npos
-             ? inner.find(U'_') != inner.npos
-             : inner.find(U'%', inner.find_first_not_of(kOutside)) != inner.npos;
+  return pattern.find(U'%', pattern.find_first_not_of(kOutside)) < pattern.find_last_not_of(kOutside);
 }
 
-// Replaces a value that begins at `begin`, and the phrase behind it, which begins with the current token.
+// Replaces a value and the phrase behind it. The value begins at `begin` and ends with the current token.
 std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lexer lexer,
                                            const ForeignPhrase& phrase) {
-  std::vector<Text> values{Text(text.substr(begin, lexer.Passed() - begin))};
+  std::vector<Text> values{Text(text.substr(begin, lexer.Current().end - begin))};
+  if (values.front().find(U'\n') != Text::npos) return {};  // only the last line is shown
   bool isNegated = false;
+  lexer.Next();
   for (std::string_view rest = phrase.words; !rest.empty();) {
     const std::string_view word = rest.substr(0, rest.find(' '));
     rest.remove_prefix(std::min(word.size() + 1, rest.size()));
@@ -153,13 +146,6 @@ std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lex
       if (value.empty()) return {};
       const bool isText = phrase.explanation == kPart && std::ranges::all_of(value, IsAsciiDigit);
       values.push_back(isText ? U"'" + Text(value) + U"'" : Text(value));  // contains 004
-    } else if (word == "...") {
-      const std::size_t from = lexer.Current().position;
-      while (!lexer.Current().Is(rest) && lexer.Current().kind != Token::End) lexer.Next();
-      const TextView list = text.substr(from, lexer.Current().position - from);
-      if (list.find(U'/') != list.npos && list.find_first_of(U"'\"") == list.npos)
-        return {{U"Write lists in parentheses, texts in quotes, and numbers such as 0.02 instead of 2/100."}};
-      values.push_back(QuoteNames(list));
     } else {
       if (!lexer.Current().Is(word) && !(word == "." && lexer.Spelling() == U".")) return {};
       lexer.Next();
@@ -180,35 +166,83 @@ std::optional<ForeignSyntax> ReplacePhrase(TextView text, std::size_t begin, Lex
   return {{Text(phrase.explanation), {{begin, lexer.Passed(), instead}}}};
 }
 
-// Replaces a phrase behind the value or name that begins with the current token.
-std::optional<ForeignSyntax> FindPhrase(TextView text, const Lexer& first) {
-  const Token& token = first.Current();
-  Lexer name = first, value = first;
-  name.Next();
-  if (IsKeyword(token) || ReadValue(text, value).empty()) return {};
+std::optional<ForeignSyntax> FindPhrase(TextView text, std::size_t begin, const Lexer& last) {
+  if (IsKeyword(last.Current())) return {};
   for (const ForeignPhrase& phrase : kPhrases) {
-    const bool isText = token.kind == Token::TextLiteral, isCall = !phrase.name.empty();
-    if (isCall && !(phrase.name == "'" ? isText : token.Is(phrase.name))) continue;
+    const bool isText = last.Current().kind == Token::TextLiteral, isCall = !phrase.name.empty();
+    if (isCall && !(phrase.name == "'" ? isText : last.Current().Is(phrase.name))) continue;
     const std::optional<ForeignSyntax> found =
-        ReplacePhrase(text, token.position, isCall ? name : value, phrase);
+        ReplacePhrase(text, isCall ? last.Current().position : begin, last, phrase);
     if (found) return found;
   }
   return {};
 }
 
+// Tells where the value begins that ends with a token: `price` in price * units between 5 and 9.
+class ValueBegin {
+ public:
+  std::size_t Pass(const Token& token) {
+    const bool opens = IsAmong(token, {"(", "[", "{"}), closes = IsAmong(token, {")", "]", "}"});
+    if (closes && begins.size() > 1) begins.pop_back();
+    if (isNext || (token.kind != Token::Symbol && !isJoined)) begins.back() = token.position;
+    const std::size_t begin = begins.back();
+    if (opens) begins.push_back(token.end);
+    isJoined = IsArithmetic(token);
+    isNext = opens || IsKeyword(token) || (token.kind == Token::Symbol && !closes && !isJoined);
+    return begin;
+  }
+
+ private:
+  std::vector<std::size_t> begins{0};  // in each of the open parentheses
+  bool isNext = true;                  // whether the next token begins a value
+  bool isJoined = false;               // whether the next token continues a calculation
+};
+
+// Replaces {'a', 'b'}, ['a', 'b'] and %in% c('a', 'b').
+ForeignSyntax ReplaceList(TextView text, std::size_t begin) {
+  const std::size_t open = text.find_first_of(U"([{", begin),
+                    end = std::min(text.find_first_of(U")]}", open), text.size() - 1);
+  const TextView list = text.substr(open + 1, end - open - 1);
+  // {East West} and {Los Angeles} may be one text or two.
+  const bool hasQuotes = list.find_first_of(U"'\"") != list.npos,
+             areWords =
+                 TrimRight(list).find(U' ') != list.npos && list.find_first_of(U",0123456789") == list.npos;
+  if (!hasQuotes && (areWords || list.find(U'/') != list.npos))
+    return {U"Write lists in parentheses, texts in quotes, and numbers such as 0.02 instead of 2/100."};
+  const TextView in = text[begin] == U'%' ? U"in (" : U"(";
+  return {U"Use parentheses for lists: ", {{begin, end + 1, Text(in) + QuoteNames(list) + U')'}}};
+}
+
 std::optional<ForeignSyntax> FindSign(TextView text, const Token& before, const Token& sign,
                                       bool hasStatements) {
   const bool opens = IsAmong(sign, {"{", "["});
+  if ((opens && before.Is("in")) || text.substr(sign.position).starts_with(U"%in% c("))
+    return ReplaceList(text, sign.position);
   if (sign.Is("%")) return {{U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."}};
   if (!opens) return {};
   const bool isElement = before.kind == Token::Name && !IsKeyword(before);  // of an array
-  const std::size_t end = std::min(text.find(U']', sign.end), text.size());
-  const TextView name = text.substr(sign.end, end - sign.end);
-  if (sign.Is("[") && !isElement && name.find_first_of(U"'\"=,") == name.npos)
-    return {
-        {U"Write column names without brackets: ", {{sign.position, end + 1, U'\'' + Text(name) + U"'n"}}}};
+  const bool isName =
+      sign.Is("[") && text.substr(0, text.find(U']')).find_first_of(U"'\"=,", sign.end) == text.npos;
+  if (isName && !isElement) {
+    std::vector<Correction> names;
+    for (std::size_t begin = sign.position, end; (end = text.find(U']', begin)) != text.npos;
+         begin = std::min(text.find(U'[', end), text.size()))
+      names.push_back({begin, end + 1, U'\'' + Text(text.substr(begin + 1, end - begin - 1)) + U"'n"});
+    return {{U"Write column names without brackets: ", names}};
+  }
   if (isElement || !hasStatements) return {};
   return {{U"Enclose a block of statements in \"do;\" and \"end;\"."}};
+}
+
+// Returns a part of a text with the corrections applied.
+Text Corrected(TextView text, std::size_t at, std::size_t end, const std::vector<Correction>& corrections) {
+  Text correct;
+  for (const Correction& each : corrections) {
+    if (each.begin < at || each.end > end) continue;
+    correct.append(text.substr(at, each.begin - at)).append(each.text);
+    at = each.end;
+  }
+  return correct.append(text.substr(at, end - at));
 }
 
 }  // namespace
@@ -227,15 +261,17 @@ Text Fill(TextView calculation, TextView value) {
 
 Text MatchPattern(TextView value, TextView pattern, bool isNegated) {
   constexpr TextView kAny = U"%*";
-  const TextView inner = WithoutQuotes(pattern);
+  const QJChar quote = pattern.front();
+  if (quote != U'\'' && quote != U'"') return Text(value) + (isNegated ? U" ~= " : U" = ") + Text(pattern);
+  const TextView inner = pattern.substr(1, pattern.size() - 2);
   const std::size_t begin = std::min(inner.find_first_not_of(kAny), inner.size()),
                     end = std::max(inner.find_last_not_of(kAny) + 1, begin);
-  const Text part(inner.substr(begin, end - begin)), literal = pattern.front() + part + pattern.front(),
-                                                     index = U"index(" + Text(value) + U", " + literal + U')',
-                                                     is = isNegated ? U" ~= " : U" = ";
-  if (end == inner.size())
-    return (begin > 0 ? LastCharacters(value, part.size()) : Text(value)) + is + literal;
-  return index + (begin == 0 ? is + U'1' : isNegated ? U" = 0" : U" > 0");
+  const Text part(inner.substr(begin, end - begin)), literal = quote + part + quote,
+                                                     index = U"index(" + Text(value) + U", " + literal + U')';
+  const TextView is = isNegated ? U" ~= " : U" = ";
+  if (begin > 0 && end < inner.size()) return index + (isNegated ? U" = 0" : U" > 0");
+  if (end < inner.size()) return index + Text(is) + U'1';
+  return (begin > 0 ? LastCharacters(value, part.size()) : Text(value)) + Text(is) + literal;
 }
 
 Text LastCharacters(TextView value, std::size_t count) {
@@ -245,23 +281,21 @@ Text LastCharacters(TextView value, std::size_t count) {
 }
 
 Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
-  std::size_t begin = 0, end = text.size();
-  for (Lexer lexer(text); lexer.Current().kind != Token::End && end == text.size(); lexer.Next()) {
-    if (lexer.Current().Is(";")) (lexer.Current().position < place ? begin : end) = lexer.Current().position;
+  Text statements(text);  // without the texts in quotes
+  for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& token = lexer.Current();
+    const std::size_t size = token.end - token.position;
+    if (token.kind != Token::Symbol) statements.replace(token.position, size, size, U'x');
   }
-  begin = std::min(text.find_first_not_of(U"; \n", begin), place);
-  return Text(TrimRight(Corrected(text, corrections, begin, end)));
+  const std::size_t before = TextView(statements).substr(0, place).rfind(U';');
+  std::size_t at = before == text.npos ? 0 : before + 1;
+  at = std::min(text.find_first_not_of(U" \n", at), place);
+  const std::size_t end = std::min(statements.find(U';', place), text.size());
+  return Text(TrimRight(Corrected(text, at, end, corrections)));
 }
 
-Text Corrected(TextView text, const std::vector<Correction>& corrections, std::size_t begin,
-               std::size_t end) {
-  Text correct;
-  for (const Correction& each : corrections) {
-    if (each.begin < begin || each.end > end) continue;
-    correct.append(text.substr(begin, each.begin - begin)).append(each.text);
-    begin = each.end;
-  }
-  return correct.append(text.substr(begin, end - begin));
+Text Corrected(TextView text, const std::vector<Correction>& corrections) {
+  return Corrected(text, 0, text.size(), corrections);
 }
 
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word) {
@@ -277,29 +311,32 @@ bool IsAmong(const Token& token, std::initializer_list<std::string_view> words) 
 bool IsKeyword(const Token& token) { return IsAmong(token, {"and", "or", "not", "if", "then", "else"}); }
 
 std::optional<ForeignSyntax> FindForeignOperators(TextView text, bool joinsConditions) {
-  ForeignSyntax foreign;
+  ForeignSyntax found;
   bool isForeign = joinsConditions;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token token = lexer.Current();
-    const auto* const found = std::ranges::find_if(kSigns, [&](const ForeignSign& each) {
-      const bool isWhole = token.end <= token.position + each.sign.size();
-      return isWhole && text.substr(token.position).starts_with(each.sign);
+    const Token token = lexer.Current(), next = lexer.Peek();
+    const auto* const sign = std::ranges::find_if(kSigns, [&](const ForeignSign& each) {
+      const bool isWhole = each.second.empty() || (next.Is(each.second) && next.position == token.end);
+      return token.Is(each.first) && isWhole;
     });
-    if (found == std::end(kSigns)) continue;
-    const std::size_t end = token.position + found->sign.size();
-    if (token.end < end) lexer.Next();
+    if (sign == std::end(kSigns)) continue;
     isForeign |= !token.Is("||");
-    if (foreign.explanation.empty()) foreign.explanation = found->explanation;
-    foreign.corrections.push_back(Replace(text, token.position, end, found->instead));
+    if (found.explanation.empty()) found.explanation = sign->explanation;
+    if (!sign->second.empty()) lexer.Next();
+    found.corrections.push_back(Replace(text, token.position, lexer.Current().end, sign->instead));
   }
-  return isForeign ? std::optional(foreign) : std::nullopt;
+  return isForeign ? std::optional(found) : std::nullopt;
 }
 
 std::optional<ForeignSyntax> FindForeignPhrase(TextView text, bool hasStatements) {
   Token before;
+  ValueBegin values;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
-    std::optional<ForeignSyntax> found = FindPhrase(text, lexer);
-    if (!found) found = FindSign(text, before, lexer.Current(), hasStatements);
+    const Token& token = lexer.Current();
+    const std::size_t begin = values.Pass(token);
+    const bool isEnd = token.kind != Token::Symbol || IsAmong(token, {")", "]", "}"});
+    const std::optional<ForeignSyntax> found =
+        isEnd ? FindPhrase(text, begin, lexer) : FindSign(text, before, token, hasStatements);
     if (found) return found;
   }
   return {};

@@ -20,9 +20,8 @@ struct Correction {
 
 // Returns the line or statement at `place` with the corrections applied, ready to be copied.
 Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections);
-// Returns the whole text, or a part of it, with the corrections applied.
-Text Corrected(TextView text, const std::vector<Correction>& corrections, std::size_t begin = 0,
-               std::size_t end = TextView::npos);
+// Returns the whole text with the corrections applied.
+Text Corrected(TextView text, const std::vector<Correction>& corrections);
 // Replaces a token, with blanks around it where a word needs them.
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word);
 

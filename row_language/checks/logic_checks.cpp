@@ -58,11 +58,16 @@ const Node* PartFor(const AnalyzedText& text, const Node& test, const Node& oper
   const std::size_t place = text.IsConstant(*test.arguments[0]) ? 1 : 0;
   const Node *const value = test.arguments[place], *const constant = test.arguments[1 - place];
   const Node* const part = text.IsConstant(operand) ? constant : value;
-  if (!part || part->isText != operand.isText) return nullptr;
-  if (part != value || !constant || text.HasDates(*value)) return part;
+  const bool isTest = value && !text.IsConstant(*value) && (!constant || text.IsConstant(*constant));
+  if (!isTest || !part || part->isText != operand.isText) return nullptr;
+  if (part == constant) return part;
+  if (text.DatesOf(*value) != text.DatesOf(operand)) return nullptr;
+  const bool isZero = constant && !constant->isText && text.SourceOf(*constant).number == 0;
+  if (!constant || text.HasDates(*value) || isZero) return part;
   // A discount isn't compared with the limit of a price.
-  const Text name = NameLiteral(*text.ColumnOf(operand));
-  return text.HasRows(name + U" >= " + text.InClauses(*constant)) ? part : nullptr;
+  const Text name = NameLiteral(*text.ColumnOf(text.SourceOf(operand))), limit = text.InClauses(*constant);
+  if (constant->isText) return text.HasRows(name + U" = " + limit) ? part : nullptr;
+  return text.HasRows(name + U" <= " + limit) && text.HasRows(name + U" >= " + limit) ? part : nullptr;
 }
 
 // The nearest test, if possible before a constant, as in age = 15 or 30, but behind a column, as in a or b
@@ -325,6 +330,8 @@ void CheckAssignedTruth(const AnalyzedText& text, const Statement& statement) {
 
 // region = 'East' or 'West'
 void CheckConditions(const AnalyzedText& text) {
+  const Node* const clause = text.Clause();
+  if (clause && clause->kind == Node::Text) throw LikelyMistake(text.Whole(*clause), U" isn't a condition.");
   const std::vector<Incomplete> found = FindIncomplete(text);
   if (found.empty()) return;
   const Incomplete& its = found.front();

@@ -68,7 +68,7 @@ void ExplainFailure(const AnalyzedText& text) {
       CheckNameInQuotes(text, token.text, token.position);
   }
   if (const auto foreign = FindForeignOperators(text.Written())) RefuseForeign(text, *foreign);
-  CheckSeparators(text);
+  CheckThousands(text);
   CheckWhere(text);
   const bool hasStatements = text.Source().purpose != Purpose::Clause;
   if (const auto foreign = FindForeignPhrase(text.Written(), hasStatements)) RefuseForeign(text, *foreign);

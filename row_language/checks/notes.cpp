@@ -59,16 +59,17 @@ bool IsPeriod(const Node& node) {
 }
 // 5, 65 * 365.25, 8/24 or minutes / 1440, but not 7 * 24 * 3600
 bool MayBeDays(const AnalyzedText& text, const Node& value) {
-  const auto isPartOfDay = [](const Node& part) {
-    return part.opcode == Opcode::Divide &&
-           (part.arguments[1]->number == 24 || part.arguments[1]->number == 1440);
-  };
-  const auto isOther = [](const Node& part) {
-    return part.number == 24 || part.number == 60 || part.number > 366;
-  };
   if (value.kind != Node::Operation) return MayBeDays(value) && text.IsWritten(value);
-  return HasPart(value, isPartOfDay) ||
-         (value.opcode == Opcode::Multiply && HasPart(value, IsPeriod) && !HasPart(value, isOther));
+  if (value.opcode == Opcode::Divide) {
+    const Node &divided = *value.arguments[0], &by = *value.arguments[1];
+    const bool isOfDay =
+        by.kind == Node::Number && (by.number == 24 || by.number == 1440 || by.number == 86400);
+    return isOfDay || (divided.opcode == Opcode::Divide && MayBeDays(text, divided));
+  }
+  if (value.opcode != Opcode::Multiply) return false;
+  return HasPart(value, IsPeriod) && !HasPart(value, [](const Node& part) {
+           return part.kind == Node::Number && (part.number == 24 || part.number == 60 || part.number > 366);
+         });
 }
 
 // A value without its sign and decimals: the difference in late > 5 and ceil(late) > 5, where late = end -

@@ -28,18 +28,22 @@ void CheckLiteral(const AnalyzedText& text, const Node& value, const std::string
   throw LikelyMistake(U"For a missing text, write: ", text.With(text.Replace(missing, U"''")));
 }
 
-// region = 5 and region in (5 7), which may be texts, or region > 5, where '10' is less than '5'
-[[noreturn]] void RefuseNumber(const AnalyzedText& text, const Node& value, bool isQuotable,
-                               const Node* comparison = nullptr) {
+// region = 5 and region in (5 7) with these numbers, or region > 5, where '10' is less than '5'
+[[noreturn]] void RefuseNumber(const AnalyzedText& text, const Node& value,
+                               const std::vector<TextView>& numbers, const Node* comparison = nullptr) {
   CheckHasValues(text, value);
   const KnownColumn& column = *text.ColumnOf(value);
   const TextValues& its = text.TextsOf(value);
   const Text has = its.other.empty() ? U"text" : U"texts such as \"" + its.other + U'"',
              load = AdviseLoading(text, value),
              sentence = U'"' + column.name + U"\" contains " + has + U", but is compared with a number.";
+  const auto isThere = [&](TextView number) {
+    return text.HasRows(NameLiteral(column) + U" = " + InQuotes(number));
+  };
+  const bool areTexts = its.areWords || (!numbers.empty() && its.other.empty());  // also codes such as 0104
+  if (std::ranges::any_of(numbers, isThere) || (load.empty() && areTexts && !its.HaveUnits()))
+    throw LikelyMistake(sentence, numbers.empty() ? U"" : U" Put text in quotes.");
   if (!load.empty()) throw LikelyMistake(sentence, U" ", load);
-  const bool areTexts = its.areWords || (isQuotable && its.other.empty());  // also codes such as 0104
-  if (areTexts && !its.HaveUnits()) throw LikelyMistake(sentence, isQuotable ? U" Put text in quotes." : U"");
   const Text number = ToNumber(text.Spelling(value), its), name = NameLiteral(column);
   std::vector<Correction> corrections{text.Replace(value, number)};
   // In bonus < 5 and not (bonus > 5), texts without a number would be selected, too.
@@ -119,7 +123,8 @@ void CheckTextForNumber(const AnalyzedText& text, const Node& target, const Node
   if (!advice.empty())
     throw LikelyMistake(U'"' + column->name + U"\" contains texts that aren't numbers. ", advice);
   const Symbol& variable = *target.symbol;
-  if (text.ColumnOf(target) || variable.isDeclared) return;
+  const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
+  if (text.ColumnOf(target) || variable.isDeclared || isOfServer) return;
   CheckHasValues(text, value);
   const TextValues& its = text.TextsOf(value);
   throw LikelyMistake(U"\"", variable.name, U"\" is assigned a number elsewhere, but \"", column->name,
@@ -241,7 +246,8 @@ void CheckComparison(const AnalyzedText& text, const Node& node) {
   if (!text.ColumnOf(ofText)) return;
   const bool isQuotable = text.IsConstant(ofNumber) && !IsOrder(node);  // also 25-34
   if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
-  RefuseNumber(text, ofText, isQuotable, &node);
+  const std::vector<TextView> numbers(isQuotable ? 1 : 0, text.Whole(text.SourceOf(ofNumber)));
+  RefuseNumber(text, ofText, numbers, &node);
 }
 
 // region in (1 2)
@@ -251,7 +257,8 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
   if (value.kind == Node::Text) return CheckNameInQuotes(text, value);
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
     const auto* const each = std::get_if<std::string>(&constant);
-    if (value.isText && text.ColumnOf(value) && !each) RefuseNumber(text, value, true);
+    if (value.isText && text.ColumnOf(value) && !each)
+      RefuseNumber(text, value, ReadList(text.Spelling(node)));
     if (!value.isText && each) CheckLiteral(text, value, *each);
   }
 }
@@ -291,8 +298,9 @@ void CheckSwap(const AnalyzedText& text) {
   const std::vector<Statement>& statements = text.Statements();
   for (std::size_t i = 1; i < statements.size(); ++i) {
     const Statement &before = statements[i - 1], &each = statements[i];
-    const bool isSwap = isPart(before) && isPart(each) && before.target->symbol != each.target->symbol &&
-                        reads(before, each) && reads(each, before);
+    const bool isSwap = isPart(before) && isPart(each) && before.value->kind == each.value->kind &&
+                        before.target->symbol != each.target->symbol && reads(before, each) &&
+                        reads(each, before);
     if (!isSwap) continue;
     const Text first(text.Spelling(*before.target));
     Text old = U"old";

@@ -394,6 +394,8 @@ TEST_F(RowNotes, ConstantsAreJudgedByTheValues) {
       {"day in ('2024-06-01' .)", "v: 2 rows deleted."},
       {"run > '1:02:33'", "Some times in run are written in another way"},
       {"swim <= '1:59'", "v: 1 row deleted."},
+      {"account <> 4400",
+       "\"account\" contains texts such as \"x\", but is compared with a number. Put text in"},
       {"late = ~paid", "v: 2 rows deleted."},
   };
   for (const auto& [clause, result] : kCases) {
