@@ -36,6 +36,7 @@ bool MayUseEarlier(const Program& program, const Symbol& variable, bool isResult
     const Node* const target = statement.target;
     if (reads(statement.value) || (target && std::ranges::any_of(target->arguments, reads))) return true;
     if (target && target->symbol == &variable) continue;
+    if (isResult && statement.kind == Statement::Delete) return true;
     if (statement.kind != Statement::Jump) open.push_back(place + 1);
     if (statement.label != kNone) open.push_back(places[static_cast<std::size_t>(statement.label)]);
   }

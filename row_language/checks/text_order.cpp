@@ -134,8 +134,9 @@ void NoteAbsent(const AnalyzedText& text, const std::vector<ComparedText>& all, 
 // The following notes are about rows in which characters decide otherwise than meant. In their clauses, #
 // stands for the value.
 
-// class >= '10a' beside 9b, week < 'Week 2' beside Week 10, quarter > 'Q4 2023' beside Q1 2024
-void NoteNumbers(const ComparedText& its, std::vector<Note>& notes) {
+// class >= '10a' beside 9b, week < 'Week 2' beside Week 10, quarter > 'Q4 2023' beside Q1 2024. Adds notes
+// that hold whatever the other comparisons are, as for months such as 9/87, to `unclear`.
+void NoteNumbers(const ComparedText& its, std::vector<Note>& notes, std::vector<Note>& unclear) {
   constexpr TextView kDigits = U"0123456789";
   const Text constant = InQuotes(its.constant);
   for (std::size_t begin = 0, end = 0;
@@ -149,18 +150,22 @@ void NoteNumbers(const ComparedText& its, std::vector<Note>& notes) {
                   (its.time ? U"not (" + isTime + U") and " : Text()),
         hasDigit = HasDigit(U"#", end), isLong = U'(' + hasDigit + U" and " + HasDigit(U"#", end + 1) + U')';
     const bool isYear = before.find_first_of(kDigits) != before.npos && HasYear(number);
+    const std::size_t next = its.constant.find_first_of(kDigits, end);
+    const bool isUnclear =
+        begin == 0 && next < its.constant.size() && its.constant[next - 1] != U'.' && !its.time;
     // Codes are ordered by their characters, as in account < '45' for 445100 and zip < '1' for 01067.
     const bool mayBeginCodes = end == its.constant.size() && !isYear,
                mayBeCode = begin == 0 && (!its.time || its.time->IsNumber());
-    notes.push_back({.sentence = Text(kByCharacters),
-                     .rows = isYear
-                                 ? U"not (" + InQuotes(before) + U" <= # < " + InQuotes(before + U':') +
-                                       U") and " + hasDigit + U" and index(#, " + InQuotes(number) + U") = 0"
-                                 : isAlike + U"(# < " + constant + U" and " + isLong + U" or # > " +
-                                       constant + U" and not " + hasDigit + U')',
-                     .others = mayBeginCodes ? isAlike + U"not " + isLong : U"",
-                     .without = mayBeCode ? U"'00' <= # < '0:'" : U"",
-                     .refusal = Note::OfChanges});
+    (isUnclear ? unclear : notes)
+        .push_back({.sentence = Text(kByCharacters),
+                    .rows = isYear
+                                ? U"not (" + InQuotes(before) + U" <= # < " + InQuotes(before + U':') +
+                                      U") and " + hasDigit + U" and index(#, " + InQuotes(number) + U") = 0"
+                                : isAlike + U"(# < " + constant + U" and " + isLong + U" or # > " + constant +
+                                      U" and not " + hasDigit + U')',
+                    .others = mayBeginCodes ? isAlike + U"not " + isLong : U"",
+                    .without = mayBeCode ? U"'00' <= # < '0:'" : U"",
+                    .refusal = Note::OfChanges});
   }
 }
 
@@ -309,14 +314,19 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   for (const ComparedText& its : all) {
     NoteAbsent(text, all, its, notes);
     NoteMinutes(text, its, notes);
-    std::vector<Note> own;
+    std::vector<Note> own, unclear;
     NoteTimes(text, all, its, own);
     NoteBeginnings(text, its, own);
     if (its.IsOrdered()) NoteWords(text, all, its, own);
-    if (its.IsOrdered() && !SelectBeginnings(all, its)) NoteNumbers(its, own);
+    if (its.IsOrdered() && !SelectBeginnings(all, its)) NoteNumbers(its, own, unclear);
+    for (std::vector<Note>* const some : {&own, &unclear}) {
+      for (Note& note : *some) {
+        for (Text* const clause : {&note.rows, &note.others, &note.without})
+          *clause = Fill(*clause, text.InClauses(*its.value));
+      }
+    }
+    std::ranges::move(unclear, std::back_inserter(notes));
     for (Note& note : own) {
-      for (Text* const clause : {&note.rows, &note.others, &note.without})
-        *clause = Fill(*clause, text.InClauses(*its.value));
       Text& rows = wrong[its.node];
       rows += (rows.empty() ? U"(" : U" or (") + note.rows + U')';
       found.emplace_back(its.node, std::move(note));

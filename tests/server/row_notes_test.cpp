@@ -379,8 +379,9 @@ TEST_F(RowNotes, ComputedColumnsAreNotExact) {
 
 // Ranges, lists, decimals and times are read as people write them.
 TEST_F(RowNotes, ConstantsAreJudgedByTheValues) {
-  Run("printf 'id,temp,rate,day,run,swim,account,late,paid\\n1,-5,1.7,2024-06-01,45:10,1:59.75,1.200,0,1\\n"
-      "2,3,1,2024-06-02,1:02:33,1:58.02,4400,1,1\\n3,7,7,,1:10:00,2:03.10,x,1,0\\n' > " +
+  Run("printf 'id,temp,rate,day,run,swim,account,late,paid,month\\n"
+      "1,-5,1.7,2024-06-01,45:10,1:59.75,1.200,0,1,9/87\\n"
+      "2,3,1,2024-06-02,1:02:33,1:58.02,4400,1,1,10/87\\n3,7,7,,1:10:00,2:03.10,x,1,0,1/88\\n' > " +
       file + "; zolt load " + file + " v");
   const std::pair<std::string, std::string> kCases[] = {
       {"temp = 0-5", "To select a range, write: 0 <= temp <= 5"},
@@ -397,12 +398,15 @@ TEST_F(RowNotes, ConstantsAreJudgedByTheValues) {
       {"account <> 4400",
        "\"account\" contains texts such as \"x\", but is compared with a number. Put text in"},
       {"late = ~paid", "v: 2 rows deleted."},
+      {"'10/87' <= month < '11/90'", "Texts are compared by their characters, not by numbers in them"},
   };
   for (const auto& [clause, result] : kCases) {
     EXPECT_THAT(Run("zolt delete-rows v --where \"" + clause + '"').text, testing::StartsWith(result))
         << clause;
     Run("zolt restore-rows v");
   }
+  Run("zolt columns v 'if missing(day) then delete; f = id * 2' --only f");
+  EXPECT_EQ(Run("zolt rows v f --csv").text, "f\n2\n4\n\"\"\n");
 }
 
 TEST_F(RowNotes, PercentagesAreShares) {
