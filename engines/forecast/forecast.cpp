@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <functional>
 #include <memory>
 #include <numbers>
 #include <numeric>
@@ -11,6 +10,7 @@
 #include <set>
 #include <utility>
 
+#include "engines/forecast/outliers.h"
 #include "engines/forecast/season.h"
 #include "host/api/calendar.h"
 #include "host/api/missing.h"
@@ -662,53 +662,6 @@ class FittedSmoothers {
   FittedSmoother slow{};
 };
 
-// Removes the few values that are far from both neighbours, unlike all others, such as an outage or a typing
-// error. Models would take them for a season or a trend. Peaks that come again after a season are none, nor
-// are rare events.
-void RemoveOutliers(std::span<double> values, const ForecastOptions& options) {
-  constexpr std::size_t kFewest = 6, kOfMany = 50;
-  constexpr double kMuch = 3, kMostLess = 0.7;
-  std::vector<std::size_t> known;
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    if (std::isfinite(values[i])) known.push_back(i);
-  }
-  if (known.size() < kFewest) return;
-  // Whether the value a season before or after is unknown, or a similar or larger peak.
-  const auto comesAgain = [&](std::size_t i, double peak, std::size_t season) {
-    if (season <= 1 || !CanShowSeason(values.size(), season)) return false;
-    bool isKnown = false;
-    for (const std::size_t other : {i - season, i + season}) {
-      if (other >= values.size() || !std::isfinite(values[other])) continue;
-      if ((values[i] - values[other]) / peak < kMostLess) return true;
-      isKnown = true;
-    }
-    return !isKnown;
-  };
-  std::vector<double> peaks(values.size()), steps;
-  for (std::size_t k = 1; k < known.size(); ++k) {
-    const std::size_t i = known[k];
-    const double step = values[i] - values[known[k - 1]];
-    steps.push_back(std::abs(step));
-    if (k + 1 == known.size()) break;
-    const double next = values[i] - values[known[k + 1]];
-    const double peak = std::abs(step) < std::abs(next) ? step : next;
-    // A value after a larger step may begin a new level.
-    if (std::signbit(step) == std::signbit(next) && std::abs(step) < 2 * std::abs(next) &&
-        !comesAgain(i, peak, options.season) && !comesAgain(i, peak, options.longSeason))
-      peaks[i] = std::abs(peak);
-  }
-  const auto middle = steps.begin() + std::ssize(steps) / 2;
-  std::ranges::nth_element(steps, middle);
-  std::vector<double> largest(known.size() / kOfMany + 2);
-  std::ranges::partial_sort_copy(peaks, largest, std::greater());
-  std::size_t count = largest.size() - 1;
-  while (count > 0 && !(largest[count - 1] > kMuch * std::max(largest[count], *middle))) --count;
-  if (count == 0 || *middle == 0) return;
-  for (const std::size_t i : known) {
-    if (peaks[i] >= largest[count - 1]) values[i] = kMissing;
-  }
-}
-
 // Whether other values show what a usual last value is. After constant ones, it may be a new price that
 // lasts.
 bool CanLastBeUnusual(std::span<const double> values) {
@@ -800,7 +753,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (isIdle[i % isIdle.size()] && values[i] == 0) whileIdle[i % isIdle.size()] = 0, values[i] = kMissing;
   }
-  RemoveOutliers(values, options);
+  RemoveOutliers(values, std::array{options.season, options.longSeason});
   const auto known = static_cast<std::size_t>(
       std::ranges::count_if(values, [](double value) { return std::isfinite(value); }));
   // As many covariates as values would explain all of them by chance and suggest a forecast without errors.

@@ -203,6 +203,31 @@ TEST(ForecastTest, SingleOutliersHardlyMatter) {
   EXPECT_NEAR(MakeForecast({orders}, {.season = 12, .ahead = 12}).predicted[19 + 12], 1400, 100);
 }
 
+// Nor do some months or two weeks with few visitors, unless they come again each year.
+TEST(ForecastTest, ClosuresHardlyMatter) {
+  const struct {
+    std::size_t season, size, length;
+    std::vector<std::size_t> begins;
+  } kCases[] = {{12, 60, 2, {15}}, {12, 36, 6, {20}},  {12, 60, 3, {15, 22}},
+                {12, 60, 2, {57}}, {7, 100, 14, {40}}, {12, 30, 3, {6, 18, 30}}};
+  for (const auto& [season, size, length, begins] : kCases) {
+    for (const double share : {0.0, 0.2}) {
+      std::vector<double> visits;
+      for (std::size_t i = 0; i < size + season; ++i) {
+        const double angle = 2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(season);
+        visits.push_back(4000 + 1200 * std::sin(angle) + 80 * std::cos(i * i));
+      }
+      for (const std::size_t begin : begins) {
+        for (std::size_t i = begin; i < begin + length; ++i) visits[i] *= share;
+      }
+      const Forecast forecast =
+          MakeForecast({std::span(visits).first(size)}, {.season = season, .ahead = season});
+      for (std::size_t i = size; i < visits.size(); ++i)
+        EXPECT_NEAR(forecast.predicted[i], visits[i], 300) << season << ' ' << begins[0] << ' ' << share;
+    }
+  }
+}
+
 // Models with a trend would continue the fall.
 TEST(ForecastTest, JumpsAreNoTrends) {
   for (const int late : {7, 10}) {
