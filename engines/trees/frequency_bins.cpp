@@ -13,6 +13,9 @@ namespace zolt {
 namespace {
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
+// Stands for missing values, which thus get a bin below all others. Finite even if it is written with few
+// digits.
+constexpr double kForMissing = -1e308;
 
 // The distinct values of a column in ascending order, if there are at most kMost.
 class FewValues {
@@ -126,16 +129,16 @@ class BinMaker {
   double first, last;  // values of the current bin
 };
 
-BinEdges BinsOf(std::span<const double> values) {
-  BinMaker bins(values.front());
+BinEdges BinsOf(double lowest, std::span<const double> values) {
+  BinMaker bins(lowest);
   for (const double value : values) bins.Add(value, value);
   return bins.Finish();
 }
 
 // Each bin ends with a percentile. A value that is the percentile for several percentages gets its own bin.
-BinEdges BinsOf(double minimum, std::span<const double> percentiles, const IntervalLookup& dividers,
+BinEdges BinsOf(double lowest, std::span<const double> percentiles, const IntervalLookup& dividers,
                 std::span<const ValuesBetween> found) {
-  BinMaker bins(minimum);
+  BinMaker bins(lowest);
   const auto hasOthers = [&](std::size_t i) { return found[i].lowest != kInfinity; };
   for (std::size_t i = 0; i < found.size(); ++i) {
     if (found[i].divider != kInfinity) {
@@ -156,6 +159,7 @@ Status FindFrequencyBins(RequestContext& ccx, const VisibleTable& rows, std::spa
   const std::vector<ValueLocation> places = PlacesOf({columns.begin(), columns.end()});
   ColumnWise<FewValues> values{places, std::vector<FewValues>(places.size())};
   RETURN_IF_FAILED(RowScan(ccx, rows).Run(values));
+  const auto lowestOf = [&](std::size_t i) { return ranges[i].nMiss > 0 ? kForMissing : ranges[i].min; };
   bins.assign(columns.size(), {{0}, {0}});
   std::vector<std::size_t> others;  // columns with more values than bins
   std::vector<const qjVar*> otherColumns;
@@ -165,7 +169,7 @@ Status FindFrequencyBins(RequestContext& ccx, const VisibleTable& rows, std::spa
       others.push_back(i);
       otherColumns.push_back(columns[i]);
     } else if (its.Count() > 0) {
-      bins[i] = BinsOf(its.Values());
+      bins[i] = BinsOf(lowestOf(i), its.Values());
     }
   }
   if (others.empty()) return {};
@@ -192,7 +196,7 @@ Status FindFrequencyBins(RequestContext& ccx, const VisibleTable& rows, std::spa
   std::span<const ValuesBetween> rest = divided.found;
   for (std::size_t i = 0; i < others.size(); ++i) {
     bins[others[i]] =
-        BinsOf(ranges[others[i]].min, percentilesOf(i), dividers[i], rest.first(dividers[i].Ranges()));
+        BinsOf(lowestOf(others[i]), percentilesOf(i), dividers[i], rest.first(dividers[i].Ranges()));
     rest = rest.subspan(dividers[i].Ranges());
   }
   return {};

@@ -23,7 +23,8 @@ struct BinEdges {
 };
 BinEdges EvenBins(double minimum, double maximum, std::size_t count);
 // Finds bins with about the same number of rows, for columns with the given ranges. Frequent values get their
-// own bin, so that neither they nor outliers hide differences between the other values. Collective.
+// own bin, so that neither they nor outliers hide differences between the other values, and missing values
+// the first one. Collective.
 Status FindFrequencyBins(RequestContext& ccx, const VisibleTable& rows, std::span<const qjVar* const> columns,
                          std::span<const SummaryStats> ranges, std::size_t count,
                          std::vector<BinEdges>& bins);

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "client/columns.h"
+#include "client/statistics.h"
 #include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
@@ -151,10 +152,12 @@ class Conditions {
   }
 
   // Intersects the range with those of all ancestors that split by the same column. Missing values are in the
-  // lowest range.
+  // lowest range, which may have no others.
   std::string RangeOf(const ReceivedNode& node, const ReceivedNode& parent) {
     const TextView column = FieldText(parent.record.splitName);
-    double lower = node.lower.front(), upper = node.upper.back();
+    const QJPLIM_VARINFO& known = SummaryOf(Text(column));
+    double lower = std::max(node.lower.front(), known.min), upper = node.upper.back();
+    if (upper < known.min) return " missing";
     bool mayMiss = true;
     for (const ReceivedNode* each = &node; each->record.parentID >= 0; each = &ParentOf(*each)) {
       const ReceivedNode& above = ParentOf(*each);
@@ -172,13 +175,14 @@ class Conditions {
       return areDates ? dates.Show(column, value)
                       : ReadableNumber(value, DigitsOfLimit(value, upper - lower));
     };
-    mayMiss = mayMiss && HasMissing(Text(column));
-    return ' ' + text(lower) + " to " + text(upper) + (mayMiss ? " or missing" : "");
+    const std::string first = text(lower), last = text(upper);
+    return ' ' + first + (last == first ? "" : " to " + last) +
+           (mayMiss && known.nMiss > 0 ? " or missing" : "");
   }
 
-  bool HasMissing(const Text& column) {
-    const auto [known, isNew] = hasMissing.try_emplace(column);
-    if (isNew) known->second = AskNumMissing(server, rows, {column}) > 0;
+  const QJPLIM_VARINFO& SummaryOf(const Text& column) {
+    const auto [known, isNew] = summaries.try_emplace(column);
+    if (isNew) known->second = AskSummary(server, rows, std::span(&column, 1)).at(0);
     return known->second;
   }
 
@@ -186,7 +190,7 @@ class Conditions {
   const Selection rows;
   const std::vector<ReceivedNode>& nodes;
   const DateColumns& dates;
-  std::map<Text, bool> hasMissing;  // by column
+  std::map<Text, QJPLIM_VARINFO> summaries;  // by column
 };
 
 // Prints a tree with indentation, or as a table for programs.

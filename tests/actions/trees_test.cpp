@@ -1215,8 +1215,14 @@ double BestCut(const TestColumn& column, const TestColumn& target, std::vector<s
 // With as many bins as values, each node must find the best of all cuts. The tree has so many nodes that most
 // of their bins are empty.
 TEST_P(TreesTest, OurClientGetsTheBestCuts) {
-  const ShapedNumbers numbers(900);
+  ShapedNumbers numbers(900);
   std::vector<Column> columns = numbers.columns;
+  // Missing values, which count as the lowest ones, tell the class of some rows.
+  for (std::size_t i = 0; i < numbers.target.texts.size(); i += 2) {
+    if (numbers.target.texts[i] != "0") continue;
+    columns[3].values[i] = kMissing;
+    numbers.columns[3].values[i] = std::numeric_limits<double>::lowest();
+  }
   columns.push_back(numbers.target);
   AddTable("T", columns);
   TreeRequest request = Growing(U"class", Parms::kTryAll | Parms::kByGain);

@@ -56,6 +56,25 @@ TEST_F(ModelCommands, ShowTheBranchOfMissingValues) {
   EXPECT_THAT(TextOf("zolt tree t x = kind"), AllOf(HasSubstr(" or missing: "), Not(HasSubstr("()"))));
 }
 
+TEST_F(ModelCommands, SeparateMissingValuesFromTheLowest) {
+  std::string lines = "y,spent,paid\n";
+  for (int i = 0; i < 60; ++i) {
+    lines += i % 3 == 0 ? "churned,,\n" : "active," + std::to_string(i % 3) + ",1\n";
+  }
+  Load(lines);
+  EXPECT_EQ(TextOf("zolt tree t y = spent"),
+            "all: 60 rows, active 66.7%\n"
+            "  spent 1 to 2: 40 rows, active 100.0%\n"
+            "  spent missing: 20 rows, churned 100.0%\n");
+  EXPECT_THAT(TextOf("zolt tree t y = paid"), HasSubstr("  paid 1: 40 rows, "));
+  // Numbers below all known ones aren't missing.
+  Load("y,spent,paid\nactive,0.5,0.5\nchurned,,\n", "new");
+  for (const std::string command : {"tree", "forest"}) {
+    Run("zolt " + command + " t y --model m --replace");
+    EXPECT_EQ(CountRight(), 2) << command;
+  }
+}
+
 TEST_F(ModelCommands, DistinguishClassesOfLongNumbers) {
   std::string lines = "at,place,y,is\n";
   for (int i = 0; i < 30; ++i) {
