@@ -75,6 +75,15 @@ TEST_F(ModelCommands, SeparateMissingValuesFromTheLowest) {
   }
 }
 
+TEST_F(ModelCommands, TellIfATreePredictsASingleClass) {
+  std::string lines = "y,x\n";
+  for (int i = 0; i < 90; ++i) lines += (i % 10 == 1 ? "1," : "0,") + std::to_string(i % 2) + '\n';
+  Load(lines);
+  const std::string note = "All leaves predict 0. To see where other classes are more frequent, use --number";
+  EXPECT_THAT(TextOf("zolt tree t y = x"), HasSubstr(note));
+  EXPECT_THAT(TextOf("zolt tree t y = x --number"), Not(HasSubstr("All leaves")));
+}
+
 TEST_F(ModelCommands, DistinguishClassesOfLongNumbers) {
   std::string lines = "at,place,y,is\n";
   for (int i = 0; i < 30; ++i) {
